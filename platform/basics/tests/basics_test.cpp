@@ -1,0 +1,40 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "platform/basics/convert.h"
+#include "platform/basics/random.h"
+#include "platform/basics/text_numbers.h"
+
+// Stored tables of the system hold these first numbers.
+TEST(Random, KnownSequence) {
+    RandomGenerator generator;
+    for (const int expected : {41, 18467, 6334, 26500}) {
+        EXPECT_EQ(NextRandom(generator), expected);
+    }
+}
+
+TEST(TextNumbers, ReadsWhatPeopleWrite) {
+    struct Case {
+        const char* text;
+        double value;
+    };
+    for (const Case& c : {Case{"  12.5px", 12.5}, Case{"+3", 3}, Case{"-1e3", -1000}, Case{"none", 7},
+                          Case{"", 7}, Case{"1e999", INFINITY}, Case{"1e-999", 0}, Case{".5", 0.5}}) {
+        EXPECT_EQ(ParseDouble(c.text, 7), c.value) << c.text;
+    }
+    std::string_view row = "1 -2.5 x";
+    EXPECT_EQ(TakeDouble(row), 1.0);
+    EXPECT_EQ(TakeDouble(row), -2.5);
+    EXPECT_EQ(TakeDouble(row), std::nullopt);
+    EXPECT_EQ(FormatFixed(0.0625, 3), "0.062");
+    EXPECT_EQ(FormatShortest(0.1f), "0.1");
+}
+
+TEST(Convert, EveryFloatHasAnInteger) {
+    EXPECT_EQ(TruncateToInt(-2.9), -2);
+    EXPECT_EQ(TruncateToInt(NAN), INT32_MIN);
+    EXPECT_EQ(TruncateToInt(1e20), INT32_MIN);
+    EXPECT_EQ(TruncateToRange(1e20, 0, 255), 255);
+    EXPECT_EQ(TruncateToRange(NAN, 0, 255), 0);
+}

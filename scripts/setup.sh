@@ -1,0 +1,52 @@
+# Sourced by run, test and bench: goes to the project's folder, installs missing packages and
+# offers build_program. Quick when nothing is missing.
+set -euo pipefail
+export LC_ALL=C.UTF-8
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+
+say() {
+    printf '\033[1m%s\033[0m\n' "$*" >&2
+}
+
+fail() {
+    printf 'Error: %s\n' "$*" >&2
+    exit 1
+}
+
+# install_packages LIST: installs what is missing of the packages that the file names.
+install_packages() {
+    local wanted missing
+    wanted=$(grep -v '^#' "$1" | sort)
+    missing=$(comm -23 <(echo "$wanted") <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^ii  *//p' | sort -u))
+    if [ -z "$missing" ]; then
+        return
+    fi
+    command -v apt-get >/dev/null || fail "These packages are missing, and there is no apt-get to install them: $(echo $missing)"
+    say "Installing $(echo "$missing" | wc -l) packages (this happens once) ..."
+    local root=()
+    if [ "$(id -u)" != 0 ]; then
+        command -v sudo >/dev/null || fail "Installing packages needs root rights: run this once as root, or install sudo."
+        root=(sudo)
+    fi
+    "${root[@]}" apt-get update -qq || fail "The package lists could not be fetched; is there a network?"
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null ||
+        fail "The packages could not be installed: $(echo $missing)"
+}
+
+# build_program PRESET [TARGET ...]: configures when needed and builds, printing only what matters.
+build_program() {
+    local preset=$1
+    shift
+    local log=build/$preset.log
+    mkdir -p build
+    if [ ! -f "build/$preset/build.ninja" ]; then
+        say "Preparing the $preset build ..."
+        cmake --preset "$preset" ${BRACKFEN_CMAKE_OPTIONS:-} >"$log" 2>&1 || { tail -n 30 "$log" >&2; fail "The build could not be prepared; all of its output is in $log"; }
+    fi
+    say "Building ..."
+    if [ -t 2 ]; then
+        cmake --build "build/$preset" --target "${@:-all}" || fail "The build failed."
+    else
+        cmake --build "build/$preset" --target "${@:-all}" >"$log" 2>&1 || { grep -A8 -E 'error|FAILED' "$log" | head -n 60 >&2; fail "The build failed; all of its output is in $log"; }
+    fi
+}
