@@ -227,9 +227,9 @@ struct GpuDraw {
 };
 
 struct GpuClear {
-    std::optional<std::array<float, 4>> color;
-    std::optional<float> depth;
-    std::optional<uint8_t> stencil;
+    std::optional<std::array<float, 4>> color = std::nullopt;
+    std::optional<float> depth = std::nullopt;
+    std::optional<uint8_t> stencil = std::nullopt;
 };
 
 // ---- The device ----
