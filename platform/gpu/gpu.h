@@ -294,9 +294,14 @@ struct GpuDevice {
 struct GpuOptions {
     bool validation = false;     // the driver's calls are checked, slowly, and faults are reported
     bool softwareDriver = false; // for tests: the same pixels on every machine
-    std::string pipelineCacheFile; // keeps built pipelines between runs; empty: nothing is kept
-    std::function<void(std::string_view)> onMessage; // faults, on any thread; none: standard error
-};
+    // Keeps built pipelines between runs. Empty: nothing is kept.
+    std::string pipelineCacheFile = {};
+    // Gets the faults, on any thread. None: they go to standard error.
+    std::function<void(std::string_view)> onMessage = {};
+}; // keeps built pipelines between runs; empty: nothing is kept
+std::function<void(std::string_view)> onMessage = {}; // faults, on any thread; none: standard error
+}
+;
 
 // Null: there is no usable GPU, and error says why in a sentence for the user.
 std::unique_ptr<GpuDevice> CreateGpuDevice(const GpuOptions& options, std::string& error);

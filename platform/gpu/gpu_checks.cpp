@@ -10,7 +10,8 @@ GpuRect LevelArea(const GpuTexture& texture, int level) {
 bool IsTextureSize(const GpuDevice& device, int width, int height, int levels) {
     return width >= 1 && height >= 1 && width <= device.maxTextureSize &&
            height <= device.maxTextureSize && levels >= 1 &&
-           levels <= std::bit_width(static_cast<unsigned>(std::max(width, height)));
+           levels <=
+               static_cast<int>(std::bit_width(static_cast<unsigned>(std::max(width, height))));
 }
 
 bool FitsTexture(const GpuTexture& texture, int level, const GpuRect& area,
