@@ -298,10 +298,7 @@ struct GpuOptions {
     std::string pipelineCacheFile = {};
     // Gets the faults, on any thread. None: they go to standard error.
     std::function<void(std::string_view)> onMessage = {};
-}; // keeps built pipelines between runs; empty: nothing is kept
-std::function<void(std::string_view)> onMessage = {}; // faults, on any thread; none: standard error
-}
-;
+};
 
 // Null: there is no usable GPU, and error says why in a sentence for the user.
 std::unique_ptr<GpuDevice> CreateGpuDevice(const GpuOptions& options, std::string& error);

@@ -46,6 +46,10 @@ void GpuTest::SetUp() {
                                }},
                           error);
     ASSERT_NE(gpu, nullptr) << error;
+    CompileAll();
+}
+
+void GpuTest::CompileAll() {
     plainVertex = Compile(true, plainVertexText);
     plainPixel = Compile(false, plainPixelText);
     texturedPixel = Compile(false, texturedPixelText);

@@ -19,6 +19,7 @@ protected:
     void SetUp() override;
     void TearDown() override;
 
+    void CompileAll();
     std::unique_ptr<GpuShader> Compile(bool vertexStage, const std::string& text);
 
     // Draws into the target with positions as they stand, moved by the constant "offset", and the
