@@ -45,9 +45,14 @@ bool CreateSurface(VulkanSwapChain& chain) {
         chain.surface = VK_NULL_HANDLE;
         return false;
     }
-    return vkGetPhysicalDeviceSurfaceSupportKHR(context.physicalDevice, context.queueFamily,
-                                                chain.surface, &supported) == VK_SUCCESS &&
-           supported == VK_TRUE;
+    if (vkGetPhysicalDeviceSurfaceSupportKHR(context.physicalDevice, context.queueFamily,
+                                             chain.surface, &supported) != VK_SUCCESS ||
+        supported == VK_FALSE) {
+        vkDestroySurfaceKHR(context.instance, chain.surface, nullptr);
+        chain.surface = VK_NULL_HANDLE;
+        return false;
+    }
+    return true;
 }
 
 VkSurfaceFormatKHR ChooseFormat(const VulkanSwapChain& chain) {
