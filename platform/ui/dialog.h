@@ -38,8 +38,8 @@ enum class ControlKind {
     Progress,
     Picture, // shows SetPicture and reports clicks
     Group,   // a titled frame
-    // The following only arrange: they hold the controls up to their End. So does Group when
-    // controls are laid out by themselves. Outside of a Row they stand one below the other.
+    // The following only arrange controls without places: they hold those up to their End, and so
+    // does Group. What isn't in a Row stands one below the other.
     Row,
     Column,
     ButtonRow, // at the right edge, for the buttons that close the dialog
@@ -57,28 +57,28 @@ struct DialogPlace {
 struct DialogControl {
     int id = 0;
     ControlKind kind = ControlKind::Label;
-    std::string_view text; // of an edit, slider, list or the like: the caption before it
-    int minimum = 0;       // of sliders, progress and number edits
-    int maximum = 100;
-    std::string_view columns; // titles of a list's or tree's columns, with tabs between them
+    std::string_view text = {};    // of an edit, slider, list or the like: the caption before it
+    int minimum = 0;               // of sliders, progress and number edits
+    int maximum = 0;               // both 0: 0 to 100, and any number for number edits
+    std::string_view columns = {}; // titles of a list's or tree's columns, with tabs between them
     bool readOnly = false;
     bool several = false; // more than one item of a list can be chosen
     int lines = 0;        // height of text boxes, lists, trees and pictures in lines; 0: usual
-    DialogPlace place;
+    DialogPlace place = {};
 };
 
 struct DialogDescription {
-    std::string_view title;
-    std::span<const DialogControl> controls;
+    std::string_view title = {};
+    std::span<const DialogControl> controls = {};
     int width = 0; // dialog units; 0: the controls are laid out by themselves
     int height = 0;
     bool modal = true; // the other windows take no input
 };
 
 struct DialogItem {
-    std::string text; // one for each column, with tabs between them
-    int icon = -1;    // place in SetIcons
-    int parent = -1;  // in a tree: the index of the item above it, which comes earlier
+    std::string text = {}; // one for each column, with tabs between them
+    int icon = -1;         // place in SetIcons
+    int parent = -1;       // in a tree: the index of the item above it, which comes earlier
 };
 
 enum class ControlAction {
@@ -97,12 +97,12 @@ struct ControlEvent {
 class Dialog;
 
 struct DialogEvents {
-    std::function<void(Dialog&)> opened; // before it shows: fill the controls here
+    std::function<void(Dialog&)> opened = {}; // before it shows: fill the controls here
     // What the user does; the program's own changes are not reported. After it, the buttons 1 and 2
     // close the dialog with their number, unless KeepOpen was called. Escape and the window's close
     // button count as button 2.
-    std::function<void(Dialog&, const ControlEvent&)> control;
-    std::function<void(Dialog&, int result)> closed; // the controls can still be read
+    std::function<void(Dialog&, const ControlEvent&)> control = {};
+    std::function<void(Dialog&, int result)> closed = {}; // the controls can still be read
 };
 
 struct DialogState;
@@ -160,6 +160,7 @@ public:
     RgbaPicture Photograph();
 
 private:
+    friend std::shared_ptr<Dialog> OpenDialog(const DialogDescription&, DialogEvents);
     std::unique_ptr<DialogState> state;
 };
 

@@ -70,7 +70,7 @@ struct KeyEvent {
     bool down = false;
     bool repeated = false; // the system repeats a held key
     bool capsLockOn = false;
-    std::u32string text; // the characters that it types
+    std::u32string text = {}; // the characters that it types
 };
 
 struct KeyTable {
@@ -78,13 +78,13 @@ struct KeyTable {
     std::array<int, 4> wasdKeys{};    // the keys in the places of W, S, A and D
     int lastKeyCode = 0;
     bool capsLockOn = false;
-    std::u32string typedText; // characters not taken yet, oldest first; without control characters
+    std::u32string typedText; // not taken yet, oldest first; without control characters
 };
 
 void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event);
 
-// All keys up, as when another window takes the keyboard. Typed text stays.
-void ReleaseAllKeys(KeyTable& keys);
+// Keys up, as when another window takes the keyboard. Typed text stays.
+void ReleaseKeys(KeyTable& keys, bool modifiersToo = true);
 
 // Takes the oldest typed character; 0: none.
 char32_t TakeTypedCharacter(KeyTable& keys);

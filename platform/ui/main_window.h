@@ -17,9 +17,9 @@
 // One line of a menu. The items of level n + 1 that follow an item are its sub-menu.
 struct MenuItem {
     int level = 0;
-    int command = 0;           // 0 without a sub-menu: a heading, or a line when there is no text
-    std::string_view text;     // shown as it stands; underscores around a heading become a line
-    std::string_view shortcut; // as in "Ctrl+Shift+S"
+    int command = 0;            // 0 without a sub-menu: a heading, or a line when there is no text
+    std::string_view text = {}; // shown as it stands; underscores around a heading become a line
+    std::string_view shortcut = {}; // as in "Ctrl+Shift+S"
     bool enabled = true;
     bool checked = false;
 };
@@ -29,10 +29,17 @@ enum class ToolKind { Button, Toggle, Choice, Gap };
 struct ToolItem {
     ToolKind kind = ToolKind::Button;
     int command = 0;
-    int icon = -1;         // place in the strip of icons; -1: shows its text
-    std::string_view text; // shown when the pointer rests on it
+    int icon = -1;              // place in the strip of icons; -1: shows its text
+    std::string_view text = {}; // shown when the pointer rests on it
     bool enabled = true;
     bool pressed = false; // of a toggle
+};
+
+// Icons side by side in one picture.
+struct ToolIcons {
+    RgbaPicture strip = {};
+    int iconWidth = 0; // in the strip, in pixels
+    int points = 0;    // width on screen; 0: as many as it has pixels
 };
 
 enum class MouseAction { Move, Press, Release, Wheel, Leave };
@@ -49,15 +56,15 @@ struct MouseEvent {
 
 // What the window tells its owner. Functions may be left out.
 struct MainWindowEvents {
-    std::function<void(int command)> command;
-    std::function<void(int command, int index)> choice; // of a ToolKind::Choice
-    std::function<void()> frame;                        // draw now; see RequestFrame
-    std::function<void(int width, int height)> resized; // the viewport, in pixels
-    std::function<void(const KeyEvent&)> key;           // after the key table has it
-    std::function<void(const MouseEvent&)> mouse;
-    std::function<void(const std::vector<std::string>& paths)> filesDropped;
-    std::function<void(bool active)> activated;
-    std::function<bool()> closing; // false keeps the window; else the program ends
+    std::function<void(int command)> command = {};
+    std::function<void(int command, int index)> choice = {}; // of a ToolKind::Choice
+    std::function<void()> frame = {};                        // draw now; see RequestFrame
+    std::function<void(int width, int height)> resized = {}; // the viewport, in pixels
+    std::function<void(const KeyEvent&)> key = {};           // after the key table has it
+    std::function<void(const MouseEvent&)> mouse = {};
+    std::function<void(const std::vector<std::string>& paths)> filesDropped = {};
+    std::function<void(bool active)> activated = {};
+    std::function<bool()> closing = {}; // false keeps the window; else the program ends
 };
 
 // What a swap chain is made for. A window that exists in memory only has the number 0.
@@ -124,8 +131,7 @@ public:
     // Opens a menu at the pointer, moved by an offset in pixels.
     void ShowContextMenu(std::span<const MenuItem> items, int offsetX = 0, int offsetY = 0);
 
-    // The icons stand side by side in one picture, each iconWidth pixels wide.
-    void SetToolBar(std::span<const ToolItem> items, const RgbaPicture& icons, int iconWidth);
+    void SetToolBar(std::span<const ToolItem> items, const ToolIcons& icons);
     void SetToolEnabled(int command, bool enabled);
     void SetToolPressed(int command, bool pressed);
     bool ToolEnabled(int command) const;
