@@ -347,6 +347,10 @@ void Dialog::SetIcons(int id, const std::vector<RgbaPicture>& icons) {
         for (const RgbaPicture& icon : icons) {
             control->icons.emplace_back(QPixmap::fromImage(ToQt(icon)));
         }
+        auto* list = dynamic_cast<QTreeWidget*>(control->widget);
+        if (list != nullptr && !icons.empty()) {
+            list->setIconSize({icons[0].width, icons[0].height});
+        }
     }
 }
 

@@ -57,14 +57,15 @@ struct DialogPlace {
 struct DialogControl {
     int id = 0;
     ControlKind kind = ControlKind::Label;
-    std::string_view text = {};    // of an edit, slider, list or the like: the caption before it
+    // Of an edit, slider, list or the like: the caption before it, unless the control has a place.
+    std::string_view text = {};
+    DialogPlace place = {};
     int minimum = 0;               // of sliders, progress and number edits
     int maximum = 0;               // both 0: 0 to 100, and any number for number edits
     std::string_view columns = {}; // titles of a list's or tree's columns, with tabs between them
     bool readOnly = false;
     bool several = false; // more than one item of a list can be chosen
     int lines = 0;        // height of text boxes, lists, trees and pictures in lines; 0: usual
-    DialogPlace place = {};
 };
 
 struct DialogDescription {
@@ -137,7 +138,7 @@ public:
     void SetRange(int id, int minimum, int maximum);
 
     // Lists, trees and combos.
-    void SetIcons(int id, const std::vector<RgbaPicture>& icons);
+    void SetIcons(int id, const std::vector<RgbaPicture>& icons); // all of the first one's size
     void SetItems(int id, const std::vector<DialogItem>& items);
     void AddItem(int id, const DialogItem& item);
     int ItemCount(int id) const;

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr int margin = 14;
+constexpr int margin = 16;
 constexpr int gap = 8;
 constexpr int columnGap = 16;
 

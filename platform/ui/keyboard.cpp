@@ -15,6 +15,9 @@ constexpr SidedKey sidedKeys[] = {{Key::Shift, Key::LeftShift, Key::RightShift},
 // Places of W, S, A and D.
 constexpr std::array<int, 4> wasdScanCodes = {17, 31, 30, 32};
 
+// Nobody may want the text, as while a game runs.
+constexpr size_t longestTypedText = 4096;
+
 bool IsControlCharacter(char32_t c) {
     return c < 32 || (c >= 127 && c < 160);
 }
@@ -45,6 +48,9 @@ void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event) {
         if (!IsControlCharacter(c)) {
             keys.typedText.push_back(c);
         }
+    }
+    if (keys.typedText.size() > longestTypedText) {
+        keys.typedText.erase(0, keys.typedText.size() - longestTypedText);
     }
 }
 

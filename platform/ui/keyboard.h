@@ -78,7 +78,9 @@ struct KeyTable {
     std::array<int, 4> wasdKeys{};    // the keys in the places of W, S, A and D
     int lastKeyCode = 0;
     bool capsLockOn = false;
-    std::u32string typedText; // not taken yet, oldest first; without control characters
+    // Characters that nobody has taken yet, oldest first, without control characters. Clear it when
+    // text entry begins.
+    std::u32string typedText;
 };
 
 void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event);

@@ -133,7 +133,9 @@ bool MainWindowState::eventFilter(QObject* object, QEvent* event) {
     if (isKey && object->isWindowType()) {
         viewport->WatchKey(*static_cast<QKeyEvent*>(event));
     }
-    return false;
+    // Alt opens the menu bar, but not when it is one more key held with Space.
+    return event->type() == QEvent::ShortcutOverride &&
+           static_cast<QKeyEvent*>(event)->key() == Qt::Key_Alt && keys.keyStates[Key::Space] != 0;
 }
 
 void MainWindowState::changeEvent(QEvent* event) {
@@ -252,10 +254,17 @@ void MainWindow::MovePointer(int x, int y) {
 }
 
 void MainWindow::SetPointer(PointerShape shape) {
-    state->setCursor(pointerShapes[static_cast<int>(shape)]);
+    const QCursor cursor(pointerShapes[static_cast<int>(shape)]);
+    QApplication::restoreOverrideCursor();
+    if (shape == PointerShape::Wait) {
+        QApplication::setOverrideCursor(cursor); // also over dialogs
+    } else {
+        state->setCursor(cursor);
+    }
 }
 
 void MainWindow::SetPointer(const RgbaPicture& picture, int hotX, int hotY) {
+    QApplication::restoreOverrideCursor();
     state->setCursor(QCursor(QPixmap::fromImage(ToQt(picture)), hotX, hotY));
 }
 

@@ -52,15 +52,16 @@ QPushButton:default:pressed { background: @accentDark; }
 QPushButton:default:focus { border-color: @text; }
 QPushButton:disabled { background: @window; color: @faint; border-color: @raised; }
 
-QLineEdit, QPlainTextEdit, QAbstractSpinBox, QTreeView {
+QLineEdit, QPlainTextEdit, QTreeView {
     background: @field; border: 1px solid @border; border-radius: 4px;
     selection-background-color: @accent; selection-color: @onAccent;
 }
 QLineEdit { padding: 4px 6px; }
-QAbstractSpinBox { padding: 3px 2px 3px 4px; }
-QLineEdit:focus, QPlainTextEdit:focus, QAbstractSpinBox:focus, QTreeView:focus { border-color: @accent; }
+QPlainTextEdit { padding: 2px; }
+QAbstractSpinBox QLineEdit { background: transparent; border: none; padding: 0; }
+QLineEdit:focus, QPlainTextEdit:focus, QTreeView:focus { border-color: @accent; }
 QLineEdit:read-only, QPlainTextEdit[readOnly="true"] { background: @window; }
-QLineEdit:disabled, QPlainTextEdit:disabled, QAbstractSpinBox:disabled { color: @faint; border-color: @raised; }
+QLineEdit:disabled, QPlainTextEdit:disabled { color: @faint; border-color: @raised; }
 
 QTreeView { padding: 2px; outline: none; }
 QTreeView::item { padding: 3px 4px; border: none; }
@@ -72,6 +73,9 @@ QHeaderView::section { background: @field; color: @muted; border: none; border-b
 
 QGroupBox { border: 1px solid @border; border-radius: 6px; margin-top: 0.65em; padding: 0.75em 4px 2px 4px; }
 QGroupBox::title { subcontrol-origin: margin; left: 10px; padding: 0 4px; color: @muted; }
+
+QComboBox QAbstractItemView { background: @raised; border: 1px solid @border; padding: 3px; outline: none; }
+QComboBox QAbstractItemView::item { padding: 4px 6px; }
 
 QProgressBar { background: @field; border: 1px solid @border; border-radius: 4px; text-align: center; min-height: 0.9em; max-height: 0.9em; }
 QProgressBar::chunk { background: @accent; border-radius: 3px; }
@@ -130,6 +134,42 @@ public:
         }
     }
 
+    void drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
+                            QPainter* painter, const QWidget* widget) const override {
+        if (control == CC_ComboBox) {
+            const bool pointedAt = (option->state & State_MouseOver) != 0;
+            DrawFrame(*option, *painter, pointedAt ? hover : raised);
+            const QRect arrow = subControlRect(control, option, SC_ComboBoxArrow, widget);
+            DrawArrow(*option, *painter, arrow, true);
+        } else if (control == CC_SpinBox) {
+            DrawFrame(*option, *painter, field);
+            for (const SubControl part : {SC_SpinBoxUp, SC_SpinBoxDown}) {
+                const QRect arrow = subControlRect(control, option, part, widget);
+                DrawArrow(*option, *painter, arrow, part == SC_SpinBoxDown);
+            }
+        } else {
+            QProxyStyle::drawComplexControl(control, option, painter, widget);
+        }
+    }
+
+    QRect subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
+                         const QWidget* widget) const override {
+        const QRect rect = QProxyStyle::subControlRect(control, option, part, widget);
+        const bool text = (control == CC_ComboBox && part == SC_ComboBoxEditField) ||
+                          (control == CC_SpinBox && part == SC_SpinBoxEditField);
+        return text ? rect.adjusted(textInset, 0, 0, 0) : rect;
+    }
+
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& content,
+                           const QWidget* widget) const override {
+        QSize size = QProxyStyle::sizeFromContents(type, option, content, widget);
+        if (type == CT_ComboBox || type == CT_SpinBox) {
+            size.rwidth() += 2 * textInset;
+            size.setHeight(std::max(size.height(), option->fontMetrics.height() + 11));
+        }
+        return size;
+    }
+
     int pixelMetric(PixelMetric metric, const QStyleOption* option,
                     const QWidget* widget) const override {
         switch (metric) {
@@ -147,13 +187,43 @@ public:
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* result) const override {
-        if (hint == SH_EtchDisabledText) {
+        if (hint == SH_EtchDisabledText || hint == SH_ComboBox_Popup) {
             return 0;
         }
         return QProxyStyle::styleHint(hint, option, widget, result);
     }
 
 private:
+    static constexpr int textInset = 4;
+
+    static void DrawFrame(const QStyleOption& option, QPainter& painter, const QColor& inside) {
+        const bool enabled = (option.state & State_Enabled) != 0;
+        const bool focused = (option.state & State_HasFocus) != 0;
+        painter.save();
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(!enabled  ? raised
+                       : focused ? option.palette.color(QPalette::Highlight)
+                                 : border);
+        painter.setBrush(enabled ? inside : window);
+        painter.drawRoundedRect(QRectF(option.rect).adjusted(0.5, 0.5, -0.5, -0.5), 4, 4);
+        painter.restore();
+    }
+
+    static void DrawArrow(const QStyleOption& option, QPainter& painter, const QRect& place,
+                          bool down) {
+        const double half = std::min(4.0, place.height() / 2.5);
+        const double rise = down ? half / 2 : -half / 2;
+        const QPointF middle = QRectF(place).center();
+        const QPointF points[] = {middle + QPointF(-half, -rise), middle + QPointF(0, rise),
+                                  middle + QPointF(half, -rise)};
+        painter.save();
+        painter.setRenderHint(QPainter::Antialiasing);
+        const bool enabled = (option.state & State_Enabled) != 0;
+        painter.setPen(QPen(enabled ? muted : faint, 1.5, Qt::SolidLine, Qt::RoundCap));
+        painter.drawPolyline(points, 3);
+        painter.restore();
+    }
+
     static void DrawIndicator(const QStyleOption& option, QPainter& painter, bool round) {
         const bool enabled = (option.state & State_Enabled) != 0;
         const bool checked = (option.state & State_On) != 0;
