@@ -59,8 +59,7 @@ BmpHeader ReadHeader(std::span<const uint8_t> bytes) {
                            : std::array<uint32_t, 4>{0xFF0000, 0xFF00, 0xFF, 0xFF000000};
     } else {
         // The masks follow the first 40 bytes, be it within the header or behind it.
-        const bool withAlpha =
-            infoSize >= 56 || header.compression == Compression::MasksWithAlpha;
+        const bool withAlpha = infoSize >= 56 || header.compression == Compression::MasksWithAlpha;
         for (size_t i = 0; i < (withAlpha ? 4 : 3); i++) {
             header.masks[i] = U32At(bytes, 54 + i * 4);
         }
@@ -173,8 +172,7 @@ bool DecodeBmp(std::span<const uint8_t> bytes, ImageBuffer& picture) {
         rowBytes = header.width;
         header.depth = 8;
     }
-    const int64_t size =
-        (header.height - 1) * rowBytes + (header.width * header.depth + 7) / 8;
+    const int64_t size = (header.height - 1) * rowBytes + (header.width * header.depth + 7) / 8;
     ImageBuffer decoded;
     if (size > std::ssize(stored) || !CreateImage(decoded, header.width, header.height)) {
         return false;
@@ -200,8 +198,7 @@ bool DecodeBmp(std::span<const uint8_t> bytes, ImageBuffer& picture) {
                 pixel[2] = row[x * 3];
                 pixel[3] = 255;
             } else {
-                const uint32_t value =
-                    header.depth == 16 ? U16At(row, x * 2) : U32At(row, x * 4);
+                const uint32_t value = header.depth == 16 ? U16At(row, x * 2) : U32At(row, x * 4);
                 for (int channel = 0; channel < 4; channel++) {
                     pixel[channel] = MaskedByte(value, channels[channel]);
                 }

@@ -9,8 +9,8 @@
 
 struct ChannelMask {
     uint32_t mask = 0;
-    int shift = 0;                       // to the lowest of the channel's upper eight bits
-    int bitCount = 0;                    // of them, 0 to 8
+    int shift = 0;                        // to the lowest of the channel's upper eight bits
+    int bitCount = 0;                     // of them, 0 to 8
     std::array<uint8_t, 256> levels = {}; // the byte for each value of these bits
 };
 

@@ -256,8 +256,7 @@ void DecodeMasks(std::span<const uint8_t> stored, std::span<const uint8_t> heade
     const ChannelMask red = MakeColourMask(U32At(header, 92));
     const ChannelMask green = MakeColourMask(U32At(header, 96));
     const ChannelMask blue = MakeColourMask(U32At(header, 100));
-    const ChannelMask alpha =
-        MakeChannelMask((flags & alphaPixels) != 0 ? U32At(header, 104) : 0);
+    const ChannelMask alpha = MakeChannelMask((flags & alphaPixels) != 0 ? U32At(header, 104) : 0);
     for (size_t i = 0; i < picture.pixels.size() / 4; i++) {
         uint32_t value = 0;
         for (size_t byte = 0; byte < pixelBytes; byte++) {

@@ -84,9 +84,9 @@ bool ReadFrame(GifFileType* gif, StoredFrame& frame) {
     struct Pass {
         int start, step;
     };
-    const std::vector<Pass> passes =
-        desc.Interlace ? std::vector<Pass>{{0, 8}, {4, 8}, {2, 4}, {1, 2}}
-                       : std::vector<Pass>{{0, 1}};
+    const std::vector<Pass> passes = desc.Interlace
+                                         ? std::vector<Pass>{{0, 8}, {4, 8}, {2, 4}, {1, 2}}
+                                         : std::vector<Pass>{{0, 1}};
     for (const Pass& pass : passes) {
         for (int y = pass.start; y < desc.Height; y += pass.step) {
             uint8_t* row = &frame.indices.pixels[size_t{1} * y * desc.Width];

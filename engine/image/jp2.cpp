@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <memory>
 #include <optional>
 #include <string>
@@ -116,15 +117,15 @@ AlphaRule AlphaRuleOfMode(int mode) {
 
 // No value: damaged, too large, or with other than one to four components.
 Image DecodeToComponents(std::span<const uint8_t> bytes) {
-    constexpr std::string_view jp2Signature = "jP  ";              // from the fifth byte on
+    constexpr std::string_view jp2Signature = "jP  "; // from the fifth byte on
     constexpr std::array<uint8_t, 4> codestreamStart = {0xFF, 0x4F, 0xFF, 0x51};
     OPJ_CODEC_FORMAT format = OPJ_CODEC_JP2;
     const std::span<const uint8_t> fromFifth = BytesFrom(bytes, 4);
     if (!std::equal(jp2Signature.begin(), jp2Signature.end(), fromFifth.begin(),
                     fromFifth.begin() + std::min<size_t>(4, fromFifth.size()))) {
         format = OPJ_CODEC_J2K;
-        const auto start = std::search(bytes.begin(), bytes.end(), codestreamStart.begin(),
-                                       codestreamStart.end());
+        const auto start =
+            std::search(bytes.begin(), bytes.end(), codestreamStart.begin(), codestreamStart.end());
         bytes = bytes.subspan(start - bytes.begin());
     }
     if (bytes.empty()) {
@@ -163,8 +164,8 @@ void CopyComponent(const opj_image_comp_t& component, uint8_t* target, size_t st
     const size_t count = size_t{1} * component.w * component.h;
     for (size_t i = 0; i < count; i++, target += step) {
         const int64_t value = std::clamp<int64_t>(component.data[i] - lowest, 0, highest);
-        *target = static_cast<uint8_t>(precision >= 8 ? value >> (precision - 8)
-                                                      : value * 255 / highest);
+        *target =
+            static_cast<uint8_t>(precision >= 8 ? value >> (precision - 8) : value * 255 / highest);
     }
 }
 
@@ -269,7 +270,9 @@ std::vector<uint8_t> EncodeJp2Memory(const ImageBuffer& picture, int quality) {
     parameters.cp_disto_alloc = 1;
     parameters.tcp_numlayers = 1;
     parameters.tcp_rates[0] = 100.0f / static_cast<float>(std::clamp(quality, 1, 100));
-    parameters.numresolution = 6;
+    // Each resolution halves the sides, and the smallest must have a pixel left.
+    const auto shorterSide = static_cast<unsigned>(std::min(picture.width, picture.height));
+    parameters.numresolution = std::min(6, static_cast<int>(std::bit_width(shorterSide)));
     parameters.tcp_mct = image->numcomps >= 3 ? 1 : 0;
 
     Output output;
@@ -281,8 +284,7 @@ std::vector<uint8_t> EncodeJp2Memory(const ImageBuffer& picture, int quality) {
     opj_stream_set_skip_function(stream.get(), SkipOutput);
     if (!opj_setup_encoder(codec.get(), &parameters, image.get()) ||
         !opj_start_compress(codec.get(), image.get(), stream.get()) ||
-        !opj_encode(codec.get(), stream.get()) ||
-        !opj_end_compress(codec.get(), stream.get())) {
+        !opj_encode(codec.get(), stream.get()) || !opj_end_compress(codec.get(), stream.get())) {
         return {};
     }
     return std::move(output.bytes);

@@ -13,8 +13,8 @@
 
 // The readers take JP2 files and bare codestreams. Pictures of one component stay grey; those with
 // alpha get hasAlpha. For the others the mode chooses the A byte: 1: 0 where R + G + B is below 10;
-// 3: 128; 4: 70; 5: 150; 7: 0 where the pixel is black; 255 in all other cases. False: damaged or of
-// no known kind, and the picture stays as it was.
+// 3: 128; 4: 70; 5: 150; 7: 0 where the pixel is black; 255 in all other cases. False: damaged or
+// of no known kind, and the picture stays as it was.
 [[nodiscard]] bool LoadJp2Memory(std::span<const uint8_t> bytes, ImageBuffer& picture,
                                  int mode = 0);
 // Pictures without alpha get this A byte.

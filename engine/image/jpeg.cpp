@@ -89,8 +89,8 @@ bool ReadPicture(jpeg_decompress_struct& jpeg, JpegErrors& errors, std::span<con
     }
     jpeg_start_decompress(&jpeg);
     while (jpeg.output_scanline < jpeg.output_height) {
-        JSAMPROW row = picture.pixels.data() +
-                       size_t{1} * jpeg.output_scanline * jpeg.output_width * jpeg.output_components;
+        JSAMPROW row = picture.pixels.data() + size_t{1} * jpeg.output_scanline *
+                                                   jpeg.output_width * jpeg.output_components;
         jpeg_read_scanlines(&jpeg, &row, 1);
         if (jpeg.out_color_space == JCS_CMYK) {
             ConvertInks(row, picture.width, jpeg.saw_Adobe_marker != 0);

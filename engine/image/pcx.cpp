@@ -51,8 +51,8 @@ bool DecodePcx(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     const int planes = ByteAt(bytes, 65);
     const size_t lineBytes = U16At(bytes, 66); // of one plane
     const bool trueColour = depth == 8 && (planes == 3 || planes == 4);
-    const bool indexed = planes > 0 && (depth == 1 || depth == 2 || depth == 4 || depth == 8) &&
-                         planes * depth <= 8;
+    const bool indexed =
+        planes > 0 && (depth == 1 || depth == 2 || depth == 4 || depth == 8) && planes * depth <= 8;
     if (version != 5 || !(trueColour || indexed) || !IsPictureSize(width, height) ||
         lineBytes * 8 < size_t{1} * width * depth) {
         return false;

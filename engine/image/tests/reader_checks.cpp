@@ -96,7 +96,8 @@ void CheckDamagedCopies(const Decoder& decode, const Bytes& file) {
         Bytes changed = file;
         for (int change = random() % 4; change >= 0; change--) {
             // Half of the changes hit the headers.
-            const size_t range = random() % 2 == 0 ? std::min<size_t>(64, file.size()) : file.size();
+            const size_t range =
+                random() % 2 == 0 ? std::min<size_t>(64, file.size()) : file.size();
             uint8_t& byte = changed[random() % range];
             byte = static_cast<uint8_t>(random() % 2 == 0 ? random() : byte ^ 1 << random() % 8);
         }

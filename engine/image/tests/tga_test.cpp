@@ -6,8 +6,24 @@ namespace {
 
 // An uncompressed picture of 2 x 2 pixels whose bytes follow the header.
 Bytes MakeTga(int type, int depth, int descriptor, const Bytes& pixels) {
-    Bytes file = {0, 0, static_cast<uint8_t>(type), 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 2, 0,
-                  static_cast<uint8_t>(depth), static_cast<uint8_t>(descriptor)};
+    Bytes file = {0,
+                  0,
+                  static_cast<uint8_t>(type),
+                  0,
+                  0,
+                  0,
+                  0,
+                  0,
+                  0,
+                  0,
+                  0,
+                  0,
+                  2,
+                  0,
+                  2,
+                  0,
+                  static_cast<uint8_t>(depth),
+                  static_cast<uint8_t>(descriptor)};
     file.insert(file.end(), pixels.begin(), pixels.end());
     return file;
 }
