@@ -48,13 +48,12 @@ struct BitReader {
     bool PastEnd() const { return BytesUsed() > bytes.size(); }
 };
 
-constexpr int longestCode = 15;
 constexpr int directBits = 9; // shorter codes are looked up in one step
 
 struct PrefixCode {
-    std::array<uint16_t, 1 << directBits> direct; // symbol * 16 + length; 0: none so short
-    std::array<uint16_t, longestCode + 1> counts; // symbols by code length
-    std::array<uint16_t, 288> symbols;            // in the order of their codes
+    std::array<uint16_t, 1 << directBits> direct;        // symbol * 16 + length; 0: none so short
+    std::array<uint16_t, deflateLongestCode + 1> counts; // symbols by code length
+    std::array<uint16_t, 288> symbols;                   // in the order of their codes
 };
 
 uint32_t ReverseBits(uint32_t code, int length) {
@@ -72,9 +71,9 @@ bool BuildPrefixCode(PrefixCode& code, std::span<const uint8_t> lengths) {
         code.counts[length]++;
     }
     code.counts[0] = 0;
-    std::array<uint32_t, longestCode + 2> nextCode = {};
-    std::array<uint16_t, longestCode + 2> nextSymbol = {};
-    for (int length = 1; length <= longestCode; length++) {
+    std::array<uint32_t, deflateLongestCode + 2> nextCode = {};
+    std::array<uint16_t, deflateLongestCode + 2> nextSymbol = {};
+    for (int length = 1; length <= deflateLongestCode; length++) {
         const uint32_t end = nextCode[length] + code.counts[length];
         if (end > (1u << length)) {
             return false;
@@ -108,7 +107,7 @@ int TakeSymbol(BitReader& reader, const PrefixCode& code) {
     int value = 0;
     int first = 0;
     int index = 0;
-    for (int length = 1; length <= longestCode; length++) {
+    for (int length = 1; length <= deflateLongestCode; length++) {
         value |= static_cast<int>((reader.buffer >> (length - 1)) & 1);
         const int count = code.counts[length];
         if (value - first < count) {
@@ -129,13 +128,12 @@ struct BlockCodes {
 BlockCodes MakeFixedCodes() {
     BlockCodes codes;
     std::array<uint8_t, 288> lengths;
-    std::fill_n(lengths.begin(), 144, uint8_t{8});
-    std::fill_n(lengths.begin() + 144, 112, uint8_t{9});
-    std::fill_n(lengths.begin() + 256, 24, uint8_t{7});
-    std::fill_n(lengths.begin() + 280, 8, uint8_t{8});
+    for (size_t symbol = 0; symbol < lengths.size(); symbol++) {
+        lengths[symbol] = DeflateFixedLength(static_cast<int>(symbol));
+    }
     BuildPrefixCode(codes.literals, lengths);
-    std::fill_n(lengths.begin(), 30, uint8_t{5});
-    BuildPrefixCode(codes.distances, std::span(lengths).first(30));
+    lengths.fill(deflateFixedDistanceLength);
+    BuildPrefixCode(codes.distances, std::span(lengths).first(deflateDistanceCount));
     return codes;
 }
 
@@ -146,13 +144,13 @@ bool ReadBlockCodes(BitReader& reader, BlockCodes& codes) {
     std::array<uint8_t, 19> codeLengths = {};
     for (size_t i = 0; i < orderCount; i++) {
         reader.Refill();
-        codeLengths[deflateCodeLengthOrder[i]] = static_cast<uint8_t>(reader.Take(3));
+        codeLengths[deflateHeaderOrder[i]] = static_cast<uint8_t>(reader.Take(3));
     }
-    if (literalCount > 286 || !BuildPrefixCode(codes.literals, codeLengths)) {
+    if (literalCount > deflateLiteralCount || !BuildPrefixCode(codes.literals, codeLengths)) {
         return false;
     }
 
-    std::array<uint8_t, 286 + 32> lengths;
+    std::array<uint8_t, deflateLiteralCount + 32> lengths;
     const size_t total = literalCount + distanceCount;
     size_t done = 0;
     while (done < total) {

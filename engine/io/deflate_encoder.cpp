@@ -5,15 +5,13 @@
 #include <limits>
 #include <numeric>
 
-#include "engine/io/deflate_tables.h"
+#include "engine/io/deflate_writer.h"
 
 namespace {
 
 constexpr size_t tokensInBlock = 1024;
 constexpr size_t shortestMatch = 3;
 constexpr size_t longestMatch = 257;
-constexpr int literalCodeCount = 286;
-constexpr int distanceCodeCount = 30;
 
 // A byte, or a match when the distance is not 0.
 struct Token {
@@ -162,35 +160,12 @@ private:
 
     int symbolCount;
     int longest;
-    std::array<uint32_t, literalCodeCount + 1> sums = {}; // of the counts before each symbol
+    std::array<uint32_t, deflateLiteralCount + 1> sums = {}; // of the counts before each symbol
     // By depth, symbols placed and free nodes.
     Choice choices[lastTriedDepth + 1][(1 << lastTriedDepth) / 2 + 1][(1 << lastTriedDepth) + 1];
 };
 
-struct Code {
-    uint16_t bits = 0; // the first bit lowest
-    uint8_t length = 0;
-};
-
-// Codes of one length follow each other in the order of their symbols.
-void AssignBits(std::span<Code> codes) {
-    uint32_t next = 0;
-    for (int length = 1; length <= 15; length++) {
-        for (Code& code : codes) {
-            if (code.length != length) {
-                continue;
-            }
-            code.bits = 0;
-            for (int i = 0; i < length; i++) {
-                code.bits |= static_cast<uint16_t>(((next >> i) & 1) << (length - 1 - i));
-            }
-            next++;
-        }
-        next <<= 1;
-    }
-}
-
-void ChooseCodes(std::span<Code> codes, std::span<const uint32_t> counts, int longest) {
+void SearchCodes(std::span<DeflateCode> codes, std::span<const uint32_t> counts, int longest) {
     std::vector<int> used;
     for (size_t symbol = 0; symbol < counts.size(); symbol++) {
         if (counts[symbol] > 0) {
@@ -209,178 +184,64 @@ void ChooseCodes(std::span<Code> codes, std::span<const uint32_t> counts, int lo
     for (size_t i = 0; i < used.size(); i++) {
         codes[used[i]].length = lengths[i];
     }
-    AssignBits(codes);
-}
-
-struct BlockCodes {
-    std::array<Code, 288> literals;
-    std::array<Code, distanceCodeCount> distances;
-};
-
-BlockCodes MakeFixedCodes() {
-    BlockCodes codes;
-    for (int symbol = 0; symbol < 288; symbol++) {
-        codes.literals[symbol].length = symbol < 144 ? 8 : symbol < 256 ? 9 : symbol < 280 ? 7 : 8;
-    }
-    for (Code& code : codes.distances) {
-        code.length = 5;
-    }
-    AssignBits(codes.literals);
-    AssignBits(codes.distances);
-    return codes;
+    AssignCodeBits(codes);
 }
 
 // ---- Writing
 
-class BitWriter {
-public:
-    void Put(uint32_t value, int bits) {
-        buffer |= static_cast<uint64_t>(value) << count;
-        count += bits;
-        while (count >= 8) {
-            bytes.push_back(static_cast<uint8_t>(buffer));
-            buffer >>= 8;
-            count -= 8;
-        }
-    }
-    void Put(Code code) { Put(code.bits, code.length); }
-    // The bytes, with the one that the next bit would go into.
-    std::vector<uint8_t> Take() {
-        bytes.push_back(static_cast<uint8_t>(buffer));
-        return std::move(bytes);
-    }
-
-private:
-    std::vector<uint8_t> bytes;
-    uint64_t buffer = 0;
-    int count = 0;
-};
-
-// The last range that starts at or below the value.
-template <size_t count>
-int FindRange(const std::array<DeflateRange, count>& ranges, int value) {
-    const auto above =
-        std::upper_bound(ranges.begin(), ranges.end(), value,
-                         [](int v, const DeflateRange& range) { return v < range.base; });
-    return static_cast<int>(above - ranges.begin()) - 1;
-}
-
-// One step of the run-length coding that a block's code lengths are written in.
-struct LengthItem {
-    uint8_t symbol; // a length; 16: repeats the one before; 17, 18: zeros
-    uint8_t repeat;
-};
-
-std::vector<LengthItem> RunLengthCode(std::span<const uint8_t> lengths) {
-    std::vector<LengthItem> items;
-    for (size_t i = 0; i < lengths.size(); i += items.back().repeat) {
-        const auto end = std::find_if(lengths.begin() + i, lengths.end(),
-                                      [&](uint8_t length) { return length != lengths[i]; });
-        const size_t run = static_cast<size_t>(end - lengths.begin()) - i;
-        if (lengths[i] == 0 && run >= 3) {
-            items.push_back({static_cast<uint8_t>(run > 10 ? 18 : 17),
-                             static_cast<uint8_t>(std::min<size_t>(run, 138))});
-        } else if (lengths[i] != 0 && i > 0 && lengths[i - 1] == lengths[i] && run >= 3) {
-            items.push_back({16, static_cast<uint8_t>(std::min<size_t>(run, 6))});
-        } else {
-            items.push_back({lengths[i], 1});
-        }
-    }
-    return items;
-}
-
-void WriteCodes(BitWriter& writer, const BlockCodes& codes) {
-    std::array<uint8_t, literalCodeCount + distanceCodeCount> lengths;
-    for (int symbol = 0; symbol < literalCodeCount; symbol++) {
-        lengths[symbol] = codes.literals[symbol].length;
-    }
-    for (int symbol = 0; symbol < distanceCodeCount; symbol++) {
-        lengths[literalCodeCount + symbol] = codes.distances[symbol].length;
-    }
-    std::vector<LengthItem> items = RunLengthCode(lengths);
-    int distanceCount = distanceCodeCount;
-    if (items.back().symbol > 16) {
-        distanceCount -= items.back().repeat;
-        items.pop_back();
-    }
-
-    std::array<uint32_t, 19> counts = {};
-    for (const LengthItem& item : items) {
-        counts[item.symbol]++;
-    }
-    std::array<Code, 19> lengthCodes;
-    ChooseCodes(lengthCodes, counts, 7);
-    int orderCount = 19;
-    while (lengthCodes[deflateCodeLengthOrder[orderCount - 1]].length == 0) {
-        orderCount--;
-    }
-
-    writer.Put(literalCodeCount - 257, 5);
-    writer.Put(distanceCount - 1, 5);
-    writer.Put(orderCount - 4, 4);
-    for (int i = 0; i < orderCount; i++) {
-        writer.Put(lengthCodes[deflateCodeLengthOrder[i]].length, 3);
-    }
-    for (const LengthItem& item : items) {
-        writer.Put(lengthCodes[item.symbol]);
-        if (item.symbol == 16) {
-            writer.Put(item.repeat - 3, 2);
-        } else if (item.symbol == 17) {
-            writer.Put(item.repeat - 3, 3);
-        } else if (item.symbol == 18) {
-            writer.Put(item.repeat - 11, 7);
-        }
-    }
-}
-
 void DeflateWriteBlock(BitWriter& writer, std::span<const Token> tokens, bool fixedCodes) {
-    static const BlockCodes standardCodes = MakeFixedCodes();
-    std::array<uint32_t, literalCodeCount> literalCounts = {};
-    std::array<uint32_t, distanceCodeCount> distanceCounts = {};
+    std::array<uint32_t, deflateLiteralCount> literalCounts = {};
+    std::array<uint32_t, deflateDistanceCount> distanceCounts = {};
     literalCounts[deflateEndOfBlock] = 1;
     bool hasMatches = false;
     for (const Token token : tokens) {
         if (token.distance == 0) {
             literalCounts[token.value]++;
         } else {
-            literalCounts[deflateEndOfBlock + 1 + FindRange(deflateLengths, token.value)]++;
-            distanceCounts[FindRange(deflateDistances, token.distance)]++;
+            literalCounts[deflateFirstLength + DeflateLengthNumber(token.value)]++;
+            distanceCounts[DeflateDistanceNumber(token.distance)]++;
             hasMatches = true;
         }
     }
 
     writer.Put(0, 1); // not the last block: the output's size ends the stream
-    BlockCodes codes;
+    DeflateCodes codes;
     if (fixedCodes || !hasMatches) {
         writer.Put(1, 2);
-        codes = standardCodes;
+        codes = DeflateFixedCodes();
     } else {
         writer.Put(2, 2);
-        ChooseCodes(std::span(codes.literals).first(literalCodeCount), literalCounts, 15);
-        ChooseCodes(codes.distances, distanceCounts, 15);
-        WriteCodes(writer, codes);
+        SearchCodes(std::span(codes.literals).first(deflateLiteralCount), literalCounts,
+                    deflateLongestCode);
+        SearchCodes(codes.distances, distanceCounts, deflateLongestCode);
+        WriteCodes(writer, codes, SearchCodes);
     }
 
     for (const Token token : tokens) {
         if (token.distance == 0) {
             writer.Put(codes.literals[token.value]);
-            continue;
+        } else {
+            const int length = DeflateLengthNumber(token.value);
+            writer.Put(codes.literals[deflateFirstLength + length]);
+            writer.Put(token.value - deflateLengths[length].base, deflateLengths[length].extraBits);
+            const int distance = DeflateDistanceNumber(token.distance);
+            writer.Put(codes.distances[distance]);
+            writer.Put(token.distance - deflateDistances[distance].base,
+                       deflateDistances[distance].extraBits);
         }
-        const int length = FindRange(deflateLengths, token.value);
-        writer.Put(codes.literals[deflateEndOfBlock + 1 + length]);
-        writer.Put(token.value - deflateLengths[length].base, deflateLengths[length].extraBits);
-        const int distance = FindRange(deflateDistances, token.distance);
-        writer.Put(codes.distances[distance]);
-        writer.Put(token.distance - deflateDistances[distance].base,
-                   deflateDistances[distance].extraBits);
+        writer.Flush();
     }
     writer.Put(codes.literals[deflateEndOfBlock]);
+    writer.Flush();
 }
 
 } // namespace
 
 std::vector<uint8_t> DeflateEncode(std::span<const uint8_t> bytes, const DeflateOptions& options) {
-    BitWriter writer;
+    // At most two bytes for each one: 15 bits for a literal, 48 for a match of three or more.
+    std::vector<uint8_t> packed(2 * bytes.size() +
+                                (bytes.size() / tokensInBlock + 1) * largestCodesHeader);
+    BitWriter writer{packed.data()};
     std::vector<Token> tokens;
     PositionChains chains(options.window);
     // Only what was met at the start of a token before is searched for.
@@ -417,5 +278,7 @@ std::vector<uint8_t> DeflateEncode(std::span<const uint8_t> bytes, const Deflate
     if (!tokens.empty()) {
         DeflateWriteBlock(writer, tokens, options.fixedCodes);
     }
-    return writer.Take();
+    // One byte more than the full ones, even if no bit has gone into it.
+    packed.resize(static_cast<size_t>(writer.next - packed.data()) + 1);
+    return packed;
 }

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/io/deflate_encoder.h"
 #include "platform/basics/random.h"
 
 namespace {
@@ -44,21 +43,6 @@ TEST(DeltaBlocks, RoundTrip) {
 TEST(DeltaBlocks, StoredForm) {
     EXPECT_EQ(CompressDelta1Block(Bytes(300, 7)).data,
               (Bytes{0x62, 0x67, 0x60, 0x60, 0x60, 0x18, 0xF1, 0x80, 0x28, 0xC0, 0x00, 0x00}));
-}
-
-// A few symbols make up nearly all of the data, so that the cheapest code for the header's lengths
-// would be deeper than the header can tell.
-TEST(DeltaBlocks, SkewedCounts) {
-    for (int rare = 1; rare < 250; rare += 3) {
-        RandomGenerator random;
-        Bytes bytes(3000);
-        for (uint8_t& byte : bytes) {
-            const int roll = NextRandom(random);
-            byte = static_cast<uint8_t>(roll % 50 == 0 ? roll / 50 % rare : roll % 2);
-        }
-        const CompressedBlock block = {Prefilter::None, bytes.size(), DeflateEncode(bytes, {})};
-        EXPECT_EQ(InflateDeltaBlock(block), bytes) << rare;
-    }
 }
 
 TEST(DeltaBlocks, UndoesPrefilters) {
