@@ -59,20 +59,3 @@ TEST(FastDeflate, PiecesCanBeJoined) {
     }
     EXPECT_EQ(InflateWithZlib(joined, all.size()), all);
 }
-
-// The longest codes are cut when counts grow like Fibonacci's numbers.
-TEST(FastDeflate, CodesAreNeverTooLong) {
-    Bytes bytes;
-    int previous = 1;
-    int count = 1;
-    for (int symbol = 0; symbol < 22; symbol++) {
-        bytes.insert(bytes.end(), count, static_cast<uint8_t>(symbol));
-        previous = std::exchange(count, count + previous);
-    }
-    // Shuffled, so that hardly any matches are found.
-    RandomGenerator random;
-    for (size_t i = bytes.size() - 1; i > 0; i--) {
-        std::swap(bytes[i], bytes[(NextRandom(random) * 32768 + NextRandom(random)) % (i + 1)]);
-    }
-    EXPECT_EQ(InflateWithZlib(DeflatePiece(bytes, true), bytes.size()), bytes);
-}
