@@ -8,5 +8,8 @@
 // other than -1 restricts the work to the faces with that tag.
 void ComputeVertexNormals(Object3D& object, int tag = -1);
 
+// Sets the face's normal and adds it to those of its vertices. A face without area gets (0, 0, 0).
+bool AccumulateFaceNormal(ObjectFace& face, Object3D& object);
+
 // The same, but vertices at the same place share one normal, so that seams don't show.
 void ComputeSmoothVertexNormals(Object3D& object);
