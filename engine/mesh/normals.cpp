@@ -1,7 +1,7 @@
 #include "engine/mesh/normals.h"
 
 #include <algorithm>
-#include <cmath>
+#include <bit>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -27,29 +27,23 @@ Vec3 PlainNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
     return normal;
 }
 
-// Normal by two edges that leave one corner; false: they are too short or too close to tell.
-bool CornerNormal(const Vec3& first, const Vec3& second, Vec3& normal) {
-    const float firstLength = Vec3Length(first);
-    const float secondLength = Vec3Length(second);
-    if (!(firstLength > TINY_EPSILON && secondLength > TINY_EPSILON)) {
-        return false;
-    }
-    const Vec3 a = first * (1 / firstLength);
-    const Vec3 b = second * (1 / secondLength);
-    if (!(std::fabs(Vec3Dot(a, b)) < 1 - TINY_EPSILON)) {
-        return false;
-    }
-    normal = Cross(b, a);
-    Vec3Normalize(normal);
-    return true;
-}
-
-// By the first corner that gives one, so that narrow faces have a sure normal or none.
+// By the first corner whose edges are long enough and far enough apart to tell, so that narrow
+// faces have a sure normal or none.
 Vec3 RobustNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
-    Vec3 normal;
-    if (CornerNormal(p1 - p0, p2 - p0, normal) || CornerNormal(p2 - p1, p0 - p1, normal) ||
-        CornerNormal(p0 - p2, p1 - p2, normal)) {
-        return normal;
+    const std::array<Vec3, 3> edges = {p1 - p0, p2 - p1, p0 - p2};
+    const double shortest = double{TINY_EPSILON} * TINY_EPSILON;
+    const double narrowest = (1 - double{TINY_EPSILON}) * (1 - double{TINY_EPSILON});
+    for (int corner = 0; corner < 3; corner++) {
+        const Vec3& next = edges[corner];
+        const Vec3& previous = edges[(corner + 2) % 3];
+        const double a = Vec3LengthSquared(next);
+        const double b = Vec3LengthSquared(previous);
+        const double dot = Vec3Dot(next, previous);
+        if (a > shortest && b > shortest && dot * dot < narrowest * a * b) {
+            Vec3 normal = Cross(next, previous);
+            Vec3Normalize(normal);
+            return normal;
+        }
     }
     return {};
 }
@@ -61,62 +55,60 @@ struct NormalSum {
     int faceCount = 0;
 };
 
-// The faces that take part: which sums each adds its normal to, and the normal. -1: to none.
-struct FaceNormals {
-    std::vector<FaceVertices> targets;
-    std::vector<Vec3> normals;
-};
-
 using NormalFunction = Vec3(const Vec3&, const Vec3&, const Vec3&);
 
-// The normals of the faces over these positions; a tag other than -1 leaves the other faces out.
-template <NormalFunction normalOf>
-FaceNormals CollectFaceNormals(const Object3D& object, const std::vector<Vec3>& positions,
-                               int tag = -1) {
-    FaceNormals result;
-    result.targets.resize(object.faces.size());
-    result.normals.resize(object.faces.size());
-    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const ObjectFace& face = object.faces[i];
-            if (tag != -1 && face.tag != tag) {
-                result.targets[i] = {-1, -1, -1};
-                continue;
-            }
-            result.targets[i] = {face.n0, face.n1, face.n2};
-            result.normals[i] =
-                normalOf(positions[face.n0], positions[face.n1], positions[face.n2]);
-        }
-    });
-    return result;
-}
-
-// Every sum adds up in the order of the faces, however many threads share the work: each looks
-// through all faces for those that touch its own sums.
-std::vector<NormalSum> SumFaceNormals(const FaceNormals& faces, int sumCount) {
+// Sums the faces' normals over these positions. targetsOf(i) tells which sums face i adds to; -1:
+// to none. Each sum adds up in the order of the faces, however many threads share the work. Faces
+// that take part get their normal too when `store` is set.
+template <NormalFunction normalOf, typename TargetsOf>
+std::vector<NormalSum> SumFaceNormals(std::vector<ObjectFace>& faces,
+                                      const std::vector<Vec3>& positions, int sumCount, bool store,
+                                      TargetsOf targetsOf) {
+    // Blocks of faces, so that what is kept of them stays in the cache.
+    constexpr int blockSize = 8 * parallelGrain;
+    const int faceCount = static_cast<int>(faces.size());
+    std::vector<FaceVertices> targets(std::min(faceCount, blockSize));
+    std::vector<Vec3> normals(targets.size());
     std::vector<NormalSum> sums(sumCount);
-    const size_t faceCount = faces.targets.size();
-    const int ranges = faceCount < parallelGrain ? 1 : WorkerCount();
-    ParallelFor(ranges, 1, [&](int range, int) {
-        const auto begin = static_cast<uint32_t>(int64_t{sumCount} * range / ranges);
-        const auto end = static_cast<uint32_t>(int64_t{sumCount} * (range + 1) / ranges);
-        for (size_t i = 0; i < faceCount; i++) {
-            const auto [a, b, c] = faces.targets[i];
-            const auto add = [&](int target) {
-                if (static_cast<uint32_t>(target) - begin < end - begin) {
-                    sums[target].normal += faces.normals[i];
-                    sums[target].faceCount++;
+    for (int blockBegin = 0; blockBegin < faceCount; blockBegin += blockSize) {
+        const int blockFaces = std::min(blockSize, faceCount - blockBegin);
+        ParallelFor(blockFaces, parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                ObjectFace& face = faces[blockBegin + i];
+                targets[i] = targetsOf(blockBegin + i);
+                if (targets[i][0] < 0) {
+                    continue;
                 }
-            };
-            add(a);
-            if (b != a) {
-                add(b);
+                normals[i] = normalOf(positions[face.n0], positions[face.n1], positions[face.n2]);
+                if (store) {
+                    face.normal = normals[i];
+                }
             }
-            if (c != a && c != b) {
-                add(c);
+        });
+
+        // Each thread looks through the block for what touches its own sums: every so many runs of
+        // them, since the faces of a block are mostly neighbours.
+        constexpr int runBits = 10;
+        const int threads = blockFaces <= parallelGrain ? 1 : std::bit_floor(WorkerCount() + 0u);
+        ParallelFor(threads, 1, [&](int thread, int) {
+            for (int i = 0; i < blockFaces; i++) {
+                const auto [a, b, c] = targets[i];
+                const auto add = [&](int target) {
+                    if (target >= 0 && (target >> runBits & (threads - 1)) == thread) {
+                        sums[target].normal += normals[i];
+                        sums[target].faceCount++;
+                    }
+                };
+                add(a);
+                if (b != a) {
+                    add(b);
+                }
+                if (c != a && c != b) {
+                    add(c);
+                }
             }
-        }
-    });
+        });
+    }
     return sums;
 }
 
@@ -130,8 +122,9 @@ NormalScopes OneScope(const Object3D& object) {
 }
 
 // Places that lie a little apart take each other's faces too: their sums are made anew.
-void SumNearPlaces(const FaceNormals& faces, const std::vector<std::pair<int, int>>& near,
-                   std::vector<NormalSum>& sums) {
+void SumNearPlaces(const std::vector<ObjectFace>& faces, const std::vector<Vec3>& positions,
+                   const std::vector<FaceVertices>& targets,
+                   const std::vector<std::pair<int, int>>& near, std::vector<NormalSum>& sums) {
     constexpr int noPartners = -1;
     std::vector<int> firstPair(sums.size(), noPartners);
     for (size_t i = near.size(); i-- > 0;) {
@@ -139,15 +132,16 @@ void SumNearPlaces(const FaceNormals& faces, const std::vector<std::pair<int, in
         sums[near[i].first] = {};
     }
     std::vector<int> lastFace(sums.size(), -1);
-    for (int i = 0; i < static_cast<int>(faces.targets.size()); i++) {
+    for (int i = 0; i < static_cast<int>(faces.size()); i++) {
         const auto add = [&](int target) {
             if (lastFace[target] != i) {
                 lastFace[target] = i;
-                sums[target].normal += faces.normals[i];
+                sums[target].normal += PlainNormal(positions[faces[i].n0], positions[faces[i].n1],
+                                                   positions[faces[i].n2]);
                 sums[target].faceCount++;
             }
         };
-        for (const int target : faces.targets[i]) {
+        for (const int target : targets[i]) {
             if (target < 0 || firstPair[target] == noPartners) {
                 continue;
             }
@@ -160,15 +154,23 @@ void SumNearPlaces(const FaceNormals& faces, const std::vector<std::pair<int, in
     }
 }
 
-// The sums of all vertices over the faces that touch their places.
-std::vector<NormalSum> SumSharedNormals(std::vector<Vec3> positions, FaceNormals faces,
-                                        const NormalScopes& scopes) {
+std::vector<NormalSum> SumPlainNormals(Object3D& object, const std::vector<Vec3>& positions) {
+    return SumFaceNormals<RobustNormal>(object.faces, positions, VertexCount(object), false,
+                                        [&](int i) {
+                                            const ObjectFace& face = object.faces[i];
+                                            return FaceVertices{face.n0, face.n1, face.n2};
+                                        });
+}
+
+// For every vertex in a scope, the sum over the faces that touch its place.
+std::vector<NormalSum> SumSharedNormals(Object3D& object, std::vector<Vec3> positions,
+                                        const NormalScopes& scopes, bool store) {
     // A vertex may stand at the corner of a face of another scope, which then counts for others at
     // that place: a point of its own stands for that corner.
-    const size_t vertexCount = positions.size();
+    std::vector<FaceVertices> targets = PackFaceVertices(object);
     std::vector<int> scopeOf = scopes.ofVertex;
-    for (size_t i = 0; i < faces.targets.size(); i++) {
-        for (int& target : faces.targets[i]) {
+    for (size_t i = 0; i < targets.size(); i++) {
+        for (int& target : targets[i]) {
             if (scopes.ofFace[i] < 0) {
                 target = -1;
             } else if (scopeOf[target] != scopes.ofFace[i]) {
@@ -181,44 +183,23 @@ std::vector<NormalSum> SumSharedNormals(std::vector<Vec3> positions, FaceNormals
     }
 
     const SharedPlaces places = FindSharedPlaces(positions, scopeOf);
-    for (FaceVertices& targets : faces.targets) {
-        for (int& target : targets) {
+    for (FaceVertices& corners : targets) {
+        for (int& target : corners) {
             target = target < 0 ? -1 : places.placeOf[target];
         }
     }
-    std::vector<NormalSum> sums = SumFaceNormals(faces, static_cast<int>(positions.size()));
+    std::vector<NormalSum> sums =
+        SumFaceNormals<PlainNormal>(object.faces, positions, static_cast<int>(positions.size()),
+                                    store, [&](int face) { return targets[face]; });
     if (!places.near.empty()) {
-        SumNearPlaces(faces, places.near, sums);
+        SumNearPlaces(object.faces, positions, targets, places.near, sums);
     }
-
-    std::vector<NormalSum> result(vertexCount);
-    for (size_t i = 0; i < vertexCount; i++) {
-        if (places.placeOf[i] >= 0) {
-            result[i] = sums[places.placeOf[i]];
+    for (size_t i = 0; i < object.vertices.size(); i++) {
+        if (places.placeOf[i] >= 0 && places.placeOf[i] != static_cast<int>(i)) {
+            sums[i] = sums[places.placeOf[i]];
         }
     }
-    return result;
-}
-
-// ---- From and to the object
-
-std::vector<NormalSum> SumPlainNormals(const Object3D& object, const std::vector<Vec3>& positions) {
-    return SumFaceNormals(CollectFaceNormals<RobustNormal>(object, positions), VertexCount(object));
-}
-
-std::vector<NormalSum> SumSmoothNormals(const Object3D& object,
-                                        const std::vector<Vec3>& positions) {
-    return SumSharedNormals(positions, CollectFaceNormals<PlainNormal>(object, positions),
-                            OneScope(object));
-}
-
-// Stores the normals of the faces that take part.
-void StoreFaceNormals(Object3D& object, const FaceNormals& faces) {
-    for (size_t i = 0; i < object.faces.size(); i++) {
-        if (faces.targets[i][0] >= 0) {
-            object.faces[i].normal = faces.normals[i];
-        }
-    }
+    return sums;
 }
 
 void StoreVertexNormal(ObjectVertex& vertex, const NormalSum& sum) {
@@ -233,7 +214,8 @@ void ComputeKeyNormals(Object3D& object, bool smooth) {
             positions[i] = key.vertices[i].position;
         }
         const std::vector<NormalSum> sums =
-            smooth ? SumSmoothNormals(object, positions) : SumPlainNormals(object, positions);
+            smooth ? SumSharedNormals(object, positions, OneScope(object), false)
+                   : SumPlainNormals(object, positions);
         for (size_t i = 0; i < positions.size(); i++) {
             key.vertices[i].normal = sums[i].normal;
             Vec3Normalize(key.vertices[i].normal);
@@ -265,38 +247,38 @@ std::vector<int> ListFaceTags(const Object3D& object) {
 // The normals of the present shape, each vertex on its own. A tag other than -1 restricts the work.
 template <NormalFunction normalOf>
 void ComputePlainNormals(Object3D& object, int tag = -1) {
-    const FaceNormals faces = CollectFaceNormals<normalOf>(object, PackPositions(object), tag);
-    StoreFaceNormals(object, faces);
-    const std::vector<NormalSum> sums = SumFaceNormals(faces, VertexCount(object));
-    for (size_t i = 0; i < object.vertices.size(); i++) {
-        ObjectVertex& vertex = object.vertices[i];
-        if (tag != -1) {
-            vertex.tag = sums[i].faceCount > 0 ? 0 : -1;
+    const std::vector<NormalSum> sums = SumFaceNormals<normalOf>(
+        object.faces, PackPositions(object), VertexCount(object), true, [&](int i) {
+            const ObjectFace& face = object.faces[i];
+            return tag == -1 || face.tag == tag ? FaceVertices{face.n0, face.n1, face.n2}
+                                                : FaceVertices{-1, -1, -1};
+        });
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectVertex& vertex = object.vertices[i];
+            if (tag != -1) {
+                vertex.tag = sums[i].faceCount > 0 ? 0 : -1;
+            }
+            if (tag == -1 || vertex.tag == 0) {
+                StoreVertexNormal(vertex, sums[i]);
+            }
         }
-        if (tag == -1 || vertex.tag == 0) {
-            StoreVertexNormal(vertex, sums[i]);
-        }
-    }
+    });
 }
 
 // The normals of the present shape, shared at each place. Vertices outside all scopes keep theirs.
 void ComputeSharedNormals(Object3D& object, const NormalScopes& scopes) {
-    std::vector<Vec3> positions = PackPositions(object);
-    FaceNormals faces = CollectFaceNormals<PlainNormal>(object, positions);
-    for (size_t i = 0; i < object.faces.size(); i++) {
-        if (scopes.ofFace[i] >= 0) {
-            object.faces[i].normal = faces.normals[i];
-        }
-    }
     const std::vector<NormalSum> sums =
-        SumSharedNormals(std::move(positions), std::move(faces), scopes);
-    for (size_t i = 0; i < object.vertices.size(); i++) {
-        ObjectVertex& vertex = object.vertices[i];
-        vertex.tag = scopes.ofVertex[i] < 0 ? -1 : sums[i].faceCount;
-        if (scopes.ofVertex[i] >= 0) {
-            StoreVertexNormal(vertex, sums[i]);
+        SumSharedNormals(object, PackPositions(object), scopes, true);
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectVertex& vertex = object.vertices[i];
+            vertex.tag = scopes.ofVertex[i] < 0 ? -1 : sums[i].faceCount;
+            if (scopes.ofVertex[i] >= 0) {
+                StoreVertexNormal(vertex, sums[i]);
+            }
         }
-    }
+    });
 }
 
 // One scope for each of the tags. Vertices of several tags belong to the last one.
