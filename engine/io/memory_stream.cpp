@@ -168,7 +168,7 @@ bool MemoryReadStreamReadChunk(MemoryReadStream& stream, ByteSource& source) {
 
 size_t MemoryReadStreamFromBlock(MemoryReadStream& stream, std::span<const uint8_t> memory) {
     ByteSource source = MakeMemorySource(memory);
-    return MemoryReadStreamReadChunk(stream, source) ? source.position : 0;
+    return MemoryReadStreamReadChunk(stream, source) ? memory.size() - BytesLeft(source) : 0;
 }
 
 void MemoryReadStreamFree(MemoryReadStream& stream) {
