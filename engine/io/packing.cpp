@@ -79,17 +79,18 @@ void AppendPacked(std::vector<uint8_t>& target, std::span<const uint8_t> bytes, 
     }
 }
 
-bool Unpack(std::span<const uint8_t> packed, std::span<uint8_t> target) {
+std::optional<size_t> Unpack(std::span<const uint8_t> packed, std::span<uint8_t> target) {
     const Unpacker unpacker(libdeflate_alloc_decompressor());
     size_t used = 0;
-    size_t written = 0;
+    size_t size = 0;
     if (libdeflate_deflate_decompress_ex(unpacker.get(), packed.data(), packed.size(),
                                          target.data(), target.size(), &used,
-                                         &written) != LIBDEFLATE_SUCCESS ||
-        written != target.size() || packed.size() - used < checksumSize) {
-        return false;
+                                         &size) != LIBDEFLATE_SUCCESS ||
+        packed.size() - used < checksumSize ||
+        ReadChecksum(packed.subspan(used)) != libdeflate_adler32(1, target.data(), size)) {
+        return std::nullopt;
     }
-    return ReadChecksum(packed.subspan(used)) == libdeflate_adler32(1, target.data(), written);
+    return size;
 }
 
 CompressedBlock CompressBlock(std::span<const uint8_t> bytes) {
@@ -105,7 +106,7 @@ std::optional<std::vector<uint8_t>> InflateStoredBlock(const CompressedBlock& bl
         return std::nullopt;
     }
     std::vector<uint8_t> bytes(block.size);
-    if (!Unpack(block.data, bytes)) {
+    if (Unpack(block.data, bytes) != block.size) {
         // Blocks of the own coder have no checksum and no last block, and end with the data.
         // Anything else is a damaged zlib stream.
         const std::optional<DeflateEnd> end = DeflateDecode(block.data, bytes);

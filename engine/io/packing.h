@@ -14,9 +14,9 @@ enum class PackEffort { Fast, Small };
 // Appends the packed bytes and their Adler-32 checksum: a zlib stream without its two header bytes.
 void AppendPacked(std::vector<uint8_t>& target, std::span<const uint8_t> bytes, PackEffort effort);
 
-// Fills the target from what AppendPacked or zlib wrote, without the two header bytes. False: the
-// data is damaged or has another size.
-[[nodiscard]] bool Unpack(std::span<const uint8_t> packed, std::span<uint8_t> target);
+// Unpacks what AppendPacked or zlib wrote, without the two header bytes, and returns its size. No
+// value: it is damaged or larger than the target.
+std::optional<size_t> Unpack(std::span<const uint8_t> packed, std::span<uint8_t> target);
 
 // Blocks of kind None: quickly packed, or smaller.
 CompressedBlock CompressBlock(std::span<const uint8_t> bytes);

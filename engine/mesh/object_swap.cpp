@@ -86,7 +86,7 @@ bool ReadBack(const SwappedContents& contents, Object3D& target) {
     for (size_t i = 0; i < arrays.size(); i++) {
         if (!contents.packed) {
             std::copy(contents.arrays[i].begin(), contents.arrays[i].end(), arrays[i].begin());
-        } else if (!Unpack(contents.arrays[i], arrays[i])) {
+        } else if (Unpack(contents.arrays[i], arrays[i]) != arrays[i].size()) {
             return false;
         }
     }
