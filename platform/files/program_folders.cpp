@@ -40,8 +40,7 @@ std::string XdgFolder(const char* variable, const char* inHome) {
 // The user's folder for pictures, from the desktop's list of lines like
 // XDG_PICTURES_DIR="$HOME/Pictures"; empty: there is none.
 std::string PicturesFolder(const std::string& configFolder) {
-    const auto bytes = ReadWholeFile(JoinPath(configFolder, "user-dirs.dirs"));
-    const std::string list = bytes ? std::string(bytes->begin(), bytes->end()) : std::string();
+    const std::string list = ReadTextFile(JoinPath(configFolder, "user-dirs.dirs")).value_or("");
     const std::string key = "\nXDG_PICTURES_DIR=\"";
     const size_t found = ("\n" + list).find(key);
     if (found == std::string::npos) {

@@ -25,8 +25,7 @@ TEST(ProgramFolders, FollowTheDesktopsSettings) {
     EXPECT_TRUE(FileExists(folders.program + "/shipped-files.txt"));
 
     const std::string list = "XDG_DESKTOP_DIR=\"$HOME\"\nXDG_PICTURES_DIR=\"$HOME/Images\"\n";
-    const auto* bytes = reinterpret_cast<const uint8_t*>(list.data());
-    ASSERT_TRUE(SaveWholeFile(home + "/config/user-dirs.dirs", {bytes, list.size()}));
+    ASSERT_TRUE(SaveTextFile(home + "/config/user-dirs.dirs", list));
     ASSERT_TRUE(MakeFolder(home + "/Images"));
     EXPECT_EQ(FindProgramFolders().captures, home + "/Images/Brackfen");
 }
