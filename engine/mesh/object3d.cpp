@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "engine/mesh/object_swap.h"
+
 namespace {
 
 std::unique_ptr<Object3D> DuplicateOrNull(const std::unique_ptr<Object3D>& source) {
@@ -79,6 +81,8 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
     object.status = 0;
     object.hasNeighbours = false;
     object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
 }
 
 void CopyObjectHeader(Object3D& target, const Object3D& source) {
@@ -130,6 +134,8 @@ std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     copy->derivedMesh = DuplicateOrNull(source.derivedMesh);
     copy->extraChild = DuplicateOrNull(source.extraChild);
     copy->lod = DuplicateOrNull(source.lod);
+    copy->swapped = source.swapped;
+    copy->swapBuffer = source.swapBuffer;
     return copy;
 }
 
@@ -139,6 +145,7 @@ void DuplicateObjectInto(const Object3D& source, Object3D& target) {
 
 std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
     auto copy = DuplicateObject3D(source);
+    EnsureObjectLoaded(*copy);
     copy->impostorIndex = -1;
     for (ObjectVertex& vertex : copy->vertices) {
         Vec3Negate(vertex.normal);
@@ -225,4 +232,6 @@ void Object3DFree(Object3D& object) {
     object.vertexBuffer2 = nullptr;
     object.hasNeighbours = false;
     object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
 }

@@ -1,0 +1,3 @@
+#include "engine/mesh/spatial_sort.h"
+
+#include <gtest/gtest.h>
