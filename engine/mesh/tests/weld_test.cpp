@@ -1,0 +1,3 @@
+#include "engine/mesh/weld.h"
+
+#include <gtest/gtest.h>
