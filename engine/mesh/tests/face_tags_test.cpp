@@ -1,0 +1,3 @@
+#include "engine/mesh/face_tags.h"
+
+#include <gtest/gtest.h>
