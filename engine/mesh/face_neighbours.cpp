@@ -1,7 +1,7 @@
 #include "engine/mesh/face_neighbours.h"
 
 #include <algorithm>
-#include <cstdint>
+#include <atomic>
 
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
@@ -26,8 +26,8 @@ struct LowestFaces {
 // A face that uses an edge between two vertices.
 struct EdgeUse {
     int higherVertex;
-    int slot;       // three times the face, plus its edge
-    bool downwards; // the face runs from the higher vertex to the lower one
+    int slot;      // three times the face, plus its edge
+    int direction; // 1: the face runs to the higher vertex, -1: back, 0: from a vertex to itself
 
     int Face() const { return slot / 3; }
     bool operator<(const EdgeUse& other) const {
@@ -56,7 +56,7 @@ void ForEachEdge(const std::vector<FaceVertices>& faces, int vertexCount, Functi
             for (const int slot : slots[vertex]) {
                 const FaceVertices& face = faces[slot / 3];
                 const int from = face[slot % 3], to = face[(slot + 1) % 3];
-                uses.push_back({std::max(from, to), slot, from > to});
+                uses.push_back({std::max(from, to), slot, (from < to) - (from > to)});
             }
             std::sort(uses.begin(), uses.end());
             for (auto begin = uses.begin(); begin != uses.end();) {
@@ -71,33 +71,32 @@ void ForEachEdge(const std::vector<FaceVertices>& faces, int vertexCount, Functi
 }
 
 // An edge from a vertex to itself touches every face at that vertex.
-void LinkCollapsedEdges(const std::vector<FaceVertices>& faces, int vertexCount, Object3D& object) {
-    std::vector<int> slots;
-    for (int slot = 0; slot < 3 * static_cast<int>(faces.size()); slot++) {
-        const FaceVertices& face = faces[slot / 3];
-        if (face[slot % 3] == face[(slot + 1) % 3]) {
-            slots.push_back(slot);
-        }
-    }
-    if (slots.empty()) {
-        return;
-    }
-    std::vector<LowestFaces> lowest(vertexCount);
+void LinkCollapsedEdges(Object3D& object, const std::vector<FaceVertices>& faces) {
+    std::vector<LowestFaces> lowest(object.vertices.size());
     for (size_t i = 0; i < faces.size(); i++) {
         for (const int vertex : faces[i]) {
             lowest[vertex].Add(static_cast<int>(i));
         }
     }
-    for (const int slot : slots) {
-        object.faces[slot / 3].neighbour[slot % 3] =
-            lowest[faces[slot / 3][slot % 3]].Except(slot / 3);
+    for (size_t i = 0; i < faces.size(); i++) {
+        for (int edge = 0; edge < 3; edge++) {
+            if (faces[i][edge] == faces[i][(edge + 1) % 3]) {
+                object.faces[i].neighbour[edge] =
+                    lowest[faces[i][edge]].Except(static_cast<int>(i));
+            }
+        }
     }
 }
 
 // Fills the slots of the object for these corners.
 void LinkFaces(Object3D& object, const std::vector<FaceVertices>& faces) {
     object.hasNeighbours = true;
+    std::atomic<bool> anyCollapsed = false;
     ForEachEdge(faces, VertexCount(object), [&](std::span<const EdgeUse> uses) {
+        if (uses[0].direction == 0) {
+            anyCollapsed = true;
+            return;
+        }
         LowestFaces lowest;
         for (const EdgeUse& use : uses) {
             lowest.Add(use.Face());
@@ -106,7 +105,9 @@ void LinkFaces(Object3D& object, const std::vector<FaceVertices>& faces) {
             object.faces[use.Face()].neighbour[use.slot % 3] = lowest.Except(use.Face());
         }
     });
-    LinkCollapsedEdges(faces, VertexCount(object), object);
+    if (anyCollapsed) {
+        LinkCollapsedEdges(object, faces);
+    }
 }
 
 // Links the faces at one edge, each to the one whose normal is closest.
@@ -139,7 +140,7 @@ void LinkByNormal(Object3D& object, float minimumDot, std::span<const EdgeUse> u
             }
         }
         for (const EdgeUse& other : uses) {
-            if (other.Face() == slotOf(use) && other.downwards != use.downwards) {
+            if (other.Face() == slotOf(use) && other.direction == -use.direction) {
                 slotOf(other) = use.Face();
             }
         }
@@ -254,12 +255,12 @@ void BuildFaceNeighboursAndNormalLengths(Object3D& object) {
 std::vector<FaceNeighbours> FindNeighbourFaces(const Object3D& object) {
     std::vector<FaceNeighbours> neighbours(object.faces.size());
     ForEachEdge(PackFaceVertices(object), VertexCount(object), [&](std::span<const EdgeUse> uses) {
-        LowestFaces lowest[2]; // by direction
+        LowestFaces lowest[3]; // by direction
         for (const EdgeUse& use : uses) {
-            lowest[use.downwards].Add(use.Face());
+            lowest[1 + use.direction].Add(use.Face());
         }
         for (const EdgeUse& use : uses) {
-            neighbours[use.Face()][use.slot % 3] = lowest[!use.downwards].Except(use.Face());
+            neighbours[use.Face()][use.slot % 3] = lowest[1 - use.direction].Except(use.Face());
         }
     });
     return neighbours;
