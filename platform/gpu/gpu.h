@@ -199,10 +199,11 @@ struct GpuViewport {
     bool operator==(const GpuViewport&) const = default;
 };
 
-// Where data begins in a buffer.
+// A part of a buffer.
 struct GpuSlice {
     const GpuBuffer* buffer = nullptr;
     uint32_t offset = 0;
+    uint32_t size = 0; // bytes, which only constants need
 };
 
 // What one shader stage reads.
