@@ -48,7 +48,8 @@ std::optional<int> TakeInt(std::string_view& text) {
         return std::nullopt;
     }
     if (error == std::errc::result_out_of_range) {
-        value = number[0] == '-' ? std::numeric_limits<int>::min() : std::numeric_limits<int>::max();
+        value =
+            number[0] == '-' ? std::numeric_limits<int>::min() : std::numeric_limits<int>::max();
     }
     text.remove_prefix(static_cast<size_t>(end - text.data()));
     return value;

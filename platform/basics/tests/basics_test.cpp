@@ -19,8 +19,9 @@ TEST(TextNumbers, ReadsWhatPeopleWrite) {
         const char* text;
         double value;
     };
-    for (const Case& c : {Case{"  12.5px", 12.5}, Case{"+3", 3}, Case{"-1e3", -1000}, Case{"none", 7},
-                          Case{"", 7}, Case{"1e999", INFINITY}, Case{"1e-999", 0}, Case{".5", 0.5}}) {
+    for (const Case& c :
+         {Case{"  12.5px", 12.5}, Case{"+3", 3}, Case{"-1e3", -1000}, Case{"none", 7}, Case{"", 7},
+          Case{"1e999", INFINITY}, Case{"1e-999", 0}, Case{".5", 0.5}}) {
         EXPECT_EQ(ParseDouble(c.text, 7), c.value) << c.text;
     }
     std::string_view row = "1 -2.5 x";
