@@ -132,11 +132,21 @@ Application::~Application() {
 }
 
 int Application::Run() {
-    return QApplication::exec();
+    if (state->exitCode) {
+        return *state->exitCode;
+    }
+    state->running = true;
+    const int exitCode = QApplication::exec();
+    state->running = false;
+    return exitCode;
 }
 
 void QuitApplication(int exitCode) {
-    QCoreApplication::exit(exitCode);
+    if (applicationState->running) {
+        QCoreApplication::exit(exitCode);
+    } else {
+        applicationState->exitCode = exitCode;
+    }
 }
 
 void RunOnInterfaceThread(std::function<void()> function) {

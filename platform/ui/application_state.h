@@ -11,6 +11,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class Dialog;
@@ -24,6 +25,8 @@ struct ApplicationState {
     int argumentCount = 0;
     std::unique_ptr<QApplication> qt;
 
+    bool running = false;             // the event loop
+    std::optional<int> exitCode;      // asked for before the event loop ran
     bool keepingWindowsAlive = false; // see KeepWindowsAlive
     QElapsedTimer sinceKeptAlive;
     QPointer<QWidget> mainWindow;                              // null: none

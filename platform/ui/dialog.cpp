@@ -68,8 +68,9 @@ QTreeWidgetItem* NewItem(DialogWidget& control, const DialogItem& item) {
     return row;
 }
 
+// The first column takes what the others leave.
 void FitColumns(QTreeWidget& list) {
-    for (int column = 0; column + 1 < list.columnCount(); column++) {
+    for (int column = 1; column < list.columnCount(); column++) {
         list.resizeColumnToContents(column);
     }
 }
@@ -161,8 +162,10 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
 
     const auto dialog = std::make_shared<Dialog>(std::move(newState));
     state.dialog = dialog;
-    const std::shared_ptr<Dialog> below = TopDialog();
-    QWidget* owner = below != nullptr ? below->state->window : applicationState->mainWindow.data();
+    QWidget* owner = applicationState->mainWindow;
+    for (const std::shared_ptr<Dialog>& below : applicationState->dialogs) {
+        owner = below->state->window->isModal() ? below->state->window : owner;
+    }
     applicationState->dialogs.push_back(dialog);
     state.open = true;
     if (state.events.opened) {

@@ -109,7 +109,11 @@ QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
     list->setRootIsDecorated(control.kind == ControlKind::Tree);
     list->setUniformRowHeights(true);
     list->setAllColumnsShowFocus(true);
-    list->header()->setStretchLastSection(titles.size() == 1);
+    list->setTextElideMode(Qt::ElideMiddle);
+    list->header()->setStretchLastSection(false);
+    list->header()->setSectionResizeMode(0, control.kind == ControlKind::Tree
+                                                ? QHeaderView::ResizeToContents
+                                                : QHeaderView::Stretch);
     list->setSelectionMode(control.several ? QAbstractItemView::ExtendedSelection
                                            : QAbstractItemView::SingleSelection);
     QObject::connect(list, &QTreeWidget::itemSelectionChanged, [&state, id = control.id] {

@@ -43,6 +43,7 @@ std::vector<std::string> LocalFiles(const QMimeData& data) {
 
 struct MainWindowState : QMainWindow {
     explicit MainWindowState(MainWindowEvents events);
+    ~MainWindowState() override;
 
     MainWindowEvents owner;
     KeyTable keys;
@@ -88,6 +89,13 @@ MainWindowState::MainWindowState(MainWindowEvents events) : owner(std::move(even
                              ReleaseKeys(keys);
                          }
                      });
+}
+
+MainWindowState::~MainWindowState() {
+    // Hiding the window causes events, which the owner must not get any more.
+    owner = {};
+    hide();
+    delete viewport;
 }
 
 void MainWindowState::RequestFrame() {
@@ -230,9 +238,8 @@ NativeWindow MainWindow::Viewport() const {
     native.width = state->viewport->PixelWidth();
     native.height = state->viewport->PixelHeight();
     if (const auto* x11 = qApp->nativeInterface<QNativeInterface::QX11Application>()) {
-        native.display = x11->display();
         native.connection = x11->connection();
-        native.window = state->viewport->winId();
+        native.window = static_cast<uint32_t>(state->viewport->winId());
     }
     return native;
 }

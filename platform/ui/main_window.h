@@ -69,9 +69,8 @@ struct MainWindowEvents {
 
 // What a swap chain is made for. A window that exists in memory only has the number 0.
 struct NativeWindow {
-    void* display = nullptr;    // Display* of Xlib
-    void* connection = nullptr; // the same as xcb_connection_t*
-    unsigned long window = 0;   // stays the same for the window's life
+    void* connection = nullptr; // xcb_connection_t
+    uint32_t window = 0;        // stays the same for the window's life
     int width = 0;              // pixels
     int height = 0;
 };

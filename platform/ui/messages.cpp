@@ -165,6 +165,7 @@ void AskForFile(const FileQuestion& question,
     if (!question.name.empty()) {
         chooser->selectFile(ToQt(question.name));
     }
+    chooser->resize(820, 520);
     chooser->setWindowModality(Qt::ApplicationModal);
 
     applicationState->filesChosen = [chooser, saves, answered](const QStringList& files) {

@@ -187,10 +187,14 @@ public:
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* result) const override {
-        if (hint == SH_EtchDisabledText || hint == SH_ComboBox_Popup) {
-            return 0;
+        switch (hint) {
+            case SH_EtchDisabledText:
+            case SH_ComboBox_Popup:
+            case SH_DialogButtonBox_ButtonsHaveIcons:
+                return 0;
+            default:
+                return QProxyStyle::styleHint(hint, option, widget, result);
         }
-        return QProxyStyle::styleHint(hint, option, widget, result);
     }
 
 private:

@@ -171,17 +171,43 @@ void FillWindow(MainWindow& window) {
     window.SetToolChoices(16172, {"Bump Mapping", "Leaves"});
 }
 
+void Answer(MainWindow& window, int command) {
+    switch (command) {
+        case 40084:
+            OpenDialog({.title = "Attributes", .controls = attributes}, {.opened = FillAttributes});
+            break;
+        case 40003:
+            AskForFile({.title = "Load", .filters = {{"Projects", "*.ovq *.ovqvr"}}},
+                       [&window](const std::vector<std::string>& paths) {
+                           window.ShowTip(paths.empty() ? "Nothing chosen" : paths[0]);
+                       });
+            break;
+        case 57:
+            window.Close();
+            break;
+        default:
+            const std::string text = "Command " + std::to_string(command);
+            ShowMessage({.text = text});
+    }
+}
+
 } // namespace
 
 int main(int argumentCount, char** arguments) {
     Application application("gallery");
-    MainWindow window({.command = [](int command) { std::printf("command %d\n", command); },
-                       .key = [](const KeyEvent& event) { std::printf("key %d\n", event.key); }});
+    MainWindow* shown = nullptr;
+    MainWindow window({.command = [&](int command) { Answer(*shown, command); },
+                       .mouse =
+                           [&](const MouseEvent& event) {
+                               if (event.action == MouseAction::Release &&
+                                   event.button == MouseButton::Right) {
+                                   shown->ShowContextMenu(menu);
+                               }
+                           }});
+    shown = &window;
     FillWindow(window);
     window.Show();
-
     if (argumentCount < 2) {
-        OpenDialog({.title = "Textures", .controls = textures}, {.opened = FillTextures});
         return application.Run();
     }
 
