@@ -26,7 +26,7 @@ public:
 };
 
 // The device that the user has chosen in the desktop.
-class AudioDevice : public AudioOutput {
+class AudioDevice final : public AudioOutput {
 public:
     AudioDevice() = default;
     AudioDevice(const AudioDevice&) = delete;
@@ -42,7 +42,7 @@ private:
 };
 
 // Keeps what is played, for tests and for files. Time passes only when Advance is called.
-class AudioMemory : public AudioOutput {
+class AudioMemory final : public AudioOutput {
 public:
     bool Start(AudioSource newSource) override;
     void Stop() override;

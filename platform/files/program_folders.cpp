@@ -23,7 +23,7 @@ std::string Environment(const char* name) {
 }
 
 std::string HomeFolder() {
-    const std::string home = Environment("HOME");
+    std::string home = Environment("HOME");
     if (home.starts_with('/')) {
         return home;
     }
@@ -98,7 +98,9 @@ std::string PathFromCommandLine(std::string_view path) {
 }
 
 TemporaryFolder::TemporaryFolder(std::string_view cacheFolder) {
-    const std::string parent = ResolvePath("temporary", cacheFolder);
+    // Tests of several users share a cache folder.
+    const std::string name = "temporary-" + std::to_string(getuid());
+    const std::string parent = ResolvePath(name, cacheFolder);
     const int parentLock = MakeFolder(parent) ? OpenFolder(parent) : -1;
     if (parentLock < 0) {
         return;

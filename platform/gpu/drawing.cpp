@@ -147,36 +147,32 @@ void VulkanDevice::CloseTarget() {
 bool VulkanDevice::BindStages(const GpuDraw& draw) {
     const std::array<const GpuStageInput*, 2> inputs = {&draw.vertex, &draw.pixel};
     const std::array<StageSets*, 2> stageSets = {&Frame().vertexSets, &Frame().pixelSets};
-    bool changed = false;
-    for (size_t i = 0; i < inputs.size(); i++) {
+    for (uint32_t i = 0; i < inputs.size(); i++) {
         const StageKey key = MakeStageKey(*inputs[i]);
-        if (bound.sets[i] == VK_NULL_HANDLE || bound.stages[i] != key) {
-            VkDescriptorSet set = stageSets[i]->Find(key);
-            if (set == VK_NULL_HANDLE) {
+        const uint32_t offset = inputs[i]->constants.offset;
+        const bool sameKey = bound.sets[i] != VK_NULL_HANDLE && bound.stages[i] == key;
+        if (sameKey && bound.constantOffsets[i] == offset) {
+            continue;
+        }
+        if (!sameKey) {
+            bound.stages[i] = key;
+            bound.sets[i] = stageSets[i]->Find(key);
+            if (bound.sets[i] == VK_NULL_HANDLE) {
                 return false;
             }
-            bound.stages[i] = key;
-            bound.sets[i] = set;
-            changed = true;
         }
-        if (bound.constantOffsets[i] != inputs[i]->constants.offset) {
-            bound.constantOffsets[i] = inputs[i]->constants.offset;
-            changed = true;
-        }
-    }
-    if (changed) {
+        bound.constantOffsets[i] = offset;
         vkCmdBindDescriptorSets(Frame().commands, VK_PIPELINE_BIND_POINT_GRAPHICS, pipelineLayout,
-                                0, static_cast<uint32_t>(bound.sets.size()), bound.sets.data(),
-                                static_cast<uint32_t>(bound.constantOffsets.size()),
-                                bound.constantOffsets.data());
+                                i, 1, &bound.sets[i], 1, &offset);
     }
     return true;
 }
 
 StageKey VulkanDevice::MakeStageKey(const GpuStageInput& input) const {
     StageKey key;
-    key.constants =
-        input.constants.buffer != nullptr ? BufferOf(input.constants)->handle : zeros->handle;
+    const GpuSlice& constants = input.constants;
+    key.constants = constants.buffer != nullptr ? BufferOf(constants)->handle : zeros->handle;
+    key.constantWindow = ConstantWindow(constants.buffer != nullptr ? constants.size : zeros->size);
     key.sampler = samplers[SamplerIndex(input.sampler)];
     VkImageView black = static_cast<const VulkanTexture&>(*blackPixel).image.view;
     for (size_t i = 0; i < key.textures.size(); i++) {

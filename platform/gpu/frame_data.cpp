@@ -15,13 +15,15 @@ FrameData::FrameData(std::shared_ptr<VulkanContext> context)
                                    16)) {}
 
 GpuSlice FrameData::Push(std::span<const std::byte> data) {
-    // Shaders see constants through a window of full size, which must lie inside the buffer.
+    // Shaders see constants through a window that can be larger than the data (see ConstantWindow)
+    // and must lie inside the buffer.
     const uint64_t room = std::max<uint64_t>(data.size(), gpuConstantBytes);
     if ((usedBuffers == 0 || filled + room > buffers[usedBuffers - 1]->size) && !NextBuffer(room)) {
         return {};
     }
     const VulkanBuffer& buffer = *buffers[usedBuffers - 1];
-    const GpuSlice slice{&buffer, static_cast<uint32_t>(filled)};
+    const GpuSlice slice{&buffer, static_cast<uint32_t>(filled),
+                         static_cast<uint32_t>(data.size())};
     std::copy(data.begin(), data.end(), buffer.Mapped() + filled);
     filled = (filled + data.size() + alignment - 1) & ~(alignment - 1);
     return slice;

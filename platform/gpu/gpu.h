@@ -199,10 +199,11 @@ struct GpuViewport {
     bool operator==(const GpuViewport&) const = default;
 };
 
-// Where data begins in a buffer.
+// A part of a buffer.
 struct GpuSlice {
     const GpuBuffer* buffer = nullptr;
     uint32_t offset = 0;
+    uint32_t size = 0; // bytes, which only constants need
 };
 
 // What one shader stage reads.
@@ -252,7 +253,7 @@ struct GpuDevice {
     std::string name;       // of the GPU, for logs
     int maxTextureSize = 0; // largest width and height
 
-    // Objects. Null: out of memory, or a size that the device can't do.
+    // Objects. Null: out of memory, or the device can't do it (a size, a window, broken SPIR-V).
     virtual std::unique_ptr<GpuBuffer> CreateBuffer(std::span<const std::byte> data) = 0;
     virtual std::unique_ptr<GpuTexture> CreateTexture(int width, int height, int levels = 1) = 0;
     virtual std::unique_ptr<GpuTarget> CreateTarget(int width, int height) = 0;

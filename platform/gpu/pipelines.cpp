@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "platform/basics/hash.h"
 #include "platform/files/files.h"
 
 namespace {
@@ -78,14 +79,6 @@ std::vector<VkVertexInputAttributeDescription> FeedInputs(const GpuPipelineState
         attributes.push_back(attribute);
     }
     return attributes;
-}
-
-uint64_t HashBytes(std::span<const uint8_t> bytes) {
-    uint64_t hash = 0xCBF29CE484222325; // FNV-1a
-    for (const uint8_t byte : bytes) {
-        hash = (hash ^ byte) * 0x100000001B3;
-    }
-    return hash;
 }
 
 } // namespace

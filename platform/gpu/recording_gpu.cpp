@@ -98,7 +98,7 @@ std::optional<std::vector<uint8_t>> RecordingGpuDevice::ReadTexture(const GpuTex
 
 GpuSlice RecordingGpuDevice::PushData(std::span<const std::byte> data) {
     pushed.push_back(CreateBuffer(data));
-    return {pushed.back().get(), 0};
+    return {pushed.back().get(), 0, pushed.back()->size};
 }
 
 void RecordingGpuDevice::Clear(GpuTarget& target, const GpuClear& values) {

@@ -1,5 +1,6 @@
 #include "platform/gpu/stage_sets.h"
 
+#include <algorithm>
 #include <bit>
 #include <type_traits>
 
@@ -18,6 +19,11 @@ size_t StageKeyHash::operator()(const StageKey& key) const {
         hash = std::rotl((hash ^ word) * 0x9E3779B97F4A7C15, 29);
     }
     return hash;
+}
+
+VkDeviceSize ConstantWindow(uint32_t size) {
+    constexpr uint32_t smallest = 256;
+    return std::bit_ceil(std::clamp<uint32_t>(size, smallest, gpuConstantBytes));
 }
 
 VkDescriptorSetLayout CreateStageLayout(VulkanContext& context, VkShaderStageFlags stage) {
@@ -55,7 +61,7 @@ VkDescriptorSet StageSets::Find(const StageKey& key) {
     if (set == VK_NULL_HANDLE) {
         return VK_NULL_HANDLE;
     }
-    const VkDescriptorBufferInfo constants{key.constants, 0, gpuConstantBytes};
+    const VkDescriptorBufferInfo constants{key.constants, 0, key.constantWindow};
     const VkDescriptorImageInfo sampler{key.sampler, VK_NULL_HANDLE, VK_IMAGE_LAYOUT_UNDEFINED};
     std::array<VkDescriptorImageInfo, gpuTextureCount> textures;
     for (size_t i = 0; i < textures.size(); i++) {

@@ -8,6 +8,7 @@
 
 struct StageKey {
     VkBuffer constants = VK_NULL_HANDLE;
+    VkDeviceSize constantWindow = 0;
     VkSampler sampler = VK_NULL_HANDLE;
     std::array<VkImageView, gpuTextureCount> textures{};
 
@@ -17,6 +18,10 @@ struct StageKey {
 struct StageKeyHash {
     size_t operator()(const StageKey& key) const;
 };
+
+// How many bytes the shader sees of constants of this size: one of a few sizes, so that sets are
+// shared. The software driver copies all of them for every draw.
+VkDeviceSize ConstantWindow(uint32_t size);
 
 // Null: no memory.
 VkDescriptorSetLayout CreateStageLayout(VulkanContext& context, VkShaderStageFlags stage);

@@ -73,6 +73,9 @@ VkSurfaceFormatKHR ChooseFormat(const VulkanSwapChain& chain) {
 bool CreateImages(VulkanSwapChain& chain, const VkSurfaceCapabilitiesKHR& capabilities) {
     VulkanContext& context = *chain.context;
     const VkSurfaceFormatKHR format = ChooseFormat(chain);
+    if (format.format == VK_FORMAT_UNDEFINED) {
+        return false;
+    }
     const uint32_t mostImages =
         capabilities.maxImageCount == 0 ? UINT32_MAX : capabilities.maxImageCount;
     const bool canBeOpaque =
@@ -97,15 +100,21 @@ bool CreateImages(VulkanSwapChain& chain, const VkSurfaceCapabilitiesKHR& capabi
     }
     chain.size = capabilities.currentExtent;
     uint32_t count = 0;
-    vkGetSwapchainImagesKHR(context.device, chain.handle, &count, nullptr);
+    VkResult result = vkGetSwapchainImagesKHR(context.device, chain.handle, &count, nullptr);
     chain.images.resize(count);
-    vkGetSwapchainImagesKHR(context.device, chain.handle, &count, chain.images.data());
+    if (result == VK_SUCCESS) {
+        result = vkGetSwapchainImagesKHR(context.device, chain.handle, &count, chain.images.data());
+    }
     chain.drawn.resize(count);
     const VkSemaphoreCreateInfo semaphore{.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
     for (VkSemaphore& drawn : chain.drawn) {
-        if (!Succeeded(context, vkCreateSemaphore(context.device, &semaphore, nullptr, &drawn))) {
-            return false;
+        if (result == VK_SUCCESS) {
+            result = vkCreateSemaphore(context.device, &semaphore, nullptr, &drawn);
         }
+    }
+    if (!Succeeded(context, result)) {
+        chain.DestroyImages();
+        return false;
     }
     return true;
 }

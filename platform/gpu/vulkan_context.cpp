@@ -94,7 +94,10 @@ bool CreateInstance(VulkanContext& context, bool validation, std::string& error)
     if (validation) {
         const auto create = reinterpret_cast<PFN_vkCreateDebugUtilsMessengerEXT>(
             vkGetInstanceProcAddr(context.instance, "vkCreateDebugUtilsMessengerEXT"));
-        create(context.instance, &messengerInfo, nullptr, &context.messenger);
+        if (create(context.instance, &messengerInfo, nullptr, &context.messenger) != VK_SUCCESS) {
+            error = "The Vulkan validation layer can't report.";
+            return false;
+        }
     }
     return true;
 }

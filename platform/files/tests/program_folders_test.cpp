@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 
 TEST(ProgramFolders, FollowTheDesktopsSettings) {
     const TemporaryFolder temporary(testing::TempDir());
@@ -40,7 +41,7 @@ TEST(TemporaryFolder, EndsWithItsProcess) {
         _exit(0);
     }
     waitpid(child, nullptr, 0);
-    const std::string parent = cache.Path() + "/temporary";
+    const std::string parent = FolderOfPath(running.Path());
     EXPECT_EQ(ListFolder(parent)->size(), 2u);
     {
         const TemporaryFolder next(cache.Path());

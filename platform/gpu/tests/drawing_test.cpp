@@ -1,5 +1,3 @@
-#include <chrono>
-
 #include "platform/gpu/tests/gpu_test.h"
 
 namespace {
@@ -174,9 +172,47 @@ TEST_F(Drawing, TargetIsDrawnSampledAndReadBack) {
     EXPECT_EQ(gpu->EndFrame(), GpuStatus::Ok);
 
     copy = PlainDraw(*second, textured, Rectangle(-1, 1, 1, -1));
-    copy.pixel.textures[0] = second->color.get();
-    gpu->Draw(copy);
-    EXPECT_EQ(*gpu->ReadTexture(*second->color), FilledPixels(16, {0, 0, 0, 0}));
+    for (const GpuTexture* none : {second->color.get(), static_cast<GpuTexture*>(nullptr)}) {
+        gpu->Clear(*second, {.color = {{1, 1, 1, 1}}});
+        copy.pixel.textures[0] = none;
+        gpu->Draw(copy);
+        EXPECT_EQ(*gpu->ReadTexture(*second->color), FilledPixels(16, {0, 0, 0, 0}));
+    }
+}
+
+// A red and a green texel, read beside the texture and half-way between the two.
+TEST_F(Drawing, Samplers) {
+    const auto target = gpu->CreateTarget(1, 1);
+    const auto texture = gpu->CreateTexture(2, 1);
+    std::vector<uint8_t> texels = FilledPixels(1, red);
+    texels.insert(texels.end(), green.begin(), green.end());
+    EXPECT_TRUE(gpu->UpdateTexture(*texture, 0, {0, 0, 2, 1}, texels));
+    GpuPipelineState state = PlainState();
+    state.pixelShader = texturedPixel.get();
+    struct Case {
+        float u;
+        GpuSampler sampler;
+        Pixel expected;
+    };
+    for (const Case& c :
+         {Case{1.25f, {GpuFilter::Nearest, GpuAddress::Wrap, GpuAddress::Clamp}, redPixel},
+          Case{1.25f, {GpuFilter::Nearest, GpuAddress::Clamp, GpuAddress::Wrap}, greenPixel},
+          Case{1.25f, {GpuFilter::Nearest, GpuAddress::Mirror, GpuAddress::Wrap}, greenPixel},
+          Case{1.75f, {GpuFilter::Nearest, GpuAddress::Mirror, GpuAddress::Wrap}, redPixel},
+          Case{0.5f, {}, Pixel{128, 128, 0, 255}}}) {
+        std::vector<TestVertex> vertices = Rectangle(-1, 1, 1, -1);
+        for (TestVertex& vertex : vertices) {
+            vertex.uv = {c.u, 0.5f};
+        }
+        GpuDraw draw = PlainDraw(*target, state, vertices);
+        draw.pixel.textures[0] = texture.get();
+        draw.pixel.sampler = c.sampler;
+        gpu->Draw(draw);
+        const Pixel pixel = At(*target->color, 0, 0);
+        for (size_t i = 0; i < pixel.size(); i++) {
+            EXPECT_NEAR(pixel[i], c.expected[i], 1) << c.u;
+        }
+    }
 }
 
 // Every draw paints one pixel of its own, placed and coloured by constants.

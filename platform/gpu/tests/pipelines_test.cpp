@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -69,6 +70,17 @@ TEST_F(Pipelines, TwoStreamsAndMissingInputs) {
     state.vertexElements.erase(state.vertexElements.begin() + 1);
     gpu->Draw(PlainDraw(*target, state, Rectangle(-1, 1, 1, -1, 0, green)));
     EXPECT_EQ(*gpu->ReadTexture(*target->color), FilledPixels(2, {0, 0, 0, 0}));
+}
+
+TEST_F(Pipelines, PixelShaderThatReadsWhatNobodyWritesIsRefused) {
+    const auto shader = Compile(false, R"(
+        float4 RenderPassPS0(float4 place : SV_Position, float4 a : COLOR0, float2 b : TEXCOORD0,
+                             float4 c : TEXCOORD1) : SV_Target { return a + b.xyxy + c; })");
+    GpuPipelineState state = PlainState();
+    state.pixelShader = shader.get();
+    EXPECT_EQ(gpu->FindPipeline(state), nullptr);
+    EXPECT_THAT(messages, ::testing::HasSubstr("RenderPassPS0"));
+    messages.clear();
 }
 
 TEST_F(Pipelines, LinesAndWireframe) {
