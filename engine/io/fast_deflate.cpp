@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <memory>
 
 #include "engine/io/deflate_writer.h"
@@ -34,21 +33,6 @@ struct Block {
 
 uint32_t FirstFour(const uint8_t* bytes) {
     return static_cast<uint32_t>(LoadWord(bytes));
-}
-
-// How many bytes agree, up to the limit. The first four are known to.
-size_t MatchLength(const uint8_t* a, const uint8_t* b, size_t limit) {
-    size_t length = shortestMatch;
-    for (; length + 8 <= limit; length += 8) {
-        const uint64_t difference = LoadWord(a + length) ^ LoadWord(b + length);
-        if (difference != 0) {
-            return length + std::countr_zero(difference) / 8;
-        }
-    }
-    while (length < limit && a[length] == b[length]) {
-        length++;
-    }
-    return length;
 }
 
 // The last place at which each four bytes were met, as far as their hashes tell them apart.
@@ -107,7 +91,7 @@ const uint8_t* FindSequences(Block& block, LastPlaces& lastPlaces, const uint8_t
             continue;
         }
         const size_t length =
-            MatchLength(earlier, bytes, std::min<size_t>(end - bytes, longestMatch));
+            EqualBytes(earlier, bytes, shortestMatch, std::min<size_t>(end - bytes, longestMatch));
         AddSequence(block, {literals, bytes}, length, distance);
         const uint8_t* matchEnd = bytes + length;
         if (matchEnd < searchEnd) {
