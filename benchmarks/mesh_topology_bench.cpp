@@ -8,6 +8,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/weld.h"
 
 #ifdef HAVE_MESHOPTIMIZER
 #include <meshoptimizer.h>
@@ -68,7 +69,7 @@ const Object3D& SplitMesh() {
 }
 
 void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
-    benchmark->Unit(benchmark::kMillisecond)->UseRealTime();
+    benchmark->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 }
 
 void RunInPlace(benchmark::State& state, const Object3D& mesh, void (*operation)(Object3D&)) {
@@ -93,6 +94,18 @@ void FaceNeighbours(benchmark::State& state) {
     RunInPlace(state, SharedMesh(), BuildFaceNeighbours);
 }
 BENCHMARK(FaceNeighbours)->Name("FaceNeighbours/Brackfen")->Apply(InMilliseconds);
+
+void FaceNeighboursSplit(benchmark::State& state) {
+    RunInPlace(state, SplitMesh(), BuildFaceNeighboursWelded);
+}
+BENCHMARK(FaceNeighboursSplit)->Name("FaceNeighboursSplit/Brackfen")->Apply(InMilliseconds);
+
+void Weld(benchmark::State& state) {
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(WeldVertices(SplitMesh()));
+    }
+}
+BENCHMARK(Weld)->Name("Weld/Brackfen")->Apply(InMilliseconds);
 
 #ifdef HAVE_OPENMESHCORE
 
@@ -156,8 +169,7 @@ PlainMesh MakePlainMesh(const Object3D& object) {
     return mesh;
 }
 
-void FaceNeighboursMeshoptimizer(benchmark::State& state) {
-    const PlainMesh mesh = MakePlainMesh(SharedMesh());
+void FindNeighboursByMeshoptimizer(benchmark::State& state, const PlainMesh& mesh) {
     std::vector<unsigned> adjacency(mesh.indices.size() * 2);
     for (auto _ : state) {
         meshopt_generateAdjacencyIndexBuffer(adjacency.data(), mesh.indices.data(),
@@ -166,7 +178,35 @@ void FaceNeighboursMeshoptimizer(benchmark::State& state) {
         benchmark::ClobberMemory();
     }
 }
+void FaceNeighboursMeshoptimizer(benchmark::State& state) {
+    FindNeighboursByMeshoptimizer(state, MakePlainMesh(SharedMesh()));
+}
 BENCHMARK(FaceNeighboursMeshoptimizer)->Name("FaceNeighbours/meshoptimizer")->Apply(InMilliseconds);
+
+void FaceNeighboursSplitMeshoptimizer(benchmark::State& state) {
+    FindNeighboursByMeshoptimizer(state, MakePlainMesh(SplitMesh()));
+}
+BENCHMARK(FaceNeighboursSplitMeshoptimizer)
+    ->Name("FaceNeighboursSplit/meshoptimizer")
+    ->Apply(InMilliseconds);
+
+void WeldMeshoptimizer(benchmark::State& state) {
+    const PlainMesh mesh = MakePlainMesh(SplitMesh());
+    for (auto _ : state) {
+        std::vector<unsigned> remap(mesh.vertices.size());
+        const size_t count = meshopt_generateVertexRemap(remap.data(), mesh.indices.data(),
+                                                         mesh.indices.size(), mesh.vertices.data(),
+                                                         mesh.vertices.size(), sizeof(PlainVertex));
+        PlainMesh welded = {std::vector<PlainVertex>(count),
+                            std::vector<unsigned>(mesh.indices.size())};
+        meshopt_remapVertexBuffer(welded.vertices.data(), mesh.vertices.data(),
+                                  mesh.vertices.size(), sizeof(PlainVertex), remap.data());
+        meshopt_remapIndexBuffer(welded.indices.data(), mesh.indices.data(), mesh.indices.size(),
+                                 remap.data());
+        benchmark::DoNotOptimize(welded);
+    }
+}
+BENCHMARK(WeldMeshoptimizer)->Name("Weld/meshoptimizer")->Apply(InMilliseconds);
 
 #endif
 

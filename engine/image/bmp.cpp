@@ -186,22 +186,27 @@ bool DecodeBmp(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     for (int64_t y = 0; y < header.height; y++) {
         const int64_t storedY = header.topDown ? y : header.height - 1 - y;
         const std::span<const uint8_t> row = stored.subspan(storedY * rowBytes);
-        for (int64_t x = 0; x < header.width; x++, pixel += 4) {
-            if (header.depth <= 8) {
-                const int64_t bit = x * header.depth;
-                const int below = 8 - header.depth - static_cast<int>(bit % 8);
-                const int index = row[bit / 8] >> below & ((1 << header.depth) - 1);
-                std::copy_n(palette.colours[index].begin(), 4, pixel);
-            } else if (header.depth == 24) {
-                pixel[0] = row[x * 3 + 2];
-                pixel[1] = row[x * 3 + 1];
-                pixel[2] = row[x * 3];
+        if (header.depth == 24) {
+            for (int64_t x = 0; x < header.width; x++, pixel += 4) {
+                const uint8_t* colour = &row[x * 3];
+                pixel[0] = colour[2];
+                pixel[1] = colour[1];
+                pixel[2] = colour[0];
                 pixel[3] = 255;
-            } else {
+            }
+        } else if (header.depth > 8) {
+            for (int64_t x = 0; x < header.width; x++, pixel += 4) {
                 const uint32_t value = header.depth == 16 ? U16At(row, x * 2) : U32At(row, x * 4);
                 for (int channel = 0; channel < 4; channel++) {
                     pixel[channel] = MaskedByte(value, channels[channel]);
                 }
+            }
+        } else {
+            for (int64_t x = 0; x < header.width; x++, pixel += 4) {
+                const int64_t bit = x * header.depth;
+                const int below = 8 - header.depth - static_cast<int>(bit % 8);
+                const int index = row[bit / 8] >> below & ((1 << header.depth) - 1);
+                std::copy_n(palette.colours[index].begin(), 4, pixel);
             }
         }
     }

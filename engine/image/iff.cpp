@@ -37,7 +37,7 @@ std::vector<uint8_t> UnpackRuns(std::span<const uint8_t> packed, size_t size) {
         const size_t taken = std::min(count, size - unpacked.size());
         if (control >= 0) {
             const size_t stored = std::min(taken, packed.size() - i);
-            unpacked.insert(unpacked.end(), &packed[i], &packed[i] + stored);
+            unpacked.insert(unpacked.end(), packed.begin() + i, packed.begin() + i + stored);
             i += count;
         } else if (count > 0 && i < packed.size()) {
             unpacked.insert(unpacked.end(), taken, packed[i++]);
@@ -71,7 +71,11 @@ bool DecodeIff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
 
     // "PBM " files hold a byte for each pixel, "ILBM" files one line of bits for each plane of a
     // row. Rows fill an even number of bytes, though some writers leave that out for single bytes.
-    const bool planar = FindIffChunk(bytes, "ILBM").has_value();
+    constexpr std::string_view planarType = "ILBM";
+    const std::span<const uint8_t> form =
+        BytesFrom(bytes, FindIffChunk(bytes, "FORM").value_or(bytes.size()));
+    const bool planar = form.size() >= planarType.size() &&
+                        std::equal(planarType.begin(), planarType.end(), form.begin());
     const size_t lineBytes = planar ? (width + 15) / 16 * 2 : (width + 1) / 2 * 2;
     size_t rowBytes = planar ? lineBytes * (planes + (hasMask ? 1 : 0)) : lineBytes;
     if (planar && (planes < 1 || planes > 8)) {

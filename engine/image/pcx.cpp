@@ -89,14 +89,16 @@ bool DecodePcx(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     uint8_t* pixel = decoded.pixels.data();
     for (int y = 0; y < height; y++) {
         const uint8_t* row = &stored[rowBytes * y];
-        for (int x = 0; x < width; x++, pixel += 4) {
-            if (trueColour) {
+        if (trueColour) {
+            for (int x = 0; x < width; x++, pixel += 4) {
                 pixel[3] = 255;
                 for (int plane = 0; plane < planes; plane++) {
                     pixel[plane] = row[lineBytes * plane + x];
                 }
-                continue;
             }
+            continue;
+        }
+        for (int x = 0; x < width; x++, pixel += 4) {
             // Each plane holds some bits of the index, the lowest ones first.
             const int bit = x * depth;
             int index = 0;

@@ -51,19 +51,32 @@ std::optional<std::vector<uint8_t>> UnpackRuns(std::span<const uint8_t> packed, 
 }
 
 // Stored colours are B, G, R and perhaps A, or five bits each with red on top.
-void ReadColour(const uint8_t* stored, size_t storedBytes, uint8_t* rgba) {
-    if (storedBytes == 2) {
-        const int bits = stored[0] | stored[1] << 8;
-        for (int channel = 0; channel < 3; channel++) {
-            const int value = bits >> (10 - 5 * channel) & 31;
-            rgba[channel] = static_cast<uint8_t>(value << 3 | value >> 2);
+template <size_t storedBytes>
+void ReadColoursOf(const uint8_t* stored, size_t count, uint8_t* rgba) {
+    for (size_t i = 0; i < count; i++, stored += storedBytes, rgba += 4) {
+        if constexpr (storedBytes == 2) {
+            const int bits = stored[0] | stored[1] << 8;
+            for (int channel = 0; channel < 3; channel++) {
+                const int value = bits >> (10 - 5 * channel) & 31;
+                rgba[channel] = static_cast<uint8_t>(value << 3 | value >> 2);
+            }
+        } else {
+            rgba[0] = stored[2];
+            rgba[1] = stored[1];
+            rgba[2] = stored[0];
         }
-    } else {
-        rgba[0] = stored[2];
-        rgba[1] = stored[1];
-        rgba[2] = stored[0];
+        rgba[3] = storedBytes == 4 ? stored[3] : 255;
     }
-    rgba[3] = storedBytes == 4 ? stored[3] : 255;
+}
+
+void ReadColours(const uint8_t* stored, size_t storedBytes, size_t count, uint8_t* rgba) {
+    if (storedBytes == 2) {
+        ReadColoursOf<2>(stored, count, rgba);
+    } else if (storedBytes == 3) {
+        ReadColoursOf<3>(stored, count, rgba);
+    } else {
+        ReadColoursOf<4>(stored, count, rgba);
+    }
 }
 
 bool IsColour(size_t storedBytes) {
@@ -107,28 +120,34 @@ bool DecodeTga(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     }
 
     Palette palette;
-    for (size_t i = 0; type == colourMapped && i < mapLength && mapStart + i < 256; i++) {
-        ReadColour(&bytes[mapOffset + i * mapEntryBytes], mapEntryBytes,
-                   palette.colours[mapStart + i].data());
+    if (type == colourMapped && mapStart < palette.colours.size()) {
+        ReadColours(&bytes[mapOffset], mapEntryBytes,
+                    std::min(mapLength, palette.colours.size() - mapStart),
+                    palette.colours[mapStart].data());
     }
 
+    const size_t targetBytes = decoded.grey ? 1 : 4;
     for (int y = 0; y < height; y++) {
         const int storedY = (descriptor & topToBottom) != 0 ? y : height - 1 - y;
         const uint8_t* row = &stored[size_t{1} * storedY * width * pixelBytes];
-        for (int x = 0; x < width; x++) {
-            const int storedX = (descriptor & rightToLeft) == 0 ? x : width - 1 - x;
-            const uint8_t* pixel = row + storedX * pixelBytes;
-            const size_t target = size_t{1} * y * width + x;
-            if (decoded.grey) {
-                decoded.pixels[target] = *pixel;
-            } else if (type == colourMapped) {
-                std::copy_n(palette.colours[*pixel].begin(), 4, &decoded.pixels[target * 4]);
-            } else if (type == greyLevels) { // with alpha
-                std::fill_n(&decoded.pixels[target * 4], 3, pixel[0]);
-                decoded.pixels[target * 4 + 3] = pixel[1];
-            } else {
-                ReadColour(pixel, pixelBytes, &decoded.pixels[target * 4]);
+        uint8_t* target = &decoded.pixels[size_t{1} * y * width * targetBytes];
+        if (decoded.grey) {
+            std::copy_n(row, width, target);
+        } else if (type == trueColour) {
+            ReadColours(row, pixelBytes, width, target);
+        } else if (type == colourMapped) {
+            for (int x = 0; x < width; x++) {
+                std::copy_n(palette.colours[row[x]].begin(), 4, target + x * 4);
             }
+        } else { // grey with alpha
+            for (int x = 0; x < width; x++) {
+                std::fill_n(target + x * 4, 3, row[x * 2]);
+                target[x * 4 + 3] = row[x * 2 + 1];
+            }
+        }
+        for (int x = 0; (descriptor & rightToLeft) != 0 && x < width / 2; x++) {
+            std::swap_ranges(target + x * targetBytes, target + (x + 1) * targetBytes,
+                             target + (width - 1 - x) * targetBytes);
         }
     }
     decoded.hasAlpha = pixelBytes == 4 || (type == greyLevels && pixelBytes == 2);

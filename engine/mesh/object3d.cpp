@@ -32,22 +32,18 @@ std::unique_ptr<Object3D> ExtractFaces(Object3D& object, Test takes) {
         }
     }
 
-    auto result = std::make_unique<Object3D>();
+    std::vector<int> taken;
     std::vector<int> newNumbers(object.vertices.size(), -1);
-    result->keys.resize(object.keys.size());
-    for (size_t i = 0; i < object.vertices.size(); i++) {
-        if (object.vertices[i].tag == 0) {
-            continue;
-        }
-        newNumbers[i] = VertexCount(*result);
-        result->vertices.push_back(object.vertices[i]);
-        result->vertices.back().tag = 0;
-        for (size_t key = 0; key < object.keys.size(); key++) {
-            result->keys[key].vertices.push_back(object.keys[key].vertices[i]);
+    for (int i = 0; i < VertexCount(object); i++) {
+        if (object.vertices[i].tag != 0) {
+            newNumbers[i] = static_cast<int>(taken.size());
+            taken.push_back(i);
         }
     }
-    for (size_t key = 0; key < object.keys.size(); key++) {
-        result->keys[key].name = object.keys[key].name;
+    auto result = std::make_unique<Object3D>();
+    CopyVertices(*result, object, taken);
+    for (ObjectVertex& vertex : result->vertices) {
+        vertex.tag = 0;
     }
 
     result->faces.reserve(faceCount);
@@ -112,6 +108,22 @@ void CopyObjectHeader(Object3D& target, const Object3D& source) {
     target.envMapped = source.envMapped;
     target.derivedMode = source.derivedMode;
     target.objectText = source.objectText;
+}
+
+void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
+    target.vertices.clear();
+    target.vertices.reserve(vertices.size());
+    for (const int vertex : vertices) {
+        target.vertices.push_back(source.vertices[vertex]);
+    }
+    target.keys.resize(source.keys.size());
+    for (size_t i = 0; i < source.keys.size(); i++) {
+        target.keys[i].name = source.keys[i].name;
+        target.keys[i].vertices.clear();
+        for (const int vertex : vertices) {
+            target.keys[i].vertices.push_back(source.keys[i].vertices[vertex]);
+        }
+    }
 }
 
 std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {

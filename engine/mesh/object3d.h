@@ -222,6 +222,10 @@ std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source);
 // them on: place, lights, planes, status and the like, and the name.
 void CopyObjectHeader(Object3D& target, const Object3D& source);
 
+// Gives the target copies of these vertices of the source, in this order, with their part in each
+// key.
+void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices);
+
 // Turns the faces round; the flag turns their normals and the vertices' too. The map coordinates
 // stay with the corner's number, which mirrors them: the textures of generated objects rely on it.
 void InvertFaceOrientation(Object3D& object, bool withNormals);

@@ -86,6 +86,34 @@ std::string SpellingOnDisk(const std::vector<std::string>& names) {
     return resolved;
 }
 
+template <typename Bytes>
+std::optional<Bytes> ReadAll(std::string_view path) {
+    FileReader reader(path);
+    if (!reader.IsOpen()) {
+        return std::nullopt;
+    }
+    try {
+        // One byte more than the file has, to see its end. Files of the system tell a wrong size.
+        Bytes bytes(static_cast<size_t>(reader.Size()) + 1, 0);
+        size_t used = 0;
+        while (const size_t got = reader.ReadSome(bytes.data() + used, bytes.size() - used)) {
+            used += got;
+            if (used == bytes.size()) {
+                bytes.resize(used * 2 + 4096);
+            }
+        }
+        if (reader.Failed()) {
+            return std::nullopt;
+        }
+        bytes.resize(used);
+        return bytes;
+    } catch (const std::bad_alloc&) {
+        return std::nullopt;
+    } catch (const std::length_error&) {
+        return std::nullopt;
+    }
+}
+
 } // namespace
 
 std::string ResolvePath(std::string_view path, std::string_view baseFolder) {
@@ -126,36 +154,22 @@ std::optional<int64_t> FileSize(std::string_view path) {
 }
 
 std::optional<std::vector<uint8_t>> ReadWholeFile(std::string_view path) {
-    FileReader reader(path);
-    if (!reader.IsOpen()) {
-        return std::nullopt;
-    }
-    try {
-        // One byte more than the file has, to see its end. Files of the system tell a wrong size.
-        std::vector<uint8_t> bytes(static_cast<size_t>(reader.Size()) + 1);
-        size_t used = 0;
-        while (const size_t got = reader.ReadSome(bytes.data() + used, bytes.size() - used)) {
-            used += got;
-            if (used == bytes.size()) {
-                bytes.resize(used * 2 + 4096);
-            }
-        }
-        if (reader.Failed()) {
-            return std::nullopt;
-        }
-        bytes.resize(used);
-        return bytes;
-    } catch (const std::bad_alloc&) {
-        return std::nullopt;
-    } catch (const std::length_error&) {
-        return std::nullopt;
-    }
+    return ReadAll<std::vector<uint8_t>>(path);
+}
+
+std::optional<std::string> ReadTextFile(std::string_view path) {
+    return ReadAll<std::string>(path);
 }
 
 bool SaveWholeFile(std::string_view path, std::span<const uint8_t> bytes, Durability durability) {
     FileWriter writer(path, durability);
     writer.Write(bytes.data(), bytes.size());
     return writer.Commit();
+}
+
+bool SaveTextFile(std::string_view path, std::string_view text, Durability durability) {
+    return SaveWholeFile(path, {reinterpret_cast<const uint8_t*>(text.data()), text.size()},
+                         durability);
 }
 
 bool CopyFileTo(std::string_view source, std::string_view target) {

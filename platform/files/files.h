@@ -35,6 +35,7 @@ std::optional<int64_t> FileSize(std::string_view path);
 
 // The whole file, or nothing when it can't be read.
 [[nodiscard]] std::optional<std::vector<uint8_t>> ReadWholeFile(std::string_view path);
+[[nodiscard]] std::optional<std::string> ReadTextFile(std::string_view path);
 
 // What a power cut may take.
 enum class Durability {
@@ -47,6 +48,8 @@ enum class Durability {
 // differs in letter case only is: FileExists finds it, too, so that the user can be asked first.
 [[nodiscard]] bool SaveWholeFile(std::string_view path, std::span<const uint8_t> bytes,
                                  Durability durability = Durability::Synced);
+[[nodiscard]] bool SaveTextFile(std::string_view path, std::string_view text,
+                                Durability durability = Durability::Synced);
 
 // Replaces the target with a copy, in one step like SaveWholeFile.
 [[nodiscard]] bool CopyFileTo(std::string_view source, std::string_view target);

@@ -23,7 +23,7 @@ std::string Environment(const char* name) {
 }
 
 std::string HomeFolder() {
-    const std::string home = Environment("HOME");
+    std::string home = Environment("HOME");
     if (home.starts_with('/')) {
         return home;
     }
@@ -40,8 +40,7 @@ std::string XdgFolder(const char* variable, const char* inHome) {
 // The user's folder for pictures, from the desktop's list of lines like
 // XDG_PICTURES_DIR="$HOME/Pictures"; empty: there is none.
 std::string PicturesFolder(const std::string& configFolder) {
-    const auto bytes = ReadWholeFile(JoinPath(configFolder, "user-dirs.dirs"));
-    const std::string list = bytes ? std::string(bytes->begin(), bytes->end()) : std::string();
+    const std::string list = ReadTextFile(JoinPath(configFolder, "user-dirs.dirs")).value_or("");
     const std::string key = "\nXDG_PICTURES_DIR=\"";
     const size_t found = ("\n" + list).find(key);
     if (found == std::string::npos) {
@@ -99,7 +98,9 @@ std::string PathFromCommandLine(std::string_view path) {
 }
 
 TemporaryFolder::TemporaryFolder(std::string_view cacheFolder) {
-    const std::string parent = ResolvePath("temporary", cacheFolder);
+    // Tests of several users share a cache folder.
+    const std::string name = "temporary-" + std::to_string(getuid());
+    const std::string parent = ResolvePath(name, cacheFolder);
     const int parentLock = MakeFolder(parent) ? OpenFolder(parent) : -1;
     if (parentLock < 0) {
         return;

@@ -15,14 +15,10 @@ namespace {
 class Files : public testing::Test {
 protected:
     void Save(const std::string& name, std::string_view text) {
-        const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
         ASSERT_TRUE(MakeFolder(FolderOfPath(JoinPath(folder, name))));
-        ASSERT_TRUE(SaveWholeFile(JoinPath(folder, name), {bytes, text.size()})) << name;
+        ASSERT_TRUE(SaveTextFile(JoinPath(folder, name), text)) << name;
     }
-    std::string Text(const std::string& path) {
-        const auto bytes = ReadWholeFile(path);
-        return bytes ? std::string(bytes->begin(), bytes->end()) : "(none)";
-    }
+    std::string Text(const std::string& path) { return ReadTextFile(path).value_or("(none)"); }
 
     const TemporaryFolder temporary{testing::TempDir()};
     const std::string folder = temporary.Path();

@@ -22,11 +22,11 @@ TEST(LogFile, EveryRunStartsAnewAndLinesStayWhole) {
             });
         }
     }
-    const auto bytes = ReadWholeFile(path);
-    ASSERT_TRUE(bytes);
-    ASSERT_EQ(bytes->size(), 400u * 11);
-    for (size_t i = 0; i < bytes->size(); i++) {
-        ASSERT_EQ((*bytes)[i], "0123456789\n"[i % 11]);
+    const auto text = ReadTextFile(path);
+    ASSERT_TRUE(text);
+    ASSERT_EQ(text->size(), 400u * 11);
+    for (size_t i = 0; i < text->size(); i++) {
+        ASSERT_EQ((*text)[i], "0123456789\n"[i % 11]);
     }
     LogFile("/nowhere/x.log").Write("nothing happens");
 }

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 
 TEST(ProgramFolders, FollowTheDesktopsSettings) {
     const TemporaryFolder temporary(testing::TempDir());
@@ -25,8 +26,7 @@ TEST(ProgramFolders, FollowTheDesktopsSettings) {
     EXPECT_TRUE(FileExists(folders.program + "/shipped-files.txt"));
 
     const std::string list = "XDG_DESKTOP_DIR=\"$HOME\"\nXDG_PICTURES_DIR=\"$HOME/Images\"\n";
-    const auto* bytes = reinterpret_cast<const uint8_t*>(list.data());
-    ASSERT_TRUE(SaveWholeFile(home + "/config/user-dirs.dirs", {bytes, list.size()}));
+    ASSERT_TRUE(SaveTextFile(home + "/config/user-dirs.dirs", list));
     ASSERT_TRUE(MakeFolder(home + "/Images"));
     EXPECT_EQ(FindProgramFolders().captures, home + "/Images/Brackfen");
 }
@@ -41,7 +41,7 @@ TEST(TemporaryFolder, EndsWithItsProcess) {
         _exit(0);
     }
     waitpid(child, nullptr, 0);
-    const std::string parent = cache.Path() + "/temporary";
+    const std::string parent = FolderOfPath(running.Path());
     EXPECT_EQ(ListFolder(parent)->size(), 2u);
     {
         const TemporaryFolder next(cache.Path());
