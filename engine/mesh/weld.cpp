@@ -187,36 +187,44 @@ std::vector<int> GroupByFaceTag(const Object3D& object, const AxisOrder& order) 
 template <typename Test>
 std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<int>& targets,
                                       const AxisOrder& order, Test takes) {
-    std::vector<int> kept;
-    std::vector<int> newNumber(source.vertices.size());
-    for (int i = 0; i < VertexCount(source); i++) {
+    std::vector<int> kept = SelectNumbers(VertexCount(source), [&](int i) {
         const int vertex = VertexAt(&order, i);
-        if (targets[vertex] == vertex) {
-            newNumber[vertex] = static_cast<int>(kept.size());
-            kept.push_back(vertex);
-        }
+        return targets[vertex] == vertex;
+    });
+    std::vector<int> newNumber(source.vertices.size());
+    for (size_t i = 0; i < kept.size(); i++) {
+        kept[i] = VertexAt(&order, kept[i]);
+        newNumber[kept[i]] = static_cast<int>(i);
     }
+    const auto faceAt = [&](int i) -> const ObjectFace& {
+        return source.faces[order.faces.empty() ? i : order.faces[i]];
+    };
+    const auto cornersAt = [&](int i) {
+        const ObjectFace& face = faceAt(i);
+        return FaceVertices{newNumber[targets[face.n0]], newNumber[targets[face.n1]],
+                            newNumber[targets[face.n2]]};
+    };
+    const std::vector<int> faces =
+        SelectNumbers(FaceCount(source), [&](int i) { return takes(cornersAt(i)); });
+
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
     CopyVertices(*result, source, kept);
-
-    result->faces.reserve(source.faces.size());
-    for (int i = 0; i < FaceCount(source); i++) {
-        const ObjectFace& face = source.faces[order.faces.empty() ? i : order.faces[i]];
-        const int a = newNumber[targets[face.n0]];
-        const int b = newNumber[targets[face.n1]];
-        const int c = newNumber[targets[face.n2]];
-        if (takes(a, b, c)) {
-            ObjectFace& copy = result->faces.emplace_back(face);
-            SetFaceIndices(copy, a, b, c);
-            copy.neighbour = {-1, -1, -1};
+    result->faces.resize(faces.size());
+    ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectFace& face = result->faces[i];
+            face = faceAt(faces[i]);
+            const FaceVertices corners = cornersAt(faces[i]);
+            SetFaceIndices(face, corners[0], corners[1], corners[2]);
+            face.neighbour = {-1, -1, -1};
         }
-    }
+    });
     return result;
 }
 
-bool HasThreeCorners(int a, int b, int c) {
-    return a != b && b != c && c != a;
+bool HasThreeCorners(const FaceVertices& corners) {
+    return corners[0] != corners[1] && corners[1] != corners[2] && corners[2] != corners[0];
 }
 
 std::unique_ptr<Object3D> WeldWithinTags(const Object3D& source, float scale, bool twoMaps) {
@@ -347,7 +355,7 @@ std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float po
         }
     }
     return BuildWelded(source, FindWeldTargets(source, rules), AxisOrder(),
-                       [](int, int, int) { return true; });
+                       [](const FaceVertices&) { return true; });
 }
 
 std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float cell) {
@@ -361,8 +369,9 @@ std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float ce
                                         TruncateToInt(scaled.z)};
         targets[i] = firstInCell.try_emplace(key, i).first->second;
     }
-    return BuildWelded(source, targets, AxisOrder(),
-                       [](int a, int b, int c) { return a != b || b != c; });
+    return BuildWelded(source, targets, AxisOrder(), [](const FaceVertices& corners) {
+        return corners[0] != corners[1] || corners[1] != corners[2];
+    });
 }
 
 std::unique_ptr<Object3D> ClusterVerticesDefault(const Object3D& source) {
