@@ -69,7 +69,7 @@ const Object3D& SplitMesh() {
 }
 
 void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
-    benchmark->Unit(benchmark::kMillisecond)->UseRealTime();
+    benchmark->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 }
 
 void RunInPlace(benchmark::State& state, const Object3D& mesh, void (*operation)(Object3D&)) {

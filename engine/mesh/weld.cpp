@@ -18,9 +18,11 @@ namespace {
 // Points by cells of a grid that has no bounds: cells share groups by their hash.
 class CellGrid {
 public:
-    // For searches within this radius.
-    CellGrid(const std::vector<Vec3>& points, float searchRadius)
-        : radius(std::max(searchRadius * 1.0001, 1e-9)), cellsPerUnit(1 / (4 * radius)) {
+    // For searches within this radius, among points that mostly lie this far apart: large cells
+    // save looking into several, as long as few points share one.
+    CellGrid(const std::vector<Vec3>& points, float searchRadius, float spacing)
+        : radius(std::max(searchRadius * 1.0001, 1e-9)),
+          cellsPerUnit(1 / std::clamp<double>(spacing, 4 * radius, 16 * radius)) {
         const int bits = std::bit_width(points.size() / 2 + 1);
         mask = (1u << bits) - 1;
         std::vector<int> groupOf(points.size());
@@ -30,16 +32,34 @@ public:
                 groupOf[i] = Group(Cell(p.x), Cell(p.y), Cell(p.z));
             }
         });
-        groups = GroupItems(groupOf, 1 << bits);
+        const ItemGroups groups = GroupItems(groupOf, 1 << bits);
+        first = groups.first;
+        all.resize(points.size());
+        ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                all[i] = {points[groups.items[i]], groups.items[i]};
+            }
+        });
     }
 
-    // Calls use(points) for the groups that may hold points within the radius.
+    struct Point {
+        Vec3 position;
+        int number;
+    };
+
+    // Group by group, so that those close together follow each other.
+    std::span<const Point> AllPoints() const { return all; }
+
+    // Calls use(points) for the groups that may hold points within the radius, each in the order of
+    // its points' numbers.
     template <typename Function>
     void ForGroupsAround(const Vec3& p, Function use) const {
         for (int64_t z = Cell(p.z - radius); z <= Cell(p.z + radius); z++) {
             for (int64_t y = Cell(p.y - radius); y <= Cell(p.y + radius); y++) {
                 for (int64_t x = Cell(p.x - radius); x <= Cell(p.x + radius); x++) {
-                    use(groups[Group(x, y, z)]);
+                    const int group = Group(x, y, z);
+                    use(std::span<const Point>(all.data() + first[group],
+                                               all.data() + first[group + 1]));
                 }
             }
         }
@@ -64,8 +84,23 @@ private:
 
     double radius, cellsPerUnit;
     uint32_t mask;
-    ItemGroups groups;
+    std::vector<Point> all;
+    std::vector<int> first; // of each group
 };
+
+// The median of a few edges.
+float TypicalEdge(const Object3D& object) {
+    constexpr int samples = 63;
+    std::vector<float> lengths;
+    for (int i = 0; i < samples && !object.faces.empty(); i++) {
+        const auto [p0, p1, p2] =
+            FaceCorners(object, object.faces[object.faces.size() * i / samples]);
+        const float length = Vec3Length(p1 - p0);
+        lengths.push_back(length > 0 ? length : 0);
+    }
+    std::sort(lengths.begin(), lengths.end());
+    return lengths.empty() ? 0 : lengths[lengths.size() / 2];
+}
 
 float DistanceSquared(Vec2 a, Vec2 b) {
     const Vec2 apart = a - b;
@@ -77,38 +112,45 @@ int VertexAt(const AxisOrder* order, int place) {
     return order == nullptr || order->vertices.empty() ? place : order->vertices[place];
 }
 
-// What is compared of a vertex, in the order of the search.
-struct WeldPoints {
-    std::vector<Vec3> positions;
+// What is compared of vertices beside their positions, in the order of the search.
+struct WeldDetails {
     std::vector<Vec2> maps, secondMaps; // empty: not compared
     std::vector<int> groups;
 };
 
-WeldPoints CollectPoints(const Object3D& object, const WeldRules& rules) {
+WeldDetails CollectDetails(const Object3D& object, const WeldRules& rules) {
     const int vertexCount = VertexCount(object);
-    WeldPoints points;
-    points.positions.resize(vertexCount);
-    points.maps.resize(rules.mapDistanceSquared < WeldRules::anyDistance ? vertexCount : 0);
-    points.secondMaps.resize(rules.secondMapDistanceSquared < WeldRules::anyDistance ? vertexCount
-                                                                                     : 0);
-    points.groups.resize(rules.groups.size());
+    const bool maps = rules.mapDistanceSquared < WeldRules::anyDistance;
+    const bool secondMaps = rules.secondMapDistanceSquared < WeldRules::anyDistance;
+    WeldDetails details;
+    details.maps.resize(maps ? vertexCount : 0);
+    details.secondMaps.resize(secondMaps ? vertexCount : 0);
+    details.groups.resize(rules.groups.size());
     ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const int number = VertexAt(rules.order, i);
             const ObjectVertex& vertex = object.vertices[number];
-            points.positions[i] = Position(vertex);
-            if (!points.maps.empty()) {
-                points.maps[i] = {vertex.u, vertex.v};
+            if (maps) {
+                details.maps[i] = {vertex.u, vertex.v};
             }
-            if (!points.secondMaps.empty()) {
-                points.secondMaps[i] = SecondMap(vertex);
+            if (secondMaps) {
+                details.secondMaps[i] = SecondMap(vertex);
             }
-            if (!points.groups.empty()) {
-                points.groups[i] = rules.groups[number];
+            if (!rules.groups.empty()) {
+                details.groups[i] = rules.groups[number];
             }
         }
     });
-    return points;
+    return details;
+}
+
+bool DetailsMatch(const WeldDetails& details, const WeldRules& rules, int a, int b) {
+    return (details.maps.empty() ||
+            DistanceSquared(details.maps[a], details.maps[b]) < rules.mapDistanceSquared) &&
+           (details.secondMaps.empty() ||
+            DistanceSquared(details.secondMaps[a], details.secondMaps[b]) <
+                rules.secondMapDistanceSquared) &&
+           (details.groups.empty() || details.groups[a] == details.groups[b]);
 }
 
 // Cells of ClusterVerticesOnGrid.
@@ -122,16 +164,6 @@ struct CellHash {
         return hash;
     }
 };
-
-bool Matches(const WeldPoints& points, const WeldRules& rules, int a, int b) {
-    return Vec3LengthSquared(points.positions[a] - points.positions[b]) < rules.distanceSquared &&
-           (points.maps.empty() ||
-            DistanceSquared(points.maps[a], points.maps[b]) < rules.mapDistanceSquared) &&
-           (points.secondMaps.empty() ||
-            DistanceSquared(points.secondMaps[a], points.secondMaps[b]) <
-                rules.secondMapDistanceSquared) &&
-           (points.groups.empty() || points.groups[a] == points.groups[b]);
-}
 
 // The groups of vertices that WeldVertices keeps apart: the tag of the last face that uses each.
 std::vector<int> GroupByFaceTag(const Object3D& object, const AxisOrder& order) {
@@ -212,22 +244,30 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         return targets;
     }
 
-    const WeldPoints points = CollectPoints(object, rules);
-    const CellGrid grid(points.positions, std::sqrt(rules.distanceSquared));
+    std::vector<Vec3> positions(vertexCount);
+    ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            positions[i] = Position(object.vertices[VertexAt(rules.order, i)]);
+        }
+    });
+    const CellGrid grid(positions, std::sqrt(rules.distanceSquared), TypicalEdge(object));
+    const WeldDetails details = CollectDetails(object, rules);
     const int64_t lookBack =
         rules.order == nullptr ? vertexCount : int64_t{2} * rules.order->window;
-    const auto findMatch = [&](int i, auto attracts) {
+    const auto findMatch = [&](int i, const Vec3& position, auto attracts) {
         if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, i)]) {
             return i;
         }
         int match = i;
-        grid.ForGroupsAround(points.positions[i], [&](std::span<const int> group) {
-            for (const int other : group) {
-                if (other >= match) {
+        grid.ForGroupsAround(position, [&](std::span<const CellGrid::Point> group) {
+            for (const CellGrid::Point& other : group) {
+                if (other.number >= match) {
                     break;
                 }
-                if (i - other <= lookBack && attracts(other) && Matches(points, rules, other, i)) {
-                    match = other;
+                if (Vec3LengthSquared(other.position - position) < rules.distanceSquared &&
+                    i - other.number <= lookBack && attracts(other.number) &&
+                    DetailsMatch(details, rules, other.number, i)) {
+                    match = other.number;
                 }
             }
         });
@@ -236,12 +276,14 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
 
     if (rules.attractedByKept) {
         for (int i = 0; i < vertexCount; i++) {
-            targets[i] = findMatch(i, [&](int other) { return targets[other] == other; });
+            targets[i] =
+                findMatch(i, positions[i], [&](int other) { return targets[other] == other; });
         }
     } else {
         ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                targets[i] = findMatch(i, [](int) { return true; });
+            for (const CellGrid::Point& point : grid.AllPoints().subspan(begin, end - begin)) {
+                targets[point.number] =
+                    findMatch(point.number, point.position, [](int) { return true; });
             }
         });
         for (int& target : targets) {

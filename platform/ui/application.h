@@ -37,6 +37,7 @@ void RunOnInterfaceThread(std::function<void()> function);
 
 // For long work that must stay on the interface thread: repaints the windows and answers the
 // system. The user's input, frames, timers and handed-over functions wait until the work is done.
+// Does nothing on other threads.
 void KeepWindowsAlive();
 
 // Handles what waits now, then returns. For tests and for programs that show only a few frames.

@@ -64,8 +64,9 @@ struct DialogControl {
     int maximum = 0;               // both 0: 0 to 100, and any number for number edits
     std::string_view columns = {}; // titles of a list's or tree's columns, with tabs between them
     bool readOnly = false;
-    bool several = false; // more than one item of a list can be chosen
-    int lines = 0;        // height of text boxes, lists, trees and pictures in lines; 0: usual
+    bool several = false;  // more than one item of a list can be chosen
+    int lines = 0;         // height of text boxes, lists, trees and pictures in lines; 0: usual
+    bool typesTab = false; // a text box takes the Tab key as a character
 };
 
 struct DialogDescription {
@@ -83,9 +84,10 @@ struct DialogItem {
 };
 
 enum class ControlAction {
-    Clicked,      // buttons, links, checks, radios, pictures
-    Changed,      // text, slider position, chosen items
-    DoubleClicked // lists, trees, pictures
+    Clicked,       // buttons, links, checks, radios, pictures
+    Changed,       // text, slider position, chosen items
+    DoubleClicked, // lists, trees, pictures
+    Wheel          // pictures
 };
 
 struct ControlEvent {
@@ -93,6 +95,7 @@ struct ControlEvent {
     ControlAction action = ControlAction::Clicked;
     int x = 0; // in a picture, in its own pixels
     int y = 0;
+    float wheel = 0; // notches; away from the user is positive
 };
 
 class Dialog;

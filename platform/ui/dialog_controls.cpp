@@ -80,7 +80,7 @@ QSpinBox* MakeNumberEdit(DialogState& state, const DialogControl& control) {
 QPlainTextEdit* MakeTextBox(DialogState& state, const DialogControl& control) {
     auto* box = new QPlainTextEdit;
     box->setReadOnly(control.readOnly);
-    box->setTabChangesFocus(true);
+    box->setTabChangesFocus(!control.typesTab);
     QObject::connect(box, &QPlainTextEdit::textChanged, [&state, id = control.id] {
         state.Report({.id = id, .action = ControlAction::Changed});
     });
@@ -146,8 +146,8 @@ QProgressBar* MakeProgress(const DialogControl& control) {
 
 PictureView* MakePicture(DialogState& state, const DialogControl& control) {
     auto* view = new PictureView;
-    view->pressed = [&state, id = control.id](ControlAction action, QPoint pixel) {
-        state.Report({id, action, pixel.x(), pixel.y()});
+    view->used = [&state, id = control.id](ControlAction action, QPoint pixel, float wheel) {
+        state.Report({id, action, pixel.x(), pixel.y(), wheel});
     };
     return view;
 }
@@ -290,9 +290,13 @@ void PictureView::paintEvent(QPaintEvent*) {
 }
 
 void PictureView::mousePressEvent(QMouseEvent* event) {
-    pressed(ControlAction::Clicked, PixelAt(event->position()));
+    used(ControlAction::Clicked, PixelAt(event->position()), 0);
 }
 
 void PictureView::mouseDoubleClickEvent(QMouseEvent* event) {
-    pressed(ControlAction::DoubleClicked, PixelAt(event->position()));
+    used(ControlAction::DoubleClicked, PixelAt(event->position()), 0);
+}
+
+void PictureView::wheelEvent(QWheelEvent* event) {
+    used(ControlAction::Wheel, PixelAt(event->position()), WheelNotches(*event));
 }

@@ -53,13 +53,14 @@ void SetLinkText(QLabel& link, std::string_view text);
 // A control that shows a picture as large as it fits.
 class PictureView : public QWidget {
 public:
-    std::function<void(ControlAction action, QPoint pixel)> pressed;
+    std::function<void(ControlAction action, QPoint pixel, float wheel)> used;
     void SetImage(const QImage& newImage);
 
 protected:
     void paintEvent(QPaintEvent*) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
 
 private:
     QRectF ImageArea() const;

@@ -7,6 +7,7 @@
 #include "platform/ui/keyboard.h"
 #include "platform/ui/rgba_picture.h"
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <span>
@@ -49,8 +50,10 @@ struct MouseEvent {
     MouseAction action = MouseAction::Move;
     MouseButton button = MouseButton::Left; // of Press and Release
     bool doubleClick = false;               // the second Press within the system's time
-    int x = 0;       // pixels from the viewport's top left corner; outside it
-    int y = 0;       // while a button that was pressed inside is held
+    // Pixels from the viewport's top left corner. They may lie outside of it while a button is
+    // held.
+    int x = 0;
+    int y = 0;
     float wheel = 0; // notches; away from the user is positive
 };
 

@@ -1,5 +1,7 @@
 #include "platform/ui/qt_values.h"
 
+#include <QtGui/QWheelEvent>
+
 #include <cstring>
 
 QString ToQt(std::string_view text) {
@@ -33,4 +35,9 @@ RgbaPicture FromQt(const QImage& image) {
         std::memcpy(picture.pixels.data() + rowBytes * y, rgba.constScanLine(y), rowBytes);
     }
     return picture;
+}
+
+float WheelNotches(const QWheelEvent& event) {
+    constexpr float unitsPerNotch = 120;
+    return static_cast<float>(event.angleDelta().y()) / unitsPerNotch;
 }

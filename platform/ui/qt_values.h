@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+class QWheelEvent;
+
 QString ToQt(std::string_view text);
 std::string FromQt(const QString& text);
 // Text for menus and buttons, where Qt takes a single & for a mark.
@@ -18,3 +20,6 @@ QString ToQtLabel(std::string_view text);
 // An empty picture when the sizes and the pixels don't fit together.
 QImage ToQt(const RgbaPicture& picture);
 RgbaPicture FromQt(const QImage& image);
+
+// Away from the user is positive.
+float WheelNotches(const QWheelEvent& event);

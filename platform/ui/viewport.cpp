@@ -190,8 +190,7 @@ void Viewport::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void Viewport::wheelEvent(QWheelEvent* event) {
-    constexpr float unitsPerNotch = 120;
-    const float notches = static_cast<float>(event->angleDelta().y()) / unitsPerNotch;
+    const float notches = WheelNotches(*event);
     if (notches != 0) {
         SendMouse({.action = MouseAction::Wheel, .wheel = notches}, event->position());
     }
