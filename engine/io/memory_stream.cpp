@@ -30,6 +30,13 @@ std::string ReadTextUntil(MemoryReadStream& stream, uint8_t end, bool endMustBeT
 
 } // namespace
 
+void ReserveBytes(MemoryWriteStream& stream, size_t count) {
+    const size_t needed = stream.bytes.size() + count;
+    if (needed > stream.bytes.capacity()) {
+        stream.bytes.reserve(std::max(needed, 2 * stream.bytes.capacity()));
+    }
+}
+
 void WriteString(MemoryWriteStream& stream, std::string_view text) {
     text = text.substr(0, text.find('\0'));
     stream.bytes.insert(stream.bytes.end(), text.begin(), text.end());

@@ -32,6 +32,9 @@ struct MemoryWriteStream {
     bool compressFlag = true;                  // false: stored as it is
 };
 
+// Makes room for so many more bytes at once. Only worth it before many small writes.
+void ReserveBytes(MemoryWriteStream& stream, size_t count);
+
 template <size_t count>
 void WriteLittleEndian(MemoryWriteStream& stream, uint64_t value) {
     std::array<uint8_t, count> bytes;
