@@ -1,0 +1,99 @@
+#include "engine/mesh/edge_lists.h"
+
+#include <algorithm>
+
+namespace {
+
+// First entry from a that is removed or not, as asked, and that the test takes; -1: none.
+template <typename Test>
+int FindFrom(const EdgeToggleList& list, int a, bool removed, Test takes) {
+    const auto chain = list.fromVertex.find(a);
+    if (chain == list.fromVertex.end()) {
+        return -1;
+    }
+    for (int i = chain->second.first; i >= 0; i = list.entries[i].nextFromSameVertex) {
+        if (list.entries[i].removed == removed && takes(list.entries[i])) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+int FindDirected(const EdgeToggleList& list, int a, int b, bool removed) {
+    return FindFrom(list, a, removed, [b](const MeshEdge& edge) { return edge.b == b; });
+}
+
+int FindEither(const EdgeToggleList& list, int a, int b, bool removed) {
+    const int forward = FindDirected(list, a, b, removed);
+    const int backward = FindDirected(list, b, a, removed);
+    return forward < 0 || backward < 0 ? std::max(forward, backward) : std::min(forward, backward);
+}
+
+} // namespace
+
+void EdgeToggleListInit(EdgeToggleList& list, int expectedEdges) {
+    list = EdgeToggleList();
+    list.entries.reserve(expectedEdges);
+    list.fromVertex.reserve(expectedEdges / 2);
+}
+
+void EdgeToggle(EdgeToggleList& list, int a, int b) {
+    const int reversed = EdgeToggleListFind(list, b, a);
+    if (reversed >= 0) {
+        EdgeToggleListRemoveAt(list, reversed);
+    } else {
+        EdgeToggleListPush(list, a, b);
+    }
+}
+
+void EdgeToggleOnce(EdgeToggleList& list, int a, int b) {
+    const int reversed = EdgeToggleListFind(list, b, a);
+    if (reversed >= 0) {
+        EdgeToggleListRemoveAt(list, reversed);
+    } else if (FindEither(list, a, b, true) < 0) {
+        EdgeToggleListPush(list, a, b);
+    }
+}
+
+void EdgeToggleListRemoveAt(EdgeToggleList& list, int position) {
+    list.entries[position].removed = true;
+    list.removed.push_back(position);
+    list.count--;
+}
+
+void EdgeToggleListPush(EdgeToggleList& list, int a, int b, int flag) {
+    const int position = static_cast<int>(list.entries.size());
+    list.entries.push_back({.a = a, .b = b, .flag = flag});
+    EdgeToggleList::Chain& chain = list.fromVertex[a];
+    if (chain.first < 0) {
+        chain.first = position;
+    } else {
+        list.entries[chain.last].nextFromSameVertex = position;
+    }
+    chain.last = position;
+    list.count++;
+}
+
+void EdgeToggleListAddUnlessReversed(EdgeToggleList& list, int a, int b) {
+    if (EdgeToggleListFind(list, b, a) < 0) {
+        EdgeToggleListPush(list, a, b);
+    }
+}
+
+void EdgeToggleListAddUnique(EdgeToggleList& list, int a, int b) {
+    if (EdgeToggleListFindEither(list, a, b) < 0) {
+        EdgeToggleListPush(list, a, b);
+    }
+}
+
+int EdgeToggleListFind(const EdgeToggleList& list, int a, int b) {
+    return FindDirected(list, a, b, false);
+}
+
+int EdgeToggleListFindEither(const EdgeToggleList& list, int a, int b) {
+    return FindEither(list, a, b, false);
+}
+
+int EdgeToggleListFindOpen(const EdgeToggleList& list, int a) {
+    return FindFrom(list, a, false, [](const MeshEdge& edge) { return edge.flag == 0; });
+}

@@ -1,0 +1,251 @@
+#include "engine/mesh/object3d.h"
+
+#include <utility>
+
+#include "engine/mesh/object_swap.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+std::unique_ptr<Object3D> DuplicateOrNull(const std::unique_ptr<Object3D>& source) {
+    return source ? DuplicateObject3D(*source) : nullptr;
+}
+
+void FlipFace(ObjectFace& face) {
+    std::swap(face.n1, face.n2);
+    // Edge 0 was corner 0 to 1 and is now corner 0 to the former corner 2.
+    std::swap(face.neighbour[0], face.neighbour[2]);
+}
+
+// Builds the object of the faces that the test takes, with the vertices and keys that they use.
+template <typename Test>
+std::unique_ptr<Object3D> ExtractFaces(Object3D& object, Test takes) {
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.tag = 0;
+    }
+    size_t faceCount = 0;
+    for (const ObjectFace& face : object.faces) {
+        if (takes(face)) {
+            for (int corner = 0; corner < 3; corner++) {
+                object.vertices[Corner(face, corner)].tag = 1;
+            }
+            faceCount++;
+        }
+    }
+
+    std::vector<int> taken;
+    std::vector<int> newNumbers(object.vertices.size(), -1);
+    for (int i = 0; i < VertexCount(object); i++) {
+        if (object.vertices[i].tag != 0) {
+            newNumbers[i] = static_cast<int>(taken.size());
+            taken.push_back(i);
+        }
+    }
+    auto result = std::make_unique<Object3D>();
+    CopyVertices(*result, object, taken);
+    for (ObjectVertex& vertex : result->vertices) {
+        vertex.tag = 0;
+    }
+
+    result->faces.reserve(faceCount);
+    for (const ObjectFace& face : object.faces) {
+        if (takes(face)) {
+            ObjectFace& copy = result->faces.emplace_back(face);
+            SetFaceIndices(copy, newNumbers[face.n0], newNumbers[face.n1], newNumbers[face.n2]);
+            copy.neighbour = {-1, -1, -1};
+        }
+    }
+    return result;
+}
+
+} // namespace
+
+void SetFaceIndices(ObjectFace& face, int a, int b, int c) {
+    face.n0 = a;
+    face.n1 = b;
+    face.n2 = c;
+}
+
+std::array<Vec3, 3> FaceCorners(const Object3D& object, const ObjectFace& face) {
+    return {Position(object.vertices[face.n0]), Position(object.vertices[face.n1]),
+            Position(object.vertices[face.n2])};
+}
+
+void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) {
+    object.vertices.assign(vertexCount, ObjectVertex());
+    object.faces.assign(faceCount, ObjectFace());
+    object.keys.clear();
+    object.status = 0;
+    object.hasNeighbours = false;
+    object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
+}
+
+void CopyObjectHeader(Object3D& target, const Object3D& source) {
+    target.name = source.name;
+    target.x = source.x;
+    target.y = source.y;
+    target.z = source.z;
+    target.rx = source.rx;
+    target.ry = source.ry;
+    target.rz = source.rz;
+    target.dynamicLight = source.dynamicLight;
+    target.secondLight = source.secondLight;
+    target.lightSlots = source.lightSlots;
+    target.secondLightSlots = source.secondLightSlots;
+    target.planes = source.planes;
+    target.planeReflectionStep = source.planeReflectionStep;
+    target.planeReflectionCount = source.planeReflectionCount;
+    target.planeCount = source.planeCount;
+    target.status = source.status;
+    target.status2 = source.status2;
+    target.status3 = source.status3;
+    target.worldIndex = source.worldIndex;
+    target.saveFlag = source.saveFlag;
+    target.sceneId = source.sceneId;
+    target.projectValue = source.projectValue;
+    target.shadowed = source.shadowed;
+    target.envMapped = source.envMapped;
+    target.derivedMode = source.derivedMode;
+    target.objectText = source.objectText;
+}
+
+void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
+    const auto copy = [&](auto& to, const auto& from) {
+        to.resize(vertices.size());
+        ParallelFor(static_cast<int>(vertices.size()), 16384, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                to[i] = from[vertices[i]];
+            }
+        });
+    };
+    copy(target.vertices, source.vertices);
+    target.keys.resize(source.keys.size());
+    for (size_t i = 0; i < source.keys.size(); i++) {
+        target.keys[i].name = source.keys[i].name;
+        copy(target.keys[i].vertices, source.keys[i].vertices);
+    }
+}
+
+std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
+    auto copy = std::make_unique<Object3D>();
+    CopyObjectHeader(*copy, source);
+    copy->vertices = source.vertices;
+    copy->faces = source.faces;
+    copy->keys = source.keys;
+    copy->hasNeighbours = source.hasNeighbours;
+    copy->sortWindow = source.sortWindow;
+    copy->placementMatrix = source.placementMatrix;
+    copy->placementRotation = source.placementRotation;
+    copy->impostorIndex = source.impostorIndex;
+    copy->collisionSource = source.collisionSource;
+    copy->booleanValue = source.booleanValue;
+    copy->physicsKey1 = source.physicsKey1;
+    copy->physicsKey2 = source.physicsKey2;
+    copy->physicsKeyBlend = source.physicsKeyBlend;
+    copy->booleanSource = DuplicateOrNull(source.booleanSource);
+    copy->derivedMesh = DuplicateOrNull(source.derivedMesh);
+    copy->extraChild = DuplicateOrNull(source.extraChild);
+    copy->lod = DuplicateOrNull(source.lod);
+    copy->swapped = source.swapped;
+    copy->swapBuffer = source.swapBuffer;
+    return copy;
+}
+
+void DuplicateObjectInto(const Object3D& source, Object3D& target) {
+    target = std::move(*DuplicateObject3D(source));
+}
+
+std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
+    auto copy = DuplicateObject3D(source);
+    EnsureObjectLoaded(*copy);
+    copy->impostorIndex = -1;
+    for (ObjectVertex& vertex : copy->vertices) {
+        Vec3Negate(vertex.normal);
+    }
+    for (VertexKey& key : copy->keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            Vec3Negate(vertex.normal);
+        }
+    }
+    for (ObjectFace& face : copy->faces) {
+        FlipFace(face);
+        std::swap(face.map[1], face.map[2]);
+        Vec3Negate(face.normal);
+    }
+    return copy;
+}
+
+void InvertFaceOrientation(Object3D& object, bool withNormals) {
+    for (ObjectFace& face : object.faces) {
+        FlipFace(face);
+    }
+    if (!withNormals) {
+        return;
+    }
+    for (ObjectFace& face : object.faces) {
+        Vec3Negate(face.normal);
+    }
+    for (ObjectVertex& vertex : object.vertices) {
+        Vec3Negate(vertex.normal);
+    }
+    for (VertexKey& key : object.keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            Vec3Negate(vertex.normal);
+        }
+    }
+}
+
+void InvertFaceOrientationAndNormals(Object3D& object) {
+    InvertFaceOrientation(object, true);
+}
+
+std::unique_ptr<Object3D> ExtractTaggedFaces(Object3D& object, int tag) {
+    auto result = ExtractFaces(object, [tag](const ObjectFace& face) { return face.tag == tag; });
+    if (result->faces.empty()) {
+        return nullptr;
+    }
+    CopyObjectHeader(*result, object);
+    return result;
+}
+
+std::unique_ptr<Object3D> ExtractFacesByTexture(Object3D& object, int texture) {
+    return ExtractFaces(object, [texture](const ObjectFace& face) {
+        return texture >= 0 ? face.nt == texture : face.nt != -texture - 1;
+    });
+}
+
+void CompactObjectVertices(Object3D& object) {
+    auto compact = ExtractFaces(object, [](const ObjectFace&) { return true; });
+    object.changed = true;
+    if (compact->faces.empty()) {
+        return;
+    }
+    // Faces keep their order and number, so their neighbours stay true.
+    for (size_t i = 0; i < object.faces.size(); i++) {
+        compact->faces[i].neighbour = object.faces[i].neighbour;
+        compact->faces[i].tag = 0;
+    }
+    object.vertices = std::move(compact->vertices);
+    object.faces = std::move(compact->faces);
+    object.keys = std::move(compact->keys);
+    object.sortWindow = -1;
+}
+
+void Object3DFree(Object3D& object) {
+    object.vertices = {};
+    object.faces = {};
+    object.keys = {};
+    object.objectText.clear();
+    object.booleanSource = nullptr;
+    object.derivedMesh = nullptr;
+    object.extraChild = nullptr;
+    object.lod = nullptr;
+    object.vertexBuffer = nullptr;
+    object.vertexBuffer2 = nullptr;
+    object.hasNeighbours = false;
+    object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
+}
