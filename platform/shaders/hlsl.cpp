@@ -34,14 +34,15 @@ constexpr auto parseOptions = static_cast<EShMessages>(EShMsgReadHlsl | EShMsgSp
 
 // ---- Messages ----
 
-// Where a word stands in a line, counted from 1; the line's start if it isn't there.
-size_t FindInLine(std::string_view text, int line, std::string_view word) {
+// Where a word stands in a line, counted from 1, or anywhere when the line is 0. The line's start
+// if it isn't there.
+size_t FindWord(std::string_view text, int line, std::string_view word) {
     size_t start = 0;
     for (int k = 1; k < line && start < text.size(); ++k) {
         start = std::min(text.find('\n', start), text.size() - 1) + 1;
     }
-    const std::string_view content = text.substr(start, text.find('\n', start) - start);
-    for (const HlslToken& token : ReadHlslTokens(content)) {
+    const size_t end = line == 0 ? text.size() : text.find('\n', start);
+    for (const HlslToken& token : ReadHlslTokens(text.substr(start, end - start))) {
         if (token.text == word) {
             return start + token.offset;
         }
@@ -58,10 +59,10 @@ std::string TranslateMessages(std::string_view text, std::string_view log) {
     for (size_t at = log.find(mark); at < log.size(); at = log.find(mark, at)) {
         at += mark.size();
         std::string_view message = log.substr(at, log.find('\n', at) - at);
-        int line = 1;
+        int line = 0;
         if (message.starts_with("0:")) {
             message.remove_prefix(2);
-            line = TakeInt(message).value_or(1);
+            line = TakeInt(message).value_or(0);
             message.remove_prefix(std::min<size_t>(message.size(), 2));
         }
         if (message.ends_with("No code generated.") || !lines.insert(line).second) {
@@ -77,7 +78,7 @@ std::string TranslateMessages(std::string_view text, std::string_view log) {
         } else if (word.empty() && why.starts_with("'' : ")) {
             why.erase(0, 5);
         }
-        messages += HlslMessage(text, {FindInLine(text, line, word), why}) + "\n";
+        messages += HlslMessage(text, {FindWord(text, line, word), why}) + "\n";
     }
     return messages;
 }

@@ -85,8 +85,11 @@ public:
 
 private:
     void Refuse(const Entry& entry, const char* why) {
-        messages += "ERROR: 0:" + std::to_string(entry.symbol->getLoc().line) + ": '" +
-                    entry.symbol->getName().c_str() + "' : " + why + "\n";
+        // An input's name is "i.v0", its line unknown: 0.
+        std::string name(entry.symbol->getName().c_str());
+        name.erase(0, name.rfind('.') + 1);
+        messages += "ERROR: 0:" + std::to_string(entry.symbol->getLoc().line) + ": '" + name +
+                    "' : " + why + "\n";
     }
 };
 
@@ -113,9 +116,7 @@ int VertexSemanticLocation(std::string_view semantic) {
 
 bool PlaceShaderInterface(glslang::TProgram& program, std::string& messages) {
     PlaceResolver resolver;
-    if (!program.mapIO(&resolver)) {
-        resolver.messages += program.getInfoLog();
-    }
-    messages = resolver.messages;
-    return messages.empty();
+    const bool isMapped = program.mapIO(&resolver);
+    messages = isMapped || !resolver.messages.empty() ? resolver.messages : program.getInfoLog();
+    return isMapped && messages.empty();
 }

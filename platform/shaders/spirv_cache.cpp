@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "platform/basics/hash.h"
 #include "platform/files/files.h"
 
 namespace {
@@ -11,15 +12,6 @@ namespace {
 constexpr size_t lengthAt = sizeof(uint64_t);
 constexpr size_t keyAt = lengthAt + sizeof(uint32_t);
 
-// FNV-1a
-uint64_t Hash(std::span<const uint8_t> bytes) {
-    uint64_t hash = 0xcbf29ce484222325;
-    for (const uint8_t byte : bytes) {
-        hash = (hash ^ byte) * 0x100000001b3;
-    }
-    return hash;
-}
-
 std::span<const uint8_t> BytesOf(std::string_view text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
@@ -27,7 +19,7 @@ std::span<const uint8_t> BytesOf(std::string_view text) {
 std::string CacheFile(const std::string& folder, std::string_view key) {
     char name[32];
     std::snprintf(name, sizeof(name), "/%016llx.spv",
-                  static_cast<unsigned long long>(Hash(BytesOf(key))));
+                  static_cast<unsigned long long>(HashBytes(BytesOf(key))));
     return folder + name;
 }
 
@@ -44,7 +36,7 @@ std::optional<std::vector<uint32_t>> LoadCachedSpirv(const std::string& folder,
     uint32_t keyLength = 0;
     std::memcpy(&checksum, file->data(), sizeof(checksum));
     std::memcpy(&keyLength, file->data() + lengthAt, sizeof(keyLength));
-    if (checksum != Hash(std::span(*file).subspan(lengthAt)) || keyLength != key.size() ||
+    if (checksum != HashBytes(std::span(*file).subspan(lengthAt)) || keyLength != key.size() ||
         std::memcmp(file->data() + keyAt, key.data(), key.size()) != 0) {
         return std::nullopt;
     }
@@ -60,7 +52,7 @@ void SaveCachedSpirv(const std::string& folder, std::string_view key,
     std::memcpy(file.data() + lengthAt, &keyLength, sizeof(keyLength));
     std::memcpy(file.data() + keyAt, key.data(), key.size());
     std::memcpy(file.data() + keyAt + key.size(), spirv.data(), spirv.size_bytes());
-    const uint64_t checksum = Hash(std::span(file).subspan(lengthAt));
+    const uint64_t checksum = HashBytes(std::span(file).subspan(lengthAt));
     std::memcpy(file.data(), &checksum, sizeof(checksum));
     // Without the file the next start only takes longer.
     static_cast<void>(SaveWholeFile(CacheFile(folder, key), file));
