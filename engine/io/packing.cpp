@@ -142,6 +142,9 @@ void AppendPacked(std::vector<uint8_t>& target, std::span<const uint8_t> bytes, 
 }
 
 std::optional<size_t> Unpack(std::span<const uint8_t> packed, std::span<uint8_t> target) {
+    if (packed.size() < checksumSize) {
+        return std::nullopt;
+    }
     std::optional<UnpackedSize> size = UnpackPieces(packed, target);
     if (!size) {
         size = UnpackStream(packed, target);
