@@ -4,7 +4,6 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
-#include <limits>
 #include <tuple>
 
 #include "engine/mesh/packed_mesh.h"
@@ -39,20 +38,15 @@ bool IsFinite(const Vec3& v) {
 
 // The step of each position on the grid, as one number.
 std::vector<uint32_t> FindCells(std::span<const Vec3> positions) {
-    constexpr float infinity = std::numeric_limits<float>::infinity();
-    Vec3 low = {infinity, infinity, infinity};
-    Vec3 high = -low;
-    for (const Vec3& p : positions) {
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-    }
+    const PositionBox box = FindPositionBox(positions);
     const auto scale = [](float extent) { return extent > 0 ? 1024 / extent : 0; };
-    const Vec3 scales = {scale(high.x - low.x), scale(high.y - low.y), scale(high.z - low.z)};
+    const Vec3 extent = box.max - box.min;
+    const Vec3 scales = {scale(extent.x), scale(extent.y), scale(extent.z)};
 
     std::vector<uint32_t> cells(positions.size());
     ParallelFor(static_cast<int>(positions.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            const Vec3 offset = positions[i] - low;
+            const Vec3 offset = positions[i] - box.min;
             const auto x = static_cast<uint32_t>(TruncateToInt(scales.x * offset.x));
             const auto y = static_cast<uint32_t>(TruncateToInt(scales.y * offset.y));
             const auto z = static_cast<uint32_t>(TruncateToInt(scales.z * offset.z));
