@@ -135,30 +135,12 @@ void Vec3Cross(Vec3& out, const Vec3& a, const Vec3& b) {
     out = Cross(a, b);
 }
 
-float Vec3Length(const Vec3& v) {
-    return std::sqrt(Vec3Dot(v, v));
-}
-
-float Vec3LengthSquared(const Vec3& v) {
-    return Vec3Dot(v, v);
-}
-
 float Vec2Length(const Vec2& v) {
     return std::sqrt(v.x * v.x + v.y * v.y);
 }
 
 void Vec3Negate(Vec3& v) {
     v = -v;
-}
-
-float Vec3Normalize(Vec3& v) {
-    const float length = Vec3Length(v);
-    if (!(length > 0)) {
-        return 0;
-    }
-    const float inverse = 1 / length;
-    v *= inverse;
-    return inverse;
 }
 
 float Vec3NormalizeReturnLength(Vec3& v) {

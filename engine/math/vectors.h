@@ -6,6 +6,7 @@
 // orient operation multiplies on the right, so it acts after what the matrix already does. Euler
 // angles are degrees unless a name says radians; their rotation is Rx * Ry * Rz. Up is -y.
 
+#include <cmath>
 #include <string>
 
 struct Vec2 {
@@ -106,13 +107,28 @@ inline Vec3 Cross(const Vec3& a, const Vec3& b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 
+inline float Vec3LengthSquared(const Vec3& v) {
+    return Vec3Dot(v, v);
+}
+
+inline float Vec3Length(const Vec3& v) {
+    return std::sqrt(Vec3LengthSquared(v));
+}
+
 void Vec3Cross(Vec3& out, const Vec3& a, const Vec3& b);
-float Vec3Length(const Vec3& v);
-float Vec3LengthSquared(const Vec3& v);
 float Vec2Length(const Vec2& v);
 void Vec3Negate(Vec3& v);
+
 // These leave a vector of length 0 as it is.
-float Vec3Normalize(Vec3& v);             // returns 1 / length, or 0
+inline float Vec3Normalize(Vec3& v) { // returns 1 / length, or 0
+    const float length = Vec3Length(v);
+    if (!(length > 0)) {
+        return 0;
+    }
+    const float inverse = 1 / length;
+    v *= inverse;
+    return inverse;
+}
 float Vec3NormalizeReturnLength(Vec3& v); // returns the length
 float Vec2Normalize(Vec2& v);             // returns 1 / length, or 0
 void Vec3NormalizeFast(Vec3& v);          // to about 22 bits

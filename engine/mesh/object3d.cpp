@@ -2,6 +2,9 @@
 
 #include <utility>
 
+#include "engine/mesh/object_swap.h"
+#include "platform/jobs/jobs.h"
+
 namespace {
 
 std::unique_ptr<Object3D> DuplicateOrNull(const std::unique_ptr<Object3D>& source) {
@@ -30,22 +33,18 @@ std::unique_ptr<Object3D> ExtractFaces(Object3D& object, Test takes) {
         }
     }
 
-    auto result = std::make_unique<Object3D>();
+    std::vector<int> taken;
     std::vector<int> newNumbers(object.vertices.size(), -1);
-    result->keys.resize(object.keys.size());
-    for (size_t i = 0; i < object.vertices.size(); i++) {
-        if (object.vertices[i].tag == 0) {
-            continue;
-        }
-        newNumbers[i] = VertexCount(*result);
-        result->vertices.push_back(object.vertices[i]);
-        result->vertices.back().tag = 0;
-        for (size_t key = 0; key < object.keys.size(); key++) {
-            result->keys[key].vertices.push_back(object.keys[key].vertices[i]);
+    for (int i = 0; i < VertexCount(object); i++) {
+        if (object.vertices[i].tag != 0) {
+            newNumbers[i] = static_cast<int>(taken.size());
+            taken.push_back(i);
         }
     }
-    for (size_t key = 0; key < object.keys.size(); key++) {
-        result->keys[key].name = object.keys[key].name;
+    auto result = std::make_unique<Object3D>();
+    CopyVertices(*result, object, taken);
+    for (ObjectVertex& vertex : result->vertices) {
+        vertex.tag = 0;
     }
 
     result->faces.reserve(faceCount);
@@ -79,6 +78,8 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
     object.status = 0;
     object.hasNeighbours = false;
     object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
 }
 
 void CopyObjectHeader(Object3D& target, const Object3D& source) {
@@ -110,6 +111,23 @@ void CopyObjectHeader(Object3D& target, const Object3D& source) {
     target.objectText = source.objectText;
 }
 
+void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
+    const auto copy = [&](auto& to, const auto& from) {
+        to.resize(vertices.size());
+        ParallelFor(static_cast<int>(vertices.size()), 16384, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                to[i] = from[vertices[i]];
+            }
+        });
+    };
+    copy(target.vertices, source.vertices);
+    target.keys.resize(source.keys.size());
+    for (size_t i = 0; i < source.keys.size(); i++) {
+        target.keys[i].name = source.keys[i].name;
+        copy(target.keys[i].vertices, source.keys[i].vertices);
+    }
+}
+
 std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     auto copy = std::make_unique<Object3D>();
     CopyObjectHeader(*copy, source);
@@ -130,6 +148,8 @@ std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     copy->derivedMesh = DuplicateOrNull(source.derivedMesh);
     copy->extraChild = DuplicateOrNull(source.extraChild);
     copy->lod = DuplicateOrNull(source.lod);
+    copy->swapped = source.swapped;
+    copy->swapBuffer = source.swapBuffer;
     return copy;
 }
 
@@ -139,6 +159,7 @@ void DuplicateObjectInto(const Object3D& source, Object3D& target) {
 
 std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
     auto copy = DuplicateObject3D(source);
+    EnsureObjectLoaded(*copy);
     copy->impostorIndex = -1;
     for (ObjectVertex& vertex : copy->vertices) {
         Vec3Negate(vertex.normal);
@@ -225,4 +246,6 @@ void Object3DFree(Object3D& object) {
     object.vertexBuffer2 = nullptr;
     object.hasNeighbours = false;
     object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
 }

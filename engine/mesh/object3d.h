@@ -16,7 +16,8 @@
 #include "engine/math/vectors.h"
 #include "engine/mesh/prop.h"
 
-struct VertexBuffer; // engine/render
+struct VertexBuffer;    // engine/render
+struct SwappedContents; // object_swap.cpp
 
 constexpr int maximumVertexKeys = 1024;
 constexpr int maximumObjectLights = 16;
@@ -148,8 +149,8 @@ struct Object3D {
     std::shared_ptr<VertexBuffer> vertexBuffer, vertexBuffer2;
     Object3D* sharedBuffer = nullptr; // object whose buffer is drawn for this one
 
-    int swapFileNumber = -1; // file that holds the object while it is swapped out; -1: none
-    bool swapped = false;    // its contents are swapped out: EnsureObjectLoaded brings them back
+    bool swapped = false; // its contents are swapped out: EnsureObjectLoaded brings them back
+    std::shared_ptr<const SwappedContents> swapBuffer; // these contents; copies share them
 
     static constexpr std::array<int, maximumObjectLights> MakeEmptySlots() {
         std::array<int, maximumObjectLights> slots;
@@ -220,6 +221,10 @@ std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source);
 // The fields that describe an object beside its geometry, as operations that rebuild a mesh hand
 // them on: place, lights, planes, status and the like, and the name.
 void CopyObjectHeader(Object3D& target, const Object3D& source);
+
+// Gives the target copies of these vertices of the source, in this order, with their part in each
+// key.
+void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices);
 
 // Turns the faces round; the flag turns their normals and the vertices' too. The map coordinates
 // stay with the corner's number, which mirrors them: the textures of generated objects rely on it.

@@ -1,0 +1,375 @@
+#include "engine/mesh/normals.h"
+
+#include <algorithm>
+#include <bit>
+#include <span>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/shared_places.h"
+#include "engine/mesh/spatial_sort.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+// ---- Normals of single faces
+
+// Twice the area long.
+Vec3 AreaNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
+    return Cross(p2 - p0, p1 - p0);
+}
+
+Vec3 PlainNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
+    Vec3 normal = AreaNormal(p0, p1, p2);
+    Vec3Normalize(normal);
+    return normal;
+}
+
+// By the first corner whose edges are long enough and far enough apart to tell, so that narrow
+// faces have a sure normal or none.
+Vec3 RobustNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
+    const std::array<Vec3, 3> edges = {p1 - p0, p2 - p1, p0 - p2};
+    const double shortest = double{TINY_EPSILON} * TINY_EPSILON;
+    const double narrowest = (1 - double{TINY_EPSILON}) * (1 - double{TINY_EPSILON});
+    for (int corner = 0; corner < 3; corner++) {
+        const Vec3& next = edges[corner];
+        const Vec3& previous = edges[(corner + 2) % 3];
+        const double a = Vec3LengthSquared(next);
+        const double b = Vec3LengthSquared(previous);
+        const double dot = Vec3Dot(next, previous);
+        if (a > shortest && b > shortest && dot * dot < narrowest * a * b) {
+            Vec3 normal = Cross(next, previous);
+            Vec3Normalize(normal);
+            return normal;
+        }
+    }
+    return {};
+}
+
+// ---- Sums at vertices
+
+struct NormalSum {
+    Vec3 normal;
+    int faceCount = 0;
+};
+
+using NormalFunction = Vec3(const Vec3&, const Vec3&, const Vec3&);
+
+// Sums the faces' normals over these positions. targetsOf(i) tells which sums face i adds to; -1:
+// to none. Each sum adds up in the order of the faces, however many threads share the work. Faces
+// that take part get their normal too when `store` is set.
+template <NormalFunction normalOf, typename TargetsOf>
+std::vector<NormalSum> SumFaceNormals(std::vector<ObjectFace>& faces,
+                                      const std::vector<Vec3>& positions, int sumCount, bool store,
+                                      TargetsOf targetsOf) {
+    // Blocks of faces, so that what is kept of them stays in the cache.
+    constexpr int blockSize = 8 * parallelGrain;
+    const int faceCount = static_cast<int>(faces.size());
+    std::vector<FaceVertices> targets(std::min(faceCount, blockSize));
+    std::vector<Vec3> normals(targets.size());
+    std::vector<NormalSum> sums(sumCount);
+    for (int blockBegin = 0; blockBegin < faceCount; blockBegin += blockSize) {
+        const int blockFaces = std::min(blockSize, faceCount - blockBegin);
+        ParallelFor(blockFaces, parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                ObjectFace& face = faces[blockBegin + i];
+                targets[i] = targetsOf(blockBegin + i);
+                if (targets[i][0] < 0) {
+                    continue;
+                }
+                normals[i] = normalOf(positions[face.n0], positions[face.n1], positions[face.n2]);
+                if (store) {
+                    face.normal = normals[i];
+                }
+            }
+        });
+
+        // Each thread looks through the block for what touches its own sums: every so many runs of
+        // them, since the faces of a block are mostly neighbours.
+        constexpr int runBits = 10;
+        const int threads = blockFaces <= parallelGrain ? 1 : std::bit_floor(WorkerCount() + 0u);
+        ParallelFor(threads, 1, [&](int thread, int) {
+            for (int i = 0; i < blockFaces; i++) {
+                const auto [a, b, c] = targets[i];
+                const auto add = [&](int target) {
+                    if (target >= 0 && (target >> runBits & (threads - 1)) == thread) {
+                        sums[target].normal += normals[i];
+                        sums[target].faceCount++;
+                    }
+                };
+                add(a);
+                if (b != a) {
+                    add(b);
+                }
+                if (c != a && c != b) {
+                    add(c);
+                }
+            }
+        });
+    }
+    return sums;
+}
+
+// Which faces count for which vertices: those of the same scope. -1: takes no part.
+struct NormalScopes {
+    std::vector<int> ofFace, ofVertex;
+};
+
+NormalScopes OneScope(const Object3D& object) {
+    return {std::vector<int>(object.faces.size()), std::vector<int>(object.vertices.size())};
+}
+
+// Places that lie a little apart take each other's faces too: their sums are made anew.
+void SumNearPlaces(const std::vector<ObjectFace>& faces, const std::vector<Vec3>& positions,
+                   const std::vector<FaceVertices>& targets,
+                   const std::vector<std::pair<int, int>>& near, std::vector<NormalSum>& sums) {
+    constexpr int noPartners = -1;
+    std::vector<int> firstPair(sums.size(), noPartners);
+    for (size_t i = near.size(); i-- > 0;) {
+        firstPair[near[i].first] = static_cast<int>(i);
+        sums[near[i].first] = {};
+    }
+    std::vector<int> lastFace(sums.size(), -1);
+    for (int i = 0; i < static_cast<int>(faces.size()); i++) {
+        const auto add = [&](int target) {
+            if (lastFace[target] != i) {
+                lastFace[target] = i;
+                sums[target].normal += PlainNormal(positions[faces[i].n0], positions[faces[i].n1],
+                                                   positions[faces[i].n2]);
+                sums[target].faceCount++;
+            }
+        };
+        for (const int target : targets[i]) {
+            if (target < 0 || firstPair[target] == noPartners) {
+                continue;
+            }
+            add(target);
+            for (size_t pair = firstPair[target]; pair < near.size() && near[pair].first == target;
+                 pair++) {
+                add(near[pair].second);
+            }
+        }
+    }
+}
+
+std::vector<NormalSum> SumPlainNormals(Object3D& object, const std::vector<Vec3>& positions) {
+    return SumFaceNormals<RobustNormal>(object.faces, positions, VertexCount(object), false,
+                                        [&](int i) {
+                                            const ObjectFace& face = object.faces[i];
+                                            return FaceVertices{face.n0, face.n1, face.n2};
+                                        });
+}
+
+// For every vertex in a scope, the sum over the faces that touch its place.
+std::vector<NormalSum> SumSharedNormals(Object3D& object, std::vector<Vec3> positions,
+                                        const NormalScopes& scopes, bool store) {
+    // A vertex may stand at the corner of a face of another scope, which then counts for others at
+    // that place: a point of its own stands for that corner.
+    std::vector<FaceVertices> targets = PackFaceVertices(object);
+    std::vector<int> scopeOf = scopes.ofVertex;
+    for (size_t i = 0; i < targets.size(); i++) {
+        for (int& target : targets[i]) {
+            if (scopes.ofFace[i] < 0) {
+                target = -1;
+            } else if (scopeOf[target] != scopes.ofFace[i]) {
+                const Vec3 position = positions[target];
+                target = static_cast<int>(positions.size());
+                positions.push_back(position);
+                scopeOf.push_back(scopes.ofFace[i]);
+            }
+        }
+    }
+
+    const SharedPlaces places = FindSharedPlaces(positions, scopeOf);
+    for (FaceVertices& corners : targets) {
+        for (int& target : corners) {
+            target = target < 0 ? -1 : places.placeOf[target];
+        }
+    }
+    std::vector<NormalSum> sums =
+        SumFaceNormals<PlainNormal>(object.faces, positions, static_cast<int>(positions.size()),
+                                    store, [&](int face) { return targets[face]; });
+    if (!places.near.empty()) {
+        SumNearPlaces(object.faces, positions, targets, places.near, sums);
+    }
+    for (size_t i = 0; i < object.vertices.size(); i++) {
+        if (places.placeOf[i] >= 0 && places.placeOf[i] != static_cast<int>(i)) {
+            sums[i] = sums[places.placeOf[i]];
+        }
+    }
+    return sums;
+}
+
+void StoreVertexNormal(ObjectVertex& vertex, const NormalSum& sum) {
+    vertex.normal = sum.normal;
+    Vec3Normalize(vertex.normal);
+}
+
+void ComputeKeyNormals(Object3D& object, bool smooth) {
+    std::vector<Vec3> positions(object.vertices.size());
+    for (VertexKey& key : object.keys) {
+        for (size_t i = 0; i < positions.size(); i++) {
+            positions[i] = key.vertices[i].position;
+        }
+        const std::vector<NormalSum> sums =
+            smooth ? SumSharedNormals(object, positions, OneScope(object), false)
+                   : SumPlainNormals(object, positions);
+        for (size_t i = 0; i < positions.size(); i++) {
+            key.vertices[i].normal = sums[i].normal;
+            Vec3Normalize(key.vertices[i].normal);
+        }
+    }
+}
+
+void TakeShapeOfLastKey(Object3D& object) {
+    if (!object.keys.empty()) {
+        for (size_t i = 0; i < object.vertices.size(); i++) {
+            SetPosition(object.vertices[i], object.keys.back().vertices[i].position);
+        }
+    }
+}
+
+// The tags of the faces in the order in which they first appear.
+std::vector<int> ListFaceTags(const Object3D& object) {
+    std::vector<int> tags;
+    std::unordered_set<int> seen;
+    for (size_t i = 0; i < object.faces.size(); i++) {
+        const int tag = object.faces[i].tag;
+        if ((i == 0 || tag != object.faces[i - 1].tag) && seen.insert(tag).second) {
+            tags.push_back(tag);
+        }
+    }
+    return tags;
+}
+
+// The normals of the present shape, each vertex on its own. A tag other than -1 restricts the work.
+template <NormalFunction normalOf>
+void ComputePlainNormals(Object3D& object, int tag = -1) {
+    const std::vector<NormalSum> sums = SumFaceNormals<normalOf>(
+        object.faces, PackPositions(object), VertexCount(object), true, [&](int i) {
+            const ObjectFace& face = object.faces[i];
+            return tag == -1 || face.tag == tag ? FaceVertices{face.n0, face.n1, face.n2}
+                                                : FaceVertices{-1, -1, -1};
+        });
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectVertex& vertex = object.vertices[i];
+            if (tag != -1) {
+                vertex.tag = sums[i].faceCount > 0 ? 0 : -1;
+            }
+            if (tag == -1 || vertex.tag == 0) {
+                StoreVertexNormal(vertex, sums[i]);
+            }
+        }
+    });
+}
+
+// The normals of the present shape, shared at each place. Vertices outside all scopes keep theirs.
+void ComputeSharedNormals(Object3D& object, const NormalScopes& scopes) {
+    const std::vector<NormalSum> sums =
+        SumSharedNormals(object, PackPositions(object), scopes, true);
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectVertex& vertex = object.vertices[i];
+            vertex.tag = scopes.ofVertex[i] < 0 ? -1 : sums[i].faceCount;
+            if (scopes.ofVertex[i] >= 0) {
+                StoreVertexNormal(vertex, sums[i]);
+            }
+        }
+    });
+}
+
+// One scope for each of the tags. Vertices of several tags belong to the last one.
+NormalScopes ScopesOfTags(const Object3D& object, std::span<const int> tags) {
+    std::unordered_map<int, int> numberOfTag;
+    for (const int tag : tags) {
+        numberOfTag.emplace(tag, static_cast<int>(numberOfTag.size()));
+    }
+    NormalScopes scopes = {std::vector<int>(object.faces.size(), -1),
+                           std::vector<int>(object.vertices.size(), -1)};
+    for (size_t i = 0; i < object.faces.size(); i++) {
+        const ObjectFace& face = object.faces[i];
+        if (i > 0 && face.tag == object.faces[i - 1].tag) {
+            scopes.ofFace[i] = scopes.ofFace[i - 1];
+        } else if (const auto number = numberOfTag.find(face.tag); number != numberOfTag.end()) {
+            scopes.ofFace[i] = number->second;
+        }
+        for (int corner = 0; corner < 3; corner++) {
+            int& scope = scopes.ofVertex[Corner(face, corner)];
+            scope = std::max(scope, scopes.ofFace[i]);
+        }
+    }
+    return scopes;
+}
+
+} // namespace
+
+void ComputeVertexNormals(Object3D& object, int tag) {
+    if (!object.faces.empty()) {
+        ComputeKeyNormals(object, tag == -2);
+        ComputePlainNormals<RobustNormal>(object, tag);
+    }
+}
+
+void ComputeSmoothVertexNormals(Object3D& object) {
+    ComputeKeyNormals(object, true);
+    TakeShapeOfLastKey(object);
+    ComputeSmoothVertexNormalsNoKeys(object);
+}
+
+void ComputeKeyNormalsAndTagList(Object3D& object) {
+    object.sortWindow = SortVerticesAlongLongestAxis(object);
+    ComputeKeyNormals(object, true);
+    TakeShapeOfLastKey(object);
+
+    // The tag -1 stands for all faces, so what comes before it has no effect.
+    const std::vector<int> tags = ListFaceTags(object);
+    const auto all = std::find(tags.begin(), tags.end(), -1);
+    if (all == tags.end()) {
+        ComputeSharedNormals(object, ScopesOfTags(object, tags));
+    } else {
+        ComputeSmoothVertexNormalsNoKeys(object);
+        ComputeSharedNormals(object, ScopesOfTags(object, {all + 1, tags.end()}));
+    }
+}
+
+void ComputeKeyNormalsAndTagListPlain(Object3D& object) {
+    ComputeKeyNormals(object, true);
+    TakeShapeOfLastKey(object);
+    for (const int tag : ListFaceTags(object)) {
+        ComputeVertexNormals(object, tag);
+    }
+}
+
+void ComputeTagSmoothVertexNormals(Object3D& object, int tag) {
+    if (tag == -1) {
+        ComputeSmoothVertexNormalsNoKeys(object);
+    } else {
+        ComputeSharedNormals(object, ScopesOfTags(object, {&tag, 1}));
+    }
+}
+
+void ComputeVertexNormalsNoKeys(Object3D& object) {
+    ComputePlainNormals<RobustNormal>(object);
+}
+
+void ComputeSmoothVertexNormalsNoKeys(Object3D& object) {
+    ComputeSharedNormals(object, OneScope(object));
+}
+
+void ComputeAreaWeightedNormals(Object3D& object) {
+    ComputePlainNormals<AreaNormal>(object);
+}
+
+void ComputeFaceNormal(ObjectFace& face, const Object3D& object) {
+    const auto [p0, p1, p2] = FaceCorners(object, face);
+    face.normal = PlainNormal(p0, p1, p2);
+}
+
+void ComputeFaceCalcNormal(ObjectFace& face, const Object3D& object) {
+    face.calcNormal =
+        PlainNormal(object.vertices[face.n0].calcPosition, object.vertices[face.n1].calcPosition,
+                    object.vertices[face.n2].calcPosition);
+}

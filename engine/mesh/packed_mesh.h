@@ -1,0 +1,63 @@
+#pragma once
+
+// Packed copies of what loops over large meshes read, and grouping by number in linear time.
+
+#include <array>
+#include <numeric>
+#include <span>
+#include <vector>
+
+#include "engine/mesh/object3d.h"
+#include "platform/jobs/jobs.h"
+
+// Elements that one thread takes at a time; smaller meshes stay on the calling thread.
+constexpr int parallelGrain = 16384;
+
+using FaceVertices = std::array<int, 3>;
+
+std::vector<Vec3> PackPositions(const Object3D& object);
+std::vector<FaceVertices> PackFaceVertices(const Object3D& object);
+
+// The box around the positions; without any, min lies above max.
+struct PositionBox {
+    Vec3 min, max;
+};
+PositionBox FindPositionBox(std::span<const Vec3> positions);
+
+// The numbers below count that the test takes, in increasing order.
+template <typename Test>
+std::vector<int> SelectNumbers(int count, Test takes) {
+    // Each range counts its own first, so that it knows where to write them.
+    std::vector<int> starts(count / parallelGrain + 2);
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        int taken = 0;
+        for (int i = begin; i < end; i++) {
+            taken += takes(i) ? 1 : 0;
+        }
+        starts[begin / parallelGrain + 1] = taken;
+    });
+    std::partial_sum(starts.begin(), starts.end(), starts.begin());
+    std::vector<int> numbers(starts.back());
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        int next = starts[begin / parallelGrain];
+        for (int i = begin; i < end; i++) {
+            if (takes(i)) {
+                numbers[next++] = i;
+            }
+        }
+    });
+    return numbers;
+}
+
+// Items by group: those of group g stand from first[g] to first[g + 1], in increasing order.
+struct ItemGroups {
+    std::vector<int> first;
+    std::vector<int> items;
+
+    std::span<const int> operator[](int group) const {
+        return {items.data() + first[group], items.data() + first[group + 1]};
+    }
+};
+
+// Groups outside 0 to groupCount - 1 leave an item out.
+ItemGroups GroupItems(std::span<const int> groupOfItem, int groupCount);

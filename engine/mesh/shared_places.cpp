@@ -1,0 +1,121 @@
+#include "engine/mesh/shared_places.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <tuple>
+
+#include "engine/mesh/packed_mesh.h"
+#include "platform/basics/convert.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+// Partners that a place may have among those before it: a dense clump must not fill the memory.
+constexpr int maximumNearPlaces = 16;
+
+// What points are matched by. The order brings equal points together, the lowest number first.
+struct Candidate {
+    uint32_t cell;
+    int scope;
+    Vec3 position;
+    int point;
+
+    bool SameCell(const Candidate& other) const {
+        return cell == other.cell && scope == other.scope;
+    }
+    bool operator<(const Candidate& other) const {
+        const Vec3 &p = position, &q = other.position;
+        return std::tie(cell, scope, p.x, p.y, p.z, point) <
+               std::tie(other.cell, other.scope, q.x, q.y, q.z, other.point);
+    }
+};
+
+bool IsFinite(const Vec3& v) {
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+// The step of each position on the grid, as one number.
+std::vector<uint32_t> FindCells(std::span<const Vec3> positions) {
+    const PositionBox box = FindPositionBox(positions);
+    const auto scale = [](float extent) { return extent > 0 ? 1024 / extent : 0; };
+    const Vec3 extent = box.max - box.min;
+    const Vec3 scales = {scale(extent.x), scale(extent.y), scale(extent.z)};
+
+    std::vector<uint32_t> cells(positions.size());
+    ParallelFor(static_cast<int>(positions.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const Vec3 offset = positions[i] - box.min;
+            const auto x = static_cast<uint32_t>(TruncateToInt(scales.x * offset.x));
+            const auto y = static_cast<uint32_t>(TruncateToInt(scales.y * offset.y));
+            const auto z = static_cast<uint32_t>(TruncateToInt(scales.z * offset.z));
+            cells[i] = (z * 1024 + y) * 1024 + x;
+        }
+    });
+    return cells;
+}
+
+// Finds the places among candidates that include all points of their cells.
+void FindPlaces(std::vector<Candidate>& candidates, std::vector<int>& placeOf,
+                std::vector<std::pair<int, int>>& near) {
+    std::sort(candidates.begin(), candidates.end());
+    for (size_t i = 0; i < candidates.size(); i++) {
+        const Candidate& candidate = candidates[i];
+        if (i > 0 && candidates[i - 1].SameCell(candidate) &&
+            candidates[i - 1].position == candidate.position) {
+            placeOf[candidate.point] = placeOf[candidates[i - 1].point];
+            continue;
+        }
+        placeOf[candidate.point] = candidate.point;
+        int partners = 0;
+        for (size_t j = i; j-- > 0 && partners < maximumNearPlaces;) {
+            const Candidate& other = candidates[j];
+            const Vec3 apart = candidate.position - other.position;
+            if (!other.SameCell(candidate) || !(apart.x * apart.x < TINY_EPSILON)) {
+                break;
+            }
+            if (placeOf[other.point] == other.point && Vec3LengthSquared(apart) < TINY_EPSILON) {
+                near.emplace_back(candidate.point, other.point);
+                near.emplace_back(other.point, candidate.point);
+                partners++;
+            }
+        }
+    }
+}
+
+} // namespace
+
+SharedPlaces FindSharedPlaces(std::span<const Vec3> positions, std::span<const int> scopes) {
+    const int pointCount = static_cast<int>(positions.size());
+    const std::vector<uint32_t> cells = FindCells(positions);
+
+    SharedPlaces places;
+    places.placeOf.resize(pointCount);
+    std::vector<int> groupOf(pointCount);
+    const int groupBits = std::bit_width(static_cast<uint32_t>(pointCount) / 2 + 1);
+    for (int i = 0; i < pointCount; i++) {
+        const bool matches = scopes[i] >= 0 && IsFinite(positions[i]);
+        places.placeOf[i] = scopes[i] < 0 ? -1 : i;
+        groupOf[i] = matches ? static_cast<int>(cells[i] * 2654435769u >> (32 - groupBits)) : -1;
+    }
+
+    const int groupCount = 1 << groupBits;
+    const ItemGroups groups = GroupItems(groupOf, groupCount);
+    std::vector<std::vector<std::pair<int, int>>> near(groupCount / parallelGrain + 1);
+    ParallelFor(groupCount, parallelGrain, [&](int begin, int end) {
+        std::vector<Candidate> candidates;
+        for (int group = begin; group < end; group++) {
+            candidates.clear();
+            for (const int i : groups[group]) {
+                candidates.push_back({cells[i], scopes[i], positions[i], i});
+            }
+            FindPlaces(candidates, places.placeOf, near[begin / parallelGrain]);
+        }
+    });
+    for (const auto& pairs : near) {
+        places.near.insert(places.near.end(), pairs.begin(), pairs.end());
+    }
+    std::sort(places.near.begin(), places.near.end());
+    return places;
+}

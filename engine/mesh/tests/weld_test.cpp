@@ -1,0 +1,144 @@
+#include "engine/mesh/weld.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/mesh/tests/mesh_fixtures.h"
+
+namespace {
+
+// Two triangles with three vertices each that make a square.
+Object3D MakeSquare() {
+    return MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}},
+                    {{0, 1, 2}, {3, 4, 5}});
+}
+
+float RandomStep(std::mt19937& random, int steps, float size) {
+    return size * static_cast<float>(random() % steps);
+}
+
+} // namespace
+
+TEST(Weld, KeepsTagsAndMapsApart) {
+    struct Case {
+        int tag;          // of the second face
+        float u;          // of its corner at vertex 1
+        int vertices;     // welded within tags
+        int keptVertices; // welded with all faces
+    };
+    for (const Case& c : {Case{0, 0, 4, 4}, {9, 0, 6, 4}, {0, 0.5f, 5, 5}, {0, 0.01f, 4, 4}}) {
+        Object3D square = MakeSquare();
+        square.faces[1].tag = c.tag;
+        square.vertices[3].u = c.u;
+        const auto welded = WeldVertices(square);
+        EXPECT_EQ(VertexCount(*welded), c.vertices);
+        EXPECT_EQ(FaceCount(*welded), 2);
+        ExpectNear(welded->vertices[0].normal, {0, 1, 0});
+        EXPECT_EQ(VertexCount(*WeldVerticesKeepFaces(square, 0.001f, 0.1f)), c.keptVertices);
+    }
+}
+
+TEST(Weld, SecondMap) {
+    Object3D square = MakeSquare();
+    SetSecondMap(square.vertices[3], {0, 0.5f});
+    EXPECT_EQ(VertexCount(*WeldVertices(square)), 4);
+    EXPECT_EQ(VertexCount(*WeldVerticesTwoMaps(square)), 5);
+}
+
+TEST(Weld, FacesThatCollapse) {
+    Object3D square = MakeSquare();
+    SetPosition(square.vertices[1], {0.001f, 0, 0}); // face 0 has lost an edge
+    EXPECT_EQ(FaceCount(*WeldVertices(square)), 1);
+    EXPECT_EQ(FaceCount(*WeldVerticesWithTolerances(square, 0.01f, 1)), 1);
+    EXPECT_EQ(FaceCount(*WeldVerticesKeepFaces(square, 0.01f, 1)), 2);
+    EXPECT_EQ(FaceCount(*ClusterVerticesOnGrid(square, 0.01f)), 2);
+    EXPECT_EQ(WeldVerticesKeepFaces(Object3D(), 1, 1), nullptr);
+}
+
+// 0, 2 and 4 in steps of a little less than the tolerance.
+TEST(Weld, ChainsOnlyFormThroughMergedVertices) {
+    Object3D chain = MakeMesh({{0, 0, 0}, {0.9f, 0, 0}, {1.8f, 0, 0}}, {{0, 1, 2}});
+    EXPECT_EQ(VertexCount(*WeldVerticesKeepFaces(chain, 1, -1)), 1);
+    WeldRules rules;
+    rules.distanceSquared = 1;
+    rules.attractedByKept = true;
+    EXPECT_EQ(FindWeldTargets(chain, rules), (std::vector<int>{0, 0, 2}));
+}
+
+TEST(Weld, CarriesKeys) {
+    Object3D square = MakeSquare();
+    for (const float height : {1.0f, 2.0f}) {
+        VertexKey& key = square.keys.emplace_back();
+        for (const ObjectVertex& vertex : square.vertices) {
+            key.vertices.push_back({Position(vertex) + Vec3{0, height, 0}, {}});
+        }
+    }
+    const auto welded = WeldVerticesWithTolerances(square, 0.01f, 1);
+    ASSERT_EQ(KeyCount(*welded), 2);
+    for (int i = 0; i < VertexCount(*welded); i++) {
+        EXPECT_EQ(welded->keys[1].vertices[i].position,
+                  Position(welded->vertices[i]) + Vec3(0, 1, 0));
+        ExpectNear(welded->keys[1].vertices[i].normal, {0, 1, 0});
+    }
+}
+
+// The search by cells finds what a search through all vertices in the window finds: vertices in
+// small steps around lattice points, also negative ones, in groups, some of which only attract.
+TEST(Weld, FindsFirstMatchInWindow) {
+    std::mt19937 random(5);
+    for (const float distance : {0.15f, 0.3f, 2.0f}) {
+        Object3D object = MakeRandomMesh(1500, 500, 6, 4);
+        WeldRules rules;
+        rules.distanceSquared = distance * distance;
+        rules.mapDistanceSquared = 0.5f;
+        for (ObjectVertex& vertex : object.vertices) {
+            vertex.x += RandomStep(random, 4, 0.1f) - 3;
+            vertex.y += RandomStep(random, 4, 0.1f) - 3;
+            vertex.u = RandomStep(random, 2, 1);
+            rules.groups.push_back(static_cast<int>(random() % 2));
+            rules.looks.push_back(random() % 8 != 0);
+        }
+        const AxisOrder order = FindOrderAlongLongestAxis(object);
+        ASSERT_EQ(order.vertices.size(), object.vertices.size());
+        rules.order = &order;
+
+        std::vector<int> expected(object.vertices.size());
+        for (int i = 0; i < VertexCount(object); i++) {
+            const int vertex = order.vertices[i];
+            expected[vertex] = vertex;
+            for (int j = std::max(0, i - 2 * order.window); j < i && rules.looks[vertex]; j++) {
+                const int other = order.vertices[j];
+                const Vec3 apart =
+                    Position(object.vertices[vertex]) - Position(object.vertices[other]);
+                if (Vec3LengthSquared(apart) < rules.distanceSquared &&
+                    object.vertices[vertex].u == object.vertices[other].u &&
+                    rules.groups[vertex] == rules.groups[other]) {
+                    expected[vertex] = expected[other];
+                    break;
+                }
+            }
+        }
+        EXPECT_EQ(FindWeldTargets(object, rules), expected);
+    }
+}
+
+TEST(Weld, PositionsThatAreNoNumbers) {
+    const float nan = std::numeric_limits<float>::quiet_NaN();
+    const float infinity = std::numeric_limits<float>::infinity();
+    const Object3D object =
+        MakeMesh({{nan, 0, 0}, {infinity, 0, 0}, {1e30f, 0, 0}, {0, 0, 0}, {0, 0, 0}, {nan, 0, 0}},
+                 {{3, 4, 5}});
+    EXPECT_EQ(VertexCount(*WeldVerticesKeepFaces(object, 0.001f, 1)), 5);
+}
+
+TEST(Cluster, CellsPerUnit) {
+    struct Case {
+        float x0, x1;
+        int vertices;
+    };
+    for (const Case& c : {Case{0.0005f, -0.0005f, 1}, {0.001f, 0.0011f, 2}, {0.5f, 0.50001f, 1}}) {
+        const Object3D object = MakeMesh({{c.x0, 0, 0}, {c.x1, 0, 0}}, {});
+        EXPECT_EQ(VertexCount(*ClusterVerticesDefault(object)), c.vertices);
+    }
+    const Object3D grid = MakeGrid(8);
+    EXPECT_EQ(VertexCount(*ClusterVerticesOnGrid(grid, 4)), 9); // larger than a unit
+}

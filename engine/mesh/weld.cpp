@@ -1,0 +1,384 @@
+#include "engine/mesh/weld.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <numeric>
+#include <span>
+#include <unordered_map>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
+#include "platform/basics/convert.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+// What the search compares of every vertex.
+struct WeldPoint {
+    Vec3 position;
+    Vec2 map;
+    int group;
+    int place; // in the order of the search
+
+    bool SameAs(const WeldPoint& other) const {
+        return position == other.position && map == other.map && group == other.group;
+    }
+};
+
+// Points by cells of a grid that has no bounds: cells share groups by their hash.
+class CellGrid {
+public:
+    // For searches within this radius, among points that mostly lie this far apart: large cells
+    // save looking into several, as long as few points share one.
+    CellGrid(const std::vector<WeldPoint>& points, float searchRadius, float spacing)
+        : radius(std::max(searchRadius * 1.0001, 1e-9)),
+          cellsPerUnit(1 / std::clamp<double>(spacing, 4 * radius, 16 * radius)) {
+        const int bits = std::bit_width(points.size() / 2 + 1);
+        mask = (1u << bits) - 1;
+        std::vector<int> groupOf(points.size());
+        ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                const Vec3& p = points[i].position;
+                groupOf[i] = GroupOf(Cell(p.x), Cell(p.y), Cell(p.z));
+            }
+        });
+        ItemGroups groups = GroupItems(groupOf, 1 << bits);
+        first = std::move(groups.first);
+        all.resize(points.size());
+        ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                all[i] = points[groups.items[i]];
+            }
+        });
+    }
+
+    int GroupCount() const { return static_cast<int>(first.size()) - 1; }
+
+    // The points of a group in the order of the search.
+    std::span<const WeldPoint> Group(int group) const {
+        return {all.data() + first[group], all.data() + first[group + 1]};
+    }
+
+    // Calls use(points) for the groups that may hold points within the radius.
+    template <typename Function>
+    void ForGroupsAround(const Vec3& p, Function use) const {
+        for (int64_t z = Cell(p.z - radius); z <= Cell(p.z + radius); z++) {
+            for (int64_t y = Cell(p.y - radius); y <= Cell(p.y + radius); y++) {
+                for (int64_t x = Cell(p.x - radius); x <= Cell(p.x + radius); x++) {
+                    use(Group(GroupOf(x, y, z)));
+                }
+            }
+        }
+    }
+
+private:
+    int64_t Cell(double coordinate) const {
+        constexpr double farthest = 1e15;
+        const double cells = coordinate * cellsPerUnit;
+        if (!(cells > -farthest)) { // or not a number, which matches nothing
+            return static_cast<int64_t>(-farthest);
+        }
+        const auto whole = static_cast<int64_t>(std::min(cells, farthest));
+        return cells < static_cast<double>(whole) ? whole - 1 : whole;
+    }
+
+    int GroupOf(int64_t x, int64_t y, int64_t z) const {
+        return static_cast<int>((static_cast<uint32_t>(x) + static_cast<uint32_t>(y) * 73856093u +
+                                 static_cast<uint32_t>(z) * 19349663u) &
+                                mask);
+    }
+
+    double radius, cellsPerUnit;
+    uint32_t mask;
+    std::vector<WeldPoint> all;
+    std::vector<int> first; // of each group
+};
+
+// The median of a few edges.
+float TypicalEdge(const Object3D& object) {
+    constexpr int samples = 63;
+    std::vector<float> lengths;
+    for (int i = 0; i < samples && !object.faces.empty(); i++) {
+        const auto [p0, p1, p2] =
+            FaceCorners(object, object.faces[object.faces.size() * i / samples]);
+        const float length = Vec3Length(p1 - p0);
+        lengths.push_back(length > 0 ? length : 0);
+    }
+    std::sort(lengths.begin(), lengths.end());
+    return lengths.empty() ? 0 : lengths[lengths.size() / 2];
+}
+
+bool IsWithin(Vec2 a, Vec2 b, float distanceSquared) {
+    const Vec2 apart = a - b;
+    return distanceSquared == WeldRules::anyDistance ||
+           apart.x * apart.x + apart.y * apart.y < distanceSquared;
+}
+
+// The number of the vertex that stands at this place in the order of the search.
+int VertexAt(const AxisOrder* order, int place) {
+    return order == nullptr || order->vertices.empty() ? place : order->vertices[place];
+}
+
+// Cells of ClusterVerticesOnGrid.
+struct CellHash {
+    size_t operator()(const std::array<int, 3>& cell) const {
+        uint64_t hash = 0;
+        for (const int part : cell) {
+            hash = (hash ^ static_cast<uint32_t>(part)) * 0x9E3779B97F4A7C15u;
+            hash ^= hash >> 32;
+        }
+        return hash;
+    }
+};
+
+// The groups of vertices that WeldVertices keeps apart: the tag of the last face that uses each.
+std::vector<int> GroupByFaceTag(const Object3D& object, const AxisOrder& order) {
+    std::vector<int> groups;
+    const auto sameTag = [&](const ObjectFace& face) { return face.tag == object.faces[0].tag; };
+    if (std::all_of(object.faces.begin(), object.faces.end(), sameTag)) {
+        return groups;
+    }
+    groups.resize(object.vertices.size());
+    for (int i = 0; i < FaceCount(object); i++) {
+        const ObjectFace& face = object.faces[order.faces.empty() ? i : order.faces[i]];
+        for (int corner = 0; corner < 3; corner++) {
+            groups[Corner(face, corner)] = static_cast<int16_t>(face.tag);
+        }
+    }
+    return groups;
+}
+
+// A copy with the vertices that stay, in this order, and all faces that the test takes by their new
+// corners.
+template <typename Test>
+std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<int>& targets,
+                                      const AxisOrder& order, Test takes) {
+    std::vector<int> kept = SelectNumbers(VertexCount(source), [&](int i) {
+        const int vertex = VertexAt(&order, i);
+        return targets[vertex] == vertex;
+    });
+    std::vector<int> newNumber(source.vertices.size());
+    for (size_t i = 0; i < kept.size(); i++) {
+        kept[i] = VertexAt(&order, kept[i]);
+        newNumber[kept[i]] = static_cast<int>(i);
+    }
+
+    // The faces' corners in their new order and numbers.
+    const auto faceAt = [&](int i) -> const ObjectFace& {
+        return source.faces[order.faces.empty() ? i : order.faces[i]];
+    };
+    std::vector<FaceVertices> corners(source.faces.size());
+    ParallelFor(FaceCount(source), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = faceAt(i);
+            corners[i] = {newNumber[targets[face.n0]], newNumber[targets[face.n1]],
+                          newNumber[targets[face.n2]]};
+        }
+    });
+    const std::vector<int> faces =
+        SelectNumbers(FaceCount(source), [&](int i) { return takes(corners[i]); });
+
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, source);
+    CopyVertices(*result, source, kept);
+    result->faces.resize(faces.size());
+    ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectFace& face = result->faces[i];
+            face = faceAt(faces[i]);
+            const auto [a, b, c] = corners[faces[i]];
+            SetFaceIndices(face, a, b, c);
+            face.neighbour = {-1, -1, -1};
+        }
+    });
+    return result;
+}
+
+bool HasThreeCorners(const FaceVertices& corners) {
+    return corners[0] != corners[1] && corners[1] != corners[2] && corners[2] != corners[0];
+}
+
+std::unique_ptr<Object3D> WeldWithinTags(const Object3D& source, float scale, bool twoMaps) {
+    const AxisOrder order = FindOrderAlongLongestAxis(source);
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON * scale;
+    rules.mapDistanceSquared = SMALL_EPSILON;
+    if (twoMaps) {
+        rules.secondMapDistanceSquared = SMALL_EPSILON;
+    }
+    rules.groups = GroupByFaceTag(source, order);
+    rules.order = &order;
+    auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners);
+    ComputeVertexNormals(*result);
+    return result;
+}
+
+} // namespace
+
+std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules) {
+    const int vertexCount = VertexCount(object);
+    std::vector<int> targets(vertexCount);
+    std::iota(targets.begin(), targets.end(), 0);
+    if (!(rules.distanceSquared > 0)) {
+        return targets;
+    }
+
+    std::vector<WeldPoint> points(vertexCount);
+    ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const int number = VertexAt(rules.order, i);
+            const ObjectVertex& vertex = object.vertices[number];
+            const int group = rules.groups.empty() ? 0 : rules.groups[number];
+            points[i] = {Position(vertex), {vertex.u, vertex.v}, group, i};
+        }
+    });
+    const CellGrid grid(points, std::sqrt(rules.distanceSquared), TypicalEdge(object));
+
+    const int64_t lookBack =
+        rules.order == nullptr ? vertexCount : int64_t{2} * rules.order->window;
+    const bool hasSecondMaps = rules.secondMapDistanceSquared < WeldRules::anyDistance;
+    const auto secondMapAt = [&](int place) {
+        return SecondMap(object.vertices[VertexAt(rules.order, place)]);
+    };
+    const auto matches = [&](const WeldPoint& point, const WeldPoint& earlier) {
+        return point.place - earlier.place <= lookBack &&
+               Vec3LengthSquared(point.position - earlier.position) < rules.distanceSquared &&
+               IsWithin(point.map, earlier.map, rules.mapDistanceSquared) &&
+               point.group == earlier.group &&
+               (!hasSecondMaps || IsWithin(secondMapAt(point.place), secondMapAt(earlier.place),
+                                           rules.secondMapDistanceSquared));
+    };
+    const auto findMatch = [&](const WeldPoint& point, auto attracts) {
+        int match = point.place;
+        if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, point.place)]) {
+            return match;
+        }
+        grid.ForGroupsAround(point.position, [&](std::span<const WeldPoint> group) {
+            for (const WeldPoint& other : group) {
+                if (other.place >= match) {
+                    break;
+                }
+                if (matches(point, other) && attracts(other.place)) {
+                    match = other.place;
+                }
+            }
+        });
+        return match;
+    };
+
+    if (rules.attractedByKept) {
+        for (const WeldPoint& point : points) {
+            targets[point.place] =
+                findMatch(point, [&](int other) { return targets[other] == other; });
+        }
+    } else {
+        // What equals an earlier point of its group goes where that one went, without a search. In
+        // meshes with vertices of their own for each face that saves five of six searches.
+        const bool equalsGoTogether = rules.looks.empty() && !hasSecondMaps;
+        const auto findTarget = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
+            for (const WeldPoint& other : group) {
+                if (!equalsGoTogether || other.place >= point.place) {
+                    break;
+                }
+                if (matches(point, other)) {
+                    const int target = targets[other.place];
+                    if (point.SameAs(other) && point.place - target <= lookBack) {
+                        return target;
+                    }
+                    break;
+                }
+            }
+            return findMatch(point, [](int) { return true; });
+        };
+        ParallelFor(grid.GroupCount(), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                for (const WeldPoint& point : grid.Group(i)) {
+                    targets[point.place] = findTarget(point, grid.Group(i));
+                }
+            }
+        });
+        for (int& target : targets) {
+            target = targets[target]; // of a vertex before it, so already final
+        }
+    }
+    if (rules.order == nullptr || rules.order->vertices.empty()) {
+        return targets;
+    }
+    std::vector<int> byNumber(vertexCount);
+    for (int i = 0; i < vertexCount; i++) {
+        byNumber[rules.order->vertices[i]] = rules.order->vertices[targets[i]];
+    }
+    return byNumber;
+}
+
+std::unique_ptr<Object3D> WeldVertices(const Object3D& source, float scale) {
+    return WeldWithinTags(source, scale, false);
+}
+
+std::unique_ptr<Object3D> WeldVerticesTwoMaps(const Object3D& source, float scale) {
+    return WeldWithinTags(source, scale, true);
+}
+
+std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
+                                                     float positionTolerance, float mapTolerance) {
+    const AxisOrder order = FindOrderAlongLongestAxis(source);
+    WeldRules rules;
+    rules.distanceSquared = positionTolerance * positionTolerance;
+    rules.mapDistanceSquared = mapTolerance * mapTolerance;
+    rules.attractedByKept = true;
+    rules.order = &order;
+    auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners);
+    for (ObjectFace& face : result->faces) {
+        face.map = {};
+    }
+    if (!result->keys.empty()) {
+        for (size_t i = 0; i < result->vertices.size(); i++) {
+            SetPosition(result->vertices[i], result->keys[0].vertices[i].position);
+        }
+    }
+    ComputeVertexNormals(*result);
+    return result;
+}
+
+std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float positionTolerance,
+                                                float mapTolerance) {
+    if (source.faces.empty()) {
+        return nullptr;
+    }
+    WeldRules rules;
+    rules.distanceSquared = positionTolerance * positionTolerance;
+    rules.mapDistanceSquared = mapTolerance < 0 ? 1000000 : mapTolerance * mapTolerance;
+    const auto hasTag = [](const ObjectFace& face) { return face.tag != 0; };
+    if (std::any_of(source.faces.begin(), source.faces.end(), hasTag)) {
+        rules.looks.assign(source.vertices.size(), 0);
+        for (const ObjectFace& face : source.faces) {
+            if (face.tag != 0) {
+                rules.looks[face.n0] = rules.looks[face.n1] = rules.looks[face.n2] = 1;
+            }
+        }
+    }
+    return BuildWelded(source, FindWeldTargets(source, rules), AxisOrder(),
+                       [](const FaceVertices&) { return true; });
+}
+
+std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float cell) {
+    // A whole number of cells per unit, except for cells that are larger than one.
+    const float cellsPerUnit = cell > 1 ? 1 / cell : static_cast<float>(TruncateToInt(1 / cell));
+    std::unordered_map<std::array<int, 3>, int, CellHash> firstInCell;
+    std::vector<int> targets(source.vertices.size());
+    for (int i = 0; i < VertexCount(source); i++) {
+        const Vec3 scaled = Position(source.vertices[i]) * cellsPerUnit;
+        const std::array<int, 3> key = {TruncateToInt(scaled.x), TruncateToInt(scaled.y),
+                                        TruncateToInt(scaled.z)};
+        targets[i] = firstInCell.try_emplace(key, i).first->second;
+    }
+    return BuildWelded(source, targets, AxisOrder(), [](const FaceVertices& corners) {
+        return corners[0] != corners[1] || corners[1] != corners[2];
+    });
+}
+
+std::unique_ptr<Object3D> ClusterVerticesDefault(const Object3D& source) {
+    return ClusterVerticesOnGrid(source, SMALL_EPSILON);
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+// Merging vertices that lie at the same place.
+
+#include <limits>
+#include <memory>
+#include <vector>
+
+#include "engine/mesh/object3d.h"
+#include "engine/mesh/spatial_sort.h"
+
+// ---- Welded copies. Their vertices, faces and keys stand in the order that
+// SortVerticesAlongLongestAxis would give the source, and their normals are new. Faces that lose a
+// corner go.
+
+// Merges vertices whose faces have the same tag, whose squared distance lies below TINY_EPSILON *
+// scale and whose map coordinates are less than the root of SMALL_EPSILON apart.
+std::unique_ptr<Object3D> WeldVertices(const Object3D& source, float scale = 1);
+// The second map coordinates have to be as close as the first.
+std::unique_ptr<Object3D> WeldVerticesTwoMaps(const Object3D& source, float scale = 1);
+// Any tags. Only vertices that stay attract others, so that no chains form. An object with keys
+// comes out in its first key's shape. The corners' map coordinates are cleared.
+std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
+                                                     float positionTolerance, float mapTolerance);
+
+// Merges vertices but keeps every face, in its place: face i of the result is face i of the source.
+// When any face has a tag, only vertices of such faces are merged into others. A negative map
+// tolerance stands for 1000. Null: the source has no faces.
+std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float positionTolerance,
+                                                float mapTolerance);
+
+// ---- Clusters
+
+// Keeps the first vertex in each cell of a grid of whole cells per unit; the two cells around zero
+// are one on each axis. Only faces that fall together in one point go.
+std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float cell);
+std::unique_ptr<Object3D> ClusterVerticesDefault(const Object3D& source); // cells of SMALL_EPSILON
+
+// ---- The search behind the welds
+
+struct WeldRules {
+    static constexpr float anyDistance = std::numeric_limits<float>::infinity();
+
+    float distanceSquared = 0;
+    float mapDistanceSquared = anyDistance;
+    float secondMapDistanceSquared = anyDistance;
+    std::vector<int> groups;      // of the vertices, which meet only within theirs; empty: any
+    std::vector<char> looks;      // 0: the vertex stays, but may attract others; empty: all look
+    bool attractedByKept = false; // merged vertices attract no others
+    // Vertices look among those up to twice its window before them in this order.
+    const AxisOrder* order = nullptr;
+};
+
+// For every vertex the first one before it that matches, or where that one went; itself: it stays.
+std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules);
