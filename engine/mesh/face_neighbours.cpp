@@ -5,7 +5,6 @@
 
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -39,8 +38,8 @@ struct EdgeUse {
 // Calls use(uses) once for every edge, on several threads, with the faces that share it in
 // increasing order.
 template <typename Function>
-void ForEachEdge(const std::vector<FaceVertices>& faces, int vertexCount, Function use) {
-    std::vector<int> lowerVertices(faces.size() * 3);
+void ForEachEdge(std::span<const FaceVertices> faces, int vertexCount, Function use) {
+    PackedArray<int> lowerVertices(faces.size() * 3);
     ParallelFor(static_cast<int>(faces.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             for (int edge = 0; edge < 3; edge++) {
@@ -71,7 +70,7 @@ void ForEachEdge(const std::vector<FaceVertices>& faces, int vertexCount, Functi
 }
 
 // An edge from a vertex to itself touches every face at that vertex.
-void LinkCollapsedEdges(Object3D& object, const std::vector<FaceVertices>& faces) {
+void LinkCollapsedEdges(Object3D& object, std::span<const FaceVertices> faces) {
     std::vector<LowestFaces> lowest(object.vertices.size());
     for (size_t i = 0; i < faces.size(); i++) {
         for (const int vertex : faces[i]) {
@@ -89,7 +88,7 @@ void LinkCollapsedEdges(Object3D& object, const std::vector<FaceVertices>& faces
 }
 
 // Fills the slots of the object for these corners.
-void LinkFaces(Object3D& object, const std::vector<FaceVertices>& faces) {
+void LinkFaces(Object3D& object, std::span<const FaceVertices> faces) {
     object.hasNeighbours = true;
     std::atomic<bool> anyCollapsed = false;
     ForEachEdge(faces, VertexCount(object), [&](std::span<const EdgeUse> uses) {
@@ -231,7 +230,7 @@ void BuildFaceNeighboursWelded(Object3D& object) {
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
     const std::vector<int> targets = FindWeldTargets(object, rules);
-    std::vector<FaceVertices> faces = PackFaceVertices(object);
+    PackedArray<FaceVertices> faces = PackFaceVertices(object);
     for (FaceVertices& face : faces) {
         face = {targets[face[0]], targets[face[1]], targets[face[2]]};
     }

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <limits>
 
-std::vector<Vec3> PackPositions(const Object3D& object) {
-    std::vector<Vec3> positions(object.vertices.size());
+PackedArray<Vec3> PackPositions(const Object3D& object) {
+    PackedArray<Vec3> positions(object.vertices.size());
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             positions[i] = Position(object.vertices[i]);
@@ -16,8 +16,8 @@ std::vector<Vec3> PackPositions(const Object3D& object) {
     return positions;
 }
 
-std::vector<FaceVertices> PackFaceVertices(const Object3D& object) {
-    std::vector<FaceVertices> faceVertices(object.faces.size());
+PackedArray<FaceVertices> PackFaceVertices(const Object3D& object) {
+    PackedArray<FaceVertices> faceVertices(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const ObjectFace& face = object.faces[i];
@@ -82,7 +82,7 @@ ItemGroups GroupItems(std::span<const int> groupOfItem, int groupCount) {
     struct Entry {
         int group, item;
     };
-    std::vector<Entry> partitioned(starts.back());
+    PackedArray<Entry> partitioned(starts.back());
     ParallelFor(itemCount, parallelGrain, [&](int begin, int end) {
         std::array<int, maximumPartitions> next;
         for (int partition = 0; partition < partitionCount; partition++) {

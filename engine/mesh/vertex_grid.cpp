@@ -25,7 +25,7 @@ int CellsForEdges(const Object3D& object, float diagonal) {
 
 void BuildVertexGrid(VertexGrid& grid, const Object3D& object, VertexGridMode mode) {
     grid = VertexGrid();
-    const std::vector<Vec3> positions = PackPositions(object);
+    const PackedArray<Vec3> positions = PackPositions(object);
     if (!positions.empty()) {
         const PositionBox box = FindPositionBox(positions);
         grid.min = box.min;

@@ -11,7 +11,6 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -32,12 +31,12 @@ class CellGrid {
 public:
     // For searches within this radius, among points that mostly lie this far apart: large cells
     // save looking into several, as long as few points share one.
-    CellGrid(const std::vector<WeldPoint>& points, float searchRadius, float spacing)
+    CellGrid(std::span<const WeldPoint> points, float searchRadius, float spacing)
         : radius(std::max(searchRadius * 1.0001, 1e-9)),
           cellsPerUnit(1 / std::clamp<double>(spacing, 4 * radius, 16 * radius)) {
         const int bits = std::bit_width(points.size() / 2 + 1);
         mask = (1u << bits) - 1;
-        std::vector<int> groupOf(points.size());
+        PackedArray<int> groupOf(points.size());
         ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
                 const Vec3& p = points[i].position;
@@ -92,8 +91,8 @@ private:
 
     double radius, cellsPerUnit;
     uint32_t mask;
-    std::vector<WeldPoint> all;
-    std::vector<int> first; // of each group
+    PackedArray<WeldPoint> all;
+    PackedArray<int> first; // of each group
 };
 
 // The median of a few edges.
@@ -169,7 +168,7 @@ std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<
     const auto faceAt = [&](int i) -> const ObjectFace& {
         return source.faces[order.faces.empty() ? i : order.faces[i]];
     };
-    std::vector<FaceVertices> corners(source.faces.size());
+    PackedArray<FaceVertices> corners(source.faces.size());
     ParallelFor(FaceCount(source), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const ObjectFace& face = faceAt(i);
@@ -225,7 +224,7 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         return targets;
     }
 
-    std::vector<WeldPoint> points(vertexCount);
+    PackedArray<WeldPoint> points(vertexCount);
     ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const int number = VertexAt(rules.order, i);
