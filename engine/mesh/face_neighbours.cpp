@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -47,16 +47,15 @@ void ForEachEdge(std::span<const FaceVertices> faces, int vertexCount, Function 
             }
         }
     });
-    const ItemGroups slots = GroupItems(lowerVertices, vertexCount);
+    GroupedItems<EdgeUse> edges = GroupItems(lowerVertices, vertexCount, [&](int slot) {
+        const FaceVertices& face = faces[slot / 3];
+        const int from = face[slot % 3], to = face[(slot + 1) % 3];
+        return EdgeUse{std::max(from, to), slot, (from < to) - (from > to)};
+    });
     ParallelFor(vertexCount, parallelGrain, [&](int beginVertex, int endVertex) {
-        std::vector<EdgeUse> uses;
         for (int vertex = beginVertex; vertex < endVertex; vertex++) {
-            uses.clear();
-            for (const int slot : slots[vertex]) {
-                const FaceVertices& face = faces[slot / 3];
-                const int from = face[slot % 3], to = face[(slot + 1) % 3];
-                uses.push_back({std::max(from, to), slot, (from < to) - (from > to)});
-            }
+            const std::span<EdgeUse> uses(edges.items.data() + edges.first[vertex],
+                                          edges.items.data() + edges.first[vertex + 1]);
             std::sort(uses.begin(), uses.end());
             for (auto begin = uses.begin(); begin != uses.end();) {
                 const auto end = std::find_if(begin, uses.end(), [&](const EdgeUse& other) {

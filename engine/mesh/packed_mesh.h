@@ -1,6 +1,6 @@
 #pragma once
 
-// Packed copies of what loops over large meshes read, and grouping by number in linear time.
+// Packed copies of what loops over large meshes read.
 
 #include <array>
 #include <memory>
@@ -69,16 +69,3 @@ std::vector<int> SelectNumbers(int count, Test takes) {
     });
     return numbers;
 }
-
-// Items by group: those of group g stand from first[g] to first[g + 1], in increasing order.
-struct ItemGroups {
-    PackedArray<int> first;
-    PackedArray<int> items;
-
-    std::span<const int> operator[](int group) const {
-        return {items.data() + first[group], items.data() + first[group + 1]};
-    }
-};
-
-// Groups outside 0 to groupCount - 1 leave an item out.
-ItemGroups GroupItems(std::span<const int> groupOfItem, int groupCount);

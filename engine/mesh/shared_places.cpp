@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <tuple>
 
+#include "engine/mesh/item_groups.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -57,7 +58,7 @@ private:
 };
 
 // Finds the places among candidates that include all points of their cells.
-void FindPlaces(std::vector<Candidate>& candidates, std::span<int> placeOf,
+void FindPlaces(std::span<Candidate> candidates, std::span<int> placeOf,
                 std::vector<std::pair<int, int>>& near) {
     std::sort(candidates.begin(), candidates.end());
     for (size_t i = 0; i < candidates.size(); i++) {
@@ -106,16 +107,15 @@ SharedPlaces FindSharedPlaces(std::span<const Vec3> positions, std::span<const i
     });
 
     const int groupCount = 1 << groupBits;
-    const ItemGroups groups = GroupItems(groupOf, groupCount);
+    GroupedItems<Candidate> groups = GroupItems(groupOf, groupCount, [&](int i) {
+        return Candidate{grid.CellOf(positions[i]), scopes[i], positions[i], i};
+    });
     std::vector<std::vector<std::pair<int, int>>> near(groupCount / parallelGrain + 1);
     ParallelFor(groupCount, parallelGrain, [&](int begin, int end) {
-        std::vector<Candidate> candidates;
         for (int group = begin; group < end; group++) {
-            candidates.clear();
-            for (const int i : groups[group]) {
-                candidates.push_back({grid.CellOf(positions[i]), scopes[i], positions[i], i});
-            }
-            FindPlaces(candidates, places.placeOf, near[begin / parallelGrain]);
+            FindPlaces({groups.items.data() + groups.first[group],
+                        groups.items.data() + groups.first[group + 1]},
+                       places.placeOf, near[begin / parallelGrain]);
         }
     });
     for (const auto& pairs : near) {

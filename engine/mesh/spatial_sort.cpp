@@ -7,8 +7,8 @@
 #include <span>
 #include <utility>
 
+#include "engine/mesh/item_groups.h"
 #include "platform/basics/convert.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -65,7 +65,7 @@ float Vec3::*LongestAxis(const PositionBox& box) {
     return extent.x == longest ? &Vec3::x : extent.y == longest ? &Vec3::y : &Vec3::z;
 }
 
-ItemGroups Slice(std::span<const float> coordinates, const Range& range) {
+GroupedNumbers Slice(std::span<const float> coordinates, const Range& range) {
     const Slicer slicer(range);
     PackedArray<int> slices(coordinates.size());
     ParallelFor(static_cast<int>(slices.size()), parallelGrain, [&](int begin, int end) {
@@ -73,10 +73,10 @@ ItemGroups Slice(std::span<const float> coordinates, const Range& range) {
             slices[i] = slicer.SliceOf(coordinates[i]);
         }
     });
-    return GroupItems(slices, sliceCount);
+    return GroupNumbers(slices, sliceCount);
 }
 
-int LargestGroup(const ItemGroups& groups) {
+int LargestGroup(const GroupedNumbers& groups) {
     int largest = 0;
     for (size_t i = 1; i < groups.first.size(); i++) {
         largest = std::max(largest, groups.first[i] - groups.first[i - 1]);
@@ -144,7 +144,7 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
     }
 
     const Range vertexRange = {box.min.*axis, box.max.*axis};
-    ItemGroups vertices = Slice(coordinates, vertexRange);
+    GroupedNumbers vertices = Slice(coordinates, vertexRange);
     order.window = windowForFaces ? FaceWindow(object, coordinates, order.faceCentres, faceRange)
                                   : LargestGroup(vertices);
     order.vertices = std::move(vertices.items);

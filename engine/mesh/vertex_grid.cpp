@@ -79,8 +79,5 @@ void BuildVertexGrid(VertexGrid& grid, const Object3D& object, VertexGridMode mo
             }
         }
     }
-    grid.cells = GroupItems(cells, grid.nx * grid.ny * grid.nz);
-    for (int& item : grid.cells.items) {
-        item = vertices[item];
-    }
+    grid.cells = GroupItems(cells, grid.nx * grid.ny * grid.nz, [&](int i) { return vertices[i]; });
 }

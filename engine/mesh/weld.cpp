@@ -8,8 +8,8 @@
 #include <span>
 #include <unordered_map>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -43,22 +43,11 @@ public:
                 groupOf[i] = GroupOf(Cell(p.x), Cell(p.y), Cell(p.z));
             }
         });
-        ItemGroups groups = GroupItems(groupOf, 1 << bits);
-        first = std::move(groups.first);
-        all.resize(points.size());
-        ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                all[i] = points[groups.items[i]];
-            }
-        });
+        groups = GroupItems(groupOf, 1 << bits, [&](int i) { return points[i]; });
     }
 
-    int GroupCount() const { return static_cast<int>(first.size()) - 1; }
-
-    // The points of a group in the order of the search.
-    std::span<const WeldPoint> Group(int group) const {
-        return {all.data() + first[group], all.data() + first[group + 1]};
-    }
+    // All points by group, each in the order of the search.
+    const GroupedItems<WeldPoint>& Groups() const { return groups; }
 
     // Calls use(points) for the groups that may hold points within the radius.
     template <typename Function>
@@ -66,7 +55,7 @@ public:
         for (int64_t z = Cell(p.z - radius); z <= Cell(p.z + radius); z++) {
             for (int64_t y = Cell(p.y - radius); y <= Cell(p.y + radius); y++) {
                 for (int64_t x = Cell(p.x - radius); x <= Cell(p.x + radius); x++) {
-                    use(Group(GroupOf(x, y, z)));
+                    use(groups[GroupOf(x, y, z)]);
                 }
             }
         }
@@ -91,8 +80,7 @@ private:
 
     double radius, cellsPerUnit;
     uint32_t mask;
-    PackedArray<WeldPoint> all;
-    PackedArray<int> first; // of each group
+    GroupedItems<WeldPoint> groups;
 };
 
 // The median of a few edges.
@@ -291,10 +279,11 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
             }
             return findMatch(point, [](int) { return true; });
         };
-        ParallelFor(grid.GroupCount(), parallelGrain, [&](int begin, int end) {
+        ParallelFor(grid.Groups().GroupCount(), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                for (const WeldPoint& point : grid.Group(i)) {
-                    targets[point.place] = findTarget(point, grid.Group(i));
+                const std::span<const WeldPoint> group = grid.Groups()[i];
+                for (const WeldPoint& point : group) {
+                    targets[point.place] = findTarget(point, group);
                 }
             }
         });
