@@ -2,75 +2,61 @@
 
 #include <algorithm>
 
-#include "engine/mesh/packed_mesh.h"
-
 void AddEdgeMidpoint(EdgeMidpointTable& table, int a, int b) {
-    table.registered.push_back({a, b});
+    table.registeredLow.push_back(a);
+    table.registeredHigh.push_back(b);
 }
 
 void FinishEdgeMidpointTable(EdgeMidpointTable& table) {
-    const std::vector<EdgeMidpointTable::Edge>& edges = table.registered;
-    const int edgeCount = static_cast<int>(edges.size());
-    std::vector<int> lowEnds(edgeCount);
-    ParallelFor(edgeCount, parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            lowEnds[i] = edges[i].low;
-        }
+    // At first entries hold the place where their edge first came in place of its midpoint.
+    const int placeCount = static_cast<int>(table.registeredLow.size());
+    table.entries = GroupItems(table.registeredLow, table.vertexCount, [&](int place) {
+        return EdgeMidpointTable::Entry{table.registeredHigh[place], place};
     });
-    const ItemGroups byLowEnd = GroupItems(lowEnds, table.vertexCount);
-
-    // Every edge points to the place where it first came.
-    std::vector<char> timesSeen(edgeCount); // at the first place: 1, or 2 for more; else 0
-    table.entries.resize(edgeCount);
+    std::vector<char> timesSeen(placeCount); // at first places: 1, or 2 for more; else 0
     ParallelFor(table.vertexCount, parallelGrain, [&](int beginVertex, int endVertex) {
         for (int vertex = beginVertex; vertex < endVertex; vertex++) {
-            const auto begin = table.entries.begin() + byLowEnd.first[vertex];
-            auto end = begin;
-            for (const int i : byLowEnd[vertex]) {
-                *end++ = {edges[i].high, i};
-            }
+            const auto begin = table.entries.items.begin() + table.entries.first[vertex];
+            const auto end = table.entries.items.begin() + table.entries.first[vertex + 1];
             std::sort(begin, end, [](const auto& a, const auto& b) {
                 return a.high != b.high ? a.high < b.high : a.midpoint < b.midpoint;
             });
             for (auto entry = begin; entry != end; ++entry) {
-                if (entry != begin && entry[-1].high == entry->high) {
+                const bool isRepeated = entry != begin && entry[-1].high == entry->high;
+                if (isRepeated) {
                     entry->midpoint = entry[-1].midpoint;
-                    timesSeen[entry->midpoint] = 2;
-                } else {
-                    timesSeen[entry->midpoint] = 1;
                 }
+                timesSeen[entry->midpoint] = isRepeated ? 2 : 1;
             }
         }
     });
 
     const std::vector<int> firstPlaces =
-        SelectNumbers(edgeCount, [&](int i) { return timesSeen[i] != 0; });
+        SelectNumbers(placeCount, [&](int place) { return timesSeen[place] != 0; });
     const int midpointCount = static_cast<int>(firstPlaces.size());
     table.lowEnd.resize(midpointCount);
     table.highEnd.resize(midpointCount);
     table.shared.resize(midpointCount);
-    std::vector<int>& midpointAt = lowEnds; // by first place
+    PackedArray<int> midpointAt(placeCount);
     ParallelFor(midpointCount, parallelGrain, [&](int begin, int end) {
         for (int k = begin; k < end; k++) {
             const int place = firstPlaces[k];
-            table.lowEnd[k] = edges[place].low;
-            table.highEnd[k] = edges[place].high;
+            table.lowEnd[k] = table.registeredLow[place];
+            table.highEnd[k] = table.registeredHigh[place];
             table.shared[k] = timesSeen[place] > 1 ? 1 : 0;
             midpointAt[place] = k;
         }
     });
-    ParallelFor(edgeCount, parallelGrain, [&](int begin, int end) {
+    ParallelFor(placeCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            table.entries[i].midpoint = midpointAt[table.entries[i].midpoint];
+            table.entries.items[i].midpoint = midpointAt[table.entries.items[i].midpoint];
         }
     });
-    table.firstFrom.assign(byLowEnd.first.begin(), byLowEnd.first.end());
 }
 
 int FindEdgeMidpoint(const EdgeMidpointTable& table, int a, int b) {
-    const auto end = table.entries.begin() + table.firstFrom[a + 1];
-    const auto entry =
-        std::lower_bound(table.entries.begin() + table.firstFrom[a], end, b,
-                         [](const auto& entry, int high) { return entry.high < high; });
-    return entry != end && entry->high == b ? entry->midpoint : -1;
+    const auto edges = table.entries[a];
+    const auto entry = std::lower_bound(
+        edges.begin(), edges.end(), b, [](const auto& edge, int high) { return edge.high < high; });
+    return entry != edges.end() && entry->high == b ? entry->midpoint : -1;
 }

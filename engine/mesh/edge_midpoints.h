@@ -5,27 +5,22 @@
 
 #include <vector>
 
+#include "engine/mesh/item_groups.h"
+
 struct EdgeMidpointTable {
-    explicit EdgeMidpointTable(int vertexCount) : vertexCount(vertexCount) {}
+    int vertexCount = 0;                            // of the mesh
+    std::vector<int> registeredLow, registeredHigh; // edges as they came
 
-    int vertexCount;
-    struct Edge {
-        int low, high;
-    };
-    std::vector<Edge> registered;
+    // The ends of each midpoint's edge, in the order in which the edges first came.
+    PackedArray<int> lowEnd, highEnd;
+    PackedArray<char> shared; // 1: the edge came more than once
 
-    // The midpoints, in the order in which their edges first came.
-    std::vector<int> lowEnd, highEnd;
-    std::vector<char> shared; // 1: the edge came more than once
-
-    // For each registered edge its midpoint, sorted by both ends. Those from vertex v stand from
-    // firstFrom[v] to firstFrom[v + 1].
+    // For each registered edge its midpoint: by the lower end, and there sorted by the higher one.
     struct Entry {
         int high;
         int midpoint;
     };
-    std::vector<Entry> entries;
-    std::vector<int> firstFrom;
+    GroupedItems<Entry> entries;
 };
 
 inline int MidpointCount(const EdgeMidpointTable& table) {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/plane_index.h"
 
 namespace {
@@ -220,7 +220,7 @@ std::unique_ptr<Object3D> SplitRegions(const Object3D& source, int regionCount) 
     for (size_t i = 0; i < regionOf.size(); i++) {
         regionOf[i] = source.faces[i].tag - 1;
     }
-    const ItemGroups regions = GroupItems(regionOf, regionCount);
+    const GroupedNumbers regions = GroupNumbers(regionOf, regionCount);
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
     result->faces.reserve(source.faces.size());

@@ -37,8 +37,9 @@ struct FaceSplit {
 
 // What happens to a mesh.
 struct Subdivision {
-    explicit Subdivision(const Object3D& source)
-        : faces(source.faces.size()), midpoints(VertexCount(source)) {}
+    explicit Subdivision(const Object3D& source) : faces(source.faces.size()) {
+        midpoints.vertexCount = VertexCount(source);
+    }
 
     std::vector<FaceSplit> faces;
     EdgeMidpointTable midpoints;
@@ -56,7 +57,6 @@ void RegisterEdges(Subdivision& subdivision, const ObjectFace& face,
 template <typename Test>
 Subdivision SplitFaces(const Object3D& source, Test takes) {
     Subdivision subdivision(source);
-    subdivision.midpoints.registered.reserve(source.faces.size() * 3);
     for (size_t i = 0; i < source.faces.size(); i++) {
         if (takes(source.faces[i])) {
             subdivision.faces[i].pattern = &fourFaces;
