@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/plane_index.h"
 
 namespace {
@@ -214,6 +214,42 @@ int TagParts(Object3D& object, void (*buildNeighbours)(Object3D&)) {
     return next;
 }
 
+// A copy with the faces grouped by their tags, from 1 to regionCount. Regions share no vertices.
+std::unique_ptr<Object3D> SplitRegions(const Object3D& source, int regionCount) {
+    std::vector<int> regionOf(source.faces.size());
+    for (size_t i = 0; i < regionOf.size(); i++) {
+        regionOf[i] = source.faces[i].tag - 1;
+    }
+    const GroupedNumbers regions = GroupNumbers(regionOf, regionCount);
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, source);
+    result->faces.reserve(source.faces.size());
+    std::vector<int> vertices;                          // of the result, by their old numbers
+    std::vector<int> newNumber(source.vertices.size()); // in the region at work
+    std::vector<int> used;
+    for (int region = 0; region < regionCount; region++) {
+        used.clear();
+        for (const int i : regions[region]) {
+            const ObjectFace& face = source.faces[i];
+            used.insert(used.end(), {face.n0, face.n1, face.n2});
+        }
+        std::sort(used.begin(), used.end());
+        used.erase(std::unique(used.begin(), used.end()), used.end());
+        for (const int vertex : used) {
+            newNumber[vertex] = static_cast<int>(vertices.size());
+            vertices.push_back(vertex);
+        }
+        for (const int i : regions[region]) {
+            ObjectFace& face = result->faces.emplace_back(source.faces[i]);
+            SetFaceIndices(face, newNumber[face.n0], newNumber[face.n1], newNumber[face.n2]);
+            face.neighbour = {-1, -1, -1};
+        }
+    }
+    CopyVertices(*result, source, vertices);
+    ComputeVertexNormals(*result);
+    return result;
+}
+
 } // namespace
 
 void TagFacesRecursive(Object3D& object, int face, int /*start*/, int tag) {
@@ -358,40 +394,17 @@ std::unique_ptr<Object3D> SplitPlanarMapRegions(Object3D& source) {
     const auto tagRegion = [&](int face, int tag) {
         FloodTagPlanarMapContinuous(source, face, face, tag, &neighbours);
     };
-    const int regionCount = TagGroups(source, tagRegion) - 1;
+    return SplitRegions(source, TagGroups(source, tagRegion) - 1);
+}
 
-    std::vector<int> regionOf(source.faces.size());
-    for (size_t i = 0; i < regionOf.size(); i++) {
-        regionOf[i] = source.faces[i].tag - 1;
+std::unique_ptr<Object3D> SplitCoplanarRegions(Object3D& source) {
+    for (ObjectFace& face : source.faces) {
+        face.tag = 0;
+        face.mark = 0;
     }
-    const ItemGroups regions = GroupItems(regionOf, regionCount);
-    auto result = std::make_unique<Object3D>();
-    CopyObjectHeader(*result, source);
-    result->faces.reserve(source.faces.size());
-    std::vector<int> vertices;                          // of the result, by their old numbers
-    std::vector<int> newNumber(source.vertices.size()); // in the region at work
-    std::vector<int> used;
-    for (int region = 0; region < regionCount; region++) {
-        used.clear();
-        for (const int i : regions[region]) {
-            const ObjectFace& face = source.faces[i];
-            used.insert(used.end(), {face.n0, face.n1, face.n2});
-        }
-        std::sort(used.begin(), used.end());
-        used.erase(std::unique(used.begin(), used.end()), used.end());
-        for (const int vertex : used) {
-            newNumber[vertex] = static_cast<int>(vertices.size());
-            vertices.push_back(vertex);
-        }
-        for (const int i : regions[region]) {
-            ObjectFace& face = result->faces.emplace_back(source.faces[i]);
-            SetFaceIndices(face, newNumber[face.n0], newNumber[face.n1], newNumber[face.n2]);
-            face.neighbour = {-1, -1, -1};
-        }
-    }
-    CopyVertices(*result, source, vertices);
-    ComputeVertexNormals(*result);
-    return result;
+    BuildFaceNeighbours(source);
+    const auto tagRegion = [&](int face, int tag) { TagCoplanarFaces(source, face, face, tag); };
+    return SplitRegions(source, TagGroups(source, tagRegion) - 1);
 }
 
 void ResetFaceMarks(Object3D& object) {

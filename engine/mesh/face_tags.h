@@ -63,8 +63,10 @@ int TagConnectedParts(Object3D& object);
 // Parts that only touch through vertices at the same place count as one.
 int TagConnectedPartsWelded(Object3D& object);
 
-// A copy with the faces grouped by regions that are flat and mapped without a break; regions share
-// no vertices. The source keeps the regions' numbers in its faces' tags.
+// A copy with the faces grouped by flat regions, which share no vertices. Their numbers from 1 are
+// the faces' tags, in the source too.
+std::unique_ptr<Object3D> SplitCoplanarRegions(Object3D& source);
+// The same, but a region also ends where the map coordinates break.
 std::unique_ptr<Object3D> SplitPlanarMapRegions(Object3D& source);
 
 // Clears what mesh operations leave in faces: tags, marks, and reference values above 2.

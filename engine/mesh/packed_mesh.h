@@ -1,10 +1,13 @@
 #pragma once
 
-// Packed copies of what loops over large meshes read, and grouping by number in linear time.
+// Packed copies of what loops over large meshes read.
 
 #include <array>
+#include <memory>
+#include <new>
 #include <numeric>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "engine/mesh/object3d.h"
@@ -13,10 +16,28 @@
 // Elements that one thread takes at a time; smaller meshes stay on the calling thread.
 constexpr int parallelGrain = 16384;
 
+// A vector whose elements start without a value: the threads that fill it are the first to touch
+// its memory, which saves a pass on one thread.
+template <typename T>
+struct UnfilledAllocator : std::allocator<T> {
+    template <typename U>
+    struct rebind {
+        using other = UnfilledAllocator<U>;
+    };
+    template <typename U>
+    void construct(U*) {}
+    template <typename U, typename... Arguments>
+    void construct(U* element, Arguments&&... arguments) {
+        new (element) U(std::forward<Arguments>(arguments)...);
+    }
+};
+template <typename T>
+using PackedArray = std::vector<T, UnfilledAllocator<T>>;
+
 using FaceVertices = std::array<int, 3>;
 
-std::vector<Vec3> PackPositions(const Object3D& object);
-std::vector<FaceVertices> PackFaceVertices(const Object3D& object);
+PackedArray<Vec3> PackPositions(const Object3D& object);
+PackedArray<FaceVertices> PackFaceVertices(const Object3D& object);
 
 // The box around the positions; without any, min lies above max.
 struct PositionBox {
@@ -48,16 +69,3 @@ std::vector<int> SelectNumbers(int count, Test takes) {
     });
     return numbers;
 }
-
-// Items by group: those of group g stand from first[g] to first[g + 1], in increasing order.
-struct ItemGroups {
-    std::vector<int> first;
-    std::vector<int> items;
-
-    std::span<const int> operator[](int group) const {
-        return {items.data() + first[group], items.data() + first[group + 1]};
-    }
-};
-
-// Groups outside 0 to groupCount - 1 leave an item out.
-ItemGroups GroupItems(std::span<const int> groupOfItem, int groupCount);

@@ -4,11 +4,11 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <span>
 #include <utility>
 
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/item_groups.h"
 #include "platform/basics/convert.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -65,18 +65,18 @@ float Vec3::*LongestAxis(const PositionBox& box) {
     return extent.x == longest ? &Vec3::x : extent.y == longest ? &Vec3::y : &Vec3::z;
 }
 
-ItemGroups Slice(const std::vector<float>& coordinates, const Range& range) {
+GroupedNumbers Slice(std::span<const float> coordinates, const Range& range) {
     const Slicer slicer(range);
-    std::vector<int> slices(coordinates.size());
+    PackedArray<int> slices(coordinates.size());
     ParallelFor(static_cast<int>(slices.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             slices[i] = slicer.SliceOf(coordinates[i]);
         }
     });
-    return GroupItems(slices, sliceCount);
+    return GroupNumbers(slices, sliceCount);
 }
 
-int LargestGroup(const ItemGroups& groups) {
+int LargestGroup(const GroupedNumbers& groups) {
     int largest = 0;
     for (size_t i = 1; i < groups.first.size(); i++) {
         largest = std::max(largest, groups.first[i] - groups.first[i - 1]);
@@ -86,8 +86,8 @@ int LargestGroup(const ItemGroups& groups) {
 
 // The largest number of faces and corners in a slice, larger still when the faces' sizes differ a
 // lot.
-int FaceWindow(const Object3D& object, const std::vector<float>& coordinates,
-               const std::vector<float>& faceCentres, const Range& range) {
+int FaceWindow(const Object3D& object, std::span<const float> coordinates,
+               std::span<const float> faceCentres, const Range& range) {
     const Slicer slicer(range);
     std::array<int, sliceCount> counts = {};
     float shortest = 100000;
@@ -118,10 +118,10 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
         return order;
     }
 
-    const std::vector<Vec3> positions = PackPositions(object);
+    const PackedArray<Vec3> positions = PackPositions(object);
     const PositionBox box = FindPositionBox(positions);
     float Vec3::*const axis = LongestAxis(box);
-    std::vector<float> coordinates(positions.size());
+    PackedArray<float> coordinates(positions.size());
     ParallelFor(order.window, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             coordinates[i] = positions[i].*axis;
@@ -144,7 +144,7 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
     }
 
     const Range vertexRange = {box.min.*axis, box.max.*axis};
-    ItemGroups vertices = Slice(coordinates, vertexRange);
+    GroupedNumbers vertices = Slice(coordinates, vertexRange);
     order.window = windowForFaces ? FaceWindow(object, coordinates, order.faceCentres, faceRange)
                                   : LargestGroup(vertices);
     order.vertices = std::move(vertices.items);
@@ -153,7 +153,7 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
 }
 
 template <typename T>
-void Reorder(std::vector<T>& items, const std::vector<int>& order) {
+void Reorder(std::vector<T>& items, std::span<const int> order) {
     std::vector<T> sorted(items.size());
     ParallelFor(static_cast<int>(items.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

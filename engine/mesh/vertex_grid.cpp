@@ -25,7 +25,7 @@ int CellsForEdges(const Object3D& object, float diagonal) {
 
 void BuildVertexGrid(VertexGrid& grid, const Object3D& object, VertexGridMode mode) {
     grid = VertexGrid();
-    const std::vector<Vec3> positions = PackPositions(object);
+    const PackedArray<Vec3> positions = PackPositions(object);
     if (!positions.empty()) {
         const PositionBox box = FindPositionBox(positions);
         grid.min = box.min;
@@ -79,8 +79,5 @@ void BuildVertexGrid(VertexGrid& grid, const Object3D& object, VertexGridMode mo
             }
         }
     }
-    grid.cells = GroupItems(cells, grid.nx * grid.ny * grid.nz);
-    for (int& item : grid.cells.items) {
-        item = vertices[item];
-    }
+    grid.cells = GroupItems(cells, grid.nx * grid.ny * grid.nz, [&](int i) { return vertices[i]; });
 }

@@ -8,10 +8,9 @@
 #include <span>
 #include <unordered_map>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -32,34 +31,23 @@ class CellGrid {
 public:
     // For searches within this radius, among points that mostly lie this far apart: large cells
     // save looking into several, as long as few points share one.
-    CellGrid(const std::vector<WeldPoint>& points, float searchRadius, float spacing)
+    CellGrid(std::span<const WeldPoint> points, float searchRadius, float spacing)
         : radius(std::max(searchRadius * 1.0001, 1e-9)),
           cellsPerUnit(1 / std::clamp<double>(spacing, 4 * radius, 16 * radius)) {
         const int bits = std::bit_width(points.size() / 2 + 1);
         mask = (1u << bits) - 1;
-        std::vector<int> groupOf(points.size());
+        PackedArray<int> groupOf(points.size());
         ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
                 const Vec3& p = points[i].position;
                 groupOf[i] = GroupOf(Cell(p.x), Cell(p.y), Cell(p.z));
             }
         });
-        ItemGroups groups = GroupItems(groupOf, 1 << bits);
-        first = std::move(groups.first);
-        all.resize(points.size());
-        ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                all[i] = points[groups.items[i]];
-            }
-        });
+        groups = GroupItems(groupOf, 1 << bits, [&](int i) { return points[i]; });
     }
 
-    int GroupCount() const { return static_cast<int>(first.size()) - 1; }
-
-    // The points of a group in the order of the search.
-    std::span<const WeldPoint> Group(int group) const {
-        return {all.data() + first[group], all.data() + first[group + 1]};
-    }
+    // All points by group, each in the order of the search.
+    const GroupedItems<WeldPoint>& Groups() const { return groups; }
 
     // Calls use(points) for the groups that may hold points within the radius.
     template <typename Function>
@@ -67,7 +55,7 @@ public:
         for (int64_t z = Cell(p.z - radius); z <= Cell(p.z + radius); z++) {
             for (int64_t y = Cell(p.y - radius); y <= Cell(p.y + radius); y++) {
                 for (int64_t x = Cell(p.x - radius); x <= Cell(p.x + radius); x++) {
-                    use(Group(GroupOf(x, y, z)));
+                    use(groups[GroupOf(x, y, z)]);
                 }
             }
         }
@@ -92,8 +80,7 @@ private:
 
     double radius, cellsPerUnit;
     uint32_t mask;
-    std::vector<WeldPoint> all;
-    std::vector<int> first; // of each group
+    GroupedItems<WeldPoint> groups;
 };
 
 // The median of a few edges.
@@ -169,7 +156,7 @@ std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<
     const auto faceAt = [&](int i) -> const ObjectFace& {
         return source.faces[order.faces.empty() ? i : order.faces[i]];
     };
-    std::vector<FaceVertices> corners(source.faces.size());
+    PackedArray<FaceVertices> corners(source.faces.size());
     ParallelFor(FaceCount(source), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const ObjectFace& face = faceAt(i);
@@ -225,7 +212,7 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         return targets;
     }
 
-    std::vector<WeldPoint> points(vertexCount);
+    PackedArray<WeldPoint> points(vertexCount);
     ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const int number = VertexAt(rules.order, i);
@@ -251,21 +238,22 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
                                            rules.secondMapDistanceSquared));
     };
     const auto findMatch = [&](const WeldPoint& point, auto attracts) {
-        int match = point.place;
+        const int none = rules.lastMatch ? -1 : point.place;
+        int match = none;
         if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, point.place)]) {
-            return match;
+            return point.place;
         }
         grid.ForGroupsAround(point.position, [&](std::span<const WeldPoint> group) {
             for (const WeldPoint& other : group) {
-                if (other.place >= match) {
+                if (other.place >= (rules.lastMatch ? point.place : match)) {
                     break;
                 }
                 if (matches(point, other) && attracts(other.place)) {
-                    match = other.place;
+                    match = rules.lastMatch ? std::max(match, other.place) : other.place;
                 }
             }
         });
-        return match;
+        return match == none ? point.place : match;
     };
 
     if (rules.attractedByKept) {
@@ -292,10 +280,11 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
             }
             return findMatch(point, [](int) { return true; });
         };
-        ParallelFor(grid.GroupCount(), parallelGrain, [&](int begin, int end) {
+        ParallelFor(grid.Groups().GroupCount(), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                for (const WeldPoint& point : grid.Group(i)) {
-                    targets[point.place] = findTarget(point, grid.Group(i));
+                const std::span<const WeldPoint> group = grid.Groups()[i];
+                for (const WeldPoint& point : group) {
+                    targets[point.place] = findTarget(point, group);
                 }
             }
         });
