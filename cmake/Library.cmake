@@ -4,7 +4,8 @@
 #   brackfen_library(
 #       SOURCES face_neighbours.cpp
 #       LIBRARIES engine_math ZLIB::ZLIB
-#       TESTS tests/face_neighbours_test.cpp)
+#       TESTS tests/face_neighbours_test.cpp
+#   )
 #
 # A library's headers can only be found by those that name it under LIBRARIES (or get it through
 # one that they name): each gets an include folder of its own that holds a link to the sources.

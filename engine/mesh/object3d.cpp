@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "engine/mesh/object_swap.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -77,6 +78,8 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
     object.status = 0;
     object.hasNeighbours = false;
     object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
 }
 
 void CopyObjectHeader(Object3D& target, const Object3D& source) {
@@ -145,6 +148,8 @@ std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     copy->derivedMesh = DuplicateOrNull(source.derivedMesh);
     copy->extraChild = DuplicateOrNull(source.extraChild);
     copy->lod = DuplicateOrNull(source.lod);
+    copy->swapped = source.swapped;
+    copy->swapBuffer = source.swapBuffer;
     return copy;
 }
 
@@ -154,6 +159,7 @@ void DuplicateObjectInto(const Object3D& source, Object3D& target) {
 
 std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
     auto copy = DuplicateObject3D(source);
+    EnsureObjectLoaded(*copy);
     copy->impostorIndex = -1;
     for (ObjectVertex& vertex : copy->vertices) {
         Vec3Negate(vertex.normal);
@@ -240,4 +246,6 @@ void Object3DFree(Object3D& object) {
     object.vertexBuffer2 = nullptr;
     object.hasNeighbours = false;
     object.sortWindow = -1;
+    object.swapped = false;
+    object.swapBuffer = nullptr;
 }

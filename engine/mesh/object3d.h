@@ -16,7 +16,8 @@
 #include "engine/math/vectors.h"
 #include "engine/mesh/prop.h"
 
-struct VertexBuffer; // engine/render
+struct VertexBuffer;    // engine/render
+struct SwappedContents; // object_swap.cpp
 
 constexpr int maximumVertexKeys = 1024;
 constexpr int maximumObjectLights = 16;
@@ -148,8 +149,8 @@ struct Object3D {
     std::shared_ptr<VertexBuffer> vertexBuffer, vertexBuffer2;
     Object3D* sharedBuffer = nullptr; // object whose buffer is drawn for this one
 
-    int swapFileNumber = -1; // file that holds the object while it is swapped out; -1: none
-    bool swapped = false;    // its contents are swapped out: EnsureObjectLoaded brings them back
+    bool swapped = false; // its contents are swapped out: EnsureObjectLoaded brings them back
+    std::shared_ptr<const SwappedContents> swapBuffer; // these contents; copies share them
 
     static constexpr std::array<int, maximumObjectLights> MakeEmptySlots() {
         std::array<int, maximumObjectLights> slots;

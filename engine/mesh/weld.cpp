@@ -238,21 +238,22 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
                                            rules.secondMapDistanceSquared));
     };
     const auto findMatch = [&](const WeldPoint& point, auto attracts) {
-        int match = point.place;
+        const int none = rules.lastMatch ? -1 : point.place;
+        int match = none;
         if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, point.place)]) {
-            return match;
+            return point.place;
         }
         grid.ForGroupsAround(point.position, [&](std::span<const WeldPoint> group) {
             for (const WeldPoint& other : group) {
-                if (other.place >= match) {
+                if (other.place >= (rules.lastMatch ? point.place : match)) {
                     break;
                 }
                 if (matches(point, other) && attracts(other.place)) {
-                    match = other.place;
+                    match = rules.lastMatch ? std::max(match, other.place) : other.place;
                 }
             }
         });
-        return match;
+        return match == none ? point.place : match;
     };
 
     if (rules.attractedByKept) {

@@ -1,7 +1,8 @@
 #include "platform/basics/text_numbers.h"
 
 #include <charconv>
-#include <cmath>
+#include <clocale>
+#include <cstdlib>
 #include <limits>
 
 namespace {
@@ -16,25 +17,30 @@ std::string_view SkipToNumber(std::string_view text) {
     return text;
 }
 
+// std::from_chars also takes words: "nan", "info".
+bool StartsWithDigits(std::string_view number) {
+    number.remove_prefix(number.starts_with('-') ? 1 : 0);
+    number.remove_prefix(number.starts_with('.') ? 1 : 0);
+    return !number.empty() && number[0] >= '0' && number[0] <= '9';
+}
+
+// Zero or infinity, for digits whose value no double can hold.
+double BeyondRange(std::string_view digits) {
+    static const locale_t decimalPoint = newlocale(LC_ALL_MASK, "C", nullptr);
+    return strtod_l(std::string(digits).c_str(), nullptr, decimalPoint);
+}
+
 } // namespace
 
 std::optional<double> TakeDouble(std::string_view& text) {
     const std::string_view number = SkipToNumber(text);
-    double value = 0;
-    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
-    if (error == std::errc::invalid_argument) {
+    if (!StartsWithDigits(number)) {
         return std::nullopt;
     }
+    double value = 0;
+    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
     if (error == std::errc::result_out_of_range) {
-        // from_chars leaves the value alone: tell too large from too small by the exponent's sign.
-        const std::string_view digits = number.substr(0, static_cast<size_t>(end - number.data()));
-        const bool tiny = digits.find("e-") != std::string_view::npos ||
-                          digits.find("E-") != std::string_view::npos ||
-                          digits.substr(0, 3).find("0.") != std::string_view::npos;
-        value = tiny ? 0.0 : std::numeric_limits<double>::infinity();
-        if (digits[0] == '-') {
-            value = -value;
-        }
+        value = BeyondRange(number.substr(0, static_cast<size_t>(end - number.data())));
     }
     text.remove_prefix(static_cast<size_t>(end - text.data()));
     return value;
@@ -48,7 +54,8 @@ std::optional<int> TakeInt(std::string_view& text) {
         return std::nullopt;
     }
     if (error == std::errc::result_out_of_range) {
-        value = number[0] == '-' ? std::numeric_limits<int>::min() : std::numeric_limits<int>::max();
+        value =
+            number[0] == '-' ? std::numeric_limits<int>::min() : std::numeric_limits<int>::max();
     }
     text.remove_prefix(static_cast<size_t>(end - text.data()));
     return value;

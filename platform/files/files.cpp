@@ -1,127 +1,227 @@
 #include "platform/files/files.h"
 
-#include <fcntl.h>
-#include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
+#include <new>
+#include <stdexcept>
+
+#include "platform/basics/utf8.h"
+#include "platform/files/file_streams.h"
+#include "platform/files/path_names.h"
 
 namespace {
 
-// The entry of the folder with this name in another letter case, or the name itself.
+std::optional<struct stat> Status(const std::string& path) {
+    struct stat status;
+    if (path.empty() || stat(path.c_str(), &status) != 0) {
+        return std::nullopt;
+    }
+    return status;
+}
+
+bool IsAbsolute(std::string_view path) {
+    return path.starts_with('/') || path.starts_with('\\');
+}
+
+// Adds the path's names to those given, leaving out "." and letting ".." take the last one away.
+// False: there was none left to take away.
+bool AppendNames(std::vector<std::string>& names, std::string_view path) {
+    bool inside = true;
+    while (!path.empty()) {
+        const size_t end = std::min(path.find_first_of("/\\"), path.size());
+        const std::string_view name = path.substr(0, end);
+        path.remove_prefix(std::min(end + 1, path.size()));
+        if (name != ".." && !name.empty() && name != ".") {
+            names.emplace_back(name);
+        } else if (name == ".." && names.empty()) {
+            inside = false;
+        } else if (name == "..") {
+            names.pop_back();
+        }
+    }
+    return inside;
+}
+
+// The name of the folder's entry that differs only in letter case, or the name itself.
 std::string SpellingInFolder(const std::string& folder, const std::string& name) {
-    std::error_code error;
+    const std::string folded = FoldCase(name);
     std::string found;
-    for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
-        const std::string candidate = entry.path().filename().string();
+    std::error_code error;
+    std::filesystem::directory_iterator entry(folder, error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const std::string candidate = entry->path().filename().string();
         // The first in alphabetical order, so that the result is the same everywhere.
-        if (strcasecmp(candidate.c_str(), name.c_str()) == 0 &&
-            (found.empty() || candidate < found)) {
+        if (FoldCase(candidate) == folded && (found.empty() || candidate < found)) {
             found = candidate;
         }
     }
     return found.empty() ? name : found;
 }
 
-bool Exists(const std::string& path) {
-    struct stat status;
-    return stat(path.c_str(), &status) == 0;
+// The absolute path of the names as they are spelt on disk.
+std::string SpellingOnDisk(const std::vector<std::string>& names) {
+    if (names.empty()) {
+        return "/";
+    }
+    std::string path;
+    for (const std::string& name : names) {
+        path += "/" + name;
+    }
+    if (Status(path)) {
+        return path;
+    }
+    std::string resolved;
+    for (const std::string& name : names) {
+        resolved += "/";
+        if (Status(resolved + name)) {
+            resolved += name;
+        } else {
+            // Names in older projects are in the Windows code page.
+            resolved += SpellingInFolder(resolved, IsUtf8(name) ? name : Utf8FromWindows1252(name));
+        }
+    }
+    return resolved;
+}
+
+template <typename Bytes>
+std::optional<Bytes> ReadAll(std::string_view path) {
+    FileReader reader(path);
+    if (!reader.IsOpen()) {
+        return std::nullopt;
+    }
+    try {
+        // One byte more than the file has, to see its end. Files of the system tell a wrong size.
+        Bytes bytes(static_cast<size_t>(reader.Size()) + 1, 0);
+        size_t used = 0;
+        while (const size_t got = reader.ReadSome(bytes.data() + used, bytes.size() - used)) {
+            used += got;
+            if (used == bytes.size()) {
+                bytes.resize(used * 2 + 4096);
+            }
+        }
+        if (reader.Failed()) {
+            return std::nullopt;
+        }
+        bytes.resize(used);
+        return bytes;
+    } catch (const std::bad_alloc&) {
+        return std::nullopt;
+    } catch (const std::length_error&) {
+        return std::nullopt;
+    }
 }
 
 } // namespace
 
 std::string ResolvePath(std::string_view path, std::string_view baseFolder) {
-    std::string given(path);
-    std::replace(given.begin(), given.end(), '\\', '/');
-    if (!given.empty() && given[0] != '/' && !baseFolder.empty()) {
-        given = std::string(baseFolder) + "/" + given;
-    }
-    if (given.empty() || Exists(given)) {
-        return given;
-    }
-    std::string resolved = given[0] == '/' ? "/" : "";
-    size_t start = 0;
-    while (start < given.size()) {
-        const size_t end = std::min(given.find('/', start), given.size());
-        const std::string name = given.substr(start, end - start);
-        if (!name.empty()) {
-            const std::string folder = resolved.empty() ? "." : resolved;
-            if (!Exists(resolved + name)) {
-                resolved += SpellingInFolder(folder, name);
-            } else {
-                resolved += name;
-            }
-            if (end < given.size()) {
-                resolved += '/';
-            }
+    std::vector<std::string> names;
+    if (!IsAbsolute(path)) {
+        if (path.empty() || !IsAbsolute(baseFolder)) {
+            return {};
         }
-        start = end + 1;
+        AppendNames(names, baseFolder);
     }
-    return resolved;
+    AppendNames(names, path);
+    return SpellingOnDisk(names);
+}
+
+std::string ResolvePathInside(std::string_view folder, std::string_view name) {
+    std::vector<std::string> names;
+    const bool inside = !IsAbsolute(name) && AppendNames(names, name) && !names.empty();
+    return inside ? ResolvePath(name, folder) : std::string();
 }
 
 bool FileExists(std::string_view path) {
     const std::string resolved = ResolvePath(path);
-    struct stat status;
-    return stat(resolved.c_str(), &status) == 0 && !S_ISDIR(status.st_mode) &&
-           access(resolved.c_str(), R_OK) == 0;
+    const std::optional<struct stat> status = Status(resolved);
+    return status && S_ISREG(status->st_mode) && access(resolved.c_str(), R_OK) == 0;
+}
+
+bool FolderExists(std::string_view path) {
+    const std::optional<struct stat> status = Status(ResolvePath(path));
+    return status && S_ISDIR(status->st_mode);
+}
+
+std::optional<int64_t> FileSize(std::string_view path) {
+    const std::optional<struct stat> status = Status(ResolvePath(path));
+    if (!status || !S_ISREG(status->st_mode)) {
+        return std::nullopt;
+    }
+    return status->st_size;
 }
 
 std::optional<std::vector<uint8_t>> ReadWholeFile(std::string_view path) {
-    const int file = open(ResolvePath(path).c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) {
-        return std::nullopt;
-    }
-    struct stat status;
-    std::vector<uint8_t> bytes;
-    if (fstat(file, &status) == 0 && status.st_size > 0) {
-        bytes.reserve(static_cast<size_t>(status.st_size));
-    }
-    // Read to the end rather than by size: devices and growing files tell no size.
-    constexpr size_t step = 1 << 16;
-    size_t used = 0;
-    ssize_t got = 0;
-    do {
-        bytes.resize(std::max(used + step, bytes.capacity()));
-        got = read(file, bytes.data() + used, bytes.size() - used);
-        used += got > 0 ? static_cast<size_t>(got) : 0;
-    } while (got > 0);
-    close(file);
-    if (got < 0) {
-        return std::nullopt;
-    }
-    bytes.resize(used);
-    return bytes;
+    return ReadAll<std::vector<uint8_t>>(path);
 }
 
-bool SaveWholeFile(std::string_view path, std::span<const uint8_t> bytes) {
-    const std::string resolved = ResolvePath(path);
-    std::string temporary = resolved + ".XXXXXX";
-    const int file = mkstemp(temporary.data());
-    if (file < 0) {
+std::optional<std::string> ReadTextFile(std::string_view path) {
+    return ReadAll<std::string>(path);
+}
+
+bool SaveWholeFile(std::string_view path, std::span<const uint8_t> bytes, Durability durability) {
+    FileWriter writer(path, durability);
+    writer.Write(bytes.data(), bytes.size());
+    return writer.Commit();
+}
+
+bool SaveTextFile(std::string_view path, std::string_view text, Durability durability) {
+    return SaveWholeFile(path, {reinterpret_cast<const uint8_t*>(text.data()), text.size()},
+                         durability);
+}
+
+bool CopyFileTo(std::string_view source, std::string_view target) {
+    FileReader reader(source);
+    if (!reader.IsOpen()) {
         return false;
     }
-    size_t written = 0;
-    while (written < bytes.size()) {
-        const ssize_t step = write(file, bytes.data() + written, bytes.size() - written);
-        if (step <= 0) {
-            break;
-        }
-        written += static_cast<size_t>(step);
+    FileWriter writer(target);
+    std::vector<uint8_t> piece(1 << 20);
+    while (const size_t got = reader.ReadSome(piece.data(), piece.size())) {
+        writer.Write(piece.data(), got);
     }
-    struct stat status;
-    const mode_t mode = stat(resolved.c_str(), &status) == 0 ? status.st_mode & 07777 : 0644;
-    const bool complete = written == bytes.size() && fchmod(file, mode) == 0 && fsync(file) == 0;
-    if ((close(file) == 0) && complete && rename(temporary.c_str(), resolved.c_str()) == 0) {
-        return true;
-    }
-    unlink(temporary.c_str());
-    return false;
+    return !reader.Failed() && writer.Commit();
 }
 
 bool DeleteFileAt(std::string_view path) {
     return unlink(ResolvePath(path).c_str()) == 0;
+}
+
+bool MakeFolder(std::string_view path) {
+    const std::string resolved = ResolvePath(path);
+    if (resolved.empty()) {
+        return false;
+    }
+    std::error_code error;
+    std::filesystem::create_directories(resolved, error);
+    return std::filesystem::is_directory(resolved, error);
+}
+
+std::optional<std::vector<FolderEntry>> ListFolder(std::string_view path) {
+    const std::string resolved = ResolvePath(path);
+    std::error_code error;
+    std::filesystem::directory_iterator entry(resolved, error);
+    std::vector<FolderEntry> entries;
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const std::string name = entry->path().filename().string();
+        const std::optional<struct stat> status = Status(JoinPath(resolved, name));
+        if (name.starts_with('.') || !status) {
+            continue;
+        }
+        if (S_ISDIR(status->st_mode)) {
+            entries.push_back({name, true, 0});
+        } else if (S_ISREG(status->st_mode)) {
+            entries.push_back({name, false, status->st_size});
+        }
+    }
+    if (error) {
+        return std::nullopt;
+    }
+    std::sort(entries.begin(), entries.end(), [](const FolderEntry& a, const FolderEntry& b) {
+        const int order = FoldCase(a.name).compare(FoldCase(b.name));
+        return order != 0 ? order < 0 : a.name < b.name;
+    });
+    return entries;
 }

@@ -12,6 +12,7 @@ struct JobState {
     std::function<void(JobControl&)> work;
     std::atomic<bool> taken = false; // by the one thread that runs it
     std::atomic<bool> done = false;
+    std::thread thread; // of its own, or none
 };
 
 namespace {
@@ -27,52 +28,109 @@ void RunJob(JobState& job) {
     job.done.notify_all();
 }
 
+// One call of ParallelFor, which lives as long as the call.
+struct ParallelLoop {
+    const std::function<void(int, int)>& body;
+    const int count;
+    const int grain;
+    std::atomic<int64_t> next = 0; // the first item that nobody has taken
+    int helpers = 0;               // pool threads that are in it; guarded by the pool's mutex
+
+    bool HasWork() const { return next < count; }
+};
+
+void RunRanges(ParallelLoop& loop) {
+    for (int64_t begin = loop.next.fetch_add(loop.grain); begin < loop.count;
+         begin = loop.next.fetch_add(loop.grain)) {
+        const int64_t end = std::min<int64_t>(loop.count, begin + loop.grain);
+        loop.body(static_cast<int>(begin), static_cast<int>(end));
+    }
+}
+
 class JobPool {
 public:
     JobPool() {
-        const int count = std::max(2u, std::thread::hardware_concurrency()) - 1;
+        const int count = std::max(2, static_cast<int>(std::thread::hardware_concurrency())) - 1;
         for (int i = 0; i < count; i++) {
-            threads.emplace_back([this](std::stop_token stop) { Work(stop); });
+            threads.emplace_back([this] { Work(); });
         }
     }
 
     ~JobPool() {
-        for (std::jthread& thread : threads) {
-            thread.request_stop();
+        {
+            const std::lock_guard lock(mutex);
+            ending = true;
         }
         wake.notify_all();
+        for (std::thread& thread : threads) {
+            thread.join();
+        }
     }
 
     void Add(std::shared_ptr<JobState> job) {
         {
             const std::lock_guard lock(mutex);
-            queue.push_back(std::move(job));
+            jobs.push_back(std::move(job));
         }
         wake.notify_one();
+    }
+
+    // Waking a thread costs as much as many small ranges. So the caller wakes one, and each that
+    // finds work wakes the next: an empty loop takes 20 microseconds instead of 140.
+    void Run(ParallelLoop& loop) {
+        {
+            const std::lock_guard lock(mutex);
+            loops.push_back(&loop);
+        }
+        wake.notify_one();
+        RunRanges(loop);
+        std::unique_lock lock(mutex);
+        loops.erase(std::find(loops.begin(), loops.end(), &loop));
+        helperLeft.wait(lock, [&] { return loop.helpers == 0; });
     }
 
     int ThreadCount() const { return static_cast<int>(threads.size()); }
 
 private:
-    void Work(std::stop_token stop) {
-        while (true) {
-            std::shared_ptr<JobState> job;
-            {
-                std::unique_lock lock(mutex);
-                if (!wake.wait(lock, stop, [this] { return !queue.empty(); })) {
-                    return;
+    // The newest loop with work left: those inside others end first.
+    ParallelLoop* FindLoop() const {
+        const auto found = std::find_if(loops.rbegin(), loops.rend(),
+                                        [](const ParallelLoop* loop) { return loop->HasWork(); });
+        return found == loops.rend() ? nullptr : *found;
+    }
+
+    void Work() {
+        std::unique_lock lock(mutex);
+        while (!ending) {
+            // Someone waits for a loop right now, so they go before jobs.
+            if (ParallelLoop* loop = FindLoop()) {
+                loop->helpers++;
+                lock.unlock();
+                wake.notify_one();
+                RunRanges(*loop);
+                lock.lock();
+                if (--loop->helpers == 0) {
+                    helperLeft.notify_all();
                 }
-                job = std::move(queue.front());
-                queue.pop_front();
+            } else if (!jobs.empty()) {
+                const std::shared_ptr<JobState> job = std::move(jobs.front());
+                jobs.pop_front();
+                lock.unlock();
+                RunJob(*job);
+                lock.lock();
+            } else {
+                wake.wait(lock);
             }
-            RunJob(*job);
         }
     }
 
-    std::mutex mutex;
-    std::condition_variable_any wake;
-    std::deque<std::shared_ptr<JobState>> queue;
-    std::vector<std::jthread> threads; // last: they end before what they use
+    std::mutex mutex; // guards the fields below
+    std::condition_variable wake;
+    std::condition_variable helperLeft;
+    std::deque<std::shared_ptr<JobState>> jobs;
+    std::vector<ParallelLoop*> loops;
+    bool ending = false;
+    std::vector<std::thread> threads;
 };
 
 JobPool& Pool() {
@@ -109,7 +167,12 @@ void Job::Cancel() {
 }
 
 void Job::Join() {
-    if (state) {
+    if (!state) {
+        return;
+    }
+    if (state->thread.joinable()) {
+        state->thread.join();
+    } else {
         RunJob(*state);
         state->done.wait(false);
     }
@@ -126,22 +189,20 @@ Job StartJob(std::function<void(JobControl&)> work) {
     return Job(std::move(state));
 }
 
+Job StartThread(std::function<void(JobControl&)> work) {
+    auto state = std::make_shared<JobState>();
+    state->work = std::move(work);
+    state->thread = std::thread([job = state.get()] { RunJob(*job); });
+    return Job(std::move(state));
+}
+
 void ParallelFor(int count, int grain, const std::function<void(int, int)>& body) {
-    grain = std::max(1, grain);
-    const int ranges = count <= 0 ? 0 : (count - 1) / grain + 1;
-    std::atomic<int> next = 0;
-    const auto work = [&](JobControl&) {
-        for (int range = next++; range < ranges; range = next++) {
-            const int begin = range * grain;
-            body(begin, std::min(count, begin + std::min(grain, count - begin)));
-        }
-    };
-    std::vector<Job> helpers;
-    for (int i = 1; i < std::min(ranges, WorkerCount()); i++) {
-        helpers.push_back(StartJob(work));
+    ParallelLoop loop{body, count, std::max(1, grain)};
+    if (count <= loop.grain) {
+        RunRanges(loop);
+    } else {
+        Pool().Run(loop);
     }
-    JobControl control;
-    work(control);
 }
 
 int WorkerCount() {

@@ -1,7 +1,8 @@
 #pragma once
 
 // Work on other threads. One pool serves the whole program; whoever starts a job joins it, asks it
-// to stop through its control, and never ends it from outside.
+// to stop through its control, and never ends it from outside. All jobs end before main does, as
+// they belong to records that main owns.
 
 #include <atomic>
 #include <functional>
@@ -35,8 +36,13 @@ private:
     std::shared_ptr<JobState> state;
 };
 
-// Runs the work on the pool. It must not throw.
+// Runs the work on the pool, which has a thread less than there are processors. For work that
+// computes; it must not throw.
 [[nodiscard]] Job StartJob(std::function<void(JobControl&)> work);
+
+// Runs the work on a thread of its own. For work that mostly waits (network, sound) or lasts as
+// long as its owner: on the pool it would keep others from starting.
+[[nodiscard]] Job StartThread(std::function<void(JobControl&)> work);
 
 // Calls body(begin, end) for ranges of at most grain items that cover 0 to count, on all
 // processors, and returns when all are done. The ranges do not depend on the number of threads.

@@ -19,10 +19,16 @@ TEST(TextNumbers, ReadsWhatPeopleWrite) {
         const char* text;
         double value;
     };
-    for (const Case& c : {Case{"  12.5px", 12.5}, Case{"+3", 3}, Case{"-1e3", -1000}, Case{"none", 7},
-                          Case{"", 7}, Case{"1e999", INFINITY}, Case{"1e-999", 0}, Case{".5", 0.5}}) {
+    for (const Case& c :
+         {Case{"  12.5px", 12.5}, Case{"+3", 3}, Case{"-1e3", -1000}, Case{"none", 7}, Case{"", 7},
+          Case{"1e999", INFINITY}, Case{"1e-999", 0}, Case{".5", 0.5}, Case{"0.5e999", INFINITY},
+          Case{"-1000e-999", 0}, Case{"nan", 7}, Case{"information", 7}, Case{"-", 7},
+          Case{"+-1", 7}, Case{"-.5.5", -0.5}, Case{"5e", 5}}) {
         EXPECT_EQ(ParseDouble(c.text, 7), c.value) << c.text;
     }
+    EXPECT_EQ(ParseDouble(std::string(400, '9') + "e-5"), INFINITY);
+    EXPECT_EQ(ParseDouble("-0." + std::string(400, '0') + "1e5"), 0);
+    EXPECT_EQ(ParseInt("99999999999"), INT32_MAX);
     std::string_view row = "1 -2.5 x";
     EXPECT_EQ(TakeDouble(row), 1.0);
     EXPECT_EQ(TakeDouble(row), -2.5);

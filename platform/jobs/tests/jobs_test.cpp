@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <numeric>
 #include <thread>
 #include <vector>
@@ -21,18 +22,65 @@ TEST(Jobs, ParallelForVisitsEveryItemOnceAlsoWhenNested) {
     EXPECT_EQ(visits, std::vector<int>(10000, 1));
 }
 
+// Calls from several threads share the pool, and late helpers find their call over.
+TEST(Jobs, ManySmallParallelForsAtOnce) {
+    std::vector<Job> callers;
+    std::atomic<int> sum = 0;
+    for (int caller = 0; caller < 4; caller++) {
+        callers.push_back(StartThread([&](JobControl&) {
+            for (int i = 0; i < 2000; i++) {
+                std::atomic<int> visits = 0;
+                ParallelFor(5, 2, [&](int begin, int end) { visits += end - begin; });
+                sum += visits;
+            }
+        }));
+    }
+    for (Job& caller : callers) {
+        caller.Join();
+    }
+    EXPECT_EQ(sum, 4 * 2000 * 5);
+    ParallelFor(0, 1, [&](int, int) { sum = -1; });
+    ParallelFor(-5, 1, [&](int, int) { sum = -1; });
+    std::atomic<int64_t> length = 0;
+    ParallelFor(INT_MAX, INT_MAX / 3, [&](int begin, int end) { length += end - begin; });
+    EXPECT_EQ(length, INT_MAX);
+    EXPECT_NE(sum, -1);
+}
+
+TEST(Jobs, JoinWaitsForResultsAndFreesWhatTheWorkHeld) {
+    const auto held = std::make_shared<int>(1);
+    std::vector<Job> jobs;
+    std::vector<int> results(200);
+    for (int i = 0; i < 200; i++) {
+        const auto work = [&results, held, i](JobControl& control) {
+            results[i] = i + *held;
+            control.progress = 1;
+        };
+        jobs.push_back(i % 10 == 0 ? StartThread(work) : StartJob(work));
+    }
+    for (int i = 0; i < 200; i++) {
+        jobs[i].Join();
+        EXPECT_TRUE(jobs[i].Done());
+        EXPECT_EQ(jobs[i].Progress(), 1);
+        EXPECT_EQ(results[i], i + 1);
+    }
+    EXPECT_EQ(held.use_count(), 1);
+}
+
 TEST(Jobs, CancelledJobEndsAndIsJoined) {
     std::atomic<int> ended = 0;
     {
         std::vector<Job> jobs;
         for (int i = 0; i < 100; i++) {
-            jobs.push_back(StartJob([&](JobControl& control) {
+            const auto work = [&](JobControl& control) {
                 while (!control.cancelled) {
                     std::this_thread::yield();
                 }
                 ended++;
-            }));
+            };
+            jobs.push_back(i % 10 == 0 ? StartThread(work) : StartJob(work));
         }
+        jobs[0] = Job(); // as the destructor does
     }
     EXPECT_EQ(ended, 100);
 }

@@ -1,0 +1,17 @@
+#pragma once
+
+// Draws the editor's view into a picture file, without a window.
+
+#include <string>
+
+#include "engine/session/session.h"
+
+struct PictureRun {
+    std::string path; // a PNG file
+    int width = 1280;
+    int height = 800;
+    bool softwareDriver = false;
+};
+
+// False: error says why there is no picture.
+[[nodiscard]] bool DrawViewToFile(Session& session, const PictureRun& run, std::string& error);

@@ -1,0 +1,50 @@
+#pragma once
+
+// Shows one object from all sides: lit, textured, in the middle of the view.
+
+#include <memory>
+#include <string>
+
+#include "engine/image/image_buffer.h"
+#include "engine/mesh/object3d.h"
+#include "platform/gpu/gpu.h"
+
+// Where the eye stands around the object.
+struct ObjectView {
+    float yawDegrees = 30;
+    float pitchDegrees = 25; // above the object; up to 90
+    float distance = 3.2f;   // in radii of the object
+    bool turning = true;     // by itself, slowly
+    bool wireframe = false;
+};
+
+// Turns the view as the pointer drags it, by pixels of a viewport with this height.
+void DragObjectView(ObjectView& view, float dx, float dy, int viewportHeight);
+// Moves the eye nearer by notches of the wheel.
+void ZoomObjectView(ObjectView& view, float notches);
+// Lets time pass for a view that turns by itself.
+void AdvanceObjectView(ObjectView& view, double seconds);
+
+// The object's data on the GPU. Let go of it before the device.
+struct ObjectDrawing {
+    std::unique_ptr<GpuShader> vertexShader, pixelShader;
+    std::unique_ptr<GpuBuffer> vertices, indices;
+    std::unique_ptr<GpuTexture> texture;
+    uint32_t indexCount = 0;
+    Vec3 centre;
+    float radius = 1;
+};
+
+// Null: error says why. The picture has four bytes a pixel.
+std::unique_ptr<ObjectDrawing> PrepareObjectDrawing(GpuDevice& gpu, const Object3D& object,
+                                                    const ImageBuffer& texture,
+                                                    const std::string& cacheFolder,
+                                                    std::string& error);
+
+// Draws background and object over the whole target.
+void DrawObjectView(GpuDevice& gpu, GpuTarget& target, const ObjectDrawing& drawing,
+                    const ObjectView& view);
+
+// What the editor shows before a project is opened: a ring with a chequered picture.
+Object3D MakeSampleObject();
+ImageBuffer MakeSampleTexture();

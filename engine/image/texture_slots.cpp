@@ -1,0 +1,298 @@
+#include "engine/image/texture_slots.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/image/glow.h"
+#include "engine/image/jp2.h"
+#include "engine/image/picture_files.h"
+#include "engine/image/png.h"
+#include "platform/jobs/jobs.h"
+
+struct PngEncoding {
+    ImageBuffer picture;
+    std::vector<uint8_t> png;
+    Job job; // last: it ends before what it uses
+};
+
+namespace {
+
+// Each one at work holds a copy of its picture.
+constexpr size_t maximumEncodings = 17;
+
+constexpr int placeholderSize = 256;
+
+bool IsTextureSlot(int slot) {
+    return slot >= 0 && slot < textureSlotCount;
+}
+
+uint8_t AlphaOfOpacity(int opacity) {
+    return static_cast<uint8_t>(std::clamp(opacity, 0, 100) * 255 / 100);
+}
+
+std::vector<uint8_t> EncodePng(const ImageBuffer& picture) {
+    constexpr int filter = 2; // up: quick and good for photographs
+    return picture.hasAlpha ? EncodePngRgba(picture, filter) : EncodePngRgb(picture, filter);
+}
+
+// Makes the slot's PNG copy of its pixels.
+void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
+    slot.jp2Data.clear();
+    slot.storedForm = 0;
+    slot.pngEncoding = nullptr;
+    if (!textures.threadedPngEncoding) {
+        slot.encodedData = EncodePng(slot);
+        return;
+    }
+    slot.encodedData.clear();
+    if (textures.pngEncodings.size() == maximumEncodings) {
+        textures.pngEncodings.front()->job.Join();
+        textures.pngEncodings.pop_front();
+    }
+    const auto encoding = std::make_shared<PngEncoding>();
+    encoding->picture = slot;
+    encoding->job = StartJob([&encoding = *encoding](JobControl&) {
+        encoding.png = EncodePng(encoding.picture);
+        encoding.picture = ImageBuffer();
+    });
+    slot.pngEncoding = encoding;
+    textures.pngEncodings.push_back(encoding);
+}
+
+// Replaces all that the slot held.
+bool FillSlot(SceneTextures& textures, int slot, ImageBuffer picture,
+              const TextureSettings& settings) {
+    if (!IsTextureSlot(slot) || picture.pixels.empty()) {
+        return false;
+    }
+    ExpandGreyImage(picture);
+    SceneTextureSlot filled;
+    static_cast<ImageBuffer&>(filled) = std::move(picture);
+    filled.used = true;
+    textures.textureSlots[slot] = std::move(filled);
+    TextureImageStorePng(textures, textures.textureSlots[slot]);
+    TextureImageUpload(textures, slot, settings, textures.textureSlots[slot].hasAlpha);
+    return true;
+}
+
+// Replaces a texture of the device by pixels of the slot's size.
+void ShowPixels(const TextureActions& actions, int texture, const SceneTextureSlot& slot,
+                std::span<const uint8_t> rgba, bool hasAlpha) {
+    if (actions.freeTexture) {
+        actions.freeTexture(texture);
+    }
+    if (actions.createTexture) {
+        actions.createTexture(texture, slot.width, slot.height, rgba, hasAlpha);
+    }
+}
+
+// The index of the largest of three channels; -1: none is larger than both others.
+int DominantChannel(const std::array<int, 3>& colour) {
+    for (int i = 0; i < 3; i++) {
+        if (colour[i] > colour[(i + 1) % 3] && colour[i] > colour[(i + 2) % 3]) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+// Moves on to a colour that looks different from the last one.
+void AdvancePlaceholderColour(SceneTextures& textures) {
+    const std::array<int, 3> old = textures.placeholderColour;
+    const int red = (old[1] + old[0] / 3 + 37) % 85;
+    const int green = (old[2] + red + 7) % 85;
+    const int blue = NextRandom(textures.placeholderRandom) % 85;
+    textures.placeholderColour = {red, green, blue};
+    if (DominantChannel(old) == DominantChannel(textures.placeholderColour)) {
+        textures.placeholderColour = {green, blue, red};
+    }
+}
+
+} // namespace
+
+TextureSettings TextureSettingsOf(const SceneTextureSlot& slot) {
+    return {slot.opacity, slot.glowMode, slot.glowParam & 15, slot.glowParam >> 4 & 15,
+            slot.glowParam >> 8 & 15};
+}
+
+int CountTextureSlots(const SceneTextures& textures) {
+    const auto free = std::find_if(textures.textureSlots.begin(), textures.textureSlots.end(),
+                                   [](const SceneTextureSlot& slot) { return !slot.used; });
+    return static_cast<int>(free - textures.textureSlots.begin());
+}
+
+bool TextureImageLoad(SceneTextures& textures, int slot, std::string_view path,
+                      const TextureSettings& settings) {
+    ImageBuffer picture;
+    const bool read = IsPictureExtension(path) ? LoadImageByExtension(path, picture, 0)
+                                               : LoadPngFile(path, picture, 0);
+    if (!read) {
+        return false;
+    }
+    ImageResizeToMultipleOf128(picture);
+    return FillSlot(textures, slot, std::move(picture), settings);
+}
+
+int TextureImageAddFile(SceneTextures& textures, std::string_view path,
+                        const TextureSettings& settings) {
+    const int slot = CountTextureSlots(textures);
+    const bool added = path == "BLENDER" ? TextureImagePlaceholder(textures, slot, settings)
+                                         : TextureImageLoad(textures, slot, path, settings);
+    return added ? slot : -1;
+}
+
+bool TextureImageFromPixels(SceneTextures& textures, int slot, std::span<const uint8_t> rgba,
+                            int width, int height, const TextureSettings& settings) {
+    ImageBuffer picture;
+    if (!CreateImage(picture, width, height) || rgba.size() < picture.pixels.size()) {
+        return false;
+    }
+    std::copy_n(rgba.begin(), picture.pixels.size(), picture.pixels.begin());
+    picture.hasAlpha = true;
+    ImageResizeToMultipleOf128(picture);
+    return FillSlot(textures, slot, std::move(picture), settings);
+}
+
+bool TextureImageSet(SceneTextures& textures, int slot, const ImageBuffer& picture,
+                     const TextureSettings& settings) {
+    return FillSlot(textures, slot, picture, settings);
+}
+
+bool TextureImagePlaceholder(SceneTextures& textures, int slot, const TextureSettings& settings) {
+    ImageBuffer picture;
+    if (!IsTextureSlot(slot) || !CreateImage(picture, placeholderSize, placeholderSize)) {
+        return false;
+    }
+    const std::array<int, 3> colour = textures.placeholderColour;
+    AdvancePlaceholderColour(textures);
+    uint8_t* pixel = picture.pixels.data();
+    for (int y = 0; y < placeholderSize; y++) {
+        for (int x = 0; x < placeholderSize; x++) {
+            const int brightness = 2 + (x / 32 + y / 32) % 2;
+            for (const int channel : colour) {
+                *pixel++ = static_cast<uint8_t>(brightness * channel);
+            }
+            *pixel++ = 255;
+        }
+    }
+    return FillSlot(textures, slot, std::move(picture), settings);
+}
+
+bool TextureImageBlank(SceneTextures& textures, int slot, int size) {
+    ImageBuffer picture;
+    if (!CreateImage(picture, size, size)) {
+        return false;
+    }
+    std::fill(picture.pixels.begin(), picture.pixels.end(), 255);
+    if (!FillSlot(textures, slot, std::move(picture), {})) {
+        return false;
+    }
+    textures.textureSlots[slot].generated = true;
+    textures.blankFirstTexture |= slot == 0;
+    return true;
+}
+
+void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings& settings,
+                        bool hasAlpha) {
+    if (!IsTextureSlot(slot) || textures.textureSlots[slot].pixels.empty()) {
+        return;
+    }
+    SceneTextureSlot& texture = textures.textureSlots[slot];
+    texture.hasAlpha = hasAlpha;
+    texture.opacity = static_cast<uint8_t>(std::clamp(settings.opacity, 0, 100));
+    texture.glowMode = static_cast<uint8_t>(settings.glowMode);
+    texture.glowParam = static_cast<uint16_t>(std::clamp(settings.red, 0, 15) |
+                                              std::clamp(settings.green, 0, 15) << 4 |
+                                              std::clamp(settings.blue, 0, 15) << 8);
+    if (!hasAlpha) {
+        FillImageAlpha(texture, AlphaOfOpacity(texture.opacity));
+    }
+
+    const TextureActions& actions = textures.textureActions;
+    ShowPixels(actions, slot, texture, texture.pixels, hasAlpha || texture.opacity != 100);
+    if (textures.glowTextures) {
+        const std::vector<uint8_t> glow =
+            ConvertImageGamma(texture, texture.glowParam, texture.glowMode);
+        if (!glow.empty()) {
+            ShowPixels(actions, slot + glowTextureOffset, texture, glow, true);
+        } else if (actions.shareTexture) {
+            actions.shareTexture(slot + glowTextureOffset, slot);
+        }
+    }
+    if (actions.textureSlotsChanged) {
+        actions.textureSlotsChanged();
+    }
+}
+
+bool TextureImageUploadStored(SceneTextures& textures, int slot, const TextureSettings& settings,
+                              bool forceOpacity) {
+    if (!IsTextureSlot(slot)) {
+        return false;
+    }
+    SceneTextureSlot& texture = textures.textureSlots[slot];
+    FinishPngEncoding(texture);
+    const uint8_t alpha = AlphaOfOpacity(settings.opacity);
+    ImageBuffer picture;
+    if (!texture.encodedData.empty()) {
+        if (!LoadPngMemory(texture.encodedData, picture, 6, alpha)) {
+            return false;
+        }
+    } else if (!texture.jp2Data.empty()) {
+        if (!LoadJp2Stored(texture.jp2Data, picture, alpha)) {
+            return false;
+        }
+    } else if (!texture.pixels.empty()) {
+        picture = texture;
+    } else {
+        return false;
+    }
+    ExpandGreyImage(picture);
+    if (forceOpacity) {
+        FillImageAlpha(picture, alpha);
+    }
+    const bool hasAlpha = picture.hasAlpha;
+    static_cast<ImageBuffer&>(texture) = std::move(picture);
+    TextureImageUpload(textures, slot, settings, hasAlpha);
+    return true;
+}
+
+void TextureImageEncodePng(SceneTextures& textures, int slot) {
+    if (!IsTextureSlot(slot) || !textures.textureSlots[slot].used) {
+        return;
+    }
+    // Alpha that was painted makes the picture one with alpha.
+    SceneTextureSlot& texture = textures.textureSlots[slot];
+    const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
+    for (size_t i = 3; !texture.hasAlpha && i < texture.pixels.size(); i += 4) {
+        texture.hasAlpha = texture.pixels[i] != plainAlpha;
+    }
+    TextureImageStorePng(textures, texture);
+    TextureImageUpload(textures, slot, TextureSettingsOf(texture), texture.hasAlpha);
+
+    SceneTextureSlot& bump = textures.bumpSlots[slot];
+    if (bump.used && !bump.pixels.empty()) {
+        bump.encodedData.clear();
+        bump.jp2Data.clear();
+        if (textures.textureActions.setBumpMapFromHeights) {
+            textures.textureActions.setBumpMapFromHeights(slot);
+        }
+    }
+}
+
+void SetThreadedPngEncoding(SceneTextures& textures, bool on) {
+    textures.threadedPngEncoding = on;
+    if (!on) {
+        for (SceneTextureSlot& slot : textures.textureSlots) {
+            FinishPngEncoding(slot);
+        }
+        textures.pngEncodings.clear();
+    }
+}
+
+void FinishPngEncoding(SceneTextureSlot& slot) {
+    if (slot.pngEncoding) {
+        slot.pngEncoding->job.Join();
+        slot.encodedData = slot.pngEncoding->png;
+        slot.pngEncoding = nullptr;
+    }
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+// All live state of a running program, in one record that each program makes at its start.
+//
+// A subsystem declares its share as a struct of its own, with defaults, and the struct becomes a
+// field here (the editor's shares: of EditorState). Command and script handlers get the session and
+// pass the records that they need down as arguments; what lies below them never sees it. So a test
+// starts from a fresh session, and two can stand side by side.
+
+#include <memory>
+
+#include "platform/basics/random.h"
+#include "platform/files/program_folders.h"
+
+struct EditorState; // editor/shell
+
+struct Session {
+    ProgramFolders folders;
+    RandomGenerator random;
+    std::shared_ptr<EditorState> editor; // null in players
+};

@@ -1,0 +1,19 @@
+#pragma once
+
+// Characters of UTF-8 text, and texts in the Windows code page that older files hold.
+
+#include <string>
+#include <string_view>
+
+// Takes the first character off the front of a text that is not empty. A byte that is no UTF-8
+// gives 0xDC00 plus the byte, which no character has.
+char32_t TakeUtf8(std::string_view& text);
+void AppendUtf8(std::string& text, char32_t character);
+
+bool IsUtf8(std::string_view text);
+
+// Every byte of the code page 1252 has a character, so this can't fail.
+std::string Utf8FromWindows1252(std::string_view text);
+
+// Two texts that differ only in letter case (Latin, Greek and Cyrillic letters) fold to the same.
+std::string FoldCase(std::string_view text);

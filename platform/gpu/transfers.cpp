@@ -1,0 +1,194 @@
+// Making objects, and moving data between them and the processor.
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+
+#include "platform/gpu/gpu_checks.h"
+#include "platform/gpu/vulkan_device.h"
+
+namespace {
+
+// Uploads wait in memory that the processor sees. Beyond this much the GPU takes them at once.
+constexpr uint64_t mostStaged = 64 << 20;
+
+// Makes the GPU finish what it does with buffers before a copy, or the other way round.
+void SeparateCopyFromDraws(VkCommandBuffer commands, bool copyComesFirst) {
+    constexpr VkPipelineStageFlags2 copyStage = VK_PIPELINE_STAGE_2_COPY_BIT;
+    constexpr VkAccessFlags2 copyAccess = VK_ACCESS_2_TRANSFER_WRITE_BIT;
+    constexpr VkPipelineStageFlags2 drawStage = VK_PIPELINE_STAGE_2_VERTEX_INPUT_BIT;
+    constexpr VkAccessFlags2 drawAccess =
+        VK_ACCESS_2_VERTEX_ATTRIBUTE_READ_BIT | VK_ACCESS_2_INDEX_READ_BIT;
+    const VkMemoryBarrier2 barrier{.sType = VK_STRUCTURE_TYPE_MEMORY_BARRIER_2,
+                                   .srcStageMask = copyComesFirst ? copyStage : drawStage,
+                                   .srcAccessMask = copyComesFirst ? copyAccess : drawAccess,
+                                   .dstStageMask = copyComesFirst ? drawStage : copyStage,
+                                   .dstAccessMask = copyComesFirst ? drawAccess : copyAccess};
+    const VkDependencyInfo info{.sType = VK_STRUCTURE_TYPE_DEPENDENCY_INFO,
+                                .memoryBarrierCount = 1,
+                                .pMemoryBarriers = &barrier};
+    vkCmdPipelineBarrier2(commands, &info);
+}
+
+VkBufferImageCopy PixelCopy(uint64_t bufferOffset, int level, const GpuRect& area) {
+    return {
+        .bufferOffset = bufferOffset,
+        .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, static_cast<uint32_t>(level), 0, 1},
+        .imageOffset = {area.x, area.y, 0},
+        .imageExtent = {static_cast<uint32_t>(area.width), static_cast<uint32_t>(area.height), 1}};
+}
+
+} // namespace
+
+std::unique_ptr<GpuBuffer> VulkanDevice::CreateBuffer(std::span<const std::byte> data) {
+    if (data.size() > std::numeric_limits<uint32_t>::max()) {
+        return nullptr;
+    }
+    const auto size = static_cast<uint32_t>(std::max<size_t>(data.size(), 4));
+    std::unique_ptr<VulkanBuffer> buffer = CreateVulkanBuffer(context, size, MemoryUse::Gpu);
+    if (buffer == nullptr || !UpdateBuffer(*buffer, 0, data)) {
+        return nullptr;
+    }
+    buffer->size = static_cast<uint32_t>(data.size());
+    return buffer;
+}
+
+bool VulkanDevice::UpdateBuffer(GpuBuffer& buffer, uint32_t offset,
+                                std::span<const std::byte> data) {
+    if (!FitsBuffer(buffer, offset, data)) {
+        return false;
+    }
+    if (data.empty()) {
+        return true;
+    }
+    const GpuSlice staged = Stage(data);
+    if (staged.buffer == nullptr) {
+        return false;
+    }
+    CloseTarget();
+    VkCommandBuffer commands = Frame().commands;
+    SeparateCopyFromDraws(commands, false);
+    const VkBufferCopy copy{staged.offset, offset, data.size()};
+    vkCmdCopyBuffer(commands, static_cast<const VulkanBuffer*>(staged.buffer)->handle,
+                    static_cast<VulkanBuffer&>(buffer).handle, 1, &copy);
+    SeparateCopyFromDraws(commands, true);
+    return true;
+}
+
+std::unique_ptr<GpuTexture> VulkanDevice::CreateTexture(int width, int height, int levels) {
+    return CreateColorImage(width, height, levels, 0);
+}
+
+std::unique_ptr<GpuTarget> VulkanDevice::CreateTarget(int width, int height) {
+    auto target = std::make_unique<VulkanTarget>(context);
+    target->color = CreateColorImage(width, height, 1, VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT);
+    if (target->color == nullptr ||
+        !CreateVulkanImage(target->depth, {.format = context->depthFormat,
+                                           .usage = VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT,
+                                           .aspects = depthAspects,
+                                           .width = width,
+                                           .height = height})) {
+        return nullptr;
+    }
+    ChangeUse(Frame().commands, target->depth.handle, newUse, depthUse, depthAspects);
+    Clear(*target, {.depth = 1.0f, .stencil = uint8_t{0}});
+    return target;
+}
+
+bool VulkanDevice::UpdateTexture(GpuTexture& texture, int level, const GpuRect& area,
+                                 std::span<const uint8_t> pixels) {
+    if (!FitsTexture(texture, level, area, pixels)) {
+        return false;
+    }
+    if (pixels.empty()) {
+        return true;
+    }
+    const GpuSlice staged = Stage(std::as_bytes(pixels));
+    if (staged.buffer == nullptr) {
+        return false;
+    }
+    CloseTarget();
+    VkCommandBuffer commands = Frame().commands;
+    VkImage image = static_cast<VulkanTexture&>(texture).image.handle;
+    ChangeUse(commands, image, sampledUse, copyToUse);
+    const VkBufferImageCopy copy = PixelCopy(staged.offset, level, area);
+    vkCmdCopyBufferToImage(commands, static_cast<const VulkanBuffer*>(staged.buffer)->handle, image,
+                           copyToUse.layout, 1, &copy);
+    ChangeUse(commands, image, copyToUse, sampledUse);
+    return true;
+}
+
+std::optional<std::vector<uint8_t>> VulkanDevice::ReadTexture(const GpuTexture& texture,
+                                                              int level) {
+    if (level < 0 || level >= texture.levels) {
+        return std::nullopt;
+    }
+    const GpuRect area = LevelArea(texture, level);
+    const size_t size = size_t{4} * area.width * area.height;
+    const std::unique_ptr<VulkanBuffer> buffer =
+        CreateVulkanBuffer(context, static_cast<uint32_t>(size), MemoryUse::ReadBack);
+    if (buffer == nullptr) {
+        return std::nullopt;
+    }
+    CloseTarget();
+    VkCommandBuffer commands = Frame().commands;
+    VkImage image = static_cast<const VulkanTexture&>(texture).image.handle;
+    ChangeUse(commands, image, sampledUse, copyFromUse);
+    const VkBufferImageCopy copy = PixelCopy(0, level, area);
+    vkCmdCopyImageToBuffer(commands, image, copyFromUse.layout, buffer->handle, 1, &copy);
+    ChangeUse(commands, image, copyFromUse, sampledUse);
+    const VkMemoryBarrier2 barrier{.sType = VK_STRUCTURE_TYPE_MEMORY_BARRIER_2,
+                                   .srcStageMask = VK_PIPELINE_STAGE_2_COPY_BIT,
+                                   .srcAccessMask = VK_ACCESS_2_TRANSFER_WRITE_BIT,
+                                   .dstStageMask = VK_PIPELINE_STAGE_2_HOST_BIT,
+                                   .dstAccessMask = VK_ACCESS_2_HOST_READ_BIT};
+    const VkDependencyInfo info{.sType = VK_STRUCTURE_TYPE_DEPENDENCY_INFO,
+                                .memoryBarrierCount = 1,
+                                .pMemoryBarriers = &barrier};
+    vkCmdPipelineBarrier2(commands, &info);
+    SubmitAndWait();
+    if (context->status == GpuStatus::DeviceLost) {
+        return std::nullopt;
+    }
+    const auto* pixels = std::bit_cast<const uint8_t*>(buffer->Mapped());
+    return std::vector<uint8_t>(pixels, pixels + size);
+}
+
+GpuSlice VulkanDevice::PushData(std::span<const std::byte> data) {
+    return Frame().pushed.Push(data);
+}
+
+std::unique_ptr<VulkanTexture> VulkanDevice::CreateColorImage(int width, int height, int levels,
+                                                              VkImageUsageFlags usage) {
+    if (!IsTextureSize(*this, width, height, levels)) {
+        return nullptr;
+    }
+    auto texture = std::make_unique<VulkanTexture>(context);
+    texture->width = width;
+    texture->height = height;
+    texture->levels = levels;
+    if (!CreateVulkanImage(texture->image, {.usage = usage | VK_IMAGE_USAGE_SAMPLED_BIT |
+                                                     VK_IMAGE_USAGE_TRANSFER_SRC_BIT |
+                                                     VK_IMAGE_USAGE_TRANSFER_DST_BIT,
+                                            .width = width,
+                                            .height = height,
+                                            .levels = levels})) {
+        return nullptr;
+    }
+    CloseTarget();
+    VkCommandBuffer commands = Frame().commands;
+    ChangeUse(commands, texture->image.handle, newUse, copyToUse);
+    const VkClearColorValue transparentBlack{};
+    const VkImageSubresourceRange all{VK_IMAGE_ASPECT_COLOR_BIT, 0, VK_REMAINING_MIP_LEVELS, 0, 1};
+    vkCmdClearColorImage(commands, texture->image.handle, copyToUse.layout, &transparentBlack, 1,
+                         &all);
+    ChangeUse(commands, texture->image.handle, copyToUse, sampledUse);
+    return texture;
+}
+
+GpuSlice VulkanDevice::Stage(std::span<const std::byte> data) {
+    if (Frame().staging.TotalSize() > mostStaged) {
+        SubmitAndWait();
+    }
+    return Frame().staging.Push(data);
+}

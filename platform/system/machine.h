@@ -1,0 +1,22 @@
+#pragma once
+
+// The machine's clocks and processors. Code that depends on time takes it as an argument, so that
+// tests can give their own.
+
+// Seconds on a clock that never jumps. Its start means nothing; only differences count.
+double ClockSeconds();
+
+struct DateTime {
+    int year = 1970;
+    int month = 1; // 1 to 12
+    int day = 1;   // 1 to 31
+    int hour = 0;
+    int minute = 0;
+    int second = 0;
+    int weekday = 4; // 0 is Sunday
+};
+
+DateTime LocalNow();
+DateTime UtcNow();
+
+int ProcessorCount();

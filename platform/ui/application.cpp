@@ -1,0 +1,244 @@
+#include "platform/ui/application.h"
+#include "platform/ui/application_state.h"
+#include "platform/ui/dialog.h"
+#include "platform/ui/qt_values.h"
+#include "platform/ui/theme.h"
+
+#include <QtCore/QThread>
+#include <QtCore/QTimer>
+#include <QtGui/QClipboard>
+#include <QtGui/QScreen>
+
+#include <clocale>
+#include <cstdlib>
+#include <deque>
+#include <mutex>
+
+ApplicationState* applicationState = nullptr;
+
+namespace {
+
+constexpr QColor usualAccent(92, 148, 214);
+
+bool IsSet(const char* variable) {
+    const char* value = std::getenv(variable);
+    return value != nullptr && *value != 0;
+}
+
+class Receiver;
+
+// Functions from all threads. It outlives the application, because jobs may still end after it.
+struct HandedOver {
+    std::mutex mutex;
+    std::deque<std::function<void()>> functions;
+    Receiver* receiver = nullptr; // null: no application runs
+};
+
+HandedOver& Queue() {
+    static HandedOver queue;
+    return queue;
+}
+
+// Each event runs one function of the queue.
+class Receiver : public QObject {
+public:
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::User) {
+            return QObject::event(event);
+        }
+        if (applicationState->keepingWindowsAlive) {
+            heldBack++;
+        } else {
+            RunNext();
+        }
+        return true;
+    }
+
+    void PostHeldBack() {
+        for (; heldBack > 0; heldBack--) {
+            QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+        }
+    }
+
+private:
+    static void RunNext() {
+        std::function<void()> function;
+        {
+            HandedOver& queue = Queue();
+            const std::lock_guard lock(queue.mutex);
+            if (queue.functions.empty()) {
+                return;
+            }
+            function = std::move(queue.functions.front());
+            queue.functions.pop_front();
+        }
+        function();
+    }
+
+    int heldBack = 0;
+};
+
+} // namespace
+
+ApplicationState::ApplicationState(std::string name) : name(std::move(name)) {
+    arguments = {this->name.data()};
+    // The program moves the pointer and gives its viewport's window to the GPU, which only X11
+    // allows; on Wayland it runs through XWayland.
+    static char platformOption[] = "-platform";
+    static char x11[] = "xcb";
+    static char offscreen[] = "offscreen";
+    if (!IsSet("QT_QPA_PLATFORM")) {
+        if (IsSet("DISPLAY")) {
+            arguments.insert(arguments.end(), {platformOption, x11});
+        } else if (!IsSet("WAYLAND_DISPLAY")) {
+            arguments.insert(arguments.end(), {platformOption, offscreen});
+        }
+    }
+    argumentCount = static_cast<int>(arguments.size());
+    arguments.push_back(nullptr);
+    qt = std::make_unique<QApplication>(argumentCount, arguments.data());
+    // Qt takes over the user's locale; numbers in files and scripts must not follow it.
+    std::setlocale(LC_NUMERIC, "C");
+
+    QApplication::setQuitOnLastWindowClosed(false);
+    QApplication::setApplicationDisplayName({});
+    ApplyTheme(*qt, usualAccent);
+}
+
+ApplicationState::~ApplicationState() {
+    dialogs.clear();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
+Application::Application(std::string_view name)
+    : state(std::make_unique<ApplicationState>(std::string(name))) {
+    applicationState = state.get();
+    const std::lock_guard lock(Queue().mutex);
+    Queue().receiver = new Receiver;
+}
+
+Application::~Application() {
+    std::deque<std::function<void()>> dropped;
+    {
+        HandedOver& queue = Queue();
+        const std::lock_guard lock(queue.mutex);
+        delete queue.receiver;
+        queue.receiver = nullptr;
+        dropped.swap(queue.functions);
+    }
+    dropped.clear();
+    state.reset();
+    applicationState = nullptr;
+}
+
+int Application::Run() {
+    if (state->exitCode) {
+        return *state->exitCode;
+    }
+    state->running = true;
+    const int exitCode = QApplication::exec();
+    state->running = false;
+    return exitCode;
+}
+
+void QuitApplication(int exitCode) {
+    if (applicationState->running) {
+        QCoreApplication::exit(exitCode);
+    } else {
+        applicationState->exitCode = exitCode;
+    }
+}
+
+void RunOnInterfaceThread(std::function<void()> function) {
+    HandedOver& queue = Queue();
+    const std::lock_guard lock(queue.mutex);
+    if (queue.receiver != nullptr) {
+        queue.functions.push_back(std::move(function));
+        QCoreApplication::postEvent(queue.receiver, new QEvent(QEvent::User));
+    }
+}
+
+void KeepWindowsAlive() {
+    constexpr int restMilliseconds = 40;
+    ApplicationState* state = applicationState;
+    if (state == nullptr || QThread::currentThread() != state->qt->thread() ||
+        state->keepingWindowsAlive ||
+        (state->sinceKeptAlive.isValid() && state->sinceKeptAlive.elapsed() < restMilliseconds)) {
+        return;
+    }
+    state->keepingWindowsAlive = true;
+    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    state->keepingWindowsAlive = false;
+    state->sinceKeptAlive.start();
+    Queue().receiver->PostHeldBack();
+}
+
+void HandleWaitingEvents() {
+    QCoreApplication::processEvents();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
+struct Timer::State {
+    QTimer* timer = new QTimer;
+    std::function<void()> function;
+
+    ~State() {
+        timer->disconnect();
+        timer->stop();
+        timer->deleteLater();
+    }
+};
+
+Timer::Timer() = default;
+Timer::Timer(Timer&&) noexcept = default;
+Timer& Timer::operator=(Timer&&) noexcept = default;
+Timer::~Timer() = default;
+
+Timer::Timer(int milliseconds, std::function<void()> function, bool once)
+    : state(std::make_unique<State>()) {
+    state->function = std::move(function);
+    state->timer->setTimerType(Qt::PreciseTimer);
+    State* current = state.get();
+    QObject::connect(current->timer, &QTimer::timeout, [current, once] {
+        if (applicationState->keepingWindowsAlive) {
+            return;
+        }
+        if (once) {
+            current->timer->stop();
+        }
+        // The function may destroy this timer.
+        const std::function<void()> copy = current->function;
+        copy();
+    });
+    state->timer->start(milliseconds);
+}
+
+ScreenInfo CurrentScreen() {
+    const QWidget* window = applicationState->mainWindow;
+    const QScreen* screen = window != nullptr ? window->screen() : QGuiApplication::primaryScreen();
+    ScreenInfo info;
+    if (screen != nullptr) {
+        info.width = screen->availableSize().width();
+        info.height = screen->availableSize().height();
+        info.scale = screen->devicePixelRatio();
+        info.dotsPerInch = screen->logicalDotsPerInch();
+        info.refreshRate = screen->refreshRate();
+    }
+    return info;
+}
+
+void SetClipboardText(std::string_view text) {
+    QGuiApplication::clipboard()->setText(ToQt(text));
+}
+
+std::string ClipboardText() {
+    return FromQt(QGuiApplication::clipboard()->text().replace("\r\n", "\n"));
+}
+
+void SetClipboardPicture(const RgbaPicture& picture) {
+    QGuiApplication::clipboard()->setImage(ToQt(picture));
+}
+
+void SetAccentColour(int red, int green, int blue) {
+    ApplyTheme(*applicationState->qt, QColor(red, green, blue));
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+// What the sources of this folder share while the program runs. Interface thread only.
+
+#include <QtCore/QElapsedTimer>
+#include <QtCore/QPointer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QFileDialog>
+#include <QtWidgets/QWidget>
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+class Dialog;
+
+struct ApplicationState {
+    explicit ApplicationState(std::string name);
+    ~ApplicationState();
+
+    std::string name;
+    std::vector<char*> arguments;
+    int argumentCount = 0;
+    std::unique_ptr<QApplication> qt;
+
+    bool running = false;             // the event loop
+    std::optional<int> exitCode;      // asked for before the event loop ran
+    bool keepingWindowsAlive = false; // see KeepWindowsAlive
+    QElapsedTimer sinceKeptAlive;
+    QPointer<QWidget> mainWindow;                              // null: none
+    std::vector<std::shared_ptr<Dialog>> dialogs;              // the open ones, newest last
+    std::deque<std::function<void()>> messages;                // each shows one; the first is open
+    QPointer<QFileDialog> fileChooser;                         // the open one
+    std::function<void(const QStringList& files)> filesChosen; // in it
+};
+
+// Set from the making of the Application to its end; null: none.
+extern ApplicationState* applicationState;

@@ -1,0 +1,507 @@
+#include "platform/ui/dialog.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/ui/application.h"
+#include "platform/ui/application_state.h"
+#include "platform/ui/dialog_state.h"
+#include "platform/ui/qt_values.h"
+
+#include <QtGui/QScreen>
+#include <QtGui/QWindow>
+#include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QLayout>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QProgressBar>
+#include <QtWidgets/QSlider>
+#include <QtWidgets/QSpinBox>
+#include <QtWidgets/QTreeWidget>
+
+namespace {
+
+constexpr int okButton = 1;
+constexpr int cancelButton = 2;
+
+// The widget as what it is, or null when the id has another kind or doesn't exist.
+template <typename Widget>
+Widget* As(DialogState& state, int id) {
+    const DialogWidget* control = state.Find(id);
+    return control != nullptr ? dynamic_cast<Widget*>(control->widget) : nullptr;
+}
+
+// While it lives, changes of controls are not reported.
+class Silence {
+public:
+    explicit Silence(DialogState& state) : state(state) { state.silent++; }
+    ~Silence() { state.silent--; }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+
+private:
+    DialogState& state;
+};
+
+void ActivateLayouts(QWidget& window) {
+    window.ensurePolished();
+    window.adjustSize();
+    if (window.layout() != nullptr) {
+        window.layout()->activate();
+    }
+    for (QWidget* child : window.findChildren<QWidget*>()) {
+        if (child->layout() != nullptr) {
+            child->layout()->activate();
+        }
+    }
+}
+
+QTreeWidgetItem* NewItem(DialogWidget& control, const DialogItem& item) {
+    auto* row = new QTreeWidgetItem;
+    const QStringList texts = ToQt(item.text).split('\t');
+    for (int column = 0; column < texts.size(); column++) {
+        row->setText(column, texts[column]);
+    }
+    if (item.icon >= 0 && item.icon < static_cast<int>(control.icons.size())) {
+        row->setIcon(0, control.icons[item.icon]);
+    }
+    control.items.push_back(row);
+    return row;
+}
+
+// The first column takes what the others leave.
+void FitColumns(QTreeWidget& list) {
+    for (int column = 1; column < list.columnCount(); column++) {
+        list.resizeColumnToContents(column);
+    }
+}
+
+void AddItems(DialogState& state, int id, std::span<const DialogItem> items) {
+    DialogWidget* control = state.Find(id);
+    if (control == nullptr) {
+        return;
+    }
+    const Silence silence(state);
+    if (auto* combo = dynamic_cast<QComboBox*>(control->widget)) {
+        for (const DialogItem& item : items) {
+            const bool hasIcon =
+                item.icon >= 0 && item.icon < static_cast<int>(control->icons.size());
+            combo->addItem(hasIcon ? control->icons[item.icon] : QIcon(), ToQt(item.text));
+        }
+    } else if (auto* list = dynamic_cast<QTreeWidget*>(control->widget)) {
+        QList<QTreeWidgetItem*> top;
+        for (const DialogItem& item : items) {
+            const bool below =
+                item.parent >= 0 && item.parent < static_cast<int>(control->items.size());
+            QTreeWidgetItem* parent = below ? control->items[item.parent] : nullptr;
+            QTreeWidgetItem* row = NewItem(*control, item);
+            if (parent != nullptr) {
+                parent->addChild(row);
+            } else {
+                top.push_back(row);
+            }
+        }
+        list->addTopLevelItems(top);
+        FitColumns(*list);
+    }
+}
+
+} // namespace
+
+DialogState::~DialogState() {
+    if (window != nullptr) {
+        window->hide();
+        window->deleteLater(); // one of its buttons may be calling us
+    }
+}
+
+DialogWidget* DialogState::Find(int id) {
+    for (DialogWidget& control : controls) {
+        if (control.id == id && id != 0 && control.widget != nullptr) {
+            return &control;
+        }
+    }
+    return nullptr;
+}
+
+void DialogState::Report(const ControlEvent& event) {
+    const std::shared_ptr<Dialog> current = dialog.lock();
+    if (silent > 0 || !open || current == nullptr) {
+        return;
+    }
+    keepOpen = false;
+    if (events.control) {
+        events.control(*current, event);
+    }
+    const bool closes = event.id == okButton || event.id == cancelButton;
+    if (closes && event.action == ControlAction::Clicked && !keepOpen) {
+        current->Close(event.id);
+    }
+}
+
+Dialog::Dialog(std::unique_ptr<DialogState> state) : state(std::move(state)) {}
+
+Dialog::~Dialog() = default;
+
+std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogEvents events) {
+    auto newState = std::make_unique<DialogState>();
+    DialogState& state = *newState;
+    state.window = new DialogWindow;
+    state.window->escaped = [&state] {
+        if (!applicationState->keepingWindowsAlive) {
+            state.Report({.id = cancelButton});
+        }
+    };
+    state.window->setWindowTitle(ToQt(description.title));
+    state.window->setWindowModality(description.modal ? Qt::ApplicationModal : Qt::NonModal);
+    state.events = std::move(events);
+    for (const DialogControl& control : description.controls) {
+        state.controls.push_back(MakeControl(state, control));
+    }
+    LayOutDialog(state, description);
+    ActivateLayouts(*state.window);
+
+    const auto dialog = std::make_shared<Dialog>(std::move(newState));
+    state.dialog = dialog;
+    QWidget* owner = applicationState->mainWindow;
+    for (const std::shared_ptr<Dialog>& below : applicationState->dialogs) {
+        owner = below->state->window->isModal() ? below->state->window : owner;
+    }
+    applicationState->dialogs.push_back(dialog);
+    state.open = true;
+    if (state.events.opened) {
+        const Silence silence(state);
+        state.events.opened(*dialog);
+    }
+    if (!state.open) {
+        return dialog;
+    }
+
+    // Over the middle of the window that it belongs to.
+    if (state.window->layout() != nullptr) {
+        state.window->adjustSize();
+    }
+    const QRect around = owner != nullptr && owner->isVisible()
+                             ? owner->geometry()
+                             : state.window->screen()->availableGeometry();
+    QRect place = state.window->rect();
+    place.moveCenter(around.center());
+    state.window->move(place.topLeft());
+    state.window->winId();
+    if (owner != nullptr) {
+        state.window->windowHandle()->setTransientParent(owner->windowHandle());
+    }
+    state.window->show();
+    return dialog;
+}
+
+std::shared_ptr<Dialog> TopDialog() {
+    return applicationState->dialogs.empty() ? nullptr : applicationState->dialogs.back();
+}
+
+bool Dialog::Open() const {
+    return state->open;
+}
+
+void Dialog::Close(int result) {
+    if (!state->open) {
+        return;
+    }
+    state->open = false;
+    state->window->hide();
+    const std::shared_ptr<Dialog> self = state->dialog.lock();
+    std::erase(applicationState->dialogs, self);
+    if (state->events.closed) {
+        state->events.closed(*this, result);
+    }
+    // The functions may hold this dialog; they can't go while one of them runs.
+    RunOnInterfaceThread([self] { self->state->events = {}; });
+}
+
+void Dialog::KeepOpen() {
+    state->keepOpen = true;
+}
+
+void Dialog::SetTitle(std::string_view title) {
+    state->window->setWindowTitle(ToQt(title));
+}
+
+std::string Dialog::Title() const {
+    return FromQt(state->window->windowTitle());
+}
+
+bool Dialog::Has(int id) const {
+    return state->Find(id) != nullptr;
+}
+
+void Dialog::SetEnabled(int id, bool enabled) {
+    if (const DialogWidget* control = state->Find(id)) {
+        control->widget->setEnabled(enabled);
+    }
+}
+
+void Dialog::SetVisible(int id, bool visible) {
+    if (const DialogWidget* control = state->Find(id)) {
+        control->widget->setVisible(visible);
+        if (control->caption != nullptr) {
+            control->caption->setVisible(visible);
+        }
+    }
+}
+
+bool Dialog::Enabled(int id) const {
+    const DialogWidget* control = state->Find(id);
+    return control != nullptr && control->widget->isEnabled();
+}
+
+void Dialog::Focus(int id) {
+    if (const DialogWidget* control = state->Find(id)) {
+        control->widget->setFocus();
+    }
+}
+
+void Dialog::SetText(int id, std::string_view text) {
+    const Silence silence(*state);
+    if (auto* label = As<QLabel>(*state, id)) {
+        if (state->Find(id)->kind == ControlKind::Link) {
+            SetLinkText(*label, text);
+        } else {
+            SetLabelText(*label, text);
+        }
+    } else if (auto* button = As<QAbstractButton>(*state, id)) {
+        button->setText(ToQtLabel(text));
+    } else if (auto* edit = As<QLineEdit>(*state, id)) {
+        edit->setText(ToQt(text));
+    } else if (auto* box = As<QPlainTextEdit>(*state, id)) {
+        box->setPlainText(ToQt(text));
+    }
+}
+
+std::string Dialog::Text(int id) const {
+    if (const auto* label = As<QLabel>(*state, id)) {
+        const bool link = state->Find(id)->kind == ControlKind::Link;
+        return FromQt(link ? label->accessibleName() : label->text());
+    }
+    if (const auto* button = As<QAbstractButton>(*state, id)) {
+        return FromQt(button->text().replace("&&", "&"));
+    }
+    if (const auto* edit = As<QLineEdit>(*state, id)) {
+        return FromQt(edit->text());
+    }
+    if (const auto* box = As<QPlainTextEdit>(*state, id)) {
+        return FromQt(box->toPlainText());
+    }
+    if (const auto* number = As<QSpinBox>(*state, id)) {
+        return std::to_string(number->value());
+    }
+    return ItemText(id, Selected(id));
+}
+
+void Dialog::SetChecked(int id, bool checked) {
+    if (auto* button = As<QAbstractButton>(*state, id)) {
+        button->setChecked(checked);
+    }
+}
+
+bool Dialog::Checked(int id) const {
+    const auto* button = As<QAbstractButton>(*state, id);
+    return button != nullptr && button->isChecked();
+}
+
+void Dialog::SetValue(int id, int value) {
+    const Silence silence(*state);
+    if (auto* number = As<QSpinBox>(*state, id)) {
+        number->setValue(value);
+    } else if (auto* slider = As<QSlider>(*state, id)) {
+        slider->setValue(value);
+    } else if (auto* progress = As<QProgressBar>(*state, id)) {
+        progress->setValue(value);
+    } else {
+        SetText(id, std::to_string(value));
+    }
+}
+
+int Dialog::Value(int id) const {
+    if (const auto* number = As<QSpinBox>(*state, id)) {
+        return number->value();
+    }
+    if (const auto* slider = As<QSlider>(*state, id)) {
+        return slider->value();
+    }
+    if (const auto* progress = As<QProgressBar>(*state, id)) {
+        return progress->value();
+    }
+    return ParseInt(Text(id));
+}
+
+void Dialog::SetRange(int id, int minimum, int maximum) {
+    const Silence silence(*state);
+    if (auto* number = As<QSpinBox>(*state, id)) {
+        number->setRange(minimum, maximum);
+    } else if (auto* slider = As<QSlider>(*state, id)) {
+        slider->setRange(minimum, maximum);
+    } else if (auto* progress = As<QProgressBar>(*state, id)) {
+        progress->setRange(minimum, maximum);
+    }
+}
+
+void Dialog::SetIcons(int id, const std::vector<RgbaPicture>& icons) {
+    if (DialogWidget* control = state->Find(id)) {
+        control->icons.clear();
+        for (const RgbaPicture& icon : icons) {
+            control->icons.emplace_back(QPixmap::fromImage(ToQt(icon)));
+        }
+        auto* list = dynamic_cast<QTreeWidget*>(control->widget);
+        if (list != nullptr && !icons.empty()) {
+            list->setIconSize({icons[0].width, icons[0].height});
+        }
+    }
+}
+
+void Dialog::SetItems(int id, const std::vector<DialogItem>& items) {
+    const Silence silence(*state);
+    if (auto* combo = As<QComboBox>(*state, id)) {
+        combo->clear();
+    } else if (auto* list = As<QTreeWidget>(*state, id)) {
+        list->clear();
+        state->Find(id)->items.clear();
+    }
+    AddItems(*state, id, items);
+}
+
+void Dialog::AddItem(int id, const DialogItem& item) {
+    AddItems(*state, id, {&item, 1});
+}
+
+int Dialog::ItemCount(int id) const {
+    if (const auto* combo = As<QComboBox>(*state, id)) {
+        return combo->count();
+    }
+    const DialogWidget* control = state->Find(id);
+    return control != nullptr ? static_cast<int>(control->items.size()) : 0;
+}
+
+std::string Dialog::ItemText(int id, int index) const {
+    if (index < 0 || index >= ItemCount(id)) {
+        return {};
+    }
+    if (const auto* combo = As<QComboBox>(*state, id)) {
+        return FromQt(combo->itemText(index));
+    }
+    const QTreeWidgetItem& item = *state->Find(id)->items[index];
+    QString text = item.text(0);
+    for (int column = 1; column < item.columnCount(); column++) {
+        text += '\t' + item.text(column);
+    }
+    return FromQt(text);
+}
+
+int Dialog::Selected(int id) const {
+    if (const auto* combo = As<QComboBox>(*state, id)) {
+        return combo->currentIndex();
+    }
+    const std::vector<int> selected = AllSelected(id);
+    return selected.empty() ? -1 : selected.front();
+}
+
+std::vector<int> Dialog::AllSelected(int id) const {
+    std::vector<int> selected;
+    if (const DialogWidget* control = state->Find(id)) {
+        for (size_t i = 0; i < control->items.size(); i++) {
+            if (control->items[i]->isSelected()) {
+                selected.push_back(static_cast<int>(i));
+            }
+        }
+    }
+    return selected;
+}
+
+void Dialog::Select(int id, int index) {
+    if (auto* combo = As<QComboBox>(*state, id)) {
+        const Silence silence(*state);
+        combo->setCurrentIndex(index);
+    } else {
+        SelectAll(id, {index});
+    }
+}
+
+void Dialog::SelectAll(int id, const std::vector<int>& indices) {
+    auto* list = As<QTreeWidget>(*state, id);
+    if (list == nullptr) {
+        return;
+    }
+    const Silence silence(*state);
+    list->clearSelection();
+    const std::vector<QTreeWidgetItem*>& items = state->Find(id)->items;
+    bool first = true;
+    for (const int index : indices) {
+        if (index < 0 || index >= static_cast<int>(items.size())) {
+            continue;
+        }
+        if (first) {
+            list->setCurrentItem(items[index]);
+            first = false;
+        }
+        items[index]->setSelected(true);
+    }
+}
+
+void Dialog::SetPicture(int id, const RgbaPicture& picture) {
+    if (auto* view = As<PictureView>(*state, id)) {
+        view->SetImage(ToQt(picture));
+    }
+}
+
+void Dialog::PixelSize(int id, int& width, int& height) const {
+    width = 0;
+    height = 0;
+    if (const DialogWidget* control = state->Find(id)) {
+        const QSizeF size = QSizeF(control->widget->size()) * control->widget->devicePixelRatioF();
+        width = qRound(size.width());
+        height = qRound(size.height());
+    }
+}
+
+void Dialog::Press(int id) {
+    if (auto* button = As<QAbstractButton>(*state, id)) {
+        button->click();
+    } else if (Enabled(id)) {
+        state->Report({.id = id});
+    }
+}
+
+void Dialog::Enter(int id, std::string_view text) {
+    if (!Enabled(id)) {
+        return;
+    }
+    SetText(id, text);
+    if (As<QSpinBox>(*state, id) != nullptr) {
+        SetValue(id, ParseInt(text));
+    }
+    state->Report({.id = id, .action = ControlAction::Changed});
+}
+
+void Dialog::Drag(int id, int value) {
+    if (Enabled(id)) {
+        SetValue(id, value);
+        state->Report({.id = id, .action = ControlAction::Changed});
+    }
+}
+
+void Dialog::Choose(int id, int index, bool doubleClick) {
+    if (!Enabled(id)) {
+        return;
+    }
+    Select(id, index);
+    state->Report({.id = id, .action = ControlAction::Changed});
+    if (doubleClick) {
+        state->Report({.id = id, .action = ControlAction::DoubleClicked});
+    }
+}
+
+void Dialog::PressEscape() {
+    state->window->reject();
+}
+
+RgbaPicture Dialog::Photograph() {
+    return FromQt(state->window->grab().toImage());
+}

@@ -1,0 +1,302 @@
+#include "platform/ui/dialog_state.h"
+#include "platform/ui/qt_values.h"
+
+#include <QtGui/QMouseEvent>
+#include <QtGui/QPainter>
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QGroupBox>
+#include <QtWidgets/QHeaderView>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QProgressBar>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QRadioButton>
+#include <QtWidgets/QSlider>
+#include <QtWidgets/QSpinBox>
+#include <QtWidgets/QTreeWidget>
+
+#include <limits>
+
+namespace {
+
+QPushButton* MakeButton(DialogState& state, const DialogControl& control) {
+    auto* button = new QPushButton(ToQtLabel(control.text));
+    button->setDefault(control.kind == ControlKind::DefaultButton);
+    QObject::connect(button, &QPushButton::clicked,
+                     [&state, id = control.id] { state.Report({.id = id}); });
+    return button;
+}
+
+QCheckBox* MakeCheck(DialogState& state, const DialogControl& control) {
+    auto* check = new QCheckBox(ToQtLabel(control.text));
+    QObject::connect(check, &QCheckBox::clicked,
+                     [&state, id = control.id] { state.Report({.id = id}); });
+    return check;
+}
+
+QRadioButton* MakeRadio(DialogState& state, const DialogControl& control) {
+    auto* radio = new QRadioButton(ToQtLabel(control.text));
+    radio->setAutoExclusive(false); // the program may check any of them
+    QObject::connect(radio, &QRadioButton::clicked, [&state, radio, id = control.id] {
+        int group = 0;
+        for (const DialogWidget& other : state.controls) {
+            group = other.widget == radio ? other.radioGroup : group;
+        }
+        for (const DialogWidget& other : state.controls) {
+            if (other.kind == ControlKind::Radio && other.radioGroup == group) {
+                static_cast<QRadioButton*>(other.widget)->setChecked(other.widget == radio);
+            }
+        }
+        state.Report({.id = id});
+    });
+    return radio;
+}
+
+QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
+    auto* edit = new QLineEdit;
+    edit->setReadOnly(control.readOnly);
+    QObject::connect(edit, &QLineEdit::textEdited, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    return edit;
+}
+
+QSpinBox* MakeNumberEdit(DialogState& state, const DialogControl& control) {
+    auto* edit = new QSpinBox;
+    if (control.minimum == 0 && control.maximum == 0) {
+        edit->setRange(std::numeric_limits<int>::min(), std::numeric_limits<int>::max());
+    } else {
+        edit->setRange(control.minimum, control.maximum);
+    }
+    edit->setReadOnly(control.readOnly);
+    QObject::connect(edit, &QSpinBox::valueChanged, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    return edit;
+}
+
+QPlainTextEdit* MakeTextBox(DialogState& state, const DialogControl& control) {
+    auto* box = new QPlainTextEdit;
+    box->setReadOnly(control.readOnly);
+    box->setTabChangesFocus(!control.typesTab);
+    QObject::connect(box, &QPlainTextEdit::textChanged, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    return box;
+}
+
+QSlider* MakeSlider(DialogState& state, const DialogControl& control) {
+    auto* slider = new QSlider(Qt::Horizontal);
+    slider->setRange(control.minimum, control.maximum);
+    if (control.minimum == 0 && control.maximum == 0) {
+        slider->setMaximum(100);
+    }
+    slider->setPageStep(std::max((slider->maximum() - slider->minimum()) / 10, 1));
+    QObject::connect(slider, &QSlider::valueChanged, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    return slider;
+}
+
+QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
+    auto* list = new QTreeWidget;
+    const QStringList titles = ToQt(control.columns).split('\t');
+    list->setColumnCount(static_cast<int>(titles.size()));
+    list->setHeaderLabels(titles);
+    list->setHeaderHidden(control.columns.empty());
+    list->setRootIsDecorated(control.kind == ControlKind::Tree);
+    list->setUniformRowHeights(true);
+    list->setAllColumnsShowFocus(true);
+    list->setTextElideMode(Qt::ElideMiddle);
+    list->header()->setStretchLastSection(false);
+    list->header()->setSectionResizeMode(0, control.kind == ControlKind::Tree
+                                                ? QHeaderView::ResizeToContents
+                                                : QHeaderView::Stretch);
+    list->setSelectionMode(control.several ? QAbstractItemView::ExtendedSelection
+                                           : QAbstractItemView::SingleSelection);
+    QObject::connect(list, &QTreeWidget::itemSelectionChanged, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    QObject::connect(list, &QTreeWidget::itemDoubleClicked, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::DoubleClicked});
+    });
+    return list;
+}
+
+QComboBox* MakeCombo(DialogState& state, const DialogControl& control) {
+    auto* combo = new QComboBox;
+    QObject::connect(combo, &QComboBox::activated, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    return combo;
+}
+
+QProgressBar* MakeProgress(const DialogControl& control) {
+    auto* progress = new QProgressBar;
+    progress->setRange(control.minimum, control.maximum);
+    if (control.minimum == 0 && control.maximum == 0) {
+        progress->setMaximum(100);
+    }
+    progress->setValue(progress->minimum());
+    progress->setTextVisible(false);
+    return progress;
+}
+
+PictureView* MakePicture(DialogState& state, const DialogControl& control) {
+    auto* view = new PictureView;
+    view->used = [&state, id = control.id](ControlAction action, QPoint pixel, float wheel) {
+        state.Report({id, action, pixel.x(), pixel.y(), wheel});
+    };
+    return view;
+}
+
+QLabel* MakeLabel(std::string_view text) {
+    auto* label = new QLabel;
+    label->setTextFormat(Qt::PlainText);
+    SetLabelText(*label, text);
+    return label;
+}
+
+QLabel* MakeLink(DialogState& state, const DialogControl& control) {
+    auto* link = new QLabel;
+    SetLinkText(*link, control.text);
+    link->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+    QObject::connect(link, &QLabel::linkActivated,
+                     [&state, id = control.id] { state.Report({.id = id}); });
+    return link;
+}
+
+// The controls whose text is a caption before them.
+bool HasCaption(ControlKind kind) {
+    switch (kind) {
+        case ControlKind::Edit:
+        case ControlKind::NumberEdit:
+        case ControlKind::TextBox:
+        case ControlKind::Slider:
+        case ControlKind::List:
+        case ControlKind::Tree:
+        case ControlKind::Combo:
+        case ControlKind::Progress:
+        case ControlKind::Picture:
+        case ControlKind::Row:
+        case ControlKind::Column:
+            return true;
+        default:
+            return false;
+    }
+}
+
+QWidget* MakeWidget(DialogState& state, const DialogControl& control) {
+    switch (control.kind) {
+        case ControlKind::Label:
+            return MakeLabel(control.text);
+        case ControlKind::Link:
+            return MakeLink(state, control);
+        case ControlKind::Button:
+        case ControlKind::DefaultButton:
+            return MakeButton(state, control);
+        case ControlKind::Check:
+            return MakeCheck(state, control);
+        case ControlKind::Radio:
+            return MakeRadio(state, control);
+        case ControlKind::Edit:
+            return MakeEdit(state, control);
+        case ControlKind::NumberEdit:
+            return MakeNumberEdit(state, control);
+        case ControlKind::TextBox:
+            return MakeTextBox(state, control);
+        case ControlKind::Slider:
+            return MakeSlider(state, control);
+        case ControlKind::List:
+        case ControlKind::Tree:
+            return MakeList(state, control);
+        case ControlKind::Combo:
+            return MakeCombo(state, control);
+        case ControlKind::Progress:
+            return MakeProgress(control);
+        case ControlKind::Picture:
+            return MakePicture(state, control);
+        case ControlKind::Group:
+            return new QGroupBox(ToQtLabel(control.text));
+        case ControlKind::Row:
+        case ControlKind::Column:
+        case ControlKind::ButtonRow:
+        case ControlKind::End:
+            return nullptr;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+DialogWidget MakeControl(DialogState& state, const DialogControl& control) {
+    DialogWidget result;
+    result.id = control.id;
+    result.kind = control.kind;
+    result.widget = MakeWidget(state, control);
+    if (HasCaption(control.kind) && !control.text.empty()) {
+        QLabel* caption = MakeLabel(control.text);
+        result.caption = caption;
+        if (result.widget != nullptr) {
+            result.widget->setAccessibleName(caption->text());
+        }
+    }
+    return result;
+}
+
+void SetLabelText(QLabel& label, std::string_view text) {
+    constexpr int lettersPerLine = 64;
+    label.setText(ToQt(text));
+    const int widest = lettersPerLine * label.fontMetrics().averageCharWidth();
+    label.setWordWrap(false);
+    const bool tooWide = label.sizeHint().width() > widest;
+    label.setWordWrap(tooWide);
+    label.setMinimumWidth(tooWide ? widest : 0);
+}
+
+void SetLinkText(QLabel& link, std::string_view text) {
+    link.setAccessibleName(ToQt(text));
+    link.setText("<a href=\"#\">" + ToQt(text).toHtmlEscaped() + "</a>");
+}
+
+void PictureView::SetImage(const QImage& newImage) {
+    image = newImage;
+    update();
+}
+
+QRectF PictureView::ImageArea() const {
+    const QSizeF size = QSizeF(image.size()).scaled(QSizeF(this->size()), Qt::KeepAspectRatio);
+    return {QPointF((width() - size.width()) / 2, (height() - size.height()) / 2), size};
+}
+
+QPoint PictureView::PixelAt(const QPointF& position) const {
+    const QRectF area = ImageArea();
+    if (area.isEmpty()) {
+        return {};
+    }
+    const double x = (position.x() - area.x()) / area.width() * image.width();
+    const double y = (position.y() - area.y()) / area.height() * image.height();
+    return {std::clamp(static_cast<int>(x), 0, image.width() - 1),
+            std::clamp(static_cast<int>(y), 0, image.height() - 1)};
+}
+
+void PictureView::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), palette().base());
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(ImageArea(), image);
+}
+
+void PictureView::mousePressEvent(QMouseEvent* event) {
+    used(ControlAction::Clicked, PixelAt(event->position()), 0);
+}
+
+void PictureView::mouseDoubleClickEvent(QMouseEvent* event) {
+    used(ControlAction::DoubleClicked, PixelAt(event->position()), 0);
+}
+
+void PictureView::wheelEvent(QWheelEvent* event) {
+    used(ControlAction::Wheel, PixelAt(event->position()), WheelNotches(*event));
+}

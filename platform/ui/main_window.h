@@ -1,0 +1,152 @@
+#pragma once
+
+// The program's window: menu bar, tool bar and below them the viewport, which the GPU draws into.
+// Menus and tool bars are tables of records. Whatever carries a command's number, menu item,
+// shortcut or tool button, ends in the one function MainWindowEvents::command.
+
+#include "platform/ui/keyboard.h"
+#include "platform/ui/rgba_picture.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// One line of a menu. The items of level n + 1 that follow an item are its sub-menu.
+struct MenuItem {
+    int level = 0;
+    int command = 0;            // 0 without a sub-menu: a heading, or a line when there is no text
+    std::string_view text = {}; // shown as it stands; underscores around a heading become a line
+    std::string_view shortcut = {}; // as in "Ctrl+Shift+S"
+    bool enabled = true;
+    bool checked = false;
+};
+
+enum class ToolKind { Button, Toggle, Choice, Gap };
+
+struct ToolItem {
+    ToolKind kind = ToolKind::Button;
+    int command = 0;
+    int icon = -1;              // place in the strip of icons; -1: shows its text
+    std::string_view text = {}; // shown when the pointer rests on it
+    bool enabled = true;
+    bool pressed = false; // of a toggle
+};
+
+// Icons side by side in one picture.
+struct ToolIcons {
+    RgbaPicture strip = {};
+    int iconWidth = 0; // in the strip, in pixels
+    int points = 0;    // width on screen; 0: as many as it has pixels
+};
+
+enum class MouseAction { Move, Press, Release, Wheel, Leave };
+enum class MouseButton { Left, Right, Middle, Back, Forward };
+
+struct MouseEvent {
+    MouseAction action = MouseAction::Move;
+    MouseButton button = MouseButton::Left; // of Press and Release
+    bool doubleClick = false;               // the second Press within the system's time
+    // Pixels from the viewport's top left corner. They may lie outside of it while a button is
+    // held.
+    int x = 0;
+    int y = 0;
+    float wheel = 0; // notches; away from the user is positive
+};
+
+// What the window tells its owner. Functions may be left out.
+struct MainWindowEvents {
+    std::function<void(int command)> command = {};
+    std::function<void(int command, int index)> choice = {}; // of a ToolKind::Choice
+    std::function<void()> frame = {};                        // draw now; see RequestFrame
+    std::function<void(int width, int height)> resized = {}; // the viewport, in pixels
+    std::function<void(const KeyEvent&)> key = {};           // after the key table has it
+    std::function<void(const MouseEvent&)> mouse = {};
+    std::function<void(const std::vector<std::string>& paths)> filesDropped = {};
+    std::function<void(bool active)> activated = {};
+    std::function<bool()> closing = {}; // false keeps the window; else the program ends
+};
+
+// What a swap chain is made for. A window that exists in memory only has the number 0.
+struct NativeWindow {
+    void* connection = nullptr; // xcb_connection_t
+    uint32_t window = 0;        // stays the same for the window's life
+    int width = 0;              // pixels
+    int height = 0;
+};
+
+enum class PointerShape {
+    Arrow,
+    Wait,
+    SizeVertical,
+    SizeHorizontal,
+    SizeFalling, // from the top left to the bottom right
+    SizeRising,
+    Cross,
+    Hand,
+    Text,
+    Move,
+    Hidden
+};
+
+struct MainWindowState;
+
+class MainWindow {
+public:
+    explicit MainWindow(MainWindowEvents events);
+    ~MainWindow();
+
+    void Show(bool maximized = false);
+    void SetTitle(std::string_view title);
+    void SetIcon(const RgbaPicture& icon);
+    // Sizes of the whole window, in points.
+    void SetSize(int width, int height);
+    void SetMinimumSize(int width, int height);
+    void Size(int& width, int& height) const; // of the window when it isn't maximized
+    bool Maximized() const;
+    bool Active() const;
+    void Close(); // as the user does
+
+    // One frame event follows, however often this is called before it: after the input that waits,
+    // and no sooner than the screen can show another picture. A hidden or minimised window gets its
+    // frame when it shows again. Ask again inside the frame event to go on drawing.
+    void RequestFrame();
+    NativeWindow Viewport() const;
+
+    KeyTable& Keys();
+    // Pixels from the viewport's top left corner.
+    void PointerPosition(int& x, int& y) const;
+    void MovePointer(int x, int y);
+    void SetPointer(PointerShape shape);
+    void SetPointer(const RgbaPicture& picture, int hotX, int hotY);
+    // Sends all mouse events to the viewport, also those elsewhere on the screen.
+    void CaptureMouse(bool on);
+
+    void SetMenu(std::span<const MenuItem> items);
+    // These change every item of the menu bar that has the command.
+    void SetMenuText(int command, std::string_view text);
+    void SetMenuEnabled(int command, bool enabled);
+    void SetMenuChecked(int command, bool checked);
+    // Opens a menu at the pointer, moved by an offset in pixels.
+    void ShowContextMenu(std::span<const MenuItem> items, int offsetX = 0, int offsetY = 0);
+
+    void SetToolBar(std::span<const ToolItem> items, const ToolIcons& icons);
+    void SetToolEnabled(int command, bool enabled);
+    void SetToolPressed(int command, bool pressed);
+    bool ToolEnabled(int command) const;
+    bool ToolPressed(int command) const;
+    void SetToolChoices(int command, const std::vector<std::string>& texts, int selected = 0);
+
+    // A small text beside the pointer, until hidden.
+    void ShowTip(std::string_view text);
+    void HideTip();
+
+    // The window's picture as on screen; the viewport is empty unless the window has a display.
+    RgbaPicture Photograph();
+
+private:
+    std::unique_ptr<MainWindowState> state;
+};

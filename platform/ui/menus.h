@@ -1,0 +1,12 @@
+#pragma once
+
+// Builds Qt's menus from tables. For this folder's sources only.
+
+#include "platform/ui/main_window.h"
+
+class QWidget;
+
+// Adds the items to a menu bar or menu. Each command goes to the function from the event loop,
+// never from inside the menu. A context menu's shortcuts are only shown.
+void AddMenuItems(QWidget& menu, std::span<const MenuItem> items,
+                  const std::function<void(int command)>& command, bool shortcutsWork);

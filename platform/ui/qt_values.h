@@ -1,0 +1,25 @@
+#pragma once
+
+// Between Qt's values and those of the interface. For this folder's sources only.
+
+#include "platform/ui/rgba_picture.h"
+
+#include <QtCore/QString>
+#include <QtGui/QImage>
+
+#include <string>
+#include <string_view>
+
+class QWheelEvent;
+
+QString ToQt(std::string_view text);
+std::string FromQt(const QString& text);
+// Text for menus and buttons, where Qt takes a single & for a mark.
+QString ToQtLabel(std::string_view text);
+
+// An empty picture when the sizes and the pixels don't fit together.
+QImage ToQt(const RgbaPicture& picture);
+RgbaPicture FromQt(const QImage& image);
+
+// Away from the user is positive.
+float WheelNotches(const QWheelEvent& event);

@@ -1,0 +1,191 @@
+#include "platform/ui/dialog.h"
+#include "platform/ui/application.h"
+#include "platform/ui/messages.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+using testing::ElementsAre;
+
+namespace {
+
+class DialogTest : public testing::Test {
+protected:
+    DialogTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
+    Application application;
+};
+
+constexpr DialogControl controls[] = {
+    {10, ControlKind::Label, "Fish & chips"},
+    {11, ControlKind::Check, "Check"},
+    {0, ControlKind::Group, "Radios"},
+    {12, ControlKind::Radio, "One"},
+    {13, ControlKind::Radio, "Two"},
+    {.kind = ControlKind::End},
+    {14, ControlKind::Radio, "Outside of the group"},
+    {15, ControlKind::Edit, "Name"},
+    {16, ControlKind::TextBox, "Text"},
+    {17, ControlKind::NumberEdit, "Number"},
+    {18, ControlKind::Slider, "Slider", {}, 0, 1024},
+    {19, ControlKind::List, "List", {}, 0, 0, "Name\tSize", false, true},
+    {20, ControlKind::Tree, "Tree"},
+    {21, ControlKind::Combo, "Combo"},
+    {22, ControlKind::Progress, "", {}, 0, 1000},
+    {23, ControlKind::Picture},
+    {24, ControlKind::Link, "A <page>"},
+    {.kind = ControlKind::ButtonRow},
+    {1, ControlKind::DefaultButton, "Ok"},
+    {2, ControlKind::Button, "Forget"},
+};
+
+TEST_F(DialogTest, EveryKindIsDrivenAndReadBack) {
+    std::vector<int> reported;
+    int result = -1;
+    const auto dialog =
+        OpenDialog({.title = "All", .controls = controls},
+                   {.opened =
+                        [](Dialog& opened) {
+                            opened.SetItems(19, {{"a.obj\t12 Ko"}, {"b.obj\t3 Ko"}, {"c.obj"}});
+                            opened.SetItems(20, {{"root"}, {"leaf", -1, 0}});
+                            opened.SetItems(21, {{"red"}, {"green"}});
+                            opened.SetChecked(14, true);
+                            opened.SetValue(22, 500);
+                        },
+                    .control = [&](Dialog&, const ControlEvent& e) { reported.push_back(e.id); },
+                    .closed = [&](Dialog&, int button) { result = button; }});
+    EXPECT_THAT(reported, ElementsAre()) << "filling is not the user's doing";
+
+    dialog->Press(11);
+    dialog->Press(12);
+    dialog->Press(13);
+    dialog->Enter(15, "Zoé & co");
+    dialog->Enter(16, "one\ntwo");
+    dialog->Enter(17, "447");
+    dialog->Drag(18, 700);
+    dialog->Choose(19, 1);
+    dialog->Choose(20, 1);
+    dialog->Choose(21, 1);
+    dialog->Press(24);
+    EXPECT_THAT(reported, ElementsAre(11, 12, 13, 15, 16, 17, 18, 19, 20, 21, 24));
+    dialog->SelectAll(19, {0, 2});
+
+    dialog->Press(1);
+    EXPECT_EQ(result, 1);
+    EXPECT_FALSE(dialog->Open());
+    EXPECT_EQ(TopDialog(), nullptr);
+    HandleWaitingEvents();
+
+    // The closed dialog can still be read.
+    EXPECT_EQ(dialog->Text(10), "Fish & chips");
+    EXPECT_TRUE(dialog->Checked(11));
+    EXPECT_FALSE(dialog->Checked(12));
+    EXPECT_TRUE(dialog->Checked(13));
+    EXPECT_TRUE(dialog->Checked(14)) << "another group";
+    EXPECT_EQ(dialog->Text(15), "Zoé & co");
+    EXPECT_EQ(dialog->Text(16), "one\ntwo");
+    EXPECT_EQ(dialog->Value(17), 447);
+    EXPECT_EQ(dialog->Value(18), 700);
+    EXPECT_THAT(dialog->AllSelected(19), ElementsAre(0, 2));
+    EXPECT_EQ(dialog->ItemText(19, 1), "b.obj\t3 Ko");
+    EXPECT_EQ(dialog->Text(20), "leaf");
+    EXPECT_EQ(dialog->Text(21), "green");
+    EXPECT_EQ(dialog->Value(22), 500);
+    EXPECT_EQ(dialog->Text(24), "A <page>");
+    EXPECT_EQ(dialog->Text(999), "");
+}
+
+TEST_F(DialogTest, EscapeIsButtonTwoAndCanBeRefused) {
+    bool refuse = true;
+    std::vector<int> results;
+    const auto dialog = OpenDialog({.controls = controls},
+                                   {.control =
+                                        [&](Dialog& open, const ControlEvent&) {
+                                            if (refuse) {
+                                                open.KeepOpen();
+                                            }
+                                        },
+                                    .closed = [&](Dialog&, int r) { results.push_back(r); }});
+    dialog->PressEscape();
+    EXPECT_TRUE(dialog->Open());
+    refuse = false;
+    dialog->PressEscape();
+    EXPECT_THAT(results, ElementsAre(2));
+}
+
+// A dialog's last owner may let go of it from inside one of its own functions.
+TEST_F(DialogTest, MayBeDroppedByItsOwnButton) {
+    std::shared_ptr<Dialog> owned;
+    bool nextOpened = false;
+    owned =
+        OpenDialog({.controls = controls}, {.control = [&](Dialog& dialog, const ControlEvent&) {
+                       dialog.Close();
+                       owned.reset();
+                       nextOpened = OpenDialog({.controls = controls}, {})->Open();
+                   }});
+    const std::weak_ptr<Dialog> watched = owned;
+    owned->Press(11);
+    HandleWaitingEvents();
+    EXPECT_TRUE(watched.expired());
+    EXPECT_TRUE(nextOpened);
+}
+
+TEST_F(DialogTest, PlacedControlsAndPicturesCanBePhotographed) {
+    constexpr DialogControl placed[] = {{5, ControlKind::Picture, "", {0, 0, 100, 80}},
+                                        {0, ControlKind::Group, "Left", {0, 80, 50, 40}},
+                                        {6, ControlKind::Radio, "a", {2, 90, 40, 10}},
+                                        {7, ControlKind::Radio, "b", {52, 90, 40, 10}}};
+    const auto dialog = OpenDialog({.controls = placed, .width = 100, .height = 120}, {});
+    dialog->SetPicture(5, {1, 1, {10, 200, 30, 255}});
+    const RgbaPicture photograph = dialog->Photograph();
+    ASSERT_GT(photograph.width, 100);
+    const size_t middle =
+        (static_cast<size_t>(photograph.height / 3) * photograph.width + photograph.width / 2) * 4;
+    EXPECT_THAT(std::vector<int>(&photograph.pixels[middle], &photograph.pixels[middle + 4]),
+                ElementsAre(10, 200, 30, 255));
+
+    dialog->Press(6);
+    dialog->Press(7);
+    EXPECT_TRUE(dialog->Checked(6)) << "radios in different frames don't exclude each other";
+}
+
+TEST_F(DialogTest, MessagesWaitForTheirTurn) {
+    std::vector<std::string> answers;
+    ShowMessage({.text = "first"}, [&](int) { answers.push_back("first"); });
+    ShowMessage({.text = "second", .buttons = {"Yes", "No", "Forget"}},
+                [&](int button) { answers.push_back("second" + std::to_string(button)); });
+    EXPECT_EQ(TopDialog()->Title(), "Attention");
+    TopDialog()->Press(1);
+    TopDialog()->Press(3);
+    EXPECT_THAT(answers, ElementsAre("first", "second1"));
+    EXPECT_EQ(TopDialog(), nullptr);
+    ShowMessage({.text = "third", .buttons = {"Yes", "No", "Forget"}},
+                [&](int button) { answers.push_back("third" + std::to_string(button)); });
+    TopDialog()->PressEscape();
+    EXPECT_EQ(answers.back(), "third2");
+}
+
+TEST_F(DialogTest, SavingOverAFileAsksFirst) {
+    const std::string existing = testing::TempDir() + "exists already.ovq";
+    std::fclose(std::fopen(existing.c_str(), "w"));
+    std::vector<std::string> chosen = {"nothing yet"};
+    const auto ask = [&] {
+        AskForFile({.choice = FileChoice::Save, .filters = {{"Projects", "*.ovq *.ovqvr"}}},
+                   [&](const std::vector<std::string>& paths) { chosen = paths; });
+    };
+
+    ask();
+    ASSERT_TRUE(AnswerFileQuestion({testing::TempDir() + "exists already"}));
+    EXPECT_THAT(chosen, ElementsAre("nothing yet"));
+    TopDialog()->Press(2); // keeps the file: back to the chooser
+    ASSERT_TRUE(AnswerFileQuestion({existing}));
+    TopDialog()->Press(1);
+    EXPECT_THAT(chosen, ElementsAre(existing));
+
+    ask();
+    ASSERT_TRUE(AnswerFileQuestion({}));
+    EXPECT_TRUE(chosen.empty());
+    std::remove(existing.c_str());
+}
+
+} // namespace

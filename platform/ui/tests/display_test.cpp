@@ -1,0 +1,162 @@
+// What only a real display shows: keys of a user's layout, the pointer, the window for the GPU.
+
+#include "platform/ui/application.h"
+#include "platform/ui/main_window.h"
+
+#include <gmock/gmock.h>
+
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+// The desktop's message bus keeps a little memory until the program ends.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libdbus-1";
+}
+
+namespace {
+
+// A display in memory; its number is empty when the server isn't installed.
+class VirtualDisplay {
+public:
+    VirtualDisplay() {
+        int ends[2];
+        if (pipe(ends) != 0) {
+            return;
+        }
+        const std::string writeEnd = std::to_string(ends[1]);
+        const char* arguments[] = {"Xvfb",     "-displayfd",  writeEnd.c_str(), "-screen",
+                                   "0",        "1000x700x24", "-nolisten",      "tcp",
+                                   "-noreset", nullptr};
+        const bool started = posix_spawnp(&server, "Xvfb", nullptr, nullptr,
+                                          const_cast<char**>(arguments), environ) == 0;
+        close(ends[1]);
+        char digit = 0;
+        while (started && read(ends[0], &digit, 1) == 1 && digit != '\n') {
+            number += digit;
+        }
+        close(ends[0]);
+        if (!number.empty()) {
+            setenv("DISPLAY", (":" + number).c_str(), 1);
+            unsetenv("QT_QPA_PLATFORM");
+        }
+    }
+    ~VirtualDisplay() {
+        if (server > 0) {
+            kill(server, SIGTERM);
+            waitpid(server, nullptr, 0);
+        }
+    }
+
+    std::string number;
+
+private:
+    pid_t server = 0;
+};
+
+void Wait(int milliseconds) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+    while (std::chrono::steady_clock::now() < end) {
+        HandleWaitingEvents();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+}
+
+class DisplayTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (display.number.empty() || std::system("command -v xdotool setxkbmap >/dev/null") != 0) {
+            GTEST_SKIP() << "Needs Xvfb, xdotool and setxkbmap";
+        }
+    }
+    // Acts as the user.
+    static void Do(const std::string& command) {
+        EXPECT_EQ(std::system(command.c_str()), 0) << command;
+        Wait(100);
+    }
+
+    VirtualDisplay display;
+};
+
+TEST_F(DisplayTest, KeysFollowTheUsersLayout) {
+    Application application("test");
+    MainWindow window({});
+    window.SetTitle("keys");
+    window.Show();
+    Wait(300);
+    Do("xdotool search --name '^keys$' windowfocus"); // no window manager does it
+    KeyTable& keys = window.Keys();
+
+    // By key code: xdotool presses more keys than one for a name.
+    Do("xdotool keydown 62");
+    EXPECT_EQ(keys.keyStates[Key::RightShift], 1);
+    EXPECT_EQ(keys.keyStates[Key::LeftShift], 0);
+    Do("xdotool keydown 50 keyup 62");
+    EXPECT_EQ(keys.keyStates[Key::RightShift], 0);
+    EXPECT_EQ(keys.keyStates[Key::LeftShift], 1);
+    EXPECT_EQ(keys.keyStates[Key::Shift], 1);
+    Do("xdotool keyup 50 keydown 105");
+    EXPECT_EQ(keys.keyStates[Key::RightCtrl], 1);
+    EXPECT_EQ(keys.keyStates[Key::LeftCtrl], 0);
+    Do("xdotool keyup 105");
+
+    // French: the key in the place of Q types an a, the dead accent joins the next letter.
+    Do("setxkbmap fr");
+    Do("xdotool keydown 24");
+    EXPECT_EQ(keys.keyStates['A'], 1);
+    Do("xdotool keyup 24 key 34 key 26 keydown 25");
+    EXPECT_EQ(keys.keyStates['Z'], 1);
+    EXPECT_EQ(keys.wasdKeys[0], 1) << "the place of W";
+    Do("xdotool keyup 25");
+    EXPECT_EQ(keys.typedText, U"aêz");
+}
+
+TEST_F(DisplayTest, PointerAndWindowForTheGpu) {
+    Application application("test");
+    std::vector<MouseEvent> events;
+    MainWindow window({.mouse = [&](const MouseEvent& event) { events.push_back(event); }});
+    window.SetSize(600, 400);
+    window.Show();
+    Wait(300);
+    const NativeWindow native = window.Viewport();
+    EXPECT_NE(native.window, 0U);
+    EXPECT_NE(native.connection, nullptr);
+    EXPECT_EQ(native.width, 600);
+
+    window.MovePointer(123, 45);
+    Wait(100);
+    int x = 0;
+    int y = 0;
+    window.PointerPosition(x, y);
+    EXPECT_EQ(x, 123);
+    EXPECT_EQ(y, 45);
+
+    events.clear();
+    Do("xdotool click 4 click --repeat 2 --delay 50 1");
+    ASSERT_GE(events.size(), 5U);
+    EXPECT_EQ(events[0].action, MouseAction::Wheel);
+    EXPECT_EQ(events[0].wheel, 1);
+    EXPECT_EQ(events[1].action, MouseAction::Press);
+    EXPECT_FALSE(events[1].doubleClick);
+    EXPECT_EQ(events[3].action, MouseAction::Press);
+    EXPECT_TRUE(events[3].doubleClick);
+
+    // A drag goes on outside of the window.
+    events.clear();
+    Do("xdotool mousedown 3 mousemove_relative 700 20 mouseup 3");
+    ASSERT_FALSE(events.empty());
+    EXPECT_EQ(events.back().x, 823);
+    EXPECT_EQ(events[0].button, MouseButton::Right);
+
+    // The same window serves after resizing.
+    window.SetSize(640, 480);
+    Wait(100);
+    EXPECT_EQ(window.Viewport().window, native.window);
+    EXPECT_EQ(window.Viewport().height, 480);
+    EXPECT_EQ(window.Photograph().width, 640);
+}
+
+} // namespace

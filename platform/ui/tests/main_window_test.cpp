@@ -1,0 +1,201 @@
+#include "platform/ui/main_window.h"
+#include "platform/ui/application.h"
+#include "platform/ui/application_state.h"
+
+#include <QtCore/QMimeData>
+#include <QtCore/QUrl>
+#include <QtGui/QDropEvent>
+#include <QtTest/QTest>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QMainWindow>
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <thread>
+
+using testing::ElementsAre;
+
+namespace {
+
+class MainWindowTest : public testing::Test {
+protected:
+    MainWindowTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
+
+    // The windows' inside, for what only the user can do.
+    static QMainWindow& Inside() {
+        return static_cast<QMainWindow&>(*applicationState->mainWindow);
+    }
+    static QWidget& Viewport() { return *Inside().centralWidget(); }
+    static QAction& Action(const char* text) {
+        for (QAction* action : Inside().findChildren<QAction*>()) {
+            if (action->text() == text) {
+                return *action;
+            }
+        }
+        throw std::runtime_error(text);
+    }
+
+    Application application;
+};
+
+TEST_F(MainWindowTest, MenuShortcutAndToolReachOneFunction) {
+    std::vector<int> commands;
+    std::vector<int> choices;
+    MainWindow window({.command = [&](int command) { commands.push_back(command); },
+                       .choice = [&](int, int index) { choices.push_back(index); }});
+    const MenuItem menu[] = {{0, 0, "Files"},
+                             {1, 0, "__Project______"},
+                             {1, 40004, "Save", "Ctrl+S"},
+                             {1, 0, "More"},
+                             {2, 50, "Deep"},
+                             {1, 40005, "Same shortcut", "Ctrl+S"},
+                             {0, 0, "Bank & Replicates"},
+                             {1, 51, "Set"}};
+    window.SetMenu(menu);
+    const ToolItem tools[] = {{ToolKind::Button, 40045, -1, "Move"},
+                              {ToolKind::Toggle, 40096, -1, "Faces"},
+                              {ToolKind::Choice, 16172}};
+    window.SetToolBar(tools, {});
+    window.SetToolChoices(16172, {"a", "b"});
+    window.Show();
+    HandleWaitingEvents();
+
+    Action("Deep").trigger();
+    Action("Set").trigger();
+    QTest::keyClick(&Viewport(), Qt::Key_S, Qt::ControlModifier);
+    Action("Move").trigger();
+    Action("Faces").trigger();
+    EXPECT_TRUE(commands.empty()) << "commands run from the event loop, not inside the menu";
+    HandleWaitingEvents();
+    EXPECT_THAT(commands, ElementsAre(50, 51, 40004, 40045, 40096));
+    EXPECT_TRUE(window.ToolPressed(40096));
+
+    window.SetMenuText(51, "Ham & eggs");
+    Action("Ham && eggs").trigger();
+    window.SetMenuEnabled(50, false);
+    Action("Deep").trigger();
+    window.SetToolEnabled(40045, false);
+    Action("Move").trigger();
+    emit Inside().findChild<QComboBox*>()->activated(1);
+    HandleWaitingEvents();
+    EXPECT_THAT(commands, ElementsAre(50, 51, 40004, 40045, 40096, 51));
+    EXPECT_THAT(choices, ElementsAre(1));
+}
+
+TEST_F(MainWindowTest, RequestsBecomeOneFrame) {
+    int frames = 0;
+    std::vector<int> widths;
+    MainWindow window(
+        {.frame = [&] { frames++; }, .resized = [&](int width, int) { widths.push_back(width); }});
+    window.RequestFrame();
+    QTest::qWait(50);
+    EXPECT_EQ(frames, 0) << "nothing to draw on yet";
+
+    window.SetSize(500, 400);
+    window.Show();
+    QTest::qWait(100);
+    frames = 0;
+    for (int i = 0; i < 100; i++) {
+        window.RequestFrame();
+    }
+    window.SetSize(600, 400);
+    window.SetSize(700, 400);
+    QTest::qWait(100);
+    EXPECT_GE(frames, 1);
+    EXPECT_LE(frames, 2);
+    EXPECT_THAT(widths, ElementsAre(500, 700));
+}
+
+// A window that always asks for the next frame draws at the screen's rate and still gets input.
+TEST_F(MainWindowTest, FramesDontCrowdOutInput) {
+    int frames = 0;
+    int presses = 0;
+    MainWindow* shown = nullptr;
+    MainWindow window({.frame =
+                           [&] {
+                               frames++;
+                               shown->RequestFrame();
+                           },
+                       .mouse = [&](const MouseEvent&) { presses++; }});
+    shown = &window;
+    window.Show();
+    QTest::qWait(50);
+    frames = 0;
+    Timer mouse(10, [&] { QTest::mousePress(&Viewport(), Qt::LeftButton); });
+    QTest::qWait(500);
+    EXPECT_GE(frames, 5);
+    EXPECT_LE(frames, 40);
+    EXPECT_GE(presses, 5);
+}
+
+TEST_F(MainWindowTest, KeysAndMouseArriveInPixels) {
+    std::vector<std::string> events;
+    MainWindow window({.mouse = [&](const MouseEvent& event) {
+        const char* const actions[] = {"move", "press", "release", "wheel", "leave"};
+        std::string text = actions[static_cast<int>(event.action)];
+        text += event.doubleClick ? "2 " : " ";
+        text += std::to_string(event.x) + "," + std::to_string(event.y);
+        if (event.action == MouseAction::Press || event.action == MouseAction::Release) {
+            events.push_back(text);
+        }
+    }});
+    window.Show();
+    QTest::mouseClick(&Viewport(), Qt::LeftButton, {}, {30, 40});
+    QTest::mouseDClick(&Viewport(), Qt::RightButton, {}, {31, 41});
+    EXPECT_EQ(events[0], "press 30,40");
+    EXPECT_EQ(events[1], "release 30,40");
+    EXPECT_THAT(events, testing::Contains("press2 31,41"));
+
+    QTest::keyPress(&Viewport(), Qt::Key_Tab);
+    QTest::keyPress(&Viewport(), 'a');
+    EXPECT_EQ(window.Keys().keyStates[Key::Tab], 1) << "Tab doesn't move the focus";
+    EXPECT_EQ(window.Keys().keyStates['A'], 1);
+    EXPECT_EQ(TakeTypedCharacter(window.Keys()), U'a');
+    QTest::keyRelease(&Viewport(), 'a');
+    EXPECT_EQ(window.Keys().keyStates['A'], 0);
+}
+
+TEST_F(MainWindowTest, DroppedFilesKeepTheirNames) {
+    std::vector<std::string> dropped;
+    MainWindow window(
+        {.filesDropped = [&](const std::vector<std::string>& paths) { dropped = paths; }});
+    window.Show();
+    QMimeData data;
+    data.setUrls({QUrl("file:///tmp/my%20scene.ovq"), QUrl("file:///tmp/%C3%A9t%C3%A9%23%25.png"),
+                  QUrl("https://example.org/x")});
+    QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(&Inside(), &enter);
+    EXPECT_TRUE(enter.isAccepted());
+    QApplication::sendEvent(&Inside(), &drop);
+    HandleWaitingEvents();
+    EXPECT_THAT(dropped, ElementsAre("/tmp/my scene.ovq", "/tmp/été#%.png"));
+}
+
+TEST_F(MainWindowTest, ClosingCanBeRefused) {
+    bool refuse = true;
+    MainWindow window({.closing = [&] { return !refuse; }});
+    window.Show();
+    Timer second(20, [&] {
+        window.Close();
+        refuse = false;
+    });
+    EXPECT_EQ(application.Run(), 0);
+    EXPECT_FALSE(refuse);
+}
+
+TEST_F(MainWindowTest, HandedOverWorkWaitsWhileWindowsAreKeptAlive) {
+    std::vector<int> order;
+    std::thread([&] {
+        for (int i = 0; i < 3; i++) {
+            RunOnInterfaceThread([&order, i] { order.push_back(i); });
+        }
+    }).join();
+    KeepWindowsAlive();
+    EXPECT_TRUE(order.empty());
+    HandleWaitingEvents();
+    EXPECT_THAT(order, ElementsAre(0, 1, 2));
+}
+
+} // namespace

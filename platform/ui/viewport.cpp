@@ -1,0 +1,201 @@
+#include "platform/ui/viewport.h"
+#include "platform/ui/key_numbers.h"
+#include "platform/ui/qt_values.h"
+
+#include <QtGui/QGuiApplication>
+#include <QtGui/QKeyEvent>
+
+#include <cmath>
+
+namespace {
+
+constexpr int firstX11KeyCode = 8; // X11's key codes are the scan codes moved by this
+constexpr unsigned x11CapsLock = 2;
+
+constexpr std::pair<Qt::MouseButton, MouseButton> mouseButtons[] = {
+    {Qt::LeftButton, MouseButton::Left},       {Qt::RightButton, MouseButton::Right},
+    {Qt::MiddleButton, MouseButton::Middle},   {Qt::BackButton, MouseButton::Back},
+    {Qt::ForwardButton, MouseButton::Forward},
+};
+
+bool IsModifier(int key) {
+    return key >= Key::LeftShift && key <= Key::RightAlt;
+}
+
+} // namespace
+
+Viewport::Viewport(MainWindowEvents& events, KeyTable& keys, std::function<void()> damaged)
+    : events(events), keys(keys), damaged(std::move(damaged)) {
+    // A native window of its own that Qt never paints.
+    setAttribute(Qt::WA_NativeWindow);
+    setAttribute(Qt::WA_DontCreateNativeAncestors);
+    setAttribute(Qt::WA_PaintOnScreen);
+    setAttribute(Qt::WA_NoSystemBackground);
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setAttribute(Qt::WA_InputMethodEnabled); // for accents typed with dead keys
+    setFocusPolicy(Qt::StrongFocus);
+    setMouseTracking(true);
+    setMinimumSize(64, 64);
+}
+
+int Viewport::PixelWidth() const {
+    return static_cast<int>(std::lround(width() * devicePixelRatioF()));
+}
+
+int Viewport::PixelHeight() const {
+    return static_cast<int>(std::lround(height() * devicePixelRatioF()));
+}
+
+KeyEvent Viewport::Translate(const QKeyEvent& event) {
+    const bool x11 = event.nativeScanCode() >= firstX11KeyCode;
+    KeyEvent result;
+    result.scanCode = x11 ? static_cast<int>(event.nativeScanCode()) - firstX11KeyCode : 0;
+    result.down = event.type() == QEvent::KeyPress;
+    result.repeated = event.isAutoRepeat();
+    result.key = KeyNumber({event.nativeVirtualKey(), result.scanCode, event.key()});
+    // Another modifier may have changed the symbol since the press; the key is the same.
+    if (result.scanCode > 0 && result.scanCode < static_cast<int>(numberOfPlace.size())) {
+        int& number = numberOfPlace[result.scanCode];
+        if (result.down) {
+            number = result.key;
+        } else if (number != 0) {
+            result.key = number;
+        }
+    }
+    // The system tells the lock's state before the event.
+    result.capsLockOn = (event.nativeModifiers() & x11CapsLock) != 0;
+    if (result.key == Key::CapsLock && result.down && !result.repeated) {
+        result.capsLockOn = !result.capsLockOn;
+    }
+    if (result.down) {
+        result.text = event.text().toStdU32String();
+    }
+    return result;
+}
+
+void Viewport::WatchKey(const QKeyEvent& event) {
+    if (event.isAutoRepeat()) {
+        return;
+    }
+    KeyEvent key = Translate(event);
+    if (!key.down || IsModifier(key.key)) {
+        key.text.clear();
+        ApplyKeyEvent(keys, key);
+    }
+}
+
+// The release of a modifier goes unseen when the desktop takes the key combination.
+void Viewport::ReleaseLostModifiers(Qt::KeyboardModifiers held) {
+    const struct {
+        bool held;
+        int left;
+        int right;
+    } modifiers[] = {
+        {held.testFlag(Qt::ShiftModifier), Key::LeftShift, Key::RightShift},
+        {held.testFlag(Qt::ControlModifier), Key::LeftCtrl, Key::RightCtrl},
+        {(held & (Qt::AltModifier | Qt::GroupSwitchModifier)) != 0, Key::LeftAlt, Key::RightAlt},
+    };
+    for (const auto& modifier : modifiers) {
+        for (const int key : {modifier.left, modifier.right}) {
+            if (!modifier.held && keys.keyStates[key] != 0) {
+                ApplyKeyEvent(keys, {.key = key, .capsLockOn = keys.capsLockOn});
+            }
+        }
+    }
+}
+
+void Viewport::SendKey(const KeyEvent& event) {
+    ApplyKeyEvent(keys, event);
+    if (events.key) {
+        events.key(event);
+    }
+}
+
+void Viewport::keyPressEvent(QKeyEvent* event) {
+    const KeyEvent key = Translate(*event);
+    if (!IsModifier(key.key)) {
+        ReleaseLostModifiers(event->modifiers());
+    }
+    SendKey(key);
+}
+
+void Viewport::keyReleaseEvent(QKeyEvent* event) {
+    if (!event->isAutoRepeat()) {
+        SendKey(Translate(*event));
+    }
+}
+
+void Viewport::inputMethodEvent(QInputMethodEvent* event) {
+    if (!event->commitString().isEmpty()) {
+        SendKey({.down = true,
+                 .capsLockOn = keys.capsLockOn,
+                 .text = event->commitString().toStdU32String()});
+    }
+    event->accept();
+}
+
+void Viewport::focusOutEvent(QFocusEvent* event) {
+    // Commands chosen from a menu look at the modifiers that are held.
+    ReleaseKeys(keys, false);
+    ReleaseLostButtons({}, mapFromGlobal(QPointF(QCursor::pos())));
+    QWidget::focusOutEvent(event);
+}
+
+void Viewport::SendMouse(MouseEvent event, const QPointF& position) {
+    event.x = static_cast<int>(std::floor(position.x() * devicePixelRatioF()));
+    event.y = static_cast<int>(std::floor(position.y() * devicePixelRatioF()));
+    if (events.mouse) {
+        events.mouse(event);
+    }
+}
+
+void Viewport::SendButton(MouseAction action, Qt::MouseButton button, const QPointF& position,
+                          bool doubleClick) {
+    for (const auto& [qtButton, ownButton] : mouseButtons) {
+        if (qtButton == button) {
+            pressedButtons.setFlag(button, action == MouseAction::Press);
+            SendMouse({.action = action, .button = ownButton, .doubleClick = doubleClick},
+                      position);
+        }
+    }
+}
+
+// A menu or dialog that opens while a button is held gets its release.
+void Viewport::ReleaseLostButtons(Qt::MouseButtons held, const QPointF& position) {
+    for (const auto& [button, ownButton] : mouseButtons) {
+        if (pressedButtons.testFlag(button) && !held.testFlag(button)) {
+            SendButton(MouseAction::Release, button, position);
+        }
+    }
+}
+
+void Viewport::mouseMoveEvent(QMouseEvent* event) {
+    ReleaseLostButtons(event->buttons(), event->position());
+    SendMouse({.action = MouseAction::Move}, event->position());
+}
+
+void Viewport::mousePressEvent(QMouseEvent* event) {
+    ReleaseLostModifiers(event->modifiers());
+    SendButton(MouseAction::Press, event->button(), event->position());
+}
+
+void Viewport::mouseDoubleClickEvent(QMouseEvent* event) {
+    SendButton(MouseAction::Press, event->button(), event->position(), true);
+}
+
+void Viewport::mouseReleaseEvent(QMouseEvent* event) {
+    if (pressedButtons.testFlag(event->button())) {
+        SendButton(MouseAction::Release, event->button(), event->position());
+    }
+}
+
+void Viewport::wheelEvent(QWheelEvent* event) {
+    const float notches = WheelNotches(*event);
+    if (notches != 0) {
+        SendMouse({.action = MouseAction::Wheel, .wheel = notches}, event->position());
+    }
+}
+
+void Viewport::leaveEvent(QEvent*) {
+    SendMouse({.action = MouseAction::Leave}, mapFromGlobal(QPointF(QCursor::pos())));
+}
