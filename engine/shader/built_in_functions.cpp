@@ -59,6 +59,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"dot_sat", 2, 1, "", "saturate( dot( $0.xyz , $1.xyz ) )"},
     {"dotofbx2 dotbx2", 2, 1, "", "4.0f * dot( $0.xyz - 0.5f , $1.xyz - 0.5f )"},
     {"dot", 2, 1, "", "dot( %0 , %1 )"},
+    {"^", 2, 4, "", "float4( cross( $0.xyz , $1.xyz ) , 0.0f )"},
     {"dot4", 2, 1, "", "dot( $0 , $1 )"},
     {"equation", 2, 1, "", "-dot( $0 , $1 )"},
     {"plane", 2, 1, "", "dot( $0 , $1 )"},
@@ -74,8 +75,8 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"HalfScale", 1, 4, "", "float4( $0.xyz * 2.0f - 1.0f , 0.0f )", none, parameters},
     {"HalfScaleNormalize HalfScaleNorm", 1, 4, "", "float4( normalize( $0.xyz - 0.5f ) , 0.0f )",
      none, parameters},
-    {"reflect", 2, 0, "", "reflect( $0 , $1 )"},
-    {"refract", 3, 0, "", "refract( $0 , $1 , $2.x )"},
+    {"reflect", 2, widthOfArguments, "", "reflect( $0 , $1 )"},
+    {"refract", 3, widthOfArguments, "", "refract( $0 , $1 , $2.x )"},
     {"tgt tangent", 2, 4, "",
      "$t.xyz = cross( - $0.xyz , $1.xyz );\n"
      "$u.xyz = cross( float3(0.0f,$0.z,$0.y) , $1.xyz );\n"
@@ -225,8 +226,8 @@ constexpr BuiltInFunction builtInFunctions[] = {
      "$u.xyz = cross( $2.xyz , $t.xyz );\n$v.xyz = normalize( $0 - $1 ).xyz;\n"
      "float4( dot( $v.xyz , $t.xyz ) , dot( $v.xyz , $u.xyz ) , dot( $v.xyz , $2.xyz ) , 0.0f )",
      none, parameters},
-    {"NormalReflection", 3, 0, "", "normalize( 2.0f * $2 - normalize( $1 - $0 ) )", none,
-     parameters},
+    {"NormalReflection", 3, widthOfArguments, "", "normalize( 2.0f * $2 - normalize( $1 - $0 ) )",
+     none, parameters},
     {"DisplacementOffset", 2, 2, "xy", "0.08f * ($0.w - 0.5f) * $1.xy", none, parameters},
     {"AddDisplacementOffset", 2, 2, "xy", "$d.xy + 0.08f * ($0.w - 0.5f) * float2( $1.x , - $1.y )",
      none, parameters},

@@ -26,10 +26,13 @@ enum class TextureReading {
 // What a wrong number of arguments is reported as.
 enum class ArgumentCheck { Syntax, Parameters };
 
+constexpr int widthOfArguments = -1;
+
 struct BuiltInFunction {
     std::string_view name; // several with blanks between them
     int arguments = 1;
-    // Components of the value; 0: as many as the arguments, or the variant's letters.
+    // Components of the value; 0: as many as the arguments, or the variant's letters, but no more
+    // than the destination takes; widthOfArguments: all of them, as each depends on all others.
     int width = 0;
     // Components that a single number, or a value of fewer components, goes to when the destination
     // has no selector. Empty: a number goes to all of them.

@@ -165,9 +165,13 @@ Expression ParsePrimary(CodeParser& parser) {
         result = ParseNamed(parser);
     }
     while (TakeIf(parser, ".")) {
-        const bool simple = result.selector.empty() && (result.kind == ExpressionKind::Name ||
-                                                        result.kind == ExpressionKind::Index);
-        if (!simple) {
+        if (result.kind == ExpressionKind::Group) {
+            FailStatement(parser);
+            break;
+        }
+        const bool hasNames =
+            result.kind == ExpressionKind::Name || result.kind == ExpressionKind::Index;
+        if (!hasNames || !result.selector.empty()) {
             Expression group;
             group.kind = ExpressionKind::Group;
             group.parts.push_back(std::move(result));
@@ -214,10 +218,15 @@ Expression ParseProduct(CodeParser& parser) {
         {"^", ExpressionKind::Cross},
     };
     Expression result = ParseUnary(parser);
+    const int nesting = parser.nesting;
     while (const std::optional<ExpressionKind> transform = TransformAhead(parser)) {
+        if (!Enter(parser)) {
+            break;
+        }
         parser.next += 2;
         result = Combine(*transform, std::move(result), ParsePrimary(parser));
     }
+    parser.nesting = nesting;
     for (const auto& [sign, kind] : signs) {
         if (TakeIf(parser, sign)) {
             if (Enter(parser)) {
@@ -263,16 +272,23 @@ Expression ParseComparison(CodeParser& parser) {
     return result;
 }
 
+// Comparisons joined by "&&" or, one level up, by "||".
+Expression ParseJoined(CodeParser& parser, ExpressionKind kind) {
+    const bool isOr = kind == ExpressionKind::Or;
+    Expression result = isOr ? ParseJoined(parser, ExpressionKind::And) : ParseComparison(parser);
+    if (isOr ? TakeIf(parser, "||") : TakeIf(parser, "&&") || TakeIf(parser, "&")) {
+        if (Enter(parser)) {
+            result = Combine(kind, std::move(result), ParseJoined(parser, kind));
+        }
+        parser.nesting--;
+    }
+    return result;
+}
+
 Expression ParseExpression(CodeParser& parser) {
     Expression result;
     if (Enter(parser)) {
-        result = ParseComparison(parser);
-        while (Peek(parser) == "&&" || Peek(parser) == "&" || Peek(parser) == "||") {
-            const ExpressionKind kind = parser.tokens[parser.next++].text[0] == '&'
-                                            ? ExpressionKind::And
-                                            : ExpressionKind::Or;
-            result = Combine(kind, std::move(result), ParseComparison(parser));
-        }
+        result = ParseJoined(parser, ExpressionKind::Or);
     }
     parser.nesting--;
     return result;

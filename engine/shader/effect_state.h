@@ -4,7 +4,7 @@
 // error when the source was refused. Each compile has its own, so effects compile on any number of
 // threads.
 
-#include <array>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -56,9 +56,11 @@ struct GeneratedLine {
     int sourceLine = -1; // of the effect's source, counted from 0; -1: stands for none
 };
 
+enum class RegisterType : uint8_t { Unused, Vector, Number, Matrix };
+
 // The inside of a function.
 struct ShaderCode {
-    std::vector<const char*> registers; // type of each, r0 first; null: not used
+    std::vector<RegisterType> registers; // r0 first
     std::vector<GeneratedLine> lines;
 };
 

@@ -98,7 +98,7 @@ void AddAlphaTest(EffectPass& pass) {
 void AddTextureStages(EffectPass& pass) {
     constexpr int stages = 4;
     const auto& slots = pass.renderStates.slots;
-    pass.pixel.main.registers.assign(3, "float4");
+    pass.pixel.main.registers.assign(3, RegisterType::Vector);
     if (slots[slotColorOp0] == stateNotSet) {
         AddLine(pass, "r0 = float4(1.0f,1.0f,1.0f,1.0f);");
         return;

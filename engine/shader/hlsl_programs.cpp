@@ -110,9 +110,11 @@ void AddInputStructure(TextWriter& writer, int vertexFormat) {
 // ---- Code ----
 
 void AddRegisters(TextWriter& writer, const ShaderCode& code) {
+    constexpr std::string_view types[] = {"", "float4 r", "float r", "float4x4 r"};
     for (size_t i = 0; i < code.registers.size(); i++) {
-        if (code.registers[i]) {
-            AddLine(writer, std::string(code.registers[i]) + " r" + std::to_string(i) + ";");
+        if (code.registers[i] != RegisterType::Unused) {
+            AddLine(writer, std::string(types[static_cast<int>(code.registers[i])]) +
+                                std::to_string(i) + ";");
         }
     }
 }

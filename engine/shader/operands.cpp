@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr std::string_view componentLetters = "xyzw";
-
 size_t ComponentIndex(char letter) {
     return componentLetters.find(letter);
 }

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+constexpr std::string_view componentLetters = "xyzw";
+
 enum class OperandForm {
     Vector,
     Number, // a literal or a float variable, which has no components to select

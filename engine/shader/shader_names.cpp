@@ -115,13 +115,16 @@ void AddPixelNames(ShaderNames& names, const EffectCompilerState& state, int out
 ShaderNames NamesOfStage(const EffectCompilerState& state, EffectStage stage, int outputs,
                          bool inFunctions) {
     ShaderNames names;
+    AddConstants(names, CommonConstants());
     for (const NumberName& number : numberNames) {
         names[std::string(number.name)] = {
             {std::string(number.constant), std::string(number.component)}};
     }
+    for (auto& [name, common] : names) {
+        common.isCommon = true;
+    }
     names["SPRITEZVALUE"] = names["ZSCALE"] = {NumberOperand("0.00002f")};
     names["SecondarySign"] = {NumberOperand("-1.0f")}; // secondary textures run down
-    AddConstants(names, CommonConstants());
     if (stage == EffectStage::Vertex) {
         AddVertexNames(names, state, outputs, inFunctions);
     } else {

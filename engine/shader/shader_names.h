@@ -18,7 +18,8 @@ enum class EffectStage { Vertex, Pixel };
 struct ShaderName {
     Operand operand; // without a name: this pass doesn't have it
     int arrayLength = 0;
-    bool isCopy = false; // of an input, for functions
+    bool isCopy = false;   // of an input, for functions
+    bool isCommon = false; // one of CommonConstants
 };
 
 using ShaderNames = std::map<std::string, ShaderName, std::less<>>;
