@@ -1,4 +1,4 @@
-// Normals, face neighbours and welding on meshes of a million faces.
+// Normals, face neighbours, welding and subdivision on meshes of a million faces.
 
 #include <benchmark/benchmark.h>
 
@@ -8,6 +8,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/subdivision.h"
 #include "engine/mesh/weld.h"
 
 #ifdef HAVE_MESHOPTIMIZER
@@ -15,6 +16,7 @@
 #endif
 #ifdef HAVE_OPENMESHCORE
 #include <OpenMesh/Core/Mesh/TriMesh_ArrayKernelT.hh>
+#include <OpenMesh/Tools/Subdivider/Uniform/LoopT.hh>
 #endif
 
 namespace {
@@ -107,6 +109,13 @@ void Weld(benchmark::State& state) {
 }
 BENCHMARK(Weld)->Name("Weld/Brackfen")->Apply(InMilliseconds);
 
+void Subdivide(benchmark::State& state) {
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(Tesselate(SharedMesh()));
+    }
+}
+BENCHMARK(Subdivide)->Name("Subdivide/Brackfen")->Apply(InMilliseconds);
+
 #ifdef HAVE_OPENMESHCORE
 
 using OpenMeshMesh = OpenMesh::TriMesh_ArrayKernelT<>;
@@ -141,6 +150,19 @@ void FaceNeighboursOpenMesh(benchmark::State& state) {
     }
 }
 BENCHMARK(FaceNeighboursOpenMesh)->Name("FaceNeighbours/OpenMesh")->Apply(InMilliseconds);
+
+void SubdivideOpenMesh(benchmark::State& state) {
+    const OpenMeshMesh source = BuildOpenMesh(SharedMesh());
+    for (auto _ : state) {
+        OpenMeshMesh mesh = source;
+        OpenMesh::Subdivider::Uniform::LoopT<OpenMeshMesh> subdivider;
+        subdivider.attach(mesh);
+        subdivider(1, false); // leaves the old vertices in their places
+        subdivider.detach();
+        benchmark::DoNotOptimize(mesh);
+    }
+}
+BENCHMARK(SubdivideOpenMesh)->Name("Subdivide/OpenMesh")->Apply(InMilliseconds);
 
 #endif
 

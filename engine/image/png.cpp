@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <array>
-#include <memory>
+#include <new>
 #include <optional>
 
 #include "engine/image/png_filters.h"
@@ -82,7 +82,7 @@ bool ParseFile(std::span<const uint8_t> bytes, PngFile& file) {
     for (bool first = true; bytes.size() >= chunkFrame; first = false) {
         const size_t length = BigEndianAt(bytes, 0);
         if (length > bytes.size() - chunkFrame) {
-            return false;
+            break; // cut; the rows tell whether that matters
         }
         const std::span<const uint8_t> chunk = bytes.first(length + chunkFrame);
         const std::span<const uint8_t> data = chunk.subspan(8, length);
@@ -147,25 +147,35 @@ size_t RowSize(const PngFile& file, int width) {
     return (width * bits + 7) / 8;
 }
 
-// The filtered rows of all passes; null: damaged.
-std::unique_ptr<uint8_t[]> UnpackRows(const PngFile& file) {
+// Bytes of the filtered rows of all passes.
+size_t FilteredSize(const PngFile& file) {
     size_t size = 0;
     for (const Pass& pass : PassesOf(file)) {
         if (pass.Width(file) > 0) {
             size += pass.Height(file) * (1 + RowSize(file, pass.Width(file)));
         }
     }
+    return size;
+}
+
+// Some encoders write more rows than the picture has. Reads behind the last row end here, too.
+constexpr size_t spaceBehindRows = 4096;
+
+// Resizes the vector and unpacks the filtered rows behind the space. False: they are damaged.
+bool UnpackRows(const PngFile& file, size_t spaceBefore, std::vector<uint8_t>& bytes) {
+    const size_t size = FilteredSize(file);
     constexpr size_t zlibHeader = 2;
     if (file.packedRows.size() < zlibHeader || !MayUnpackTo(file.packedRows.size(), size)) {
-        return nullptr;
+        return false;
     }
-    // Some encoders write more rows than the picture has. The space serves reads behind the end,
-    // too.
-    const size_t space = size + 4096;
-    auto rows = std::make_unique_for_overwrite<uint8_t[]>(space);
+    try {
+        bytes.resize(spaceBefore + size + spaceBehindRows);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
     const std::optional<size_t> written =
-        Unpack(file.packedRows.subspan(zlibHeader), {rows.get(), space});
-    return written && *written >= size ? std::move(rows) : nullptr;
+        Unpack(file.packedRows.subspan(zlibHeader), std::span(bytes).subspan(spaceBefore));
+    return written && *written >= size;
 }
 
 // One byte for each sample of a row: the upper eight bits, or the whole range of a shorter one.
@@ -235,8 +245,14 @@ void PlacePixels(const PngFile& file, std::span<const uint8_t> samples, bool pal
     }
 }
 
-void DecodeRows(const PngFile& file, uint8_t* rows, bool paletteNumbers, uint8_t alpha,
-                ImageBuffer& picture) {
+bool DecodeRows(const PngFile& file, bool paletteNumbers, uint8_t alpha, ImageBuffer& picture) {
+    std::vector<uint8_t> unpacked;
+    if (!UnpackRows(file, 0, unpacked) ||
+        !CreateImage(picture, file.width, file.height,
+                     file.colourType == ColourType::Grey || paletteNumbers)) {
+        return false;
+    }
+    uint8_t* rows = unpacked.data();
     const int channels = ChannelCount(file.colourType);
     const int sampleBytes = std::max(file.depth / 8, 1);
     const size_t pixelBytes = picture.grey ? 1 : 4;
@@ -262,22 +278,34 @@ void DecodeRows(const PngFile& file, uint8_t* rows, bool paletteNumbers, uint8_t
             rows += rowSize;
         }
     }
+    return true;
 }
 
-// Nearly all pictures: RGB or RGBA in bytes, not interlaced.
-void DecodePlainRows(const PngFile& file, const uint8_t* rows, uint8_t alpha,
-                     ImageBuffer& picture) {
+// Nearly all pictures: RGB or RGBA in bytes, not interlaced. The filtered rows lie at the end of
+// the picture's own memory, where the pixels never catch up with them.
+bool DecodePlainRows(const PngFile& file, uint8_t alpha, ImageBuffer& picture) {
     const int channels = ChannelCount(file.colourType);
+    const size_t pixelCount = size_t{1} * file.width * file.height;
+    const size_t start = pixelCount * (4 - channels);
+    if (!UnpackRows(file, start, picture.pixels)) {
+        return false;
+    }
     const size_t rowSize = size_t{4} * file.width;
     const std::vector<uint8_t> zeros(rowSize);
+    const uint8_t* filtered = picture.pixels.data() + start;
+    const uint8_t* above = zeros.data();
     uint8_t* row = picture.pixels.data();
     for (int y = 0; y < file.height; y++) {
-        const auto filter = static_cast<PngFilter>(*rows++);
-        UndoPngFilterToRgba(filter, rows, channels, y > 0 ? row - rowSize : zeros.data(),
-                            {row, rowSize}, alpha);
-        rows += size_t{1} * channels * file.width;
+        const auto filter = static_cast<PngFilter>(*filtered++);
+        UndoPngFilterToRgba(filter, filtered, channels, above, {row, rowSize}, alpha);
+        filtered += size_t{1} * channels * file.width;
+        above = row;
         row += rowSize;
     }
+    picture.pixels.resize(pixelCount * 4);
+    picture.width = file.width;
+    picture.height = file.height;
+    return true;
 }
 
 // The A byte of all pixels of an RGB picture; modes that look at the colour change it afterwards.
@@ -330,21 +358,17 @@ bool DecodePng(std::span<const uint8_t> bytes, ImageBuffer& picture, int mode, u
     if (!ParseFile(bytes, file)) {
         return false;
     }
-    const std::unique_ptr<uint8_t[]> rows = UnpackRows(file);
+    const bool isRgb = file.colourType == ColourType::Rgb;
+    const bool isRgba = file.colourType == ColourType::Rgba;
     const bool paletteNumbers = mode == 88 && file.colourType == ColourType::Palette;
+    const bool isPlain = (isRgb || isRgba) && file.depth == 8 && !file.interlaced;
+    const uint8_t plainAlpha = PlainAlpha(mode, alpha);
     ImageBuffer read;
-    if (!rows || !CreateImage(read, file.width, file.height,
-                              file.colourType == ColourType::Grey || paletteNumbers)) {
+    if (isPlain ? !DecodePlainRows(file, plainAlpha, read)
+                : !DecodeRows(file, paletteNumbers, plainAlpha, read)) {
         return false;
     }
-    const bool isRgb = file.colourType == ColourType::Rgb;
-    read.hasAlpha = file.colourType == ColourType::Rgba || file.colourType == ColourType::GreyAlpha;
-    const uint8_t plainAlpha = PlainAlpha(mode, alpha);
-    if (file.depth == 8 && !file.interlaced && (isRgb || file.colourType == ColourType::Rgba)) {
-        DecodePlainRows(file, rows.get(), plainAlpha, read);
-    } else {
-        DecodeRows(file, rows.get(), paletteNumbers, plainAlpha, read);
-    }
+    read.hasAlpha = isRgba || file.colourType == ColourType::GreyAlpha;
     if (isRgb && (mode == 1 || mode == 2 || mode == 7)) {
         ApplyColourAlpha(read, mode, fromFile);
     }

@@ -28,23 +28,19 @@ __m128i AddBytes(__m128i a, __m128i b) {
     return _mm_and_si128(_mm_add_epi16(a, b), _mm_set1_epi16(255));
 }
 
-__m128i Magnitude(__m128i value) {
-    return _mm_max_epi16(value, _mm_sub_epi16(_mm_setzero_si128(), value));
-}
-
 __m128i Choose(__m128i mask, __m128i yes, __m128i no) {
     return _mm_or_si128(_mm_and_si128(mask, yes), _mm_andnot_si128(mask, no));
 }
 
+// Chooses as PaethGuess does, in half the steps that wait for the pixel to the left.
 __m128i WidePaethGuess(__m128i left, __m128i above, __m128i aboveLeft) {
-    const __m128i towardsLeft = _mm_sub_epi16(above, aboveLeft);
-    const __m128i towardsAbove = _mm_sub_epi16(left, aboveLeft);
-    const __m128i toLeft = Magnitude(towardsLeft);
-    const __m128i toAbove = Magnitude(towardsAbove);
-    const __m128i toAboveLeft = Magnitude(_mm_add_epi16(towardsLeft, towardsAbove));
-    const __m128i nearest = _mm_min_epi16(toAboveLeft, _mm_min_epi16(toLeft, toAbove));
-    return Choose(_mm_cmpeq_epi16(nearest, toLeft), left,
-                  Choose(_mm_cmpeq_epi16(nearest, toAbove), above, aboveLeft));
+    const __m128i twice = _mm_add_epi16(aboveLeft, aboveLeft);
+    const __m128i limit =
+        _mm_sub_epi16(_mm_sub_epi16(_mm_add_epi16(twice, aboveLeft), above), left);
+    const __m128i low = _mm_min_epi16(left, above);
+    const __m128i high = _mm_max_epi16(left, above);
+    return Choose(_mm_cmpgt_epi16(limit, low), Choose(_mm_cmpgt_epi16(high, limit), aboveLeft, low),
+                  high);
 }
 
 // Restores a row of pixels with the guess from its neighbours. The fourth channel of RGB pixels

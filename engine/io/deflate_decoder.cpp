@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "engine/io/byte_words.h"
 #include "engine/io/deflate_tables.h"
 
 namespace {
@@ -18,11 +19,7 @@ struct BitReader {
     // At least 56 bits stand in the buffer afterwards.
     void Refill() {
         if (next + 8 <= bytes.size()) {
-            uint64_t word = 0;
-            for (int i = 0; i < 8; i++) {
-                word |= static_cast<uint64_t>(bytes[next + i]) << (8 * i);
-            }
-            buffer |= word << count;
+            buffer |= LoadWord(&bytes[next]) << count;
             next += (63 - count) / 8;
             count |= 56;
             return;

@@ -5,6 +5,7 @@
 #include <limits>
 #include <numeric>
 
+#include "engine/io/byte_words.h"
 #include "engine/io/deflate_writer.h"
 
 namespace {
@@ -25,52 +26,60 @@ uint32_t Prefix(const uint8_t* bytes) {
     return static_cast<uint32_t>(bytes[0] | bytes[1] << 8 | bytes[2] << 16);
 }
 
-// All earlier positions by their next three bytes, the nearest first.
+// The earlier positions that share their next bytes, the nearest first.
 class PositionChains {
 public:
-    explicit PositionChains(int window)
-        : window(window), previous(window), newest(1 << hashBits, -1) {}
+    PositionChains(size_t sharedBytes, int window)
+        : sharedBytes(sharedBytes), window(window), previous(window), newest(1 << hashBits, -1) {}
 
-    void Add(int position, uint32_t prefix) {
-        int& head = newest[Hash(prefix)];
+    size_t SharedBytes() const { return sharedBytes; }
+    void Add(int position, uint64_t nextBytes) {
+        int& head = newest[Hash(nextBytes)];
         previous[position & (window - 1)] = head;
         head = position;
     }
-    int Newest(uint32_t prefix) const { return newest[Hash(prefix)]; }
+    int Newest(uint64_t nextBytes) const { return newest[Hash(nextBytes)]; }
     int Before(int position) const { return previous[position & (window - 1)]; }
 
 private:
     static constexpr int hashBits = 15;
-    static uint32_t Hash(uint32_t prefix) { return (prefix * 2654435761u) >> (32 - hashBits); }
+    size_t Hash(uint64_t nextBytes) const {
+        return (nextBytes << (64 - 8 * sharedBytes)) * 0x9e3779b97f4a7c15u >> (64 - hashBits);
+    }
 
+    size_t sharedBytes;
     int window;
     std::vector<int> previous; // by the low bits of the position
     std::vector<int> newest;
 };
 
-Token FindMatch(std::span<const uint8_t> bytes, int position, const PositionChains& chains,
-                const DeflateOptions& options) {
-    const uint8_t* here = bytes.data() + position;
-    const uint32_t prefix = Prefix(here);
+// The longest match, the nearest of those; it ends the search if there were enough before it.
+Token FindMatch(const uint8_t* bytes, int position, size_t limit,
+                std::span<const PositionChains> chains, const DeflateOptions& options) {
+    const uint8_t* here = bytes + position;
+    const uint64_t nextBytes = LoadWord(here);
     const int oldest = std::max(position - options.window, 0) + 1;
-    // The last byte stays outside every match.
-    const size_t limit = std::min(longestMatch, bytes.size() - 1 - static_cast<size_t>(position));
     Token best = {0, 0};
     int improvements = 0;
-    for (int candidate = chains.Newest(prefix);
-         candidate >= oldest && improvements < options.maxImprovements && best.value < limit;
-         candidate = chains.Before(candidate)) {
-        const uint8_t* there = bytes.data() + candidate;
-        if (there[best.value] != here[best.value] || Prefix(there) != prefix) {
+    int candidate = chains[0].Newest(nextBytes);
+    while (candidate >= oldest && improvements < options.maxImprovements && best.value < limit) {
+        const uint8_t* there = bytes + candidate;
+        const size_t length =
+            there[best.value] == here[best.value] ? EqualBytes(there, here, 0, limit) : 0;
+        if (length < shortestMatch || length <= best.value) {
+            candidate = chains[0].Before(candidate);
             continue;
         }
-        size_t length = shortestMatch;
-        while (length < limit && there[length] == here[length]) {
-            length++;
-        }
-        if (length > best.value) {
-            best = {static_cast<uint16_t>(length), static_cast<uint16_t>(position - candidate)};
-            improvements++;
+        best = {static_cast<uint16_t>(length), static_cast<uint16_t>(position - candidate)};
+        improvements++;
+        // A longer one stands in the shorter chains of more bytes, too.
+        if (chains.size() > 1 && chains[1].SharedBytes() <= length + 1) {
+            while (chains.size() > 1 && chains[1].SharedBytes() <= length + 1) {
+                chains = chains.subspan(1);
+            }
+            candidate = chains[0].Newest(nextBytes);
+        } else {
+            candidate = chains[0].Before(candidate);
         }
     }
     return best;
@@ -91,20 +100,27 @@ public:
     }
 
     std::vector<uint8_t> Choose() {
-        for (int depth = lastTriedDepth; depth >= firstDepth; depth--) {
+        for (int depth = lastTriedDepth + 1; depth >= firstDepth; depth--) {
             // Each symbol placed so far has taken two nodes of this depth or more.
             for (int free = 4; free <= 1 << depth; free += 2) {
-                for (int placed = 0; 2 * placed <= (1 << depth) - free; placed++) {
-                    if (placed < symbolCount) {
-                        TryLeafCounts(depth, placed, free);
-                    }
+                const int mostPlaced = std::min(((1 << depth) - free) / 2, symbolCount - 1);
+                for (int placed = 0; placed <= mostPlaced; placed++) {
+                    choices[depth][placed][free / 2] = depth > lastTriedDepth
+                                                           ? TakeHalves(depth, placed, free)
+                                                           : TryLeafCounts(depth, placed, free);
                 }
             }
         }
         std::vector<uint8_t> lengths;
         int free = 1 << firstDepth;
         for (int depth = firstDepth; static_cast<int>(lengths.size()) < symbolCount; depth++) {
-            const int leaves = Leaves(depth, static_cast<int>(lengths.size()), free);
+            const int placed = static_cast<int>(lengths.size());
+            int leaves = free / 2;
+            if (free >= symbolCount - placed) {
+                leaves = symbolCount - placed;
+            } else if (depth <= lastTriedDepth) {
+                leaves = choices[depth][placed][free / 2].leaves;
+            }
             lengths.insert(lengths.end(), leaves, static_cast<uint8_t>(depth));
             free = 2 * (free - leaves);
         }
@@ -114,55 +130,49 @@ public:
 private:
     static constexpr int firstDepth = 2;
     static constexpr int lastTriedDepth = 6;
+    static constexpr int halfNodes = 1 << lastTriedDepth; // of the depth behind it
     struct Choice {
-        uint32_t cost;
+        uint32_t cost; // of all symbols from this one on
         int leaves;
     };
 
     uint32_t Bits(int depth, int placed, int leaves) const {
         return static_cast<uint32_t>(depth) * (sums[placed + leaves] - sums[placed]);
     }
-    int Leaves(int depth, int placed, int free) const {
-        if (free >= symbolCount - placed) {
-            return symbolCount - placed;
-        }
-        return depth <= lastTriedDepth ? choices[depth][placed][free].leaves : free / 2;
-    }
-    // The cost of all symbols from this one on.
-    uint32_t Cost(int depth, int placed, int free) const {
+    Choice TakeHalves(int depth, int placed, int free) const {
         uint32_t cost = 0;
-        while (free < symbolCount - placed) {
-            if (depth <= lastTriedDepth) {
-                return choices[depth][placed][free].cost;
-            }
+        for (; free < symbolCount - placed; depth++) {
             if (depth == longest) {
-                return impossible;
+                return {impossible, 0};
             }
             const int leaves = free / 2;
             cost += Bits(depth, placed, leaves);
             placed += leaves;
             free = 2 * (free - leaves);
-            depth++;
         }
-        return cost + Bits(depth, placed, symbolCount - placed);
+        return {cost + Bits(depth, placed, symbolCount - placed), 0};
     }
-    void TryLeafCounts(int depth, int placed, int free) {
+    Choice TryLeafCounts(int depth, int placed, int free) const {
         Choice best = {impossible, 0};
         for (int leaves = 0; leaves <= free - 2 && placed + leaves < symbolCount; leaves++) {
-            const uint32_t cost =
-                Bits(depth, placed, leaves) + Cost(depth + 1, placed + leaves, 2 * (free - leaves));
+            const int left = symbolCount - placed - leaves;
+            const int nextFree = 2 * (free - leaves);
+            const uint32_t rest = nextFree >= left
+                                      ? Bits(depth + 1, placed + leaves, left)
+                                      : choices[depth + 1][placed + leaves][nextFree / 2].cost;
+            const uint32_t cost = Bits(depth, placed, leaves) + rest;
             if (cost < best.cost) {
                 best = {cost, leaves};
             }
         }
-        choices[depth][placed][free] = best;
+        return best;
     }
 
     int symbolCount;
     int longest;
     std::array<uint32_t, deflateLiteralCount + 1> sums = {}; // of the counts before each symbol
-    // By depth, symbols placed and free nodes.
-    Choice choices[lastTriedDepth + 1][(1 << lastTriedDepth) / 2 + 1][(1 << lastTriedDepth) + 1];
+    // By depth, symbols placed and half the free nodes.
+    Choice choices[lastTriedDepth + 2][halfNodes][halfNodes + 1];
 };
 
 void SearchCodes(std::span<DeflateCode> codes, std::span<const uint32_t> counts, int longest) {
@@ -176,6 +186,7 @@ void SearchCodes(std::span<DeflateCode> codes, std::span<const uint32_t> counts,
     std::vector<uint8_t> lengths(used.size(), 1);
     if (used.size() > 2) {
         std::vector<uint32_t> sortedCounts;
+        sortedCounts.reserve(used.size());
         for (const int symbol : used) {
             sortedCounts.push_back(counts[symbol]);
         }
@@ -243,30 +254,37 @@ std::vector<uint8_t> DeflateEncode(std::span<const uint8_t> bytes, const Deflate
                                 (bytes.size() / tokensInBlock + 1) * largestCodesHeader);
     BitWriter writer{packed.data()};
     std::vector<Token> tokens;
-    PositionChains chains(options.window);
+    std::vector<PositionChains> chains;
+    for (const size_t sharedBytes : {3, 4, 6, 8}) {
+        chains.emplace_back(sharedBytes, options.window);
+    }
     // Only what was met at the start of a token before is searched for.
     std::vector<bool> met(1 << 24);
+
+    // Words are loaded up to the last byte.
+    std::vector<uint8_t> padded(bytes.begin(), bytes.end());
+    padded.resize(bytes.size() + sizeof(uint64_t));
     const int size = static_cast<int>(bytes.size());
     int position = 0;
     while (position < size) {
-        Token token = {bytes[position], 0};
-        const int rest = size - position;
-        if (rest > 3) {
-            const uint32_t prefix = Prefix(&bytes[position]);
-            if (position > 4 && met[prefix]) {
-                const Token match = FindMatch(bytes, position, chains, options);
-                token = match.distance != 0 ? match : token;
-            }
-            met[prefix] = true;
+        Token token = {padded[position], 0};
+        const uint32_t prefix = Prefix(&padded[position]);
+        if (position > 4 && position + 3 < size && met[prefix]) {
+            // The last byte stays outside every match.
+            const size_t limit = std::min<size_t>(longestMatch, size - 1 - position);
+            const Token match = FindMatch(padded.data(), position, limit, chains, options);
+            token = match.distance != 0 ? match : token;
         }
+        met[prefix] = true;
         const int end = position + (token.distance != 0 ? token.value : 1);
         if (token.distance != 0) {
-            met[Prefix(&bytes[end - 2])] = true;
-            met[Prefix(&bytes[end - 3])] = true;
+            met[Prefix(&padded[end - 2])] = true;
+            met[Prefix(&padded[end - 3])] = true;
         }
         for (; position < end; position++) {
-            if (position + 3 <= size) {
-                chains.Add(position, Prefix(&bytes[position]));
+            const uint64_t nextBytes = LoadWord(&padded[position]);
+            for (PositionChains& chain : chains) {
+                chain.Add(position, nextBytes);
             }
         }
         tokens.push_back(token);

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 
+#include "engine/io/byte_words.h"
 #include "engine/io/deflate_tables.h"
 
 // One symbol's code, with its first bit lowest. Length 0: the symbol does not occur.
@@ -28,9 +29,7 @@ struct BitWriter {
     }
     void Put(DeflateCode code) { Put(code.bits, code.length); }
     void Flush() {
-        for (int i = 0; i < 8; i++) {
-            next[i] = static_cast<uint8_t>(buffer >> (8 * i));
-        }
+        StoreWord(next, buffer);
         next += count / 8;
         buffer >>= count & ~7;
         count &= 7;

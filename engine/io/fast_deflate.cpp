@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
-#include <cstring>
 #include <memory>
 
 #include "engine/io/deflate_writer.h"
@@ -25,50 +23,38 @@ struct Sequence {
 };
 
 struct Block {
-    std::vector<Sequence> sequences;
+    std::array<Sequence, matchesInBlock + 1> sequences;
+    size_t sequenceCount;
     std::array<uint32_t, deflateLiteralCount> literalCounts;
     std::array<uint32_t, deflateDistanceCount> distanceCounts;
 };
 
 // ---- Finding matches
 
-// Loads are only compared with each other, so the machine's byte order does not matter.
-template <typename T>
-T Load(const uint8_t* bytes) {
-    T value;
-    std::memcpy(&value, bytes, sizeof(value));
-    return value;
-}
-
-// How many bytes agree, up to the limit. The first four are known to.
-size_t MatchLength(const uint8_t* a, const uint8_t* b, size_t limit) {
-    size_t length = shortestMatch;
-    while (length + 8 <= limit && Load<uint64_t>(a + length) == Load<uint64_t>(b + length)) {
-        length += 8;
-    }
-    while (length < limit && a[length] == b[length]) {
-        length++;
-    }
-    return length;
+uint32_t FirstFour(const uint8_t* bytes) {
+    return static_cast<uint32_t>(LoadWord(bytes));
 }
 
 // The last place at which each four bytes were met, as far as their hashes tell them apart.
 class LastPlaces {
 public:
-    explicit LastPlaces(const uint8_t* start) : start(start) {}
+    void Reset(const uint8_t* newStart) {
+        start = newStart;
+        places.fill(0);
+    }
 
     // The last place with the hash of these bytes, which takes their own place from now on.
     const uint8_t* Exchange(const uint8_t* bytes) {
-        uint32_t& entry = places[(Load<uint32_t>(bytes) * 2654435761u) >> (32 - hashBits)];
+        uint32_t& entry = places[(FirstFour(bytes) * 2654435761u) >> (32 - hashBits)];
         const uint8_t* last = start + entry;
         entry = static_cast<uint32_t>(bytes - start);
         return last;
     }
 
 private:
-    static constexpr int hashBits = 15;
+    static constexpr int hashBits = 14;
     const uint8_t* start;
-    std::array<uint32_t, 1 << hashBits> places = {};
+    std::array<uint32_t, 1 << hashBits> places;
 };
 
 void AddSequence(Block& block, std::span<const uint8_t> literals, size_t matchLength,
@@ -81,38 +67,38 @@ void AddSequence(Block& block, std::span<const uint8_t> literals, size_t matchLe
                             DeflateLengthNumber(static_cast<int>(matchLength))]++;
         block.distanceCounts[DeflateDistanceNumber(static_cast<int>(distance))]++;
     }
-    block.sequences.push_back({static_cast<uint32_t>(literals.size()),
-                               static_cast<uint16_t>(matchLength),
-                               static_cast<uint16_t>(distance - 1)});
+    block.sequences[block.sequenceCount++] = {static_cast<uint32_t>(literals.size()),
+                                              static_cast<uint16_t>(matchLength),
+                                              static_cast<uint16_t>(distance - 1)};
 }
 
 // Takes the next block off the bytes and returns where it ends.
 const uint8_t* FindSequences(Block& block, LastPlaces& lastPlaces, const uint8_t* bytes,
                              const uint8_t* end) {
-    block.sequences.clear();
+    block.sequenceCount = 0;
     block.literalCounts.fill(0);
     block.distanceCounts.fill(0);
     const uint8_t* blockEnd = bytes + std::min<size_t>(end - bytes, bytesInBlock);
     // Close to the end the loads would reach beyond it.
     const uint8_t* searchEnd = std::min(blockEnd, end - std::min<size_t>(end - bytes, 8));
     const uint8_t* literals = bytes;
-    while (bytes < searchEnd && block.sequences.size() < matchesInBlock) {
+    while (bytes < searchEnd && block.sequenceCount < matchesInBlock) {
         const uint8_t* earlier = lastPlaces.Exchange(bytes);
         const auto distance = static_cast<size_t>(bytes - earlier);
-        if (distance == 0 || distance > farthestMatch ||
-            Load<uint32_t>(earlier) != Load<uint32_t>(bytes)) {
+        if (distance == 0 || distance > farthestMatch || FirstFour(earlier) != FirstFour(bytes)) {
             // The longer nothing is found, the fewer places are tried.
-            bytes += 1 + (bytes - literals) / 128;
+            bytes += std::min(1 + (bytes - literals) / 128, searchEnd - bytes);
             continue;
         }
         const size_t length =
-            MatchLength(earlier, bytes, std::min<size_t>(end - bytes, longestMatch));
+            EqualBytes(earlier, bytes, shortestMatch, std::min<size_t>(end - bytes, longestMatch));
         AddSequence(block, {literals, bytes}, length, distance);
         const uint8_t* matchEnd = bytes + length;
         if (matchEnd < searchEnd) {
-            for (const uint8_t* inside : {bytes + 1, bytes + 2, matchEnd - 2, matchEnd - 1}) {
-                lastPlaces.Exchange(inside);
-            }
+            lastPlaces.Exchange(bytes + 1);
+            lastPlaces.Exchange(bytes + 2);
+            lastPlaces.Exchange(matchEnd - 2);
+            lastPlaces.Exchange(matchEnd - 1);
         }
         bytes = matchEnd;
         literals = matchEnd;
@@ -120,7 +106,6 @@ const uint8_t* FindSequences(Block& block, LastPlaces& lastPlaces, const uint8_t
     if (bytes >= searchEnd) {
         bytes = std::max(bytes, blockEnd);
     }
-    bytes = std::min(bytes, end);
     AddSequence(block, {literals, bytes}, 0, 0);
     return bytes;
 }
@@ -244,7 +229,7 @@ BitWriter WriteSequences(BitWriter writer, const Block& block, const DeflateCode
                                code.length + deflateLengths[number].extraBits};
     }
 
-    for (const Sequence& sequence : block.sequences) {
+    for (const Sequence& sequence : std::span(block.sequences).first(block.sequenceCount)) {
         const uint8_t* literalsEnd = bytes + sequence.literalCount;
         for (; literalsEnd - bytes >= 3; bytes += 3) {
             writer.Put(codes.literals[bytes[0]]);
@@ -293,6 +278,11 @@ void WriteBlock(BitWriter& writer, Block& block, std::span<const uint8_t> bytes,
     writer = WriteSequences(writer, block, codes, bytes.data());
 }
 
+struct Workspace {
+    LastPlaces lastPlaces;
+    Block block;
+};
+
 } // namespace
 
 std::vector<uint8_t> DeflatePiece(std::span<const uint8_t> bytes, bool last) {
@@ -300,13 +290,15 @@ std::vector<uint8_t> DeflatePiece(std::span<const uint8_t> bytes, bool last) {
     const size_t blockLimit = bytes.size() / (matchesInBlock * shortestMatch) + 1;
     std::vector<uint8_t> packed(bytes.size() + blockLimit * largestCodesHeader);
     BitWriter writer{packed.data()};
-    const auto lastPlaces = std::make_unique<LastPlaces>(bytes.data());
-    Block block;
+    // Kept for the thread's next piece: for small ones, fresh memory would cost more than the work.
+    thread_local const auto workspace = std::make_unique<Workspace>();
+    Block& block = workspace->block;
+    workspace->lastPlaces.Reset(bytes.data());
     const uint8_t* next = bytes.data();
     const uint8_t* end = next + bytes.size();
     do {
         const uint8_t* start = next;
-        next = FindSequences(block, *lastPlaces, start, end);
+        next = FindSequences(block, workspace->lastPlaces, start, end);
         WriteBlock(writer, block, {start, next}, last && next == end);
     } while (next < end);
     if (last) {

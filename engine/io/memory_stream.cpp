@@ -30,6 +30,13 @@ std::string ReadTextUntil(MemoryReadStream& stream, uint8_t end, bool endMustBeT
 
 } // namespace
 
+void ReserveBytes(MemoryWriteStream& stream, size_t count) {
+    const size_t needed = stream.bytes.size() + count;
+    if (needed > stream.bytes.capacity()) {
+        stream.bytes.reserve(std::max(needed, 2 * stream.bytes.capacity()));
+    }
+}
+
 void WriteString(MemoryWriteStream& stream, std::string_view text) {
     text = text.substr(0, text.find('\0'));
     stream.bytes.insert(stream.bytes.end(), text.begin(), text.end());
@@ -68,7 +75,8 @@ std::span<const uint8_t> MemoryWriteStreamData(const MemoryWriteStream& stream) 
 bool AppendStoredBlock(std::vector<uint8_t>& target, const MemoryWriteStream& stream) {
     const std::span<const uint8_t> data = MemoryWriteStreamData(stream);
     constexpr size_t limit = std::numeric_limits<uint32_t>::max();
-    if (data.size() > limit || stream.bytes.size() > limit) {
+    const bool packed = stream.compressed && stream.compressed->size == stream.bytes.size();
+    if (data.size() > limit || stream.bytes.size() > limit || (stream.compressFlag && !packed)) {
         return false;
     }
     MemoryWriteStream header;

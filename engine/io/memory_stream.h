@@ -32,6 +32,9 @@ struct MemoryWriteStream {
     bool compressFlag = true;                  // false: stored as it is
 };
 
+// Makes room for so many more bytes at once. Only worth it before many small writes.
+void ReserveBytes(MemoryWriteStream& stream, size_t count);
+
 template <size_t count>
 void WriteLittleEndian(MemoryWriteStream& stream, uint64_t value) {
     std::array<uint8_t, count> bytes;
@@ -90,7 +93,8 @@ inline void MemoryWriteStreamDisableCompression(MemoryWriteStream& stream) {
 }
 // The bytes to store: packed ones, or all that was written when compression is off. Compress first.
 std::span<const uint8_t> MemoryWriteStreamData(const MemoryWriteStream& stream);
-// Adds the stored block to the target. False: it is too large for its 32-bit lengths.
+// Adds the stored block to the target. False: it is too large for its 32-bit lengths, or was not
+// packed since the last write.
 [[nodiscard]] bool AppendStoredBlock(std::vector<uint8_t>& target, const MemoryWriteStream& stream);
 
 // ---- Reading

@@ -3,6 +3,9 @@
 #include <libdeflate.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstring>
 #include <memory>
 
 #include "engine/io/deflate_decoder.h"
@@ -58,6 +61,68 @@ void AppendSmall(std::vector<uint8_t>& target, std::span<const uint8_t> bytes) {
     target.resize(start + used);
 }
 
+struct UnpackedSize {
+    size_t used; // of the packed bytes
+    size_t written;
+};
+
+std::optional<UnpackedSize> UnpackStream(std::span<const uint8_t> packed,
+                                         std::span<uint8_t> target) {
+    const Unpacker unpacker(libdeflate_alloc_decompressor());
+    UnpackedSize size;
+    if (libdeflate_deflate_decompress_ex(unpacker.get(), packed.data(), packed.size(),
+                                         target.data(), target.size(), &size.used,
+                                         &size.written) != LIBDEFLATE_SUCCESS) {
+        return std::nullopt;
+    }
+    return size;
+}
+
+// Unpacks the pieces of AppendQuickly side by side. No value: the stream has other pieces or none.
+std::optional<UnpackedSize> UnpackPieces(std::span<const uint8_t> packed,
+                                         std::span<uint8_t> target) {
+    if (target.size() <= pieceSize) {
+        return std::nullopt;
+    }
+    // Each piece but the last ends with an empty stored block. These bytes may appear elsewhere,
+    // too; then the sizes don't fit.
+    constexpr std::array<uint8_t, 4> pieceEnd = {0x00, 0x00, 0xff, 0xff};
+    std::vector<size_t> starts = {0};
+    while (const void* found = memmem(packed.data() + starts.back(), packed.size() - starts.back(),
+                                      pieceEnd.data(), pieceEnd.size())) {
+        starts.push_back(static_cast<const uint8_t*>(found) + pieceEnd.size() - packed.data());
+    }
+    const size_t lastPiece = starts.size() - 1;
+    if (lastPiece == 0 || lastPiece > target.size() / pieceSize) {
+        return std::nullopt;
+    }
+
+    std::atomic<bool> failed = false;
+    UnpackedSize lastSize = {};
+    ParallelFor(static_cast<int>(starts.size()), 1, [&](int begin, int end) {
+        for (size_t i = begin; i < static_cast<size_t>(end) && !failed; i++) {
+            const std::span<uint8_t> room = target.subspan(i * pieceSize);
+            if (i == lastPiece) {
+                const auto size = UnpackStream(packed.subspan(starts[i]), room);
+                failed = failed || !size;
+                lastSize = size.value_or(UnpackedSize{});
+                continue;
+            }
+            // The library wants to see the end of a stream.
+            constexpr std::array<uint8_t, 5> streamEnd = {0x01, 0x00, 0x00, 0xff, 0xff};
+            std::vector<uint8_t> piece(packed.begin() + starts[i], packed.begin() + starts[i + 1]);
+            piece.insert(piece.end(), streamEnd.begin(), streamEnd.end());
+            const auto size = UnpackStream(piece, room.first(pieceSize));
+            failed = failed || !size || size->written != pieceSize;
+        }
+    });
+    if (failed) {
+        return std::nullopt;
+    }
+    return UnpackedSize{starts[lastPiece] + lastSize.used,
+                        lastPiece * pieceSize + lastSize.written};
+}
+
 CompressedBlock Compress(std::span<const uint8_t> bytes, PackEffort effort) {
     CompressedBlock block;
     block.size = bytes.size();
@@ -80,17 +145,19 @@ void AppendPacked(std::vector<uint8_t>& target, std::span<const uint8_t> bytes, 
 }
 
 std::optional<size_t> Unpack(std::span<const uint8_t> packed, std::span<uint8_t> target) {
-    const Unpacker unpacker(libdeflate_alloc_decompressor());
-    size_t used = 0;
-    size_t size = 0;
-    if (libdeflate_deflate_decompress_ex(unpacker.get(), packed.data(), packed.size(),
-                                         target.data(), target.size(), &used,
-                                         &size) != LIBDEFLATE_SUCCESS ||
-        packed.size() - used < checksumSize ||
-        ReadChecksum(packed.subspan(used)) != libdeflate_adler32(1, target.data(), size)) {
+    if (packed.size() < checksumSize) {
         return std::nullopt;
     }
-    return size;
+    std::optional<UnpackedSize> size = UnpackPieces(packed, target);
+    if (!size) {
+        size = UnpackStream(packed, target);
+    }
+    if (!size || packed.size() - size->used < checksumSize ||
+        ReadChecksum(packed.subspan(size->used)) !=
+            libdeflate_adler32(1, target.data(), size->written)) {
+        return std::nullopt;
+    }
+    return size->written;
 }
 
 CompressedBlock CompressBlock(std::span<const uint8_t> bytes) {

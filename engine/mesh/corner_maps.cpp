@@ -1,5 +1,7 @@
 #include "engine/mesh/corner_maps.h"
 
+#include <algorithm>
+
 #include "engine/mesh/normals.h"
 
 void CopyVertexMapsToFaces(Object3D& object) {
@@ -36,4 +38,35 @@ void SplitVerticesByFaceMaps(Object3D& object) {
     }
     object.sortWindow = -1;
     ComputeVertexNormals(object);
+}
+
+std::optional<std::vector<TexCoordVertex>> SplitVerticesByTexCoord(
+    int vertexCount, std::span<TexCoordTriangle> triangles) {
+    const auto isDamaged = [vertexCount](const TexCoordTriangle& triangle) {
+        const auto [lowest, highest] =
+            std::minmax_element(triangle.vertices.begin(), triangle.vertices.end());
+        return *lowest < 0 || *highest >= vertexCount ||
+               *std::min_element(triangle.texCoords.begin(), triangle.texCoords.end()) < 0;
+    };
+    if (std::any_of(triangles.begin(), triangles.end(), isDamaged)) {
+        return std::nullopt;
+    }
+    std::vector<TexCoordVertex> vertices(std::max(vertexCount, 0));
+    for (int i = 0; i < vertexCount; i++) {
+        vertices[i].source = i;
+    }
+    for (TexCoordTriangle& triangle : triangles) {
+        for (int corner = 0; corner < 3; corner++) {
+            const int texCoord = triangle.texCoords[corner];
+            TexCoordVertex& vertex = vertices[triangle.vertices[corner]];
+            if (vertex.texCoord < 0 || vertex.texCoord == texCoord) {
+                vertex.texCoord = texCoord;
+            } else {
+                const int source = vertex.source;
+                triangle.vertices[corner] = static_cast<int>(vertices.size());
+                vertices.push_back({source, texCoord});
+            }
+        }
+    }
+    return vertices;
 }

@@ -3,6 +3,11 @@
 // Moves map coordinates between vertices and the corners of faces: operations on welded vertices
 // keep them in the corners meanwhile.
 
+#include <array>
+#include <optional>
+#include <span>
+#include <vector>
+
 #include "engine/mesh/object3d.h"
 
 void CopyVertexMapsToFaces(Object3D& object);
@@ -10,3 +15,22 @@ void CopyVertexMapsToFaces(Object3D& object);
 // Gives the vertices the map coordinates of the corners. Where the corners at a vertex differ, each
 // one that does not have the coordinates of the first gets a vertex of its own.
 void SplitVerticesByFaceMaps(Object3D& object);
+
+// ---- Model files that number map coordinates apart from vertices
+
+struct TexCoordTriangle {
+    std::array<int, 3> vertices;
+    std::array<int, 3> texCoords;
+};
+
+// What stands behind a vertex after the split.
+struct TexCoordVertex {
+    int source;        // vertex of the file
+    int texCoord = -1; // -1: no triangle uses it
+};
+
+// Gives each vertex a single texture coordinate and rewrites the triangles' vertices. The first
+// vertexCount entries stand for the file's vertices; every corner that needs another coordinate
+// than its vertex has adds one. Nothing: a triangle names a vertex or coordinate that can't exist.
+std::optional<std::vector<TexCoordVertex>> SplitVerticesByTexCoord(
+    int vertexCount, std::span<TexCoordTriangle> triangles);

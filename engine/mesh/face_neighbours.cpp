@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <atomic>
 
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/weld.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -39,8 +38,8 @@ struct EdgeUse {
 // Calls use(uses) once for every edge, on several threads, with the faces that share it in
 // increasing order.
 template <typename Function>
-void ForEachEdge(const std::vector<FaceVertices>& faces, int vertexCount, Function use) {
-    std::vector<int> lowerVertices(faces.size() * 3);
+void ForEachEdge(std::span<const FaceVertices> faces, int vertexCount, Function use) {
+    PackedArray<int> lowerVertices(faces.size() * 3);
     ParallelFor(static_cast<int>(faces.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             for (int edge = 0; edge < 3; edge++) {
@@ -48,16 +47,15 @@ void ForEachEdge(const std::vector<FaceVertices>& faces, int vertexCount, Functi
             }
         }
     });
-    const ItemGroups slots = GroupItems(lowerVertices, vertexCount);
+    GroupedItems<EdgeUse> edges = GroupItems(lowerVertices, vertexCount, [&](int slot) {
+        const FaceVertices& face = faces[slot / 3];
+        const int from = face[slot % 3], to = face[(slot + 1) % 3];
+        return EdgeUse{std::max(from, to), slot, (from < to) - (from > to)};
+    });
     ParallelFor(vertexCount, parallelGrain, [&](int beginVertex, int endVertex) {
-        std::vector<EdgeUse> uses;
         for (int vertex = beginVertex; vertex < endVertex; vertex++) {
-            uses.clear();
-            for (const int slot : slots[vertex]) {
-                const FaceVertices& face = faces[slot / 3];
-                const int from = face[slot % 3], to = face[(slot + 1) % 3];
-                uses.push_back({std::max(from, to), slot, (from < to) - (from > to)});
-            }
+            const std::span<EdgeUse> uses(edges.items.data() + edges.first[vertex],
+                                          edges.items.data() + edges.first[vertex + 1]);
             std::sort(uses.begin(), uses.end());
             for (auto begin = uses.begin(); begin != uses.end();) {
                 const auto end = std::find_if(begin, uses.end(), [&](const EdgeUse& other) {
@@ -71,7 +69,7 @@ void ForEachEdge(const std::vector<FaceVertices>& faces, int vertexCount, Functi
 }
 
 // An edge from a vertex to itself touches every face at that vertex.
-void LinkCollapsedEdges(Object3D& object, const std::vector<FaceVertices>& faces) {
+void LinkCollapsedEdges(Object3D& object, std::span<const FaceVertices> faces) {
     std::vector<LowestFaces> lowest(object.vertices.size());
     for (size_t i = 0; i < faces.size(); i++) {
         for (const int vertex : faces[i]) {
@@ -89,7 +87,7 @@ void LinkCollapsedEdges(Object3D& object, const std::vector<FaceVertices>& faces
 }
 
 // Fills the slots of the object for these corners.
-void LinkFaces(Object3D& object, const std::vector<FaceVertices>& faces) {
+void LinkFaces(Object3D& object, std::span<const FaceVertices> faces) {
     object.hasNeighbours = true;
     std::atomic<bool> anyCollapsed = false;
     ForEachEdge(faces, VertexCount(object), [&](std::span<const EdgeUse> uses) {
@@ -231,7 +229,7 @@ void BuildFaceNeighboursWelded(Object3D& object) {
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
     const std::vector<int> targets = FindWeldTargets(object, rules);
-    std::vector<FaceVertices> faces = PackFaceVertices(object);
+    PackedArray<FaceVertices> faces = PackFaceVertices(object);
     for (FaceVertices& face : faces) {
         face = {targets[face[0]], targets[face[1]], targets[face[2]]};
     }

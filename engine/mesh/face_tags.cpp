@@ -4,8 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/plane_index.h"
 
 namespace {
 
@@ -79,6 +80,10 @@ void WithFoundNeighbours(const Object3D& object, const FoundNeighbours* neighbou
     flood([neighbours](int face, int edge) { return (*neighbours)[face][edge]; });
 }
 
+bool HasNormal(const ObjectFace& face) {
+    return Vec3Length(face.normal) > 0.5f;
+}
+
 // Tests for faces in the plane of a reference face.
 auto IsCoplanarTo(const ObjectFace& reference, float tolerance) {
     return [normal = reference.normal, lowest = 1 - tolerance](const ObjectFace& face,
@@ -128,10 +133,66 @@ bool ContinuesMap(const Object3D& object, const ObjectFace& face, int edge,
     return Vec2Length(expected - MapOf(object.vertices[far])) < COARSE_EPSILON;
 }
 
-int TagParts(Object3D& object, void (*buildNeighbours)(Object3D&)) {
+void ClearFaceTags(Object3D& object) {
     for (ObjectFace& face : object.faces) {
         face.tag = 0;
     }
+}
+
+// Numbers groups of the faces with the tag 0 from 1, in their tags, and returns the next number.
+// tagGroup(face, tag) tags the faces that belong to this one.
+template <typename TagGroup>
+int TagGroups(Object3D& object, TagGroup tagGroup) {
+    int tag = 1;
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (object.faces[i].tag == 0) {
+            tagGroup(i, tag);
+            object.faces[i].tag = tag; // also when its normal is out of date
+            tag++;
+        }
+    }
+    return tag;
+}
+
+int TagCoplanarRegions(Object3D& object) {
+    ClearFaceTags(object);
+    const FoundNeighbours neighbours = FindNeighbourFaces(object);
+    return TagGroups(
+        object, [&](int face, int tag) { FloodTagCoplanar(object, face, face, tag, &neighbours); });
+}
+
+// As TagFacesInPlane would for each plane, but quickly.
+int TagPlanes(Object3D& object) {
+    ClearFaceTags(object);
+    const PlaneIndex planes(object, SMALL_EPSILON);
+    std::vector<int> withoutNormal;
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (!HasNormal(object.faces[i])) {
+            withoutNormal.push_back(i);
+        }
+    }
+    return TagGroups(object, [&](int seed, int tag) {
+        planes.ForEachInPlane(seed, [&](int face) {
+            if (object.faces[face].tag == 0) {
+                object.faces[face].tag = tag;
+            }
+        });
+        const Vec3 normal = object.faces[seed].normal;
+        const float offset = PlaneOffset(object, object.faces[seed]);
+        std::erase_if(withoutNormal, [&](int face) {
+            ObjectFace& other = object.faces[face];
+            const Vec3 position = Position(object.vertices[other.n0]);
+            const bool joins = std::fabs(offset - Vec3Dot(normal, position)) < SMALL_EPSILON;
+            if (joins && other.tag == 0) {
+                other.tag = tag;
+            }
+            return joins;
+        });
+    });
+}
+
+int TagParts(Object3D& object, void (*buildNeighbours)(Object3D&)) {
+    ClearFaceTags(object);
     ComputeVertexNormals(object);
     buildNeighbours(object);
 
@@ -143,19 +204,50 @@ int TagParts(Object3D& object, void (*buildNeighbours)(Object3D&)) {
             face.tag = face.mark == 0 ? leftOut : 0;
         }
     }
-    int tag = 1;
-    for (int i = 0; i < FaceCount(object); i++) {
-        if (object.faces[i].tag == 0) {
-            TagFacesRecursive(object, i, i, tag);
-            tag++;
-        }
-    }
+    const int next =
+        TagGroups(object, [&](int face, int tag) { TagFacesRecursive(object, face, face, tag); });
     if (onlyMarked) {
         for (ObjectFace& face : object.faces) {
             face.tag = face.mark == 0 ? 0 : face.tag;
         }
     }
-    return tag;
+    return next;
+}
+
+// A copy with the faces grouped by their tags, from 1 to regionCount. Regions share no vertices.
+std::unique_ptr<Object3D> SplitRegions(const Object3D& source, int regionCount) {
+    std::vector<int> regionOf(source.faces.size());
+    for (size_t i = 0; i < regionOf.size(); i++) {
+        regionOf[i] = source.faces[i].tag - 1;
+    }
+    const GroupedNumbers regions = GroupNumbers(regionOf, regionCount);
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, source);
+    result->faces.reserve(source.faces.size());
+    std::vector<int> vertices;                          // of the result, by their old numbers
+    std::vector<int> newNumber(source.vertices.size()); // in the region at work
+    std::vector<int> used;
+    for (int region = 0; region < regionCount; region++) {
+        used.clear();
+        for (const int i : regions[region]) {
+            const ObjectFace& face = source.faces[i];
+            used.insert(used.end(), {face.n0, face.n1, face.n2});
+        }
+        std::sort(used.begin(), used.end());
+        used.erase(std::unique(used.begin(), used.end()), used.end());
+        for (const int vertex : used) {
+            newNumber[vertex] = static_cast<int>(vertices.size());
+            vertices.push_back(vertex);
+        }
+        for (const int i : regions[region]) {
+            ObjectFace& face = result->faces.emplace_back(source.faces[i]);
+            SetFaceIndices(face, newNumber[face.n0], newNumber[face.n1], newNumber[face.n2]);
+            face.neighbour = {-1, -1, -1};
+        }
+    }
+    CopyVertices(*result, source, vertices);
+    ComputeVertexNormals(*result);
+    return result;
 }
 
 } // namespace
@@ -276,7 +368,7 @@ void TagFacesInPlane(Object3D& object, int face, int tag) {
         if (other.tag != 0) {
             continue;
         }
-        const bool hasNormal = Vec3Length(other.normal) > 0.5f;
+        const bool hasNormal = HasNormal(other);
         if (hasNormal && !(Vec3Dot(other.normal, normal) > 1 - TINY_EPSILON)) {
             continue;
         }
@@ -297,51 +389,22 @@ int TagConnectedPartsWelded(Object3D& object) {
 }
 
 std::unique_ptr<Object3D> SplitPlanarMapRegions(Object3D& source) {
+    ClearFaceTags(source);
+    const FoundNeighbours neighbours = FindNeighbourFaces(source);
+    const auto tagRegion = [&](int face, int tag) {
+        FloodTagPlanarMapContinuous(source, face, face, tag, &neighbours);
+    };
+    return SplitRegions(source, TagGroups(source, tagRegion) - 1);
+}
+
+std::unique_ptr<Object3D> SplitCoplanarRegions(Object3D& source) {
     for (ObjectFace& face : source.faces) {
         face.tag = 0;
+        face.mark = 0;
     }
-    const FoundNeighbours neighbours = FindNeighbourFaces(source);
-    int regionCount = 0;
-    for (int i = 0; i < FaceCount(source); i++) {
-        if (source.faces[i].tag == 0) {
-            regionCount++;
-            FloodTagPlanarMapContinuous(source, i, i, regionCount, &neighbours);
-            source.faces[i].tag = regionCount; // also when its normal is out of date
-        }
-    }
-
-    std::vector<int> regionOf(source.faces.size());
-    for (size_t i = 0; i < regionOf.size(); i++) {
-        regionOf[i] = source.faces[i].tag - 1;
-    }
-    const ItemGroups regions = GroupItems(regionOf, regionCount);
-    auto result = std::make_unique<Object3D>();
-    CopyObjectHeader(*result, source);
-    result->faces.reserve(source.faces.size());
-    std::vector<int> vertices;                          // of the result, by their old numbers
-    std::vector<int> newNumber(source.vertices.size()); // in the region at work
-    std::vector<int> used;
-    for (int region = 0; region < regionCount; region++) {
-        used.clear();
-        for (const int i : regions[region]) {
-            const ObjectFace& face = source.faces[i];
-            used.insert(used.end(), {face.n0, face.n1, face.n2});
-        }
-        std::sort(used.begin(), used.end());
-        used.erase(std::unique(used.begin(), used.end()), used.end());
-        for (const int vertex : used) {
-            newNumber[vertex] = static_cast<int>(vertices.size());
-            vertices.push_back(vertex);
-        }
-        for (const int i : regions[region]) {
-            ObjectFace& face = result->faces.emplace_back(source.faces[i]);
-            SetFaceIndices(face, newNumber[face.n0], newNumber[face.n1], newNumber[face.n2]);
-            face.neighbour = {-1, -1, -1};
-        }
-    }
-    CopyVertices(*result, source, vertices);
-    ComputeVertexNormals(*result);
-    return result;
+    BuildFaceNeighbours(source);
+    const auto tagRegion = [&](int face, int tag) { TagCoplanarFaces(source, face, face, tag); };
+    return SplitRegions(source, TagGroups(source, tagRegion) - 1);
 }
 
 void ResetFaceMarks(Object3D& object) {
@@ -349,5 +412,48 @@ void ResetFaceMarks(Object3D& object) {
         face.ref = face.ref > 2 ? 0 : face.ref;
         face.tag = 0;
         face.mark = 0;
+    }
+}
+
+void ClearObjectTags(Object3D& object) {
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.tag = 0;
+    }
+    for (ObjectFace& face : object.faces) {
+        face.ref = 0;
+        face.tag = 0;
+        face.mark = 0;
+        face.nt = 0;
+        face.nt2 = 0;
+        face.index = 0;
+        face.index2 = 0;
+    }
+}
+
+int TagObjectFaces(Object3D& object, int mode) {
+    const int value = mode & 0xffffff;
+    for (ObjectFace& face : object.faces) {
+        face.tag = (mode & tagFaces) != 0 ? value : face.tag;
+        face.ref = (mode & tagFaceRefs) != 0 ? static_cast<uint8_t>(mode) : face.ref;
+        face.mark = (mode & tagFaceMarks) != 0 ? static_cast<int16_t>(mode) : face.mark;
+    }
+    if ((mode & tagVertices) != 0) {
+        for (ObjectVertex& vertex : object.vertices) {
+            vertex.tag = value;
+        }
+    }
+    int next = 0;
+    if ((mode & tagFacesCoplanar) != 0) {
+        next = TagCoplanarRegions(object);
+    }
+    if ((mode & tagFacesByPlane) != 0) {
+        next = TagPlanes(object);
+    }
+    return next;
+}
+
+void SetAllFaceTextures(Object3D& object, int16_t texture) {
+    for (ObjectFace& face : object.faces) {
+        face.nt = texture;
     }
 }

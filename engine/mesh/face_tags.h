@@ -63,9 +63,29 @@ int TagConnectedParts(Object3D& object);
 // Parts that only touch through vertices at the same place count as one.
 int TagConnectedPartsWelded(Object3D& object);
 
-// A copy with the faces grouped by regions that are flat and mapped without a break; regions share
-// no vertices. The source keeps the regions' numbers in its faces' tags.
+// A copy with the faces grouped by flat regions, which share no vertices. Their numbers from 1 are
+// the faces' tags, in the source too.
+std::unique_ptr<Object3D> SplitCoplanarRegions(Object3D& source);
+// The same, but a region also ends where the map coordinates break.
 std::unique_ptr<Object3D> SplitPlanarMapRegions(Object3D& source);
 
 // Clears what mesh operations leave in faces: tags, marks, and reference values above 2.
 void ResetFaceMarks(Object3D& object);
+
+// Clears all working fields: the tags of vertices and faces, and the faces' marks, textures,
+// indices and reference values.
+void ClearObjectTags(Object3D& object);
+
+// What TagObjectFaces does; actions can be added together and with a value of up to 24 bits.
+constexpr int tagFacesCoplanar = 0x1000000; // numbers the flat regions from 1, in the faces' tags
+constexpr int tagFaces = 0x2000000;         // the value becomes every face's tag
+constexpr int tagFaceRefs = 0x4000000;      // its low 8 bits: the reference value
+constexpr int tagFaceMarks = 0x8000000;     // its low 16 bits: the mark
+constexpr int tagVertices = 0x10000000;     // the value becomes every vertex's tag
+constexpr int tagFacesByPlane = 0x20000000; // numbers the planes, whose faces needn't be connected
+
+// Returns the next free number of regions or planes; 0 when they aren't numbered.
+int TagObjectFaces(Object3D& object, int mode);
+
+// Gives every face this texture.
+void SetAllFaceTextures(Object3D& object, int16_t texture);

@@ -10,7 +10,6 @@
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/spatial_sort.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -61,15 +60,18 @@ using NormalFunction = Vec3(const Vec3&, const Vec3&, const Vec3&);
 // to none. Each sum adds up in the order of the faces, however many threads share the work. Faces
 // that take part get their normal too when `store` is set.
 template <NormalFunction normalOf, typename TargetsOf>
-std::vector<NormalSum> SumFaceNormals(std::vector<ObjectFace>& faces,
-                                      const std::vector<Vec3>& positions, int sumCount, bool store,
+PackedArray<NormalSum> SumFaceNormals(std::vector<ObjectFace>& faces,
+                                      std::span<const Vec3> positions, int sumCount, bool store,
                                       TargetsOf targetsOf) {
     // Blocks of faces, so that what is kept of them stays in the cache.
     constexpr int blockSize = 8 * parallelGrain;
     const int faceCount = static_cast<int>(faces.size());
-    std::vector<FaceVertices> targets(std::min(faceCount, blockSize));
-    std::vector<Vec3> normals(targets.size());
-    std::vector<NormalSum> sums(sumCount);
+    PackedArray<FaceVertices> targets(std::min(faceCount, blockSize));
+    PackedArray<Vec3> normals(targets.size());
+    PackedArray<NormalSum> sums(sumCount);
+    ParallelFor(sumCount, parallelGrain, [&](int begin, int end) {
+        std::fill(sums.begin() + begin, sums.begin() + end, NormalSum());
+    });
     for (int blockBegin = 0; blockBegin < faceCount; blockBegin += blockSize) {
         const int blockFaces = std::min(blockSize, faceCount - blockBegin);
         ParallelFor(blockFaces, parallelGrain, [&](int begin, int end) {
@@ -122,9 +124,9 @@ NormalScopes OneScope(const Object3D& object) {
 }
 
 // Places that lie a little apart take each other's faces too: their sums are made anew.
-void SumNearPlaces(const std::vector<ObjectFace>& faces, const std::vector<Vec3>& positions,
-                   const std::vector<FaceVertices>& targets,
-                   const std::vector<std::pair<int, int>>& near, std::vector<NormalSum>& sums) {
+void SumNearPlaces(const std::vector<ObjectFace>& faces, std::span<const Vec3> positions,
+                   std::span<const FaceVertices> targets,
+                   const std::vector<std::pair<int, int>>& near, std::span<NormalSum> sums) {
     constexpr int noPartners = -1;
     std::vector<int> firstPair(sums.size(), noPartners);
     for (size_t i = near.size(); i-- > 0;) {
@@ -154,7 +156,7 @@ void SumNearPlaces(const std::vector<ObjectFace>& faces, const std::vector<Vec3>
     }
 }
 
-std::vector<NormalSum> SumPlainNormals(Object3D& object, const std::vector<Vec3>& positions) {
+PackedArray<NormalSum> SumPlainNormals(Object3D& object, std::span<const Vec3> positions) {
     return SumFaceNormals<RobustNormal>(object.faces, positions, VertexCount(object), false,
                                         [&](int i) {
                                             const ObjectFace& face = object.faces[i];
@@ -163,13 +165,17 @@ std::vector<NormalSum> SumPlainNormals(Object3D& object, const std::vector<Vec3>
 }
 
 // For every vertex in a scope, the sum over the faces that touch its place.
-std::vector<NormalSum> SumSharedNormals(Object3D& object, std::vector<Vec3> positions,
+PackedArray<NormalSum> SumSharedNormals(Object3D& object, PackedArray<Vec3> positions,
                                         const NormalScopes& scopes, bool store) {
     // A vertex may stand at the corner of a face of another scope, which then counts for others at
     // that place: a point of its own stands for that corner.
-    std::vector<FaceVertices> targets = PackFaceVertices(object);
+    PackedArray<FaceVertices> targets = PackFaceVertices(object);
     std::vector<int> scopeOf = scopes.ofVertex;
-    for (size_t i = 0; i < targets.size(); i++) {
+    const std::vector<int> acrossScopes = SelectNumbers(FaceCount(object), [&](int i) {
+        return std::any_of(targets[i].begin(), targets[i].end(),
+                           [&](int vertex) { return scopeOf[vertex] != scopes.ofFace[i]; });
+    });
+    for (const int i : acrossScopes) {
         for (int& target : targets[i]) {
             if (scopes.ofFace[i] < 0) {
                 target = -1;
@@ -183,22 +189,26 @@ std::vector<NormalSum> SumSharedNormals(Object3D& object, std::vector<Vec3> posi
     }
 
     const SharedPlaces places = FindSharedPlaces(positions, scopeOf);
-    for (FaceVertices& corners : targets) {
-        for (int& target : corners) {
-            target = target < 0 ? -1 : places.placeOf[target];
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            for (int& target : targets[i]) {
+                target = target < 0 ? -1 : places.placeOf[target];
+            }
         }
-    }
-    std::vector<NormalSum> sums =
+    });
+    PackedArray<NormalSum> sums =
         SumFaceNormals<PlainNormal>(object.faces, positions, static_cast<int>(positions.size()),
                                     store, [&](int face) { return targets[face]; });
     if (!places.near.empty()) {
         SumNearPlaces(object.faces, positions, targets, places.near, sums);
     }
-    for (size_t i = 0; i < object.vertices.size(); i++) {
-        if (places.placeOf[i] >= 0 && places.placeOf[i] != static_cast<int>(i)) {
-            sums[i] = sums[places.placeOf[i]];
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (places.placeOf[i] >= 0 && places.placeOf[i] != i) {
+                sums[i] = sums[places.placeOf[i]];
+            }
         }
-    }
+    });
     return sums;
 }
 
@@ -208,12 +218,12 @@ void StoreVertexNormal(ObjectVertex& vertex, const NormalSum& sum) {
 }
 
 void ComputeKeyNormals(Object3D& object, bool smooth) {
-    std::vector<Vec3> positions(object.vertices.size());
+    PackedArray<Vec3> positions(object.vertices.size());
     for (VertexKey& key : object.keys) {
         for (size_t i = 0; i < positions.size(); i++) {
             positions[i] = key.vertices[i].position;
         }
-        const std::vector<NormalSum> sums =
+        const PackedArray<NormalSum> sums =
             smooth ? SumSharedNormals(object, positions, OneScope(object), false)
                    : SumPlainNormals(object, positions);
         for (size_t i = 0; i < positions.size(); i++) {
@@ -247,7 +257,7 @@ std::vector<int> ListFaceTags(const Object3D& object) {
 // The normals of the present shape, each vertex on its own. A tag other than -1 restricts the work.
 template <NormalFunction normalOf>
 void ComputePlainNormals(Object3D& object, int tag = -1) {
-    const std::vector<NormalSum> sums = SumFaceNormals<normalOf>(
+    const PackedArray<NormalSum> sums = SumFaceNormals<normalOf>(
         object.faces, PackPositions(object), VertexCount(object), true, [&](int i) {
             const ObjectFace& face = object.faces[i];
             return tag == -1 || face.tag == tag ? FaceVertices{face.n0, face.n1, face.n2}
@@ -268,7 +278,7 @@ void ComputePlainNormals(Object3D& object, int tag = -1) {
 
 // The normals of the present shape, shared at each place. Vertices outside all scopes keep theirs.
 void ComputeSharedNormals(Object3D& object, const NormalScopes& scopes) {
-    const std::vector<NormalSum> sums =
+    const PackedArray<NormalSum> sums =
         SumSharedNormals(object, PackPositions(object), scopes, true);
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/mesh/object_swap.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -111,18 +112,19 @@ void CopyObjectHeader(Object3D& target, const Object3D& source) {
 }
 
 void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
-    target.vertices.clear();
-    target.vertices.reserve(vertices.size());
-    for (const int vertex : vertices) {
-        target.vertices.push_back(source.vertices[vertex]);
-    }
+    const auto copy = [&](auto& to, const auto& from) {
+        to.resize(vertices.size());
+        ParallelFor(static_cast<int>(vertices.size()), 16384, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                to[i] = from[vertices[i]];
+            }
+        });
+    };
+    copy(target.vertices, source.vertices);
     target.keys.resize(source.keys.size());
     for (size_t i = 0; i < source.keys.size(); i++) {
         target.keys[i].name = source.keys[i].name;
-        target.keys[i].vertices.clear();
-        for (const int vertex : vertices) {
-            target.keys[i].vertices.push_back(source.keys[i].vertices[vertex]);
-        }
+        copy(target.keys[i].vertices, source.keys[i].vertices);
     }
 }
 

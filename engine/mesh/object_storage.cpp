@@ -10,9 +10,11 @@ namespace {
 
 constexpr int storedVersion = 1001;
 constexpr size_t storedNameSize = 128; // with its zero
-constexpr uint64_t storedVertexSize = 64;
-constexpr uint64_t storedFaceSize = 84;
-constexpr uint64_t storedKeyVertexSize = 24;
+
+// Bytes of everything behind the header.
+uint64_t GeometrySize(uint64_t vertexCount, uint64_t faceCount, uint64_t keyCount) {
+    return vertexCount * (64 + keyCount * 24) + faceCount * 84;
+}
 
 // The names of the keys with a zero between them; then, behind another, the object's tags.
 std::string StoredText(const Object3D& object) {
@@ -158,10 +160,7 @@ bool ReadHeader(Object3D& object, MemoryReadStream& stream) {
         object.planeCount > maximumObjectPlanes) {
         return false;
     }
-    const uint64_t geometrySize =
-        vertexCount * (storedVertexSize + keyCount * storedKeyVertexSize) +
-        faceCount * storedFaceSize;
-    if (geometrySize > BytesLeft(stream)) {
+    if (GeometrySize(vertexCount, faceCount, keyCount) > BytesLeft(stream)) {
         return false;
     }
     AllocateVerticesAndFaces(object, vertexCount, faceCount);
@@ -215,6 +214,7 @@ bool WriteObject3D(const Object3D& object, MemoryWriteStream& stream) {
         return EnsureObjectLoaded(*copy) && WriteObject3D(*copy, stream);
     }
     WriteHeader(object, stream);
+    ReserveBytes(stream, GeometrySize(VertexCount(object), FaceCount(object), KeyCount(object)));
     for (const ObjectVertex& vertex : object.vertices) {
         WriteVertex(vertex, stream);
     }

@@ -1,30 +1,71 @@
 #pragma once
 
-// Packed copies of what loops over large meshes read, and grouping by number in linear time.
+// Packed copies of what loops over large meshes read.
 
 #include <array>
+#include <memory>
+#include <new>
+#include <numeric>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "engine/mesh/object3d.h"
+#include "platform/jobs/jobs.h"
 
 // Elements that one thread takes at a time; smaller meshes stay on the calling thread.
 constexpr int parallelGrain = 16384;
 
-using FaceVertices = std::array<int, 3>;
-
-std::vector<Vec3> PackPositions(const Object3D& object);
-std::vector<FaceVertices> PackFaceVertices(const Object3D& object);
-
-// Items by group: those of group g stand from first[g] to first[g + 1], in increasing order.
-struct ItemGroups {
-    std::vector<int> first;
-    std::vector<int> items;
-
-    std::span<const int> operator[](int group) const {
-        return {items.data() + first[group], items.data() + first[group + 1]};
+// A vector whose elements start without a value: the threads that fill it are the first to touch
+// its memory, which saves a pass on one thread.
+template <typename T>
+struct UnfilledAllocator : std::allocator<T> {
+    template <typename U>
+    struct rebind {
+        using other = UnfilledAllocator<U>;
+    };
+    template <typename U>
+    void construct(U*) {}
+    template <typename U, typename... Arguments>
+    void construct(U* element, Arguments&&... arguments) {
+        new (element) U(std::forward<Arguments>(arguments)...);
     }
 };
+template <typename T>
+using PackedArray = std::vector<T, UnfilledAllocator<T>>;
 
-// Groups outside 0 to groupCount - 1 leave an item out.
-ItemGroups GroupItems(std::span<const int> groupOfItem, int groupCount);
+using FaceVertices = std::array<int, 3>;
+
+PackedArray<Vec3> PackPositions(const Object3D& object);
+PackedArray<FaceVertices> PackFaceVertices(const Object3D& object);
+
+// The box around the positions; without any, min lies above max.
+struct PositionBox {
+    Vec3 min, max;
+};
+PositionBox FindPositionBox(std::span<const Vec3> positions);
+
+// The numbers below count that the test takes, in increasing order.
+template <typename Test>
+std::vector<int> SelectNumbers(int count, Test takes) {
+    // Each range counts its own first, so that it knows where to write them.
+    std::vector<int> starts(count / parallelGrain + 2);
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        int taken = 0;
+        for (int i = begin; i < end; i++) {
+            taken += takes(i) ? 1 : 0;
+        }
+        starts[begin / parallelGrain + 1] = taken;
+    });
+    std::partial_sum(starts.begin(), starts.end(), starts.begin());
+    std::vector<int> numbers(starts.back());
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        int next = starts[begin / parallelGrain];
+        for (int i = begin; i < end; i++) {
+            if (takes(i)) {
+                numbers[next++] = i;
+            }
+        }
+    });
+    return numbers;
+}

@@ -4,12 +4,10 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
-#include <limits>
 #include <tuple>
 
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/item_groups.h"
 #include "platform/basics/convert.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -37,33 +35,30 @@ bool IsFinite(const Vec3& v) {
     return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
-// The step of each position on the grid, as one number.
-std::vector<uint32_t> FindCells(std::span<const Vec3> positions) {
-    constexpr float infinity = std::numeric_limits<float>::infinity();
-    Vec3 low = {infinity, infinity, infinity};
-    Vec3 high = -low;
-    for (const Vec3& p : positions) {
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+// Steps of the grid over a box.
+class StepGrid {
+public:
+    explicit StepGrid(const PositionBox& box) : low(box.min) {
+        const auto scale = [](float extent) { return extent > 0 ? 1024 / extent : 0; };
+        const Vec3 extent = box.max - box.min;
+        scales = {scale(extent.x), scale(extent.y), scale(extent.z)};
     }
-    const auto scale = [](float extent) { return extent > 0 ? 1024 / extent : 0; };
-    const Vec3 scales = {scale(high.x - low.x), scale(high.y - low.y), scale(high.z - low.z)};
 
-    std::vector<uint32_t> cells(positions.size());
-    ParallelFor(static_cast<int>(positions.size()), parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const Vec3 offset = positions[i] - low;
-            const auto x = static_cast<uint32_t>(TruncateToInt(scales.x * offset.x));
-            const auto y = static_cast<uint32_t>(TruncateToInt(scales.y * offset.y));
-            const auto z = static_cast<uint32_t>(TruncateToInt(scales.z * offset.z));
-            cells[i] = (z * 1024 + y) * 1024 + x;
-        }
-    });
-    return cells;
-}
+    // The steps on the three axes as one number.
+    uint32_t CellOf(const Vec3& position) const {
+        const Vec3 offset = position - low;
+        const auto x = static_cast<uint32_t>(TruncateToInt(scales.x * offset.x));
+        const auto y = static_cast<uint32_t>(TruncateToInt(scales.y * offset.y));
+        const auto z = static_cast<uint32_t>(TruncateToInt(scales.z * offset.z));
+        return (z * 1024 + y) * 1024 + x;
+    }
+
+private:
+    Vec3 low, scales;
+};
 
 // Finds the places among candidates that include all points of their cells.
-void FindPlaces(std::vector<Candidate>& candidates, std::vector<int>& placeOf,
+void FindPlaces(std::span<Candidate> candidates, std::span<int> placeOf,
                 std::vector<std::pair<int, int>>& near) {
     std::sort(candidates.begin(), candidates.end());
     for (size_t i = 0; i < candidates.size(); i++) {
@@ -94,29 +89,33 @@ void FindPlaces(std::vector<Candidate>& candidates, std::vector<int>& placeOf,
 
 SharedPlaces FindSharedPlaces(std::span<const Vec3> positions, std::span<const int> scopes) {
     const int pointCount = static_cast<int>(positions.size());
-    const std::vector<uint32_t> cells = FindCells(positions);
+    const StepGrid grid(FindPositionBox(positions));
+    const int groupBits = std::bit_width(static_cast<uint32_t>(pointCount) / 2 + 1);
 
     SharedPlaces places;
     places.placeOf.resize(pointCount);
-    std::vector<int> groupOf(pointCount);
-    const int groupBits = std::bit_width(static_cast<uint32_t>(pointCount) / 2 + 1);
-    for (int i = 0; i < pointCount; i++) {
-        const bool matches = scopes[i] >= 0 && IsFinite(positions[i]);
-        places.placeOf[i] = scopes[i] < 0 ? -1 : i;
-        groupOf[i] = matches ? static_cast<int>(cells[i] * 2654435769u >> (32 - groupBits)) : -1;
-    }
+    PackedArray<int> groupOf(pointCount);
+    ParallelFor(pointCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const bool takesPart = scopes[i] >= 0;
+            const uint32_t hash = grid.CellOf(positions[i]) * 2654435769u;
+            places.placeOf[i] = takesPart ? i : -1;
+            groupOf[i] = takesPart && IsFinite(positions[i])
+                             ? static_cast<int>(hash >> (32 - groupBits))
+                             : -1;
+        }
+    });
 
     const int groupCount = 1 << groupBits;
-    const ItemGroups groups = GroupItems(groupOf, groupCount);
+    GroupedItems<Candidate> groups = GroupItems(groupOf, groupCount, [&](int i) {
+        return Candidate{grid.CellOf(positions[i]), scopes[i], positions[i], i};
+    });
     std::vector<std::vector<std::pair<int, int>>> near(groupCount / parallelGrain + 1);
     ParallelFor(groupCount, parallelGrain, [&](int begin, int end) {
-        std::vector<Candidate> candidates;
         for (int group = begin; group < end; group++) {
-            candidates.clear();
-            for (const int i : groups[group]) {
-                candidates.push_back({cells[i], scopes[i], positions[i], i});
-            }
-            FindPlaces(candidates, places.placeOf, near[begin / parallelGrain]);
+            FindPlaces({groups.items.data() + groups.first[group],
+                        groups.items.data() + groups.first[group + 1]},
+                       places.placeOf, near[begin / parallelGrain]);
         }
     });
     for (const auto& pairs : near) {

@@ -7,9 +7,10 @@
 #include <vector>
 
 #include "engine/math/vectors.h"
+#include "engine/mesh/packed_mesh.h"
 
 struct SharedPlaces {
-    std::vector<int> placeOf; // the first point at exactly the same position; -1: takes no part
+    PackedArray<int> placeOf; // the first point at exactly the same position; -1: takes no part
     // Places that lie a little apart but still match: sorted, each pair both ways round.
     std::vector<std::pair<int, int>> near;
 };

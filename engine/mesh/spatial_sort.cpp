@@ -4,11 +4,11 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <span>
 #include <utility>
 
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/item_groups.h"
 #include "platform/basics/convert.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -18,12 +18,30 @@ constexpr int smallestSorted = 256; // vertices
 struct Range {
     float low = std::numeric_limits<float>::infinity(), high = -low;
 
-    void Add(float value) {
-        low = std::min(low, value);
-        high = std::max(high, value);
+    void Add(const Range& other) {
+        low = std::min(low, other.low);
+        high = std::max(high, other.high);
     }
     float Extent() const { return high - low; }
 };
+
+// The range of coordinates; the function gives that of one item.
+template <typename Function>
+Range FindRange(size_t count, Function rangeOf) {
+    std::vector<Range> ranges(count / parallelGrain + 1);
+    ParallelFor(static_cast<int>(count), parallelGrain, [&](int begin, int end) {
+        Range range;
+        for (int i = begin; i < end; i++) {
+            range.Add(rangeOf(i));
+        }
+        ranges[begin / parallelGrain] = range;
+    });
+    Range whole;
+    for (const Range& range : ranges) {
+        whole.Add(range);
+    }
+    return whole;
+}
 
 // Slices of a range of coordinates.
 class Slicer {
@@ -40,36 +58,25 @@ private:
     float low, scale;
 };
 
-// The vertices' coordinates on the longest axis of their box; the first axis wins ties.
-std::vector<float> CoordinatesOnLongestAxis(const Object3D& object) {
-    const std::vector<Vec3> positions = PackPositions(object);
-    Range x, y, z;
-    for (const Vec3& p : positions) {
-        x.Add(p.x);
-        y.Add(p.y);
-        z.Add(p.z);
-    }
-    const float longest = std::max({x.Extent(), y.Extent(), z.Extent()});
-    float Vec3::*const axis = x.Extent() == longest   ? &Vec3::x
-                              : y.Extent() == longest ? &Vec3::y
-                                                      : &Vec3::z;
-    std::vector<float> coordinates(positions.size());
-    for (size_t i = 0; i < positions.size(); i++) {
-        coordinates[i] = positions[i].*axis;
-    }
-    return coordinates;
+// The longest axis of the box; the first one wins ties.
+float Vec3::*LongestAxis(const PositionBox& box) {
+    const Vec3 extent = box.max - box.min;
+    const float longest = std::max({extent.x, extent.y, extent.z});
+    return extent.x == longest ? &Vec3::x : extent.y == longest ? &Vec3::y : &Vec3::z;
 }
 
-ItemGroups Slice(const std::vector<float>& coordinates, const Range& range) {
+GroupedNumbers Slice(std::span<const float> coordinates, const Range& range) {
     const Slicer slicer(range);
-    std::vector<int> slices(coordinates.size());
-    for (size_t i = 0; i < coordinates.size(); i++) {
-        slices[i] = slicer.SliceOf(coordinates[i]);
-    }
-    return GroupItems(slices, sliceCount);
+    PackedArray<int> slices(coordinates.size());
+    ParallelFor(static_cast<int>(slices.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            slices[i] = slicer.SliceOf(coordinates[i]);
+        }
+    });
+    return GroupNumbers(slices, sliceCount);
 }
 
-int LargestGroup(const ItemGroups& groups) {
+int LargestGroup(const GroupedNumbers& groups) {
     int largest = 0;
     for (size_t i = 1; i < groups.first.size(); i++) {
         largest = std::max(largest, groups.first[i] - groups.first[i - 1]);
@@ -79,8 +86,8 @@ int LargestGroup(const ItemGroups& groups) {
 
 // The largest number of faces and corners in a slice, larger still when the faces' sizes differ a
 // lot.
-int FaceWindow(const Object3D& object, const std::vector<float>& coordinates,
-               const std::vector<float>& faceCentres, const Range& range) {
+int FaceWindow(const Object3D& object, std::span<const float> coordinates,
+               std::span<const float> faceCentres, const Range& range) {
     const Slicer slicer(range);
     std::array<int, sliceCount> counts = {};
     float shortest = 100000;
@@ -111,27 +118,33 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
         return order;
     }
 
-    const std::vector<float> coordinates = CoordinatesOnLongestAxis(object);
+    const PackedArray<Vec3> positions = PackPositions(object);
+    const PositionBox box = FindPositionBox(positions);
+    float Vec3::*const axis = LongestAxis(box);
+    PackedArray<float> coordinates(positions.size());
+    ParallelFor(order.window, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            coordinates[i] = positions[i].*axis;
+        }
+    });
+
     order.faceCentres.resize(object.faces.size());
-    Range centreRange, cornerRange;
-    for (size_t i = 0; i < object.faces.size(); i++) {
+    const Range cornerRange = FindRange(object.faces.size(), [&](int i) {
         const ObjectFace& face = object.faces[i];
         const float c0 = coordinates[face.n0], c1 = coordinates[face.n1], c2 = coordinates[face.n2];
         order.faceCentres[i] = (c1 + c0 + c2) * 0.33333334f;
-        centreRange.Add(order.faceCentres[i]);
-        cornerRange.Add(std::min({c0, c1, c2}));
-        cornerRange.Add(std::max({c0, c1, c2}));
-    }
+        return Range{std::min({c0, c1, c2}), std::max({c0, c1, c2})};
+    });
+    const Range centreRange = FindRange(object.faces.size(), [&](int i) {
+        return Range{order.faceCentres[i], order.faceCentres[i]};
+    });
     const Range& faceRange = windowForFaces ? cornerRange : centreRange;
     if (!(faceRange.Extent() > SMALL_EPSILON)) {
         return order;
     }
 
-    Range vertexRange;
-    for (const float coordinate : coordinates) {
-        vertexRange.Add(coordinate);
-    }
-    ItemGroups vertices = Slice(coordinates, vertexRange);
+    const Range vertexRange = {box.min.*axis, box.max.*axis};
+    GroupedNumbers vertices = Slice(coordinates, vertexRange);
     order.window = windowForFaces ? FaceWindow(object, coordinates, order.faceCentres, faceRange)
                                   : LargestGroup(vertices);
     order.vertices = std::move(vertices.items);
@@ -140,7 +153,7 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
 }
 
 template <typename T>
-void Reorder(std::vector<T>& items, const std::vector<int>& order) {
+void Reorder(std::vector<T>& items, std::span<const int> order) {
     std::vector<T> sorted(items.size());
     ParallelFor(static_cast<int>(items.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

@@ -4,6 +4,7 @@
 // together in space stands close together in the arrays.
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/packed_mesh.h"
 
 // Sorts faces, vertices and keys, and returns the size of the largest slice: vertices at one place
 // then stand less than that far apart. Objects below 256 vertices, and those whose faces' centres
@@ -16,8 +17,8 @@ int SortMeshAlongLongestAxis(Object3D& object);
 
 // The order that the first of them gives, for those who leave the object as it is.
 struct AxisOrder {
-    std::vector<int> faces, vertices; // old numbers in their new order; empty: all stay
-    std::vector<float> faceCentres;   // of the faces on the axis, in their old order
+    PackedArray<int> faces, vertices; // old numbers in their new order; empty: all stay
+    PackedArray<float> faceCentres;   // of the faces on the axis, in their old order
     int window = 0;
 };
 AxisOrder FindOrderAlongLongestAxis(const Object3D& object);

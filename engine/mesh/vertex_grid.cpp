@@ -25,15 +25,11 @@ int CellsForEdges(const Object3D& object, float diagonal) {
 
 void BuildVertexGrid(VertexGrid& grid, const Object3D& object, VertexGridMode mode) {
     grid = VertexGrid();
-    const std::vector<Vec3> positions = PackPositions(object);
+    const PackedArray<Vec3> positions = PackPositions(object);
     if (!positions.empty()) {
-        grid.min = grid.max = positions[0];
-    }
-    for (const Vec3& p : positions) {
-        grid.min = {std::min(grid.min.x, p.x), std::min(grid.min.y, p.y),
-                    std::min(grid.min.z, p.z)};
-        grid.max = {std::max(grid.max.x, p.x), std::max(grid.max.y, p.y),
-                    std::max(grid.max.z, p.z)};
+        const PositionBox box = FindPositionBox(positions);
+        grid.min = box.min;
+        grid.max = box.max;
     }
     const Vec3 margin = {COARSE_EPSILON, COARSE_EPSILON, COARSE_EPSILON};
     grid.min -= margin;
@@ -83,8 +79,5 @@ void BuildVertexGrid(VertexGrid& grid, const Object3D& object, VertexGridMode mo
             }
         }
     }
-    grid.cells = GroupItems(cells, grid.nx * grid.ny * grid.nz);
-    for (int& item : grid.cells.items) {
-        item = vertices[item];
-    }
+    grid.cells = GroupItems(cells, grid.nx * grid.ny * grid.nz, [&](int i) { return vertices[i]; });
 }

@@ -2,13 +2,13 @@
 
 // The vertices of an object by the cells of a regular grid over its box, for lookups by position.
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/packed_mesh.h"
 
 struct VertexGrid {
     int nx = 1, ny = 1, nz = 1; // cells, at most 64 on each axis
     Vec3 min, max, size;        // of the box, a little wider than the vertices
-    ItemGroups cells;           // cell (i, j, k) at i + nx * (j + ny * k)
+    GroupedNumbers cells;       // cell (i, j, k) at i + nx * (j + ny * k)
 };
 
 enum class VertexGridMode {

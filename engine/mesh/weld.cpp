@@ -8,58 +8,54 @@
 #include <span>
 #include <unordered_map>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
+
+// What the search compares of every vertex.
+struct WeldPoint {
+    Vec3 position;
+    Vec2 map;
+    int group;
+    int place; // in the order of the search
+
+    bool SameAs(const WeldPoint& other) const {
+        return position == other.position && map == other.map && group == other.group;
+    }
+};
 
 // Points by cells of a grid that has no bounds: cells share groups by their hash.
 class CellGrid {
 public:
     // For searches within this radius, among points that mostly lie this far apart: large cells
     // save looking into several, as long as few points share one.
-    CellGrid(const std::vector<Vec3>& points, float searchRadius, float spacing)
+    CellGrid(std::span<const WeldPoint> points, float searchRadius, float spacing)
         : radius(std::max(searchRadius * 1.0001, 1e-9)),
           cellsPerUnit(1 / std::clamp<double>(spacing, 4 * radius, 16 * radius)) {
         const int bits = std::bit_width(points.size() / 2 + 1);
         mask = (1u << bits) - 1;
-        std::vector<int> groupOf(points.size());
+        PackedArray<int> groupOf(points.size());
         ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                const Vec3& p = points[i];
-                groupOf[i] = Group(Cell(p.x), Cell(p.y), Cell(p.z));
+                const Vec3& p = points[i].position;
+                groupOf[i] = GroupOf(Cell(p.x), Cell(p.y), Cell(p.z));
             }
         });
-        const ItemGroups groups = GroupItems(groupOf, 1 << bits);
-        first = groups.first;
-        all.resize(points.size());
-        ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                all[i] = {points[groups.items[i]], groups.items[i]};
-            }
-        });
+        groups = GroupItems(groupOf, 1 << bits, [&](int i) { return points[i]; });
     }
 
-    struct Point {
-        Vec3 position;
-        int number;
-    };
+    // All points by group, each in the order of the search.
+    const GroupedItems<WeldPoint>& Groups() const { return groups; }
 
-    // Group by group, so that those close together follow each other.
-    std::span<const Point> AllPoints() const { return all; }
-
-    // Calls use(points) for the groups that may hold points within the radius, each in the order of
-    // its points' numbers.
+    // Calls use(points) for the groups that may hold points within the radius.
     template <typename Function>
     void ForGroupsAround(const Vec3& p, Function use) const {
         for (int64_t z = Cell(p.z - radius); z <= Cell(p.z + radius); z++) {
             for (int64_t y = Cell(p.y - radius); y <= Cell(p.y + radius); y++) {
                 for (int64_t x = Cell(p.x - radius); x <= Cell(p.x + radius); x++) {
-                    const int group = Group(x, y, z);
-                    use(std::span<const Point>(all.data() + first[group],
-                                               all.data() + first[group + 1]));
+                    use(groups[GroupOf(x, y, z)]);
                 }
             }
         }
@@ -76,7 +72,7 @@ private:
         return cells < static_cast<double>(whole) ? whole - 1 : whole;
     }
 
-    int Group(int64_t x, int64_t y, int64_t z) const {
+    int GroupOf(int64_t x, int64_t y, int64_t z) const {
         return static_cast<int>((static_cast<uint32_t>(x) + static_cast<uint32_t>(y) * 73856093u +
                                  static_cast<uint32_t>(z) * 19349663u) &
                                 mask);
@@ -84,8 +80,7 @@ private:
 
     double radius, cellsPerUnit;
     uint32_t mask;
-    std::vector<Point> all;
-    std::vector<int> first; // of each group
+    GroupedItems<WeldPoint> groups;
 };
 
 // The median of a few edges.
@@ -102,55 +97,15 @@ float TypicalEdge(const Object3D& object) {
     return lengths.empty() ? 0 : lengths[lengths.size() / 2];
 }
 
-float DistanceSquared(Vec2 a, Vec2 b) {
+bool IsWithin(Vec2 a, Vec2 b, float distanceSquared) {
     const Vec2 apart = a - b;
-    return apart.x * apart.x + apart.y * apart.y;
+    return distanceSquared == WeldRules::anyDistance ||
+           apart.x * apart.x + apart.y * apart.y < distanceSquared;
 }
 
 // The number of the vertex that stands at this place in the order of the search.
 int VertexAt(const AxisOrder* order, int place) {
     return order == nullptr || order->vertices.empty() ? place : order->vertices[place];
-}
-
-// What is compared of vertices beside their positions, in the order of the search.
-struct WeldDetails {
-    std::vector<Vec2> maps, secondMaps; // empty: not compared
-    std::vector<int> groups;
-};
-
-WeldDetails CollectDetails(const Object3D& object, const WeldRules& rules) {
-    const int vertexCount = VertexCount(object);
-    const bool maps = rules.mapDistanceSquared < WeldRules::anyDistance;
-    const bool secondMaps = rules.secondMapDistanceSquared < WeldRules::anyDistance;
-    WeldDetails details;
-    details.maps.resize(maps ? vertexCount : 0);
-    details.secondMaps.resize(secondMaps ? vertexCount : 0);
-    details.groups.resize(rules.groups.size());
-    ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const int number = VertexAt(rules.order, i);
-            const ObjectVertex& vertex = object.vertices[number];
-            if (maps) {
-                details.maps[i] = {vertex.u, vertex.v};
-            }
-            if (secondMaps) {
-                details.secondMaps[i] = SecondMap(vertex);
-            }
-            if (!rules.groups.empty()) {
-                details.groups[i] = rules.groups[number];
-            }
-        }
-    });
-    return details;
-}
-
-bool DetailsMatch(const WeldDetails& details, const WeldRules& rules, int a, int b) {
-    return (details.maps.empty() ||
-            DistanceSquared(details.maps[a], details.maps[b]) < rules.mapDistanceSquared) &&
-           (details.secondMaps.empty() ||
-            DistanceSquared(details.secondMaps[a], details.secondMaps[b]) <
-                rules.secondMapDistanceSquared) &&
-           (details.groups.empty() || details.groups[a] == details.groups[b]);
 }
 
 // Cells of ClusterVerticesOnGrid.
@@ -187,36 +142,49 @@ std::vector<int> GroupByFaceTag(const Object3D& object, const AxisOrder& order) 
 template <typename Test>
 std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<int>& targets,
                                       const AxisOrder& order, Test takes) {
-    std::vector<int> kept;
-    std::vector<int> newNumber(source.vertices.size());
-    for (int i = 0; i < VertexCount(source); i++) {
+    std::vector<int> kept = SelectNumbers(VertexCount(source), [&](int i) {
         const int vertex = VertexAt(&order, i);
-        if (targets[vertex] == vertex) {
-            newNumber[vertex] = static_cast<int>(kept.size());
-            kept.push_back(vertex);
-        }
+        return targets[vertex] == vertex;
+    });
+    std::vector<int> newNumber(source.vertices.size());
+    for (size_t i = 0; i < kept.size(); i++) {
+        kept[i] = VertexAt(&order, kept[i]);
+        newNumber[kept[i]] = static_cast<int>(i);
     }
+
+    // The faces' corners in their new order and numbers.
+    const auto faceAt = [&](int i) -> const ObjectFace& {
+        return source.faces[order.faces.empty() ? i : order.faces[i]];
+    };
+    PackedArray<FaceVertices> corners(source.faces.size());
+    ParallelFor(FaceCount(source), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = faceAt(i);
+            corners[i] = {newNumber[targets[face.n0]], newNumber[targets[face.n1]],
+                          newNumber[targets[face.n2]]};
+        }
+    });
+    const std::vector<int> faces =
+        SelectNumbers(FaceCount(source), [&](int i) { return takes(corners[i]); });
+
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
     CopyVertices(*result, source, kept);
-
-    result->faces.reserve(source.faces.size());
-    for (int i = 0; i < FaceCount(source); i++) {
-        const ObjectFace& face = source.faces[order.faces.empty() ? i : order.faces[i]];
-        const int a = newNumber[targets[face.n0]];
-        const int b = newNumber[targets[face.n1]];
-        const int c = newNumber[targets[face.n2]];
-        if (takes(a, b, c)) {
-            ObjectFace& copy = result->faces.emplace_back(face);
-            SetFaceIndices(copy, a, b, c);
-            copy.neighbour = {-1, -1, -1};
+    result->faces.resize(faces.size());
+    ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectFace& face = result->faces[i];
+            face = faceAt(faces[i]);
+            const auto [a, b, c] = corners[faces[i]];
+            SetFaceIndices(face, a, b, c);
+            face.neighbour = {-1, -1, -1};
         }
-    }
+    });
     return result;
 }
 
-bool HasThreeCorners(int a, int b, int c) {
-    return a != b && b != c && c != a;
+bool HasThreeCorners(const FaceVertices& corners) {
+    return corners[0] != corners[1] && corners[1] != corners[2] && corners[2] != corners[0];
 }
 
 std::unique_ptr<Object3D> WeldWithinTags(const Object3D& source, float scale, bool twoMaps) {
@@ -244,46 +212,80 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         return targets;
     }
 
-    std::vector<Vec3> positions(vertexCount);
+    PackedArray<WeldPoint> points(vertexCount);
     ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            positions[i] = Position(object.vertices[VertexAt(rules.order, i)]);
+            const int number = VertexAt(rules.order, i);
+            const ObjectVertex& vertex = object.vertices[number];
+            const int group = rules.groups.empty() ? 0 : rules.groups[number];
+            points[i] = {Position(vertex), {vertex.u, vertex.v}, group, i};
         }
     });
-    const CellGrid grid(positions, std::sqrt(rules.distanceSquared), TypicalEdge(object));
-    const WeldDetails details = CollectDetails(object, rules);
+    const CellGrid grid(points, std::sqrt(rules.distanceSquared), TypicalEdge(object));
+
     const int64_t lookBack =
         rules.order == nullptr ? vertexCount : int64_t{2} * rules.order->window;
-    const auto findMatch = [&](int i, const Vec3& position, auto attracts) {
-        if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, i)]) {
-            return i;
+    const bool hasSecondMaps = rules.secondMapDistanceSquared < WeldRules::anyDistance;
+    const auto secondMapAt = [&](int place) {
+        return SecondMap(object.vertices[VertexAt(rules.order, place)]);
+    };
+    const auto matches = [&](const WeldPoint& point, const WeldPoint& earlier) {
+        return point.place - earlier.place <= lookBack &&
+               Vec3LengthSquared(point.position - earlier.position) < rules.distanceSquared &&
+               IsWithin(point.map, earlier.map, rules.mapDistanceSquared) &&
+               point.group == earlier.group &&
+               (!hasSecondMaps || IsWithin(secondMapAt(point.place), secondMapAt(earlier.place),
+                                           rules.secondMapDistanceSquared));
+    };
+    const auto findMatch = [&](const WeldPoint& point, auto attracts) {
+        const int none = rules.lastMatch ? -1 : point.place;
+        int match = none;
+        if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, point.place)]) {
+            return point.place;
         }
-        int match = i;
-        grid.ForGroupsAround(position, [&](std::span<const CellGrid::Point> group) {
-            for (const CellGrid::Point& other : group) {
-                if (other.number >= match) {
+        grid.ForGroupsAround(point.position, [&](std::span<const WeldPoint> group) {
+            for (const WeldPoint& other : group) {
+                if (other.place >= (rules.lastMatch ? point.place : match)) {
                     break;
                 }
-                if (Vec3LengthSquared(other.position - position) < rules.distanceSquared &&
-                    i - other.number <= lookBack && attracts(other.number) &&
-                    DetailsMatch(details, rules, other.number, i)) {
-                    match = other.number;
+                if (matches(point, other) && attracts(other.place)) {
+                    match = rules.lastMatch ? std::max(match, other.place) : other.place;
                 }
             }
         });
-        return match;
+        return match == none ? point.place : match;
     };
 
     if (rules.attractedByKept) {
-        for (int i = 0; i < vertexCount; i++) {
-            targets[i] =
-                findMatch(i, positions[i], [&](int other) { return targets[other] == other; });
+        for (const WeldPoint& point : points) {
+            targets[point.place] =
+                findMatch(point, [&](int other) { return targets[other] == other; });
         }
     } else {
-        ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
-            for (const CellGrid::Point& point : grid.AllPoints().subspan(begin, end - begin)) {
-                targets[point.number] =
-                    findMatch(point.number, point.position, [](int) { return true; });
+        // What equals an earlier point of its group goes where that one went, without a search. In
+        // meshes with vertices of their own for each face that saves five of six searches.
+        const bool equalsGoTogether = rules.looks.empty() && !hasSecondMaps;
+        const auto findTarget = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
+            for (const WeldPoint& other : group) {
+                if (!equalsGoTogether || other.place >= point.place) {
+                    break;
+                }
+                if (matches(point, other)) {
+                    const int target = targets[other.place];
+                    if (point.SameAs(other) && point.place - target <= lookBack) {
+                        return target;
+                    }
+                    break;
+                }
+            }
+            return findMatch(point, [](int) { return true; });
+        };
+        ParallelFor(grid.Groups().GroupCount(), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                const std::span<const WeldPoint> group = grid.Groups()[i];
+                for (const WeldPoint& point : group) {
+                    targets[point.place] = findTarget(point, group);
+                }
             }
         });
         for (int& target : targets) {
@@ -347,7 +349,7 @@ std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float po
         }
     }
     return BuildWelded(source, FindWeldTargets(source, rules), AxisOrder(),
-                       [](int, int, int) { return true; });
+                       [](const FaceVertices&) { return true; });
 }
 
 std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float cell) {
@@ -361,8 +363,9 @@ std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float ce
                                         TruncateToInt(scaled.z)};
         targets[i] = firstInCell.try_emplace(key, i).first->second;
     }
-    return BuildWelded(source, targets, AxisOrder(),
-                       [](int a, int b, int c) { return a != b || b != c; });
+    return BuildWelded(source, targets, AxisOrder(), [](const FaceVertices& corners) {
+        return corners[0] != corners[1] || corners[1] != corners[2];
+    });
 }
 
 std::unique_ptr<Object3D> ClusterVerticesDefault(const Object3D& source) {

@@ -47,6 +47,7 @@ struct WeldRules {
     std::vector<int> groups;      // of the vertices, which meet only within theirs; empty: any
     std::vector<char> looks;      // 0: the vertex stays, but may attract others; empty: all look
     bool attractedByKept = false; // merged vertices attract no others
+    bool lastMatch = false;       // with attractedByKept: take the last vertex that matches
     // Vertices look among those up to twice its window before them in this order.
     const AxisOrder* order = nullptr;
 };

@@ -47,6 +47,36 @@ TEST(Packing, ReadsWhatZlibWrote) {
     EXPECT_EQ(InflateStoredBlock(block), bytes);
 }
 
+// Pieces of the size that our own have, but each goes on from the one before.
+TEST(Packing, ReadsFlushedStreams) {
+    constexpr size_t pieceSize = 1 << 18;
+    const Bytes bytes = MakeBytes(3 * pieceSize);
+    Bytes packed(compressBound(bytes.size()) + 100);
+    z_stream stream = {};
+    deflateInit(&stream, 6);
+    stream.next_out = packed.data();
+    stream.avail_out = static_cast<uInt>(packed.size());
+    for (size_t start = 0; start < bytes.size(); start += pieceSize) {
+        stream.next_in = const_cast<uint8_t*>(&bytes[start]);
+        stream.avail_in = pieceSize;
+        deflate(&stream, start + pieceSize < bytes.size() ? Z_SYNC_FLUSH : Z_FINISH);
+    }
+    const CompressedBlock block = {
+        Prefilter::None, bytes.size(), {packed.begin() + 2, packed.begin() + stream.total_out}};
+    deflateEnd(&stream);
+    EXPECT_EQ(InflateStoredBlock(block), bytes);
+}
+
+TEST(Packing, RefusesDamageInLargeBlocks) {
+    const Bytes bytes = MakeBytes(1'000'000);
+    const CompressedBlock good = CompressBlock(bytes);
+    for (size_t place = 1000; place < good.data.size(); place += good.data.size() / 20) {
+        CompressedBlock changed = good;
+        changed.data[place] ^= 4;
+        EXPECT_FALSE(InflateStoredBlock(changed)) << place;
+    }
+}
+
 TEST(Packing, ReadsBlocksOfTheOwnCoder) {
     const Bytes bytes = MakeBytes(20'000);
     EXPECT_EQ(InflateStoredBlock(CompressDelta4Block(bytes)), bytes);

@@ -176,3 +176,54 @@ TEST(ResetFaceMarks, KeepsReferenceValues) {
         EXPECT_EQ(object.faces[i].tag + object.faces[i].mark, 0);
     }
 }
+
+TEST(FaceNumbers, CountRegionsAndPlanes) {
+    struct Case {
+        const char* name;
+        Object3D object;
+        int nextRegion, nextPlane;
+    };
+    std::array<Case, 3> cases = {
+        Case{"nothing", {}, 1, 1},
+        Case{"cube", MakeSplitCube(), 7, 7},
+        Case{"islands in one plane",
+             MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {5, 0, 0}, {6, 0, 0}, {5, 0, 1}},
+                      {{0, 1, 2}, {3, 4, 5}}),
+             3, 2},
+    };
+    for (Case& c : cases) {
+        ComputeVertexNormals(c.object);
+        EXPECT_EQ(TagObjectFaces(c.object, tagFacesCoplanar), c.nextRegion) << c.name;
+        EXPECT_EQ(TagObjectFaces(c.object, tagFacesByPlane), c.nextPlane) << c.name;
+    }
+}
+
+// The quick numbering of planes gives what single searches give, degenerate faces included.
+TEST(FaceNumbers, PlanesAreThoseOfSingleSearches) {
+    Object3D object = MakeRandomMesh(60, 400, 4, 7);
+    ComputeVertexNormals(object);
+    Object3D expected;
+    DuplicateObjectInto(object, expected);
+    int next = 1;
+    for (int i = 0; i < FaceCount(expected); i++) {
+        if (expected.faces[i].tag == 0) {
+            TagFacesInPlane(expected, i, next++);
+        }
+    }
+    EXPECT_EQ(TagObjectFaces(object, tagFacesByPlane), next);
+    for (int i = 0; i < FaceCount(expected); i++) {
+        EXPECT_EQ(object.faces[i].tag, expected.faces[i].tag) << i;
+    }
+}
+
+TEST(FaceNumbers, ValuesGoWhereTheModeSays) {
+    Object3D grid = MakeGrid(1);
+    const int value = 0x812345;
+    EXPECT_EQ(TagObjectFaces(grid, tagFaces | tagFaceRefs | value), 0);
+    EXPECT_EQ(grid.faces[1].tag, value);
+    EXPECT_EQ(grid.faces[1].ref, 0x45);
+    EXPECT_EQ(grid.faces[1].mark, 0);
+    TagObjectFaces(grid, tagFaceMarks | tagVertices | value);
+    EXPECT_EQ(grid.faces[1].mark, 0x2345);
+    EXPECT_EQ(grid.vertices[3].tag, value);
+}

@@ -4,8 +4,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
+#include <map>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "engine/mesh/object3d.h"
@@ -13,6 +16,43 @@
 inline void ExpectNear(const Vec3& a, const Vec3& b, float tolerance = 1e-5f) {
     EXPECT_LT(Vec3Length(a - b), tolerance)
         << FormatVec3Plain(a) << " is not " << FormatVec3Plain(b);
+}
+
+// Whether every edge has as many faces on one side as on the other. Vertices less than a thousandth
+// apart count as one.
+inline bool IsClosed(const Object3D& object) {
+    std::vector<Vec3> places;
+    const auto placeOf = [&](int vertex) {
+        const Vec3 position = Position(object.vertices[vertex]);
+        size_t i = 0;
+        while (i < places.size() && Vec3Length(places[i] - position) > 1e-3f) {
+            i++;
+        }
+        if (i == places.size()) {
+            places.push_back(position);
+        }
+        return static_cast<int>(i);
+    };
+    std::map<std::pair<int, int>, int> balance;
+    for (const ObjectFace& face : object.faces) {
+        for (int edge = 0; edge < 3; edge++) {
+            const int from = placeOf(Corner(face, edge)),
+                      to = placeOf(Corner(face, (edge + 1) % 3));
+            balance[std::minmax(from, to)] += from < to ? 1 : from > to ? -1 : 0;
+        }
+    }
+    return std::all_of(balance.begin(), balance.end(),
+                       [](const auto& edge) { return edge.second == 0; });
+}
+
+// Positive when the normals of the faces point outward.
+inline double EnclosedVolume(const Object3D& object) {
+    double volume = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        volume += Vec3Dot(p0, Cross(p2, p1)) / 6;
+    }
+    return volume;
 }
 
 inline Object3D MakeMesh(const std::vector<Vec3>& positions,

@@ -14,7 +14,7 @@ TEST(VertexGrid, HoldsEveryVertex) {
         for (const VertexGridMode mode : {VertexGridMode::WithBorders, VertexGridMode::Finest}) {
             VertexGrid grid;
             BuildVertexGrid(grid, object, mode);
-            const std::vector<int>& items = grid.cells.items;
+            const PackedArray<int>& items = grid.cells.items;
             EXPECT_EQ(std::set<int>(items.begin(), items.end()).size(), object.vertices.size());
             EXPECT_GE(std::min({grid.nx, grid.ny, grid.nz}), 1);
             if (mode == VertexGridMode::Finest) {

@@ -1,4 +1,8 @@
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <fstream>
 
 #include "platform/gpu/tests/gpu_test.h"
 
@@ -127,4 +131,27 @@ TEST_F(Transfers, MuchDataInOneFrame) {
     for (int i = 0; i < 10; i++) {
         EXPECT_EQ(At(*textures[i], side - 1, side - 1), (Pixel{i, 0, 0, 255}));
     }
+}
+
+// The largest texture doesn't fit. The frame says so, and the device goes on.
+TEST_F(Transfers, OutOfMemoryIsReported) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer ends the program when memory runs out";
+#endif
+    rlimit usual;
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &usual), 0);
+    uint64_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit tight = usual;
+    tight.rlim_cur = pages * getpagesize() + (uint64_t{300} << 20);
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &tight), 0);
+    EXPECT_EQ(gpu->CreateTexture(gpu->maxTextureSize, gpu->maxTextureSize), nullptr);
+    EXPECT_EQ(gpu->CreateTarget(gpu->maxTextureSize, gpu->maxTextureSize), nullptr);
+    EXPECT_EQ(gpu->EndFrame(), GpuStatus::OutOfMemory);
+    EXPECT_EQ(setrlimit(RLIMIT_AS, &usual), 0);
+
+    const auto target = gpu->CreateTarget(4, 4);
+    gpu->Clear(*target, {.color = {{1, 0, 0, 1}}});
+    EXPECT_EQ(*gpu->ReadTexture(*target->color), FilledPixels(16, red));
+    EXPECT_EQ(gpu->EndFrame(), GpuStatus::Ok);
 }

@@ -1,0 +1,212 @@
+#include "engine/mesh/bevel.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "engine/mesh/edge_lists.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+// A copy in flat regions that share no vertices. The faces' tags number them from 1.
+std::unique_ptr<Object3D> SplitIntoRegions(const Object3D& source) {
+    auto copy = DuplicateObject3D(source);
+    for (ObjectVertex& vertex : copy->vertices) {
+        vertex.u = vertex.v = 0; // seams of the map are no edges
+        vertex.tag = vertex.keyFlag = 0;
+        vertex.group = 0;
+    }
+    for (ObjectFace& face : copy->faces) {
+        face.tag = 0;
+    }
+    return SplitCoplanarRegions(*WeldVertices(*copy, TINY_EPSILON));
+}
+
+std::vector<MeshEdge> FindOutlines(const Object3D& regions) {
+    EdgeToggleList edges;
+    EdgeToggleListInit(edges, FaceCount(regions));
+    for (const ObjectFace& face : regions.faces) {
+        EdgeToggle(edges, face.n0, face.n1);
+        EdgeToggle(edges, face.n1, face.n2);
+        EdgeToggle(edges, face.n2, face.n0);
+    }
+    std::erase_if(edges.entries, [](const MeshEdge& edge) { return edge.removed; });
+    return std::move(edges.entries);
+}
+
+// Edges of two outlines that lie on one another: from a to b, and back from c to d.
+struct Strip {
+    int a, b, c, d;
+};
+
+std::vector<Strip> FindStrips(const Object3D& regions, const std::vector<MeshEdge>& outlines) {
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON;
+    const std::vector<int> places = FindWeldTargets(regions, rules);
+
+    // Where more than two meet, the last one is taken: it comes first in this list.
+    const int last = static_cast<int>(outlines.size()) - 1;
+    EdgeToggleList open;
+    EdgeToggleListInit(open, last + 1);
+    for (int i = last; i >= 0; i--) {
+        EdgeToggleListPush(open, places[outlines[i].a], places[outlines[i].b]);
+    }
+    std::vector<Strip> strips;
+    for (int i = 0; i <= last; i++) {
+        if (!open.entries[last - i].removed) {
+            EdgeToggleListRemoveAt(open, last - i);
+        }
+        const auto [a, b] = std::pair(outlines[i].a, outlines[i].b);
+        const int partner = EdgeToggleListFind(open, places[b], places[a]);
+        if (partner >= 0) {
+            EdgeToggleListRemoveAt(open, partner);
+            strips.push_back({a, b, outlines[last - partner].a, outlines[last - partner].b});
+        }
+    }
+    return strips;
+}
+
+// The vertices of the regions that stand around each corner, one after the other. Where they close,
+// the first stands at the end too.
+std::vector<std::vector<int>> FindCorners(const std::vector<Strip>& strips) {
+    EdgeToggleList ends;
+    EdgeToggleListInit(ends, static_cast<int>(strips.size()) * 2);
+    for (const Strip& strip : strips) {
+        EdgeToggleListPush(ends, strip.b, strip.c);
+        EdgeToggleListPush(ends, strip.d, strip.a);
+    }
+    std::vector<std::vector<int>> corners;
+    for (size_t i = 0; i < ends.entries.size(); i++) {
+        std::vector<int> corner = {ends.entries[i].a};
+        int next = static_cast<int>(i);
+        do {
+            ends.entries[next].flag = 1;
+            corner.push_back(ends.entries[next].b);
+            next = EdgeToggleListFindOpen(ends, corner.back());
+        } while (next >= 0 && corner.back() != corner.front());
+        corners.push_back(std::move(corner));
+    }
+    return corners;
+}
+
+// For each vertex on an outline the number of its region; 0: the others.
+std::vector<int> FindOutlineVertices(const Object3D& regions,
+                                     const std::vector<MeshEdge>& outlines) {
+    std::vector<int> regionOf(regions.vertices.size());
+    for (const ObjectFace& face : regions.faces) {
+        regionOf[face.n0] = regionOf[face.n1] = regionOf[face.n2] = face.tag;
+    }
+    std::vector<char> isOnOutline(regions.vertices.size());
+    for (const MeshEdge& edge : outlines) {
+        isOnOutline[edge.a] = isOnOutline[edge.b] = 1;
+    }
+    for (size_t i = 0; i < regionOf.size(); i++) {
+        regionOf[i] *= isOnOutline[i];
+    }
+    return regionOf;
+}
+
+// The size for each region, halved until its shortest edge has at least twice that length.
+std::vector<float> FindSteps(const Object3D& regions, float size) {
+    std::vector<float> steps(regions.faces.back().tag + 1, size);
+    for (const ObjectFace& face : regions.faces) {
+        const auto [p0, p1, p2] = FaceCorners(regions, face);
+        const float shortest =
+            std::min({Vec3Length(p1 - p0), Vec3Length(p2 - p1), Vec3Length(p0 - p2)});
+        while (2 * steps[face.tag] > shortest) {
+            steps[face.tag] *= 0.5f;
+        }
+    }
+    return steps;
+}
+
+// Moves the vertices on each outline towards the middle of it.
+void ShrinkOutlines(std::span<Vec3> positions, const std::vector<int>& regionOf,
+                    const std::vector<float>& steps) {
+    std::vector<Vec3> sums(steps.size());
+    std::vector<float> counts(steps.size());
+    for (size_t i = 0; i < positions.size(); i++) {
+        sums[regionOf[i]] += positions[i];
+        counts[regionOf[i]]++;
+    }
+    for (size_t i = 0; i < positions.size(); i++) {
+        const int region = regionOf[i];
+        if (region > 0) {
+            Vec3 outward = positions[i] - sums[region] * (1 / counts[region]);
+            Vec3Normalize(outward);
+            positions[i] -= outward * steps[region];
+        }
+    }
+}
+
+// The same for the whole object, its vertex keys included.
+void ShrinkRegions(Object3D& regions, const std::vector<MeshEdge>& outlines, float size) {
+    const std::vector<int> regionOf = FindOutlineVertices(regions, outlines);
+    const std::vector<float> steps = FindSteps(regions, size);
+    std::vector<Vec3> positions(regions.vertices.size());
+    const auto shrink = [&](auto& vertices, auto get, auto set) {
+        std::transform(vertices.begin(), vertices.end(), positions.begin(), get);
+        ShrinkOutlines(positions, regionOf, steps);
+        for (size_t i = 0; i < positions.size(); i++) {
+            set(vertices[i], positions[i]);
+        }
+    };
+    shrink(regions.vertices, Position, SetPosition);
+    for (VertexKey& key : regions.keys) {
+        shrink(
+            key.vertices, [](const KeyVertex& vertex) { return vertex.position; },
+            [](KeyVertex& vertex, const Vec3& position) { vertex.position = position; });
+    }
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> Bevel(const Object3D& source, float size) {
+    const std::unique_ptr<Object3D> regions = SplitIntoRegions(source);
+    if (regions->faces.empty() || !std::isfinite(size)) {
+        return DuplicateObject3D(source);
+    }
+    const std::vector<MeshEdge> outlines = FindOutlines(*regions);
+    const std::vector<Strip> strips = FindStrips(*regions, outlines);
+    ShrinkRegions(*regions, outlines, size);
+
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, source);
+    std::vector<int> vertices(regions->vertices.size()); // by their numbers in the regions
+    std::iota(vertices.begin(), vertices.end(), 0);
+    for (const ObjectFace& face : regions->faces) {
+        ObjectFace& turned = result->faces.emplace_back();
+        SetFaceIndices(turned, face.n0, face.n2, face.n1);
+        turned.nt = face.nt;
+        turned.nt2 = face.nt2;
+        turned.ref = face.ref;
+    }
+    const auto addFace = [&](int a, int b, int c) {
+        ObjectFace& face = result->faces.emplace_back();
+        SetFaceIndices(face, a, b, c);
+        face.nt = source.faces[0].nt;
+        face.nt2 = source.faces[0].nt2;
+    };
+    for (const Strip& strip : strips) {
+        const int first = static_cast<int>(vertices.size());
+        vertices.insert(vertices.end(), {strip.a, strip.b, strip.c, strip.d});
+        addFace(first, first + 1, first + 2);
+        addFace(first, first + 2, first + 3);
+    }
+    for (const std::vector<int>& corner : FindCorners(strips)) {
+        for (size_t i = 2; corner.size() > 3 && i < corner.size(); i++) {
+            const int first = static_cast<int>(vertices.size());
+            vertices.insert(vertices.end(), {corner[0], corner[i - 1], corner[i]});
+            addFace(first, first + 2, first + 1);
+        }
+    }
+    CopyVertices(*result, *regions, vertices);
+    ComputeVertexNormals(*result);
+    return result;
+}

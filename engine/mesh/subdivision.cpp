@@ -1,0 +1,388 @@
+#include "engine/mesh/subdivision.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <initializer_list>
+#include <numeric>
+#include <vector>
+
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/edge_midpoints.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+// ---- Faces
+
+// The faces that take the place of one. Points 0 to 2 are its corners, 3 to 5 the midpoints of its
+// edges. Scripts number faces, so their order and that of their corners stay as they are.
+struct FacePattern {
+    int faceCount;
+    std::array<std::array<uint8_t, 3>, 4> faces;
+};
+constexpr FacePattern wholeFace = {1, {{{0, 1, 2}}}};
+constexpr FacePattern fourFaces = {4, {{{0, 3, 5}, {5, 3, 4}, {1, 4, 3}, {2, 5, 4}}}};
+// Edge 0 is split.
+constexpr FacePattern twoFaces = {2, {{{0, 3, 2}, {1, 2, 3}}}};
+// Edge 0 stays whole.
+constexpr FacePattern threeFaces = {3, {{{1, 4, 0}, {0, 4, 5}, {5, 4, 2}}}};
+
+struct FaceSplit {
+    const FacePattern* pattern = &wholeFace;
+    int turn = 0; // the edge of the face that is edge 0 of the pattern
+};
+
+// What happens to a mesh.
+struct Subdivision {
+    explicit Subdivision(const Object3D& source) : faces(source.faces.size()) {
+        midpoints.vertexCount = VertexCount(source);
+    }
+
+    std::vector<FaceSplit> faces;
+    EdgeMidpointTable midpoints;
+};
+
+void RegisterEdges(Subdivision& subdivision, const ObjectFace& face,
+                   std::initializer_list<int> edges) {
+    for (const int edge : edges) {
+        const auto [low, high] = std::minmax({Corner(face, edge), Corner(face, (edge + 1) % 3)});
+        AddEdgeMidpoint(subdivision.midpoints, low, high);
+    }
+}
+
+// Divides into four the faces that the test takes.
+template <typename Test>
+Subdivision SplitFaces(const Object3D& source, Test takes) {
+    Subdivision subdivision(source);
+    for (size_t i = 0; i < source.faces.size(); i++) {
+        if (takes(source.faces[i])) {
+            subdivision.faces[i].pattern = &fourFaces;
+            RegisterEdges(subdivision, source.faces[i], {0, 1, 2});
+        }
+    }
+    FinishEdgeMidpointTable(subdivision.midpoints);
+    return subdivision;
+}
+
+Subdivision SplitAllFaces(const Object3D& source) {
+    return SplitFaces(source, [](const ObjectFace&) { return true; });
+}
+
+std::vector<ObjectFace> DivideFaces(const Object3D& source, const Subdivision& subdivision) {
+    std::vector<int> firstFace(source.faces.size() + 1);
+    for (size_t i = 0; i < source.faces.size(); i++) {
+        firstFace[i + 1] = firstFace[i] + subdivision.faces[i].pattern->faceCount;
+    }
+    std::vector<ObjectFace> faces(firstFace.back());
+    ParallelFor(FaceCount(source), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& parent = source.faces[i];
+            const auto [pattern, turn] = subdivision.faces[i];
+            std::array<int, 6> vertices;
+            std::array<Vec2, 6> maps;
+            for (int edge = 0; edge < 3; edge++) {
+                const int from = (edge + turn) % 3, to = (from + 1) % 3;
+                const auto [low, high] = std::minmax({Corner(parent, from), Corner(parent, to)});
+                vertices[edge] = Corner(parent, from);
+                vertices[3 + edge] =
+                    VertexCount(source) + FindEdgeMidpoint(subdivision.midpoints, low, high);
+                maps[edge] = parent.map[from];
+                maps[3 + edge] = (parent.map[from] + parent.map[to]) * 0.5f;
+            }
+            for (int j = 0; j < pattern->faceCount; j++) {
+                const auto [a, b, c] = pattern->faces[j];
+                ObjectFace& face = faces[firstFace[i] + j];
+                face = parent;
+                SetFaceIndices(face, vertices[a], vertices[b], vertices[c]);
+                face.map = {maps[a], maps[b], maps[c]};
+                face.neighbour = {-1, -1, -1};
+                if (pattern->faceCount > 1) {
+                    face.faceRadius = -1;
+                }
+            }
+        }
+    });
+    return faces;
+}
+
+void ClearTagsAndMarks(Object3D& object) {
+    for (ObjectFace& face : object.faces) {
+        face.tag = 0;
+        face.mark = 0;
+    }
+}
+
+// ---- Midpoints
+
+KeyVertex Middle(const KeyVertex& a, const KeyVertex& b) {
+    return {(a.position + b.position) * 0.5f, (a.normal + b.normal) * 0.5f};
+}
+
+// Places midpoints in the middle of their edges.
+auto OnEdges(const EdgeMidpointTable& midpoints) {
+    return [&midpoints](int k, auto at) {
+        return Middle(at(midpoints.lowEnd[k]), at(midpoints.highEnd[k]));
+    };
+}
+
+void TakeWeights(ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVertex&) {
+    midpoint.weights = low.weights;
+    midpoint.bones = low.bones;
+}
+
+void TakeWeightsAndSelection(ObjectVertex& midpoint, const ObjectVertex& low,
+                             const ObjectVertex& high) {
+    TakeWeights(midpoint, low, high);
+    midpoint.keyFlag = low.keyFlag != 0 && high.keyFlag != 0 ? 1 : 0;
+}
+
+void MixWeights(ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVertex& high) {
+    if (low.bones == high.bones) { // or none, and the weights are a colour
+        midpoint.bones = low.bones;
+        for (int i = 0; i < 4; i++) {
+            midpoint.weights[i] = (low.weights[i] + high.weights[i]) * 0.5f;
+        }
+    } else {
+        midpoint.bones = {low.bones[0], high.bones[0], 0, 0};
+        midpoint.weights = {0.8f, 0.2f, 0, 0};
+    }
+}
+
+// ---- Result
+
+// place(k, at) gives the position and the normal of midpoint k. It is called for the present shape
+// and for each vertex key; at(i) gives vertex i there. setFields(midpoint, low, high) sets what
+// else a midpoint takes from the ends of its edge.
+template <typename Place, typename SetFields>
+std::unique_ptr<Object3D> Subdivide(const Object3D& source, const Subdivision& subdivision,
+                                    Place place, SetFields setFields) {
+    const EdgeMidpointTable& midpoints = subdivision.midpoints;
+    const int oldCount = VertexCount(source);
+    const int count = oldCount + MidpointCount(midpoints);
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, source);
+
+    result->vertices.resize(count);
+    const auto vertexAt = [&](int i) {
+        return KeyVertex{Position(source.vertices[i]), source.vertices[i].normal};
+    };
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        std::copy(source.vertices.begin() + std::min(begin, oldCount),
+                  source.vertices.begin() + std::min(end, oldCount),
+                  result->vertices.begin() + begin);
+        for (int i = std::max(begin, oldCount); i < end; i++) {
+            const ObjectVertex& low = source.vertices[midpoints.lowEnd[i - oldCount]];
+            const ObjectVertex& high = source.vertices[midpoints.highEnd[i - oldCount]];
+            const KeyVertex placed = place(i - oldCount, vertexAt);
+            ObjectVertex& midpoint = result->vertices[i];
+            SetPosition(midpoint, placed.position);
+            midpoint.normal = placed.normal;
+            midpoint.keyPosition = (low.keyPosition + high.keyPosition) * 0.5f;
+            midpoint.u = (low.u + high.u) * 0.5f;
+            midpoint.v = (low.v + high.v) * 0.5f;
+            setFields(midpoint, low, high);
+        }
+    });
+    for (const VertexKey& key : source.keys) {
+        VertexKey& newKey = result->keys.emplace_back(key);
+        newKey.vertices.reserve(count);
+        for (int k = 0; k < MidpointCount(midpoints); k++) {
+            newKey.vertices.push_back(place(k, [&](int i) { return key.vertices[i]; }));
+        }
+    }
+    result->faces = DivideFaces(source, subdivision);
+    return result;
+}
+
+std::unique_ptr<Object3D> SplitFlat(const Object3D& source, const Subdivision& subdivision) {
+    const auto place = [onEdge = OnEdges(subdivision.midpoints)](int k, auto at) {
+        KeyVertex midpoint = onEdge(k, at);
+        Vec3Normalize(midpoint.normal);
+        return midpoint;
+    };
+    return Subdivide(source, subdivision, place, TakeWeightsAndSelection);
+}
+
+// normalOf gives for each vertex the one whose normal it takes. Midpoints of edges that belong to a
+// single face move only when openEdges is set.
+std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& subdivision,
+                                     float amount, const std::vector<int>& normalOf,
+                                     bool openEdges) {
+    const EdgeMidpointTable& midpoints = subdivision.midpoints;
+    const auto place = [&](int k, auto at) {
+        const int low = midpoints.lowEnd[k], high = midpoints.highEnd[k];
+        KeyVertex midpoint = Middle({at(low).position, at(normalOf[low]).normal},
+                                    {at(high).position, at(normalOf[high]).normal});
+        if (openEdges || midpoints.shared[k]) {
+            const float length =
+                Vec3Length(Position(source.vertices[low]) - Position(source.vertices[high]));
+            midpoint.position -= midpoint.normal * (amount * length);
+        }
+        return midpoint;
+    };
+    auto result = Subdivide(source, subdivision, place, TakeWeights);
+    ClearTagsAndMarks(*result);
+    return result;
+}
+
+// Registers the edges of a face that has one longer than the length, and tells how to divide it.
+FaceSplit SplitLongEdges(Subdivision& subdivision, const Object3D& source, const ObjectFace& face,
+                         float length) {
+    const std::array<Vec3, 3> corners = FaceCorners(source, face);
+    const std::array<float, 3> lengths = {Vec3Length(corners[1] - corners[0]),
+                                          Vec3Length(corners[2] - corners[1]),
+                                          Vec3Length(corners[0] - corners[2])};
+    const auto isLonger = [length](float edge) { return edge > length; };
+    const auto isShorter = [length](float edge) { return edge < length; };
+    if (std::none_of(lengths.begin(), lengths.end(), isLonger)) {
+        return {};
+    }
+    if (std::none_of(lengths.begin(), lengths.end(), isShorter)) {
+        RegisterEdges(subdivision, face, {0, 1, 2});
+        return {&fourFaces};
+    }
+    // Of two shorter edges the last stays whole. The other one is split here, but maybe not in the
+    // face beyond it.
+    constexpr int others[3][2] = {{1, 2}, {0, 2}, {1, 0}};
+    FaceSplit split = {&threeFaces};
+    for (int edge = 0; edge < 3; edge++) {
+        if (isShorter(lengths[edge])) {
+            RegisterEdges(subdivision, face, {others[edge][0], others[edge][1]});
+            split.turn = edge;
+        }
+    }
+    return split;
+}
+
+template <typename Test>
+std::unique_ptr<Object3D> TesselateLongEdgesOf(const Object3D& source, float length, Test takes) {
+    Subdivision subdivision(source);
+    for (size_t i = 0; i < source.faces.size(); i++) {
+        if (takes(source.faces[i])) {
+            subdivision.faces[i] = SplitLongEdges(subdivision, source, source.faces[i], length);
+        }
+    }
+    FinishEdgeMidpointTable(subdivision.midpoints);
+    auto result =
+        Subdivide(source, subdivision, OnEdges(subdivision.midpoints),
+                  [](ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVertex& high) {
+                      MixWeights(midpoint, low, high);
+                      midpoint.tag = low.tag;
+                  });
+    for (ObjectFace& face : result->faces) {
+        face.mark = 0;
+    }
+    return result;
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> Tesselate(const Object3D& source) {
+    auto result = SplitFlat(source, SplitAllFaces(source));
+    ClearTagsAndMarks(*result);
+    return result;
+}
+
+std::unique_ptr<Object3D> TesselateSelected(const Object3D& source, int tag) {
+    return SplitFlat(source,
+                     SplitFaces(source, [tag](const ObjectFace& face) { return face.tag == tag; }));
+}
+
+std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount) {
+    WeldRules rules;
+    rules.distanceSquared = SMALL_EPSILON * SMALL_EPSILON;
+    rules.attractedByKept = true;
+    rules.lastMatch = true;
+    return SplitRound(source, SplitAllFaces(source), amount, FindWeldTargets(source, rules), true);
+}
+
+std::unique_ptr<Object3D> TesselateRoundSelected(const Object3D& source, float amount) {
+    std::vector<int> ownNormals(source.vertices.size());
+    std::iota(ownNormals.begin(), ownNormals.end(), 0);
+    return SplitRound(source,
+                      SplitFaces(source, [](const ObjectFace& face) { return face.tag != 0; }),
+                      amount, ownNormals, false);
+}
+
+std::unique_ptr<Object3D> RtPatchObjectDefault(const Object3D& source, float amount) {
+    return RtPatchObject(source, -1, amount);
+}
+
+std::unique_ptr<Object3D> RtPatchObject(const Object3D& source, int mode, float amount) {
+    auto copy = DuplicateObject3D(source);
+    CopyVertexMapsToFaces(*copy);
+    if (mode == -1) {
+        ClearTagsAndMarks(*copy); // else the weld would look at the tagged faces only
+    }
+    const auto welded = WeldVerticesKeepFaces(*copy, TINY_EPSILON, 100);
+    if (welded == nullptr) {
+        return copy;
+    }
+    ComputeVertexNormals(*welded); // a merged vertex has the normal of one of its sides
+    auto result = RtPatch(*welded, mode, amount);
+    SplitVerticesByFaceMaps(*result);
+    return result;
+}
+
+std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount) {
+    const Subdivision subdivision = SplitFaces(
+        source, [mode](const ObjectFace& face) { return mode == -1 || face.tag == mode; });
+    const EdgeMidpointTable& midpoints = subdivision.midpoints;
+    float radius = 0;
+    for (const ObjectVertex& vertex : source.vertices) {
+        radius = std::max(radius, Vec3Length(Position(vertex)));
+    }
+    const float scale = radius > 0 ? amount / radius : 0;
+    const auto place = [&](int k, auto at) {
+        const KeyVertex low = at(midpoints.lowEnd[k]), high = at(midpoints.highEnd[k]);
+        KeyVertex midpoint = Middle(low, high);
+        Vec3Normalize(midpoint.normal);
+        if (midpoints.shared[k]) { // else the surface would tear there
+            const float rise = Vec3Dot(high.position - low.position, low.normal);
+            midpoint.position += midpoint.normal * (rise * scale);
+        }
+        return midpoint;
+    };
+    auto result = Subdivide(source, subdivision, place, MixWeights);
+    ClearTagsAndMarks(*result);
+    return result;
+}
+
+std::unique_ptr<Object3D> TesselateLongEdges(const Object3D& source, float length) {
+    return TesselateLongEdgesOf(source, length, [](const ObjectFace&) { return true; });
+}
+
+std::unique_ptr<Object3D> TesselateLongEdgesTagged(const Object3D& source, int tag, float length) {
+    return TesselateLongEdgesOf(source, length,
+                                [tag](const ObjectFace& face) { return face.tag == tag; });
+}
+
+std::unique_ptr<Object3D> TesselateTaggedVertices(const Object3D& source) {
+    Subdivision subdivision(source);
+    for (size_t i = 0; i < source.faces.size(); i++) {
+        const ObjectFace& face = source.faces[i];
+        const auto isSplit = [&](int edge) {
+            return source.vertices[Corner(face, edge)].tag != 0 &&
+                   source.vertices[Corner(face, (edge + 1) % 3)].tag != 0;
+        };
+        // Two tagged corners have one edge between them, three have all.
+        for (int edge = 0; edge < 3; edge++) {
+            if (isSplit(edge)) {
+                RegisterEdges(subdivision, face, {edge});
+                subdivision.faces[i] = {&twoFaces, edge};
+            }
+        }
+        if (isSplit(0) && isSplit(1)) {
+            subdivision.faces[i] = {&fourFaces};
+        }
+    }
+    FinishEdgeMidpointTable(subdivision.midpoints);
+    auto result = Subdivide(source, subdivision, OnEdges(subdivision.midpoints), MixWeights);
+    for (ObjectFace& face : result->faces) {
+        face.tag = 0;
+    }
+    return result;
+}

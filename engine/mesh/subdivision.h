@@ -1,0 +1,46 @@
+#pragma once
+
+// Copies of objects with finer faces. Faces are divided at the midpoints of their edges, and faces
+// that share an edge share its midpoint. Vertices keep their numbers and the midpoints follow; the
+// faces made of one stand where it stood. Vertex keys go along.
+//
+// Where a divided face meets one that keeps the edge whole, the midpoint lies on that edge.
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+
+// ---- Each face becomes four
+
+// All faces. Their tags and marks are cleared.
+std::unique_ptr<Object3D> Tesselate(const Object3D& source);
+// The faces with this tag. All keep their tags and marks.
+std::unique_ptr<Object3D> TesselateSelected(const Object3D& source, int tag);
+
+// Moves each midpoint along the normal there, by -amount times the length of its edge. Vertices at
+// one place count as one, so that seams stay closed. Tags and marks are cleared.
+std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount);
+// The faces with any tag but 0. Midpoints on their outline stay on the edge, and so do seams.
+std::unique_ptr<Object3D> TesselateRoundSelected(const Object3D& source, float amount);
+
+// ---- Curved patches: each midpoint moves along the normal there, by as much as the edge leaves the
+// plane across its lower vertex, times the amount and divided by the object's radius. A negative
+// amount moves them outward, and a coarse mesh grows round when that is repeated.
+
+// All faces, or with another mode than -1 those with this tag. Seams stay closed. Tags and marks
+// are cleared.
+std::unique_ptr<Object3D> RtPatchObject(const Object3D& source, int mode, float amount);
+std::unique_ptr<Object3D> RtPatchObjectDefault(const Object3D& source, float amount);
+// The same for an object without seams.
+std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount);
+
+// ---- Only some edges
+
+// Divides the faces that have an edge longer than this: into four, or three when they also have a
+// shorter one, which stays whole. Tags stay and marks are cleared.
+std::unique_ptr<Object3D> TesselateLongEdges(const Object3D& source, float length);
+std::unique_ptr<Object3D> TesselateLongEdgesTagged(const Object3D& source, int tag, float length);
+
+// Splits every edge between two vertices with any tag but 0, and divides faces into two to four
+// accordingly. Marks stay and the faces' tags are cleared.
+std::unique_ptr<Object3D> TesselateTaggedVertices(const Object3D& source);
