@@ -85,7 +85,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
     // Numbers
     {"bx2", 1, 0, "", "2.0f * ( $0 - 0.5f )"},
     {"fractionnal frac fract", 1, 0, "x", "frac( $0 )"},
-    {"cmp compare", 3, 0, "", "( $0 >= 0.0f ) ? $1 : $2"},
+    {"cmp compare", 3, 0, "", "*$t.# = $0.# >= 0.0f ? $1.# : $2.#;\n$t"},
     {"sge", 2, 0, "", "step( $1 , $0 )"},
     {"slt", 2, 0, "", "1.0f - step( $1 , $0 )"},
     {"mix_sat lerp_sat", 3, 0, "", "saturate( lerp( $0 , $1 , $2 ) )"},
@@ -102,7 +102,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"exp2", 1, 0, "x", "exp2( $0 )"},
     {"exp", 1, 0, "x", "exp( $0 )"},
     {"abs", 1, 0, "x", "abs( $0 )"},
-    {"mod", 2, 0, "", "fmod( $0 , $1 )"},
+    {"mod", 2, 0, "", "$0 - $1 * trunc( $0 / $1 )"},
     {"floor", 1, 0, "x", "floor( $0 )"},
     {"trunc", 1, 0, "x", "trunc( $0 )"},
     {"round", 1, 0, "x", "round( $0 )"},

@@ -12,6 +12,7 @@
 //   $d            the destination, for functions that change it
 //   $[Name]       what the effect calls so
 //   $s0{place}    the texture that argument 0 numbers, sampled there
+//   *$t.# = ...   a line for each component of the value
 //   @             the letters of the variant, as in samplehalf.xy(0, c); the channel of a gather
 
 #include <string_view>

@@ -118,6 +118,19 @@ std::string FillIn(Translation& t, BuiltInCall& call, std::string_view text) {
     return result;
 }
 
+// A line that begins with '*' is written for each component of the value.
+void AddFilledLine(Translation& t, BuiltInCall& call, std::string_view line) {
+    if (!line.starts_with('*')) {
+        AddLine(t, FillIn(t, call, line));
+        return;
+    }
+    for (int i = 0; i < call.width; i++) {
+        std::string own(line.substr(1));
+        std::ranges::replace(own, '#', componentLetters[i]);
+        AddLine(t, FillIn(t, call, own));
+    }
+}
+
 // Components of the arguments that the text names without a selector: those of the narrowest that
 // has several.
 int WidthOfArguments(const BuiltInCall& call) {
@@ -127,7 +140,7 @@ int WidthOfArguments(const BuiltInCall& call) {
         const char mark = text[i + 1];
         const bool isArgument = (text[i] == '$' || text[i] == '%') &&
                                 (mark == 'd' || (mark >= '0' && mark <= '9')) &&
-                                text.substr(i + 2, 1) != ".";
+                                (text.substr(i + 2, 1) != "." || text.substr(i + 3, 1) == "#");
         if (!isArgument) {
             continue;
         }
@@ -151,7 +164,7 @@ void FailArguments(Translation& t, const BuiltInFunction& function, const Expres
         const char* start = call.parts[std::max<size_t>(wanted, 1) - 1].text.data();
         const std::string_view last = call.parts.back().text;
         Fail(t, EffectErrorKind::UndefinedParameters,
-             {start, static_cast<size_t>(last.data() + last.size() - start)});
+             WithoutBlanks({start, static_cast<size_t>(last.data() + last.size() - start)}));
     }
 }
 
@@ -199,7 +212,7 @@ Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const 
 
     std::string_view text = function.text;
     for (size_t end; (end = text.find('\n')) != text.npos; text.remove_prefix(end + 1)) {
-        AddLine(t, FillIn(t, filling, text.substr(0, end)));
+        AddFilledLine(t, filling, text.substr(0, end));
     }
     if (text.empty()) {
         return destination;

@@ -1,6 +1,7 @@
 // Operators and calls.
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "engine/shader/translation.h"
@@ -53,7 +54,9 @@ std::string_view ProductMask(const Operand& left, const Operand& right) {
         return {};
     }
     const std::string_view mask = (IsComponent(left) ? right : left).selector;
-    return mask.size() < 4 && IsWriteMask(mask) ? mask : "";
+    const bool isInOrder = std::ranges::adjacent_find(mask, std::ranges::greater_equal(),
+                                                      ComponentIndex) == mask.end();
+    return isInOrder ? mask : "";
 }
 
 Operand TranslateProduct(Translation& t, const Expression& product, const Operand& destination) {

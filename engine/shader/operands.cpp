@@ -2,14 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-
-size_t ComponentIndex(char letter) {
-    return componentLetters.find(letter);
-}
-
-} // namespace
-
 Operand NumberOperand(std::string text) {
     return {std::move(text), {}, OperandForm::Number, 1, 1};
 }

@@ -6,6 +6,9 @@
 #include <string_view>
 
 constexpr std::string_view componentLetters = "xyzw";
+inline size_t ComponentIndex(char letter) {
+    return componentLetters.find(letter);
+}
 
 enum class OperandForm {
     Vector,

@@ -87,7 +87,7 @@ std::string NumberText(std::string_view number) {
 void Fail(Translation& t, EffectErrorKind kind, std::string_view detail) {
     if (!t.stage.state.error) {
         t.stage.state.error = {kind, t.statement->line, WithoutBlanks(t.statement->text),
-                               WithoutBlanks(detail)};
+                               std::string(detail)};
     }
 }
 
@@ -261,9 +261,7 @@ Operand SelectedBy(Translation& t, const Operand& operand, std::string_view lett
     }
     const std::string selector = NormalSelector(letters);
     const size_t width = OperandWidth(operand);
-    const auto fits = [&](char letter) {
-        return width == 1 || componentLetters.find(letter) < width;
-    };
+    const auto fits = [&](char letter) { return width == 1 || ComponentIndex(letter) < width; };
     if (selector.empty() || !std::ranges::all_of(selector, fits) ||
         operand.form == OperandForm::Matrix) {
         Fail(t, EffectErrorKind::Modifiers);
