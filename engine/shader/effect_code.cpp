@@ -30,9 +30,12 @@ bool AtEnd(const CodeParser& parser) {
     return Peek(parser).kind == EffectToken::Kind::End;
 }
 
-std::string_view TextBetween(const EffectToken& first, const EffectToken& last) {
-    const char* end = last.text.data() + last.text.size();
-    return {first.text.data(), static_cast<size_t>(end - first.text.data())};
+// From the start of one text to the end of another. After an error one may be missing.
+std::string_view TextFromTo(std::string_view first, std::string_view last) {
+    if (!first.data() || !last.data()) {
+        return first;
+    }
+    return {first.data(), static_cast<size_t>(last.data() + last.size() - first.data())};
 }
 
 // From the token with this index to the last one that was taken.
@@ -40,7 +43,7 @@ std::string_view TextSince(const CodeParser& parser, size_t first) {
     if (parser.next <= first) {
         return {};
     }
-    return TextBetween(parser.tokens[first], parser.tokens[parser.next - 1]);
+    return TextFromTo(parser.tokens[first].text, parser.tokens[parser.next - 1].text);
 }
 
 // Notes the first error and ends the reading.
@@ -61,7 +64,7 @@ void FailStatement(CodeParser& parser, EffectErrorKind kind = EffectErrorKind::S
         last++;
     }
     const EffectToken& first = parser.tokens[parser.statementStart];
-    Fail(parser, kind, first.line, TextBetween(first, parser.tokens[last]));
+    Fail(parser, kind, first.line, TextFromTo(first.text, parser.tokens[last].text));
 }
 
 bool TakeIf(CodeParser& parser, std::string_view text) {
@@ -103,8 +106,7 @@ Expression ParseProduct(CodeParser& parser);
 Expression Combine(ExpressionKind kind, Expression left, Expression right) {
     Expression result;
     result.kind = kind;
-    result.text = {left.text.data(),
-                   static_cast<size_t>(right.text.data() + right.text.size() - left.text.data())};
+    result.text = TextFromTo(left.text, right.text);
     result.parts.push_back(std::move(left));
     result.parts.push_back(std::move(right));
     return result;
@@ -169,9 +171,9 @@ Expression ParsePrimary(CodeParser& parser) {
             FailStatement(parser);
             break;
         }
-        const bool hasNames =
+        const bool isNamed =
             result.kind == ExpressionKind::Name || result.kind == ExpressionKind::Index;
-        if (!hasNames || !result.selector.empty()) {
+        if (!isNamed || !result.selector.empty()) {
             Expression group;
             group.kind = ExpressionKind::Group;
             group.parts.push_back(std::move(result));
@@ -249,15 +251,13 @@ Expression ParseSum(CodeParser& parser) {
     }
     Expression sum;
     sum.kind = ExpressionKind::Sum;
-    const char* start = result.text.data();
     sum.parts.push_back(std::move(result));
     while (Peek(parser) == "+" || Peek(parser) == "-") {
         const bool subtracted = parser.tokens[parser.next++] == "-";
         sum.parts.push_back(ParseProduct(parser));
         sum.parts.back().subtracted = subtracted;
     }
-    const std::string_view last = sum.parts.back().text;
-    sum.text = {start, static_cast<size_t>(last.data() + last.size() - start)};
+    sum.text = TextFromTo(sum.parts.front().text, sum.parts.back().text);
     return sum;
 }
 
@@ -348,7 +348,11 @@ void ParsePlacingCall(CodeParser& parser, const PlacingCall& call,
     if (parser.reading.error) {
         return;
     }
-    if (arguments.parts.size() < (call.hasMatrix ? 2 : 1)) {
+    const auto isPlace = [](const Expression& argument) {
+        return argument.kind == ExpressionKind::Name || argument.kind == ExpressionKind::Index;
+    };
+    if (arguments.parts.size() < (call.hasMatrix ? 2 : 1) ||
+        !std::ranges::all_of(arguments.parts, isPlace)) {
         Fail(parser, EffectErrorKind::Syntax, name.line, {});
         parser.reading.error->text = "Illegal call of function.";
         return;
@@ -391,9 +395,13 @@ void ParseBody(CodeParser& parser, std::vector<Statement>& body) {
 Expression ParseCondition(CodeParser& parser) {
     Expect(parser, "(");
     Expression condition = ParseExpression(parser);
-    if (parser.reading.error || !TakeIf(parser, ")") || !IsCondition(condition)) {
+    const bool isClosed = !parser.reading.error && TakeIf(parser, ")");
+    if (!isClosed) {
         parser.reading.error.reset();
         FailStatement(parser, EffectErrorKind::Condition);
+    } else if (!IsCondition(condition)) {
+        Fail(parser, EffectErrorKind::Condition, parser.tokens[parser.statementStart].line,
+             TextSince(parser, parser.statementStart));
     }
     return condition;
 }

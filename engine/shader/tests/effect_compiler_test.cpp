@@ -126,8 +126,7 @@ TEST(EffectCompiler, ErrorsNameTheLine) {
              Case{"Out = sample(16,Tex0);", "Syntax error in line : 5 : 'Out=sample(16,Tex0)'"},
              Case{"Out = iPos;", "Variable undefined in line : 5 : 'Out=iPos' unknown 'iPos'"},
              Case{"Out = Tex1;", "Variable undefined in line : 5 : 'Out=Tex1' unknown 'Tex1'"},
-             Case{"if (Tex0.x) discard;",
-                  "Incorrect condition error in line : 5 : if(Tex0.x)discard"},
+             Case{"if (Tex0.x) discard;", "Incorrect condition error in line : 5 : if(Tex0.x)"},
              Case{"rep(4); Out = Tex0;", "Loop rep/endrep error in line : 5 : 'rep(4)'"},
              Case{"Out = Tex0; endrep;", "Loop rep/endrep error in line : 5 : 'endrep'"},
              Case{"Out = iter(0);", "Syntax error in line : 5 : 'Out=iter(0)'"},
@@ -419,6 +418,8 @@ TEST(EffectCompiler, HostileSourcesEndInAMessage) {
                            "[MACROS]"),
              WithStatement(macros + "\n[SHADER] Out = a(Tex0);", "[MACROS]"),
              WithStatement(repeated("x", 1 << 20) + " = 1; Out = " + repeated("x", 1 << 20) + "y;"),
+             WithStatement(repeated("GetPosition(", 150) + "x" + repeated(")", 150) + ";",
+                           "[POSITION]"),
              repeated("[DEFINES] VECTOR v; ", 100000),
              repeated("[", 100000),
          }) {
