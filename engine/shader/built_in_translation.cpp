@@ -4,6 +4,7 @@
 
 #include "engine/shader/translation.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
 
 namespace {
 
@@ -164,7 +165,7 @@ void FailArguments(Translation& t, const BuiltInFunction& function, const Expres
         const char* start = call.parts[std::max<size_t>(wanted, 1) - 1].text.data();
         const std::string_view last = call.parts.back().text;
         Fail(t, EffectErrorKind::UndefinedParameters,
-             WithoutBlanks({start, static_cast<size_t>(last.data() + last.size() - start)}));
+             StripBlanks({start, static_cast<size_t>(last.data() + last.size() - start)}));
     }
 }
 

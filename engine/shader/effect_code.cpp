@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ std::string_view TextSince(const CodeParser& parser, size_t first) {
 // Notes the first error and ends the reading.
 void Fail(CodeParser& parser, EffectErrorKind kind, int line, std::string_view text) {
     if (!parser.reading.error) {
-        parser.reading.error = {kind, line, WithoutBlanks(text), {}};
+        parser.reading.error = {kind, line, StripBlanks(text), {}};
     }
     parser.next = parser.tokens.size() - 1;
 }

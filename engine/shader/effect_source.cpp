@@ -6,9 +6,11 @@
 #include <utility>
 
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
 
 namespace {
 
+constexpr int maxTechniques = 16;
 constexpr int defaultVertexFormat = vertexPosition | vertexNormal | vertexTexture0;
 
 struct KeywordBits {
@@ -57,7 +59,7 @@ struct SectionReading {
 };
 
 bool Refuse(SectionReading& reading, EffectErrorKind kind, int line, std::string_view text) {
-    reading.state.error = {kind, line, WithoutBlanks(text), {}};
+    reading.state.error = {kind, line, StripBlanks(text), {}};
     return false;
 }
 
@@ -69,7 +71,7 @@ std::vector<std::string> SectionWords(EffectReader& reader) {
         if (reader.position == reader.text.size() || reader.text[reader.position] == '[') {
             return words;
         }
-        words.push_back(UpperCase(NextWord(reader)));
+        words.push_back(UpperCaseText(NextWord(reader)));
     }
 }
 
@@ -106,12 +108,13 @@ std::vector<float> ReadValues(std::string_view text, size_t count) {
     return values;
 }
 
-int RegistersInUse(const std::vector<EffectConstant>& constants) {
-    int registers = 0;
-    for (const EffectConstant& constant : constants) {
-        registers += constant.values.empty() ? ConstantRegisters(constant) : 0;
+// The first register behind those that the constants take in the constant buffer.
+int NextRegister(const std::vector<EffectConstant>& constants) {
+    if (constants.empty()) {
+        return 0;
     }
-    return registers;
+    const EffectConstant& last = constants.back();
+    return last.firstRegister + (last.values.empty() ? ConstantRegisters(last) : 0);
 }
 
 // "MATRIX PALETTE[26]", "VECTOR Light", "CONST up = 0,1,0,0", "PSMATRIX m = ..."
@@ -141,13 +144,12 @@ bool DeclareConstant(const std::string& keyword, std::string_view statement,
         return false;
     }
     constant.name = name;
-    if (keyword.starts_with("PS")) {
-        state.pixelConstants.push_back(std::move(constant));
-        return true;
-    }
-    constant.firstRegister = RegistersInUse(state.constants);
-    state.constants.push_back(std::move(constant));
-    return RegistersInUse(state.constants) <= maxConstantRegisters;
+    std::vector<EffectConstant>& constants =
+        keyword.starts_with("PS") ? state.pixelConstants : state.constants;
+    constant.firstRegister = NextRegister(constants);
+    constants.push_back(std::move(constant));
+    return constants.size() <= maxConstantRegisters &&
+           NextRegister(constants) <= maxConstantRegisters;
 }
 
 bool DeclareName(std::vector<std::string>& names, const std::string& name, size_t limit) {
@@ -183,15 +185,18 @@ bool ReadDefines(SectionReading& reading) {
             return true;
         }
         const int line = reader.line;
-        const std::string keyword = UpperCase(NextWord(reader));
+        const std::string keyword = UpperCaseText(NextWord(reader));
         std::string_view statement;
         if (std::ranges::find(keywords, keyword) == std::end(keywords) ||
             !NextStatement(reader, statement)) {
             return Refuse(reading, EffectErrorKind::Syntax, line, keyword);
         }
-        if (!Declare(keyword, WithoutBlanks(statement), reading.state)) {
+        const std::string declaration = StripBlanks(statement);
+        if (!Declare(keyword, declaration, reading.state)) {
             return Refuse(reading, EffectErrorKind::Syntax, line, statement);
         }
+        const std::string name = declaration.substr(0, declaration.find_first_of("=["));
+        reading.state.declarationLines.try_emplace(name, line);
     }
 }
 
@@ -220,7 +225,7 @@ bool ReadRenderStates(SectionReading& reading, int headLine) {
         if (reader.position == reader.text.size() || reader.text[reader.position] == '[') {
             break;
         }
-        const std::string keyword = UpperCase(NextWord(reader));
+        const std::string keyword = UpperCaseText(NextWord(reader));
         const std::string value(NextWord(reader));
         if (keyword.starts_with("TEXTURE[") || keyword.starts_with("TEXTUREVS[")) {
             const int index = IndexInBrackets(keyword);
@@ -231,8 +236,8 @@ bool ReadRenderStates(SectionReading& reading, int headLine) {
             }
         } else if (const int slot = RenderStateSlotOf(keyword); slot < 0) {
             wrongWord = keyword;
-        } else if (const int code = ParseRenderStateValue(UpperCase(value)); code < 0) {
-            wrongWord = UpperCase(value);
+        } else if (const int code = ParseRenderStateValue(UpperCaseText(value)); code < 0) {
+            wrongWord = UpperCaseText(value);
         } else {
             states.slots[slot] = code;
         }
@@ -274,7 +279,7 @@ bool ReadSection(SectionReading& reading, const std::string& head, int line) {
     if (head == "[END]") {
         return true;
     }
-    if (head == "[TECHNIQUE]") {
+    if (head == "[TECHNIQUE]" && reading.techniqueHeads < maxTechniques) {
         ReadTechnique(reading);
     } else if (head.size() == 7 && head.starts_with("[PASS") && head[5] >= '0' && head[5] <= '3') {
         reading.pass = head[5] - '0';
@@ -322,7 +327,7 @@ bool ReadEffectSource(std::string_view text, EffectSource& source, EffectCompile
         const std::string_view rest = reader.text.substr(reader.position);
         const std::string_view head = rest.substr(0, rest.find_first_of("]\n") + 1);
         reader.position += head.size();
-        if (!ReadSection(reading, UpperCase(head), reader.line)) {
+        if (!ReadSection(reading, UpperCaseText(head), reader.line)) {
             return false;
         }
     }

@@ -5,6 +5,7 @@
 // threads.
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -128,7 +129,8 @@ struct EffectCompilerState {
     std::vector<std::string> pixelVectors; // set while drawing, in the order of their registers
     std::vector<std::string> textures;     // of the pixel stage, t0 first
     std::vector<std::string> vertexTextures;
-    bool depthOutput = false; // the pixel program writes the depth, too
+    std::map<std::string, int> declarationLines; // of the source, by name
+    bool depthOutput = false;                    // the pixel program writes the depth, too
     int selectedTechnique = -1;
     std::vector<EffectPass> passes; // of that technique; none: the source has no technique to draw
 

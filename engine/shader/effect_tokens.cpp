@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/basics/text_scan.h"
+
 namespace {
 
 bool IsDigit(char character) {
@@ -56,29 +58,9 @@ std::string WithoutComments(std::string_view source) {
     return text;
 }
 
-bool IsEffectBlank(char character) {
-    return character == ' ' || character == '\t' || character == '\r' || character == '\n';
-}
-
-std::string WithoutBlanks(std::string_view text) {
-    std::string result(text);
-    std::erase_if(result, IsEffectBlank);
-    return result;
-}
-
-std::string UpperCase(std::string_view text) {
-    std::string result(text);
-    for (char& character : result) {
-        if (character >= 'a' && character <= 'z') {
-            character = static_cast<char>(character - 'a' + 'A');
-        }
-    }
-    return result;
-}
-
 void SkipBlanks(EffectReader& reader) {
     size_t end = reader.position;
-    while (end < reader.text.size() && IsEffectBlank(reader.text[end])) {
+    while (end < reader.text.size() && IsBlank(reader.text[end])) {
         end++;
     }
     Advance(reader, end - reader.position);
@@ -87,7 +69,7 @@ void SkipBlanks(EffectReader& reader) {
 std::string_view NextWord(EffectReader& reader) {
     SkipBlanks(reader);
     const size_t start = reader.position;
-    while (reader.position < reader.text.size() && !IsEffectBlank(reader.text[reader.position])) {
+    while (reader.position < reader.text.size() && !IsBlank(reader.text[reader.position])) {
         reader.position++;
     }
     return reader.text.substr(start, reader.position - start);

@@ -17,11 +17,6 @@ struct EffectReader {
 // The source with blanks in place of comments, which run from '#' or "//" to the end of their line.
 std::string WithoutComments(std::string_view source);
 
-// Blanks, tabs and both characters of line ends.
-bool IsEffectBlank(char character);
-std::string WithoutBlanks(std::string_view text);
-std::string UpperCase(std::string_view text);
-
 void SkipBlanks(EffectReader& reader);
 
 // Up to the next blank; empty at the end of the text.

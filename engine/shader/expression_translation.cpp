@@ -214,15 +214,14 @@ Operand TranslateMacroCall(Translation& t, const FunctionSource& macro, const Ex
     for (size_t i = 0; i < macro.parameters.size(); i++) {
         const std::string_view name = macro.parameters[i].name;
         Operand value = ValueOf(t, call.parts[i]);
-        if (UseOf(uses, name).isAssigned) {
+        if (UseOf(uses, name).first) {
             value = Move(t, TakeTemporary(t), value);
         }
         scope.variables[name] = {value, nullptr, true};
     }
+    const Statement* caller = t.statement;
     scope.outer = std::exchange(t.scope, &scope);
     DeclareVariables(t, uses, RegisterUse::Temporary);
-
-    const Statement* caller = t.statement;
     const std::optional<Operand> outerResult = std::exchange(t.macroResult, std::nullopt);
     t.macroDepth++;
     TranslateStatements(t, macro.body);

@@ -12,7 +12,8 @@
 namespace {
 
 struct TextWriter {
-    ShaderText result;
+    const EffectCompilerState& state;
+    ShaderText result = {};
     int depth = 0; // of braces
 };
 
@@ -30,6 +31,12 @@ void AddLines(TextWriter& writer, std::initializer_list<std::string_view> lines)
     for (const std::string_view line : lines) {
         AddLine(writer, line);
     }
+}
+
+// A line that declares what the source calls so.
+void AddDeclaration(TextWriter& writer, std::string_view line, const std::string& name) {
+    const auto found = writer.state.declarationLines.find(name);
+    AddLine(writer, line, found == writer.state.declarationLines.end() ? -1 : found->second);
 }
 
 std::string Number(int number) {
@@ -60,7 +67,7 @@ void AddDefinitions(TextWriter& writer, std::span<const EffectConstant> constant
                     const StageProgram& program) {
     bool any = false;
     const auto add = [&](const EffectConstant& constant) {
-        AddLine(writer, Definition(constant));
+        AddDeclaration(writer, Definition(constant), constant.name);
         any = true;
     };
     for (const EffectConstant& constant : constants) {
@@ -81,7 +88,9 @@ void AddDefinitions(TextWriter& writer, std::span<const EffectConstant> constant
 
 void AddTextures(TextWriter& writer, const std::vector<std::string>& textures) {
     for (size_t i = 0; i < textures.size(); i++) {
-        AddLine(writer, "Texture2D " + textures[i] + " : register(t" + std::to_string(i) + ");");
+        AddDeclaration(writer,
+                       "Texture2D " + textures[i] + " : register(t" + std::to_string(i) + ");",
+                       textures[i]);
     }
     AddLine(writer, "");
 }
@@ -150,11 +159,11 @@ void AddBoneDecoding(TextWriter& writer) {
 ShaderText WriteHlslVertexShader(const EffectCompilerState& state, int pass) {
     const EffectPass& effectPass = state.passes[pass];
     const bool hasBones = (state.vertexFormat & vertexBlend) && !(state.vertexFormat & vertexMorph);
-    TextWriter writer;
+    TextWriter writer{state};
     AddLines(writer, {"cbuffer vs_constants : register(b0)", "{"});
     for (const EffectConstant& constant : state.constants) {
         if (constant.values.empty()) {
-            AddLine(writer, Declaration(constant));
+            AddDeclaration(writer, Declaration(constant), constant.name);
         }
     }
     AddLines(writer, {"};", ""});
@@ -196,11 +205,11 @@ ShaderText WriteHlslVertexShader(const EffectCompilerState& state, int pass) {
 ShaderText WriteHlslPixelShader(const EffectCompilerState& state, int pass) {
     const EffectPass& effectPass = state.passes[pass];
     const StageProgram& program = effectPass.pixel;
-    TextWriter writer;
+    TextWriter writer{state};
     if (!state.pixelVectors.empty()) {
         AddLines(writer, {"cbuffer ps_constants : register(b0)", "{"});
         for (const std::string& vector : state.pixelVectors) {
-            AddLine(writer, "float4 " + vector + ";");
+            AddDeclaration(writer, "float4 " + vector + ";", vector);
         }
         AddLines(writer, {"};", ""});
     }

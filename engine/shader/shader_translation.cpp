@@ -190,11 +190,11 @@ void TranslateCode(Translation& t, const std::vector<const std::vector<Statement
                 parameter.width == 1 ? NumberOperand(operand.name) : operand, nullptr, true};
         }
     }
-    ReserveRegisters(t, uses);
-    for (const FunctionSource& macro : *t.stage.source.macros) {
-        NameUses macroUses;
-        CollectNames(macro.body, macroUses);
-        ReserveRegisters(t, macroUses);
+    const std::bitset<32> named = NamedRegisters(uses) | t.stage.macroRegisters;
+    for (size_t number = 0; number < named.size(); number++) {
+        if (named[number]) { // no variable gets it, but it is only declared when it is used
+            UseRegister(t, number, RegisterType::Unused, RegisterUse::Named);
+        }
     }
     if (!t.function && t.stage.source.stage == EffectStage::Pixel) {
         UseRegister(t, 0, RegisterType::Vector, RegisterUse::Named); // the result
@@ -258,6 +258,11 @@ void TranslateStage(EffectCompilerState& state, EffectPass& pass, const StageSou
                            NamesOfStage(state, source.stage, pass.outputs, false),
                            NamesOfStage(state, source.stage, pass.outputs, true),
                            {}};
+    for (const FunctionSource& macro : *source.macros) {
+        NameUses uses;
+        CollectNames(macro.body, uses);
+        stage.macroRegisters |= NamedRegisters(uses);
+    }
     for (const FunctionSource* function : source.functions) {
         TranslateFunction(stage, *function);
     }

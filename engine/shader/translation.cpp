@@ -4,13 +4,16 @@
 #include <utility>
 
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
 
 namespace {
 
 constexpr int maxNesting = 400;
 
+constexpr size_t maxRegisters = 4096;
+
 // In bytes. Macros that call macros could fill any memory.
-constexpr size_t maxProgramText = 4 << 20;
+constexpr size_t maxProgramText = 1 << 20;
 
 Operand TakeRegister(Translation& t, RegisterType type, RegisterUse use) {
     size_t number = 0;
@@ -20,6 +23,10 @@ Operand TakeRegister(Translation& t, RegisterType type, RegisterUse use) {
     };
     while (number < t.registers.size() && !isFree(number)) {
         number++;
+    }
+    if (number >= maxRegisters) {
+        Fail(t, EffectErrorKind::Syntax);
+        number = 0;
     }
     UseRegister(t, number, type, use);
     Operand operand{"r" + std::to_string(number)};
@@ -86,7 +93,7 @@ std::string NumberText(std::string_view number) {
 
 void Fail(Translation& t, EffectErrorKind kind, std::string_view detail) {
     if (!t.stage.state.error) {
-        t.stage.state.error = {kind, t.statement->line, WithoutBlanks(t.statement->text),
+        t.stage.state.error = {kind, t.statement->line, StripBlanks(t.statement->text),
                                std::string(detail)};
     }
 }
@@ -149,7 +156,7 @@ void CollectNames(const std::vector<Statement>& statements, NameUses& uses) {
         if (statement.kind == StatementKind::Assign) {
             CollectNames(statement.target, uses);
             NameUse& use = UseOf(uses, statement.target.name);
-            use.isAssigned = true;
+            use.first = use.first ? use.first : &statement;
             if (!use.value && statement.target.selector.empty()) {
                 use.value = &statement.value;
             }
@@ -159,18 +166,21 @@ void CollectNames(const std::vector<Statement>& statements, NameUses& uses) {
     }
 }
 
-void ReserveRegisters(Translation& t, const NameUses& uses) {
+std::bitset<32> NamedRegisters(const NameUses& uses) {
+    std::bitset<32> registers;
     for (const NameUse& use : uses.list) {
         if (const int number = RegisterNumber(use.name); number >= 0) {
-            UseRegister(t, number, RegisterType::Unused, RegisterUse::Named);
+            registers.set(number);
         }
     }
+    return registers;
 }
 
 void DeclareVariables(Translation& t, const NameUses& uses, RegisterUse registerUse) {
     for (const NameUse& use : uses.list) {
-        if (use.isAssigned && RegisterNumber(use.name) < 0 && !t.names.contains(use.name) &&
-            !FindVariable(t, use.name)) {
+        if (use.first && !t.stage.state.error && RegisterNumber(use.name) < 0 &&
+            !t.names.contains(use.name) && !FindVariable(t, use.name)) {
+            t.statement = use.first;
             t.scope->variables[use.name].operand =
                 TakeRegister(t, RegisterTypeFor(t, use), registerUse);
         }

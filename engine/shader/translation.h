@@ -8,6 +8,7 @@
 //   built_in_translation.cpp    functions of the language
 //   shader_translation.cpp      statements, functions, programs
 
+#include <bitset>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -47,6 +48,7 @@ struct StageTranslation {
     StageProgram& program;
     ShaderNames names;
     ShaderNames functionNames;
+    std::bitset<32> macroRegisters;                       // that macros name, "r0" to "r31"
     std::map<const FunctionSource*, bool> functions = {}; // begun, and true when done
     size_t textSize = 0;
     int nesting = 0; // of statements and expressions that are being translated
@@ -99,8 +101,8 @@ Variable* FindVariable(Translation& t, std::string_view name);
 // How code uses a name.
 struct NameUse {
     std::string_view name;
-    const Expression* value = nullptr; // first one that is assigned to all of it
-    bool isAssigned = false;
+    const Statement* first = nullptr;  // that assigns to it
+    const Expression* value = nullptr; // the first one that all of it gets
     bool hasSelector = false;
 };
 
@@ -112,8 +114,8 @@ struct NameUses {
 NameUse& UseOf(NameUses& uses, std::string_view name);
 void CollectNames(const std::vector<Statement>& statements, NameUses& uses);
 
-// Keeps the registers that the code names itself, "r0" to "r31", from being given to anything else.
-void ReserveRegisters(Translation& t, const NameUses& uses);
+// The registers among the names, "r0" to "r31".
+std::bitset<32> NamedRegisters(const NameUses& uses);
 
 // Gives the variables of the code their registers.
 void DeclareVariables(Translation& t, const NameUses& uses, RegisterUse registerUse);

@@ -200,6 +200,7 @@ TEST(EffectCompiler, GeneratedLinesKnowTheirSource) {
     ASSERT_NE(statement, lines.end());
     EXPECT_EQ(MapGeneratedLineToScript(text, static_cast<int>(statement - lines.begin()) + 1), 7);
     EXPECT_EQ(MapGeneratedLineToScript(text, 1), -1);
+    EXPECT_EQ(MapGeneratedLineToScript(WriteHlslVertexShader(effect, 0), 3), 2); // PROJ
     EXPECT_EQ(MapGeneratedLineToScript(text, 100000), 7);
 }
 
@@ -421,10 +422,17 @@ TEST(EffectCompiler, HostileSourcesEndInAMessage) {
              WithStatement(repeated("GetPosition(", 150) + "x" + repeated(")", 150) + ";",
                            "[POSITION]"),
              repeated("[DEFINES] VECTOR v; ", 100000),
+             "[DEFINES] " + repeated("CONST v; ", 100000),
+             repeated("[TECHNIQUE] ", 100000),
              repeated("[", 100000),
          }) {
         EXPECT_NE(CompileError(source), "") << source.substr(0, 200);
     }
+    std::string variables;
+    for (int i = 0; i < 100000; i++) {
+        variables += "x" + std::to_string(i) + " = Tex0; ";
+    }
+    EXPECT_NE(CompileError(WithStatement(variables)), "");
     // Long, but sound.
     EffectCompilerState effect;
     const std::string sum = "Out = Tex0" + repeated(" + Tex0", 100) + ";";
