@@ -8,7 +8,7 @@
 //   $0 $1 ...     the arguments, each with as many components as the narrowest vector among them
 //   %0 %1 ...     the same, of a vector without selector only three components
 //   $0.xy         components of an argument as it is
-//   $t $u $v      temporary registers
+//   $t $u $v      temporary registers, as wide as the arguments if the value is
 //   $d            the destination, for functions that change it
 //   $[Name]       what the effect calls so
 //   $s0{place}    the texture that argument 0 numbers, sampled there

@@ -64,17 +64,16 @@ Operand PlaceholderOperand(Translation& t, BuiltInCall& call, char mark) {
 
 // Takes ".xyz" or ".@" off the front of the text.
 std::string TakeSelector(std::string_view& text, const std::string& variant) {
+    if (!text.starts_with('.')) {
+        return {};
+    }
     if (text.starts_with(".@")) {
         text.remove_prefix(2);
         return variant;
     }
-    size_t length = 1;
-    while (text.starts_with('.') && length < text.size() &&
-           componentLetters.find(text[length]) != componentLetters.npos) {
-        length++;
-    }
-    const std::string letters(text.substr(std::min<size_t>(1, text.size()), length - 1));
-    text.remove_prefix(letters.empty() ? 0 : length);
+    const size_t end = std::min(text.find_first_not_of(componentLetters, 1), text.size());
+    const std::string letters(text.substr(1, end - 1));
+    text.remove_prefix(end);
     return letters;
 }
 
@@ -111,8 +110,10 @@ std::string FillIn(Translation& t, BuiltInCall& call, std::string_view text) {
             text.remove_prefix(2);
         }
         const std::string selector = TakeSelector(text, call.variant);
-        const bool isSized =
-            selector.empty() && mark >= '0' && mark <= '9' && operand.form != OperandForm::Matrix;
+        const bool isArgument = mark >= '0' && mark <= '9';
+        const bool isTemporary = mark >= 't' && mark <= 'v';
+        const bool isSized = selector.empty() && operand.form != OperandForm::Matrix &&
+                             (isArgument || (isTemporary && call.function.width == 0));
         result += OperandText(isSized ? SizedOperand(operand, call.width)
                                       : SelectedBy(t, operand, selector));
     }

@@ -207,6 +207,7 @@ TEST_F(EffectValues, BuiltInFunctions) {
              Case{"o = bx2(h);", "-0.6,-0.2,0.2,0.6"},
              Case{"o = fractionnal(b);", "0.5,0,0,0.25"},
              Case{"o = cmp(b,a,c);", "1,1,3,4"},
+             Case{"o.yz = compare(b.xy,a.xy,c.xy); o.w = compare(b.y,1.0,2.0);", "9,1,1,2"},
              Case{"o = sge(a,b+b); o.xy = slt(b.xy,c.xy);", "0,1,0,1"},
              Case{"o = lerp(a,b,h);", "0.9,0.8,2.4,1"},
              Case{"o = mix_sat(a,b,h.x);", "0.9,1,1,1"},
