@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -10,10 +11,11 @@ bool MeetsBox(const FaceProbe& probe, const ProbeBox& box) {
     float entry = 0;
     float exit = probe.length;
     for (int axis = 0; axis < 3; axis++) {
-        const float a = (box.min[axis] - from[axis]) * probe.inverseDirection[axis];
-        const float b = (box.max[axis] - from[axis]) * probe.inverseDirection[axis];
-        entry = std::max(entry, std::min(a, b));
-        exit = std::min(exit, std::max(a, b));
+        const float inverse = probe.inverseDirection[axis];
+        const float first = inverse < 0 ? box.max[axis] : box.min[axis];
+        const float last = inverse < 0 ? box.min[axis] : box.max[axis];
+        entry = std::max(entry, (first - from[axis]) * inverse);
+        exit = std::min(exit, (last - from[axis]) * inverse);
     }
     return entry - exit <= probe.boxSlack;
 }
@@ -63,8 +65,15 @@ ProbeBox BoxOfFace(const std::array<Vec3, 3>& corners) {
         {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::min({a.z, b.z, c.z})},
         {std::max({a.x, b.x, c.x}), std::max({a.y, b.y, c.y}), std::max({a.z, b.z, c.z})}};
     float farthest = 0;
-    for (int axis = 0; axis < 3; axis++) {
-        farthest = std::max({farthest, -box.min[axis], box.max[axis]});
+    for (const Vec3& corner : corners) {
+        for (const float coordinate : {corner.x, corner.y, corner.z}) {
+            constexpr float horizon = 1e18f; // products of larger numbers overflow
+            if (!(std::fabs(coordinate) < horizon)) {
+                constexpr float highest = std::numeric_limits<float>::max();
+                return {{highest, highest, highest}, {-highest, -highest, -highest}};
+            }
+            farthest = std::max(farthest, std::fabs(coordinate));
+        }
     }
     const float margin = 4e-6f * farthest;
     for (int axis = 0; axis < 3; axis++) {

@@ -24,7 +24,8 @@ FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack = 0);
 // neither is one whose area is below half of TINY_EPSILON.
 bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float& distance);
 
-// The box of a face, a little wider for what rounding adds: from and to in x, y and z.
+// The box of a face in x, y and z, a little wider for what rounding adds. A face with a corner that
+// is no number or out of any reach has none: min is above max.
 struct ProbeBox {
     std::array<float, 3> min, max;
 };

@@ -20,25 +20,31 @@ constexpr float highest = std::numeric_limits<float>::max();
 constexpr int firstEvenLevel = 20;
 constexpr int deepestLevel = firstEvenLevel + 32;
 
-struct Box : ProbeBox {
-    Box() : ProbeBox{{highest, highest, highest}, {-highest, -highest, -highest}} {}
-    void Include(const ProbeBox& other) {
-        for (int axis = 0; axis < 3; axis++) {
-            min[axis] = std::min(min[axis], other.min[axis]);
-            max[axis] = std::max(max[axis], other.max[axis]);
-        }
+// ---- Building
+
+// From and to in x, y and z.
+struct Box {
+    __m128 min = _mm_set1_ps(highest);
+    __m128 max = _mm_set1_ps(-highest);
+
+    void Include(const Box& other) {
+        min = _mm_min_ps(min, other.min);
+        max = _mm_max_ps(max, other.max);
     }
 };
 
-// ---- Building
-
 struct Item {
-    ProbeBox box;
+    Box box;
+    __m128 middle; // twice that of the box
     int face;
-
-    // Twice the middle of the box.
-    float Middle(int axis) const { return box.min[axis] + box.max[axis]; }
 };
+
+Item MakeItem(const Object3D& object, int face) {
+    const auto [min, max] = BoxOfFace(FaceCalcCorners(object, object.faces[face]));
+    const Box box = {_mm_setr_ps(min[0], min[1], min[2], 0),
+                     _mm_setr_ps(max[0], max[1], max[2], 0)};
+    return {box, _mm_add_ps(box.min, box.max), face};
+}
 
 // Items that become one child of a node.
 struct ItemRange {
@@ -55,34 +61,30 @@ ItemRange MeasureRange(const std::vector<Item>& items, int begin, int end) {
     for (int i = begin; i < end; i++) {
         const Item& item = items[i];
         range.box.Include(item.box);
-        const std::array<float, 3> middle = {item.Middle(0), item.Middle(1), item.Middle(2)};
-        range.middles.Include({middle, middle});
+        range.middles.Include({item.middle, item.middle});
         range.lowestFace = std::min(range.lowestFace, item.face);
     }
     return range;
 }
 
 // How likely a segment meets the box, next to others.
-float HalfArea(const ProbeBox& box) {
-    const float x = box.max[0] - box.min[0], y = box.max[1] - box.min[1],
-                z = box.max[2] - box.min[2];
-    return x * y + y * z + z * x;
+float HalfArea(const Box& box) {
+    const __m128 size = _mm_sub_ps(box.max, box.min);
+    return size[0] * size[1] + size[1] * size[2] + size[2] * size[0];
 }
 
 // Parts the items along the longest axis of their middles, where the two boxes times their faces
 // are smallest, and returns where the second part begins. `halve` makes both equally large.
 int SplitRange(std::vector<Item>& items, const ItemRange& range, bool halve) {
-    int axis = 0;
-    std::array<float, 3> size;
-    for (int i = 0; i < 3; i++) {
-        size[i] = range.middles.max[i] - range.middles.min[i];
-        axis = size[i] > size[axis] ? i : axis;
-    }
+    const __m128 size = _mm_sub_ps(range.middles.max, range.middles.min);
+    const int longerOfTwo = size[1] > size[0] ? 1 : 0;
+    const int axis = size[2] > size[longerOfTwo] ? 2 : longerOfTwo;
     const auto first = items.begin() + range.begin, last = items.begin() + range.end;
-    if (halve || !(size[axis] > 0)) {
+    constexpr float smallest = 1e-30f; // that can be divided into bins
+    if (halve || !(size[axis] > smallest)) {
         const auto middle = first + range.Count() / 2;
         std::nth_element(first, middle, last, [axis](const Item& a, const Item& b) {
-            return a.Middle(axis) < b.Middle(axis);
+            return a.middle[axis] < b.middle[axis];
         });
         return static_cast<int>(middle - items.begin());
     }
@@ -95,7 +97,7 @@ int SplitRange(std::vector<Item>& items, const ItemRange& range, bool halve) {
     std::array<Bin, binCount> bins;
     const float binsPerUnit = binCount / size[axis];
     const auto binOf = [&](const Item& item) {
-        const float bin = (item.Middle(axis) - range.middles.min[axis]) * binsPerUnit;
+        const float bin = (item.middle[axis] - range.middles.min[axis]) * binsPerUnit;
         return std::min(static_cast<int>(bin), binCount - 1);
     };
     for (auto item = first; item != last; ++item) {
@@ -193,33 +195,33 @@ struct Lanes {
     __m128 low, high;
 };
 
-Lanes Spread(float value) {
+inline Lanes Spread(float value) {
     return {_mm_set1_ps(value), _mm_set1_ps(value)};
 }
-Lanes Load(const std::array<float, FaceTree::width>& values) {
+inline Lanes Load(const std::array<float, FaceTree::width>& values) {
     return {_mm_load_ps(values.data()), _mm_load_ps(values.data() + 4)};
 }
-Lanes operator+(const Lanes& a, const Lanes& b) {
+inline Lanes operator+(const Lanes& a, const Lanes& b) {
     return {_mm_add_ps(a.low, b.low), _mm_add_ps(a.high, b.high)};
 }
-Lanes operator-(const Lanes& a, const Lanes& b) {
+inline Lanes operator-(const Lanes& a, const Lanes& b) {
     return {_mm_sub_ps(a.low, b.low), _mm_sub_ps(a.high, b.high)};
 }
-Lanes operator*(const Lanes& a, const Lanes& b) {
+inline Lanes operator*(const Lanes& a, const Lanes& b) {
     return {_mm_mul_ps(a.low, b.low), _mm_mul_ps(a.high, b.high)};
 }
-Lanes operator/(const Lanes& a, const Lanes& b) {
+inline Lanes operator/(const Lanes& a, const Lanes& b) {
     return {_mm_div_ps(a.low, b.low), _mm_div_ps(a.high, b.high)};
 }
-Lanes Min(const Lanes& a, const Lanes& b) {
+inline Lanes Min(const Lanes& a, const Lanes& b) {
     return {_mm_min_ps(a.low, b.low), _mm_min_ps(a.high, b.high)};
 }
-Lanes Max(const Lanes& a, const Lanes& b) {
+inline Lanes Max(const Lanes& a, const Lanes& b) {
     return {_mm_max_ps(a.low, b.low), _mm_max_ps(a.high, b.high)};
 }
 
 // One bit for each lane where a is not above b; NaN gives 0.
-unsigned NotAbove(const Lanes& a, const Lanes& b) {
+inline unsigned NotAbove(const Lanes& a, const Lanes& b) {
     return _mm_movemask_ps(_mm_cmple_ps(a.low, b.low)) |
            _mm_movemask_ps(_mm_cmple_ps(a.high, b.high)) << 4;
 }
@@ -228,16 +230,16 @@ struct Lanes3 {
     Lanes x, y, z;
 };
 
-Lanes3 Spread(const Vec3& v) {
+inline Lanes3 Spread(const Vec3& v) {
     return {Spread(v.x), Spread(v.y), Spread(v.z)};
 }
-Lanes3 operator-(const Lanes3& a, const Lanes3& b) {
+inline Lanes3 operator-(const Lanes3& a, const Lanes3& b) {
     return {a.x - b.x, a.y - b.y, a.z - b.z};
 }
-Lanes Dot(const Lanes3& a, const Lanes3& b) {
+inline Lanes Dot(const Lanes3& a, const Lanes3& b) {
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
-Lanes3 Cross(const Lanes3& a, const Lanes3& b) {
+inline Lanes3 Cross(const Lanes3& a, const Lanes3& b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 
@@ -302,7 +304,7 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
     _mm_storeu_ps(distances.data(), distance.low);
     _mm_storeu_ps(distances.data() + 4, distance.high);
     return NotAbove(Spread(TINY_EPSILON), Max(determinant, zero - determinant)) &
-           NotAbove(zero, u) & NotAbove(u, one) & NotAbove(zero, v) & NotAbove(u + v, one) &
+           NotAbove(zero, u) & NotAbove(zero, v) & NotAbove(u + v, one) &
            NotAbove(probe.lowestDistance, distance) & NotAbove(distance, probe.highestDistance);
 }
 
@@ -320,9 +322,11 @@ FaceTree BuildFaceTree(const Object3D& object) {
     std::vector<Item> items(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            items[i] = {BoxOfFace(FaceCalcCorners(object, object.faces[i])), i};
+            items[i] = MakeItem(object, i);
         }
     });
+    // Those without a proper place have a box that ends before it starts, and are never met.
+    std::erase_if(items, [](const Item& item) { return item.box.min[0] > item.box.max[0]; });
 
     // Level by level: threads share the work, and what stands close together is stored so.
     struct Task {
@@ -330,11 +334,11 @@ FaceTree BuildFaceTree(const Object3D& object) {
         int parent, slot;
     };
     FaceTree tree;
-    std::vector<Task> tasks = {{MeasureRange(items, 0, FaceCount(object)), -1, 0}};
+    std::vector<Task> tasks = {{MeasureRange(items, 0, static_cast<int>(items.size())), -1, 0}};
     for (int level = 0; !tasks.empty(); level++) {
         const int taskCount = static_cast<int>(tasks.size());
         std::vector<std::vector<ItemRange>> children(taskCount); // empty: the range is a leaf
-        ParallelFor(taskCount, 16, [&](int begin, int end) {
+        ParallelFor(taskCount, 1 + taskCount / 256, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
                 if (level == 0 || tasks[i].range.Count() > FaceTree::width) {
                     children[i] = SplitIntoChildren(items, tasks[i].range, level >= firstEvenLevel);

@@ -19,8 +19,8 @@ struct RayCache {
 
 namespace {
 
-// Building a tree takes as long as this many tests of all faces.
-constexpr int testsBeforeTree = 16;
+// Building a tree takes about as long as this many tests of all faces.
+constexpr int testsBeforeTree = 32;
 constexpr int fewestFacesForTree = 64;
 
 void Record(RayHit& hit, const FaceProbe& probe, float distance, const Vec3& normal) {

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <limits>
 #include <random>
+#include <utility>
 
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
@@ -111,7 +114,7 @@ TEST(FaceTree, FindsWhatAllFacesGive) {
     }
 }
 
-// Faces at one place, or each far larger than the one before, can't be parted well.
+// Faces at one place, each far larger than the one before, or out of any reach: none parts well.
 TEST(FaceTree, StaysLowWhateverTheFaces) {
     Object3D same = MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}}, {});
     same.faces.resize(3000);
@@ -127,7 +130,11 @@ TEST(FaceTree, StaysLowWhateverTheFaces) {
     for (ObjectFace& face : same.faces) {
         SetFaceIndices(face, 0, 1, 2);
     }
-    for (Object3D* object : {&same, &growing}) {
+    Object3D damaged = MakeGrid(10);
+    damaged.vertices[3].x = std::numeric_limits<float>::quiet_NaN();
+    damaged.vertices[5].y = std::numeric_limits<float>::infinity();
+    damaged.vertices[9].z = -3e38f;
+    for (Object3D* object : {&same, &growing, &damaged}) {
         TransformObjectVertices(*object);
         const FaceTree tree = BuildFaceTree(*object);
         const FaceProbe probe = MakeFaceProbe({1.01f, 1, 0.1f}, {1.01f, -1, 0.1f});
@@ -141,7 +148,7 @@ TEST(RayTests, SeeEveryChange) {
     TransformObjectVertices(grid);
     const auto hitFace = [&] {
         int face = -1;
-        for (int i = 0; i < 40; i++) {
+        for (int i = 0; i < 60; i++) {
             const Vec3 from = {3.2f, 5, 4.2f};
             face = RayHitsObject(grid, from, {3.2f, -5, 4.2f}, from) ? grid.hit.face : -1;
         }
