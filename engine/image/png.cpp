@@ -82,7 +82,7 @@ bool ParseFile(std::span<const uint8_t> bytes, PngFile& file) {
     for (bool first = true; bytes.size() >= chunkFrame; first = false) {
         const size_t length = BigEndianAt(bytes, 0);
         if (length > bytes.size() - chunkFrame) {
-            return false;
+            break; // cut; the rows tell whether that matters
         }
         const std::span<const uint8_t> chunk = bytes.first(length + chunkFrame);
         const std::span<const uint8_t> data = chunk.subspan(8, length);

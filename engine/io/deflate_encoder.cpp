@@ -186,6 +186,7 @@ void SearchCodes(std::span<DeflateCode> codes, std::span<const uint32_t> counts,
     std::vector<uint8_t> lengths(used.size(), 1);
     if (used.size() > 2) {
         std::vector<uint32_t> sortedCounts;
+        sortedCounts.reserve(used.size());
         for (const int symbol : used) {
             sortedCounts.push_back(counts[symbol]);
         }

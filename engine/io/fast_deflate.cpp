@@ -87,7 +87,7 @@ const uint8_t* FindSequences(Block& block, LastPlaces& lastPlaces, const uint8_t
         const auto distance = static_cast<size_t>(bytes - earlier);
         if (distance == 0 || distance > farthestMatch || FirstFour(earlier) != FirstFour(bytes)) {
             // The longer nothing is found, the fewer places are tried.
-            bytes += 1 + (bytes - literals) / 128;
+            bytes += std::min(1 + (bytes - literals) / 128, searchEnd - bytes);
             continue;
         }
         const size_t length =
@@ -106,7 +106,6 @@ const uint8_t* FindSequences(Block& block, LastPlaces& lastPlaces, const uint8_t
     if (bytes >= searchEnd) {
         bytes = std::max(bytes, blockEnd);
     }
-    bytes = std::min(bytes, end);
     AddSequence(block, {literals, bytes}, 0, 0);
     return bytes;
 }

@@ -75,7 +75,8 @@ std::span<const uint8_t> MemoryWriteStreamData(const MemoryWriteStream& stream) 
 bool AppendStoredBlock(std::vector<uint8_t>& target, const MemoryWriteStream& stream) {
     const std::span<const uint8_t> data = MemoryWriteStreamData(stream);
     constexpr size_t limit = std::numeric_limits<uint32_t>::max();
-    if (data.size() > limit || stream.bytes.size() > limit) {
+    const bool packed = stream.compressed && stream.compressed->size == stream.bytes.size();
+    if (data.size() > limit || stream.bytes.size() > limit || (stream.compressFlag && !packed)) {
         return false;
     }
     MemoryWriteStream header;

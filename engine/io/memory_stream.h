@@ -93,7 +93,8 @@ inline void MemoryWriteStreamDisableCompression(MemoryWriteStream& stream) {
 }
 // The bytes to store: packed ones, or all that was written when compression is off. Compress first.
 std::span<const uint8_t> MemoryWriteStreamData(const MemoryWriteStream& stream);
-// Adds the stored block to the target. False: it is too large for its 32-bit lengths.
+// Adds the stored block to the target. False: it is too large for its 32-bit lengths, or was not
+// packed since the last write.
 [[nodiscard]] bool AppendStoredBlock(std::vector<uint8_t>& target, const MemoryWriteStream& stream);
 
 // ---- Reading

@@ -81,6 +81,9 @@ std::optional<UnpackedSize> UnpackStream(std::span<const uint8_t> packed,
 // Unpacks the pieces of AppendQuickly side by side. No value: the stream has other pieces or none.
 std::optional<UnpackedSize> UnpackPieces(std::span<const uint8_t> packed,
                                          std::span<uint8_t> target) {
+    if (target.size() <= pieceSize) {
+        return std::nullopt;
+    }
     // Each piece but the last ends with an empty stored block. These bytes may appear elsewhere,
     // too; then the sizes don't fit.
     constexpr std::array<uint8_t, 4> pieceEnd = {0x00, 0x00, 0xff, 0xff};
@@ -142,6 +145,9 @@ void AppendPacked(std::vector<uint8_t>& target, std::span<const uint8_t> bytes, 
 }
 
 std::optional<size_t> Unpack(std::span<const uint8_t> packed, std::span<uint8_t> target) {
+    if (packed.size() < checksumSize) {
+        return std::nullopt;
+    }
     std::optional<UnpackedSize> size = UnpackPieces(packed, target);
     if (!size) {
         size = UnpackStream(packed, target);

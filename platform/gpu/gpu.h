@@ -287,8 +287,8 @@ struct GpuDevice {
     // Returns the first failure since the last call.
     [[nodiscard]] virtual GpuStatus EndFrame() = 0;
 
-    // Ends the frame and shows the picture, stretched to the window. A window that shows nothing
-    // (it is minimised, or gone) is no failure.
+    // Ends the frame and shows the picture, stretched to the window. Returns at the display's rate.
+    // A window that shows nothing (it is minimised, or gone) is no failure.
     [[nodiscard]] virtual GpuStatus Present(GpuSwapChain& swapChain, const GpuTexture& picture) = 0;
 };
 

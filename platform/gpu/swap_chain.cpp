@@ -6,6 +6,8 @@
 #include <vulkan/vulkan_xcb.h>
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "platform/gpu/vulkan_device.h"
 
@@ -24,11 +26,14 @@ struct VulkanSwapChain : GpuSwapChain {
     bool outdated = false; // the window has changed
     std::vector<VkImage> images;
     std::vector<VkSemaphore> drawn; // by image: the picture is in it
+    std::chrono::steady_clock::time_point nextFrame = {};
 };
 
 namespace {
 
 constexpr uint64_t longestWait = 200'000'000; // nanoseconds for an image of a hidden window
+
+constexpr std::chrono::microseconds frameTime(16'667);
 
 // A fresh image: what the window shows may go once the image is ours.
 constexpr ImageUse acquiredUse{VK_IMAGE_LAYOUT_UNDEFINED, VK_PIPELINE_STAGE_2_ALL_TRANSFER_BIT,
@@ -146,6 +151,14 @@ bool FollowWindow(VulkanSwapChain& chain) {
     return CreateImages(chain, capabilities);
 }
 
+// Usually the driver waits for the display. Where nothing does, a view that always moves would keep
+// the processor busy.
+void KeepPace(VulkanSwapChain& chain) {
+    const auto now = std::chrono::steady_clock::now();
+    std::this_thread::sleep_until(chain.nextFrame);
+    chain.nextFrame = std::max(chain.nextFrame, now) + frameTime;
+}
+
 } // namespace
 
 VulkanSwapChain::~VulkanSwapChain() {
@@ -183,14 +196,22 @@ GpuStatus VulkanDevice::Present(GpuSwapChain& swapChain, const GpuTexture& pictu
     auto& chain = static_cast<VulkanSwapChain&>(swapChain);
     CloseTarget();
     const std::optional<uint32_t> index = AcquireImage(chain);
-    if (!index) {
-        return EndFrame();
+    if (index) {
+        Show(chain, *index, static_cast<const VulkanTexture&>(picture));
+    } else {
+        Submit();
     }
+    if (!index || context->properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU) {
+        KeepPace(chain);
+    }
+    return NextFrame();
+}
 
+void VulkanDevice::Show(VulkanSwapChain& chain, uint32_t index, const VulkanTexture& picture) {
     // Copy the picture.
     VkCommandBuffer commands = Frame().commands;
-    VkImage from = static_cast<const VulkanTexture&>(picture).image.handle;
-    VkImage to = chain.images[*index];
+    VkImage from = picture.image.handle;
+    VkImage to = chain.images[index];
     ChangeUse(commands, from, sampledUse, copyFromUse);
     ChangeUse(commands, to, acquiredUse, copyToUse);
     const auto toWidth = static_cast<int>(chain.size.width);
@@ -206,23 +227,23 @@ GpuStatus VulkanDevice::Present(GpuSwapChain& swapChain, const GpuTexture& pictu
     ChangeUse(commands, to, copyToUse, shownUse);
 
     // Show it.
-    Submit(Frame().imageReady, chain.drawn[*index]);
-    if (context->status != GpuStatus::DeviceLost) {
-        const VkPresentInfoKHR info{.sType = VK_STRUCTURE_TYPE_PRESENT_INFO_KHR,
-                                    .waitSemaphoreCount = 1,
-                                    .pWaitSemaphores = &chain.drawn[*index],
-                                    .swapchainCount = 1,
-                                    .pSwapchains = &chain.handle,
-                                    .pImageIndices = &*index};
-        const VkResult result = vkQueuePresentKHR(context->queue, &info);
-        if (result == VK_SUBOPTIMAL_KHR || result == VK_ERROR_OUT_OF_DATE_KHR ||
-            result == VK_ERROR_SURFACE_LOST_KHR) {
-            chain.outdated = true;
-        } else {
-            Succeeded(*context, result);
-        }
+    Submit(Frame().imageReady, chain.drawn[index]);
+    if (context->status == GpuStatus::DeviceLost) {
+        return;
     }
-    return NextFrame();
+    const VkPresentInfoKHR info{.sType = VK_STRUCTURE_TYPE_PRESENT_INFO_KHR,
+                                .waitSemaphoreCount = 1,
+                                .pWaitSemaphores = &chain.drawn[index],
+                                .swapchainCount = 1,
+                                .pSwapchains = &chain.handle,
+                                .pImageIndices = &index};
+    const VkResult result = vkQueuePresentKHR(context->queue, &info);
+    if (result == VK_SUBOPTIMAL_KHR || result == VK_ERROR_OUT_OF_DATE_KHR ||
+        result == VK_ERROR_SURFACE_LOST_KHR) {
+        chain.outdated = true;
+    } else {
+        Succeeded(*context, result);
+    }
 }
 
 // Nothing: the window shows nothing now.

@@ -107,6 +107,7 @@ private:
 
     // swap_chain.cpp
     std::optional<uint32_t> AcquireImage(VulkanSwapChain& chain);
+    void Show(VulkanSwapChain& chain, uint32_t index, const VulkanTexture& picture);
 
     std::shared_ptr<VulkanContext> context;
     std::array<VkDescriptorSetLayout, 2> stageLayouts{};

@@ -6,7 +6,10 @@
 //   descriptor set    0 vertex stage, 1 pixel stage
 //   binding           register bN at N, tN at textureBinding + N, sN at samplerBinding + N
 //   vertex inputs     at VertexSemanticLocation of their semantic, in whatever order they stand
-//   stage to stage    at fixed locations by semantic, too
+//   stage to stage    at the same locations
+//
+// So every cbuffer, texture and sampler must name its register, and every input and output a
+// semantic that has a location. Global variables are static or stand in a cbuffer.
 
 #include <cstdint>
 #include <string>
@@ -21,16 +24,16 @@ enum class ShaderStage { Vertex, Pixel };
 struct HlslSource {
     ShaderStage stage = ShaderStage::Vertex;
     std::string_view text;
-    std::string entryPoint; // "RenderPassVS0"
+    std::string entryPoint; // "RenderPassVS0", also in the SPIR-V
 };
 
 struct CompiledHlsl {
     std::vector<uint32_t> spirv; // empty: refused
-    std::string messages;        // a line each, "(line,column): text", lines counted in the given text
+    std::string messages; // a line each, "(line,column): text", lines counted in the given text
 };
 
 // Matrices are packed row by row. Results are kept in the cache folder by a hash of all that they
-// depend on; an empty folder: nothing is kept.
+// depend on; without such a folder nothing is kept.
 CompiledHlsl CompileHlsl(const HlslSource& source, const std::string& cacheFolder = {});
 
 // Location of a vertex input such as "POSITION0" or "TEXCOORD3", letter case and a missing 0 aside;

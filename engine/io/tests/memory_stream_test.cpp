@@ -114,6 +114,17 @@ TEST(MemoryStream, StoredBlocks) {
     std::filesystem::remove(path);
 }
 
+TEST(MemoryStream, UnpackedChangesAreNotStored) {
+    Bytes stored;
+    MemoryWriteStream stream;
+    WriteInt32(stream, 1);
+    EXPECT_FALSE(AppendStoredBlock(stored, stream));
+    MemoryWriteStreamCompress(stream);
+    WriteInt32(stream, 2);
+    EXPECT_FALSE(AppendStoredBlock(stored, stream));
+    EXPECT_TRUE(stored.empty());
+}
+
 TEST(MemoryStream, RefusesShortenedBlocks) {
     for (const bool packed : {true, false}) {
         Bytes stored;

@@ -1,11 +1,6 @@
 #include "platform/gpu/tests/gpu_test.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
-#include <fstream>
 
 namespace {
 
@@ -50,9 +45,9 @@ void GpuTest::SetUp() {
 }
 
 void GpuTest::CompileAll() {
-    plainVertex = Compile(true, plainVertexText);
-    plainPixel = Compile(false, plainPixelText);
-    texturedPixel = Compile(false, texturedPixelText);
+    plainVertex = Compile(ShaderStage::Vertex, plainVertexText);
+    plainPixel = Compile(ShaderStage::Pixel, plainPixelText);
+    texturedPixel = Compile(ShaderStage::Pixel, texturedPixelText);
 }
 
 void GpuTest::TearDown() {
@@ -63,31 +58,26 @@ void GpuTest::TearDown() {
     EXPECT_EQ(messages, "");
 }
 
-std::unique_ptr<GpuShader> GpuTest::Compile(bool vertexStage, const std::string& text) {
-    const std::string base = "/tmp/gputest" + std::to_string(getpid());
-    std::ofstream(base + ".hlsl") << text;
-    const std::string stage = vertexStage ? "vert" : "frag";
-    const std::string command = "glslangValidator -V -D -S " + stage + " -e " +
-                                (vertexStage ? "RenderPassVS0" : "RenderPassPS0") +
-                                " --resource-set-binding " + stage + " " +
-                                (vertexStage ? "0" : "1") + " --shift-texture-binding " + stage +
-                                " 16 --shift-sampler-binding " + stage + " 48 -o " + base +
-                                ".spv " + base + ".hlsl > " + base + ".txt";
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    std::ifstream file(base + ".spv", std::ios::binary);
-    const std::string bytes((std::istreambuf_iterator<char>(file)), {});
-    std::vector<uint32_t> words(bytes.size() / 4);
-    std::copy_n(bytes.data(), words.size() * 4, reinterpret_cast<char*>(words.data()));
-    return gpu->CreateShader(words);
+std::unique_ptr<GpuShader> GpuTest::Compile(ShaderStage stage, const std::string& text) {
+    const CompiledHlsl compiled = CompileHlsl(
+        {stage, text, stage == ShaderStage::Vertex ? "RenderPassVS0" : "RenderPassPS0"});
+    EXPECT_EQ(compiled.messages, "");
+    return gpu->CreateShader(compiled.spirv);
 }
 
 GpuPipelineState GpuTest::PlainState() {
     GpuPipelineState state;
     state.vertexShader = plainVertex.get();
     state.pixelShader = plainPixel.get();
-    state.vertexElements = {{.location = 0, .format = GpuVertexFormat::Float3, .offset = 0},
-                            {.location = 1, .format = GpuVertexFormat::Color, .offset = 12},
-                            {.location = 2, .format = GpuVertexFormat::Float2, .offset = 16}};
+    state.vertexElements = {{.location = VertexSemanticLocation("POSITION0"),
+                             .format = GpuVertexFormat::Float3,
+                             .offset = 0},
+                            {.location = VertexSemanticLocation("COLOR0"),
+                             .format = GpuVertexFormat::Color,
+                             .offset = 12},
+                            {.location = VertexSemanticLocation("TEXCOORD0"),
+                             .format = GpuVertexFormat::Float2,
+                             .offset = 16}};
     state.vertexStrides = {sizeof(TestVertex), 0};
     return state;
 }

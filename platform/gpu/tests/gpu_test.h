@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/gpu/gpu.h"
+#include "platform/shaders/hlsl.h"
 
 struct TestVertex {
     std::array<float, 3> position; // POSITION0
@@ -20,7 +21,7 @@ protected:
     void TearDown() override;
 
     void CompileAll();
-    std::unique_ptr<GpuShader> Compile(bool vertexStage, const std::string& text);
+    std::unique_ptr<GpuShader> Compile(ShaderStage stage, const std::string& text);
 
     // Draws into the target with positions as they stand, moved by the constant "offset", and the
     // vertex colour times the constant "tint" (1 1 1 1 for PlainDraw).

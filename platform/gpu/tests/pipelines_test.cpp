@@ -39,8 +39,9 @@ TEST_F(Pipelines, FoundByTheWholeState) {
 TEST_F(Pipelines, NewShaderNeverGetsAnOldOnesPipeline) {
     const auto target = gpu->CreateTarget(1, 1);
     for (int i = 0; i < 10; i++) {
-        const auto shader = Compile(false, "float4 RenderPassPS0() : SV_Target { return float4(" +
-                                               std::to_string(i) + " / 255.0, 0, 0, 1); }");
+        const auto shader =
+            Compile(ShaderStage::Pixel, "float4 RenderPassPS0() : SV_Target { return float4(" +
+                                            std::to_string(i) + " / 255.0, 0, 0, 1); }");
         GpuPipelineState state = PlainState();
         state.pixelShader = shader.get();
         gpu->Draw(PlainDraw(*target, state, Rectangle(-1, 1, 1, -1)));
@@ -73,7 +74,7 @@ TEST_F(Pipelines, TwoStreamsAndMissingInputs) {
 }
 
 TEST_F(Pipelines, PixelShaderThatReadsWhatNobodyWritesIsRefused) {
-    const auto shader = Compile(false, R"(
+    const auto shader = Compile(ShaderStage::Pixel, R"(
         float4 RenderPassPS0(float4 place : SV_Position, float4 a : COLOR0, float2 b : TEXCOORD0,
                              float4 c : TEXCOORD1) : SV_Target { return a + b.xyxy + c; })");
     GpuPipelineState state = PlainState();

@@ -1,0 +1,39 @@
+#pragma once
+
+// Contours: closed polygons as lists of vertices, which close from the last to the first.
+
+#include <span>
+#include <vector>
+
+#include "engine/mesh/object3d.h"
+#include "engine/mesh/planar_triangulation.h"
+
+using Contour = std::vector<int>; // positions in an array of vertices
+using ContourList = std::vector<Contour>;
+
+// The contour's points as seen from the tip of the normal, one for each.
+std::vector<PlanarPoint> FlattenContour(const Contour& contour,
+                                        std::span<const ObjectVertex> vertices, const Vec3& normal);
+// Positive: counter-clockwise.
+double OutlineArea(std::span<const PlanarPoint> outline);
+
+// Removes points that stand less than minimumLengthScale * TINY_EPSILON before the next one, and
+// points on a straight line or at the tip of a spike, to coplanarToleranceScale. May leave fewer
+// than three points.
+void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices);
+// The same, but keeps a point when it or one of its neighbours has a keyFlag and another has none.
+void SimplifyContourByKeyFlag(Contour& contour, std::span<const ObjectVertex> vertices);
+
+// 1 when the contour runs counter-clockwise, seen from the tip of the normal, else 0. The sign -1
+// asks for the opposite.
+int ContourTurnSign(const Contour& contour, int sign, std::span<const ObjectVertex> vertices,
+                    const Vec3& normal);
+
+// Whether no point of the other contour lies inside this one or on it, as seen from the tip of the
+// normal. A contour that runs counter-clockwise is inside out.
+bool ContourHasNoPointInside(const Contour& contour, std::span<const ObjectVertex> vertices,
+                             const Vec3& normal, const Contour& other);
+
+// Joins a hole into the contour around it by a bridge, which runs from the contour's point at this
+// position to the hole's, and back after the turn round the hole.
+void SplicePointerListContour(Contour& outer, int position, const Contour& hole, int holePosition);
