@@ -1,0 +1,1 @@
+#include "engine/mesh/region_mapping.h"
