@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "engine/mesh/lightmap_tiles.h"
@@ -64,13 +65,21 @@ private:
     std::array<int, 5> nextPlace = {}; // by block size: no place before it is free
 };
 
-// Takes the blocks in their order, in a larger square as long as they don't fit.
+// Takes the blocks in their order. When they don't fit, the largest go first, in a larger square if
+// need be.
 void PlaceBlocks(AtlasLayout& layout) {
+    std::vector<int> order(layout.blocks.size() - 1);
+    std::iota(order.begin(), order.end(), 1);
     const auto takeAll = [&] {
         CellGrid grid(layout.side);
-        return std::all_of(layout.blocks.begin() + 1, layout.blocks.end(),
-                           [&](Block& block) { return grid.Take(block); });
+        return std::all_of(order.begin(), order.end(),
+                           [&](int region) { return grid.Take(layout.blocks[region]); });
     };
+    if (takeAll()) {
+        return;
+    }
+    std::stable_sort(order.begin(), order.end(),
+                     [&](int a, int b) { return layout.blocks[a].size > layout.blocks[b].size; });
     while (!takeAll()) {
         layout.side += 2;
     }
