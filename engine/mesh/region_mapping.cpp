@@ -23,20 +23,6 @@ void ClearFaceTags(Object3D& object) {
     }
 }
 
-// Numbers regions of the faces with the tag 0, in their tags. grow(seed, number) tags the faces
-// that belong to the seed. Returns the next free number.
-template <typename Grow>
-int NumberRegions(Object3D& object, int firstNumber, Grow grow) {
-    int number = firstNumber;
-    for (int seed = 0; seed < FaceCount(object); seed++) {
-        if (object.faces[seed].tag == 0) {
-            grow(seed, number);
-            object.faces[seed].tag = number++; // also when it has no normal to compare
-        }
-    }
-    return number;
-}
-
 GroupedNumbers GroupFacesByTag(const Object3D& object, int groupCount) {
     std::vector<int> tags(object.faces.size());
     for (size_t i = 0; i < tags.size(); i++) {
@@ -52,79 +38,114 @@ Vec3 LastNormal(const Object3D& object, std::span<const int> faces) {
     return last != faces.rend() ? object.faces[*last].normal : Vec3();
 }
 
+// ---- Smooth regions
+
+// The mean of the faces' normals, which is the shorter the farther they reach round.
 Vec3 MeanNormal(const Object3D& object, std::span<const int> faces) {
     Vec3 sum;
+    float count = 0;
     for (const int face : faces) {
         if (HasNormal(object.faces[face])) {
             sum += object.faces[face].normal;
+            count++;
         }
     }
-    Vec3Normalize(sum);
-    return sum;
+    return sum * (count > 0 ? 1 / count : 0);
 }
 
-// ---- Smooth regions
+// The direction of the axis that is closest.
+Vec3 NearestAxis(const Vec3& direction) {
+    const Vec3 size = {std::fabs(direction.x), std::fabs(direction.y), std::fabs(direction.z)};
+    if (size.x >= size.y && size.x >= size.z) {
+        return {std::copysign(1.0f, direction.x), 0, 0};
+    }
+    return size.y >= size.z ? Vec3{0, std::copysign(1.0f, direction.y), 0}
+                            : Vec3{0, 0, std::copysign(1.0f, direction.z)};
+}
 
-constexpr std::array<Vec3, 6> sides = {Vec3{1, 0, 0}, {-1, 0, 0}, {0, 1, 0},
-                                       {0, -1, 0},    {0, 0, 1},  {0, 0, -1}};
+// The connected parts of these faces. All others must have tags other than 0.
+std::vector<std::vector<int>> FindParts(Object3D& object, const std::vector<int>& faces) {
+    for (const int face : faces) {
+        object.faces[face].tag = 0;
+    }
+    std::vector<std::vector<int>> parts;
+    for (const int face : faces) {
+        if (object.faces[face].tag == 0) {
+            parts.emplace_back();
+            TagFacesRecursive(object, face, face, -static_cast<int>(parts.size()));
+        }
+    }
+    for (const int face : faces) {
+        parts[-1 - object.faces[face].tag].push_back(face);
+    }
+    return parts;
+}
 
-// Whether faces would hide others, or be seen from the edge, along this direction.
-bool HidesFaces(const Object3D& object, std::span<const int> faces, const Vec3& direction) {
-    return std::any_of(faces.begin(), faces.end(), [&](int i) {
+// Connected faces as seen along a direction, against their normals.
+struct View {
+    Vec3 direction;
+    std::vector<int> shown, hidden; // faces
+};
+
+View LookAt(const Object3D& object, std::span<const int> faces, const Vec3& direction,
+            float lowestDot) {
+    View view = {direction, {}, {}};
+    for (const int i : faces) {
         const ObjectFace& face = object.faces[i];
-        return HasNormal(face) && Vec3Dot(face.normal, direction) < 0.01f;
-    });
+        const bool isShown = !HasNormal(face) || Vec3Dot(face.normal, direction) >= lowestDot;
+        (isShown ? view.shown : view.hidden).push_back(i);
+    }
+    return view;
 }
 
-// The first side that the face turns to. Walls at 45 degrees, and other common angles, must not
-// waver between two sides, so it need not be the closest one.
-int SideOf(const Object3D& object, const ObjectFace& face) {
-    Vec3 normal = face.normal;
-    for (const int neighbour : face.neighbour) {
-        if (Vec3LengthSquared(normal) == 0 && neighbour >= 0) {
-            normal = object.faces[neighbour].normal;
-        }
+// A view that shows some of the faces well. Those that stand steeper are left to the next one.
+View FindPartialView(const Object3D& object, std::span<const int> faces) {
+    Vec3 direction = MeanNormal(object, faces);
+    const bool turnsOneWay = Vec3Length(direction) > 0.5f;
+    if (turnsOneWay) {
+        Vec3Normalize(direction);
+    } else {
+        direction = NearestAxis(LastNormal(object, faces));
     }
-    for (int side = 0; side < 5; side++) {
-        if (Vec3Dot(normal, sides[side]) > 0.45f) {
-            return side;
-        }
-    }
-    return 5;
+    return LookAt(object, faces, direction, 0.45f);
 }
 
 // Returns the direction from which each region is seen, by its number.
 std::vector<Vec3> NumberSmoothRegions(Object3D& object) {
     BuildFaceNeighbours(object);
     ClearFaceTags(object);
-    const int smoothEnd = NumberRegions(
-        object, 1, [&](int seed, int number) { FloodTagSmooth(object, seed, seed, number); });
+    const int end =
+        TagGroups(object, [&](int face, int tag) { FloodTagSmooth(object, face, face, tag); });
+    const GroupedNumbers smooth = GroupFacesByTag(object, end);
 
-    // Regions that can be seen whole stay. The faces of others get the tag of their side, below 0.
-    const GroupedNumbers smooth = GroupFacesByTag(object, smoothEnd);
     std::vector<Vec3> directions = {Vec3()};
-    bool anyCut = false;
-    for (int region = 1; region < smoothEnd; region++) {
-        const Vec3 direction = MeanNormal(object, smooth[region]);
-        const bool isCut = HidesFaces(object, smooth[region], direction);
-        const int number = static_cast<int>(directions.size());
-        for (const int face : smooth[region]) {
-            object.faces[face].tag = isCut ? -1 - SideOf(object, object.faces[face]) : number;
+    const auto accept = [&](std::span<const int> faces, const Vec3& direction) {
+        for (const int face : faces) {
+            object.faces[face].tag = static_cast<int>(directions.size());
         }
-        if (!isCut) {
-            directions.push_back(direction);
+        directions.push_back(direction);
+    };
+    for (int region = 1; region < end; region++) {
+        Vec3 direction = MeanNormal(object, smooth[region]);
+        Vec3Normalize(direction);
+        View view = LookAt(object, smooth[region], direction, 0.01f);
+        if (view.hidden.empty()) {
+            accept(smooth[region], direction);
+            continue;
         }
-        anyCut |= isCut;
-    }
 
-    for (int side = 0; side < 6 && anyCut; side++) {
-        for (ObjectFace& face : object.faces) {
-            face.tag = face.tag == -1 - side ? 0 : face.tag;
+        // Seen from one side, faces would lie on others: cut it.
+        std::vector<std::vector<int>> open = {{smooth[region].begin(), smooth[region].end()}};
+        while (!open.empty()) {
+            view = FindPartialView(object, open.back());
+            open.pop_back();
+            for (const std::vector<int>& part : FindParts(object, view.shown)) {
+                accept(part, view.direction);
+            }
+            for (std::vector<int>& part : FindParts(object, view.hidden)) {
+                open.push_back(std::move(part));
+            }
         }
-        const int end = NumberRegions(
-            object, static_cast<int>(directions.size()),
-            [&](int seed, int number) { TagFacesRecursive(object, seed, seed, number); });
-        directions.resize(end, sides[side]);
     }
     return directions;
 }
@@ -319,11 +340,11 @@ void MapRegions(Object3D& object, Regions kind, bool radial) {
     }
 
     const FoundNeighbours neighbours = FindNeighbourFaces(object);
-    const int end = NumberRegions(object, 1, [&](int seed, int number) {
+    const int end = TagGroups(object, [&](int face, int tag) {
         if (kind == Regions::Flat) {
-            FloodTagCoplanar(object, seed, seed, number, &neighbours);
+            FloodTagCoplanar(object, face, face, tag, &neighbours);
         } else {
-            TagFacesRecursive(object, seed, seed, number);
+            TagFacesRecursive(object, face, face, tag);
         }
     });
     const GroupedNumbers regions = GroupFacesByTag(object, end);
@@ -466,9 +487,8 @@ RegionFrames BuildPlanarRegionFrames(Object3D& object) {
     ComputeVertexNormals(object);
     ClearFaceTags(object);
     const FoundNeighbours neighbours = FindNeighbourFaces(object);
-    const int end = NumberRegions(object, 1, [&](int seed, int number) {
-        FloodTagCoplanar(object, seed, seed, number, &neighbours);
-    });
+    const int end = TagGroups(
+        object, [&](int face, int tag) { FloodTagCoplanar(object, face, face, tag, &neighbours); });
     const GroupedNumbers regions = GroupFacesByTag(object, end);
     std::vector<Vec3> normals(end);
     for (int region = 1; region < end; region++) {
