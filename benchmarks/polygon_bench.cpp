@@ -50,11 +50,12 @@ Polygon MakePolygon(int pointCount) {
 void Triangulate_Brackfen(benchmark::State& state) {
     const Polygon polygon = MakePolygon(static_cast<int>(state.range(0)));
     std::vector<std::array<int, 3>> triangles;
+    bool sound = true;
     for (auto _ : state) {
         triangles.clear();
-        TriangulateContours(polygon.vertices, polygon.contours, {0, 1, 0}, triangles);
+        sound &= TriangulateContours(polygon.vertices, polygon.contours, {0, -1, 0}, triangles);
     }
-    if (triangles.size() != polygon.vertices.size() + 2 * polygon.contours.size() - 4) {
+    if (!sound || triangles.size() != polygon.vertices.size() + 2 * polygon.contours.size() - 4) {
         state.SkipWithError("wrong number of triangles");
     }
 }
