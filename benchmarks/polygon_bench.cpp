@@ -53,7 +53,7 @@ void Triangulate_Brackfen(benchmark::State& state) {
     bool sound = true;
     for (auto _ : state) {
         triangles.clear();
-        sound &= TriangulateContours(polygon.vertices, polygon.contours, {0, -1, 0}, triangles);
+        sound &= TriangulateContours(polygon.vertices, polygon.contours, {0, 1, 0}, triangles);
     }
     if (!sound || triangles.size() != polygon.vertices.size() + 2 * polygon.contours.size() - 4) {
         state.SkipWithError("wrong number of triangles");
