@@ -115,6 +115,13 @@ void ClearTagsAndMarks(Object3D& object) {
     }
 }
 
+void FinishRoundedFaces(Object3D& object) {
+    ClearTagsAndMarks(object);
+    for (ObjectFace& face : object.faces) {
+        ComputeFaceNormal(face, object);
+    }
+}
+
 // ---- Midpoints
 
 KeyVertex Middle(const KeyVertex& a, const KeyVertex& b) {
@@ -224,7 +231,7 @@ std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& 
         return midpoint;
     };
     auto result = Subdivide(source, subdivision, place, TakeWeights);
-    ClearTagsAndMarks(*result);
+    FinishRoundedFaces(*result);
     return result;
 }
 
@@ -347,7 +354,7 @@ std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount
         return midpoint;
     };
     auto result = Subdivide(source, subdivision, place, MixWeights);
-    ClearTagsAndMarks(*result);
+    FinishRoundedFaces(*result);
     return result;
 }
 
