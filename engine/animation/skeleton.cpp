@@ -6,8 +6,6 @@
 
 namespace {
 
-const BonePose restPose;
-
 // Bones whose parent is gone get the bone that lists them.
 void MendParents(Skeleton& skeleton) {
     WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
@@ -17,14 +15,16 @@ void MendParents(Skeleton& skeleton) {
     });
 }
 
-void ReorderMatrices(std::vector<Mat4>& matrices, const std::vector<int>& order) {
-    std::vector<Mat4> reordered(order.size());
+// Where the list is too short, new values take their place.
+template <typename T>
+void Reorder(std::vector<T>& values, const std::vector<int>& order) {
+    std::vector<T> reordered(order.size());
     for (size_t i = 0; i < order.size(); i++) {
-        if (order[i] < static_cast<int>(matrices.size())) {
-            reordered[i] = matrices[order[i]];
+        if (order[i] < static_cast<int>(values.size())) {
+            reordered[i] = std::move(values[order[i]]);
         }
     }
-    matrices = std::move(reordered);
+    values = std::move(reordered);
 }
 
 } // namespace
@@ -35,6 +35,11 @@ Bone& InitBone(Skeleton& skeleton, int parent, int id) {
     assert(id >= 0 && id < maximumBones);
     if (id >= CountBones(skeleton)) {
         skeleton.bones.resize(id + 1);
+    }
+    for (std::vector<BonePose>& poses : skeleton.keys) {
+        if (id < static_cast<int>(poses.size())) {
+            poses[id] = {};
+        }
     }
     Bone& bone = skeleton.bones[id];
     bone = Bone();
@@ -73,6 +78,7 @@ void ResetBoneMatrices(Skeleton& skeleton) {
 
 void FreeSkeletonBones(Skeleton& skeleton) {
     skeleton.bones.clear();
+    skeleton.keys.clear();
     skeleton.boneMatrices.clear();
     skeleton.presetMatrices.clear();
     skeleton.root = -1;
@@ -102,16 +108,16 @@ int FindBoneByName(const Skeleton& skeleton, int start, std::string_view name) {
     return found;
 }
 
-const BonePose& KeyPose(const Bone& bone, int key) {
-    return static_cast<size_t>(key) < bone.keys.size() ? bone.keys[key] : restPose;
-}
-
-BonePose& EditKeyPose(Bone& bone, int key) {
-    assert(IsBoneKey(key));
-    if (key >= static_cast<int>(bone.keys.size())) {
-        bone.keys.resize(key + 1);
+BonePose& EditKeyPose(Skeleton& skeleton, int key, int bone) {
+    assert(IsBoneKey(key) && FindBoneById(skeleton, bone) != nullptr);
+    if (key >= static_cast<int>(skeleton.keys.size())) {
+        skeleton.keys.resize(key + 1);
     }
-    return bone.keys[key];
+    std::vector<BonePose>& poses = skeleton.keys[key];
+    if (bone >= static_cast<int>(poses.size())) {
+        poses.resize(skeleton.bones.size());
+    }
+    return poses[bone];
 }
 
 // ---- Walks
@@ -143,27 +149,26 @@ PivotExtents ComputePivotExtents(const Skeleton& skeleton, int start) {
 
 std::vector<int> ReorderBones(Skeleton& skeleton, const std::vector<int>& order) {
     std::vector<int> newIds(skeleton.bones.size(), -1);
-    std::vector<Bone> bones;
-    bones.reserve(order.size());
-    for (const int id : order) {
-        assert(newIds[id] == -1);
-        newIds[id] = static_cast<int>(bones.size());
-        bones.push_back(std::move(skeleton.bones[id]));
+    for (size_t i = 0; i < order.size(); i++) {
+        newIds[order[i]] = static_cast<int>(i);
+    }
+    Reorder(skeleton.bones, order);
+    Reorder(skeleton.boneMatrices, order);
+    Reorder(skeleton.presetMatrices, order);
+    for (std::vector<BonePose>& poses : skeleton.keys) {
+        Reorder(poses, order);
     }
     const auto newId = [&](int id) {
         return id >= 0 && id < static_cast<int>(newIds.size()) ? newIds[id] : -1;
     };
-    for (Bone& bone : bones) {
+    for (Bone& bone : skeleton.bones) {
         bone.parent = newId(bone.parent);
         for (int& child : bone.children) {
             child = newId(child);
         }
         std::erase(bone.children, -1);
     }
-    skeleton.bones = std::move(bones);
     skeleton.root = newId(skeleton.root);
-    ReorderMatrices(skeleton.boneMatrices, order);
-    ReorderMatrices(skeleton.presetMatrices, order);
     MendParents(skeleton);
     return newIds;
 }

@@ -17,7 +17,7 @@
 
 constexpr int maximumBones = 4096;
 constexpr int maximumBoneChildren = 128;
-constexpr int boneKeyCount = 1024; // stored poses of each bone
+constexpr int boneKeyCount = 1024; // stored poses
 
 // How a bone stands relative to its place at rest. A point is scaled about the pivot, turned by the
 // Euler angles (degrees), then by the quaternion, and moved.
@@ -31,19 +31,20 @@ struct BonePose {
 
 // The pose in the bone itself is the current one.
 struct Bone : BonePose {
-    Vec3 pivot;                 // the joint, in the skeleton's space at rest
-    int parent = -1;            // mostly the bone that lists this one as a child; see the biped
-    std::vector<int> children;  // each once
-    std::vector<BonePose> keys; // those after the last are at rest: read them with KeyPose
-    Vec3 alteration;            // a periodic turn on top of the keys: its amplitude in degrees
-    Vec3 alterationEuler;       // and where it stands in the current pose
-    int alterationModulo = 1;   // its period in keys
-    std::string name;           // up to 31 characters are stored
+    Vec3 pivot;                // the joint, in the skeleton's space at rest
+    int parent = -1;           // mostly the bone that lists this one as a child; see the biped
+    std::vector<int> children; // each once
+    Vec3 alteration;           // a periodic turn on top of the keys: its amplitude in degrees
+    Vec3 alterationEuler;      // and where it stands in the current pose
+    int alterationModulo = 1;  // its period in keys
+    std::string name;          // up to 31 characters are stored
 };
 
 struct Skeleton {
     std::vector<Bone> bones;
-    int root = -1;                    // -1: there is no tree
+    int root = -1; // -1: there is no tree
+    // The stored poses, keys[key][bone]. Those that are missing are at rest: read with KeyPose.
+    std::vector<std::vector<BonePose>> keys;
     std::vector<Mat4> boneMatrices;   // of each bone in the pose computed last
     std::vector<Mat4> presetMatrices; // of each bone, from the model's file; identity without one
     Vec3 origin;         // place of the object when its vertices were bound to the skeleton
@@ -89,10 +90,17 @@ int FindBoneByName(const Skeleton& skeleton, int start, std::string_view name);
 inline bool IsBoneKey(int key) {
     return key >= 0 && key < boneKeyCount;
 }
-// A key that doesn't exist is the pose at rest.
-const BonePose& KeyPose(const Bone& bone, int key);
-// The key to write to; it must exist.
-BonePose& EditKeyPose(Bone& bone, int key);
+// Of any key and bone: one that doesn't exist is at rest.
+inline const BonePose& KeyPose(const Skeleton& skeleton, int key, int bone) {
+    static constexpr BonePose atRest;
+    if (static_cast<size_t>(key) >= skeleton.keys.size() ||
+        static_cast<size_t>(bone) >= skeleton.keys[key].size()) {
+        return atRest;
+    }
+    return skeleton.keys[key][bone];
+}
+// To write to. Both must exist.
+BonePose& EditKeyPose(Skeleton& skeleton, int key, int bone);
 
 // ---- Walks
 

@@ -82,21 +82,28 @@ TEST(Skeleton, RenumberingClosesGaps) {
     skeleton.bones[5].pivot.x = 5;
     skeleton.bones[1].parent = 2;
     skeleton.presetMatrices[5][12] = 5;
+    EditKeyPose(skeleton, 1, 5).euler.x = 5;
     std::vector<int> newIds;
     EXPECT_TRUE(RenumberBones(skeleton, newIds));
     EXPECT_THAT(newIds, ElementsAre(0, 1, -1, -1, -1, 2));
     EXPECT_THAT(skeleton.bones[0].children, ElementsAre(2, 1));
     EXPECT_EQ(skeleton.bones[2].pivot.x, 5);
     EXPECT_EQ(skeleton.presetMatrices[2][12], 5);
+    EXPECT_EQ(KeyPose(skeleton, 1, 2).euler.x, 5);
     EXPECT_EQ(skeleton.bones[1].parent, 0); // its parent was dropped
     EXPECT_FALSE(RenumberBones(skeleton, newIds));
 }
 
 TEST(Skeleton, KeysThatDontExistAreAtRest) {
-    Bone bone;
-    EditKeyPose(bone, 2).euler.x = 7;
-    EXPECT_EQ(KeyPose(bone, 2).euler.x, 7);
+    Skeleton skeleton = MakeTree({{1}, {}});
+    EditKeyPose(skeleton, 2, 0).euler.x = 7;
+    EXPECT_EQ(KeyPose(skeleton, 2, 0).euler.x, 7);
     for (const int key : {-1, 0, 1, 3, 1023, 1024, 1 << 30}) {
-        EXPECT_EQ(KeyPose(bone, key), BonePose()) << key;
+        EXPECT_EQ(KeyPose(skeleton, key, 0), BonePose()) << key;
     }
+    for (const int bone : {-1, 1, 2, 4096}) {
+        EXPECT_EQ(KeyPose(skeleton, 2, bone), BonePose()) << bone;
+    }
+    InitBone(skeleton, -1, 0); // a new bone has no past
+    EXPECT_EQ(KeyPose(skeleton, 2, 0), BonePose());
 }
