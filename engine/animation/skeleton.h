@@ -71,6 +71,8 @@ bool AddChildBone(Bone& bone, int child);
 // The last child takes the place of the removed one.
 bool RemoveChildBone(Bone& bone, int child);
 int FindChildBoneIndex(const Bone& bone, int child); // -1: it is none
+// Bones of the tree that name no parent get the one that lists them. The root gets none.
+void LinkMissingParents(Skeleton& skeleton);
 // Gives each bone identity matrices. Every builder of a skeleton ends with it.
 void ResetBoneMatrices(Skeleton& skeleton);
 void FreeSkeletonBones(Skeleton& skeleton);
