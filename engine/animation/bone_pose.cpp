@@ -187,21 +187,21 @@ void ResetBonePoseOffsets(Skeleton& skeleton) {
 
 // ---- Matrices
 
-Mat4 BonePoseMatrix(const Bone& bone) {
-    Rows3 rows = RowsOfQuat(bone.orientation);
-    if (bone.alterationEuler != Vec3()) {
-        rows = Multiply(RowsOfEulers(bone.alterationEuler), rows);
+Mat4 BonePoseMatrix(const BonePose& pose, const Vec3& pivot, const Vec3& alterationEuler) {
+    Rows3 rows = RowsOfQuat(pose.orientation);
+    if (alterationEuler != Vec3()) {
+        rows = Multiply(RowsOfEulers(alterationEuler), rows);
     }
-    if (bone.euler != Vec3()) {
-        rows = Multiply(RowsOfEulers(bone.euler), rows);
+    if (pose.euler != Vec3()) {
+        rows = Multiply(RowsOfEulers(pose.euler), rows);
     }
-    rows.x = rows.x * Splat(bone.scale.x);
-    rows.y = rows.y * Splat(bone.scale.y);
-    rows.z = rows.z * Splat(bone.scale.z);
+    rows.x = rows.x * Splat(pose.scale.x);
+    rows.y = rows.y * Splat(pose.scale.y);
+    rows.z = rows.z * Splat(pose.scale.z);
     // The pivot stays, but for the translation.
-    const Vec3 place = bone.pivot + bone.translation;
+    const Vec3 place = pivot + pose.translation;
     const Float4 moved =
-        Splat(bone.pivot.x) * rows.x + Splat(bone.pivot.y) * rows.y + Splat(bone.pivot.z) * rows.z;
+        Splat(pivot.x) * rows.x + Splat(pivot.y) * rows.y + Splat(pivot.z) * rows.z;
     Mat4 m;
     _mm_storeu_ps(&m[0], rows.x);
     _mm_storeu_ps(&m[4], rows.y);
@@ -214,7 +214,9 @@ void ComputeBoneMatrices(Skeleton& skeleton, const Mat4& parent, int bone) {
     const Mat4 start = parent; // which may be one of the skeleton's
     skeleton.boneMatrices.resize(skeleton.bones.size());
     WalkBones(skeleton, bone, [&](int id, int from) {
-        Mat4Multiply(skeleton.boneMatrices[id], BonePoseMatrix(skeleton.bones[id]),
+        const Bone& posed = skeleton.bones[id];
+        Mat4Multiply(skeleton.boneMatrices[id],
+                     BonePoseMatrix(posed, posed.pivot, posed.alterationEuler),
                      from == -1 ? start : skeleton.boneMatrices[from]);
     });
 }
