@@ -188,12 +188,21 @@ void ResetBonePoseOffsets(Skeleton& skeleton) {
 // ---- Matrices
 
 Mat4 BonePoseMatrix(const BonePose& pose, const Vec3& pivot, const Vec3& alterationEuler) {
-    Rows3 rows = RowsOfQuat(pose.orientation);
-    if (alterationEuler != Vec3()) {
-        rows = Multiply(RowsOfEulers(alterationEuler), rows);
-    }
+    // Most bones are turned in one way only: the others cost a fifth of the time.
+    Rows3 rows = {};
+    bool turned = false;
+    const auto turn = [&](const Rows3& rotation) {
+        rows = turned ? Multiply(rows, rotation) : rotation;
+        turned = true;
+    };
     if (pose.euler != Vec3()) {
-        rows = Multiply(RowsOfEulers(pose.euler), rows);
+        turn(RowsOfEulers(pose.euler));
+    }
+    if (alterationEuler != Vec3()) {
+        turn(RowsOfEulers(alterationEuler));
+    }
+    if (!turned || pose.orientation != Quat()) {
+        turn(RowsOfQuat(pose.orientation));
     }
     rows.x = rows.x * Splat(pose.scale.x);
     rows.y = rows.y * Splat(pose.scale.y);
