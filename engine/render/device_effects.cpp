@@ -1,0 +1,1 @@
+#include "engine/render/device_effects.h"

@@ -1,0 +1,1 @@
+#include "engine/render/draw_selection.h"
