@@ -66,6 +66,9 @@ struct DeviceEffects {
     std::array<std::unique_ptr<VertexBuffer>, static_cast<size_t>(DeviceEffect::Count)> buffers;
 };
 
+// Called when the device is created.
+void CreateDeviceEffects(RenderDevice& device);
+
 // The buffer that holds the effect, for SetCurrentEffectBuffer and the setters. It has no effect
 // when that doesn't compile, which is reported once.
 VertexBuffer& EnsureBuiltinEffect(RenderDevice& device, DeviceEffect effect);

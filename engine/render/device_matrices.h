@@ -26,6 +26,8 @@ void ResetWorldMatrix(RenderDevice& device);
 void SetReflectionMatrix(RenderDevice& device,
                          const Mat4& reflection); // with the next world matrix
 void ComputeViewProjection(const RenderDevice& device, Mat4& out);
+// View and projection as effects get them; computed once after each change.
+const Mat4& EffectViewProjection(RenderDevice& device);
 
 // Projections. All but the orthographic one let effects see identity world and view matrices until
 // these are set again.

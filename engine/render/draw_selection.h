@@ -42,8 +42,8 @@ struct DrawSelection {
     std::array<int, textureStageCount> textureStages;
     std::array<int, textureStageCount> savedTextureStages{};
     // From 0 on, the lightmap that takes the place of stage 0 or 1.
-    int stageLightmap0 = 0;
-    int stageLightmap1 = 0;
+    int stageLightmap0 = -1;
+    int stageLightmap1 = -1;
     std::array<RenderCallback, 7> textureCallbacks; // kinds -1 to 5
 
     DrawSelection() { textureStages.fill(emptyTextureStage); }

@@ -10,6 +10,8 @@
 
 #include "engine/math/vectors.h"
 
+struct EffectParameterHandle;
+struct RenderDevice;
 struct VertexBuffer;
 
 void SetEffectFloat(VertexBuffer* buffer, std::string_view name,
@@ -37,6 +39,10 @@ void SetEffectArrayVector3(VertexBuffer* buffer, std::string_view name, int elem
 // take the texture away. A number without texture changes nothing.
 void SetEffectTexture(VertexBuffer* buffer, std::string_view name, int texture);
 void SetEffectLightmapTexture(VertexBuffer* buffer, std::string_view name, int lightmap);
+
+// The same for a handle, which may be null.
+void BindTexture(const RenderDevice& device, EffectParameterHandle* parameter, int texture);
+void BindLightmap(const RenderDevice& device, EffectParameterHandle* parameter, int lightmap);
 
 // The parameter of this name gets its texture from draws:
 //   1, 2    the range's texture and second texture     5   its bump map

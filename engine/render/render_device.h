@@ -45,6 +45,7 @@
 #include "engine/render/render_targets.h"
 #include "engine/render/textures.h"
 #include "engine/render/vertex_buffer.h"
+#include "platform/files/log_file.h"
 #include "platform/gpu/gpu.h"
 
 // Set before the device is created.
@@ -52,7 +53,7 @@ struct RenderDeviceOptions {
     std::string programFolder; // holds the built-in effects' sources
     std::string cacheFolder;   // keeps compiled shaders and pipelines; empty: nothing is kept
     GpuOptions gpu = {};
-    // Gets what went wrong with effects and the GPU, a line each, on any thread.
+    // Gets what went wrong with effects and the GPU, on any thread.
     std::function<void(std::string_view)> onMessage = {};
 };
 
@@ -77,9 +78,12 @@ struct RenderDevice {
     ~RenderDevice();
 
     RenderDeviceOptions options;
-    std::string error; // why the device could not be created
+    std::string error;                   // why the device could not be created
+    LogFile renderLog{"vornak_log.txt"}; // in the current folder
+    bool renderLogEnabled = false;
 
-    // The GPU and the window. Null before the device is created.
+    // The GPU and the window.
+    bool created = false;
     std::unique_ptr<GpuDevice> gpu;
     std::unique_ptr<GpuSwapChain> swapChain; // null: there is no window
     GpuWindow window;
@@ -120,6 +124,9 @@ struct RenderDevice {
     Mat4 effectView;
     Mat4 effectWorld;
     Mat4 effectProjection;
+    Mat4 effectViewProjection;    // see EffectViewProjection
+    uint32_t matricesVersion = 0; // counts changes of effectView and effectProjection
+    uint32_t viewProjectionVersion = 0;
     int projectionWidth = -1;
     int projectionHeight = -1;
     float projectionDistance = 768; // pixels from the eye to the screen
@@ -139,10 +146,12 @@ struct RenderDevice {
     // What is drawn, and with what.
     DrawSelection selection;
     int textureBase = 0; // added to the texture numbers of draw ranges
-    std::shared_ptr<TextureManager> textures;
-    std::shared_ptr<TextureManager> lightmaps;
+    // The current tables, never null.
+    std::shared_ptr<TextureManager> textures = std::make_shared<TextureManager>();
+    std::shared_ptr<TextureManager> lightmaps = std::make_shared<TextureManager>();
     std::array<DeviceLight, deviceLightCount> lights;
-    int lightCount = 0; // slots in use, kept by scenes
+    std::vector<int> activeLights; // numbers of the active ones, in ascending order
+    int lightCount = 0;            // slots in use, kept by scenes
     Vec3 ambientColor;
 
     // Shares of other files.
@@ -165,14 +174,15 @@ struct RenderDevice {
 
 void SetDeviceWindow(RenderDevice& device, const GpuWindow& window);
 
-// Creates the device, or follows the window's size. False: there is no GPU to draw with, and
-// device.error says why. A window without area is fine; nothing is drawn then.
+// Creates the device, or follows the window's size. False: device.error says why, such as that
+// there is no GPU to draw with. A window without area is fine; nothing is drawn then.
 [[nodiscard]] bool CreateOrResizeDevice(RenderDevice& device, int width, int height);
 
 void BeginFrame(RenderDevice& device);
 // Shows the screen's picture and returns the frame rate. Look at device.status afterwards: when the
 // GPU is lost, let go of the device and all buffers and create them anew.
 float PresentFrame(RenderDevice& device);
+float FrameRate(double frameSeconds);
 
 // The current target.
 void ClearTarget(RenderDevice& device, float r, float g, float b, float a);
@@ -183,5 +193,11 @@ void ClearStencil(RenderDevice& device);
 // The screen's picture. False: there is none.
 [[nodiscard]] bool ReadBackBuffer(RenderDevice& device, ImageBuffer& image);
 
-// Lets go of all that the device holds. It can be created again.
+// A line for the render log, while it is on. Any thread.
+void WriteRenderLog(RenderDevice& device, std::string_view text);
+// Something went wrong: for the log and whoever set options.onMessage. Any thread.
+void ReportMessage(RenderDevice& device, const std::string& text);
+
+// Lets go of all that the device holds, and takes the buffers' effects away. It can be created
+// again.
 void ShutdownDevice(RenderDevice& device);

@@ -34,8 +34,15 @@ constexpr int RenderTargetIndex(int id) {
 [[nodiscard]] bool CreateRenderTarget(RenderDevice& device, int index, int width, int height);
 void ReleaseRenderTarget(RenderDevice& device, int index);
 
-// False: there is no such target, or no memory.
+// The target's picture as it is now; waits for the GPU. False: there is none, or no memory.
 [[nodiscard]] bool ReadRenderTarget(RenderDevice& device, int id, ImageBuffer& image);
+[[nodiscard]] bool ReadTarget(RenderDevice& device, const GpuTarget* target, ImageBuffer& image);
+
+// What draws and clears go to from now on; other ids are ignored. The viewport becomes the whole
+// target, or that of the screen.
+void SelectRenderTarget(RenderDevice& device, int id);
+// Null: the screen has no area, or the target was not created.
+GpuTarget* CurrentTarget(const RenderDevice& device);
 
 // Sizes for the targets that the device makes when it is created.
 void SetRenderTargetSize(RenderDevice& device, int id, int size);

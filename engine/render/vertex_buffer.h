@@ -150,7 +150,7 @@ struct VertexBuffer {
     int secondMorphKey = 0;
     int edgeTriangleCount = 0; // triangles of a shadow volume's sides, which come first
 
-    std::shared_ptr<VertexBuffer> linkedBuffer;    // released with this one
+    std::shared_ptr<VertexBuffer> linkedBuffer;    // kept as long as this one
     std::shared_ptr<VertexBuffer> alternateBuffer; // drawn instead while the redirect is on
 
     // The effect, which other buffers may share.
@@ -167,7 +167,7 @@ struct VertexBuffer {
     UploadedArray uploadedIndices;
 };
 
-// Before a buffer is drawn or gets an effect. Buffers of one device can't move to another.
+// Before a buffer is drawn or gets an effect; on the device's thread, like the end of the buffer.
 void VertexBufferSetDevice(VertexBuffer& buffer, RenderDevice& device);
 
 // Makes room by the buffer's flags: colours are white, all else is 0. What the buffer held before
@@ -185,6 +185,9 @@ void VertexBufferLockKey(VertexBuffer& buffer, int key);
 void VertexBufferUnlockKey(VertexBuffer& buffer);
 void VertexBufferCreateIndexResource(VertexBuffer& buffer);
 void VertexBufferUnlockIndices(VertexBuffer& buffer);
+
+// Lets go of what the GPU has; the next draw uploads it again.
+void DropUploads(VertexBuffer& buffer);
 
 // Gives back everything but the device, the flags and the name. The buffer can be allocated again.
 void VertexBufferRelease(VertexBuffer& buffer);
