@@ -14,6 +14,7 @@ constexpr size_t lightsPerDraw = 8;
 constexpr size_t lightCandidates = 64;
 constexpr float usualPower = 20;
 constexpr float directionalLightDistance = 100;
+constexpr float unusedLightDistance = 1e6f;
 
 // ---- Setting the effect's parameters
 
@@ -189,7 +190,7 @@ void SetLights(const RenderDevice& device, VertexBuffer& effect) {
     const Vec3 place = Translation(device.worldMatrix);
     const std::array<LightCandidate, lightCandidates> nearest = NearestLights(device, place);
     for (size_t i = 0; i < lightsPerDraw; i++) {
-        Vec3 position = place;
+        Vec3 position = place - Vec3{0, unusedLightDistance, 0}; // where no vertex stands
         Vec4 color;
         if (nearest[i].light >= 0) {
             const DeviceLight& light = device.lights[nearest[i].light];
