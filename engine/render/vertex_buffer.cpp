@@ -30,12 +30,12 @@ int FormatCode(int flags) {
     int code = (flags & bufferColor ? 2 : 0) + (flags & bufferMap ? 1 : 0);
     if (flags & bufferSecondMap) {
         code = 4;
-        if (flags & bufferNormal) {
-            code = 5;
-        }
-        if (flags & bufferLightmap) {
-            code = 6;
-        }
+    }
+    if (flags & bufferNormal) {
+        code = 5;
+    }
+    if (flags & bufferLightmap) {
+        code = 6;
     }
     if (flags & bufferVectors) {
         code = (flags & bufferWindingSign) && (flags & bufferNormal) ? 9 : 7;

@@ -5,7 +5,7 @@
 namespace {
 
 constexpr int texturedFlags = bufferPosition | bufferColor | bufferMap;
-constexpr int litFlags = bufferPosition | bufferNormal | bufferSecondMap | bufferMap;
+constexpr int litFlags = bufferPosition | bufferNormal | bufferMap;
 
 const Pixel noPixel{0, 0, 0, 0};
 const Pixel white{255, 255, 255, 255};
