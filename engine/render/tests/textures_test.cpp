@@ -1,9 +1,7 @@
 #include "engine/render/textures.h"
 
-#include <gtest/gtest.h>
-
 #include "engine/image/texture_slots.h"
-#include "engine/render/render_device.h"
+#include "engine/render/tests/device_test.h"
 #include "platform/basics/random.h"
 #include "platform/gpu/recording_gpu.h"
 
@@ -203,4 +201,24 @@ TEST_F(Textures, SceneTexturesAreShown) {
     EXPECT_EQ(At(3)->width, 128);
     EXPECT_EQ(At(3 + glowTextureOffset), At(3));
     EXPECT_EQ(LevelsAt(3)[0][0], 255);
+}
+
+// Draws see the texture as it was when they were made; the driver's checks stay silent.
+TEST_F(DeviceTest, PaintedTexturesAreDrawn) {
+    CreateTextureSquare(device, 0, 64, Noise(64, 64), 64, textureMipmaps);
+    SetCurrentTexture(device, 0);
+    const auto left = MakeRectangle(device, bufferPosition | bufferColor | bufferMap, -1, 1, 0, -1);
+    const auto right = MakeRectangle(device, bufferPosition | bufferColor | bufferMap, 0, 1, 1, -1);
+    UpdateTextureRectFromData(device, 0, 0, 0, 64, 64, std::vector<uint8_t>(64 * 64 * 4, 255));
+    Draw(device, *left);
+    UpdateTextureRectFromData(device, 0, 8, 0, 30, 64, std::vector<uint8_t>(30 * 64 * 4, 51));
+    Draw(device, *right);
+    EXPECT_EQ(At(8, 32), (Pixel{255, 255, 255, 255}));
+    EXPECT_EQ(At(33, 32), (Pixel{255, 255, 255, 255}));
+    EXPECT_EQ(At(40, 32), (Pixel{51, 51, 51, 51}));
+
+    const TextureSlot& slot = *GetTextureSlot(*device.textures, 0);
+    for (int level = 0; level < slot.texture->levels; level++) {
+        EXPECT_EQ(device.gpu->ReadTexture(*slot.texture, level), (*slot.pixels)[level]);
+    }
 }
