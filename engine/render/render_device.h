@@ -179,8 +179,8 @@ void SetDeviceWindow(RenderDevice& device, const GpuWindow& window);
 [[nodiscard]] bool CreateOrResizeDevice(RenderDevice& device, int width, int height);
 
 void BeginFrame(RenderDevice& device);
-// Shows the screen's picture and returns the frame rate. Look at device.status afterwards: when the
-// GPU is lost, let go of the device and all buffers and create them anew.
+// Shows the screen's picture and returns the frame rate. When the GPU was lost, device.status says
+// so and CreateOrResizeDevice brings everything back, apart from what was drawn into targets.
 float PresentFrame(RenderDevice& device);
 float FrameRate(double frameSeconds);
 

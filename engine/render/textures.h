@@ -77,6 +77,10 @@ void ConnectTextureActions(RenderDevice& device, TextureActions& actions);
 
 // ---- Any table
 
+// After the GPU was lost: makes the textures of all tables that the device ever had anew, from
+// their pixels. Textures that slots share are shared again.
+void RestoreTextures(RenderDevice& device);
+
 // Null: the slot is empty, or there is none of this number.
 inline const TextureSlot* GetTextureSlot(const TextureManager& table, int index) {
     const bool exists = index >= 0 && static_cast<size_t>(index) < table.slots.size() &&
