@@ -3,6 +3,7 @@
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
 #include "engine/shader/builtin_effects.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -16,24 +17,34 @@ void CompileDeviceEffect(RenderDevice& device, VertexBuffer& buffer) {
     }
 }
 
+VertexBuffer& MakeEffectBuffer(RenderDevice& device, size_t effect) {
+    std::unique_ptr<VertexBuffer>& buffer = device.deviceEffects.buffers[effect];
+    buffer = std::make_unique<VertexBuffer>();
+    buffer->name = BuiltinEffects()[effect].name;
+    VertexBufferSetDevice(*buffer, device);
+    return *buffer;
+}
+
 } // namespace
 
 void CreateDeviceEffects(RenderDevice& device) {
+    std::vector<VertexBuffer*> made;
     for (size_t i = 0; i < device.deviceEffects.buffers.size(); i++) {
         if (BuiltinEffects()[i].compileAtDeviceInit) {
-            EnsureBuiltinEffect(device, static_cast<DeviceEffect>(i));
+            made.push_back(&MakeEffectBuffer(device, i));
         }
     }
+    ParallelFor(static_cast<int>(made.size()), 1, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            CompileDeviceEffect(device, *made[i]);
+        }
+    });
 }
 
 VertexBuffer& EnsureBuiltinEffect(RenderDevice& device, DeviceEffect effect) {
-    std::unique_ptr<VertexBuffer>& buffer =
-        device.deviceEffects.buffers[static_cast<size_t>(effect)];
-    if (buffer == nullptr) {
-        buffer = std::make_unique<VertexBuffer>();
-        buffer->name = BuiltinEffects()[static_cast<size_t>(effect)].name;
-        VertexBufferSetDevice(*buffer, device);
-        CompileDeviceEffect(device, *buffer);
+    const auto index = static_cast<size_t>(effect);
+    if (device.deviceEffects.buffers[index] == nullptr) {
+        CompileDeviceEffect(device, MakeEffectBuffer(device, index));
     }
-    return *buffer;
+    return *device.deviceEffects.buffers[index];
 }

@@ -151,26 +151,41 @@ std::shared_ptr<EffectObject> CreateEffectObject(std::shared_ptr<const EffectCom
                                                  GpuDevice& gpu, const std::string& cacheFolder,
                                                  EffectFailure& failure) {
     auto effect = std::make_shared<EffectObject>();
-    effect->passes.resize(state->passes.size());
-    for (int pass = 0; EffectPassProgram & program : effect->passes) {
-        const ShaderText vertexText = WriteHlslVertexShader(*state, pass);
-        const ShaderText pixelText = WriteHlslPixelShader(*state, pass);
+    effect->compilerState = std::move(state);
+    if (!RebuildEffectShaders(*effect, gpu, cacheFolder, failure)) {
+        return nullptr;
+    }
+    AddParameters(*effect, *effect->compilerState);
+    FindShortcuts(*effect);
+    return effect;
+}
+
+bool RebuildEffectShaders(EffectObject& effect, GpuDevice& gpu, const std::string& cacheFolder,
+                          EffectFailure& failure) {
+    const EffectCompilerState& state = *effect.compilerState;
+    std::vector<EffectPassProgram> passes(state.passes.size());
+    for (int pass = 0; EffectPassProgram & program : passes) {
+        const ShaderText vertexText = WriteHlslVertexShader(state, pass);
+        const ShaderText pixelText = WriteHlslPixelShader(state, pass);
         program.vertexShader =
             CompileStage(gpu, cacheFolder, ShaderStage::Vertex, pass, vertexText, failure);
         if (program.vertexShader == nullptr) {
-            return nullptr;
+            return false;
         }
         program.pixelShader =
             CompileStage(gpu, cacheFolder, ShaderStage::Pixel, pass, pixelText, failure);
         if (program.pixelShader == nullptr) {
-            return nullptr;
+            return false;
         }
         pass++;
     }
-    AddParameters(*effect, *state);
-    FindShortcuts(*effect);
-    effect->compilerState = std::move(state);
-    return effect;
+    effect.passes = std::move(passes);
+    for (EffectStageValues* stage : {&effect.vertex, &effect.pixel}) {
+        stage->constantsChanged = true;
+        stage->input = {};
+        stage->textures = {};
+    }
+    return true;
 }
 
 EffectParameterHandle* FindEffectParameter(EffectObject& effect, std::string_view name) {

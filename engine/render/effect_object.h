@@ -128,6 +128,10 @@ std::shared_ptr<EffectObject> CreateEffectObject(std::shared_ptr<const EffectCom
                                                  GpuDevice& gpu, const std::string& cacheFolder,
                                                  EffectFailure& failure);
 
+// Compiles the effect's shaders anew, for another GPU device. Its constants stay, its textures go.
+[[nodiscard]] bool RebuildEffectShaders(EffectObject& effect, GpuDevice& gpu,
+                                        const std::string& cacheFolder, EffectFailure& failure);
+
 // The parameter of exactly this name, or null.
 EffectParameterHandle* FindEffectParameter(EffectObject& effect, std::string_view name);
 

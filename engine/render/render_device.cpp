@@ -1,6 +1,7 @@
 #include "engine/render/render_device.h"
 
 #include <algorithm>
+#include <set>
 
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
@@ -19,6 +20,12 @@ bool CreateGpu(RenderDevice& device) {
     }
     device.gpu = CreateGpuDevice(options, device.error);
     return device.gpu != nullptr;
+}
+
+void OpenWindow(RenderDevice& device) {
+    if (device.window.connection != nullptr) {
+        device.swapChain = device.gpu->CreateSwapChain(device.window);
+    }
 }
 
 void CreateRenderTargets(RenderDevice& device) {
@@ -43,15 +50,51 @@ void CreateAll(RenderDevice& device) {
     device.renderStateCache[cachedMaximumTextureSize] =
         std::min(device.gpu->maxTextureSize, largestTarget);
     device.renderStateCache[87] = device.renderStateCache[106] = 1;
-    if (device.window.connection != nullptr) {
-        device.swapChain = device.gpu->CreateSwapChain(device.window);
-    }
+    OpenWindow(device);
     CreateRenderTargets(device);
     SetRenderState(device, renderCull, cullBack);
     CreateDeviceEffects(device);
     CreateBatch2D(device);
     CreateLightProjection(device);
     device.lastPresentSeconds = ClockSeconds();
+}
+
+// Effects that several buffers share are built once.
+void RestoreEffects(RenderDevice& device) {
+    std::set<EffectObject*> restored;
+    for (const VertexBuffer* buffer : device.buffers) {
+        EffectFailure failure;
+        if (buffer->effect != nullptr && restored.insert(buffer->effect.get()).second &&
+            !RebuildEffectShaders(*buffer->effect, *device.gpu, device.options.cacheFolder,
+                                  failure)) {
+            buffer->effect->passes.clear();
+            ReportMessage(device, "An effect is lost. " + failure.text);
+        }
+    }
+}
+
+// A new GPU device in place of a lost one, with all that the old one had.
+bool RestoreDevice(RenderDevice& device) {
+    device.screen = nullptr;
+    device.swapChain = nullptr;
+    for (VertexBuffer* buffer : device.buffers) {
+        DropUploads(*buffer);
+    }
+    if (!CreateGpu(device)) {
+        return false;
+    }
+    device.status = GpuStatus::Ok;
+    OpenWindow(device);
+    for (int i = 0; i < renderTargetLimit; i++) {
+        const RenderTarget& target = device.renderTargets[i];
+        if (target.target != nullptr &&
+            !CreateRenderTarget(device, i, target.width, target.height)) {
+            ReleaseRenderTarget(device, i);
+        }
+    }
+    RestoreEffects(device);
+    RestoreTextures(device);
+    return true;
 }
 
 // Stencil, too.
@@ -80,13 +123,14 @@ void SetDeviceWindow(RenderDevice& device, const GpuWindow& window) {
 }
 
 bool CreateOrResizeDevice(RenderDevice& device, int width, int height) {
-    const bool isNew = !device.created;
-    if (isNew) {
+    if (!device.created) {
         if (device.gpu == nullptr && !CreateGpu(device)) {
             return false;
         }
         device.created = true;
         CreateAll(device);
+    } else if (device.status == GpuStatus::DeviceLost && !RestoreDevice(device)) {
+        return false;
     }
     if (width <= 0 || height <= 0) {
         device.screen = nullptr;

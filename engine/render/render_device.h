@@ -149,6 +149,7 @@ struct RenderDevice {
     // The current tables, never null.
     std::shared_ptr<TextureManager> textures = std::make_shared<TextureManager>();
     std::shared_ptr<TextureManager> lightmaps = std::make_shared<TextureManager>();
+    std::vector<std::weak_ptr<TextureManager>> formerTables; // that were current once
     std::array<DeviceLight, deviceLightCount> lights;
     std::vector<int> activeLights; // numbers of the active ones, in ascending order
     int lightCount = 0;            // slots in use, kept by scenes
@@ -179,8 +180,8 @@ void SetDeviceWindow(RenderDevice& device, const GpuWindow& window);
 [[nodiscard]] bool CreateOrResizeDevice(RenderDevice& device, int width, int height);
 
 void BeginFrame(RenderDevice& device);
-// Shows the screen's picture and returns the frame rate. Look at device.status afterwards: when the
-// GPU is lost, let go of the device and all buffers and create them anew.
+// Shows the screen's picture and returns the frame rate. When the GPU was lost, device.status says
+// so and CreateOrResizeDevice brings everything back, apart from what was drawn into targets.
 float PresentFrame(RenderDevice& device);
 float FrameRate(double frameSeconds);
 

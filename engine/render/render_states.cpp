@@ -369,6 +369,17 @@ void SetTargetSetup(RenderDevice& device, int value) {
     }
 }
 
+// These draw what is queued even when they change nothing: callers put 2D pictures under what they
+// draw next in this way.
+bool DrawsQueued(int type, int value) {
+    constexpr int types[] = {renderDepth, renderMultiTextureA, renderTarget, renderLighting,
+                             renderStencil};
+    constexpr int drawQueued = 0x67; // of types 27 and 29
+    return std::ranges::find(types, type) != std::end(types) ||
+           (type == renderCull && value == cullNone) ||
+           ((type == 27 || type == renderTileCopies) && value == drawQueued);
+}
+
 // Multi-texture modes: 6 is 0 and 0x60 is 1.
 void SetMultiTexture(RenderDevice& device, int& mode, int value) {
     if (value == 6 || value == 0x60) {
@@ -380,6 +391,9 @@ void SetMultiTexture(RenderDevice& device, int& mode, int value) {
 
 void SetRenderState(RenderDevice& device, int type, int value) {
     FlushLineBatch(device);
+    if (DrawsQueued(type, value)) {
+        Flush2DBatch(device);
+    }
     std::array<int, 256>& cache = device.renderStateCache;
     DrawStates states = device.drawStates;
     switch (type) {

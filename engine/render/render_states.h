@@ -117,7 +117,7 @@ enum CachedState : int {
     cachedLightmapRotation = 66,
     cachedMaximumTextureSize = 68,
     cachedProjections = 69,    // 0: projected light and shadows are kept, not drawn at once
-    cachedShadowVolumes = 70,  // 1: they count where the depth test fails
+    cachedShadowVolumes = 70,  // 0: with a cap before the eye, 1: by depth failures, 2: plainly
     cachedTarget = 74,         // RenderTargetId
     cachedEnvironmentMap = 75, // 0 or 1
     cachedSquareTargets = 77,  // 0: projections into render targets have an aspect of 1

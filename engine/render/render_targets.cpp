@@ -35,7 +35,7 @@ bool ReadRenderTarget(RenderDevice& device, int id, ImageBuffer& image) {
 }
 
 bool ReadTarget(RenderDevice& device, const GpuTarget* target, ImageBuffer& image) {
-    if (target == nullptr) {
+    if (target == nullptr || device.gpu == nullptr) {
         return false;
     }
     std::optional<std::vector<uint8_t>> pixels = device.gpu->ReadTexture(*target->color);
@@ -72,6 +72,9 @@ void SelectRenderTarget(RenderDevice& device, int id) {
 }
 
 GpuTarget* CurrentTarget(const RenderDevice& device) {
+    if (device.gpu == nullptr) {
+        return nullptr;
+    }
     const int index = RenderTargetIndex(device.currentTargetId);
     return index < 0 ? device.screen.get() : device.renderTargets[index].target.get();
 }

@@ -41,7 +41,7 @@ void ReleaseRenderTarget(RenderDevice& device, int index);
 // What draws and clears go to from now on; other ids are ignored. The viewport becomes the whole
 // target, or that of the screen.
 void SelectRenderTarget(RenderDevice& device, int id);
-// Null: the screen has no area, or the target was not created.
+// Null: the screen has no area, the target was not created, or there is no GPU.
 GpuTarget* CurrentTarget(const RenderDevice& device);
 
 // Sizes for the targets that the device makes when it is created.

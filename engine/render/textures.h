@@ -96,3 +96,7 @@ void FreeTextureSlot(TextureManager& table, int index);
 void FreeAllTextureSlots(TextureManager& table);
 void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int index, int x, int y,
                            int w, int h, std::span<const uint8_t> rgba);
+
+// After the GPU was lost: makes the textures of all tables that the device ever had anew, from
+// their pixels. Textures that slots share are shared again.
+void RestoreTextures(RenderDevice& device);
