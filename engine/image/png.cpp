@@ -473,6 +473,11 @@ bool LoadPngMemory(std::span<const uint8_t> bytes, ImageBuffer& picture, int mod
 }
 
 std::vector<uint8_t> EncodePngRgb(const ImageBuffer& picture, int filter) {
+    if (picture.grey) {
+        ImageBuffer expanded = picture;
+        ExpandGreyImage(expanded);
+        return EncodePng<3, 4>(expanded, ColourType::Rgb, filter);
+    }
     return EncodePng<3, 4>(picture, ColourType::Rgb, filter);
 }
 
