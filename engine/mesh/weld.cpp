@@ -26,12 +26,12 @@ struct WeldPoint {
     }
 };
 
-// What cells are made from. Either will do to find matches, which are close in both.
-using WeldPlace = Vec3 (*)(const WeldPoint&);
-Vec3 PlaceInSpace(const WeldPoint& point) {
+// Where cells see a point. Either will do to find matches, which are close in both.
+using PositionFunction = Vec3 (*)(const WeldPoint&);
+Vec3 PositionInSpace(const WeldPoint& point) {
     return point.position;
 }
-Vec3 PlaceOnMap(const WeldPoint& point) {
+Vec3 PositionOnMap(const WeldPoint& point) {
     return {point.map.x, point.map.y, 0};
 }
 
@@ -40,31 +40,30 @@ class CellGrid {
 public:
     // For searches within this radius, among points that mostly lie this far apart: large cells
     // save looking into several, as long as few points share one.
-    CellGrid(std::span<const WeldPoint> points, WeldPlace placeOf, float searchRadius,
+    CellGrid(std::span<const WeldPoint> points, PositionFunction positionOf, float searchRadius,
              float spacing)
-        : placeOf(placeOf),
-          radius(std::max(searchRadius * 1.0001, 1e-9)),
+        : positionOf(positionOf),
+          radius(std::clamp(searchRadius * 1.0001, 1e-9, 1e18)),
           cellsPerUnit(1 / std::clamp<double>(spacing, 4 * radius, 16 * radius)) {
-        const int bits = std::bit_width(points.size() / 2 + 1);
-        mask = (1u << bits) - 1;
+        groupBits = std::bit_width(points.size() / 2 + 1);
         PackedArray<int> groupOf(points.size());
         ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
                 groupOf[i] = GroupOf(points[i]);
             }
         });
-        groups = GroupItems(groupOf, 1 << bits, [&](int i) { return points[i]; });
+        groups = GroupItems(groupOf, 1 << groupBits, [&](int i) { return points[i]; });
     }
 
     int GroupOf(const WeldPoint& point) const {
-        const Vec3 p = placeOf(point);
+        const Vec3 p = positionOf(point);
         return GroupOf(Cell(p.x), Cell(p.y), Cell(p.z));
     }
 
     // Calls use(group) for the groups that may hold points within the radius.
     template <typename Function>
     void ForGroupsAround(const WeldPoint& point, Function use) const {
-        const Vec3 p = placeOf(point);
+        const Vec3 p = positionOf(point);
         for (int64_t z = Cell(p.z - radius); z <= Cell(p.z + radius); z++) {
             for (int64_t y = Cell(p.y - radius); y <= Cell(p.y + radius); y++) {
                 for (int64_t x = Cell(p.x - radius); x <= Cell(p.x + radius); x++) {
@@ -88,14 +87,15 @@ private:
     }
 
     int GroupOf(int64_t x, int64_t y, int64_t z) const {
-        return static_cast<int>((static_cast<uint32_t>(x) + static_cast<uint32_t>(y) * 73856093u +
-                                 static_cast<uint32_t>(z) * 19349663u) &
-                                mask);
+        const uint64_t mixed = (static_cast<uint64_t>(x) * 0x9E3779B97F4A7C15u) ^
+                               (static_cast<uint64_t>(y) * 0xC2B2AE3D27D4EB4Fu) ^
+                               (static_cast<uint64_t>(z) * 0x165667B19E3779F9u);
+        return static_cast<int>((mixed ^ mixed >> 32) * 0x9E3779B97F4A7C15u >> (64 - groupBits));
     }
 
-    WeldPlace placeOf;
+    PositionFunction positionOf;
     double radius, cellsPerUnit;
-    uint32_t mask;
+    int groupBits;
 };
 
 // The median of the shortest edges of a few faces.
@@ -114,13 +114,13 @@ float TypicalEdge(const Object3D& object) {
 }
 
 // The extent of a few of the points.
-float SampleExtent(std::span<const WeldPoint> points, WeldPlace placeOf) {
+float SampleExtent(std::span<const WeldPoint> points, PositionFunction positionOf) {
     constexpr size_t samples = 500;
-    std::vector<Vec3> places;
+    std::vector<Vec3> positions;
     for (size_t i = 0; i < points.size(); i += points.size() / samples + 1) {
-        places.push_back(placeOf(points[i]));
+        positions.push_back(positionOf(points[i]));
     }
-    const PositionBox box = FindPositionBox(places);
+    const PositionBox box = FindPositionBox(positions);
     return (box.max - box.min).*LongestAxis(box);
 }
 
@@ -129,11 +129,11 @@ float SampleExtent(std::span<const WeldPoint> points, WeldPlace placeOf) {
 CellGrid MakeGrid(std::span<const WeldPoint> points, const WeldRules& rules, float spacing) {
     const float radius = std::sqrt(rules.distanceSquared);
     const float mapRadius = std::sqrt(rules.mapDistanceSquared);
-    if (mapRadius > 0 && SampleExtent(points, PlaceOnMap) / mapRadius >
-                             SampleExtent(points, PlaceInSpace) / radius) {
-        return CellGrid(points, PlaceOnMap, mapRadius, 0);
+    if (mapRadius > 0 && SampleExtent(points, PositionOnMap) / mapRadius >
+                             SampleExtent(points, PositionInSpace) / radius) {
+        return CellGrid(points, PositionOnMap, mapRadius, 0);
     }
-    return CellGrid(points, PlaceInSpace, radius, spacing);
+    return CellGrid(points, PositionInSpace, radius, spacing);
 }
 
 bool IsWithin(Vec2 a, Vec2 b, float distanceSquared) {
@@ -414,6 +414,7 @@ std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float ce
     // A whole number of cells per unit, except for cells that are larger than one.
     const float cellsPerUnit = cell > 1 ? 1 / cell : static_cast<float>(TruncateToInt(1 / cell));
     std::unordered_map<std::array<int, 3>, int, CellHash> firstInCell;
+    firstInCell.reserve(source.vertices.size());
     std::vector<int> targets(source.vertices.size());
     for (int i = 0; i < VertexCount(source); i++) {
         const Vec3 scaled = Position(source.vertices[i]) * cellsPerUnit;

@@ -59,6 +59,7 @@ TEST(Weld, FacesThatCollapse) {
 TEST(Weld, ChainsOnlyFormThroughMergedVertices) {
     Object3D chain = MakeMesh({{0, 0, 0}, {0.9f, 0, 0}, {1.8f, 0, 0}}, {{0, 1, 2}});
     EXPECT_EQ(VertexCount(*WeldVerticesKeepFaces(chain, 1, -1)), 1);
+    EXPECT_EQ(VertexCount(*WeldVerticesWithTolerances(chain, 1e30f, 1)), 1);
     WeldRules rules;
     rules.distanceSquared = 1;
     rules.attractedByKept = true;
