@@ -110,8 +110,9 @@ void Weld(benchmark::State& state) {
 BENCHMARK(Weld)->Name("Weld/Brackfen")->Apply(InMilliseconds);
 
 void Subdivide(benchmark::State& state) {
+    const Object3D& mesh = SharedMesh();
     for (auto _ : state) {
-        benchmark::DoNotOptimize(Tesselate(SharedMesh()));
+        benchmark::DoNotOptimize(Tesselate(mesh));
     }
 }
 BENCHMARK(Subdivide)->Name("Subdivide/Brackfen")->Apply(InMilliseconds);

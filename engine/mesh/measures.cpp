@@ -41,6 +41,12 @@ ObjectBounds VertexBounds(const Object3D& object) {
     return {min, max};
 }
 
+float ObjectExtentAlongAxis(const Object3D& object, int axis) {
+    const auto [min, max] = VertexBounds(object);
+    const Vec3 size = max - min;
+    return axis == 0 ? size.x : axis == 1 ? size.y : axis == 2 ? size.z : -1;
+}
+
 Vec3& ObjectBoundsCenter(const Object3D& object, Vec3& out) {
     const auto [min, max] = VertexBounds(object);
     return out = (min + max) * 0.5f;

@@ -9,6 +9,8 @@ struct ObjectBounds {
     Vec3 min, max;
 };
 ObjectBounds VertexBounds(const Object3D& object);
+// Length of the box along x, y or z (0 to 2). -1: another axis.
+float ObjectExtentAlongAxis(const Object3D& object, int axis);
 
 Vec3& ObjectBoundsCenter(const Object3D& object, Vec3& out);
 Vec3& ObjectVertexCentroid(const Object3D& object, Vec3& out); // NaN without vertices

@@ -164,7 +164,7 @@ std::vector<int> FindClusters(Object3D& object) {
     return clusterOfFace;
 }
 
-std::vector<std::vector<int>> TraceContours(const Object3D& object, const std::vector<int>& faces) {
+ContourList TraceContours(const Object3D& object, const std::vector<int>& faces) {
     EdgeToggleList edges;
     EdgeToggleListInit(edges, 3 * static_cast<int>(faces.size()));
     for (const int number : faces) {
@@ -173,13 +173,13 @@ std::vector<std::vector<int>> TraceContours(const Object3D& object, const std::v
         EdgeToggle(edges, face.n1, face.n2);
         EdgeToggle(edges, face.n2, face.n0);
     }
-    std::vector<std::vector<int>> contours;
+    ContourList contours;
     for (int first = 0; first < static_cast<int>(edges.entries.size()); first++) {
         if (edges.entries[first].removed || edges.entries[first].flag != 0) {
             continue;
         }
         // The first edge stays open until its loop comes back to it.
-        std::vector<int>& contour = contours.emplace_back();
+        Contour& contour = contours.emplace_back();
         int edge = first;
         do {
             contour.push_back(edges.entries[edge].a);
@@ -189,6 +189,7 @@ std::vector<std::vector<int>> TraceContours(const Object3D& object, const std::v
             }
         } while (edge >= 0 && edge != first);
         edges.entries[first].flag = 1;
+        SimplifyContour(contour, object.vertices);
     }
     return contours;
 }

@@ -6,12 +6,13 @@
 #include <memory>
 #include <vector>
 
+#include "engine/mesh/contours.h"
 #include "engine/mesh/object3d.h"
 
 // Connected faces in one plane, with the same texture, index and tag.
 struct FaceCluster {
     std::vector<int> faces;
-    std::vector<std::vector<int>> contours; // vertices around it, one list for each loop
+    ContourList contours; // around it
 };
 
 struct MeshPartitionNode {

@@ -82,6 +82,7 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
     object.keys.clear();
     object.status = 0;
     object.hasNeighbours = false;
+    object.rayCache = nullptr;
     object.sortWindow = -1;
     object.swapped = false;
     object.swapBuffer = nullptr;
@@ -141,6 +142,7 @@ std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     copy->keys = source.keys;
     copy->hasNeighbours = source.hasNeighbours;
     copy->sortWindow = source.sortWindow;
+    copy->edgeList = source.edgeList;
     copy->placementMatrix = source.placementMatrix;
     copy->placementRotation = source.placementRotation;
     copy->impostorIndex = source.impostorIndex;
@@ -186,6 +188,7 @@ void InvertFaceOrientation(Object3D& object, bool withNormals) {
     for (ObjectFace& face : object.faces) {
         FlipFace(face);
     }
+    object.rayCache = nullptr;
     if (!withNormals) {
         return;
     }

@@ -123,8 +123,7 @@ struct Object3D {
     float sphereRadius = -1;
     Vec3 sphereCentre;
     Vec3 boxMin, boxMax, boxCentre;
-    std::array<float, 6> calcBox =
-        {}; // of the calculated positions: x from, to, y from, to, z from, to
+    std::array<float, 6> calcBox = {}; // of calculated positions: x from, to, y from, to, z ...
 
     ObjectLight dynamicLight, secondLight;
     std::array<int, maximumObjectLights> lightSlots =
@@ -137,8 +136,7 @@ struct Object3D {
     std::array<int, maximumObjectPlanes> planeReflectionCount = {};
     int planeCount = 0;
 
-    int status =
-        0; // kind of object: of the world 0 empty, 1 plain, 2 exterior; added 0 dynamic ...
+    int status = 0; // of the world 0 empty, 1 plain, 2 exterior; added 0 dynamic ...
     int status2 = 2;
     int status3 = 0;
     int worldIndex = -1; // world object of an added one; -1: none
@@ -158,8 +156,7 @@ struct Object3D {
     bool physicsTouched = false;
 
     std::unique_ptr<Object3D> booleanSource; // as it was before a boolean operation
-    std::unique_ptr<Object3D>
-        derivedMesh; // shown in place of the object when derivedMode is 1 or 2
+    std::unique_ptr<Object3D> derivedMesh;   // shown instead when derivedMode is 1 or 2
     std::unique_ptr<Object3D> extraChild;
     std::unique_ptr<Object3D> lod; // lower-detail version
     int derivedMode = 0;
@@ -169,7 +166,7 @@ struct Object3D {
     int sortWindow = -1;        // coincident vertices stand less than this far apart; -1: unsorted
     std::vector<ObjectEdge> edgeList; // each edge once, by ComputeFaceBoundingSpheres
     RayHit hit;
-    std::shared_ptr<RayCache> rayCache; // of tests against all faces; null: not built
+    std::shared_ptr<RayCache> rayCache; // reset it after moving calculated positions by hand
 
     std::shared_ptr<VertexBuffer> vertexBuffer, vertexBuffer2;
     Object3D* sharedBuffer = nullptr; // object whose buffer is drawn for this one
