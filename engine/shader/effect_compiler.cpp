@@ -65,6 +65,7 @@ void ResetEffectCompilerState(EffectCompilerState& state, int vertexAnimMode) {
 }
 
 bool CompileEffectSource(EffectCompilerState& state, std::string_view source, uint32_t flags) {
+    state.target = flags & effectOpenGl ? EffectTarget::Glsl : EffectTarget::Hlsl;
     EffectSource read;
     if (!ReadEffectSource(source, read, state)) {
         return false;

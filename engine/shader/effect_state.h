@@ -115,7 +115,7 @@ struct EffectError {
 
 // ---- The record ----
 
-enum class EffectTarget { Hlsl };
+enum class EffectTarget { Hlsl, Glsl };
 
 struct EffectCompilerState {
     // Set before the compile.
