@@ -73,7 +73,10 @@ void TranslateIf(Translation& t, const Statement& statement) {
 
 void TranslateRepeat(Translation& t, const Statement& statement) {
     const size_t depth = t.loopCounters.size();
-    const std::string counter = static_cast<char>('a' + depth % 26) + std::to_string(depth);
+    std::string counter = static_cast<char>('a' + depth % 26) + std::to_string(depth);
+    while (t.names.contains(counter) || FindVariable(t, counter)) { // the effect's own "a0"
+        counter += "_";
+    }
     AddLine(t, "[loop] for (int " + counter + "=0;" + counter + "<" +
                    std::to_string(statement.count) + ";" + counter + "++)");
     t.loopCounters.push_back(counter);

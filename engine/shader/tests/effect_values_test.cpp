@@ -26,7 +26,7 @@ constexpr std::string_view sourceText = R"(
   CONST a=1,2,3,4; CONST b=0.5,-1,2,0.25; CONST c=0,1,-2,3; CONST h=0.2,0.4,0.6,0.8;
   PSCONST a=1,2,3,4; PSCONST b=0.5,-1,2,0.25; PSCONST c=0,1,-2,3; PSCONST h=0.2,0.4,0.6,0.8;
   PSCONST rowA=0,1,2,3; PSCONST rowB=10,11,12,13; PSCONST rowC=20,21,22,23;
-  PSCONST rowD=30,31,32,33; PSCONST up=0,1,0,0; PSCONST near=0.002,0.002,0.002,0.002;
+  PSCONST rowD=30,31,32,33; PSCONST a0=5,6,7,8; PSCONST up=0,1,0,0; PSCONST near=0.002,0.002,0.002,0.002;
 [MACROS]
   twice(x) { x + x; }
   mixed(x, y) { t = x * h.y; t = t + y; if (t.x > 1.0) { t.x = 1.0; } t; }
@@ -223,6 +223,7 @@ TEST_F(EffectValues, FlowAndFunctions) {
              Case{"if (a.x>a.y) if (a.x<5) o.x = 1; o.y = 2;", "9,2,9,9"},
              Case{"o.xy = vec2(0,0); rep(3); rep(2); o.x += 1; o.y += iter(1); endrep; endrep;",
                   "6,3,9,9"},
+             Case{"o.x = 0; rep(2); o.x += a0.y; endrep;", "12,9,9,9"},
              Case{"o.x = 0; while (norm(o.xy) < 11); o.x += 1; endwhile;", "7,9,9,9"},
              Case{"o.x = 0; rep(9); if (o.x>3) break; o.x += 1; endrep;", "4,9,9,9"},
              Case{"o.x = sum(a, 10);", "21,9,9,9"},
