@@ -101,8 +101,7 @@ ShaderWords FragmentWords() {
 
 // What both programs start with.
 void AddHead(ProgramWriter& writer) {
-    AddLines(writer, {"#version 330", "#define mul(v, m) ((m) * (v))",
-                      "#define saturate(x) clamp(x, 0.0f, 1.0f)", ""});
+    AddLines(writer, {"#version 330", "#define saturate(x) clamp(x, 0.0f, 1.0f)", ""});
 }
 
 void AddTextures(ProgramWriter& writer, const std::vector<std::string>& textures) {

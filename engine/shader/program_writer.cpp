@@ -57,9 +57,9 @@ void AddRegisters(ProgramWriter& writer, const ShaderCode& code) {
             continue;
         }
         const std::string type(types[static_cast<int>(code.registers[i])]);
-        // In HLSL they start at 0 by themselves.
-        AddCodeLine(writer, type + " r" + std::to_string(i) +
-                                (writer.words ? " = " + type + "(0.0f);" : ";"));
+        const bool isHlsl = !writer.words || !writer.words->word; // there they start at 0
+        AddCodeLine(writer,
+                    type + " r" + std::to_string(i) + (isHlsl ? ";" : " = " + type + "(0.0f);"));
     }
 }
 

@@ -30,16 +30,31 @@ std::string TakeSample(std::string_view& text, std::string_view texture, const S
     text.remove_prefix(text.find('(') + 1);
     std::string_view place = text.substr(0, EnclosedLength(text));
     text.remove_prefix(std::min(place.size() + 1, text.size()));
+    const bool inVertexProgram = place.starts_with("smpvs");
     place.remove_prefix(place.find(' ') + 1);
     place.remove_suffix(firstLevel ? 2 : 0);
-    return words.sample({texture, ExchangeWords(place, words), firstLevel});
+    return words.sample({texture, ExchangeWords(place, words), firstLevel, inVertexProgram});
+}
+
+// Takes "(vector,matrix)" off the front of the text: a product the other way round, where matrices
+// are kept by columns.
+std::string TakeTransform(std::string_view& text, const ShaderWords& words) {
+    const std::string_view inside = text.substr(1, EnclosedLength(text.substr(1)));
+    text.remove_prefix(std::min(inside.size() + 2, text.size()));
+    size_t comma = 0;
+    for (int depth = 0; comma < inside.size() && (inside[comma] != ',' || depth > 0); comma++) {
+        depth += inside[comma] == '(' ? 1 : inside[comma] == ')' ? -1 : 0;
+    }
+    const std::string_view matrix = inside.substr(std::min(comma + 1, inside.size()));
+    return "(" + ExchangeWords(matrix, words) + " * " +
+           ExchangeWords(inside.substr(0, comma), words) + ")";
 }
 
 } // namespace
 
 std::string ExchangeWords(std::string_view line, const ShaderWords& words) {
     constexpr std::string_view hint = "[loop] "; // of HLSL only
-    line.remove_prefix(line.starts_with(hint) ? hint.size() : 0);
+    line.remove_prefix(words.word && line.starts_with(hint) ? hint.size() : 0);
     std::string result;
     while (!line.empty()) {
         const std::string_view word = line.substr(0, WordLength(line));
@@ -55,6 +70,11 @@ std::string ExchangeWords(std::string_view line, const ShaderWords& words) {
             line = rest;
             continue;
         }
+        if (word == "mul" && words.word) {
+            result += TakeTransform(rest, words);
+            line = rest;
+            continue;
+        }
         const bool isStructure = (word == "i" || word == "o") && rest.starts_with('.');
         const std::string_view member =
             isStructure ? line.substr(0, 2 + WordLength(rest.substr(1))) : word;
@@ -64,7 +84,7 @@ std::string ExchangeWords(std::string_view line, const ShaderWords& words) {
             result += found->second;
             line.remove_prefix(member.size());
         } else {
-            result += words.word(word);
+            result += words.word ? words.word(word) : std::string(word);
             line = rest;
         }
         // What is selected of a word is no word.

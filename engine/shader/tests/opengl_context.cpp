@@ -130,3 +130,14 @@ std::array<uint8_t, 4> DrawOpenGlPixel(const OpenGlProgram& program) {
     glDeleteRenderbuffers(1, &picture);
     return pixel;
 }
+
+std::string ArbProgramMessage(const std::string& text) {
+    const unsigned type =
+        text.starts_with("!!ARBvp") ? GL_VERTEX_PROGRAM_ARB : GL_FRAGMENT_PROGRAM_ARB;
+    const auto programString =
+        reinterpret_cast<PFNGLPROGRAMSTRINGARBPROC>(eglGetProcAddress("glProgramStringARB"));
+    programString(type, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<int>(text.size()), text.data());
+    return glGetError() == GL_NO_ERROR
+               ? ""
+               : reinterpret_cast<const char*>(glGetString(GL_PROGRAM_ERROR_STRING_ARB));
+}

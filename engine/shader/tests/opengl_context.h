@@ -40,3 +40,6 @@ void MakeOpenGlTexture(int width, int height, std::span<const uint8_t> pixels);
 
 // Draws a triangle that fills a target of one pixel.
 std::array<uint8_t, 4> DrawOpenGlPixel(const OpenGlProgram& program);
+
+// What the driver has against a program in ARB assembly; empty: nothing.
+std::string ArbProgramMessage(const std::string& text);
