@@ -108,7 +108,7 @@ std::string Direct3DOperand(const EffectCompilerState& state, EffectStage stage,
 void AddDirect3DCode(ProgramWriter& writer, EffectStage stage, const ShaderCode& code) {
     for (const GeneratedLine& line : code.lines) {
         const std::vector<std::string> pieces = Direct3DInstruction(writer.state, stage, line.text);
-        std::string text = pieces[0];
+        std::string text = pieces[1] == "a0.x" ? "mova" : pieces[0];
         for (size_t i = 1; i < pieces.size(); i++) {
             text += (i == 1 ? " " : ",") + pieces[i];
         }

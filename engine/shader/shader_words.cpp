@@ -45,9 +45,12 @@ std::string TakeTransform(std::string_view& text, const ShaderWords& words) {
     for (int depth = 0; comma < inside.size() && (inside[comma] != ',' || depth > 0); comma++) {
         depth += inside[comma] == '(' ? 1 : inside[comma] == ')' ? -1 : 0;
     }
-    const std::string_view matrix = inside.substr(std::min(comma + 1, inside.size()));
-    return "(" + ExchangeWords(matrix, words) + " * " +
-           ExchangeWords(inside.substr(0, comma), words) + ")";
+    const auto written = [&](std::string_view part) {
+        part.remove_prefix(std::min(part.find_first_not_of(' '), part.size()));
+        return ExchangeWords(part.substr(0, part.find_last_not_of(' ') + 1), words);
+    };
+    return "(" + written(inside.substr(std::min(comma + 1, inside.size()))) + " * " +
+           written(inside.substr(0, comma)) + ")";
 }
 
 } // namespace
