@@ -60,6 +60,9 @@ struct PositionBox {
     Vec3 min, max;
 };
 PositionBox FindPositionBox(std::span<const Vec3> positions);
+PositionBox WidenBox(const PositionBox& a, const PositionBox& b);
+// The first one wins ties.
+float Vec3::*LongestAxis(const PositionBox& box);
 
 // The numbers below count that the test takes, in increasing order.
 template <typename Test>

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <new>
 
 #include "platform/basics/convert.h"
 #include "platform/basics/random.h"
@@ -11,6 +12,13 @@ TEST(Random, KnownSequence) {
     RandomGenerator generator;
     for (const int expected : {41, 18467, 6334, 26500}) {
         EXPECT_EQ(NextRandom(generator), expected);
+    }
+}
+
+// More than any machine has, and a size that must not wrap when it is rounded up.
+TEST(Memory, RefusesWhatIsTooLarge) {
+    for (const size_t size : {~size_t{0} / 4, ~size_t{0} - 100}) {
+        EXPECT_THROW(::operator delete(::operator new(size)), std::bad_alloc);
     }
 }
 
