@@ -1,0 +1,3 @@
+#include "engine/render/lightmap_atlas.h"
+
+void FreeLightmapTiles(RenderDevice&) {}
