@@ -15,12 +15,15 @@ TEST(Random, KnownSequence) {
     }
 }
 
+// The sanitizers bring memory functions of their own, which end the program here.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 // More than any machine has, and a size that must not wrap when it is rounded up.
 TEST(Memory, RefusesWhatIsTooLarge) {
     for (const size_t size : {~size_t{0} / 4, ~size_t{0} - 100}) {
         EXPECT_THROW(::operator delete(::operator new(size)), std::bad_alloc);
     }
 }
+#endif
 
 TEST(TextNumbers, ReadsWhatPeopleWrite) {
     struct Case {
