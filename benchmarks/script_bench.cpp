@@ -151,10 +151,9 @@ int32_t MouseButton(ScriptCall& call) {
 // What a program needs to compile and run.
 struct Engine {
     Engine() {
-        state.api = MakeGameScriptApi();
+        InitScriptState(state);
         constexpr ScriptHandler handlers[] = {{"mouseButton", MouseButton}};
         BindScriptHandlers(state.api, handlers);
-        InitScriptNames(state.names, state.api);
     }
 
     std::unique_ptr<ScriptProgram> Compile(std::string_view text) {
@@ -269,7 +268,8 @@ const bool registered = [] {
             ->Unit(benchmark::kMillisecond);
         benchmark::RegisterBenchmark((name + "/Lua 5.4").c_str(), RunLua, program, "liblua5.4.so.0")
             ->Unit(benchmark::kMillisecond);
-        benchmark::RegisterBenchmark((name + "/LuaJIT").c_str(), RunLua, program, "libluajit-5.1.so.2")
+        benchmark::RegisterBenchmark((name + "/LuaJIT").c_str(), RunLua, program,
+                                     "libluajit-5.1.so.2")
             ->Unit(benchmark::kMillisecond);
     }
     return true;
@@ -278,13 +278,16 @@ const bool registered = [] {
 // ---- Compiling
 
 std::string LongScript(int lines) {
-    std::string text = "void OPEN() {}\nvoid CLOSE() {}\nvoid LOOP() {}\nint total;\nfloat speed;\nint list[100];\n";
+    std::string text =
+        "void OPEN() {}\nvoid CLOSE() {}\nvoid LOOP() {}\nint total;\nfloat speed;\nint "
+        "list[100];\n";
     for (int i = 0; lines > 0; i++, lines -= 10) {
         const std::string n = std::to_string(i);
-        text += "int step" + n + "(int a, float b)\n{\n    int i, k;\n    k = a * 3 + " + n +
-                ";\n    for (i = 0; i < k; i++)\n        list[i % 100] = i * 2 + total;\n" +
-                "    if (k > 10 && b < speed) speed = speed + b * 0.5;\n    total += list[k % 100];\n" +
-                "    return total + nbWO();\n}\n";
+        text +=
+            "int step" + n + "(int a, float b)\n{\n    int i, k;\n    k = a * 3 + " + n +
+            ";\n    for (i = 0; i < k; i++)\n        list[i % 100] = i * 2 + total;\n" +
+            "    if (k > 10 && b < speed) speed = speed + b * 0.5;\n    total += list[k % 100];\n" +
+            "    return total + nbWO();\n}\n";
     }
     return text;
 }
@@ -298,7 +301,11 @@ void CompileScripts(benchmark::State& state) {
         }
     }
 }
-BENCHMARK(CompileScripts)->Name("Compile/Brackfen")->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK(CompileScripts)
+    ->Name("Compile/Brackfen")
+    ->Arg(10)
+    ->Arg(10000)
+    ->Unit(benchmark::kMillisecond);
 
 void MakeApi(benchmark::State& state) {
     for (auto _ : state) {

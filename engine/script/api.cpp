@@ -17,7 +17,7 @@ int32_t ReturnZeroHandler(ScriptCall&) {
 }
 
 int32_t MissingHandler(ScriptCall& call) {
-    return call.Fail("This function is not available.", 0);
+    return call.Fail(call.function.name + " is not available.", 0);
 }
 
 float MissingFloatHandler(ScriptCall& call) {
@@ -151,7 +151,8 @@ void InitScriptNames(ScriptNames& names, const ScriptApi& api) {
         names.places.push_back(&cell);
     }
     // Two names each for one variable.
-    for (const auto& [name, other] : {std::pair{"FXYZ", "NURB"}, std::pair{"WATERBUMP", "MULTIPLE"}}) {
+    for (const auto& [name, other] :
+         {std::pair{"FXYZ", "NURB"}, std::pair{"WATERBUMP", "MULTIPLE"}}) {
         const auto found = api.nameIndices.find(name);
         if (found != api.nameIndices.end() && api.nameIndices.contains(other)) {
             names.places[found->second] = names.places[api.nameIndices.at(other)];

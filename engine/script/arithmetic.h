@@ -35,10 +35,10 @@ inline int32_t CalculateInt(Arithmetic operation, double left, double right) {
 // The same, quicker.
 inline int32_t CalculateInt(Arithmetic operation, int32_t left, int32_t right) {
     int32_t result = 0;
-    const bool overflow = operation == Arithmetic::Add ? __builtin_add_overflow(left, right, &result)
-                          : operation == Arithmetic::Subtract
-                              ? __builtin_sub_overflow(left, right, &result)
-                              : __builtin_mul_overflow(left, right, &result);
+    const bool overflow =
+        operation == Arithmetic::Add        ? __builtin_add_overflow(left, right, &result)
+        : operation == Arithmetic::Subtract ? __builtin_sub_overflow(left, right, &result)
+                                            : __builtin_mul_overflow(left, right, &result);
     return overflow ? std::numeric_limits<int32_t>::min() : result;
 }
 

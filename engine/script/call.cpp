@@ -106,7 +106,8 @@ bool ScriptCall::HasText(int argument) const {
 }
 
 ScriptText ScriptCall::Bytes(int argument) const {
-    return Kind(argument) == ScriptKind::String ? TextOfArgument(::Cells(*this, argument)) : ScriptText{};
+    return Kind(argument) == ScriptKind::String ? TextOfArgument(::Cells(*this, argument))
+                                                : ScriptText{};
 }
 
 bool ScriptCall::SetText(int argument, std::string_view text) const {
@@ -170,7 +171,8 @@ ScriptKind ScriptCall::Kind(int argument) const {
 }
 
 int ScriptCall::StructIndex(int argument) const {
-    return Kind(argument) == ScriptKind::Structure ? ::Cells(*this, argument)[1].tag.structIndex : -1;
+    return Kind(argument) == ScriptKind::Structure ? ::Cells(*this, argument)[1].tag.structIndex
+                                                   : -1;
 }
 
 std::span<float> ScriptCall::Floats(int argument) const {

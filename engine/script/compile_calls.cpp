@@ -29,7 +29,8 @@ std::vector<int> ArgumentNodes(const FunctionCompiler& c, int first) {
 }
 
 // Of several api functions of one name, the one that takes so many arguments, else the first.
-const ScriptFunction* FindCallee(const FunctionCompiler& c, std::string_view name, size_t arguments) {
+const ScriptFunction* FindCallee(const FunctionCompiler& c, std::string_view name,
+                                 size_t arguments) {
     const auto own = c.program.functionIndices.find(name);
     if (own != c.program.functionIndices.end()) {
         return c.program.functions[own->second].get();
@@ -75,12 +76,14 @@ Place TextureOf(const Place& pixel) {
     return place;
 }
 
-// A structure goes by its address. One of another type is an error when it is a whole variable; else
-// it only has to be large enough, as a member may be the start of what is wanted.
-void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int structIndex, int bytes) {
+// A structure goes by its address. One of another type is an error when it is a whole variable;
+// else it only has to be large enough, as a member may be the start of what is wanted.
+void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int structIndex,
+                              int bytes) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind != ExpressionKind::Variable) {
-        ReportNode(c, "Parameter invalid", "a " + StructName(c, structIndex) + " can not be volatile");
+        ReportNode(c, "Parameter invalid",
+                   "a " + StructName(c, structIndex) + " can not be volatile");
         return;
     }
     const Place place = ResolvePlace(c, index);
@@ -106,7 +109,8 @@ void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int stru
     }
 }
 
-void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell, const ScriptParameter& parameter) {
+void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
+                             const ScriptParameter& parameter) {
     switch (parameter.kind) {
         case ScriptKind::Structure:
             CompileStructureArgument(c, node, cell, parameter.structIndex, parameter.byteSize);
@@ -122,8 +126,9 @@ void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell, const Scri
     const size_t errors = c.compiler.scriptCompileErrors.size();
     const ScriptOperand value = CompileValue(c, node);
     if (value.kind == ValueKind::Structure) {
-        ReportNode(c, "Parameter does not match",
-                   NodeText(c, node) + " must be a value not a " + StructName(c, value.structIndex));
+        ReportNode(
+            c, "Parameter does not match",
+            NodeText(c, node) + " must be a value not a " + StructName(c, value.structIndex));
         return;
     }
     const CellType type = parameter.kind == ScriptKind::Float ? CellType::Float : CellType::Int;
@@ -170,8 +175,8 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell) {
 }
 
 // Puts the arguments into cells from the next free one on and returns that.
-int CompileArguments(FunctionCompiler& c, const std::vector<int>& nodes, const ScriptFunction& callee,
-                     uint32_t& numbers) {
+int CompileArguments(FunctionCompiler& c, const std::vector<int>& nodes,
+                     const ScriptFunction& callee, uint32_t& numbers) {
     const int first = c.freeCell;
     for (size_t i = 0; i < nodes.size(); i++) {
         const int cell = first + argumentCells * static_cast<int>(i);
@@ -258,13 +263,14 @@ NumberOperand CompileMath(FunctionCompiler& c, const ExpressionNode& node, MathF
 NumberOperand ReportUnknown(FunctionCompiler& c, std::string_view name) {
     constexpr std::string_view message = "unknown use of function...";
     const bool hasRoom = c.compiler.scriptCompileErrors.size() < maximumHints;
-    ReportNode(c, hasRoom ? FunctionNameHint(c.program, message, name) : std::string(message), name);
+    ReportNode(c, hasRoom ? FunctionNameHint(c.program, message, name) : std::string(message),
+               name);
     return {};
 }
 
 // img.Load(n) keeps the texture's number; the other methods use it.
-NumberOperand CompilePixelMethod(FunctionCompiler& c, const ExpressionNode& node, const Place& pixel,
-                                 const std::vector<int>& nodes) {
+NumberOperand CompilePixelMethod(FunctionCompiler& c, const ExpressionNode& node,
+                                 const Place& pixel, const std::vector<int>& nodes) {
     if (node.text == "Load") {
         Store(c, TextureOf(pixel), nodes.empty() ? NumberOperand{} : CompileNumber(c, nodes[0]));
         return {};
@@ -311,9 +317,8 @@ NumberOperand CompileCall(FunctionCompiler& c, int index) {
     }
     const size_t expected = callee->isVariadic ? nodes.size() : callee->parameters.size();
     if (nodes.size() != expected || nodes.size() > maximumParameters) {
-        ReportCompileErrorPlain(c.compiler,
-                                "invalid call of function, invalid number of parameters...",
-                                callee->name);
+        ReportCompileErrorPlain(
+            c.compiler, "invalid call of function, invalid number of parameters...", callee->name);
         return {};
     }
     uint32_t numbers = 0;
@@ -345,10 +350,10 @@ NumberOperand CompileMethod(FunctionCompiler& c, int index) {
     }
     // The object's address may lie in a temporary, which the first argument takes over.
     const int first = object.isElement ? object.address.cell : mark;
-    EmitReference(c, first, object.address,
-                  {c.program.structs[object.structIndex].byteSize,
-                   static_cast<int16_t>(object.structIndex), ScriptKind::Structure,
-                   ScriptTextPlace::Bytes});
+    EmitReference(
+        c, first, object.address,
+        {c.program.structs[object.structIndex].byteSize, static_cast<int16_t>(object.structIndex),
+         ScriptKind::Structure, ScriptTextPlace::Bytes});
     c.freeCell = first;
     AllocateCells(c, argumentCells);
     uint32_t numbers = 0;

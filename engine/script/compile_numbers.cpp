@@ -239,8 +239,8 @@ NumberOperand EmitArithmetic(FunctionCompiler& c, BinaryOperation operation, Num
         Emit(c, ConstantArithmeticOp(arithmetic, right.type, CellType::Number), result, right.cell)
             .number = left.constant;
     } else {
-        Emit(c, ArithmeticOp(arithmetic, left.type, right.type, CellType::Number), result, left.cell,
-             right.cell)
+        Emit(c, ArithmeticOp(arithmetic, left.type, right.type, CellType::Number), result,
+             left.cell, right.cell)
             .number = right.constant;
     }
     return {CellType::Number, result};
@@ -256,7 +256,8 @@ NumberOperand CompileNumber(FunctionCompiler& c, int index) {
     }
     if (value.kind == ValueKind::Structure) {
         ReportNode(c, "unmatching structure type (vector matrix float)", NodeText(c, index));
-    } else if (value.kind == ValueKind::Text && c.syntax.nodes[index].kind == ExpressionKind::Variable) {
+    } else if (value.kind == ValueKind::Text &&
+               c.syntax.nodes[index].kind == ExpressionKind::Variable) {
         return CompileHasText(c, index);
     } else if (value.kind == ValueKind::Text) {
         ReportNode(c, "unknown operand or variable not defined...", NodeText(c, index));
@@ -268,8 +269,8 @@ NumberOperand CompileInt(FunctionCompiler& c, int index) {
     const ExpressionNode& node = c.syntax.nodes[index];
     const int mark = c.freeCell;
     if (node.kind == ExpressionKind::Negate) {
-        return EmitWholeArithmetic(c, IntArithmetic::Multiply, CompileInt(c, node.left), Constant(-1),
-                                   mark);
+        return EmitWholeArithmetic(c, IntArithmetic::Multiply, CompileInt(c, node.left),
+                                   Constant(-1), mark);
     }
     if (node.kind == ExpressionKind::Binary &&
         (IsArithmetic(node.operation) || IsWholeArithmetic(node.operation))) {
@@ -288,7 +289,8 @@ void CompileCondition(FunctionCompiler& c, int index, bool when, std::vector<siz
     const ExpressionNode& node = c.syntax.nodes[index];
     const int mark = c.freeCell;
     if (!IsCondition(node)) {
-        CompileComparison(c, Comparison::NotEqual, CompileNumber(c, index), Constant(0), when, jumps);
+        CompileComparison(c, Comparison::NotEqual, CompileNumber(c, index), Constant(0), when,
+                          jumps);
     } else if (node.operation < BinaryOperation::And) {
         const NumberOperand left = CompileNumber(c, node.left);
         const NumberOperand right = CompileNumber(c, node.right);

@@ -33,7 +33,8 @@ Symbol FindSymbol(const FunctionCompiler& c, std::string_view name) {
         return {&c.program.globals[global], nullptr, -1, true};
     }
     const auto found = c.compiler.api->nameIndices.find(name);
-    return found == c.compiler.api->nameIndices.end() ? Symbol{} : Symbol{nullptr, nullptr, found->second};
+    return found == c.compiler.api->nameIndices.end() ? Symbol{}
+                                                      : Symbol{nullptr, nullptr, found->second};
 }
 
 bool HasRoomForHints(const FunctionCompiler& c) {
@@ -46,9 +47,12 @@ Place ReportMisuse(FunctionCompiler& c, std::string_view message, std::string_vi
 }
 
 Place ReportField(FunctionCompiler& c, const ExpressionNode& node) {
-    const std::string_view message = node.link >= 0 ? "array misused as structure..."
-                                                    : "variable misused as structure...";
-    return ReportMisuse(c, HasRoomForHints(c) ? StructVariableHint(c.function, message, node.text) : std::string(message), node.text);
+    const std::string_view message =
+        node.link >= 0 ? "array misused as structure..." : "variable misused as structure...";
+    return ReportMisuse(c,
+                        HasRoomForHints(c) ? StructVariableHint(c.function, message, node.text)
+                                           : std::string(message),
+                        node.text);
 }
 
 // The index in an int cell; that of a second dimension counts single elements.
@@ -58,7 +62,8 @@ int CompileIndex(FunctionCompiler& c, const ExpressionNode& node, int columns) {
         const int mark = c.freeCell;
         const int rowCell = CellOfType(c, CellType::Int, index);
         const int row = AllocateCells(c);
-        Emit(c, IntArithmeticOp(IntArithmetic::Multiply, true), row, rowCell).x = std::max(1, columns);
+        Emit(c, IntArithmeticOp(IntArithmetic::Multiply, true), row, rowCell).x =
+            std::max(1, columns);
         const int column = CellOfType(c, CellType::Int, CompileInt(c, node.secondLink));
         c.freeCell = std::max(mark, row + 1);
         Emit(c, IntArithmeticOp(IntArithmetic::Add, false), row, row, column);
@@ -102,7 +107,8 @@ Place TextPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& s
     if (place.isParameter) {
         place.address.cell = symbol.cell;
     } else {
-        place.address = {symbol.isGlobal ? c.globalsCell : c.function.dataCell, symbol.variable->place};
+        place.address = {symbol.isGlobal ? c.globalsCell : c.function.dataCell,
+                         symbol.variable->place};
     }
     place.kind = PlaceKind::Text;
     if (node.link >= 0) {
@@ -179,7 +185,8 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
         }
     } else {
         place.structIndex = symbol.variable->structIndex;
-        place.address = {symbol.isGlobal ? c.globalsCell : c.function.dataCell, symbol.variable->place};
+        place.address = {symbol.isGlobal ? c.globalsCell : c.function.dataCell,
+                         symbol.variable->place};
         place.bytes = VariableBytes(c.program.structs, *symbol.variable);
         if (place.structIndex == pixelStruct) {
             place.texture = {place.address.cell, symbol.variable->texturePlace};
@@ -188,10 +195,12 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
     const int stride = c.program.structs[place.structIndex].byteSize;
     if (node.link >= 0) {
         if (symbol.variable != nullptr && !symbol.variable->isArray) {
-            return ReportMisuse(c, "invalid expression...single struct used as an array", node.text);
+            return ReportMisuse(c, "invalid expression...single struct used as an array",
+                                node.text);
         }
         const int mark = c.freeCell;
-        const int index = CompileIndex(c, node, symbol.variable == nullptr ? 0 : symbol.variable->columns);
+        const int index =
+            CompileIndex(c, node, symbol.variable == nullptr ? 0 : symbol.variable->columns);
         c.freeCell = mark;
         const int cell = AllocateCells(c, 2);
         if (symbol.parameter != nullptr) {
@@ -234,7 +243,8 @@ bool IsTextVariable(const FunctionCompiler& c, int index) {
     if (!isParameter && symbol.variable == nullptr) {
         return false;
     }
-    const int structIndex = isParameter ? symbol.parameter->structIndex : symbol.variable->structIndex;
+    const int structIndex =
+        isParameter ? symbol.parameter->structIndex : symbol.variable->structIndex;
     if (node.member.empty() || structIndex < 0) {
         const ScriptKind kind = isParameter ? symbol.parameter->kind : symbol.variable->kind;
         return kind == ScriptKind::String && node.link < 0 && node.member.empty();
@@ -251,7 +261,10 @@ Place ResolvePlace(FunctionCompiler& c, int index) {
     if (!symbol.IsFound()) {
         constexpr std::string_view message = "unknown operand or variable not defined...";
         const std::string text = NodeText(c, index);
-        return ReportMisuse(c, HasRoomForHints(c) ? VariableNameHint(c.function, message, text) : std::string(message), text);
+        return ReportMisuse(
+            c,
+            HasRoomForHints(c) ? VariableNameHint(c.function, message, text) : std::string(message),
+            text);
     }
     const ScriptKind kind = symbol.parameter != nullptr  ? symbol.parameter->kind
                             : symbol.variable != nullptr ? symbol.variable->kind
@@ -337,8 +350,9 @@ void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value) 
             break;
         }
         case PlaceKind::TextByte:
-            Emit(c, ScriptOp::StoreTextByte, CellOfType(c, CellType::Int, value), base, place.indexCell).x =
-                place.address.offset;
+            Emit(c, ScriptOp::StoreTextByte, CellOfType(c, CellType::Int, value), base,
+                 place.indexCell)
+                .x = place.address.offset;
             break;
         case PlaceKind::ArgumentByte:
             c.writtenTexts |= 1u << (base / argumentCells);
@@ -379,10 +393,12 @@ bool CompileTextArgument(FunctionCompiler& c, int index, int argument) {
     if (place.kind == PlaceKind::Text && place.isParameter) {
         Emit(c, ScriptOp::CopyArgument, argument, place.address.cell);
     } else if (place.kind == PlaceKind::Text && place.count < 0) {
-        EmitReference(c, argument, place.address, {0, -1, ScriptKind::String, ScriptTextPlace::Variable});
+        EmitReference(c, argument, place.address,
+                      {0, -1, ScriptKind::String, ScriptTextPlace::Variable});
     } else if (place.kind == PlaceKind::Text || place.kind == PlaceKind::Structure) {
         const int32_t bytes = place.kind == PlaceKind::Text ? place.count : place.bytes;
-        EmitReference(c, argument, place.address, {bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});
+        EmitReference(c, argument, place.address,
+                      {bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});
     } else {
         return place.kind == PlaceKind::None; // it was reported
     }

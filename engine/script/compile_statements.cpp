@@ -27,8 +27,7 @@ void StoreStructure(FunctionCompiler& c, const ScriptOperand& value, const Place
     if (RedirectStructure(c, value, target.address)) {
         return;
     }
-    ScriptInstruction& copy =
-        Emit(c, ScriptOp::CopyWords, target.address.cell, value.address.cell);
+    ScriptInstruction& copy = Emit(c, ScriptOp::CopyWords, target.address.cell, value.address.cell);
     copy.x = target.address.offset;
     copy.y = value.address.offset;
     copy.offset = c.program.structs[target.structIndex].byteSize / 4;
@@ -46,8 +45,9 @@ void AssignText(FunctionCompiler& c, const ScriptStatement& statement) {
     CompileTextArgument(c, statement.target, first);
     const StringBuiltin* builtin =
         value.kind == ExpressionKind::Call ? FindStringBuiltin(value.text) : nullptr;
-    const bool allocates = builtin != nullptr && builtin->function.intHandler ==
-                                                   FindStringBuiltin("malloc")->function.intHandler;
+    const bool allocates =
+        builtin != nullptr &&
+        builtin->function.intHandler == FindStringBuiltin("malloc")->function.intHandler;
     if (allocates && value.link >= 0) {
         MoveTo(c, CellType::Number, first + argumentCells, CompileNumber(c, value.link));
         EmitBuiltinCall(c, builtin->function, first, 2, 2);
@@ -100,8 +100,10 @@ void Assign(FunctionCompiler& c, const ScriptStatement& statement) {
     if (value.kind == ValueKind::None) {
         return;
     }
-    if (isStructure != (value.kind == ValueKind::Structure) || target.structIndex != value.structIndex) {
-        ReportNode(c, "unmatching structure type (vector matrix float)", NodeText(c, statement.target));
+    if (isStructure != (value.kind == ValueKind::Structure) ||
+        target.structIndex != value.structIndex) {
+        ReportNode(c, "unmatching structure type (vector matrix float)",
+                   NodeText(c, statement.target));
     } else if (!isStructure) {
         Store(c, target, value.number);
     } else if (target.structIndex > pixelStruct) {
@@ -192,8 +194,9 @@ bool IsPlainInt(FunctionCompiler& c, int index) {
     const size_t errors = c.compiler.scriptCompileErrors.size();
     const Place place = ResolvePlace(c, index);
     c.compiler.scriptCompileErrors.resize(errors); // whoever compiles the node reports them
-    const bool isMemory = place.kind == PlaceKind::Memory && (place.address.cell == c.globalsCell ||
-                                                              place.address.cell == c.function.dataCell);
+    const bool isMemory =
+        place.kind == PlaceKind::Memory &&
+        (place.address.cell == c.globalsCell || place.address.cell == c.function.dataCell);
     return (place.kind == PlaceKind::Cell || place.kind == PlaceKind::Named || isMemory) &&
            place.type == CellType::Int;
 }
@@ -207,7 +210,8 @@ bool IsCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) {
     const std::vector<ExpressionNode>& nodes = c.syntax.nodes;
     const ExpressionNode& condition = nodes[statement.condition];
     const ScriptStatement& step = statement.otherwise.front();
-    return condition.kind == ExpressionKind::Binary && condition.operation == BinaryOperation::Less &&
+    return condition.kind == ExpressionKind::Binary &&
+           condition.operation == BinaryOperation::Less &&
            IsSameVariable(nodes[condition.left], nodes[statement.target]) && step.hasOperation &&
            step.operation <= BinaryOperation::Subtract &&
            nodes[step.value].kind == ExpressionKind::Number && nodes[step.value].isWhole &&
@@ -319,7 +323,8 @@ void CompileSwitch(FunctionCompiler& c, const ScriptStatement& statement) {
             const int mark = c.freeCell;
             const NumberOperand operand = CompileInt(c, one->value);
             jumps.push_back(c.function.code.size());
-            Emit(c, JumpOp(Comparison::Equal, CellType::Int, operand.type, true), 0, value, operand.cell)
+            Emit(c, JumpOp(Comparison::Equal, CellType::Int, operand.type, true), 0, value,
+                 operand.cell)
                 .number = operand.constant;
             c.freeCell = mark;
         }
@@ -351,7 +356,8 @@ void CompileSwitch(FunctionCompiler& c, const ScriptStatement& statement) {
 }
 
 void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
-    const NumberOperand value = statement.value < 0 ? NumberOperand{} : CompileNumber(c, statement.value);
+    const NumberOperand value =
+        statement.value < 0 ? NumberOperand{} : CompileNumber(c, statement.value);
     Emit(c, Combine(ScriptOp::ReturnInt, static_cast<int>(value.type)), value.cell).number =
         value.constant;
     c.needsCheck = false; // the caller looks
@@ -436,7 +442,8 @@ void LayOutFrame(FunctionCompiler& c) {
                   reinterpret_cast<uint8_t*>(&initial));
         variable.place = addCell(initial);
     }
-    c.firstTemporary = c.freeCell = c.highestCell = arguments + static_cast<int>(function.initialCells.size());
+    c.firstTemporary = c.freeCell = c.highestCell =
+        arguments + static_cast<int>(function.initialCells.size());
 }
 
 // String parameters that the function writes to get a copy of their own when they are literals.
@@ -470,7 +477,8 @@ bool GetsText(const FunctionCompiler& c, const std::vector<ScriptStatement>& sta
         const bool isHere = statement.kind == StatementKind::Assignment &&
                             c.syntax.nodes[statement.target].text == name &&
                             c.syntax.nodes[statement.target].link < 0;
-        return isHere || GetsText(c, statement.body, name) || GetsText(c, statement.otherwise, name);
+        return isHere || GetsText(c, statement.body, name) ||
+               GetsText(c, statement.otherwise, name);
     });
 }
 

@@ -133,8 +133,8 @@ ScriptOperand CombineStructures(FunctionCompiler& c, BinaryOperation operation,
     // Which side the matrix stands on makes no difference.
     const bool isMatrixLeft = left.structIndex == matrixStruct;
     return EmitStructure(c, static_cast<int>(ScriptOp::TransformVector), vectorStruct,
-                         (isMatrixLeft ? right : left).address, (isMatrixLeft ? left : right).address,
-                         mark);
+                         (isMatrixLeft ? right : left).address,
+                         (isMatrixLeft ? left : right).address, mark);
 }
 
 ScriptOperand CompileVariable(FunctionCompiler& c, int index) {
@@ -183,7 +183,8 @@ ScriptOperand CompileNegation(FunctionCompiler& c, int index) {
     if (value.kind == ValueKind::Number) {
         return NumberValue(EmitArithmetic(c, BinaryOperation::Subtract, zero, value.number, mark));
     }
-    if (value.kind == ValueKind::Structure && value.structIndex != matrixStruct && IsComputable(value)) {
+    if (value.kind == ValueKind::Structure && value.structIndex != matrixStruct &&
+        IsComputable(value)) {
         const ScriptOperand minusOne = NumberValue({CellType::Constant, 0, -1});
         return EmitElementwise(c, index, Arithmetic::Multiply, minusOne, value, mark);
     }
@@ -224,8 +225,9 @@ ScriptOperand CompileValue(FunctionCompiler& c, int index) {
     return CombineValues(c, node.operation, left, right, mark, index);
 }
 
-ScriptOperand CombineValues(FunctionCompiler& c, BinaryOperation operation, const ScriptOperand& left,
-                            const ScriptOperand& right, int mark, int index) {
+ScriptOperand CombineValues(FunctionCompiler& c, BinaryOperation operation,
+                            const ScriptOperand& left, const ScriptOperand& right, int mark,
+                            int index) {
     if (left.kind == ValueKind::None || right.kind == ValueKind::None) {
         return {};
     }

@@ -37,7 +37,12 @@ struct ScriptCompiler {
 };
 
 // Reads the source's declarations and functions. False: there were errors.
-bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program, ScriptSourceStream& stream);
+bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
+                       ScriptSourceStream& stream);
+
+// Reads a function's text from its opening brace on.
+void ParseFunctionText(ScriptCompiler& compiler, ScriptFunction& function,
+                       ScriptSourceStream& stream);
 
 // Binds the names and compiles the functions. The program can run when there were no errors.
 void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program);
@@ -45,6 +50,12 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program);
 // All of it. Null: there were errors.
 std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptState& state,
                                              std::string_view text);
+
+// Replaces the code of a function while the game runs, but not during a call of it. The text holds
+// its header and its body; the parameters stay as they are. Lines count from 0 in messages. False:
+// there were errors, or there is no such function, and the old code stays.
+bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
+                             std::string_view name, std::string_view text);
 
 // "In line 12, In function LOOP, "text" -> [message]". The plain form leaves out the function.
 void ReportCompileError(ScriptCompiler& compiler, std::string_view message, std::string_view text);

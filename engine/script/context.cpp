@@ -15,10 +15,12 @@ constexpr int64_t roomInOwnTexts = 256; // behind a literal that a function may 
 // The statement that holds the instruction before this one.
 size_t FindLine(const ScriptFunction& function, const ScriptInstruction* next) {
     const auto position = static_cast<int32_t>(next - function.code.data()) - 1;
-    const auto behind =
-        std::upper_bound(function.lines.begin(), function.lines.end(), position,
-                         [](int32_t p, const ScriptLine& line) { return p < line.firstInstruction; });
-    return behind == function.lines.begin() ? 0 : static_cast<size_t>(behind - function.lines.begin()) - 1;
+    const auto behind = std::upper_bound(
+        function.lines.begin(), function.lines.end(), position,
+        [](int32_t p, const ScriptLine& line) { return p < line.firstInstruction; });
+    return behind == function.lines.begin()
+               ? 0
+               : static_cast<size_t>(behind - function.lines.begin()) - 1;
 }
 
 int LineOf(const ScriptFrame& frame, const ScriptInstruction* next) {
@@ -27,17 +29,19 @@ int LineOf(const ScriptFrame& frame, const ScriptInstruction* next) {
 }
 
 // Puts an argument, or what stands for a missing one, into the form that the parameter has.
-void BindArgument(ScriptContext& context, const ScriptParameter& parameter, const ScriptArgument* argument,
-                  ScriptCell* cells) {
+void BindArgument(ScriptContext& context, const ScriptParameter& parameter,
+                  const ScriptArgument* argument, ScriptCell* cells) {
     cells[0] = {};
     cells[1].tag = {0, static_cast<int16_t>(parameter.structIndex), parameter.kind,
                     ScriptTextPlace::Literal};
     const ScriptKind given = argument == nullptr ? ScriptKind::None : argument->cells[1].tag.kind;
     switch (parameter.kind) {
         case ScriptKind::Structure: {
-            const bool fits = given == ScriptKind::Structure && argument->cells[0].pointer != nullptr &&
+            const bool fits = given == ScriptKind::Structure &&
+                              argument->cells[0].pointer != nullptr &&
                               argument->cells[1].tag.size >= parameter.byteSize;
-            cells[0].pointer = fits ? argument->cells[0].pointer : SpareStructure(context, parameter.byteSize);
+            cells[0].pointer =
+                fits ? argument->cells[0].pointer : SpareStructure(context, parameter.byteSize);
             cells[1].tag.size = fits ? argument->cells[1].tag.size : parameter.byteSize;
             cells[1].tag.place = ScriptTextPlace::Bytes;
             if (parameter.structIndex == pixelStruct) {
@@ -105,7 +109,8 @@ double Run(ScriptContext& context, const ScriptFunction& function,
     } else {
         context.freeCells = cells + argumentCells * maximumParameters;
         const size_t passed = function.isVariadic ? count : function.parameters.size();
-        ScriptCall call = {context, context.session, function, cells, static_cast<int>(passed), numbers};
+        ScriptCall call = {context, context.session,          function,
+                           cells,   static_cast<int>(passed), numbers};
         result = function.callMode == ScriptCallMode::Float ? function.floatHandler(call)
                                                             : function.intHandler(call);
     }
@@ -118,6 +123,11 @@ double Run(ScriptContext& context, const ScriptFunction& function,
 }
 
 } // namespace
+
+void InitScriptState(ScriptState& state) {
+    state.api = MakeGameScriptApi();
+    InitScriptNames(state.names, state.api);
+}
 
 void CollectTexts(ScriptContext& context) {
     if (context.runDepth == 1 && context.state.runningContexts == 1) {
@@ -150,10 +160,9 @@ ScriptArgument::ScriptArgument(double value) : cells{} {
     cells[1].tag = {0, -1, ScriptKind::Float, ScriptTextPlace::Literal};
 }
 
-ScriptArgument::ScriptArgument(std::span<float> values) : cells{} {
-    cells[0].pointer = values.data();
-    cells[1].tag = {static_cast<int32_t>(values.size_bytes()), -1, ScriptKind::Structure,
-                    ScriptTextPlace::Bytes};
+ScriptArgument::ScriptArgument(float* values, int count) : cells{} {
+    cells[0].pointer = values;
+    cells[1].tag = {4 * count, -1, ScriptKind::Structure, ScriptTextPlace::Bytes};
 }
 
 ScriptArgument::ScriptArgument(std::string_view literal) : cells{} {
@@ -254,7 +263,8 @@ void OwnText(ScriptContext& context, ScriptCell* argument) {
     }
     const std::string_view text = ViewText(TextOfArgument(argument));
     auto variable = std::make_unique<ScriptCell>();
-    variable->buffer = context.state.heap.Allocate(static_cast<int64_t>(text.size()) + roomInOwnTexts);
+    variable->buffer =
+        context.state.heap.Allocate(static_cast<int64_t>(text.size()) + roomInOwnTexts);
     if (variable->buffer != nullptr) {
         std::copy(text.begin(), text.end(), variable->buffer->bytes.get());
     }
@@ -279,7 +289,8 @@ bool ContinueLoop(ScriptContext& context) {
 
 namespace {
 
-bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction, std::string_view message) {
+bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction,
+              std::string_view message) {
     context.frame->next = &instruction + 1;
     const std::string& function = context.frame->function->name;
     if (context.state.badIndexIsError) {
@@ -289,7 +300,8 @@ bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction, std:
     if (context.lastBadIndex != &instruction) { // once, and again after another one
         context.lastBadIndex = &instruction;
         const int line = LineOf(*context.frame, context.frame->next);
-        PrintScriptDebug(context.state, function + "[" + std::to_string(line) + "]: " + std::string(message));
+        PrintScriptDebug(context.state,
+                         function + "[" + std::to_string(line) + "]: " + std::string(message));
     }
     return true;
 }
@@ -320,7 +332,7 @@ void StopFunction(ScriptContext& context, const ScriptInstruction* next) {
     // A function whose last statement failed ends like any other.
     const size_t statement = FindLine(function, next) + 1;
     if (statement < function.lines.size()) {
-        PrintScriptDebug(context.state, function.name + "[" + std::to_string(statement) + "]: " +
-                                            context.scriptErrorMessage);
+        PrintScriptDebug(context.state, function.name + "[" + std::to_string(statement) +
+                                            "]: " + context.scriptErrorMessage);
     }
 }

@@ -30,11 +30,15 @@ struct ScriptState {
     std::function<void(std::string_view)> log;
 
     // Not set: there are no textures.
-    std::function<int32_t(int32_t texture, std::span<const int32_t, 7> values, PixelRequest request)>
+    std::function<int32_t(int32_t texture, std::span<const int32_t, 7> values,
+                          PixelRequest request)>
         pixelOperation;
 
     std::atomic<int> runningContexts = 0;
 };
+
+// Makes the table of game scripts and its variables. The state stays where it is from now on.
+void InitScriptState(ScriptState& state);
 
 void PrintScriptDebug(const ScriptState& state, std::string_view line);
 
@@ -69,15 +73,17 @@ struct ScriptContext {
     int64_t roundsLeft = INT64_MAX; // that loops may still make; for scripts that nobody knows
 
     // The running function; null outside of runs.
-    const ScriptFunction* RunningFunction() const { return frame == nullptr ? nullptr : frame->function; }
+    const ScriptFunction* RunningFunction() const {
+        return frame == nullptr ? nullptr : frame->function;
+    }
 
     // Of the interpreter.
     std::unique_ptr<ScriptCell[]> cells;
     std::unique_ptr<ScriptFrame[]> frames;
-    ScriptFrame* frame = nullptr;      // of the running function
-    ScriptCell* freeCells = nullptr;   // behind those in use when a handler runs
-    int32_t roundsUntilPoll = 0;       // of loops, until the two above are looked at
-    int runDepth = 0;                  // runs inside of each other, through handlers
+    ScriptFrame* frame = nullptr;    // of the running function
+    ScriptCell* freeCells = nullptr; // behind those in use when a handler runs
+    int32_t roundsUntilPoll = 0;     // of loops, until the two above are looked at
+    int runDepth = 0;                // runs inside of each other, through handlers
     std::vector<std::unique_ptr<ScriptData>> privateData; // of functions that were running already
     std::vector<std::unique_ptr<ScriptCell>> ownedTexts;  // copies of literals
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
@@ -90,8 +96,9 @@ struct ScriptArgument {
     ScriptArgument(float value);
     ScriptArgument(double value);
     // A vector (3), matrix (16) or other structure of floats, which the function may write.
-    ScriptArgument(std::span<float> values);
+    ScriptArgument(float* values, int count);
     ScriptArgument(std::string_view literal);
+    ScriptArgument(const char* literal) : ScriptArgument(std::string_view(literal)) {}
     // What the handler of a function declared with "..." got.
     ScriptArgument(const ScriptCall& call, int argument);
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// The frames of running script functions: shared by the interpreter and what it calls in rare cases.
+// The frames of running script functions: shared by the interpreter and what it calls in rare
+// cases.
 
 #include <algorithm>
 
@@ -36,7 +37,8 @@ void StopFunction(ScriptContext& context, const ScriptInstruction* next);
 void OwnText(ScriptContext& context, ScriptCell* argument);
 
 // Begins a call with the arguments in the cells. False: an error was reported.
-inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells) {
+inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function,
+                          ScriptCell* cells) {
     ScriptFrame* const frame = context.frame == nullptr ? context.frames.get() : context.frame + 1;
     if (frame == context.frames.get() + maximumCallDepth ||
         cells + function.frameCells > context.cells.get() + contextCells) {

@@ -83,7 +83,8 @@ struct FunctionCompiler {
 // ---- Instructions
 
 ScriptInstruction& Emit(FunctionCompiler& c, int op, int a = 0, int b = 0, int cell = 0);
-inline ScriptInstruction& Emit(FunctionCompiler& c, ScriptOp op, int a = 0, int b = 0, int cell = 0) {
+inline ScriptInstruction& Emit(FunctionCompiler& c, ScriptOp op, int a = 0, int b = 0,
+                               int cell = 0) {
     return Emit(c, static_cast<int>(op), a, b, cell);
 }
 int AllocateCells(FunctionCompiler& c, int count = 1);
@@ -112,8 +113,9 @@ void CompileCondition(FunctionCompiler& c, int node, bool when, std::vector<size
 
 ScriptOperand CompileValue(FunctionCompiler& c, int node);
 // The result takes the lowest temporaries from the mark on. Messages show the node.
-ScriptOperand CombineValues(FunctionCompiler& c, BinaryOperation operation, const ScriptOperand& left,
-                            const ScriptOperand& right, int mark, int node);
+ScriptOperand CombineValues(FunctionCompiler& c, BinaryOperation operation,
+                            const ScriptOperand& left, const ScriptOperand& right, int mark,
+                            int node);
 
 // ---- Variables
 

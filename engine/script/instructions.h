@@ -55,13 +55,14 @@ enum class OperandShape : uint8_t { Both, Left, Right };
 enum class ScriptOp : uint16_t {
     // Loops go round by Loop, CountLoop, CountLoopTo and the conditional jumps for true: these look
     // whether the run shall end.
-    Jump,         // by x
-    Loop,         // by x
-    CountLoop,    // a + y < int cell b: store the sum and jump by x
-    CountLoopTo,  // a + y < integer: the same
-    Switch,       // on int cell a, by the jump table at the pointer
+    Jump,        // by x
+    Loop,        // by x
+    CountLoop,   // a + y < int cell b: store the sum and jump by x
+    CountLoopTo, // a + y < integer: the same
+    Switch,      // on int cell a, by the jump table at the pointer
 
-    // Calls of the function at the pointer, with arguments from cell a. x: it ends the statement, so
+    // Calls of the function at the pointer, with arguments from cell a. x: it ends the statement,
+    // so
     // the caller stops when it failed.
     CallScript,    // number cell a = result
     StartParallel, // without arguments
@@ -76,8 +77,8 @@ enum class ScriptOp : uint16_t {
     ReferenceLiteral, // argument a points at the text at the pointer, of x bytes
     OwnText,          // argument a gets a copy of its own when it points at a literal
 
-    LoadInt,   // int cell a = [b + x]
-    LoadFloat, // float cell a = [b + x]
+    LoadInt,      // int cell a = [b + x]
+    LoadFloat,    // float cell a = [b + x]
     LoadNamedInt, // a = the value at the pointer
     LoadNamedFloat,
     LoadIntElement, // a = [b + x + 4 * int cell c], with 0 <= c < y
@@ -108,15 +109,15 @@ enum class ScriptOp : uint16_t {
     ReturnConstant,
 
     // Families, one operation for each combination: see the functions below.
-    Moves,                                // cell a = cell b, converted
-    Stores = Moves + 3 * 4,               // [b + x] = cell a, or the constant
-    NamedStores = Stores + 2 * 4,         // the value at the pointer = cell a
-    ElementStores = NamedStores + 2 * 3,  // [b + x + 4 * int cell c] = cell a, with 0 <= c < y
+    Moves,                                  // cell a = cell b, converted
+    Stores = Moves + 3 * 4,                 // [b + x] = cell a, or the constant
+    NamedStores = Stores + 2 * 4,           // the value at the pointer = cell a
+    ElementStores = NamedStores + 2 * 3,    // [b + x + 4 * int cell c] = cell a, with 0 <= c < y
     IntArithmetics = ElementStores + 3 * 4, // int cell a = b op c, wrapping; constant: x
     Arithmetics = IntArithmetics + 7 * 2,   // cell a = b op c
     ConstantArithmetics = Arithmetics + 4 * 3 * 4 * 3, // cell a = constant op b
     Jumps = ConstantArithmetics + 2 * 3 * 3, // by x when b compares with c as asked, or when not
-    Elementwise = Jumps + 6 * 3 * 4 * 2,    // [a + x] = [b + y] op [c + offset], or a float cell
+    Elementwise = Jumps + 6 * 3 * 4 * 2,     // [a + x] = [b + y] op [c + offset], or a float cell
     End = Elementwise + 4 * 2 * 3,
 };
 
@@ -165,9 +166,11 @@ constexpr int IntArithmeticOp(IntArithmetic operation, bool withConstant) {
 
 // The left operand is no constant, and neither is the result.
 constexpr int ArithmeticOp(Arithmetic operation, CellType left, CellType right, CellType result) {
-    return Combine(ScriptOp::Arithmetics,
-                   ((static_cast<int>(operation) * 3 + static_cast<int>(left)) * 4 +
-                    static_cast<int>(right)) * 3 + static_cast<int>(result));
+    return Combine(
+        ScriptOp::Arithmetics,
+        ((static_cast<int>(operation) * 3 + static_cast<int>(left)) * 4 + static_cast<int>(right)) *
+                3 +
+            static_cast<int>(result));
 }
 
 // A constant minus the operand, or divided by it.
@@ -178,12 +181,15 @@ constexpr int ConstantArithmeticOp(Arithmetic operation, CellType operand, CellT
 }
 
 constexpr int JumpOp(Comparison comparison, CellType left, CellType right, bool when) {
-    return Combine(ScriptOp::Jumps, ((static_cast<int>(comparison) * 3 + static_cast<int>(left)) * 4 +
-                                     static_cast<int>(right)) * 2 + when);
+    return Combine(ScriptOp::Jumps,
+                   ((static_cast<int>(comparison) * 3 + static_cast<int>(left)) * 4 +
+                    static_cast<int>(right)) *
+                           2 +
+                       when);
 }
 
 // Width 2 or 3.
 constexpr int ElementwiseOp(Arithmetic operation, int width, OperandShape shape) {
-    return Combine(ScriptOp::Elementwise, (static_cast<int>(operation) * 2 + width - 2) * 3 +
-                                              static_cast<int>(shape));
+    return Combine(ScriptOp::Elementwise,
+                   (static_cast<int>(operation) * 2 + width - 2) * 3 + static_cast<int>(shape));
 }

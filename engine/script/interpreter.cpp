@@ -72,7 +72,8 @@ void DoArithmetic(ScriptCell* cells, const ScriptInstruction& i) {
                          operation != Arithmetic::Divide) {
         target.i = CalculateInt(operation, cells[i.b].i, cells[i.c].i);
     } else {
-        target.i = CalculateInt(operation, Operand<left>(cells[i.b], i), Operand<right>(cells[i.c], i));
+        target.i =
+            CalculateInt(operation, Operand<left>(cells[i.b], i), Operand<right>(cells[i.c], i));
     }
 }
 
@@ -151,8 +152,8 @@ void DoMultiplyMatrices(ScriptCell* cells, const ScriptInstruction& i) {
     for (int column = 0; column < 4; column++) {
         const float* r = &right[4 * column];
         for (int row = 0; row < 4; row++) {
-            result[4 * column + row] =
-                r[0] * left[row] + r[1] * left[4 + row] + r[2] * left[8 + row] + r[3] * left[12 + row];
+            result[4 * column + row] = r[0] * left[row] + r[1] * left[4 + row] +
+                                       r[2] * left[8 + row] + r[3] * left[12 + row];
         }
     }
     std::memcpy(AddressOf(cells, i.a, i.x), result, sizeof(result));
@@ -190,97 +191,98 @@ void PointArgument(ScriptCell* cells, const ScriptInstruction& i) {
 }
 
 // Families of operations: one case for each combination of types.
-#define MOVE(to, from)                                                     \
-    case MoveOp(CellType::to, CellType::from):                             \
-        Move<CellType::to, CellType::from>(cells[i.a], cells[i.b], i);     \
+#define MOVE(to, from)                                                 \
+    case MoveOp(CellType::to, CellType::from):                         \
+        Move<CellType::to, CellType::from>(cells[i.a], cells[i.b], i); \
         break;
-#define STORE(to, from)                                                                       \
-    case StoreOp(CellType::to, CellType::from):                                               \
-        StoreValue<CellType::to, CellType::from>(AddressOf(cells, i.b, i.x), cells[i.a], i);  \
+#define STORE(to, from)                                                                      \
+    case StoreOp(CellType::to, CellType::from):                                              \
+        StoreValue<CellType::to, CellType::from>(AddressOf(cells, i.b, i.x), cells[i.a], i); \
         break;
-#define NAMED_STORE(to, from)                                                                  \
-    case NamedStoreOp(CellType::to, CellType::from):                                           \
-        StoreValue<CellType::to, CellType::from>(NamedVariable(i), cells[i.a], i);             \
+#define NAMED_STORE(to, from)                                                      \
+    case NamedStoreOp(CellType::to, CellType::from):                               \
+        StoreValue<CellType::to, CellType::from>(NamedVariable(i), cells[i.a], i); \
         break;
-#define ELEMENT_STORE(to, from)                                                                \
-    case ElementStoreOp(CellType::to, CellType::from): {                                       \
-        const int32_t index = cells[i.c].i;                                                    \
-        if (static_cast<uint32_t>(index) >= static_cast<uint32_t>(i.y)) [[unlikely]] {         \
-            goto badIndex;                                                                     \
-        }                                                                                      \
-        constexpr int64_t size = CellType::to == CellType::Number ? 1 : 4;                     \
-        StoreValue<CellType::to, CellType::from>(AddressOf(cells, i.b, i.x + size * index),    \
-                                                 cells[i.a], i);                               \
-        break;                                                                                 \
+#define ELEMENT_STORE(to, from)                                                             \
+    case ElementStoreOp(CellType::to, CellType::from): {                                    \
+        const int32_t index = cells[i.c].i;                                                 \
+        if (static_cast<uint32_t>(index) >= static_cast<uint32_t>(i.y)) [[unlikely]] {      \
+            goto badIndex;                                                                  \
+        }                                                                                   \
+        constexpr int64_t size = CellType::to == CellType::Number ? 1 : 4;                  \
+        StoreValue<CellType::to, CellType::from>(AddressOf(cells, i.b, i.x + size * index), \
+                                                 cells[i.a], i);                            \
+        break;                                                                              \
     }
 #define FROM_CELLS(DO, to) DO(to, Int) DO(to, Float) DO(to, Number)
 #define FROM_ALL(DO, to) FROM_CELLS(DO, to) DO(to, Constant)
 
-#define INT_ARITHMETIC(operation)                                                                  \
-    case IntArithmeticOp(IntArithmetic::operation, false):                                         \
-        cells[i.a].i = CalculateWrapped(IntArithmetic::operation, cells[i.b].i, cells[i.c].i);     \
-        break;                                                                                     \
-    case IntArithmeticOp(IntArithmetic::operation, true):                                          \
-        cells[i.a].i = CalculateWrapped(IntArithmetic::operation, cells[i.b].i, i.x);              \
+#define INT_ARITHMETIC(operation)                                                              \
+    case IntArithmeticOp(IntArithmetic::operation, false):                                     \
+        cells[i.a].i = CalculateWrapped(IntArithmetic::operation, cells[i.b].i, cells[i.c].i); \
+        break;                                                                                 \
+    case IntArithmeticOp(IntArithmetic::operation, true):                                      \
+        cells[i.a].i = CalculateWrapped(IntArithmetic::operation, cells[i.b].i, i.x);          \
         break;
 
-#define ARITHMETIC(operation, left, right, result)                                                 \
-    case ArithmeticOp(Arithmetic::operation, CellType::left, CellType::right, CellType::result):   \
-        DoArithmetic<Arithmetic::operation, CellType::left, CellType::right, CellType::result>(    \
-            cells, i);                                                                             \
+#define ARITHMETIC(operation, left, right, result)                                               \
+    case ArithmeticOp(Arithmetic::operation, CellType::left, CellType::right, CellType::result): \
+        DoArithmetic<Arithmetic::operation, CellType::left, CellType::right, CellType::result>(  \
+            cells, i);                                                                           \
         break;
 #define ARITHMETIC_RESULTS(operation, left, right) \
     ARITHMETIC(operation, left, right, Int)        \
     ARITHMETIC(operation, left, right, Float)      \
     ARITHMETIC(operation, left, right, Number)
-#define ARITHMETIC_RIGHTS(operation, left)         \
-    ARITHMETIC_RESULTS(operation, left, Int)       \
-    ARITHMETIC_RESULTS(operation, left, Float)     \
-    ARITHMETIC_RESULTS(operation, left, Number)    \
+#define ARITHMETIC_RIGHTS(operation, left)      \
+    ARITHMETIC_RESULTS(operation, left, Int)    \
+    ARITHMETIC_RESULTS(operation, left, Float)  \
+    ARITHMETIC_RESULTS(operation, left, Number) \
     ARITHMETIC_RESULTS(operation, left, Constant)
 #define ARITHMETICS(operation)          \
     ARITHMETIC_RIGHTS(operation, Int)   \
     ARITHMETIC_RIGHTS(operation, Float) \
     ARITHMETIC_RIGHTS(operation, Number)
 
-#define CONSTANT_ARITHMETIC(operation, operand, result)                                            \
-    case ConstantArithmeticOp(Arithmetic::operation, CellType::operand, CellType::result):         \
-        DoConstantArithmetic<Arithmetic::operation, CellType::operand, CellType::result>(cells, i); \
+#define CONSTANT_ARITHMETIC(operation, operand, result)                                         \
+    case ConstantArithmeticOp(Arithmetic::operation, CellType::operand, CellType::result):      \
+        DoConstantArithmetic<Arithmetic::operation, CellType::operand, CellType::result>(cells, \
+                                                                                         i);    \
         break;
-#define CONSTANT_ARITHMETICS(operation, operand)    \
-    CONSTANT_ARITHMETIC(operation, operand, Int)    \
-    CONSTANT_ARITHMETIC(operation, operand, Float)  \
+#define CONSTANT_ARITHMETICS(operation, operand)   \
+    CONSTANT_ARITHMETIC(operation, operand, Int)   \
+    CONSTANT_ARITHMETIC(operation, operand, Float) \
     CONSTANT_ARITHMETIC(operation, operand, Number)
 
-#define COMPARISON(comparison, left, right)                                                     \
-    case JumpOp(Comparison::comparison, CellType::left, CellType::right, false):                \
-        if (!DoCompare<Comparison::comparison, CellType::left, CellType::right>(cells, i)) {    \
-            next += i.x;                                                                        \
-        }                                                                                       \
-        break;                                                                                  \
-    case JumpOp(Comparison::comparison, CellType::left, CellType::right, true):                 \
-        if (DoCompare<Comparison::comparison, CellType::left, CellType::right>(cells, i)) {     \
-            next += i.x;                                                                        \
-            goto round;                                                                         \
-        }                                                                                       \
+#define COMPARISON(comparison, left, right)                                                  \
+    case JumpOp(Comparison::comparison, CellType::left, CellType::right, false):             \
+        if (!DoCompare<Comparison::comparison, CellType::left, CellType::right>(cells, i)) { \
+            next += i.x;                                                                     \
+        }                                                                                    \
+        break;                                                                               \
+    case JumpOp(Comparison::comparison, CellType::left, CellType::right, true):              \
+        if (DoCompare<Comparison::comparison, CellType::left, CellType::right>(cells, i)) {  \
+            next += i.x;                                                                     \
+            goto round;                                                                      \
+        }                                                                                    \
         break;
-#define COMPARISON_RIGHTS(comparison, left)  \
-    COMPARISON(comparison, left, Int)        \
-    COMPARISON(comparison, left, Float)      \
-    COMPARISON(comparison, left, Number)     \
+#define COMPARISON_RIGHTS(comparison, left) \
+    COMPARISON(comparison, left, Int)       \
+    COMPARISON(comparison, left, Float)     \
+    COMPARISON(comparison, left, Number)    \
     COMPARISON(comparison, left, Constant)
 #define COMPARISONS(comparison)          \
     COMPARISON_RIGHTS(comparison, Int)   \
     COMPARISON_RIGHTS(comparison, Float) \
     COMPARISON_RIGHTS(comparison, Number)
 
-#define ELEMENTWISE_SHAPE(operation, width, shape)                                         \
-    case ElementwiseOp(Arithmetic::operation, width, OperandShape::shape):                 \
-        DoElementwise<Arithmetic::operation, width, OperandShape::shape>(cells, i);        \
+#define ELEMENTWISE_SHAPE(operation, width, shape)                                  \
+    case ElementwiseOp(Arithmetic::operation, width, OperandShape::shape):          \
+        DoElementwise<Arithmetic::operation, width, OperandShape::shape>(cells, i); \
         break;
-#define ELEMENTWISE(operation, width)          \
-    ELEMENTWISE_SHAPE(operation, width, Both)  \
-    ELEMENTWISE_SHAPE(operation, width, Left)  \
+#define ELEMENTWISE(operation, width)         \
+    ELEMENTWISE_SHAPE(operation, width, Both) \
+    ELEMENTWISE_SHAPE(operation, width, Left) \
     ELEMENTWISE_SHAPE(operation, width, Right)
 
 char* NamedVariable(const ScriptInstruction& i) {
@@ -289,13 +291,18 @@ char* NamedVariable(const ScriptInstruction& i) {
 
 ScriptCall MakeCall(ScriptContext& context, ScriptCell* cells, const ScriptInstruction& i) {
     context.freeCells = cells + i.a + argumentCells * i.b;
-    return {context,      context.session, *static_cast<const ScriptFunction*>(i.pointer),
-            cells + i.a,  i.b,             static_cast<uint32_t>(i.y)};
+    return {context,
+            context.session,
+            *static_cast<const ScriptFunction*>(i.pointer),
+            cells + i.a,
+            i.b,
+            static_cast<uint32_t>(i.y)};
 }
 
 // The byte of a text at the index, or null.
 char* TextByte(const ScriptText& text, int32_t index) {
-    return static_cast<uint32_t>(index) < static_cast<uint32_t>(text.size) ? text.data + index : nullptr;
+    return static_cast<uint32_t>(index) < static_cast<uint32_t>(text.size) ? text.data + index
+                                                                           : nullptr;
 }
 
 ScriptText TextOfVariable(ScriptCell* variable) {

@@ -2,6 +2,7 @@
 
 #include "engine/script/compiler.h"
 #include "engine/script/function_compiler.h"
+#include "engine/script/parallel.h"
 #include "engine/script/syntax.h"
 
 namespace {
@@ -11,8 +12,9 @@ constexpr size_t maximumErrors = 1000; // who has more can't read them
 // Control characters of the source become blanks.
 std::string CleanText(std::string_view text) {
     std::string clean(text);
-    std::replace_if(clean.begin(), clean.end(),
-                    [](char c) { return static_cast<unsigned char>(c) < ' '; }, ' ');
+    std::replace_if(
+        clean.begin(), clean.end(), [](char c) { return static_cast<unsigned char>(c) < ' '; },
+        ' ');
     return clean;
 }
 
@@ -35,10 +37,11 @@ void CheckConflicts(ScriptCompiler& compiler, const std::vector<ScriptVariable>&
     for (const ScriptVariable& variable : variables) {
         if (compiler.api->nameIndices.contains(variable.name)) {
             compiler.compileLine = variable.declarationLine;
-            ReportCompileError(compiler, "redefinition of variable (conflict with constants)",
-                               function == nullptr ? variable.name
-                                                   : "variable \"" + variable.name +
-                                                         "\" in function \"" + function->name + "\"");
+            ReportCompileError(
+                compiler, "redefinition of variable (conflict with constants)",
+                function == nullptr
+                    ? variable.name
+                    : "variable \"" + variable.name + "\" in function \"" + function->name + "\"");
         }
     }
 }
@@ -54,6 +57,36 @@ std::vector<ScriptFunction*> AllFunctions(ScriptProgram& program) {
         functions.push_back(function.get());
     }
     return functions;
+}
+
+void CompileWithVariables(ScriptCompiler& compiler, ScriptFunction& function) {
+    compiler.compileFunctionName = function.name;
+    CompileScriptFunction(compiler, function);
+    for (const ScriptVariable& variable : function.variables) {
+        ResetVariable(*function.program, variable, function.data);
+    }
+    function.syntax.reset();
+}
+
+ScriptFunction* FindOwnFunction(ScriptProgram& program, std::string_view name) {
+    const std::vector<ScriptFunction*> functions = AllFunctions(program);
+    const auto found = std::find_if(functions.begin(), functions.end(),
+                                    [&](const ScriptFunction* f) { return f->name == name; });
+    return found == functions.end() ? nullptr : *found;
+}
+
+void SwapCode(ScriptFunction& a, ScriptFunction& b) {
+    std::swap(a.variables, b.variables);
+    std::swap(a.code, b.code);
+    std::swap(a.lines, b.lines);
+    std::swap(a.texts, b.texts);
+    std::swap(a.jumpTables, b.jumpTables);
+    std::swap(a.frameCells, b.frameCells);
+    std::swap(a.initialCells, b.initialCells);
+    std::swap(a.dataCell, b.dataCell);
+    std::swap(a.frameCell, b.frameCell);
+    std::swap(a.ownsTexts, b.ownsTexts);
+    std::swap(a.data.cells, b.data.cells);
 }
 
 } // namespace
@@ -89,14 +122,10 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
         ResetVariable(program, variable, program.data);
     }
     for (ScriptFunction* function : functions) {
-        compiler.compileFunctionName = function->name;
-        CompileScriptFunction(compiler, *function);
-        for (const ScriptVariable& variable : function->variables) {
-            ResetVariable(program, variable, function->data);
-        }
-        function->syntax.reset();
+        CompileWithVariables(compiler, *function);
     }
     compiler.compileFunctionName = "main code";
+    program.definitions = program.source->definitions;
     program.source.reset();
 }
 
@@ -109,4 +138,39 @@ std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptSta
         LinkScriptProgram(compiler, *program);
     }
     return compiler.scriptCompileErrors.empty() ? std::move(program) : nullptr;
+}
+
+bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
+                             std::string_view name, std::string_view text) {
+    ScriptFunction* const target = FindOwnFunction(program, name);
+    if (target == nullptr) {
+        return false;
+    }
+    ScriptSourceStream stream;
+    ScriptTextToStream(compiler, stream, text, program.definitions);
+    program.source = stream.source;
+    const int64_t dataBytes = program.dataBytes;
+
+    ScriptFunction function;
+    function.name = target->name;
+    function.parameters = target->parameters;
+    function.isParallel = target->isParallel;
+    function.program = &program;
+    ParseFunctionText(compiler, function, stream);
+    CheckConflicts(compiler, function.variables, &function);
+    if (compiler.scriptCompileErrors.empty()) {
+        CompileWithVariables(compiler, function);
+    }
+    const bool isSound = compiler.scriptCompileErrors.empty();
+    if (isSound) {
+        WaitForParallelFunctions(program);
+        SwapCode(*target, function);
+    }
+    // What is left are the old variables, or those of the attempt.
+    program.dataBytes = isSound ? program.dataBytes : dataBytes;
+    program.dataBytes -=
+        isSound ? static_cast<int64_t>(function.data.cells.size() * sizeof(ScriptCell)) : 0;
+    ReleaseTexts(program.state.heap, function.variables, function.data);
+    program.source.reset();
+    return isSound;
 }

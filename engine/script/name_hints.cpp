@@ -9,8 +9,8 @@ namespace {
 
 constexpr int noMatch = 10000;
 
-// The fewest letters that differ between the name and a piece of the candidate as long as it, or one
-// letter longer with any letter left out.
+// The fewest letters that differ between the name and a piece of the candidate as long as it, or
+// one letter longer with any letter left out.
 int NameMismatchScore(std::string_view candidate, std::string_view name) {
     int best = noMatch;
     for (size_t start = 0; start + name.size() <= candidate.size(); start++) {

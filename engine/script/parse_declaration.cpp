@@ -33,8 +33,9 @@ const TypeName* FindTypeName(std::string_view text) {
 }
 
 int FindStruct(const std::vector<ScriptStructDefinition>& structs, std::string_view name) {
-    const auto found = std::find_if(structs.begin(), structs.end(),
-                                    [&](const ScriptStructDefinition& d) { return d.name == name; });
+    const auto found =
+        std::find_if(structs.begin(), structs.end(),
+                     [&](const ScriptStructDefinition& d) { return d.name == name; });
     return found == structs.end() ? -1 : static_cast<int>(found - structs.begin());
 }
 
@@ -52,11 +53,12 @@ bool Allocate(Scope& scope, ScriptVariable& variable) {
         return true;
     }
     const std::vector<ScriptStructDefinition>& structs = scope.parser.program.structs;
-    const int64_t bytes = variable.kind == ScriptKind::String ? sizeof(ScriptCell)
-                                                              : VariableBytes(structs, variable);
+    const int64_t bytes =
+        variable.kind == ScriptKind::String ? sizeof(ScriptCell) : VariableBytes(structs, variable);
     const bool hasTexture = variable.structIndex == pixelStruct;
     const int64_t cells = (bytes + 7) / 8 + (hasTexture ? 1 : 0);
-    const int64_t texts = variable.kind == ScriptKind::String ? std::max(0, variable.elementCount) : 0;
+    const int64_t texts =
+        variable.kind == ScriptKind::String ? std::max(0, variable.elementCount) : 0;
     if (scope.parser.program.dataBytes + 8 * cells + texts > maximumDataBytes) {
         return false;
     }
@@ -135,8 +137,8 @@ std::optional<double> InitialValue(const Scope& scope, int node) {
     return EvaluateConstant(parser.syntax->nodes, node, parser.compiler.api);
 }
 
-void AddAssignment(Scope& scope, const ScriptVariable& variable, int element, std::string_view member,
-                   int value) {
+void AddAssignment(Scope& scope, const ScriptVariable& variable, int element,
+                   std::string_view member, int value) {
     ScriptParser& parser = scope.parser;
     ExpressionNode target;
     target.kind = ExpressionKind::Variable;
@@ -189,8 +191,7 @@ std::optional<std::vector<int>> ParseItems(ScriptParser& parser) {
         }
     }
     if (!Accept(parser, "}")) {
-        ReportHere(parser,
-                   "missing semi-colon or erronous array content definition",
+        ReportHere(parser, "missing semi-colon or erronous array content definition",
                    StatementText(parser, parser.position));
         return std::nullopt;
     }
@@ -224,7 +225,8 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
             ReportHere(parser, "impossible initialisation of variable", text);
             return;
         } else if (isStruct) {
-            AddAssignment(scope, variable, -1, structs[variable.structIndex].fields[i].name, items[i]);
+            AddAssignment(scope, variable, -1, structs[variable.structIndex].fields[i].name,
+                          items[i]);
         } else {
             AddAssignment(scope, variable, static_cast<int>(i), {}, items[i]);
         }
@@ -232,8 +234,8 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
 }
 
 void InitialiseText(ScriptVariable& variable, const std::string& text) {
-    const size_t size = variable.elementCount < 0 ? text.size() + 1
-                                                  : static_cast<size_t>(variable.elementCount);
+    const size_t size =
+        variable.elementCount < 0 ? text.size() + 1 : static_cast<size_t>(variable.elementCount);
     variable.elementCount = static_cast<int>(size);
     variable.initialData.assign(size, 0);
     std::copy_n(text.begin(), std::min(text.size(), size - 1), variable.initialData.begin());
@@ -241,7 +243,8 @@ void InitialiseText(ScriptVariable& variable, const std::string& text) {
 }
 
 // What stands behind the '='.
-void ParseInitialiser(Scope& scope, ScriptVariable& variable, bool isArray, const std::string& text) {
+void ParseInitialiser(Scope& scope, ScriptVariable& variable, bool isArray,
+                      const std::string& text) {
     ScriptParser& parser = scope.parser;
     if (Accept(parser, "{")) {
         if (const std::optional<std::vector<int>> items = ParseItems(parser)) {
@@ -288,7 +291,8 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
     if (isPointer && type.kind != ScriptKind::String) {
         const std::string text = StatementText(parser, start);
         const bool isFloat = type.kind == ScriptKind::Float;
-        ReportHere(parser, isFloat ? "'float' pointer unsupported" : "'int' pointer unsupported", text);
+        ReportHere(parser, isFloat ? "'float' pointer unsupported" : "'int' pointer unsupported",
+                   text);
         return false;
     }
     if (Current(parser).kind != ScriptTokenKind::Name) {
@@ -414,12 +418,15 @@ std::string_view ParseFields(ScriptParser& parser, ScriptStructDefinition& defin
             }
             added.count = (added.count + 3) / 4 * 4;
         } else if (size.isArray) {
-            added.kind = field.kind == ScriptKind::Int ? ScriptKind::IntArray : ScriptKind::FloatArray;
+            added.kind =
+                field.kind == ScriptKind::Int ? ScriptKind::IntArray : ScriptKind::FloatArray;
         }
-        if (const std::string_view problem = AddField(definition, added, structs); !problem.empty()) {
+        if (const std::string_view problem = AddField(definition, added, structs);
+            !problem.empty()) {
             return problem;
         }
-        if (definition.fields.size() >= maximumStructFields || definition.byteSize > maximumDataBytes) {
+        if (definition.fields.size() >= maximumStructFields ||
+            definition.byteSize > maximumDataBytes) {
             return "structures are limited to 256 fields and derivates...";
         }
     } while (Accept(parser, ","));

@@ -27,9 +27,9 @@ constexpr OperatorName sumOperators[] = {{"+", BinaryOperation::Add},
 constexpr OperatorName shiftOperators[] = {{"<<", BinaryOperation::ShiftLeft},
                                            {">>", BinaryOperation::ShiftRight}};
 constexpr OperatorName comparisonOperators[] = {
-    {"==", BinaryOperation::Equal},      {"!=", BinaryOperation::NotEqual},
-    {"<", BinaryOperation::Less},        {"<=", BinaryOperation::LessEqual},
-    {">", BinaryOperation::Greater},     {">=", BinaryOperation::GreaterEqual}};
+    {"==", BinaryOperation::Equal},  {"!=", BinaryOperation::NotEqual},
+    {"<", BinaryOperation::Less},    {"<=", BinaryOperation::LessEqual},
+    {">", BinaryOperation::Greater}, {">=", BinaryOperation::GreaterEqual}};
 constexpr OperatorName logicalOperators[] = {{"&&", BinaryOperation::And},
                                              {"||", BinaryOperation::Or}};
 
@@ -182,6 +182,10 @@ int ParseMembers(ScriptParser& parser, ExpressionNode node) {
             method.firstToken = node.firstToken;
             method.text = Current(parser).text;
             method.left = AddNode(parser, node);
+            if (method.left < 0) {
+                return -1;
+            }
+            parser.syntax->nodes[method.left].endToken--; // without the point
             parser.position++;
             return ParseCall(parser, method);
         }
@@ -255,7 +259,13 @@ int ParseProduct(ScriptParser& parser) {
 int ParseSum(ScriptParser& parser) {
     int left = ParseProduct(parser);
     while (left >= 0) {
-        const std::optional<BinaryOperation> operation = AcceptOperator(parser, sumOperators);
+        std::optional<BinaryOperation> operation = AcceptOperator(parser, sumOperators);
+        const ScriptTokenKind behind = Ahead(parser, 1).kind;
+        const bool isOperand = behind == ScriptTokenKind::Name ||
+                               behind == ScriptTokenKind::Number || Ahead(parser, 1).text == "(";
+        if (!operation && isOperand && Accept(parser, "--")) { // a--b is a - -b
+            operation = BinaryOperation::Add;
+        }
         if (!operation) {
             break;
         }

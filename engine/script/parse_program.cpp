@@ -83,13 +83,11 @@ struct AssignmentName {
     BinaryOperation operation;
 };
 
-constexpr AssignmentName assignmentNames[] = {{"=", false, BinaryOperation::Add},
-                                              {"+=", true, BinaryOperation::Add},
-                                              {"-=", true, BinaryOperation::Subtract},
-                                              {"*=", true, BinaryOperation::Multiply},
-                                              {"/=", true, BinaryOperation::Divide},
-                                              {"++", true, BinaryOperation::Add},
-                                              {"--", true, BinaryOperation::Subtract}};
+constexpr AssignmentName assignmentNames[] = {
+    {"=", false, BinaryOperation::Add},      {"+=", true, BinaryOperation::Add},
+    {"-=", true, BinaryOperation::Subtract}, {"*=", true, BinaryOperation::Multiply},
+    {"/=", true, BinaryOperation::Divide},   {"++", true, BinaryOperation::Add},
+    {"--", true, BinaryOperation::Subtract}};
 
 const AssignmentName* FindAssignment(std::string_view text) {
     const auto* found = std::find_if(std::begin(assignmentNames), std::end(assignmentNames),
@@ -120,9 +118,9 @@ bool ParseAction(ScriptParser& parser, ScriptStatement& statement) {
         const int first = ParseOperand(parser);
         name = FindAssignment(Current(parser).text);
         if (name == nullptr) {
-            const bool isCall = first >= 0 &&
-                                (parser.syntax->nodes[first].kind == ExpressionKind::Call ||
-                                 parser.syntax->nodes[first].kind == ExpressionKind::Method);
+            const bool isCall =
+                first >= 0 && (parser.syntax->nodes[first].kind == ExpressionKind::Call ||
+                               parser.syntax->nodes[first].kind == ExpressionKind::Method);
             statement.kind = StatementKind::Call;
             statement.value = first;
             return isCall || first < 0;
@@ -168,8 +166,8 @@ void ParseWhile(ScriptParser& parser, std::vector<ScriptStatement>& statements) 
     AddStatement(parser, statements, std::move(statement));
 }
 
-// "(i = 0; i < n; i++)". Whatever name stands in the last part of ++, --, += or -=, the step is that
-// of the loop's variable.
+// "(i = 0; i < n; i++)". Whatever name stands in the last part of ++, --, += or -=, the step is
+// that of the loop's variable.
 bool ParseForHeader(ScriptParser& parser, ScriptStatement& statement) {
     if (!Accept(parser, "(")) {
         return false;
@@ -205,8 +203,8 @@ void ParseFor(ScriptParser& parser, std::vector<ScriptStatement>& statements) {
         if (parser.compiler.scriptCompileErrors.size() == errors) {
             ReportHere(parser, "syntax error...", StatementText(parser, start));
         }
-        while (!parser.stopped && !IsAtEnd(parser) && !IsNext(parser, "{") && !IsNext(parser, "}") &&
-               !Current(parser).startsLine) {
+        while (!parser.stopped && !IsAtEnd(parser) && !IsNext(parser, "{") &&
+               !IsNext(parser, "}") && !Current(parser).startsLine) {
             parser.position++;
         }
         return;
@@ -317,7 +315,8 @@ bool ParseStatement(ScriptParser& parser, std::vector<ScriptStatement>& statemen
         ParseCase(parser, statements);
     } else if (token.text == "return") {
         ParseReturn(parser, statements);
-    } else if (token.text == "break" && (Ahead(parser, 1).text == ";" || Ahead(parser, 1).startsLine)) {
+    } else if (token.text == "break" &&
+               (Ahead(parser, 1).text == ";" || Ahead(parser, 1).startsLine)) {
         ScriptStatement statement = NewStatement(parser, StatementKind::Break);
         const size_t start = parser.position++;
         EndStatement(parser, start);
@@ -355,8 +354,9 @@ void AddFunction(ScriptParser& parser, std::unique_ptr<ScriptFunction> function)
         program.functionIndices.try_emplace(name, static_cast<int>(program.functions.size()));
         program.functions.push_back(std::move(function));
     } else {
-        (name == "OPEN" ? program.OPEN : name == "LOOP" ? program.LOOP : program.CLOSE) =
-            std::move(function);
+        (name == "OPEN"   ? program.OPEN
+         : name == "LOOP" ? program.LOOP
+                          : program.CLOSE) = std::move(function);
     }
 }
 
@@ -375,15 +375,16 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
         ReportHere(parser, "error definition function...", StatementText(parser, start));
     }
     function->syntax = std::make_unique<ScriptFunctionSyntax>();
-    function->syntax->line = parser.source.tokens[namePosition].line;
-    auto parameters = ParseParameterList(parser.source.tokens, parser.position, parser.program.structs);
+    auto parameters =
+        ParseParameterList(parser.source.tokens, parser.position, parser.program.structs);
     if (!parameters || !IsNext(parser, "{")) {
         StopParsing(parser, "error defining function...", function->name);
         return;
     }
     function->parameters = std::move(*parameters);
     if (function->isParallel && !function->parameters.empty()) {
-        ReportHerePlain(parser, "parallels can not have parameters...", StatementText(parser, start));
+        ReportHerePlain(parser, "parallels can not have parameters...",
+                        StatementText(parser, start));
     }
     parser.function = function.get();
     parser.compiler.compileFunctionName = function->name;
@@ -481,7 +482,8 @@ void ParseFunctionBody(ScriptParser& parser) {
     ParseBlock(parser, parser.syntax->body);
 }
 
-bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program, ScriptSourceStream& stream) {
+bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
+                       ScriptSourceStream& stream) {
     program.source = stream.source;
     ScriptParser parser = {compiler, program, *stream.source, stream.position};
     ScriptFunctionSyntax syntax;
@@ -496,4 +498,17 @@ bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program, ScriptS
     }
     stream.position = parser.position;
     return compiler.scriptCompileErrors.empty();
+}
+
+void ParseFunctionText(ScriptCompiler& compiler, ScriptFunction& function,
+                       ScriptSourceStream& stream) {
+    ScriptParser parser = {compiler, *function.program, *stream.source, stream.position};
+    while (!IsAtEnd(parser) && !IsNext(parser, "{")) {
+        parser.position++;
+    }
+    function.syntax = std::make_unique<ScriptFunctionSyntax>();
+    parser.function = &function;
+    compiler.compileFunctionName = function.name;
+    ParseFunctionBody(parser);
+    stream.position = parser.position;
 }

@@ -10,7 +10,8 @@
 
 namespace {
 
-ScriptStructDefinition FloatStruct(std::string_view name, std::initializer_list<const char*> fields) {
+ScriptStructDefinition FloatStruct(std::string_view name,
+                                   std::initializer_list<const char*> fields) {
     ScriptStructDefinition definition;
     definition.name = name;
     for (const char* field : fields) {
@@ -48,10 +49,12 @@ const std::vector<ScriptStructDefinition>& BuiltInStructs() {
 ScriptFunction::ScriptFunction() = default;
 ScriptFunction::~ScriptFunction() = default;
 
-void ReleaseTexts(ScriptHeap& heap, const std::vector<ScriptVariable>& variables, ScriptData& data) {
+void ReleaseTexts(ScriptHeap& heap, const std::vector<ScriptVariable>& variables,
+                  ScriptData& data) {
     for (const ScriptVariable& variable : variables) {
         if (variable.kind == ScriptKind::String && !data.cells.empty()) {
-            ReplaceBuffer(heap, data.cells[static_cast<size_t>(variable.place) / sizeof(ScriptCell)],
+            ReplaceBuffer(heap,
+                          data.cells[static_cast<size_t>(variable.place) / sizeof(ScriptCell)],
                           nullptr);
         }
     }
@@ -97,12 +100,14 @@ const ScriptFunction* FunctionAt(const ScriptProgram& program, int index) {
 int FindStructField(const ScriptStructDefinition& definition, std::string_view name) {
     const auto found = std::find_if(definition.fields.begin(), definition.fields.end(),
                                     [&](const ScriptField& field) { return field.name == name; });
-    return found == definition.fields.end() ? -1 : static_cast<int>(found - definition.fields.begin());
+    return found == definition.fields.end() ? -1
+                                            : static_cast<int>(found - definition.fields.begin());
 }
 
 int FindVariableIndex(const std::vector<ScriptVariable>& variables, std::string_view name) {
-    const auto found = std::find_if(variables.begin(), variables.end(),
-                                    [&](const ScriptVariable& variable) { return variable.name == name; });
+    const auto found =
+        std::find_if(variables.begin(), variables.end(),
+                     [&](const ScriptVariable& variable) { return variable.name == name; });
     return found == variables.end() ? -1 : static_cast<int>(found - variables.begin());
 }
 
@@ -114,7 +119,8 @@ int FindLocalVariableIndex(const ScriptFunction& function, std::string_view name
     return FindVariableIndex(function.variables, name);
 }
 
-int VariableBytes(const std::vector<ScriptStructDefinition>& structs, const ScriptVariable& variable) {
+int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
+                  const ScriptVariable& variable) {
     switch (variable.kind) {
         case ScriptKind::IntArray:
         case ScriptKind::FloatArray:
@@ -140,16 +146,20 @@ void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, Scrip
         return; // it lives in the frames
     }
     if (variable.kind == ScriptKind::String) {
-        ScriptBuffer* buffer = variable.elementCount < 0 ? nullptr : program.state.heap.Allocate(variable.elementCount);
+        ScriptBuffer* buffer = variable.elementCount < 0
+                                   ? nullptr
+                                   : program.state.heap.Allocate(variable.elementCount);
         if (buffer != nullptr) {
-            std::copy(variable.initialData.begin(), variable.initialData.end(), buffer->bytes.get());
+            std::copy(variable.initialData.begin(), variable.initialData.end(),
+                      buffer->bytes.get());
         }
         ReplaceBuffer(program.state.heap, data.cells[cell], buffer);
         return;
     }
     auto* target = reinterpret_cast<uint8_t*>(&data.cells[cell]);
     if (variable.initialised) {
-        std::memcpy(target, variable.initialData.data(), std::min(bytes, variable.initialData.size()));
+        std::memcpy(target, variable.initialData.data(),
+                    std::min(bytes, variable.initialData.size()));
     } else {
         std::memset(target, 0, bytes);
         if (variable.kind == ScriptKind::Hash) {

@@ -63,11 +63,11 @@ struct ScriptVariable {
     std::string name;
     ScriptKind kind = ScriptKind::None;
     int structIndex = -1;
-    int elementCount = 1;     // of an array or of structures; bytes of a text, -1: none at first
-    int columns = 0;          // of an array with two dimensions
+    int elementCount = 1; // of an array or of structures; bytes of a text, -1: none at first
+    int columns = 0;      // of an array with two dimensions
     bool isArray = false;
-    int place = 0;            // its cell in the frame, or its offset in the data in bytes
-    int texturePlace = -1;    // of a pixel: where the number of its texture stands
+    int place = 0;         // its cell in the frame, or its offset in the data in bytes
+    int texturePlace = -1; // of a pixel: where the number of its texture stands
     int declarationLine = 0;
     bool initialised = false; // keeps its declared content over a reset
     std::vector<uint8_t> initialData;
@@ -149,6 +149,7 @@ struct ScriptProgram {
     std::unique_ptr<ScriptFunction> OPEN, LOOP, CLOSE;
 
     std::shared_ptr<ScriptSource> source; // until it is linked
+    std::string definitions; // the #define and #class lines, for functions that are replaced
     std::unique_ptr<ScriptParallels> parallels;
     bool logging = false; // switched by logScript
 };
@@ -170,7 +171,8 @@ constexpr bool IsFrameScalar(ScriptKind kind) {
 }
 
 // The size of all that a variable holds, in bytes; of a text, of its first buffer.
-int VariableBytes(const std::vector<ScriptStructDefinition>& structs, const ScriptVariable& variable);
+int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
+                  const ScriptVariable& variable);
 
 const std::vector<ScriptStructDefinition>& BuiltInStructs();
 

@@ -132,8 +132,8 @@ void ScanCharacter(Scanner& s) {
              KeepText(s.preprocessor, std::to_string(static_cast<unsigned char>(c))));
 }
 
-// ship.fire(1) with ship defined as 3 calls fire in the script of scene 3, and shipf.fire(1) asks for
-// a float: they become secondarySceneExecuteMethod(3,"fire",1) and its float twin.
+// ship.fire(1) with ship defined as 3 calls fire in the script of scene 3, and shipf.fire(1) asks
+// for a float: they become secondarySceneExecuteMethod(3,"fire",1) and its float twin.
 struct MethodCall {
     Definition* scene = nullptr; // null: there is none here
     bool isFloat = false;
@@ -224,7 +224,8 @@ void ScanAll(Scanner& s);
 void IncludeFile(Scanner& s, std::string_view line) {
     const size_t start = std::min(line.find_first_of("\"$"), line.size());
     const size_t end = std::min(line.find_first_of("\"$", start + 1), line.size());
-    const std::string_view name = start == line.size() ? "" : line.substr(start + 1, end - start - 1);
+    const std::string_view name =
+        start == line.size() ? "" : line.substr(start + 1, end - start - 1);
     const auto& readInclude = s.preprocessor.compiler.readInclude;
     std::optional<std::string> text;
     if (s.includeDepth < maximumIncludeDepth && readInclude) {
@@ -253,6 +254,8 @@ std::string_view TakeWord(std::string_view& text) {
 }
 
 void Define(Scanner& s, std::string_view line, bool isClass) {
+    s.preprocessor.source.definitions +=
+        (isClass ? "#class" : "#define") + std::string(line) + '\n';
     const bool hasBlank = line.starts_with(' ') || line.starts_with('\t');
     const std::string_view name = TakeWord(line);
     if (!hasBlank || name.empty() || line.empty()) {
@@ -340,10 +343,14 @@ void ScanAll(Scanner& s) {
 
 } // namespace
 
-void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, std::string_view text) {
+void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, std::string_view text,
+                        std::string_view definitions) {
     stream.source = std::make_shared<ScriptSource>();
     stream.position = 0;
     Preprocessor preprocessor = {compiler, *stream.source};
+    Scanner others = {preprocessor, KeepText(preprocessor, std::string(definitions))};
+    others.braces = 1;
+    ScanAll(others);
     Scanner scanner = {preprocessor, KeepText(preprocessor, std::string(text))};
     ScanAll(scanner);
     FlushTokens(scanner);

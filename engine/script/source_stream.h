@@ -23,6 +23,7 @@ struct ScriptToken {
 struct ScriptSource {
     std::vector<ScriptToken> tokens;
     std::deque<std::string> texts; // what the tokens view
+    std::string definitions;       // its #define and #class lines
 };
 
 struct ScriptSourceStream {
@@ -30,8 +31,10 @@ struct ScriptSourceStream {
     size_t position = 0;
 };
 
-// What is wrong with the text goes to the compiler's errors.
-void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, std::string_view text);
+// What is wrong with the text goes to the compiler's errors. The definitions of another source may
+// count for this one, too.
+void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, std::string_view text,
+                        std::string_view definitions = {});
 
 // The braces that a program stands in. Line 1 of the text is line 2 of the result; messages count
 // from the text.

@@ -46,7 +46,8 @@ int32_t CopyMemory(ScriptCall& call) {
 int32_t FreeText(ScriptCall& call) {
     CollectTexts(call.context);
     const ScriptCell* text = call.cells;
-    if (call.count > 0 && text[0].pointer != nullptr && text[1].tag.place == ScriptTextPlace::Variable) {
+    if (call.count > 0 && text[0].pointer != nullptr &&
+        text[1].tag.place == ScriptTextPlace::Variable) {
         ReplaceBuffer(call.context.state.heap, *static_cast<ScriptCell*>(text[0].pointer), nullptr);
     }
     return 0;
@@ -63,7 +64,8 @@ int32_t AssignText(ScriptCall& call) {
     if (target[1].tag.place != ScriptTextPlace::Variable) {
         call.SetText(0, call.Text(1));
     } else if (call.HasText(1)) {
-        ::AssignText(call.context.state.heap, *static_cast<ScriptCell*>(target[0].pointer), call.Text(1));
+        ::AssignText(call.context.state.heap, *static_cast<ScriptCell*>(target[0].pointer),
+                     call.Text(1));
     } else {
         FreeText(call);
     }
@@ -183,14 +185,16 @@ Format TakeFormat(std::string_view text, size_t& position) {
     }
     format.letter = position < text.size() ? text[position++] : '\0';
     if (format.letter == 'l') {
-        position += position < text.size() && (text[position] == 'd' || text[position] == 'f') ? 1 : 0;
+        position +=
+            position < text.size() && (text[position] == 'd' || text[position] == 'f') ? 1 : 0;
         format.letter = text[position - 1] == 'f' ? 'f' : 'd';
     }
     return format;
 }
 
 void AppendPadded(std::string& target, std::string_view text, const Format& format) {
-    const size_t padding = static_cast<size_t>(format.width) - std::min<size_t>(text.size(), static_cast<size_t>(format.width));
+    const size_t padding = static_cast<size_t>(format.width) -
+                           std::min<size_t>(text.size(), static_cast<size_t>(format.width));
     if (format.isLeft) {
         target.append(text).append(padding, ' ');
         return;
@@ -218,7 +222,8 @@ void AppendFloat(std::string& target, double value, const Format& format) {
 }
 
 void AppendVector(std::string& target, const Vec3& v) {
-    target += '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')';
+    target +=
+        '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')';
 }
 
 int32_t FormatText(ScriptCall& call) {
@@ -275,8 +280,9 @@ int32_t ScanText(ScriptCall& call) {
     std::string_view text = call.Text(0);
     const std::string_view format = call.Text(1);
     const auto takeWhile = [&](std::string_view characters, bool inside) {
-        const size_t end = std::min(inside ? text.find_first_not_of(characters) : text.find_first_of(characters),
-                                    text.size());
+        const size_t end =
+            std::min(inside ? text.find_first_not_of(characters) : text.find_first_of(characters),
+                     text.size());
         const std::string_view taken = text.substr(0, end);
         text.remove_prefix(end);
         return taken;

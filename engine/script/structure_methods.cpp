@@ -145,7 +145,8 @@ constexpr Method methods[] = {
 } // namespace
 
 bool IsStructureMethod(std::string_view name) {
-    return name == "Load" || std::ranges::any_of(methods, [&](const Method& m) { return m.name == name; });
+    return name == "Load" ||
+           std::ranges::any_of(methods, [&](const Method& m) { return m.name == name; });
 }
 
 const ScriptFunction* FindStructureMethod(int structIndex, std::string_view name) {

@@ -12,6 +12,6 @@ bool IsStructureMethod(std::string_view name);
 // Null: this type has no such method. Its handler gets the structure, then numbers.
 const ScriptFunction* FindStructureMethod(int structIndex, std::string_view name);
 
-// The methods that read and write the pixel's texture. Their handlers get the texture's number, then
-// numbers. Null: it is none. Load is no function: it sets that number.
+// The methods that read and write the pixel's texture. Their handlers get the texture's number,
+// then numbers. Null: it is none. Load is no function: it sets that number.
 const ScriptFunction* FindPixelMethod(std::string_view name);

@@ -81,7 +81,6 @@ struct ScriptStatement {
 struct ScriptFunctionSyntax {
     std::vector<ExpressionNode> nodes;
     std::vector<ScriptStatement> body;
-    int line = 0;
 };
 
 // The value of an expression of numbers and constants. No value: it has others.

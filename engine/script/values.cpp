@@ -16,8 +16,9 @@ ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
         return nullptr;
     }
     bytesInUse += size;
-    auto buffer = std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
-                                                 std::make_unique<char[]>(static_cast<size_t>(size)));
+    auto buffer =
+        std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
+                                       std::make_unique<char[]>(static_cast<size_t>(size)));
     buffers.push_back(std::move(buffer));
     return buffers.back().get();
 }
@@ -78,7 +79,8 @@ ScriptText TextOfArgument(const ScriptCell* argument) {
     }
     if (tag.place == ScriptTextPlace::Variable) {
         const ScriptBuffer* buffer = LoadBuffer(*static_cast<ScriptCell*>(argument[0].pointer));
-        return buffer == nullptr ? ScriptText{} : ScriptText{buffer->bytes.get(), buffer->size, true};
+        return buffer == nullptr ? ScriptText{}
+                                 : ScriptText{buffer->bytes.get(), buffer->size, true};
     }
     return {static_cast<char*>(argument[0].pointer), tag.size, tag.place == ScriptTextPlace::Bytes};
 }
@@ -88,8 +90,9 @@ std::string_view ViewText(const ScriptText& text) {
         return {};
     }
     const void* end = std::memchr(text.data, 0, static_cast<size_t>(text.size));
-    return {text.data, end == nullptr ? static_cast<size_t>(text.size)
-                                      : static_cast<size_t>(static_cast<const char*>(end) - text.data)};
+    return {text.data, end == nullptr
+                           ? static_cast<size_t>(text.size)
+                           : static_cast<size_t>(static_cast<const char*>(end) - text.data)};
 }
 
 bool WriteText(const ScriptText& target, std::string_view text) {

@@ -36,7 +36,8 @@ int main(int count, char** values) {
         arguments = arguments.subspan(2);
     }
     if (arguments.size() != 1) {
-        std::fprintf(stderr, "usage: runscript [--loops N] FILE\n       runscript --check FILE...\n");
+        std::fprintf(stderr,
+                     "usage: runscript [--loops N] FILE\n       runscript --check FILE...\n");
         return 2;
     }
     const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), loops);

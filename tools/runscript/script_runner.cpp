@@ -35,9 +35,8 @@ constexpr ScriptHandler handlers[] = {
 ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loops) {
     ScriptRun run;
     ScriptState state;
-    state.api = MakeGameScriptApi();
+    InitScriptState(state);
     BindScriptHandlers(state.api, handlers);
-    InitScriptNames(state.names, state.api);
     state.log = [&](std::string_view line) { run.lines.emplace_back(line); };
 
     ScriptCompiler compiler;
@@ -47,7 +46,8 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
         const std::string path = ResolvePathInside(folder, name);
         return path.empty() ? std::nullopt : ReadScriptFile(path);
     };
-    const std::unique_ptr<ScriptProgram> program = CompileScript(compiler, state, WrapScriptText(text));
+    const std::unique_ptr<ScriptProgram> program =
+        CompileScript(compiler, state, WrapScriptText(text));
     if (program == nullptr) {
         run.lines = compiler.scriptCompileErrors;
         return run;
@@ -73,7 +73,8 @@ ScriptRun RunScriptFile(std::string_view path, int loops) {
 std::vector<std::string> ExpectedLines(std::string_view text) {
     constexpr std::string_view mark = "//> ";
     std::vector<std::string> lines;
-    for (size_t found = text.find(mark); found != std::string_view::npos; found = text.find(mark, found)) {
+    for (size_t found = text.find(mark); found != std::string_view::npos;
+         found = text.find(mark, found)) {
         found += mark.size();
         const size_t end = std::min(text.find_first_of("\r\n", found), text.size());
         lines.emplace_back(text.substr(found, end - found));
@@ -88,7 +89,8 @@ std::string CheckScriptFile(std::string_view path) {
         const std::string got = i < lines.size() ? "\"" + lines[i] + "\"" : "nothing";
         const std::string wanted = i < expected.size() ? "\"" + expected[i] + "\"" : "nothing";
         if (got != wanted) {
-            return "line " + std::to_string(i + 1) + " of the output is " + got + ", expected " + wanted;
+            return "line " + std::to_string(i + 1) + " of the output is " + got + ", expected " +
+                   wanted;
         }
     }
     return expected.empty() ? "it expects nothing" : "";

@@ -1,6 +1,9 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <vector>
 
 #include "platform/basics/convert.h"
 #include "platform/basics/random.h"
@@ -12,6 +15,12 @@ TEST(Random, KnownSequence) {
     for (const int expected : {41, 18467, 6334, 26500}) {
         EXPECT_EQ(NextRandom(generator), expected);
     }
+}
+
+TEST(Random, OperationTable) {
+    const std::array<int32_t, 1000>& table = OperationRandomTable();
+    EXPECT_THAT(std::vector(table.begin(), table.begin() + 5),
+                testing::ElementsAre(13716, 19932, 25452, 2741, 4954));
 }
 
 TEST(TextNumbers, ReadsWhatPeopleWrite) {
