@@ -1,7 +1,10 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <new>
+#include <vector>
 
 #include "platform/basics/convert.h"
 #include "platform/basics/random.h"
@@ -24,6 +27,12 @@ TEST(Memory, RefusesWhatIsTooLarge) {
     }
 }
 #endif
+
+TEST(Random, OperationTable) {
+    const std::array<int32_t, 1000>& table = OperationRandomTable();
+    EXPECT_THAT(std::vector(table.begin(), table.begin() + 5),
+                testing::ElementsAre(13716, 19932, 25452, 2741, 4954));
+}
 
 TEST(TextNumbers, ReadsWhatPeopleWrite) {
     struct Case {
