@@ -205,11 +205,11 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
 // ---- What the interpreter does rarely
 
 ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& function) {
-    auto& data = const_cast<ScriptData&>(function.data);
+    ScriptData& data = function.data;
     if (!data.inUse.exchange(true, std::memory_order_acquire)) {
         return &data;
     }
-    const ScriptData* outer = nullptr;
+    ScriptData* outer = nullptr;
     for (const ScriptFrame* frame = context.frame; frame != nullptr && outer == nullptr;
          frame = frame == context.frames.get() ? nullptr : frame - 1) {
         outer = frame->function == &function ? frame->data : nullptr;
@@ -230,8 +230,7 @@ ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& funct
                         static_cast<size_t>(VariableBytes(function.program->structs, variable)));
             continue;
         }
-        auto& source = const_cast<ScriptCell&>(outer->cells[cell]);
-        const ScriptBuffer* buffer = LoadBuffer(source);
+        const ScriptBuffer* buffer = LoadBuffer(outer->cells[cell]);
         ScriptBuffer* own = buffer == nullptr ? nullptr : context.state.heap.Allocate(buffer->size);
         if (own != nullptr) {
             std::copy_n(buffer->bytes.get(), buffer->size, own->bytes.get());

@@ -570,6 +570,7 @@ double RunFrame(ScriptContext& context) {
                 ELEMENTWISE(Divide, 3)
             default:
                 assert(false);
+                __builtin_unreachable();
         }
         continue;
 

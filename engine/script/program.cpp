@@ -158,8 +158,8 @@ void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, Scrip
     }
     auto* target = reinterpret_cast<uint8_t*>(&data.cells[cell]);
     if (variable.initialised) {
-        std::memcpy(target, variable.initialData.data(),
-                    std::min(bytes, variable.initialData.size()));
+        std::copy_n(variable.initialData.data(), std::min(bytes, variable.initialData.size()),
+                    target);
     } else {
         std::memset(target, 0, bytes);
         if (variable.kind == ScriptKind::Hash) {

@@ -125,7 +125,7 @@ struct ScriptFunction {
     int dataCell = -1;                    // holds the address of the data; -1: there is none
     int frameCell = -1;                   // holds the frame's own address; -1: not needed
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
-    ScriptData data;
+    mutable ScriptData data;              // changes as the function runs
 };
 
 struct ScriptProgram {
