@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <cstring>
 
+#include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
-#include "platform/basics/convert.h"
 
 namespace {
 
@@ -59,7 +59,7 @@ void BindArgument(ScriptContext& context, const ScriptParameter& parameter,
             cells[0].f = given == ScriptKind::Float ? static_cast<float>(argument->cells[0].d) : 0;
             break;
         default:
-            cells[0].i = given == ScriptKind::Float ? TruncateToInt(argument->cells[0].d) : 0;
+            cells[0].i = given == ScriptKind::Float ? ToScriptInt(argument->cells[0].d) : 0;
     }
 }
 
@@ -182,7 +182,7 @@ ScriptArgument::ScriptArgument(const ScriptCall& call, int argument) : cells{} {
 
 int32_t RunScriptFunction(ScriptContext& context, const ScriptFunction& function,
                           std::span<const ScriptArgument> arguments) {
-    return TruncateToInt(Run(context, function, arguments));
+    return ToScriptInt(Run(context, function, arguments));
 }
 
 float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& function,

@@ -27,12 +27,6 @@ void ReleaseTexts(ScriptHeap& heap, ScriptFunction* function) {
     }
 }
 
-void ResetFunctionVariables(ScriptProgram& program, ScriptFunction& function) {
-    for (const ScriptVariable& variable : function.variables) {
-        ResetVariable(program, variable, function.data);
-    }
-}
-
 } // namespace
 
 const std::vector<ScriptStructDefinition>& BuiltInStructs() {
@@ -142,9 +136,6 @@ int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
 void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, ScriptData& data) {
     const size_t bytes = static_cast<size_t>(VariableBytes(program.structs, variable));
     const size_t cell = static_cast<size_t>(variable.place) / sizeof(ScriptCell);
-    if (cell >= data.cells.size()) {
-        return; // it lives in the frames
-    }
     if (variable.kind == ScriptKind::String) {
         ScriptBuffer* buffer = variable.elementCount < 0
                                    ? nullptr
@@ -168,6 +159,14 @@ void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, Scrip
     }
 }
 
+void ResetFunctionVariables(ScriptFunction& function) {
+    for (const ScriptVariable& variable : function.variables) {
+        if (!IsFrameScalar(variable.kind)) {
+            ResetVariable(*function.program, variable, function.data);
+        }
+    }
+}
+
 void ResetScriptGlobals(ScriptProgram& program) {
     for (const ScriptVariable& variable : program.globals) {
         if (variable.kind == ScriptKind::Int || variable.kind == ScriptKind::Float) {
@@ -178,14 +177,14 @@ void ResetScriptGlobals(ScriptProgram& program) {
 
 void ResetProgramVariables(ScriptProgram& program) {
     for (const auto& function : program.functions) {
-        ResetFunctionVariables(program, *function);
+        ResetFunctionVariables(*function);
     }
 }
 
 void ResetEntryFunctionVariables(ScriptProgram& program) {
     for (ScriptFunction* entry : {program.OPEN.get(), program.LOOP.get(), program.CLOSE.get()}) {
         if (entry != nullptr) {
-            ResetFunctionVariables(program, *entry);
+            ResetFunctionVariables(*entry);
         }
     }
 }
