@@ -23,7 +23,7 @@ constexpr MenuItem menu[] = {
 };
 
 constexpr ToolItem tools[] = {
-    {.kind = ToolKind::Toggle, .command = CommandTurn, .text = "Turn", .pressed = true},
+    {.kind = ToolKind::Toggle, .command = CommandTurn, .text = "Turn"},
     {.kind = ToolKind::Toggle, .command = CommandWireframe, .text = "Wireframe"},
     {.kind = ToolKind::Gap},
     {.kind = ToolKind::Button, .command = CommandResetView, .text = "Reset"},
@@ -49,6 +49,7 @@ struct EditorWindowState {
 
     bool PrepareGpu(std::string& error);
     void Run(int command);
+    void ShowModes();
     void UseMouse(const MouseEvent& event);
     void DrawFrame();
     void ShowFailure(const std::string& text);
@@ -93,11 +94,17 @@ void EditorWindowState::Run(int command) {
         default:
             return;
     }
-    window->SetToolPressed(CommandTurn, view.turning);
-    window->SetToolPressed(CommandWireframe, view.wireframe);
-    window->SetMenuChecked(CommandTurn, view.turning);
-    window->SetMenuChecked(CommandWireframe, view.wireframe);
+    ShowModes();
     window->RequestFrame();
+}
+
+// Menu and tool bar show what is switched on.
+void EditorWindowState::ShowModes() {
+    for (const auto& [command, on] :
+         {std::pair{CommandTurn, view.turning}, {CommandWireframe, view.wireframe}}) {
+        window->SetToolPressed(command, on);
+        window->SetMenuChecked(command, on);
+    }
 }
 
 void EditorWindowState::UseMouse(const MouseEvent& event) {
@@ -108,8 +115,7 @@ void EditorWindowState::UseMouse(const MouseEvent& event) {
     } else if (event.action == MouseAction::Move && dragging) {
         DragObjectView(view, static_cast<float>(event.x - pointerX),
                        static_cast<float>(event.y - pointerY), window->Viewport().height);
-        window->SetToolPressed(CommandTurn, false);
-        window->SetMenuChecked(CommandTurn, false);
+        ShowModes();
         window->RequestFrame();
     } else if (event.action == MouseAction::Wheel) {
         ZoomObjectView(view, event.wheel);
@@ -180,8 +186,8 @@ bool EditorWindow::Open(std::string& error) {
                    std::clamp(screen.height * 4 / 5, 600, 1500));
     window.SetMinimumSize(640, 480);
     window.SetMenu(menu);
-    window.SetMenuChecked(CommandTurn, state->view.turning);
     window.SetToolBar(tools, {});
+    state->ShowModes();
     window.Show();
     state->lastFrameSeconds = ClockSeconds();
     if (!state->PrepareGpu(error)) {

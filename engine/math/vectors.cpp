@@ -1,5 +1,7 @@
 #include "engine/math/vectors.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -161,10 +163,11 @@ float Vec2Normalize(Vec2& v) {
     return inverse;
 }
 
-void Vec3NormalizeFast(Vec3& v) {
-    const float lengthSquared = Vec3Dot(v, v);
-    if (lengthSquared > 0) {
-        v *= FastInverseSqrt(lengthSquared);
+void Vec3NormalizeFast(Vec4& plane) {
+    const float length = Vec3Length({plane.x, plane.y, plane.z});
+    if (length > 0) {
+        const float inverse = 1 / length;
+        plane = {plane.x * inverse, plane.y * inverse, plane.z * inverse, plane.w * inverse};
     }
 }
 
@@ -216,16 +219,16 @@ float FastSin(float x) {
 }
 
 Mat4& Mat4Multiply(Mat4& out, const Mat4& a, const Mat4& b) {
+    const __m128 rows[4] = {_mm_loadu_ps(&b.m[0]), _mm_loadu_ps(&b.m[4]), _mm_loadu_ps(&b.m[8]),
+                            _mm_loadu_ps(&b.m[12])};
     for (int row = 0; row < 4; row++) {
         const float* r = &a.m[row * 4];
-        for (int column = 0; column < 4; column++) {
-            out[row * 4 + column] =
-                r[0] * b[column] + r[1] * b[4 + column] + r[2] * b[8 + column] + r[3] * b[12 + column];
-        }
+        _mm_storeu_ps(&out.m[row * 4], _mm_set1_ps(r[0]) * rows[0] + _mm_set1_ps(r[1]) * rows[1] +
+                                           _mm_set1_ps(r[2]) * rows[2] +
+                                           _mm_set1_ps(r[3]) * rows[3]);
     }
     return out;
 }
-
 void Mat4PostMultiply(Mat4& m, const Mat4& r) {
     Mat4 product;
     m = Mat4Multiply(product, m, r);

@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <numeric>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "engine/mesh/edge_lists.h"
+#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -22,22 +26,26 @@ std::unique_ptr<Object3D> SplitIntoRegions(const Object3D& source) {
         vertex.tag = vertex.keyFlag = 0;
         vertex.group = 0;
     }
-    for (ObjectFace& face : copy->faces) {
-        face.tag = 0;
-    }
+    TagObjectFaces(*copy, tagFaces | 0);
     return SplitCoplanarRegions(*WeldVertices(*copy, TINY_EPSILON));
 }
 
-std::vector<MeshEdge> FindOutlines(const Object3D& regions) {
-    EdgeToggleList edges;
-    EdgeToggleListInit(edges, FaceCount(regions));
-    for (const ObjectFace& face : regions.faces) {
-        EdgeToggle(edges, face.n0, face.n1);
-        EdgeToggle(edges, face.n1, face.n2);
-        EdgeToggle(edges, face.n2, face.n0);
+struct OutlineEdge {
+    int a, b;
+};
+
+std::vector<OutlineEdge> FindOutlines(const Object3D& regions) {
+    const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(regions);
+    std::vector<OutlineEdge> outlines;
+    for (size_t i = 0; i < neighbours.size(); i++) {
+        for (int edge = 0; edge < 3; edge++) {
+            if (neighbours[i][edge] < 0) {
+                const ObjectFace& face = regions.faces[i];
+                outlines.push_back({Corner(face, edge), Corner(face, (edge + 1) % 3)});
+            }
+        }
     }
-    std::erase_if(edges.entries, [](const MeshEdge& edge) { return edge.removed; });
-    return std::move(edges.entries);
+    return outlines;
 }
 
 // Edges of two outlines that lie on one another: from a to b, and back from c to d.
@@ -45,29 +53,44 @@ struct Strip {
     int a, b, c, d;
 };
 
-std::vector<Strip> FindStrips(const Object3D& regions, const std::vector<MeshEdge>& outlines) {
-    WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON;
-    const std::vector<int> places = FindWeldTargets(regions, rules);
-
-    // Where more than two meet, the last one is taken: it comes first in this list.
-    const int last = static_cast<int>(outlines.size()) - 1;
-    EdgeToggleList open;
-    EdgeToggleListInit(open, last + 1);
-    for (int i = last; i >= 0; i--) {
-        EdgeToggleListPush(open, places[outlines[i].a], places[outlines[i].b]);
+// Joins each free edge to the last free one that runs back between the same places, or to one that
+// is joined already where an odd number meet.
+void JoinOutlines(const std::vector<OutlineEdge>& outlines, const std::vector<int>& places,
+                  std::vector<char>& isJoined, std::vector<Strip>& strips) {
+    const auto keyOf = [&](int from, int to) {
+        return static_cast<uint64_t>(places[from]) << 32 | static_cast<uint32_t>(places[to]);
+    };
+    std::unordered_map<uint64_t, std::vector<int>> edgesBetween;
+    for (size_t i = 0; i < outlines.size(); i++) {
+        if (!isJoined[i] && places[outlines[i].a] != places[outlines[i].b]) {
+            edgesBetween[keyOf(outlines[i].a, outlines[i].b)].push_back(static_cast<int>(i));
+        }
     }
+    for (size_t i = 0; i < outlines.size(); i++) {
+        const auto [a, b] = outlines[i];
+        const auto partners = edgesBetween.find(keyOf(b, a));
+        if (isJoined[i] || places[a] == places[b] || partners == edgesBetween.end()) {
+            continue;
+        }
+        std::vector<int>& candidates = partners->second;
+        while (candidates.size() > 1 && isJoined[candidates.back()]) {
+            candidates.pop_back();
+        }
+        const int partner = candidates.back();
+        isJoined[i] = isJoined[partner] = 1;
+        strips.push_back({a, b, outlines[partner].a, outlines[partner].b});
+    }
+}
+
+std::vector<Strip> FindStrips(const Object3D& regions, const std::vector<OutlineEdge>& outlines) {
     std::vector<Strip> strips;
-    for (int i = 0; i <= last; i++) {
-        if (!open.entries[last - i].removed) {
-            EdgeToggleListRemoveAt(open, last - i);
-        }
-        const auto [a, b] = std::pair(outlines[i].a, outlines[i].b);
-        const int partner = EdgeToggleListFind(open, places[b], places[a]);
-        if (partner >= 0) {
-            EdgeToggleListRemoveAt(open, partner);
-            strips.push_back({a, b, outlines[last - partner].a, outlines[last - partner].b});
-        }
+    std::vector<char> isJoined(outlines.size());
+    // Edges at the same place come first: a thin plate has others close by.
+    WeldRules rules;
+    rules.attractedByKept = true;
+    for (const float distanceSquared : {TINY_EPSILON * TINY_EPSILON, TINY_EPSILON}) {
+        rules.distanceSquared = distanceSquared;
+        JoinOutlines(outlines, FindWeldTargets(regions, rules), isJoined, strips);
     }
     return strips;
 }
@@ -97,13 +120,13 @@ std::vector<std::vector<int>> FindCorners(const std::vector<Strip>& strips) {
 
 // For each vertex on an outline the number of its region; 0: the others.
 std::vector<int> FindOutlineVertices(const Object3D& regions,
-                                     const std::vector<MeshEdge>& outlines) {
+                                     const std::vector<OutlineEdge>& outlines) {
     std::vector<int> regionOf(regions.vertices.size());
     for (const ObjectFace& face : regions.faces) {
         regionOf[face.n0] = regionOf[face.n1] = regionOf[face.n2] = face.tag;
     }
     std::vector<char> isOnOutline(regions.vertices.size());
-    for (const MeshEdge& edge : outlines) {
+    for (const OutlineEdge& edge : outlines) {
         isOnOutline[edge.a] = isOnOutline[edge.b] = 1;
     }
     for (size_t i = 0; i < regionOf.size(); i++) {
@@ -146,22 +169,22 @@ void ShrinkOutlines(std::span<Vec3> positions, const std::vector<int>& regionOf,
 }
 
 // The same for the whole object, its vertex keys included.
-void ShrinkRegions(Object3D& regions, const std::vector<MeshEdge>& outlines, float size) {
+void ShrinkRegions(Object3D& regions, const std::vector<OutlineEdge>& outlines, float size) {
     const std::vector<int> regionOf = FindOutlineVertices(regions, outlines);
     const std::vector<float> steps = FindSteps(regions, size);
-    std::vector<Vec3> positions(regions.vertices.size());
-    const auto shrink = [&](auto& vertices, auto get, auto set) {
-        std::transform(vertices.begin(), vertices.end(), positions.begin(), get);
+    PackedArray<Vec3> positions = PackPositions(regions);
+    ShrinkOutlines(positions, regionOf, steps);
+    for (size_t i = 0; i < positions.size(); i++) {
+        SetPosition(regions.vertices[i], positions[i]);
+    }
+    for (VertexKey& key : regions.keys) {
+        for (size_t i = 0; i < positions.size(); i++) {
+            positions[i] = key.vertices[i].position;
+        }
         ShrinkOutlines(positions, regionOf, steps);
         for (size_t i = 0; i < positions.size(); i++) {
-            set(vertices[i], positions[i]);
+            key.vertices[i].position = positions[i];
         }
-    };
-    shrink(regions.vertices, Position, SetPosition);
-    for (VertexKey& key : regions.keys) {
-        shrink(
-            key.vertices, [](const KeyVertex& vertex) { return vertex.position; },
-            [](KeyVertex& vertex, const Vec3& position) { vertex.position = position; });
     }
 }
 
@@ -172,7 +195,7 @@ std::unique_ptr<Object3D> Bevel(const Object3D& source, float size) {
     if (regions->faces.empty() || !std::isfinite(size)) {
         return DuplicateObject3D(source);
     }
-    const std::vector<MeshEdge> outlines = FindOutlines(*regions);
+    const std::vector<OutlineEdge> outlines = FindOutlines(*regions);
     const std::vector<Strip> strips = FindStrips(*regions, outlines);
     ShrinkRegions(*regions, outlines, size);
 

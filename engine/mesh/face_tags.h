@@ -54,6 +54,21 @@ void FloodTagPlanarMapContinuous(Object3D& object, int face, int reference, int 
 
 // ---- Whole objects
 
+// Numbers groups of the faces with the tag 0 from 1, in their tags, and returns the next number.
+// tagGroup(face, tag) tags the faces that belong to this one.
+template <typename TagGroup>
+int TagGroups(Object3D& object, TagGroup tagGroup) {
+    int tag = 1;
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (object.faces[i].tag == 0) {
+            tagGroup(i, tag);
+            object.faces[i].tag = tag; // also when its normal is out of date
+            tag++;
+        }
+    }
+    return tag;
+}
+
 // Tags the face and all untagged ones in its plane, connected or not.
 void TagFacesInPlane(Object3D& object, int face, int tag);
 

@@ -71,12 +71,18 @@ std::array<Vec3, 3> FaceCorners(const Object3D& object, const ObjectFace& face) 
             Position(object.vertices[face.n2])};
 }
 
+std::array<Vec3, 3> FaceCalcCorners(const Object3D& object, const ObjectFace& face) {
+    return {object.vertices[face.n0].calcPosition, object.vertices[face.n1].calcPosition,
+            object.vertices[face.n2].calcPosition};
+}
+
 void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) {
     object.vertices.assign(vertexCount, ObjectVertex());
     object.faces.assign(faceCount, ObjectFace());
     object.keys.clear();
     object.status = 0;
     object.hasNeighbours = false;
+    object.rayCache = nullptr;
     object.sortWindow = -1;
     object.swapped = false;
     object.swapBuffer = nullptr;
@@ -136,6 +142,7 @@ std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     copy->keys = source.keys;
     copy->hasNeighbours = source.hasNeighbours;
     copy->sortWindow = source.sortWindow;
+    copy->edgeList = source.edgeList;
     copy->placementMatrix = source.placementMatrix;
     copy->placementRotation = source.placementRotation;
     copy->impostorIndex = source.impostorIndex;
@@ -181,6 +188,7 @@ void InvertFaceOrientation(Object3D& object, bool withNormals) {
     for (ObjectFace& face : object.faces) {
         FlipFace(face);
     }
+    object.rayCache = nullptr;
     if (!withNormals) {
         return;
     }
@@ -237,6 +245,8 @@ void Object3DFree(Object3D& object) {
     object.vertices = {};
     object.faces = {};
     object.keys = {};
+    object.edgeList = {};
+    object.rayCache = nullptr;
     object.objectText.clear();
     object.booleanSource = nullptr;
     object.derivedMesh = nullptr;

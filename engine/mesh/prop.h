@@ -10,7 +10,7 @@
 
 struct Object3D;
 
-// One oriented box of a bounding-volume tree, in the object's own space.
+// One oriented box of a bounding-volume tree, in the object's own space (bounding_tree.h).
 struct BoundingTreeNode {
     bool isLeaf = true;
     Vec3 centre;
@@ -18,7 +18,8 @@ struct BoundingTreeNode {
     std::array<float, 3> maxExtent = {}; // along each axis, from the centre
     std::array<float, 3> minExtent = {};
     std::unique_ptr<BoundingTreeNode> front, back;
-    int leafNumber = 0; // on the root: how many leaves the tree has
+    int leafNumber = 0; // of a leaf, from 0
+    int leafCount = 1;  // of the whole tree, on its root
 };
 
 // Spheres over a coarse grid of an object, to skip what can't touch.

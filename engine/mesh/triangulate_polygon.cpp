@@ -28,18 +28,24 @@ double LargestDistance(const std::vector<PlanarPoint>& points) {
     return largest;
 }
 
-// Whether a fan from the first point fills the outline with triangles that all have an area.
+// Sine of the turn from a to b at the origin.
+double TurnAt(const PlanarPoint& origin, const PlanarPoint& a, const PlanarPoint& b) {
+    return SideOfLine(origin, a, b) / (std::hypot(a.x - origin.x, a.y - origin.y) *
+                                       std::hypot(b.x - origin.x, b.y - origin.y));
+}
+
+// Whether a fan from the first point fills the outline without slivers.
 bool IsConvex(const FlatContour& flat) {
+    constexpr double smallestTurn = 0.01;
     const std::vector<PlanarPoint>& points = flat.points;
-    const double turn = flat.area > 0 ? 1 : -1;
-    const double smallest = 1e-6 * std::fabs(flat.area) / static_cast<double>(points.size());
-    for (size_t i = 0; i < points.size(); i++) {
-        const PlanarPoint& a = points[i];
-        const PlanarPoint& b = points[(i + 1) % points.size()];
-        const PlanarPoint& c = points[(i + 2) % points.size()];
-        const bool inFan = i == 0 || i + 1 == points.size();
-        if (turn * SideOfLine(a, b, c) <= smallest ||
-            (!inFan && turn * SideOfLine(points[0], a, b) <= smallest)) {
+    const size_t count = points.size();
+    const double direction = flat.area > 0 ? 1 : -1;
+    for (size_t i = 0; i < count; i++) {
+        const PlanarPoint& point = points[i];
+        const PlanarPoint& next = points[(i + 1) % count];
+        const bool isInFan = i > 0 && i + 1 < count;
+        if (!(direction * TurnAt(point, next, points[(i + count - 1) % count]) > smallestTurn) ||
+            (isInFan && !(direction * TurnAt(points[0], point, next) > smallestTurn))) {
             return false;
         }
     }
@@ -52,12 +58,17 @@ void AddFan(const Contour& contour, Triangles& triangles) {
     }
 }
 
-// Splits a polygon of four points along the diagonal that lies inside.
+// Splits a polygon of four points between the first and the third, unless that leaves it or makes a
+// sliver.
 void AddQuad(const FlatContour& flat, Triangles& triangles) {
     const Contour& c = *flat.contour;
     const std::vector<PlanarPoint>& p = flat.points;
     const double turn = flat.area > 0 ? 1 : -1;
-    if (turn * SideOfLine(p[0], p[1], p[2]) > 0 && turn * SideOfLine(p[0], p[2], p[3]) > 0) {
+    const double smallerArea =
+        std::min(turn * SideOfLine(p[0], p[1], p[2]), turn * SideOfLine(p[0], p[2], p[3]));
+    const double smallerOfOthers =
+        std::min(turn * SideOfLine(p[0], p[1], p[3]), turn * SideOfLine(p[1], p[2], p[3]));
+    if (smallerArea > 0 && smallerArea > 0.01 * smallerOfOthers) {
         AddFan(c, triangles);
     } else {
         triangles.push_back({c[0], c[1], c[3]});

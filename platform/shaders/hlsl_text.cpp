@@ -3,7 +3,6 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 
@@ -23,13 +22,12 @@ struct Outline {
     bool entryReturnsNothing = false;
 };
 
-template <size_t count>
-bool IsOneOf(std::string_view word, const std::array<std::string_view, count>& words) {
+bool IsOneOf(std::string_view word, std::initializer_list<std::string_view> words) {
     return std::find(words.begin(), words.end(), word) != words.end();
 }
 
 bool IsNumber(std::string_view type) {
-    return IsOneOf<6>(type, {"float", "int", "uint", "bool", "half", "double"});
+    return IsOneOf(type, {"float", "int", "uint", "bool", "half", "double"});
 }
 
 // "float", "int4" or "float4x4".
@@ -49,7 +47,7 @@ std::optional<NumberParameters> ReadParameters(const std::vector<HlslToken>& tok
     const size_t close = tokens[open].partner;
     for (size_t k = open + 1; k < close; ++k) {
         bool isOutput = false;
-        while (IsOneOf<5>(tokens[k].text, {"in", "out", "inout", "const", "uniform"})) {
+        while (IsOneOf(tokens[k].text, {"in", "out", "inout", "const", "uniform"})) {
             isOutput = isOutput || tokens[k].text.ends_with("out");
             ++k;
         }
@@ -141,7 +139,7 @@ std::optional<HlslProblem> ReadOutline(const std::vector<HlslToken>& tokens,
                 return HlslProblem{first.offset, "';' expected behind the structure"};
             }
         } else if (declaration->last == declaration->body && first.text != ";" &&
-                   !IsOneOf<3>(first.text, {"static", "const", "typedef"}) &&
+                   !IsOneOf(first.text, {"static", "const", "typedef"}) &&
                    !first.text.starts_with("Texture") && !first.text.starts_with("Sampler")) {
             return HlslProblem{first.offset,
                                "a global variable must be static or stand in a cbuffer"};
@@ -214,10 +212,9 @@ void DelayDiscard(const std::vector<HlslToken>& tokens, const Outline& outline,
     const size_t entryEnd = tokens[outline.entryBody].partner;
     const std::string drop = "if (brackfenDiscarded) discard; ";
     bool discards = false;
-    for (size_t k = 0; k < tokens.size(); ++k) {
-        const HlslToken& token = tokens[k];
-        if (token.text == "discard") {
-            edits.push_back({token.offset, token.text.size(), "brackfenDiscarded = true"});
+    for (size_t k = 0; k + 1 < tokens.size(); ++k) {
+        if (tokens[k].text == "discard" && tokens[k + 1].text == ";") {
+            edits.push_back({tokens[k].offset, tokens[k].text.size(), "brackfenDiscarded = true"});
             discards = true;
         }
     }

@@ -55,5 +55,5 @@ void SaveCachedSpirv(const std::string& folder, std::string_view key,
     const uint64_t checksum = HashBytes(std::span(file).subspan(lengthAt));
     std::memcpy(file.data(), &checksum, sizeof(checksum));
     // Without the file the next start only takes longer.
-    static_cast<void>(SaveWholeFile(CacheFile(folder, key), file));
+    static_cast<void>(SaveWholeFile(CacheFile(folder, key), file, Durability::Scratch));
 }

@@ -2,18 +2,105 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/primitives.h"
+#include "engine/mesh/spheres.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 
-// The sides move inward by the size, strips and corners close the gaps.
-TEST(Bevel, Box) {
-    for (const auto create : {CreateBoxMesh, CreateBoxMeshShared}) {
-        Object3D box;
-        create(box, 2, 2, 2);
-        const auto result = Bevel(box, 0.4f);
-        EXPECT_EQ(FaceCount(*result), 12 + 12 * 2 + 8 * 2);
-        EXPECT_TRUE(IsClosed(*result));
-        EXPECT_LT(EnclosedVolume(*result), -5);
-        EXPECT_GT(EnclosedVolume(*result), -8);
+namespace {
+
+float LargestX(const Object3D& object) {
+    float largest = -1000;
+    for (const ObjectVertex& vertex : object.vertices) {
+        largest = std::max(largest, vertex.x);
     }
+    return largest;
+}
+
+} // namespace
+
+// Strips and corners close the gaps between the sides. The faces come out turned round.
+TEST(Bevel, ClosesGaps) {
+    constexpr int boxFaces = 12 + 12 * 2 + 8 * 2;
+    struct Case {
+        const char* name;
+        std::function<void(Object3D&)> create;
+        int faces;
+    };
+    for (const Case& c : {
+             Case{"box", [](Object3D& object) { CreateBoxMesh(object, 2, 2, 2); }, boxFaces},
+             {"shared corners", [](Object3D& object) { CreateBoxMeshShared(object, 2, 2, 2); },
+              boxFaces},
+             {"plate", [](Object3D& object) { CreateBoxMesh(object, 2, 0.002f, 2); }, boxFaces},
+             {"sphere", [](Object3D& object) { CreateSphereMeshClosed(object, 3, 4); },
+              // 8 triangles and 8 quads with 28 edges; at each of 14 corners four of them meet.
+              8 + 8 * 2 + 28 * 2 + 14 * 3},
+         }) {
+        SCOPED_TRACE(c.name);
+        Object3D object;
+        c.create(object);
+        const auto result = Bevel(object, 0.4f);
+        EXPECT_EQ(FaceCount(*result), c.faces);
+        EXPECT_TRUE(IsClosed(*result));
+        const double volume = EnclosedVolume(object);
+        EXPECT_LT(-EnclosedVolume(*result), volume);
+        EXPECT_GT(-EnclosedVolume(*result), volume * 0.8);
+    }
+}
+
+TEST(Bevel, VertexKeys) {
+    Object3D box;
+    CreateBoxMeshShared(box, 2, 2, 2);
+    VertexKey& key = box.keys.emplace_back();
+    for (const ObjectVertex& vertex : box.vertices) {
+        key.vertices.push_back({Position(vertex) + Vec3{10, 0, 0}, vertex.normal});
+    }
+    const auto result = Bevel(box, 0.4f);
+    ASSERT_EQ(result->keys[0].vertices.size(), result->vertices.size());
+    for (int i = 0; i < VertexCount(*result); i++) {
+        ExpectNear(result->keys[0].vertices[i].position,
+                   Position(result->vertices[i]) + Vec3{10, 0, 0});
+    }
+}
+
+// The size is halved until the edges are twice as long.
+TEST(Bevel, ShortEdges) {
+    Object3D box;
+    CreateBoxMesh(box, 0.5f, 4, 4);
+    const auto result = Bevel(box, 0.4f);
+    const float towardsMiddle = 0.4f * std::sqrt(0.5f), half = 2 - towardsMiddle;
+    float nearest = 10;
+    for (const ObjectVertex& vertex : result->vertices) {
+        if (vertex.x == 0.25f) {
+            EXPECT_NEAR(vertex.y, std::copysign(half, vertex.y), 1e-5f);
+        } else if (vertex.y == 2) {
+            nearest = std::min(nearest, std::hypot(vertex.x - 0.25f, vertex.z - 2));
+        }
+    }
+    EXPECT_NEAR(nearest, 0.2f, 1e-5f);
+}
+
+TEST(Bevel, OpenEdges) {
+    Object3D grid;
+    CreateGridMesh(grid, 10, 10, 4);
+    grid.faces[0].nt = 7;
+    const auto result = Bevel(grid, 0.4f);
+    EXPECT_EQ(FaceCount(*result), 32); // no strips
+    EXPECT_EQ(result->faces[0].nt, 7);
+    EXPECT_LT(LargestX(*result), 5);
+    EXPECT_EQ(VertexCount(*Bevel(MakeMesh({{1, 2, 3}}, {}), 0.4f)), 1);
+}
+
+TEST(CoplanarRegions, HaveTheirOwnVertices) {
+    Object3D grid, box;
+    CreateGridMesh(grid, 10, 10, 4);
+    CreateBoxMeshShared(box, 2, 2, 2);
+    EXPECT_EQ(VertexCount(*SplitCoplanarRegions(grid)), VertexCount(grid));
+    const auto sides = SplitCoplanarRegions(box);
+    EXPECT_EQ(VertexCount(*sides), 24);
+    EXPECT_EQ(sides->faces.front().tag, 1);
+    EXPECT_EQ(sides->faces.back().tag, 6);
 }

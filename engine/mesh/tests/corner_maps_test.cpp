@@ -34,3 +34,27 @@ TEST(CornerMaps, SplitVerticesAndBack) {
         EXPECT_EQ(object.faces[i].map, before[i].map);
     }
 }
+
+TEST(CornerMaps, OneTexCoordForEachVertex) {
+    // Vertex 1 is used with the coordinates 7, 9 and 9.
+    std::vector<TexCoordTriangle> triangles = {
+        {{0, 1, 2}, {5, 7, 6}}, {{2, 1, 0}, {6, 9, 5}}, {{1, 2, 0}, {9, 6, 5}}};
+    const auto vertices = SplitVerticesByTexCoord(4, triangles);
+    ASSERT_TRUE(vertices);
+    const std::vector<std::pair<int, int>> expected = {{0, 5},  {1, 7}, {2, 6},
+                                                       {3, -1}, {1, 9}, {1, 9}};
+    ASSERT_EQ(vertices->size(), expected.size());
+    for (size_t i = 0; i < expected.size(); i++) {
+        EXPECT_EQ(std::pair((*vertices)[i].source, (*vertices)[i].texCoord), expected[i]);
+    }
+    EXPECT_EQ(triangles[0].vertices, (std::array<int, 3>{0, 1, 2}));
+    EXPECT_EQ(triangles[1].vertices, (std::array<int, 3>{2, 4, 0}));
+    EXPECT_EQ(triangles[2].vertices, (std::array<int, 3>{5, 2, 0}));
+
+    for (const TexCoordTriangle& damaged : {TexCoordTriangle{{0, 1, 4}, {0, 0, 0}},
+                                            {{-1, 1, 2}, {0, 0, 0}},
+                                            {{0, 1, 2}, {0, -1, 0}}}) {
+        std::vector<TexCoordTriangle> file = {damaged};
+        EXPECT_FALSE(SplitVerticesByTexCoord(4, file));
+    }
+}

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cmath>
+#include <new>
 #include <vector>
 
 #include "platform/basics/convert.h"
@@ -16,6 +17,16 @@ TEST(Random, KnownSequence) {
         EXPECT_EQ(NextRandom(generator), expected);
     }
 }
+
+// The sanitizers bring memory functions of their own, which end the program here.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// More than any machine has, and a size that must not wrap when it is rounded up.
+TEST(Memory, RefusesWhatIsTooLarge) {
+    for (const size_t size : {~size_t{0} / 4, ~size_t{0} - 100}) {
+        EXPECT_THROW(::operator delete(::operator new(size)), std::bad_alloc);
+    }
+}
+#endif
 
 TEST(Random, OperationTable) {
     const std::array<int32_t, 1000>& table = OperationRandomTable();

@@ -38,6 +38,7 @@ TEST(HlslText, ChangesOnlyWhatGlslangTakesOtherwise) {
              Case{"void main(out float4 c : SV_Target) { discard; }",
                   "static bool brackfenDiscarded = false; void main(out float4 c : SV_Target) "
                   "{ brackfenDiscarded = true; if (brackfenDiscarded) discard; }"},
+             Case{"void discard(float a) { }\nfloat main() { return 0; }"},
              Case{"#define A discard; \\\n  float4 r0;\nfloat main() { /* float x; */ return 1.5f; "
                   "}"},
          }) {

@@ -1,0 +1,3 @@
+#include "engine/animation/bone_pose.h"
+
+#include <gtest/gtest.h>

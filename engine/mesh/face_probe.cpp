@@ -1,0 +1,100 @@
+#include "engine/mesh/face_probe.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+
+bool MeetsBox(const FaceProbe& probe, const ProbeBox& box) {
+    const std::array<float, 3> from = {probe.from.x, probe.from.y, probe.from.z};
+    float entry = 0;
+    float exit = probe.length;
+    for (int axis = 0; axis < 3; axis++) {
+        const float inverse = probe.inverseDirection[axis];
+        const float first = inverse < 0 ? box.max[axis] : box.min[axis];
+        const float last = inverse < 0 ? box.min[axis] : box.max[axis];
+        entry = std::max(entry, (first - from[axis]) * inverse);
+        exit = std::min(exit, (last - from[axis]) * inverse);
+    }
+    return entry - exit <= probe.boxSlack;
+}
+
+} // namespace
+
+FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack) {
+    const Vec3 whole = to - from;
+    const float length = Vec3Length(whole);
+    FaceProbe probe = {
+        .from = from, .direction = whole * (1 / length), .length = length, .endSlack = endSlack};
+    const auto inverse = [](float part) {
+        constexpr float smallest = 1e-20f; // keeps the inverse finite
+        return 1 / (std::fabs(part) < smallest ? smallest : part);
+    };
+    probe.inverseDirection = {inverse(probe.direction.x), inverse(probe.direction.y),
+                              inverse(probe.direction.z)};
+    probe.boxSlack = 2e-6f * length + 2 * endSlack;
+    return probe;
+}
+
+bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float& distance) {
+    const Vec3 edge1 = corners[1] - corners[0];
+    const Vec3 edge2 = corners[2] - corners[0];
+    const Vec3 p = Cross(probe.direction, edge2);
+    const float determinant = Vec3Dot(edge1, p);
+    if (!(std::fabs(determinant) >= TINY_EPSILON)) {
+        return false;
+    }
+    const Vec3 offset = probe.from - corners[0];
+    const float u = Vec3Dot(offset, p) / determinant;
+    if (!(u >= 0 && u <= 1)) {
+        return false;
+    }
+    const Vec3 q = Cross(offset, edge1);
+    const float v = Vec3Dot(probe.direction, q) / determinant;
+    if (!(v >= 0 && u + v <= 1)) {
+        return false;
+    }
+    distance = Vec3Dot(edge2, q) / determinant;
+    return distance >= -probe.endSlack && distance <= probe.length + probe.endSlack;
+}
+
+ProbeBox BoxOfFace(const std::array<Vec3, 3>& corners) {
+    const auto& [a, b, c] = corners;
+    ProbeBox box = {
+        {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::min({a.z, b.z, c.z})},
+        {std::max({a.x, b.x, c.x}), std::max({a.y, b.y, c.y}), std::max({a.z, b.z, c.z})}};
+    float farthest = 0;
+    for (const Vec3& corner : corners) {
+        for (const float coordinate : {corner.x, corner.y, corner.z}) {
+            constexpr float horizon = 1e18f; // products of larger numbers overflow
+            if (!(std::fabs(coordinate) < horizon)) {
+                constexpr float highest = std::numeric_limits<float>::max();
+                return {{highest, highest, highest}, {-highest, -highest, -highest}};
+            }
+            farthest = std::max(farthest, std::fabs(coordinate));
+        }
+    }
+    const float margin = 4e-6f * farthest;
+    for (int axis = 0; axis < 3; axis++) {
+        box.min[axis] -= margin;
+        box.max[axis] += margin;
+    }
+    return box;
+}
+
+bool CountsAsMet(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float distance) {
+    const Vec3 point = probe.from + probe.direction * distance;
+    return Vec3Length(point - probe.from) > probe.beyond && MeetsBox(probe, BoxOfFace(corners));
+}
+
+FaceMeeting FindFirstFace(const Object3D& object, const FaceProbe& probe) {
+    for (int i = 0; i < FaceCount(object); i++) {
+        const std::array<Vec3, 3> corners = FaceCalcCorners(object, object.faces[i]);
+        float distance;
+        if (MeetsTriangle(probe, corners, distance) && CountsAsMet(probe, corners, distance)) {
+            return {i, distance};
+        }
+    }
+    return {};
+}

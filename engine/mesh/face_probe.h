@@ -1,0 +1,45 @@
+#pragma once
+
+// A segment against single faces, the ground of all ray tests.
+
+#include <array>
+
+#include "engine/mesh/object3d.h"
+
+// A segment and what counts as meeting it.
+struct FaceProbe {
+    Vec3 from, direction; // of unit length; NaN for a segment without length, which meets nothing
+    float length = 0;
+    float endSlack = 0; // how far before its start and behind its end faces still count
+    float beyond = -1;  // faces have to be met farther from the start than this
+
+    // For boxes: one over the direction, and room for what rounding adds.
+    std::array<float, 3> inverseDirection = {};
+    float boxSlack = 0;
+};
+FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack = 0);
+
+// Whether the segment meets the triangle, from either side, and at which distance from its start.
+// Edges and corners belong to the triangle. One that the segment nearly runs along isn't met, and
+// neither is one whose area is below half of TINY_EPSILON.
+bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float& distance);
+
+// The box of a face in x, y and z, a little wider for what rounding adds. A face with a corner that
+// is no number or out of any reach has none: min is above max.
+struct ProbeBox {
+    std::array<float, 3> min, max;
+};
+ProbeBox BoxOfFace(const std::array<Vec3, 3>& corners);
+
+// Whether a triangle that the segment meets at this distance counts in a search of many. It has to
+// meet the face's box too: next to the plane of a long face rounding decides the test of the
+// triangle and may find it far away from itself. Any tree of these boxes finds the same faces.
+bool CountsAsMet(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float distance);
+
+struct FaceMeeting {
+    int face = -1; // -1: none
+    float distance = 0;
+};
+
+// The first face in the order of their numbers that counts as met, by calculated positions.
+FaceMeeting FindFirstFace(const Object3D& object, const FaceProbe& probe);

@@ -1,0 +1,413 @@
+#include "engine/mesh/face_tree.h"
+
+#include <xmmintrin.h>
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+#include <span>
+
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+constexpr int noFace = std::numeric_limits<int>::max();
+constexpr float highest = std::numeric_limits<float>::max();
+
+// Before this level children are as large as it pays. From it on halves keep the tree low, whatever
+// the faces are like.
+constexpr int firstEvenLevel = 20;
+constexpr int deepestLevel = firstEvenLevel + 32;
+
+// ---- Building
+
+// From and to in x, y and z.
+struct Box {
+    __m128 min = _mm_set1_ps(highest);
+    __m128 max = _mm_set1_ps(-highest);
+
+    void Include(const Box& other) {
+        min = _mm_min_ps(min, other.min);
+        max = _mm_max_ps(max, other.max);
+    }
+};
+
+struct Item {
+    Box box;
+    __m128 middle; // twice that of the box
+    int face;
+};
+
+Item MakeItem(const Object3D& object, int face) {
+    const auto [min, max] = BoxOfFace(FaceCalcCorners(object, object.faces[face]));
+    const Box box = {_mm_setr_ps(min[0], min[1], min[2], 0),
+                     _mm_setr_ps(max[0], max[1], max[2], 0)};
+    return {box, _mm_add_ps(box.min, box.max), face};
+}
+
+// Items that become one child of a node.
+struct ItemRange {
+    int begin = 0, end = 0;
+    Box box;
+    Box middles;
+    int lowestFace = noFace;
+
+    int Count() const { return end - begin; }
+};
+
+ItemRange MeasureRange(std::span<const Item> items, int begin, int end) {
+    ItemRange range = {.begin = begin, .end = end};
+    for (int i = begin; i < end; i++) {
+        const Item& item = items[i];
+        range.box.Include(item.box);
+        range.middles.Include({item.middle, item.middle});
+        range.lowestFace = std::min(range.lowestFace, item.face);
+    }
+    return range;
+}
+
+// How likely a segment meets the box, next to others.
+float HalfArea(const Box& box) {
+    const __m128 size = _mm_sub_ps(box.max, box.min);
+    return size[0] * size[1] + size[1] * size[2] + size[2] * size[0];
+}
+
+// Parts the items along the longest axis of their middles, where the two boxes times their faces
+// are smallest, and returns where the second part begins. `halve` makes both equally large.
+int SplitRange(std::span<Item> items, const ItemRange& range, bool halve) {
+    const __m128 size = _mm_sub_ps(range.middles.max, range.middles.min);
+    const int longerOfTwo = size[1] > size[0] ? 1 : 0;
+    const int axis = size[2] > size[longerOfTwo] ? 2 : longerOfTwo;
+    const auto first = items.begin() + range.begin, last = items.begin() + range.end;
+    constexpr float smallest = 1e-30f; // that can be divided into bins
+    if (halve || !(size[axis] > smallest)) {
+        const auto middle = first + range.Count() / 2;
+        std::nth_element(first, middle, last, [axis](const Item& a, const Item& b) {
+            return a.middle[axis] < b.middle[axis];
+        });
+        return static_cast<int>(middle - items.begin());
+    }
+
+    constexpr int binCount = 16;
+    struct Bin {
+        Box box;
+        int count = 0;
+    };
+    std::array<Bin, binCount> bins;
+    const float binsPerUnit = binCount / size[axis];
+    const auto binOf = [&](const Item& item) {
+        const float bin = (item.middle[axis] - range.middles.min[axis]) * binsPerUnit;
+        return std::min(static_cast<int>(bin), binCount - 1);
+    };
+    for (auto item = first; item != last; ++item) {
+        Bin& bin = bins[binOf(*item)];
+        bin.box.Include(item->box);
+        bin.count++;
+    }
+    std::array<float, binCount> costBehind; // of the bins from this one on
+    Bin sum;
+    for (int i = binCount - 1; i > 0; i--) {
+        sum.box.Include(bins[i].box);
+        sum.count += bins[i].count;
+        costBehind[i] = sum.count * HalfArea(sum.box);
+    }
+    sum = Bin();
+    int bestBin = 1;
+    float bestCost = std::numeric_limits<float>::infinity();
+    for (int i = 1; i < binCount; i++) {
+        sum.box.Include(bins[i - 1].box);
+        sum.count += bins[i - 1].count;
+        const float cost = sum.count * HalfArea(sum.box) + costBehind[i];
+        if (cost < bestCost) {
+            bestCost = cost;
+            bestBin = i;
+        }
+    }
+    // Neither part is empty: the first and the last bin have items.
+    const auto middle =
+        std::partition(first, last, [&](const Item& item) { return binOf(item) < bestBin; });
+    return static_cast<int>(middle - items.begin());
+}
+
+// The children of a node, in the order of their lowest faces.
+std::vector<ItemRange> SplitIntoChildren(std::span<Item> items, const ItemRange& range,
+                                         bool halve) {
+    std::vector<ItemRange> children = {range};
+    while (children.size() < FaceTree::width) {
+        ItemRange* largest = nullptr;
+        for (ItemRange& child : children) {
+            if (child.Count() > FaceTree::width &&
+                (largest == nullptr || HalfArea(child.box) > HalfArea(largest->box))) {
+                largest = &child;
+            }
+        }
+        if (largest == nullptr) {
+            break;
+        }
+        const int middle = SplitRange(items, *largest, halve);
+        const int end = largest->end;
+        *largest = MeasureRange(items, largest->begin, middle);
+        children.push_back(MeasureRange(items, middle, end));
+    }
+    std::sort(children.begin(), children.end(),
+              [](const ItemRange& a, const ItemRange& b) { return a.lowestFace < b.lowestFace; });
+    return children;
+}
+
+FaceTree::Leaf MakeLeaf(const Object3D& object, std::span<const Item> items) {
+    FaceTree::Leaf leaf = {};
+    leaf.face.fill(noFace);
+    for (size_t i = 0; i < items.size(); i++) {
+        leaf.face[i] = items[i].face;
+        const std::array<Vec3, 3> corners = FaceCalcCorners(object, object.faces[items[i].face]);
+        for (int corner = 0; corner < 3; corner++) {
+            leaf.corners[3 * corner][i] = corners[corner].x;
+            leaf.corners[3 * corner + 1][i] = corners[corner].y;
+            leaf.corners[3 * corner + 2][i] = corners[corner].z;
+        }
+    }
+    return leaf;
+}
+
+FaceTree::Node MakeNode(const std::vector<ItemRange>& children) {
+    FaceTree::Node node = {};
+    node.lowestFace.fill(noFace);
+    for (int axis = 0; axis < 3; axis++) {
+        node.box[axis].fill(highest);
+        node.box[axis + 3].fill(-highest);
+    }
+    for (size_t i = 0; i < children.size(); i++) {
+        node.lowestFace[i] = children[i].lowestFace;
+        for (int axis = 0; axis < 3; axis++) {
+            node.box[axis][i] = children[i].box.min[axis];
+            node.box[axis + 3][i] = children[i].box.max[axis];
+        }
+    }
+    return node;
+}
+
+// ---- Searching, with eight boxes or triangles at a time. The steps are those of MeetsBox and
+// MeetsTriangle, so that rounding gives the same result.
+
+struct Lanes {
+    __m128 low, high;
+};
+
+inline Lanes Spread(float value) {
+    return {_mm_set1_ps(value), _mm_set1_ps(value)};
+}
+inline Lanes Load(const std::array<float, FaceTree::width>& values) {
+    return {_mm_load_ps(values.data()), _mm_load_ps(values.data() + 4)};
+}
+inline Lanes operator+(const Lanes& a, const Lanes& b) {
+    return {_mm_add_ps(a.low, b.low), _mm_add_ps(a.high, b.high)};
+}
+inline Lanes operator-(const Lanes& a, const Lanes& b) {
+    return {_mm_sub_ps(a.low, b.low), _mm_sub_ps(a.high, b.high)};
+}
+inline Lanes operator*(const Lanes& a, const Lanes& b) {
+    return {_mm_mul_ps(a.low, b.low), _mm_mul_ps(a.high, b.high)};
+}
+inline Lanes operator/(const Lanes& a, const Lanes& b) {
+    return {_mm_div_ps(a.low, b.low), _mm_div_ps(a.high, b.high)};
+}
+inline Lanes Min(const Lanes& a, const Lanes& b) {
+    return {_mm_min_ps(a.low, b.low), _mm_min_ps(a.high, b.high)};
+}
+inline Lanes Max(const Lanes& a, const Lanes& b) {
+    return {_mm_max_ps(a.low, b.low), _mm_max_ps(a.high, b.high)};
+}
+
+// One bit for each lane where a is not above b; NaN gives 0.
+inline unsigned NotAbove(const Lanes& a, const Lanes& b) {
+    return _mm_movemask_ps(_mm_cmple_ps(a.low, b.low)) |
+           _mm_movemask_ps(_mm_cmple_ps(a.high, b.high)) << 4;
+}
+
+struct Lanes3 {
+    Lanes x, y, z;
+};
+
+inline Lanes3 Spread(const Vec3& v) {
+    return {Spread(v.x), Spread(v.y), Spread(v.z)};
+}
+inline Lanes3 operator-(const Lanes3& a, const Lanes3& b) {
+    return {a.x - b.x, a.y - b.y, a.z - b.z};
+}
+inline Lanes Dot(const Lanes3& a, const Lanes3& b) {
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
+inline Lanes3 Cross(const Lanes3& a, const Lanes3& b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+
+// A probe in all lanes.
+struct WideProbe {
+    Lanes3 from, direction, inverseDirection;
+    Lanes length, boxSlack, lowestDistance, highestDistance;
+    std::array<int, 3> entrySide, exitSide; // of a node's boxes, by axis
+};
+
+WideProbe Widen(const FaceProbe& probe) {
+    const auto [x, y, z] = probe.inverseDirection;
+    WideProbe wide = {.from = Spread(probe.from),
+                      .direction = Spread(probe.direction),
+                      .inverseDirection = Spread(Vec3{x, y, z}),
+                      .length = Spread(probe.length),
+                      .boxSlack = Spread(probe.boxSlack),
+                      .lowestDistance = Spread(-probe.endSlack),
+                      .highestDistance = Spread(probe.length + probe.endSlack),
+                      .entrySide = {},
+                      .exitSide = {}};
+    for (int axis = 0; axis < 3; axis++) {
+        const bool backward = probe.inverseDirection[axis] < 0;
+        wide.entrySide[axis] = backward ? axis + 3 : axis;
+        wide.exitSide[axis] = backward ? axis : axis + 3;
+    }
+    return wide;
+}
+
+// One bit for each child whose box the segment meets.
+unsigned ChildrenMet(const FaceTree::Node& node, const WideProbe& probe) {
+    const auto distances = [&](const std::array<int, 3>& sides) {
+        return Lanes3{(Load(node.box[sides[0]]) - probe.from.x) * probe.inverseDirection.x,
+                      (Load(node.box[sides[1]]) - probe.from.y) * probe.inverseDirection.y,
+                      (Load(node.box[sides[2]]) - probe.from.z) * probe.inverseDirection.z};
+    };
+    const Lanes3 entries = distances(probe.entrySide);
+    const Lanes3 exits = distances(probe.exitSide);
+    const Lanes entry = Max(Max(entries.x, entries.y), Max(entries.z, Spread(0.0f)));
+    const Lanes exit = Min(Min(exits.x, exits.y), Min(exits.z, probe.length));
+    return NotAbove(entry - exit, probe.boxSlack);
+}
+
+// One bit for each triangle that the segment meets.
+unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
+                      std::array<float, FaceTree::width>& distances) {
+    const auto corner = [&](int first) {
+        return Lanes3{Load(leaf.corners[first]), Load(leaf.corners[first + 1]),
+                      Load(leaf.corners[first + 2])};
+    };
+    const Lanes zero = Spread(0.0f), one = Spread(1.0f);
+    const Lanes3 corner0 = corner(0);
+    const Lanes3 edge1 = corner(3) - corner0;
+    const Lanes3 edge2 = corner(6) - corner0;
+    const Lanes3 p = Cross(probe.direction, edge2);
+    const Lanes determinant = Dot(edge1, p);
+    const Lanes3 offset = probe.from - corner0;
+    const Lanes u = Dot(offset, p) / determinant;
+    const Lanes3 q = Cross(offset, edge1);
+    const Lanes v = Dot(probe.direction, q) / determinant;
+    const Lanes distance = Dot(edge2, q) / determinant;
+    _mm_storeu_ps(distances.data(), distance.low);
+    _mm_storeu_ps(distances.data() + 4, distance.high);
+    return NotAbove(Spread(TINY_EPSILON), Max(determinant, zero - determinant)) &
+           NotAbove(zero, u) & NotAbove(zero, v) & NotAbove(u + v, one) &
+           NotAbove(probe.lowestDistance, distance) & NotAbove(distance, probe.highestDistance);
+}
+
+// Memory is what a search waits for: fetching all children at once takes a third off its time.
+template <typename T>
+void Prefetch(const T& record) {
+    for (size_t byte = 0; byte < sizeof(T); byte += 64) {
+        _mm_prefetch(reinterpret_cast<const char*>(&record) + byte, _MM_HINT_T0);
+    }
+}
+
+} // namespace
+
+FaceTree BuildFaceTree(const Object3D& object) {
+    PackedArray<Item> items(object.faces.size());
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            items[i] = MakeItem(object, i);
+        }
+    });
+    // Those without a proper place have a box that ends before it starts, and are never met.
+    std::erase_if(items, [](const Item& item) { return item.box.min[0] > item.box.max[0]; });
+
+    // Level by level: threads share the work, and what stands close together is stored so.
+    FaceTree tree;
+    std::vector<std::span<const Item>> leaves;
+    std::vector<ItemRange> ranges = {MeasureRange(items, 0, static_cast<int>(items.size()))};
+    for (int level = 0; !ranges.empty(); level++) {
+        const int nodeCount = static_cast<int>(ranges.size());
+        const size_t firstNode = tree.nodes.size();
+        tree.nodes.resize(firstNode + nodeCount);
+        std::vector<std::vector<ItemRange>> children(nodeCount);
+        ParallelFor(nodeCount, 1 + nodeCount / 256, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                children[i] = SplitIntoChildren(items, ranges[i], level >= firstEvenLevel);
+                tree.nodes[firstNode + i] = MakeNode(children[i]);
+            }
+        });
+        ranges.clear();
+        for (int i = 0; i < nodeCount; i++) {
+            for (size_t slot = 0; slot < children[i].size(); slot++) {
+                const ItemRange& child = children[i][slot];
+                int& number = tree.nodes[firstNode + i].child[slot];
+                if (child.Count() <= FaceTree::width) {
+                    number = ~static_cast<int>(leaves.size());
+                    leaves.emplace_back(items.data() + child.begin, child.Count());
+                } else {
+                    number = static_cast<int>(tree.nodes.size() + ranges.size());
+                    ranges.push_back(child);
+                }
+            }
+        }
+    }
+    tree.leaves.resize(leaves.size());
+    ParallelFor(static_cast<int>(leaves.size()), 256, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            tree.leaves[i] = MakeLeaf(object, leaves[i]);
+        }
+    });
+    return tree;
+}
+
+FaceMeeting FindFirstFace(const FaceTree& tree, const FaceProbe& probe) {
+    struct Waiting {
+        int child, lowestFace;
+    };
+    std::array<Waiting, FaceTree::width * deepestLevel> stack;
+    int stackSize = 0;
+    stack[stackSize++] = {0, 0};
+    const WideProbe wide = Widen(probe);
+    FaceMeeting first = {.face = noFace};
+    while (stackSize > 0) {
+        const auto [child, lowestFace] = stack[--stackSize];
+        if (lowestFace >= first.face) {
+            continue;
+        }
+        if (child >= 0) {
+            // The children with the lowest faces come first, and so stand last on the stack.
+            const FaceTree::Node& node = tree.nodes[child];
+            for (unsigned met = ChildrenMet(node, wide); met != 0;) {
+                const int i = std::bit_width(met) - 1;
+                met -= 1u << i;
+                if (node.child[i] >= 0) {
+                    Prefetch(tree.nodes[node.child[i]]);
+                } else {
+                    Prefetch(tree.leaves[~node.child[i]]);
+                }
+                stack[stackSize++] = {node.child[i], node.lowestFace[i]};
+            }
+            continue;
+        }
+
+        const FaceTree::Leaf& leaf = tree.leaves[~child];
+        std::array<float, FaceTree::width> distances;
+        for (unsigned met = TrianglesMet(leaf, wide, distances); met != 0; met &= met - 1) {
+            const int i = std::countr_zero(met);
+            std::array<Vec3, 3> corners;
+            for (int corner = 0; corner < 3; corner++) {
+                const auto* axes = &leaf.corners[3 * corner];
+                corners[corner] = {axes[0][i], axes[1][i], axes[2][i]};
+            }
+            if (leaf.face[i] < first.face && CountsAsMet(probe, corners, distances[i])) {
+                first = {leaf.face[i], distances[i]};
+            }
+        }
+    }
+    return first.face == noFace ? FaceMeeting() : first;
+}

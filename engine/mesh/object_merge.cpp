@@ -1,0 +1,183 @@
+#include "engine/mesh/object_merge.h"
+
+#include <algorithm>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+// The vertices of a key; of an object that lacks the key, as they stand.
+std::vector<KeyVertex> KeyVertices(const Object3D& object, size_t key) {
+    if (key < object.keys.size()) {
+        return object.keys[key].vertices;
+    }
+    std::vector<KeyVertex> vertices;
+    vertices.reserve(object.vertices.size());
+    for (const ObjectVertex& vertex : object.vertices) {
+        vertices.push_back({Position(vertex), vertex.normal});
+    }
+    return vertices;
+}
+
+// Adds the geometry of another object, which is not the same one.
+void Append(Object3D& object, const Object3D& other) {
+    for (size_t i = 0; i < std::max(object.keys.size(), other.keys.size()); i++) {
+        if (i == object.keys.size()) {
+            object.keys.push_back({other.keys[i].name, KeyVertices(object, i)});
+        }
+        const std::vector<KeyVertex> added = KeyVertices(other, i);
+        std::vector<KeyVertex>& vertices = object.keys[i].vertices;
+        vertices.insert(vertices.end(), added.begin(), added.end());
+    }
+
+    const int firstVertex = VertexCount(object);
+    const int firstFace = FaceCount(object);
+    object.vertices.insert(object.vertices.end(), other.vertices.begin(), other.vertices.end());
+    object.faces.insert(object.faces.end(), other.faces.begin(), other.faces.end());
+    for (int i = firstFace; i < FaceCount(object); i++) {
+        ObjectFace& face = object.faces[i];
+        SetFaceIndices(face, face.n0 + firstVertex, face.n1 + firstVertex, face.n2 + firstVertex);
+        for (int& neighbour : face.neighbour) {
+            neighbour = neighbour < 0 ? -1 : neighbour + firstFace;
+        }
+    }
+    object.hasNeighbours = object.hasNeighbours && other.hasNeighbours;
+}
+
+// Puts the geometry of another object in place of the object's own.
+void TakeGeometry(Object3D& object, Object3D&& other) {
+    object.vertices = std::move(other.vertices);
+    object.faces = std::move(other.faces);
+    object.keys = std::move(other.keys);
+    object.hasNeighbours = false;
+}
+
+void FinishRebuild(Object3D& object) {
+    ComputeVertexNormals(object);
+    object.sortWindow = -1;
+    object.changed = true;
+}
+
+// For each vertex of the other object the one at its place among these of the object, which are
+// given from the last to the first; of several the last; -1: none.
+std::vector<int> FindAtPlaces(const Object3D& object, const std::vector<int>& vertices,
+                              const Object3D& other) {
+    Object3D both;
+    for (const int vertex : vertices) {
+        both.vertices.push_back(object.vertices[vertex]);
+    }
+    both.vertices.insert(both.vertices.end(), other.vertices.begin(), other.vertices.end());
+
+    // Small objects ask for more precision.
+    const float radius = ObjectRadius(object);
+    WeldRules rules;
+    rules.distanceSquared = std::min(TINY_EPSILON, radius * radius / (256 * 256));
+    rules.looks.assign(both.vertices.size(), 1);
+    std::fill_n(rules.looks.begin(), vertices.size(), 0);
+    rules.attractedByKept = true;
+    const std::vector<int> targets = FindWeldTargets(both, rules);
+
+    std::vector<int> found(other.vertices.size(), -1);
+    for (size_t i = 0; i < found.size(); i++) {
+        const size_t target = targets[vertices.size() + i];
+        if (target < vertices.size()) {
+            found[i] = vertices[target];
+        }
+    }
+    return found;
+}
+
+} // namespace
+
+void MergeObjectInto(Object3D& object, const Object3D* other) {
+    if (other == nullptr) {
+        return;
+    }
+    if (other == &object) {
+        Append(object, *DuplicateObject3D(object));
+    } else {
+        Append(object, *other);
+    }
+    FinishRebuild(object);
+}
+
+void ReplaceFacesByObject(Object3D& object, const Object3D& other, int keepTag) {
+    auto kept = ExtractTaggedFaces(object, keepTag);
+    std::vector<int> removed;
+    for (int i = VertexCount(object) - 1; i >= 0; i--) {
+        if (object.vertices[i].tag == 0) {
+            removed.push_back(i);
+        }
+    }
+    const std::vector<int> places = FindAtPlaces(object, removed, other);
+
+    if (kept == nullptr) {
+        kept = std::make_unique<Object3D>();
+    }
+    const int firstVertex = VertexCount(*kept);
+    Append(*kept, other);
+    for (size_t i = 0; i < places.size(); i++) {
+        if (places[i] >= 0) {
+            kept->vertices[firstVertex + i].bones = object.vertices[places[i]].bones;
+            kept->vertices[firstVertex + i].weights = object.vertices[places[i]].weights;
+        }
+    }
+    TakeGeometry(object, std::move(*kept));
+    FinishRebuild(object);
+}
+
+void AppendFace(Object3D& object, int a, int b, int c) {
+    ObjectFace& face = object.faces.emplace_back();
+    SetFaceIndices(face, a, b, c);
+    ComputeFaceNormal(face, object);
+    object.hasNeighbours = false;
+    object.changed = true;
+}
+
+std::unique_ptr<Object3D> ProjectVerticesOnSphere(const Object3D& object) {
+    const float radius = ObjectRadius(object);
+    const auto project = [radius](const Vec3& position) {
+        const float length = Vec3Length(position);
+        return length > 0 ? position * (radius / length) : position;
+    };
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, object);
+    result->vertices = object.vertices;
+    result->faces = object.faces;
+    result->keys = object.keys;
+    result->hasNeighbours = object.hasNeighbours;
+    for (ObjectVertex& vertex : result->vertices) {
+        SetPosition(vertex, project(Position(vertex)));
+    }
+    for (VertexKey& key : result->keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            vertex.position = project(vertex.position);
+        }
+    }
+    return result;
+}
+
+void SeparateTaggedFaces(Object3D& object) {
+    if (object.faces.empty()) {
+        return;
+    }
+    for (ObjectFace& face : object.faces) {
+        face.tag = face.tag == 1 ? 1 : 0;
+        face.mark = static_cast<int16_t>(face.tag);
+    }
+    auto parts = ExtractTaggedFaces(object, 0);
+    const auto selected = ExtractTaggedFaces(object, 1);
+    if (parts == nullptr) {
+        parts = std::make_unique<Object3D>();
+    }
+    if (selected != nullptr) {
+        Append(*parts, *selected);
+    }
+    for (ObjectFace& face : parts->faces) {
+        face.tag = 0;
+    }
+    TakeGeometry(object, std::move(*parts));
+    FinishRebuild(object);
+}

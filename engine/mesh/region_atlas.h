@@ -1,0 +1,19 @@
+#pragma once
+
+// Gives every region of an object a place of its own on the map, as baked and painted textures need
+// it. Regions keep a margin of half a texel of a lightmap tile to their places' borders.
+//
+// Both operations map all faces, give vertices that regions share a copy for each, and clear the
+// tags and marks.
+
+#include "engine/image/image_buffer.h"
+#include "engine/mesh/object3d.h"
+#include "platform/basics/random.h"
+
+// Flat regions. Those above the mean size get twice the side, and those above twice the mean four
+// times.
+void MapRegionsToAtlas(Object3D& object);
+
+// Smooth regions, all of one size. Returns a picture of 2048 x 2048 pixels that shows each of them
+// in a random colour, on white; an empty one when there is no memory for it.
+ImageBuffer MapSmoothRegionsToAtlas(Object3D& object, RandomGenerator& random);

@@ -1,0 +1,168 @@
+#include "engine/mesh/ray_tests.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+#include <utility>
+
+#include "engine/mesh/face_tree.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+// Two halves of a square in the plane y = 0.
+Object3D MakeSquare() {
+    Object3D square =
+        MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {1, 0, 1}}, {{0, 1, 2}, {1, 3, 2}});
+    TransformObjectVertices(square);
+    for (ObjectFace& face : square.faces) {
+        face.calcNormal = {0, 1, 0};
+    }
+    return square;
+}
+
+} // namespace
+
+TEST(RayTests, HitRecord) {
+    Object3D square = MakeSquare();
+    EXPECT_TRUE(RayHitsFace(square, {0.25f, 1, 0.25f}, {0.25f, -1, 0.25f}, square.faces[0]));
+    ExpectNear(square.hit.point, {0.25f, 0, 0.25f});
+    ExpectNear(square.hit.normal, {0, 1, 0});
+    EXPECT_FLOAT_EQ(square.hit.distance, 1);
+    EXPECT_FLOAT_EQ(square.hit.fraction, 0.5f);
+    EXPECT_TRUE(RayHitsFace(square, {0.25f, -1, 0.25f}, {0.25f, 1, 0.25f}, square.faces[0]));
+
+    square.hit.distance = 7;
+    EXPECT_FALSE(RayHitsFace(square, {0.25f, 3, 0.25f}, {0.25f, 1, 0.25f}, square.faces[0]));
+    EXPECT_FALSE(
+        RayHitsFace(square, {-1, 0, 0.25f}, {1, 0, 0.25f}, square.faces[0])); // in its plane
+    EXPECT_FALSE(RayHitsFace(square, {0.25f, 0, 0.25f}, {0.25f, 0, 0.25f}, square.faces[0]));
+    EXPECT_EQ(square.hit.distance, 7);
+
+    // Half a tolerance short of the plane.
+    const Vec3 from = {0.25f, 1, 0.25f}, to = {0.25f, 0.5f * TINY_EPSILON, 0.25f};
+    EXPECT_FALSE(RayHitsFace(square, from, to, square.faces[0]));
+    EXPECT_TRUE(LineHitsFace(square, from, to, square.faces[0]));
+
+    for (ObjectVertex& vertex : square.vertices) {
+        vertex.keyPosition = Position(vertex) + Vec3{5, 0, 0};
+    }
+    EXPECT_TRUE(RayHitsFaceKeyPosition(square, {5.25f, 1, 0.25f}, {5.25f, -1, 0.25f},
+                                       square.faces[0], {0, 0, 1}));
+    ExpectNear(square.hit.normal, {0, 0, 1});
+}
+
+TEST(RayTests, FirstFaceBeyondAPoint) {
+    Object3D square = MakeSquare();
+    const Vec3 above = {0.5f, 1, 0.5f}, onEdge = {0.5f, 0, 0.5f}, below = {0.5f, -1, 0.5f};
+    EXPECT_TRUE(RayHitsObject(square, above, below, above));
+    EXPECT_EQ(square.hit.face, 0); // both share the edge
+    EXPECT_FALSE(RayHitsObject(square, above, below, onEdge));
+    EXPECT_FALSE(RayHitsObject(square, onEdge, below, onEdge));
+    EXPECT_FALSE(LineHitsObject(square, onEdge, below, onEdge));
+}
+
+// The ground often lies in a plane through the origin.
+TEST(RayTests, MapAtAPoint) {
+    Object3D square = MakeSquare();
+    for (ObjectVertex& vertex : square.vertices) {
+        vertex.u = 2 * vertex.x;
+        vertex.v = 3 * vertex.z + 1;
+    }
+    for (const float height : {0.0f, 4.0f}) {
+        square.y = height;
+        TransformObjectVertices(square);
+        const Vec2 map = FaceMapAtPoint(square, 1, {0.75f, height, 0.5f});
+        EXPECT_FLOAT_EQ(map.x, 1.5f);
+        EXPECT_FLOAT_EQ(map.y, 2.5f);
+    }
+}
+
+// A tree gives the very same face and distance as a look at every face, on edges and corners too.
+TEST(FaceTree, FindsWhatAllFacesGive) {
+    std::mt19937 random(3);
+    for (const int faceCount : {0, 1, 8, 9, 300, 5000}) {
+        for (const int latticeSize : {2, 12, 200}) {
+            Object3D mesh = MakeRandomMesh(faceCount / 2 + 3, faceCount, latticeSize, random());
+            mesh.rx = latticeSize == 200 ? 33 : 0;
+            TransformObjectVertices(mesh);
+            const FaceTree tree = BuildFaceTree(mesh);
+            const auto pointNear = [&] {
+                const auto number = [&] {
+                    return static_cast<float>(static_cast<int>(random() % (3 * latticeSize)) -
+                                              latticeSize) /
+                           (random() % 2 == 0 ? 1.0f : 1.7f);
+                };
+                return Vec3{number(), number(), number()};
+            };
+            int met = 0;
+            for (int i = 0; i < 300; i++) {
+                const Vec3 from = pointNear();
+                FaceProbe probe = MakeFaceProbe(from, pointNear(), i % 3 == 0 ? TINY_EPSILON : 0);
+                probe.beyond = i % 5 == 0 ? static_cast<float>(latticeSize) / 2 : 0;
+                const FaceMeeting expected = FindFirstFace(mesh, probe);
+                const FaceMeeting meeting = FindFirstFace(tree, probe);
+                ASSERT_EQ(meeting.face, expected.face);
+                ASSERT_EQ(meeting.distance, expected.distance);
+                met += expected.face >= 0 ? 1 : 0;
+            }
+            EXPECT_TRUE(met > 0 || faceCount < 300);
+        }
+    }
+}
+
+// Faces at one place, each far larger than the one before, or out of any reach: none parts well.
+TEST(FaceTree, StaysLowWhateverTheFaces) {
+    Object3D same = MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}}, {});
+    same.faces.resize(3000);
+    Object3D growing = MakeMesh({}, {});
+    for (int i = 0; i < 120; i++) {
+        const float size = std::ldexp(1.0f, i - 60);
+        for (const Vec3& corner :
+             {Vec3{size, 0, 0}, Vec3{size * 1.1f, 0, 0}, Vec3{size, 0, size}}) {
+            SetPosition(growing.vertices.emplace_back(), corner);
+        }
+        SetFaceIndices(growing.faces.emplace_back(), 3 * i, 3 * i + 1, 3 * i + 2);
+    }
+    for (ObjectFace& face : same.faces) {
+        SetFaceIndices(face, 0, 1, 2);
+    }
+    Object3D damaged = MakeGrid(10);
+    damaged.vertices[3].x = std::numeric_limits<float>::quiet_NaN();
+    damaged.vertices[5].y = std::numeric_limits<float>::infinity();
+    damaged.vertices[9].z = -3e38f;
+    for (Object3D* object : {&same, &growing, &damaged}) {
+        TransformObjectVertices(*object);
+        const FaceTree tree = BuildFaceTree(*object);
+        const FaceProbe probe = MakeFaceProbe({1.01f, 1, 0.1f}, {1.01f, -1, 0.1f});
+        EXPECT_EQ(FindFirstFace(tree, probe).face, FindFirstFace(*object, probe).face);
+    }
+}
+
+// Objects keep a tree between tests, but never an old one.
+TEST(RayTests, SeeEveryChange) {
+    Object3D grid = MakeGrid(20);
+    TransformObjectVertices(grid);
+    const auto hitFace = [&] {
+        int face = -1;
+        for (int i = 0; i < 60; i++) {
+            const Vec3 from = {3.2f, 5, 4.2f};
+            face = RayHitsObject(grid, from, {3.2f, -5, 4.2f}, from) ? grid.hit.face : -1;
+        }
+        return face;
+    };
+    const int face = hitFace();
+    EXPECT_EQ(face, 2 * (4 * 20 + 3));
+    grid.x = 1;
+    TransformObjectVertices(grid);
+    EXPECT_EQ(hitFace(), face - 2);
+    std::swap(grid.faces[0], grid.faces[face - 2]);
+    grid.changed = true;
+    EXPECT_EQ(hitFace(), 0);
+    grid.changed = false;
+    grid.faces.pop_back();
+    EXPECT_EQ(hitFace(), 0);
+}

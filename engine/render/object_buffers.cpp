@@ -1,0 +1,1 @@
+#include "engine/render/object_buffers.h"
