@@ -407,15 +407,17 @@ private:
             }
         });
 
-        // Corners that became one with a point beside them.
-        std::vector<char> hasMoved(surface.positions.size());
+        // Corners that became one with a point beside them, or with each other.
+        std::vector<char> isPoint(surface.positions.size());
         for (const auto& [place, point] : crossing.placePoints) {
-            hasMoved[place] = surface.positions[place] != crossing.points[point];
+            isPoint[place] = 1;
         }
         for (size_t i = 0; i < used.size(); i++) {
             const int place = surface.places[used[i]];
-            if (hasMoved[place]) {
-                MoveVertex(result->vertices[i], polygons.PositionOf(polygons.NodeOf(place)));
+            const Vec3& position =
+                polygons.PositionOf(isPoint[place] ? polygons.NodeOf(place) : ~place);
+            if (position != surface.positions[used[i]]) {
+                MoveVertex(result->vertices[i], position);
             }
         }
     }
