@@ -200,9 +200,9 @@ bool MayCross(const Surface& surface, const FaceVertices& face, const Surface& o
 
 std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter,
                                      const BoxTree& cutterTree, float margin) {
-    const auto widen = [margin](FaceBounds bounds) {
+    const auto widen = [margin](PositionBox bounds) {
         const Vec3 room = {margin, margin, margin};
-        return FaceBounds{bounds.min - room, bounds.max + room};
+        return PositionBox{bounds.min - room, bounds.max + room};
     };
     // Neighbours mostly follow each other, so most blocks of faces are far from the cutter.
     constexpr int blockSize = 32;
@@ -212,7 +212,7 @@ std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutt
         [&](int firstBlock, int endBlock, std::vector<FacePair>& found) {
             for (int block = firstBlock; block < endBlock; block++) {
                 const int begin = block * blockSize, end = std::min(faceCount, begin + blockSize);
-                FaceBounds blockBounds = BoundsOfFace(surface, begin);
+                PositionBox blockBounds = BoundsOfFace(surface, begin);
                 for (int i = begin + 1; i < end; i++) {
                     WidenBounds(blockBounds, BoundsOfFace(surface, i));
                 }
@@ -681,7 +681,7 @@ std::vector<int> CountBehind(const std::vector<int>& places, const Surface& surf
             for (int i = begin; i < end; i++) {
                 const Vec3& p = surface.positions[places[i]];
                 const Vec3 room = {margin, margin, margin};
-                FaceBounds ray = {p - room, p + room};
+                PositionBox ray = {p - room, p + room};
                 ray.max.x = std::numeric_limits<float>::infinity();
                 ForEachFaceInBounds(cutterTree, ray, [&](int face) { found.push_back({i, face}); });
             }

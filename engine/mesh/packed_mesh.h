@@ -45,6 +45,12 @@ struct PositionBox {
 };
 PositionBox FindPositionBox(std::span<const Vec3> positions);
 
+// Boxes that touch overlap.
+inline bool BoxesOverlap(const Vec3& minA, const Vec3& maxA, const Vec3& minB, const Vec3& maxB) {
+    return minA.x <= maxB.x && maxA.x >= minB.x && minA.y <= maxB.y && maxA.y >= minB.y &&
+           minA.z <= maxB.z && maxA.z >= minB.z;
+}
+
 // The numbers below count that the test takes, in increasing order.
 template <typename Test>
 std::vector<int> SelectNumbers(int count, Test takes) {
