@@ -88,3 +88,22 @@ std::vector<int> SelectNumbers(int count, Test takes) {
     });
     return numbers;
 }
+
+// Calls collect(begin, end, found) for ranges of at most grain items, and puts what they found in
+// one row, in the order of the items.
+template <typename Found, typename Collect>
+std::vector<Found> CollectInOrder(int count, int grain, Collect collect) {
+    std::vector<std::vector<Found>> parts(count / grain + 1);
+    ParallelFor(count, grain,
+                [&](int begin, int end) { collect(begin, end, parts[begin / grain]); });
+    size_t size = 0;
+    for (const std::vector<Found>& part : parts) {
+        size += part.size();
+    }
+    std::vector<Found> all;
+    all.reserve(size);
+    for (const std::vector<Found>& part : parts) {
+        all.insert(all.end(), part.begin(), part.end());
+    }
+    return all;
+}

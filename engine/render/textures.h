@@ -25,12 +25,15 @@ struct TextureMaterial {
     int power = 20; // of its shine
 };
 
+// RGBA rows without gaps: the full size, then each smaller version.
+using TextureLevels = std::vector<std::vector<uint8_t>>;
+
+// Slots can share a texture with its pixels.
 struct TextureSlot {
-    std::shared_ptr<GpuTexture> texture; // null: the slot is empty. Slots can share one.
-    bool mipmapped = false;
-    std::string group;                            // the table's name when the slot was filled
-    std::shared_ptr<TextureMaterial> material;    // null until it is asked for
-    std::shared_ptr<std::vector<uint8_t>> pixels; // RGBA, of the full size
+    std::shared_ptr<GpuTexture> texture; // null: the slot is empty
+    std::shared_ptr<TextureLevels> pixels;
+    std::shared_ptr<TextureMaterial> material; // null until it is asked for
+    std::string group;                         // the table's name when the slot was filled
 };
 
 struct TextureManager {
@@ -41,15 +44,15 @@ struct TextureManager {
 // Flags of new textures.
 constexpr int textureMipmaps = 16; // with smaller versions
 
-// ---- The device's current table. Numbers that no table has are ignored; so are textures larger
-// than the device can have: they are made smaller.
+// ---- The device's current table. Numbers that no table has are ignored, and so is data that is
+// too short. Textures larger than the device can have are made smaller.
 
 // The data is stretched to the texture's size.
 void CreateTexture(RenderDevice& device, int index, int width, int height,
                    std::span<const uint8_t> rgba, int dataWidth, int dataHeight, int flags);
 void CreateTextureSquare(RenderDevice& device, int index, int size, std::span<const uint8_t> rgba,
                          int dataSize, int flags);
-// Returns the number; -1: the table is full, or there is no memory.
+// At the lowest free number, which is returned; -1: the table is full, or it failed.
 int CreateTextureNextFree(RenderDevice& device, int size, std::span<const uint8_t> rgba,
                           int dataSize, int flags);
 // The slot shows the source's texture, and keeps it when the source goes.
@@ -57,10 +60,12 @@ void ShareTexture(RenderDevice& device, int index, int source);
 void FreeTexture(RenderDevice& device, int index);
 // All of them; while the table has a name, only those of this group.
 void FreeAllTextures(RenderDevice& device);
-// Rows of w pixels. What lies outside the texture is left out.
+bool TextureExists(const RenderDevice& device, int index);
+// Rows of w pixels. What lies outside the texture is left out. Costs as much as the rectangle.
 void UpdateTextureRectFromData(RenderDevice& device, int index, int x, int y, int w, int h,
                                std::span<const uint8_t> rgba);
 
+// Make a table the current one and clear its name.
 void SetTextureTable(RenderDevice& device, std::shared_ptr<TextureManager> table);
 void SetLightmapTable(RenderDevice& device, std::shared_ptr<TextureManager> table);
 void SetTextureTableName(RenderDevice& device, std::string name);
@@ -72,7 +77,7 @@ void SetMaterialColor1(TextureMaterial* material, float r, float g, float b, flo
 void SetMaterialColor2(TextureMaterial* material, float r, float g, float b, float a);
 void SetMaterialColor3(TextureMaterial* material, float r, float g, float b, float a);
 
-// Lets a scene's texture slots show their pictures on this device.
+// Lets a scene's texture slots show their pictures on this device, which must outlive them.
 void ConnectTextureActions(RenderDevice& device, TextureActions& actions);
 
 // ---- Any table
@@ -93,10 +98,5 @@ void CreateTextureSlot(RenderDevice& device, TextureManager& table, int index, i
                        int flags);
 void FreeTextureSlot(TextureManager& table, int index);
 void FreeAllTextureSlots(TextureManager& table);
-void UpdateTextureRectRGB(RenderDevice& device, TextureManager& table, int index, int x, int y,
-                          int w, int h, std::span<const uint8_t> rgb);
 void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int index, int x, int y,
                            int w, int h, std::span<const uint8_t> rgba);
-
-// The next smaller version of a picture with four bytes a pixel.
-std::vector<uint8_t> HalveTexturePixels(std::span<const uint8_t> rgba, int width, int height);

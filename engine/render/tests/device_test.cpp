@@ -40,10 +40,7 @@ std::shared_ptr<VertexBuffer> DeviceTest::MakeEffect(std::string_view source) {
 }
 
 void DeviceTest::MakeTexture(int index, const std::array<uint8_t, 4>& color) {
-    device.textures->slots.resize(textureTableSize);
-    TextureSlot& slot = device.textures->slots[index];
-    slot.texture = device.gpu->CreateTexture(1, 1);
-    ASSERT_TRUE(device.gpu->UpdateTexture(*slot.texture, 0, {0, 0, 1, 1}, color));
+    CreateTextureSquare(device, index, 1, color, 1, 0);
 }
 
 std::shared_ptr<VertexBuffer> MakeRectangle(RenderDevice& device, int flags, float x0, float y0,
