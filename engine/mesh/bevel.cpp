@@ -26,9 +26,7 @@ std::unique_ptr<Object3D> SplitIntoRegions(const Object3D& source) {
         vertex.tag = vertex.keyFlag = 0;
         vertex.group = 0;
     }
-    for (ObjectFace& face : copy->faces) {
-        face.tag = 0;
-    }
+    TagObjectFaces(*copy, tagFaces | 0);
     return SplitCoplanarRegions(*WeldVertices(*copy, TINY_EPSILON));
 }
 

@@ -137,9 +137,13 @@ void LinkByNormal(Object3D& object, float minimumDot, std::span<const EdgeUse> u
                 slotOf(use) = other.Face();
             }
         }
-        for (const EdgeUse& other : uses) {
-            if (other.Face() == slotOf(use) && other.direction == -use.direction) {
-                slotOf(other) = use.Face();
+        const int neighbour = slotOf(use);
+        auto back = std::partition_point(uses.begin(), uses.end(), [&](const EdgeUse& other) {
+            return other.Face() < neighbour;
+        });
+        for (; neighbour >= 0 && back != uses.end() && back->Face() == neighbour; back++) {
+            if (back->direction == -use.direction) {
+                slotOf(*back) = use.Face();
             }
         }
     }

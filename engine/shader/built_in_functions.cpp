@@ -86,8 +86,8 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"bx2", 1, 0, "", "2.0f * ( $0 - 0.5f )"},
     {"fractionnal frac fract", 1, 0, "x", "frac( $0 )"},
     {"cmp compare", 3, 0, "", "*$t.# = $0.# >= 0.0f ? $1.# : $2.#;\n$t"},
-    {"sge", 2, 0, "", "step( $1 , $0 )"},
-    {"slt", 2, 0, "", "1.0f - step( $1 , $0 )"},
+    {"sge", 2, 0, "", "*$t.# = $0.# >= $1.# ? 1.0f : 0.0f;\n$t"},
+    {"slt", 2, 0, "", "*$t.# = $0.# < $1.# ? 1.0f : 0.0f;\n$t"},
     {"mix_sat lerp_sat", 3, 0, "", "saturate( lerp( $0 , $1 , $2 ) )"},
     {"mix lerp", 3, 0, "", "lerp( $0 , $1 , $2 )"},
     {"smoothstep", 3, 0, "", "smoothstep( $0 , $1 , $2 )"},
@@ -118,6 +118,10 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"sin", 1, 0, "x", "sin( $0 )"},
     {"acos", 1, 0, "x", "acos( $0 )"},
     {"cos", 1, 0, "x", "cos( $0 )"},
+
+    // How much a value of the pixel program changes to the next pixel, to the side and up or down.
+    {"ddx", 1, 0, "", "ddx( $0 )"},
+    {"ddy", 1, 0, "", "ddy( $0 )"},
 
     // The light that reaches a distance: all of it up to the range's y, none beyond its x.
     {"FallOffRangeNorm", 1, 1, "z",
@@ -235,9 +239,10 @@ constexpr BuiltInFunction builtInFunctions[] = {
     // Shadow maps and other secondary textures, in which y runs down. Outside of its window a map
     // tells nothing.
     {"ProcessShadowCoord", 1, 2, "xy",
-     "float2(0.5f,0.5f) + float2(0.5f,-0.5f) * $0.xy * ( 1.0f / $0.w )", none, parameters},
-    {"ScaleToSecondary", 1, 2, "xy", "float2(0.5f,0.5f) + float2(0.5f,-0.5f) * $0.xy", none,
+     "float2(0.5f,0.5f) + float2(0.5f,0.5f * $[SecondarySign]) * $0.xy * ( 1.0f / $0.w )", none,
      parameters},
+    {"ScaleToSecondary", 1, 2, "xy",
+     "float2(0.5f,0.5f) + float2(0.5f,0.5f * $[SecondarySign]) * $0.xy", none, parameters},
     {"BoundsView", 1, 1, "w",
      "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 0.0f : 1.0f", none,
      parameters},
@@ -261,7 +266,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
      "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f || $1.x < $t.x ? "
      "0.0f : 1.0f",
      pixel, parameters},
-    {"ConvertClipZ", 1, 0, "", "$0"},
+    {"ConvertClipZ", 1, 0, "", "$0", none, ArgumentCheck::Syntax, "0.5f - 0.5f * $0"},
 
     {"getImpostorPosition", 0, 4, "", "float4( $[iTexture1].xy , $[iTexture2].x , 1.0f )"},
     {"getImpostorRadius", 0, 4, "", "float4( $[iTexture2].y , 0.0f , 0.0f , 0.0f )"},

@@ -214,7 +214,7 @@ Operand TranslateMacroCall(Translation& t, const FunctionSource& macro, const Ex
     for (size_t i = 0; i < macro.parameters.size(); i++) {
         const std::string_view name = macro.parameters[i].name;
         Operand value = ValueOf(t, call.parts[i]);
-        if (UseOf(uses, name).first) {
+        if (UseOf(uses, name).first && !macro.parameters[i].changes) {
             value = Move(t, TakeTemporary(t), value);
         }
         scope.variables[name] = {value, nullptr, true};
@@ -255,7 +255,11 @@ Operand TranslateCall(Translation& t, const Expression& call, const Operand& des
         return TranslateMacroCall(t, *macro, call, destination);
     }
     if (const FunctionSource* function = FindFunction(t, name)) {
-        return TranslateFunctionCall(t, *function, call, destination);
+        return IsAssembly(t) ? TranslateMacroCall(t, *function, call, destination)
+                             : TranslateFunctionCall(t, *function, call, destination);
+    }
+    if (IsAssembly(t)) {
+        return TranslateInstructions(t, call, destination);
     }
     if (name == "float") {
         return TranslateConstructor(t, call, 1, destination);
@@ -286,6 +290,9 @@ Operand Translate(Translation& t, const Expression& expression, const Operand& d
     const Nesting nesting(t);
     if (t.stage.state.error) { // what follows is not used
         return destination;
+    }
+    if (IsAssembly(t) && expression.kind != ExpressionKind::Call) {
+        return TranslateInstructions(t, expression, destination);
     }
     switch (expression.kind) {
         case ExpressionKind::Number:

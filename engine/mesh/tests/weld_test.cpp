@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 
 namespace {
@@ -58,6 +59,7 @@ TEST(Weld, FacesThatCollapse) {
 TEST(Weld, ChainsOnlyFormThroughMergedVertices) {
     Object3D chain = MakeMesh({{0, 0, 0}, {0.9f, 0, 0}, {1.8f, 0, 0}}, {{0, 1, 2}});
     EXPECT_EQ(VertexCount(*WeldVerticesKeepFaces(chain, 1, -1)), 1);
+    EXPECT_EQ(VertexCount(*WeldVerticesWithTolerances(chain, 1e30f, 1)), 1);
     WeldRules rules;
     rules.distanceSquared = 1;
     rules.attractedByKept = true;
@@ -118,6 +120,33 @@ TEST(Weld, FindsFirstMatchInWindow) {
             }
         }
         EXPECT_EQ(FindWeldTargets(object, rules), expected);
+    }
+}
+
+// On several threads: a grid whose faces all have vertices of their own.
+TEST(Weld, LargeMesh) {
+    constexpr int cells = 100;
+    const Object3D grid = MakeGrid(cells);
+    Object3D split;
+    AllocateVerticesAndFaces(split, 3 * FaceCount(grid), FaceCount(grid));
+    for (int i = 0; i < FaceCount(grid); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            split.vertices[3 * i + corner] = grid.vertices[Corner(grid.faces[i], corner)];
+        }
+        SetFaceIndices(split.faces[i], 3 * i, 3 * i + 1, 3 * i + 2);
+    }
+    const auto welded = WeldVertices(split);
+    EXPECT_EQ(VertexCount(*welded), VertexCount(grid));
+    EXPECT_EQ(FaceCount(*welded), FaceCount(grid));
+
+    BuildFaceNeighboursWelded(split);
+    BuildFaceNeighbours(*welded);
+    for (const Object3D* object : {&std::as_const(split), &std::as_const(*welded)}) {
+        int openEdges = 0;
+        for (const ObjectFace& face : object->faces) {
+            openEdges += std::count(face.neighbour.begin(), face.neighbour.end(), -1);
+        }
+        EXPECT_EQ(openEdges, 4 * cells);
     }
 }
 

@@ -342,7 +342,9 @@ TEST(EffectCompiler, FirstTechniqueThatRuns) {
     for (const Case& c : {Case{0, 0, 2}, Case{effectModel2, 1, 1},
                           Case{effectModel2 | effectMultitexture, -1, 0}}) {
         EffectCompilerState effect;
-        ASSERT_TRUE(CompileEffectSource(effect, source, editorEffectFlags & ~c.missing));
+        // Forced high level asks for all that a shading language needs.
+        const uint32_t flags = editorEffectFlags & ~effectHighLevel;
+        ASSERT_TRUE(CompileEffectSource(effect, source, flags & ~c.missing));
         EXPECT_EQ(effect.selectedTechnique, c.technique);
         EXPECT_EQ(effect.passes.size(), c.passes);
     }

@@ -1,0 +1,1 @@
+#include "engine/render/shadow_volumes.h"
