@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstddef>
 #include <numbers>
@@ -221,7 +222,7 @@ Mat4 BonePoseMatrix(const BonePose& pose, const Vec3& pivot, const Vec3& alterat
 
 void ComputeBoneMatrices(Skeleton& skeleton, const Mat4& parent, int bone) {
     const Mat4 start = parent; // which may be one of the skeleton's
-    skeleton.boneMatrices.resize(skeleton.bones.size());
+    assert(skeleton.boneMatrices.size() == skeleton.bones.size());
     WalkBones(skeleton, bone, [&](int id, int from) {
         const Bone& posed = skeleton.bones[id];
         Mat4Multiply(skeleton.boneMatrices[id],
