@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/face_cutting.h"
 #include "engine/geometry/face_pieces.h"
+#include "engine/geometry/real3.h"
 #include "engine/geometry/surface_crossing.h"
 #include "engine/geometry/surface_pieces.h"
 #include "engine/mesh/face_cleaning.h"
@@ -24,9 +26,39 @@ const Object3D& SourceOf(const Object3D& cutter) {
     return cutter.booleanSource ? *cutter.booleanSource : cutter;
 }
 
-double TouchTolerance(const Surface& a, const Surface& b, float scale) {
-    return std::max(
-        {std::fabs(double{scale}) * TINY_EPSILON, RoundingTolerance(a), RoundingTolerance(b)});
+// The plane that holds all faces of a surface, if there is one.
+struct FlatPlane {
+    Real3 normal, origin;
+
+    double DistanceTo(const Real3& point) const { return Dot(point - origin, normal); }
+};
+std::optional<FlatPlane> FindPlane(const Surface& surface) {
+    std::optional<FlatPlane> plane;
+    for (const FaceVertices& face : surface.faces) {
+        if (IsFlatFace(face)) {
+            continue;
+        }
+        const Real3 a(surface.positions[face[0]]), b(surface.positions[face[1]]),
+            c(surface.positions[face[2]]);
+        const Real3 normal = Unit(Cross(b - a, c - a));
+        if (!plane) {
+            plane = {normal, a};
+        } else if (Dot(normal, plane->normal) < 1 - TINY_EPSILON ||
+                   std::fabs(plane->DistanceTo(a)) > TINY_EPSILON) {
+            return {};
+        }
+    }
+    return plane;
+}
+
+// How a surface moves to tell what touches from what crosses.
+CrossingRules RulesFor(const Surface& surface, const Surface& cutter, MovedSurface moved,
+                       int direction, float scale) {
+    const double rounding = std::max(RoundingTolerance(surface), RoundingTolerance(cutter));
+    return {.moved = moved,
+            .direction = direction,
+            .distance = std::max(std::fabs(double{scale}) * TINY_EPSILON, rounding),
+            .tolerance = std::max<double>(TINY_EPSILON, rounding)};
 }
 
 // Whether to keep what lies behind the cutter's own normals.
@@ -34,10 +66,7 @@ bool KeepsBehind(int mode, float orientation) {
     return (mode == 1) == (orientation >= 0);
 }
 
-// ---- Open cutters: by the planes of their faces
-
-constexpr int touchedTag = 0;
-constexpr int untouchedTag = -1;
+// ---- Open cutters
 
 PositionBox ScaledBox(const std::array<Vec3, 3>& corners, float factor) {
     const PositionBox box = FindPositionBox(corners);
@@ -45,32 +74,126 @@ PositionBox ScaledBox(const std::array<Vec3, 3>& corners, float factor) {
     return {middle + (box.min - middle) * factor, middle + (box.max - middle) * factor};
 }
 
-// Gives both objects' faces the tag 0 where they may meet, else -1. Returns whether any do.
-bool TagTouchingFaces(Object3D& object, Object3D& cutter, bool exact) {
+std::array<Vec3, 3> CornersOf(const Surface& surface, const FaceVertices& face) {
+    return {surface.positions[face[0]], surface.positions[face[2]], surface.positions[face[1]]};
+}
+
+constexpr int touchedTag = 0;
+constexpr int untouchedTag = -1;
+
+// The tags of faces that may meet the other surface.
+struct TouchTags {
+    std::vector<int> ofObject, ofCutter;
+    bool anyTouch = false;
+};
+
+TouchTags FindTouchingFaces(const Surface& object, const Surface& cutter, bool exact) {
     constexpr float roughFactor = 2;
     constexpr float exactFactor = 1.01f; // FaceEdgesPierceFace lengthens the edges
     const float factor = exact ? exactFactor : roughFactor;
+    TouchTags tags = {std::vector<int>(object.faces.size(), untouchedTag),
+                      std::vector<int>(cutter.faces.size(), untouchedTag)};
     std::vector<PositionBox> cutterBoxes;
-    for (ObjectFace& face : cutter.faces) {
-        face.tag = untouchedTag;
-        cutterBoxes.push_back(ScaledBox(FaceCalcCorners(cutter, face), factor));
+    for (const FaceVertices& face : cutter.faces) {
+        cutterBoxes.push_back(ScaledBox(CornersOf(cutter, face), factor));
     }
     const BoxTree tree = BuildBoxTree(cutterBoxes);
-    bool anyTouch = false;
-    for (ObjectFace& face : object.faces) {
-        face.tag = untouchedTag;
-        const std::array<Vec3, 3> corners = FaceCalcCorners(object, face);
-        ForEachFaceInBounds(tree, ScaledBox(corners, factor), [&](int number) {
-            ObjectFace& cutterFace = cutter.faces[number];
-            const std::array<Vec3, 3> cutterCorners = FaceCalcCorners(cutter, cutterFace);
+    for (size_t i = 0; i < object.faces.size(); i++) {
+        const std::array<Vec3, 3> corners = CornersOf(object, object.faces[i]);
+        ForEachFaceInBounds(tree, ScaledBox(corners, factor), [&](int cutterFace) {
+            const std::array<Vec3, 3> cutterCorners = CornersOf(cutter, cutter.faces[cutterFace]);
             if (!exact || FaceEdgesPierceFace(corners, cutterCorners) ||
                 FaceEdgesPierceFace(cutterCorners, corners)) {
-                face.tag = cutterFace.tag = touchedTag;
-                anyTouch = true;
+                tags.ofObject[i] = tags.ofCutter[cutterFace] = touchedTag;
+                tags.anyTouch = true;
             }
         });
     }
-    return anyTouch;
+    return tags;
+}
+
+// If the cutter is flat, a closed surface instead that has it in one of its sides, and all that
+// lies behind its plane within.
+std::optional<Surface> MakeHalfSpace(const Surface& cutter, const Surface& object) {
+    const std::optional<FlatPlane> plane = FindPlane(cutter);
+    if (!plane) {
+        return {};
+    }
+
+    // A triangle in the plane around the object, and a point far behind it.
+    const auto [low, high] = FindPositionBox(object.positions);
+    const Real3 middle(low * 0.5f + high * 0.5f);
+    const double radius = Length(Real3(high) - Real3(low)) / 2;
+    const double height = plane->DistanceTo(middle);
+    const double size = 4 * (radius + std::fabs(height));
+    const Real3& normal = plane->normal;
+    const Real3 centre = middle - normal * height;
+    Vec3 axis;
+    Vec3PerpendicularBasis(axis, Narrow(normal), 0);
+    const Real3 up = Unit(Cross(normal, Real3(axis)));
+    const Real3 across = Cross(up, normal);
+    Surface halfSpace;
+    for (const auto& [x, y] : {std::pair(1.0, 0.0), {-0.5, 0.8660254}, {-0.5, -0.8660254}}) {
+        halfSpace.positions.push_back(Narrow(centre + across * (x * size) + up * (y * size)));
+    }
+    halfSpace.positions.push_back(Narrow(centre - normal * (2 * size)));
+    halfSpace.places = {0, 1, 2, 3};
+    halfSpace.faces = {{0, 1, 2}, {0, 3, 1}, {1, 3, 2}, {2, 3, 0}};
+    halfSpace.isClosed = true;
+    return halfSpace;
+}
+
+// The closed surface that cuts.
+struct ClosedCutter {
+    std::optional<Surface> surface; // none: the cutter is open and not flat
+    bool isHalfSpace = false;       // the cutter is flat
+    bool missesObject = false;      // a flat cutter that lies somewhere else
+};
+
+ClosedCutter FindClosedCutter(Surface cutter, const Surface& object) {
+    if (cutter.isClosed && !cutter.faces.empty()) {
+        return {std::move(cutter)};
+    }
+    std::optional<Surface> halfSpace = MakeHalfSpace(cutter, object);
+    const bool isFlat = halfSpace.has_value();
+    return {std::move(halfSpace), isFlat,
+            isFlat && !FindTouchingFaces(object, cutter, true).anyTouch};
+}
+
+// The cutter alone moves, so that each part of the object lies on one side of it.
+CrossingRules SplitRules(const Surface& surface, const ClosedCutter& cutter, float orientation,
+                         float scale) {
+    // A plane moves at least far enough to leave the row of edges that may lie in it: the cap that
+    // closes a cut then has the same corners.
+    const float least = cutter.isHalfSpace ? 1 : 0;
+    return RulesFor(surface, *cutter.surface, MovedSurface::Cutter,
+                    (scale >= 0) == (orientation >= 0) ? 1 : -1, std::max(std::fabs(scale), least));
+}
+
+CrossingRules MergeRules(const Surface& surface, const ClosedCutter& cutter, int mode,
+                         float orientation, float scale) {
+    if (cutter.isHalfSpace) {
+        return SplitRules(surface, cutter, orientation, scale);
+    }
+    if (FindPlane(surface)) {
+        return RulesFor(surface, *cutter.surface, MovedSurface::Surface,
+                        (scale < 0) == (orientation >= 0) ? 1 : -1, 1);
+    }
+    // What keeps the faces that both share grows where two objects are joined, and shrinks where
+    // only their common part is kept. So what touches back to back meets, or stays apart.
+    const bool keepsShared = (mode == 1) == (scale >= 0);
+    return RulesFor(surface, *cutter.surface,
+                    keepsShared ? MovedSurface::Surface : MovedSurface::Cutter,
+                    KeepsBehind(mode, orientation) ? -1 : 1, scale);
+}
+
+BooleanOutcome OutcomeOf(const SurfaceCrossing& crossing) {
+    return crossing.seams.empty() ? BooleanOutcome::Apart : BooleanOutcome::Cut;
+}
+
+// Nothing lies behind an open surface that is somewhere else.
+BooleanPiece MakeApartFromOpen(const Object3D& object, int mode) {
+    return {BooleanOutcome::Apart, mode == 1 ? nullptr : DuplicateObject3D(object)};
 }
 
 // Takes in untouched faces that lie between at least two touched ones.
@@ -169,10 +292,13 @@ std::unique_ptr<Object3D> TakeCutFaces(const FacePartitionTree& tree, const Obje
     return result;
 }
 
-std::unique_ptr<Object3D> PrepareCopy(const Object3D& object) {
+std::unique_ptr<Object3D> PrepareCopy(const Object3D& object, const std::vector<int>& tags) {
     auto copy = DuplicateObject3D(object);
     ComputeVertexNormals(*copy);
     TransformObjectVertices(*copy);
+    for (size_t i = 0; i < copy->faces.size(); i++) {
+        copy->faces[i].tag = tags[i];
+    }
     return copy;
 }
 
@@ -196,18 +322,19 @@ BooleanPiece MergeByPlanes(FacePartitionTree& tree, const Object3D& object, cons
                            int mode, float orientation, float scale, bool exact,
                            const JobControl* control) {
     const TreeUse use(tree);
-    const auto copy = PrepareCopy(object);
-    const auto planes = PrepareCopy(*WeldAndCleanFaces(cutter));
-    BuildFaceNeighboursWelded(*planes);
-    if (!TagTouchingFaces(*copy, *planes, exact)) {
-        // Nothing lies behind a surface without an inside that is somewhere else.
-        return {BooleanOutcome::Apart, mode == 1 ? nullptr : DuplicateObject3D(object)};
+    const auto planes = WeldAndCleanFaces(cutter);
+    const TouchTags tags = FindTouchingFaces(MakeSurface(object), MakeSurface(*planes), exact);
+    if (!tags.anyTouch) {
+        return MakeApartFromOpen(object, mode);
     }
+    BuildFaceNeighboursWelded(*planes);
+    const auto copy = PrepareCopy(object, tags.ofObject);
+    const auto cutterCopy = PrepareCopy(*planes, tags.ofCutter);
     if (!exact) {
-        CloseGaps(*planes);
+        CloseGaps(*cutterCopy);
     }
     tree.groupFaces = true;
-    BuildFacePartitionTree(tree, *planes, orientation, tree.buildScale);
+    BuildFacePartitionTree(tree, *cutterCopy, orientation, tree.buildScale);
     CutTouchedFaces(tree, *copy, scale, control);
     if (IsCancelled(control)) {
         return {BooleanOutcome::Cancelled, nullptr};
@@ -222,12 +349,13 @@ BooleanOutcome SplitByPlanes(FacePartitionTree& tree, const Object3D& object,
                              std::unique_ptr<Object3D>& first, std::unique_ptr<Object3D>& second,
                              const JobControl* control) {
     const TreeUse use(tree);
-    const auto copy = PrepareCopy(object);
-    const auto planes = PrepareCopy(cutter);
-    if (!TagTouchingFaces(*copy, *planes, true)) {
+    const TouchTags tags = FindTouchingFaces(MakeSurface(object), MakeSurface(cutter), true);
+    if (!tags.anyTouch) {
         (mode == 1 ? second : first) = DuplicateObject3D(object);
         return BooleanOutcome::Apart;
     }
+    const auto copy = PrepareCopy(object, tags.ofObject);
+    const auto planes = PrepareCopy(cutter, tags.ofCutter);
     BuildFacePartitionTree(tree, *planes, orientation, tree.buildScale);
     CutTouchedFaces(tree, *copy, scale, control);
 
@@ -248,32 +376,26 @@ BooleanOutcome SplitByPlanes(FacePartitionTree& tree, const Object3D& object,
 }
 
 } // namespace
-
 BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object,
                                  const Object3D& cutter, int mode, float orientation, float scale,
                                  bool exact, const JobControl* control) {
     const Object3D& source = SourceOf(cutter);
-    const Surface cutterSurface = MakeSurface(source);
-    if (!cutterSurface.isClosed || source.faces.empty()) {
+    const Surface surface = MakeSurface(object);
+    const ClosedCutter closed = FindClosedCutter(MakeSurface(source), surface);
+    if (closed.missesObject) {
+        return MakeApartFromOpen(object, mode);
+    }
+    if (!closed.surface) {
         return MergeByPlanes(tree, object, source, mode, orientation, scale, exact, control);
     }
 
-    // What keeps the faces that both share grows where two objects are joined, and shrinks where
-    // only their common part is kept. So what touches back to back meets, or stays apart.
     const bool keepsBehind = KeepsBehind(mode, orientation);
-    const bool keepsShared = (mode == 1) == (scale > 0);
-    const Surface surface = MakeSurface(object);
-    const CrossingRules rules = {.moved = scale == 0    ? MovedSurface::None
-                                          : keepsShared ? MovedSurface::Surface
-                                                        : MovedSurface::Cutter,
-                                 .direction = keepsBehind ? -1 : 1,
-                                 .tolerance = TouchTolerance(surface, cutterSurface, scale)};
-    const SurfaceCrossing crossing = FindCrossing(surface, cutterSurface, rules, control);
+    const SurfaceCrossing crossing = FindCrossing(
+        surface, *closed.surface, MergeRules(surface, closed, mode, orientation, scale), control);
     if (IsCancelled(control)) {
         return {BooleanOutcome::Cancelled, nullptr};
     }
-    return {crossing.seams.empty() ? BooleanOutcome::Apart : BooleanOutcome::Cut,
-            BuildPiece(object, surface, crossing, keepsBehind)};
+    return {OutcomeOf(crossing), BuildPiece(object, surface, crossing, keepsBehind)};
 }
 
 BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& object,
@@ -283,23 +405,26 @@ BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& obje
     first = nullptr;
     second = nullptr;
     const Object3D& source = SourceOf(cutter);
-    const Surface cutterSurface = MakeSurface(source);
-    if (!cutterSurface.isClosed || source.faces.empty()) {
+    const Surface surface = MakeSurface(object);
+    const ClosedCutter closed = FindClosedCutter(MakeSurface(source), surface);
+    if (closed.missesObject) {
+        (mode == 1 ? second : first) = DuplicateObject3D(object);
+        return BooleanOutcome::Apart;
+    }
+    if (!closed.surface) {
         return SplitByPlanes(tree, object, source, mode, orientation, scale, first, second,
                              control);
     }
-    const Surface surface = MakeSurface(object);
-    const CrossingRules rules = {.moved = scale == 0 ? MovedSurface::None : MovedSurface::Cutter,
-                                 .direction = (scale > 0) == (orientation >= 0) ? 1 : -1,
-                                 .tolerance = TouchTolerance(surface, cutterSurface, scale)};
-    const SurfaceCrossing crossing = FindCrossing(surface, cutterSurface, rules, control);
+
+    const SurfaceCrossing crossing = FindCrossing(
+        surface, *closed.surface, SplitRules(surface, closed, orientation, scale), control);
     if (IsCancelled(control)) {
         return BooleanOutcome::Cancelled;
     }
     const bool firstIsBehind = KeepsBehind(mode, orientation);
     first = BuildPiece(object, surface, crossing, firstIsBehind);
     second = BuildPiece(object, surface, crossing, !firstIsBehind);
-    return crossing.seams.empty() ? BooleanOutcome::Apart : BooleanOutcome::Cut;
+    return OutcomeOf(crossing);
 }
 
 void MarkFacesOutsideVolume(FacePartitionTree& tree, Object3D& object, const Object3D& volume,
@@ -313,10 +438,9 @@ void MarkFacesOutsideVolume(FacePartitionTree& tree, Object3D& object, const Obj
     const Surface volumeSurface = MakeSurface(volume);
     if (volumeSurface.isClosed && !volume.faces.empty()) {
         const Surface surface = MakeSurface(object);
-        const CrossingRules rules = {.moved = MovedSurface::Cutter,
-                                     .direction = orientation >= 0 ? -1 : 1,
-                                     .tolerance = TouchTolerance(surface, volumeSurface, 1)};
-        const SurfaceCrossing crossing = FindCrossing(surface, volumeSurface, rules);
+        const SurfaceCrossing crossing = FindCrossing(
+            surface, volumeSurface,
+            RulesFor(surface, volumeSurface, MovedSurface::Cutter, orientation >= 0 ? -1 : 1, -1));
         mark([&](int vertex) {
             return (crossing.behind[surface.places[vertex]] > 0) == (orientation >= 0);
         });
