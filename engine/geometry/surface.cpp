@@ -164,8 +164,8 @@ Surface MakeSurface(const Object3D& object) {
     surface.places =
         FindSharedPlaces(surface.positions, std::vector<int>(object.vertices.size())).placeOf;
     SetFaces(surface, object);
-    surface.isClosed = FindIsClosed(surface);
-    if (surface.isClosed) {
+    surface.isClosed = !object.faces.empty() && FindIsClosed(surface);
+    if (surface.isClosed || object.faces.empty()) {
         return surface;
     }
 
