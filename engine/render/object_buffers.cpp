@@ -117,10 +117,7 @@ void FillVertex(VertexBuffer& buffer, int i, const ObjectVertex& vertex,
         VertexBufferSetUV2(buffer, i, map.x, map.y);
     }
     if (fields.bones) {
-        for (int slot = 0; slot < 4; slot++) {
-            VertexBufferSetBoneWeight(buffer, i, slot, vertex.weights[slot]);
-            VertexBufferSetBoneIndex(buffer, i, slot, vertex.bones[slot]);
-        }
+        VertexBufferSetBones(buffer, i, vertex);
     }
 }
 
@@ -487,6 +484,13 @@ std::shared_ptr<VertexBuffer> CreateRangedBuffer(RenderDevice& device, const Obj
 }
 
 } // namespace
+
+void VertexBufferSetBones(VertexBuffer& buffer, int vertex, const ObjectVertex& source) {
+    for (int slot = 0; slot < 4; slot++) {
+        VertexBufferSetBoneWeight(buffer, vertex, slot, source.weights[slot]);
+        VertexBufferSetBoneIndex(buffer, vertex, slot, source.bones[slot]);
+    }
+}
 
 PackedArray<FaceVertices> DrawnCorners(const Object3D& object) {
     PackedArray<FaceVertices> corners = PackFaceVertices(object);
