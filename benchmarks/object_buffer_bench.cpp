@@ -6,6 +6,7 @@
 #include "engine/mesh/primitives.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
+#include "engine/render/shadow_volumes.h"
 
 namespace {
 
@@ -62,6 +63,15 @@ void PlainLoopFills(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * FaceCount(terrain));
 }
 
+void FillsShadowVolume(benchmark::State& state) {
+    const Object3D terrain = MakeTerrain(1000);
+    for (auto _ : state) {
+        VertexBuffer buffer;
+        benchmark::DoNotOptimize(FillShadowVolumeBuffer(buffer, terrain, shadowVolumeFlags));
+    }
+    state.SetItemsProcessed(state.iterations() * FaceCount(terrain));
+}
+
 constexpr int lit = bufferPosition | bufferMap | bufferNormal | bufferVertexMaps;
 
 BENCHMARK_CAPTURE(FillsBuffer, Shared, lit | bufferSharedVertices)
@@ -81,6 +91,9 @@ BENCHMARK_CAPTURE(FillsBuffer, Layers, lit)
 BENCHMARK_CAPTURE(FillsBuffer, Lit, 0x687)
     ->Name("FillMillionLitFaces/Brackfen")
     ->Arg(1000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(FillsShadowVolume)
+    ->Name("ShadowVolumeOfMillionFaces/Brackfen")
     ->Unit(benchmark::kMillisecond);
 
 } // namespace
