@@ -6,15 +6,6 @@
 
 namespace {
 
-// Bones whose parent is gone get the bone that lists them.
-void MendParents(Skeleton& skeleton) {
-    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
-        if (skeleton.bones[bone].parent == -1) {
-            skeleton.bones[bone].parent = parent;
-        }
-    });
-}
-
 // Where the list is too short, new values take their place.
 template <typename T>
 void Reorder(std::vector<T>& values, const std::vector<int>& order) {
@@ -69,6 +60,14 @@ bool RemoveChildBone(Bone& bone, int child) {
 int FindChildBoneIndex(const Bone& bone, int child) {
     const auto found = std::ranges::find(bone.children, child);
     return found == bone.children.end() ? -1 : static_cast<int>(found - bone.children.begin());
+}
+
+void LinkMissingParents(Skeleton& skeleton) {
+    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
+        if (parent == -1 || skeleton.bones[bone].parent == -1) {
+            skeleton.bones[bone].parent = parent;
+        }
+    });
 }
 
 void ResetBoneMatrices(Skeleton& skeleton) {
@@ -169,7 +168,7 @@ std::vector<int> ReorderBones(Skeleton& skeleton, const std::vector<int>& order)
         std::erase(bone.children, -1);
     }
     skeleton.root = newId(skeleton.root);
-    MendParents(skeleton);
+    LinkMissingParents(skeleton);
     return newIds;
 }
 

@@ -9,6 +9,7 @@
 
 #include <array>
 #include <bitset>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -70,6 +71,8 @@ bool AddChildBone(Bone& bone, int child);
 // The last child takes the place of the removed one.
 bool RemoveChildBone(Bone& bone, int child);
 int FindChildBoneIndex(const Bone& bone, int child); // -1: it is none
+// Bones of the tree that name no parent get the one that lists them. The root gets none.
+void LinkMissingParents(Skeleton& skeleton);
 // Gives each bone identity matrices. Every builder of a skeleton ends with it.
 void ResetBoneMatrices(Skeleton& skeleton);
 void FreeSkeletonBones(Skeleton& skeleton);
@@ -90,14 +93,20 @@ int FindBoneByName(const Skeleton& skeleton, int start, std::string_view name);
 inline bool IsBoneKey(int key) {
     return key >= 0 && key < boneKeyCount;
 }
+// What is stored of a key; a bone beyond the end is at rest.
+inline std::span<const BonePose> KeyPoses(const Skeleton& skeleton, int key) {
+    if (static_cast<size_t>(key) >= skeleton.keys.size()) {
+        return {};
+    }
+    return skeleton.keys[key];
+}
+inline const BonePose& PoseOf(std::span<const BonePose> poses, int bone) {
+    static constexpr BonePose atRest;
+    return static_cast<size_t>(bone) < poses.size() ? poses[bone] : atRest;
+}
 // Of any key and bone: one that doesn't exist is at rest.
 inline const BonePose& KeyPose(const Skeleton& skeleton, int key, int bone) {
-    static constexpr BonePose atRest;
-    if (static_cast<size_t>(key) >= skeleton.keys.size() ||
-        static_cast<size_t>(bone) >= skeleton.keys[key].size()) {
-        return atRest;
-    }
-    return skeleton.keys[key][bone];
+    return PoseOf(KeyPoses(skeleton, key), bone);
 }
 // To write to. Both must exist.
 BonePose& EditKeyPose(Skeleton& skeleton, int key, int bone);

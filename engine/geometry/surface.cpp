@@ -7,6 +7,7 @@
 
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
 
 namespace {
 
@@ -37,7 +38,49 @@ uint64_t Mix(uint64_t value) {
     return value ^ value >> 31;
 }
 
+void SetFaces(Surface& surface, const Object3D& object) {
+    surface.faces.resize(object.faces.size());
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = object.faces[i];
+            const int a = surface.places[face.n0], b = surface.places[face.n2],
+                      c = surface.places[face.n1];
+            const bool hasThreePlaces = a != b && b != c && c != a;
+            surface.faces[i] = hasThreePlaces ? FaceVertices{a, b, c} : FaceVertices{};
+        }
+    });
+}
+
+bool FindIsClosed(const Surface& surface) {
+    // Every edge adds a random number one way and takes it off the other way. The chance that the
+    // sum is 0 by accident is one in 2 to the 64th.
+    const auto edge = [](int a, int b) {
+        const uint64_t low = std::min(a, b), high = std::max(a, b);
+        const uint64_t number = Mix(low << 32 | high);
+        return a < b ? number : 0 - number;
+    };
+    return SumOverFaces<uint64_t>(surface, [&](const FaceVertices& face) {
+               const auto [a, b, c] = face;
+               return IsFlatFace(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
+           }) == 0;
+}
+
 } // namespace
+
+double FarthestCoordinate(const Surface& surface) {
+    if (surface.positions.empty()) {
+        return 0;
+    }
+    const auto [min, max] = FindPositionBox(surface.positions);
+    return std::max({std::fabs(min.x), std::fabs(min.y), std::fabs(min.z), std::fabs(max.x),
+                     std::fabs(max.y), std::fabs(max.z)});
+}
+
+double RoundingTolerance(const Surface& surface) {
+    // Each coordinate may be off by some of its last bits after a few steps of arithmetic.
+    constexpr double lastBits = 5e-7;
+    return lastBits * FarthestCoordinate(surface);
+}
 
 Surface MakeSurface(const Object3D& object) {
     Surface surface;
@@ -54,32 +97,26 @@ Surface MakeSurface(const Object3D& object) {
     });
     surface.places =
         FindSharedPlaces(surface.positions, std::vector<int>(object.vertices.size())).placeOf;
+    SetFaces(surface, object);
+    surface.isClosed = FindIsClosed(surface);
+    if (surface.isClosed) {
+        return surface;
+    }
 
-    surface.faces.resize(object.faces.size());
-    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const ObjectFace& face = object.faces[i];
-            const int a = surface.places[face.n0], b = surface.places[face.n2],
-                      c = surface.places[face.n1];
-            const bool hasThreePlaces = a != b && b != c && c != a;
-            surface.faces[i] = hasThreePlaces ? FaceVertices{a, b, c} : FaceVertices{};
-        }
-    });
+    WeldRules rules;
+    const auto distance =
+        static_cast<float>(std::max<double>(TINY_EPSILON, RoundingTolerance(surface)));
+    rules.distanceSquared = distance * distance;
+    const std::vector<int> targets = FindWeldTargets(object, rules);
+    PackedArray<int> exactPlaces = std::move(surface.places);
+    surface.places.assign(targets.begin(), targets.end());
+    SetFaces(surface, object);
+    surface.isClosed = FindIsClosed(surface);
+    if (!surface.isClosed) {
+        surface.places = std::move(exactPlaces);
+        SetFaces(surface, object);
+    }
     return surface;
-}
-
-bool IsClosed(const Surface& surface) {
-    // Every edge adds a random number one way and takes it off the other way. The chance that the
-    // sum is 0 by accident is one in 2 to the 64th.
-    const auto edge = [](int a, int b) {
-        const uint64_t low = std::min(a, b), high = std::max(a, b);
-        const uint64_t number = Mix(low << 32 | high);
-        return a < b ? number : 0 - number;
-    };
-    return SumOverFaces<uint64_t>(surface, [&](const FaceVertices& face) {
-               const auto [a, b, c] = face;
-               return IsFlatFace(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
-           }) == 0;
 }
 
 double EnclosedVolume(const Surface& surface) {

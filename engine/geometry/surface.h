@@ -15,16 +15,22 @@ struct Surface {
     // Corners of the object's faces by place, counter-clockwise as seen from the tip of the normal.
     // Faces that have no three places are all 0.
     PackedArray<FaceVertices> faces;
+    bool isClosed = false; // every edge is run through as often one way as the other
 };
 
+// From the origin, along an axis.
+double FarthestCoordinate(const Surface& surface);
+
+// The least distance that covers the rounding of positions this far from the origin.
+double RoundingTolerance(const Surface& surface);
+
+// Vertices that rounding or TINY_EPSILON keeps apart become one place where that closes the
+// surface.
 Surface MakeSurface(const Object3D& object);
 
 inline bool IsFlatFace(const FaceVertices& face) {
     return face[0] == face[1];
 }
-
-// Whether every edge is run through as often one way as the other.
-bool IsClosed(const Surface& surface);
 
 // Positive: most normals of the closed surface point outward.
 double EnclosedVolume(const Surface& surface);

@@ -24,9 +24,6 @@ struct CrossingRules {
     double tolerance = 0; // how far it moves; at most as much as rounding may have cost
 };
 
-// The least tolerance that covers the rounding of positions this far from the origin.
-double RoundingTolerance(const Surface& a, const Surface& b);
-
 // A stretch of the crossing line on a face of the surface. What lies behind the cutter is to its
 // left, as seen from the tip of the face's normal.
 struct CrossingSeam {
