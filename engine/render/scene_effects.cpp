@@ -227,9 +227,8 @@ std::string_view FileOfEffect(const Words& words) {
 //
 // Lines that begin with a question mark choose among the others:
 //   ?sun lamp     up to ?else or ?end, for effects with one of these words; ?!sun: without it
-//   ?each         up to ?end, for each shadow map; {n} is what its names end with, {i} the number
-//   of
-//                 its texture and texture coordinate
+//   ?each         up to ?end, for each shadow map. {n} stands for what its names end with, {i} for
+//                 the number of its texture and of its texture coordinate.
 //   ?include eye  the lines of this file
 
 struct Composition {

@@ -1,5 +1,7 @@
 #include "engine/render/scene_effects.h"
 
+#include <algorithm>
+
 #include "engine/render/tests/device_test.h"
 
 namespace {
@@ -199,11 +201,11 @@ TEST_F(SceneEffectDrawing, LampsWeakenWithDistance) {
     SetPlace(effect.get());
     SetLamp(effect.get());
     const auto wall = Wall("");
-    for (const Case& c : {Case{{0, 0, 0}, 2, 10, 1}, Case{{0, 0, 0}, 1, 10, 0.5f},
-                          Case{{0, 0, -2}, 2, 10, 0.5f}, Case{{0, 0, 0}, 2, 2.5f, 2 / 3.0f},
-                          Case{{0, 0, 0}, 2, 1.9f, 0},
-                          // At 45 degrees, 2 * sqrt(2) away
-                          Case{{0, -2, 0}, 2, 10, 0.5f}, Case{{0, 0, 4}, 2, 10, 0}}) {
+    for (const Case& c :
+         {Case{{0, 0, 0}, 2, 10, 1}, Case{{0, 0, 0}, 1, 10, 0.5f}, Case{{0, 0, -2}, 2, 10, 0.5f},
+          Case{{0, 0, 0}, 2, 2.5f, 2 / 3.0f}, Case{{0, 0, 0}, 2, 1.9f, 0},
+          // At 45 degrees, 2 * sqrt(2) away
+          Case{{0, -2, 0}, 2, 10, 0.5f}, Case{{0, 0, 4}, 2, 10, 0}}) {
         SCOPED_TRACE(testing::Message() << c.lamp.y << ' ' << c.lamp.z << ' ' << c.range);
         const float full = 0.7f * c.range;
         SetEffectConstant(effect.get(), "Light", c.lamp);
@@ -211,8 +213,9 @@ TEST_F(SceneEffectDrawing, LampsWeakenWithDistance) {
         SetEffectConstant(effect.get(), "Range", {c.range, full, 1 / (c.range - full)});
         ClearTarget(device, 0.2f, 0, 0, 1); // the light is added
         Draw(device, *wall, effect.get());
-        ExpectPixel(32, 32, {51 + static_cast<int>(160 * c.power), static_cast<int>(60 * c.power),
-                             static_cast<int>(20 * c.power), 0});
+        ExpectPixel(32, 32,
+                    {51 + static_cast<int>(160 * c.power), static_cast<int>(60 * c.power),
+                     static_cast<int>(20 * c.power), 0});
     }
 }
 
@@ -272,14 +275,112 @@ TEST_F(SceneEffectDrawing, ShadowsFallWhereTheLampIsHidden) {
 
 // A surface that lies at a slant to the light doesn't throw shadows on itself.
 TEST_F(SceneEffectDrawing, SlantsDontShadowThemselves) {
-    Mat4 turned;
-    Mat4RotateEulerDegrees(turned, 0, 75, 0);
-    Mat4Translate(turned, 0, 0, 3);
-    const auto slant = MakeRectangle(device, wallFlags, -2, -4, 2, 4, 0);
-    for (const std::string_view name :
-         {"EFFECT_SCRIPT_BUMPWO_D_ONE", "EFFECT_SCRIPT_BUMPWO_D_ONE_SOFT",
-          "EFFECT_SCRIPT_BUMPWO_FOURTY", "EFFECT_SCRIPT_BUMPWO_FOURTY_SOFT"}) {
-        SCOPED_TRACE(name);
+    const Vec3 across = {0.4f, 0, 0.9165f};
+    const Vec3 normal = {across.z, 0, -across.x};
+    const auto slant = MakeRectangle(device, wallFlags, -2, -4, 2, 4);
+    VertexBufferLock(*slant);
+    for (int i = 0; i < 4; i++) {
+        const float side = i == 1 || i == 2 ? 2 : -2;
+        const Vec3 middle = {0, i >= 2 ? 4.0f : -4.0f, 3};
+        VertexBufferSetPosition(*slant, i, middle + across * side);
+        VertexBufferSetNormal(*slant, i, normal);
+    }
+    VertexBufferUnlock(*slant);
+    const auto draw = [&](std::string_view name) {
         const auto effect = Effect(name);
+        DrawShadowMaps(effect.get(), slant.get());
+        SetPlace(effect.get());
+        SetLamp(effect.get());
+        ClearTargetBlack(device);
+        Draw(device, *slant, effect.get());
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadTarget(device, CurrentTarget(device), picture));
+        return picture.pixels;
+    };
+    const std::vector<uint8_t> lit = draw("EFFECT_SCRIPT_BUMPWO_BASIC");
+    EXPECT_GT(std::ranges::max(lit), 50);
+    for (const std::string_view name :
+         {"EFFECT_SCRIPT_BUMPWO_ONE", "EFFECT_SCRIPT_BUMPWO_FOURTY",
+          "EFFECT_SCRIPT_BUMPWO_ONE_SOFT", "EFFECT_SCRIPT_BUMPWO_FOURTY_SOFT"}) {
+        EXPECT_EQ(draw(name), lit) << name;
+    }
+}
+
+// The bump map rises to its right, or downwards. Light from the side that the slope faces makes the
+// surface brighter, however the map lies on it.
+TEST_F(SceneEffectDrawing, ReliefFacesTheLight) {
+    struct Case {
+        std::array<uint8_t, 4> slope;
+        bool mirrored; // the map, from right to left
+        Vec3 brighter; // towards the light
+    };
+    const auto effect = Effect("EFFECT_SCRIPT_BUMPWO_D_BASIC");
+    SetPlace(effect.get());
+    SetLamp(effect.get());
+    const auto brightness = [&](VertexBuffer& wall, const Vec3& light) {
+        SetEffectConstant(effect.get(), "LightDir", light);
+        ClearTargetBlack(device);
+        Draw(device, wall, effect.get());
+        return At(32, 32)[0];
+    };
+    for (const Case& c : {Case{{204, 128, 229, 128}, false, {-1, 0, -1}},
+                          Case{{204, 128, 229, 128}, true, {1, 0, -1}},
+                          Case{{128, 52, 229, 128}, false, {0, -1, -1}},
+                          Case{{128, 52, 229, 128}, true, {0, -1, -1}}}) {
+        MakeTexture(bumpTexture, c.slope);
+        SetEffectTexture(effect.get(), "Bump", bumpTexture);
+        const auto wall = MakeRectangle(device, wallFlags, -4, -4, 4, 4, wallDistance);
+        VertexBufferLock(*wall);
+        for (int i = 0; i < 4; i++) {
+            VertexBufferSetUV(*wall, i, (i == 1 || i == 2) != c.mirrored, i >= 2);
+        }
+        VertexBufferUnlock(*wall);
+        const Vec3 darker = {-c.brighter.x, -c.brighter.y, c.brighter.z};
+        EXPECT_GT(brightness(*wall, c.brighter), 1.5f * brightness(*wall, darker));
+    }
+}
+
+// A quarter of the view wide, and only where its picture is.
+TEST_F(SceneEffectDrawing, PointsShowTheirPicture) {
+    constexpr std::array<uint8_t, 8> topHalf = {255, 255, 255, 255, 255, 255, 255, 0};
+    CreateTexture(device, 4, 1, 2, topHalf, 1, 2, 0);
+    SetRenderState(device, renderCull, cullNone);
+    const auto point =
+        MakeRectangle(device, bufferPosition | bufferColor | bufferMap, 0, 0, 0, 0, 2);
+    for (const std::string_view name : {"POINTCLOUD", "POINTCLOUD_SM1", "POINTCLOUD_SM4"}) {
+        SCOPED_TRACE(name);
+        const auto effect = Effect("EFFECT_SCRIPT_SHADER_" + std::string(name));
+        DrawShadowMaps(effect.get(), nullptr);
+        SetPlace(effect.get());
+        SetLamp(effect.get());
+        SetEffectConstant(effect.get(), "PSIZE", {1, 1, 0});
+        SetEffectTexture(effect.get(), "Tex", 4);
+        ClearTargetBlack(device);
+        Draw(device, *point, effect.get());
+        ExpectPixel(32, 26, {204, 153, 102, 0});
+        ExpectPixel(32, 38, darkWall);
+        ExpectPixel(32, 20, darkWall);
+    }
+}
+
+// The edge of a white area becomes grey, by as many pixels as its steps are long.
+TEST_F(SceneEffectDrawing, BlurSpreadsEdges) {
+    std::vector<uint8_t> picture(64 * 64 * 4);
+    for (size_t i = 0; i < picture.size(); i++) {
+        picture[i] = i / 4 % 64 < 32 ? 255 : 0;
+    }
+    CreateTexture(device, 4, 64, 64, picture, 64, 64, 0);
+    const auto effect = Effect("EFFECT_SCRIPT_SHADER_DOF");
+    SetEffectTexture(effect.get(), "Tex", 4);
+    SetEffectMatrix(effect.get(), "PROJ", Mat4());
+    const auto quad = MakeRectangle(device, bufferPosition | bufferColor | bufferMap, -1, 1, 1, -1);
+    for (const float step : {0.0f, 2.0f}) {
+        SetEffectVector4(effect.get(), "PARAMS", {0, step, 1, 0.25f});
+        ClearTargetBlack(device);
+        Draw(device, *quad, effect.get());
+        EXPECT_EQ(At(20, 32)[0], 255);
+        EXPECT_EQ(At(44, 32)[0], 0);
+        EXPECT_NEAR(At(28, 32)[0], step == 0 ? 255 : 197, 2);
+        EXPECT_NEAR(At(32, 32)[0], step == 0 ? 0 : 103, 2);
     }
 }
