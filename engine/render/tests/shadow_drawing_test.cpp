@@ -1,9 +1,6 @@
-<<<<<<< HEAD
 #include "engine/mesh/normals.h"
 #include "engine/render/shadow_volumes.h"
-=======
 #include "engine/render/scene_effects.h"
->>>>>>> scene-effects
 #include "engine/render/tests/device_test.h"
 
 namespace {
