@@ -2,6 +2,7 @@
 
 #include "engine/script/compiler.h"
 #include "engine/script/function_compiler.h"
+#include "engine/script/native_code.h"
 #include "engine/script/parallel.h"
 #include "engine/script/syntax.h"
 
@@ -84,6 +85,8 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.dataCell, b.dataCell);
     std::swap(a.frameCell, b.frameCell);
     std::swap(a.ownsTexts, b.ownsTexts);
+    std::swap(a.nativeCode, b.nativeCode);
+    std::swap(a.nativeEntry, b.nativeEntry);
     std::swap(a.data.cells, b.data.cells);
 }
 
@@ -122,6 +125,9 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
     }
+    if (compiler.scriptCompileErrors.empty() && compiler.nativeCode && !compiler.debugMode) {
+        CompileNativeCode(functions);
+    }
     compiler.compileFunctionName = "main code";
     program.definitions = program.source->definitions;
     program.source.reset();
@@ -159,10 +165,16 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     if (compiler.scriptCompileErrors.empty()) {
         CompileWithVariables(compiler, function);
     }
-    const bool isSound = compiler.scriptCompileErrors.empty();
+    bool isSound = compiler.scriptCompileErrors.empty();
     if (isSound) {
         WaitForParallelFunctions(program);
         SwapCode(*target, function);
+        // Native functions can only call each other.
+        if (function.nativeCode != nullptr && !CompileNativeCode({&target, 1})) {
+            compiler.scriptCompileErrors.push_back("No memory for the code.");
+            SwapCode(*target, function);
+            isSound = false;
+        }
     }
     // What is left are the old variables, or those of the attempt.
     program.dataBytes = isSound ? program.dataBytes : dataBytes;

@@ -14,6 +14,7 @@
 #include "engine/script/instructions.h"
 #include "engine/script/values.h"
 
+struct NativeCode;
 struct ScriptApi;
 struct ScriptCall;
 struct ScriptFunctionSyntax;
@@ -125,6 +126,8 @@ struct ScriptFunction {
     int dataCell = -1;                    // holds the address of the data; -1: there is none
     int frameCell = -1;                   // holds the frame's own address; -1: not needed
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
+    std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
+    const void* nativeEntry = nullptr;
     mutable ScriptData data;              // changes as the function runs
 };
 
