@@ -83,6 +83,7 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.frameCells, b.frameCells);
     std::swap(a.initialCells, b.initialCells);
     std::swap(a.dataCell, b.dataCell);
+    std::swap(a.globalsCell, b.globalsCell);
     std::swap(a.frameCell, b.frameCell);
     std::swap(a.ownsTexts, b.ownsTexts);
     std::swap(a.nativeCode, b.nativeCode);

@@ -384,7 +384,7 @@ RegisterPool PoolFor(const ScriptFunction& function) {
     const bool hasStructures =
         std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
             const auto op = static_cast<ScriptOp>(i.op);
-            return (op >= ScriptOp::Cross && op <= ScriptOp::CopyWords) ||
+            return (op >= ScriptOp::Dot2 && op <= ScriptOp::CopyWords) ||
                    op >= ScriptOp::Elementwise;
         });
     RegisterPool pool = {
@@ -548,6 +548,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
         }
         if (t.labels[k].isValid()) {
             t.a.bind(t.labels[k]);
+            t.vectors.clear();
         }
         t.position = static_cast<int>(k);
         t.i = &function.code[k];
@@ -555,6 +556,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
         t.reads = ReadsOf(t.d);
         t.end = {};
         TranslateInstruction(t);
+        ForgetVectors(t);
         if (t.end.isValid()) {
             t.a.bind(t.end);
         }

@@ -1,5 +1,7 @@
 // Vectors, pixels and matrices.
 
+#include <algorithm>
+
 #include "engine/script/native_translator.h"
 
 using namespace asmjit;
@@ -7,105 +9,158 @@ using namespace asmjit;
 namespace {
 
 constexpr int32_t rowBytes = 16;
+constexpr int yzx = 0b11001001; // of a shuffle
+constexpr uint32_t firstVector = 5, endOfVectors = 10; // registers that keep vectors for a while
 
-// Two or three floats; the others are 0.
-void LoadVector(Translator& t, x86::Xmm target, x86::Mem source, int width, x86::Xmm scratch) {
+// Writes through different addresses meet unless both are areas of their own.
+bool MayMeet(const Translator& t, int base, int other) {
+    const auto isArea = [&](int cell) {
+        return cell == t.function.dataCell || cell == t.function.frameCell ||
+               cell == t.function.globalsCell;
+    };
+    return base == other || !isArea(base) || !isArea(other);
+}
+
+void ForgetRange(Translator& t, int base, int64_t offset, int64_t bytes) {
+    std::erase_if(t.vectors, [&](const KnownVector& known) {
+        const bool isApart = known.base == base && (known.offset >= offset + bytes ||
+                                                    known.offset + 4 * known.width <= offset);
+        return MayMeet(t, known.base, base) && !isApart;
+    });
+}
+
+// A register for another vector, but none of those two.
+x86::Xmm NewVector(Translator& t, const x86::Xmm& used, const x86::Xmm& alsoUsed) {
+    do {
+        t.lastVector = std::max(firstVector, (t.lastVector + 1) % endOfVectors);
+    } while (t.lastVector == used.id() || t.lastVector == alsoUsed.id());
+    std::erase_if(t.vectors, [&](const KnownVector& known) { return known.number == t.lastVector; });
+    return x86::xmm(t.lastVector);
+}
+
+int64_t OffsetOf(const Translator& t, int base) {
+    return base == 0 ? t.i->x : base == 1 ? t.i->y : t.i->offset;
+}
+
+// Two or three floats, in a register that stays as it is.
+x86::Xmm ReadVector(Translator& t, int base, int64_t offset, int width,
+                    const x86::Xmm& used = x86::xmm0) {
+    const int cell = t.d.bases[base];
+    for (const KnownVector& known : t.vectors) {
+        if (known.base == cell && known.offset == offset && known.width >= width) {
+            return x86::xmm(known.number);
+        }
+    }
+    const x86::Xmm target = NewVector(t, used, used);
+    x86::Mem source = ReadBase(t, base, offset, x86::rax);
     t.a.movsd(target, source);
     if (width == 3) {
         source.addOffset(8);
-        t.a.movss(scratch, source);
-        t.a.movlhps(target, scratch);
+        t.a.movss(x86::xmm4, source);
+        t.a.movlhps(target, x86::xmm4);
     }
+    t.vectors.push_back({cell, offset, width, target.id()});
+    return target;
 }
 
-// Changes the register.
-void StoreVector(Translator& t, x86::Mem target, x86::Xmm value, int width) {
+// Also remembers the register.
+void WriteVector(Translator& t, const x86::Xmm& value, int width) {
+    x86::Mem target = ReadBase(t, 0, t.i->x, x86::rax);
     t.a.movlps(target, value);
     if (width == 3) {
         target.addOffset(8);
-        t.a.movhlps(value, value);
-        t.a.movss(target, value);
+        t.a.movhlps(x86::xmm4, value);
+        t.a.movss(target, x86::xmm4);
     }
+    ForgetRange(t, t.d.bases[0], t.i->x, 4 * width);
+    t.vectors.push_back({t.d.bases[0], t.i->x, width, value.id()});
+}
+
+// A vector, or a float in all places.
+x86::Xmm ReadOperand(Translator& t, int read, const x86::Xmm& scratch, const x86::Xmm& used) {
+    const int base = read + 1;
+    if (t.d.bases[base] >= 0) {
+        return ReadVector(t, base, OffsetOf(t, base), t.d.width, used);
+    }
+    LoadFloat(t, read, scratch);
+    t.a.shufps(scratch, scratch, 0);
+    return scratch;
 }
 
 void TranslateElementwise(Translator& t) {
-    if (t.d.bases[1] >= 0) {
-        LoadVector(t, x86::xmm0, ReadBase(t, 1, t.i->y, x86::rax), t.d.width, x86::xmm2);
-    } else {
-        LoadFloat(t, leftRead, x86::xmm0);
-        t.a.shufps(x86::xmm0, x86::xmm0, 0);
-    }
-    if (t.d.bases[2] >= 0) {
-        LoadVector(t, x86::xmm1, ReadBase(t, 2, t.i->offset, x86::rax), t.d.width, x86::xmm2);
-    } else {
-        LoadFloat(t, rightRead, x86::xmm1);
-        t.a.shufps(x86::xmm1, x86::xmm1, 0);
-    }
+    const x86::Xmm left = ReadOperand(t, leftRead, x86::xmm0, x86::xmm0);
+    const x86::Xmm right = ReadOperand(t, rightRead, x86::xmm1, left);
+    const x86::Xmm result = NewVector(t, left, right);
     constexpr InstId operations[] = {x86::Inst::kIdAddps, x86::Inst::kIdSubps, x86::Inst::kIdMulps,
                                      x86::Inst::kIdDivps};
-    t.a.emit(operations[t.d.operation], x86::xmm0, x86::xmm1);
-    StoreVector(t, ReadBase(t, 0, t.i->x, x86::rax), x86::xmm0, t.d.width);
+    t.a.movaps(result, left);
+    t.a.emit(operations[t.d.operation], result, right);
+    WriteVector(t, result, t.d.width);
 }
 
 // The sum of the products begins with 0, so that it is never -0.
 void TranslateDot(Translator& t) {
-    x86::Mem left = ReadBase(t, 1, t.i->x, x86::rax), right = ReadBase(t, 2, t.i->y, x86::rdx);
-    t.a.xorps(x86::xmm0, x86::xmm0);
-    for (int k = 0; k < t.d.width; k++) {
-        t.a.movss(x86::xmm1, left);
-        t.a.movss(x86::xmm2, right);
+    const x86::Xmm left = ReadVector(t, 1, t.i->x, t.d.width);
+    const x86::Xmm right = ReadVector(t, 2, t.i->y, t.d.width, left);
+    t.a.cvtps2pd(x86::xmm0, left);
+    t.a.cvtps2pd(x86::xmm1, right);
+    t.a.mulpd(x86::xmm0, x86::xmm1);
+    t.a.xorps(x86::xmm1, x86::xmm1);
+    t.a.addsd(x86::xmm1, x86::xmm0);
+    t.a.unpckhpd(x86::xmm0, x86::xmm0);
+    t.a.addsd(x86::xmm0, x86::xmm1);
+    if (t.d.width == 3) {
+        t.a.movhlps(x86::xmm1, left);
+        t.a.movhlps(x86::xmm2, right);
         t.a.cvtss2sd(x86::xmm1, x86::xmm1);
         t.a.cvtss2sd(x86::xmm2, x86::xmm2);
         t.a.mulsd(x86::xmm1, x86::xmm2);
         t.a.addsd(x86::xmm0, x86::xmm1);
-        left.addOffset(4);
-        right.addOffset(4);
     }
     SetNumber(t, x86::xmm0);
 }
 
-// left.yzx * right.zxy - left.zxy * right.yzx
+// (left * right.yzx - left.yzx * right).yzx
 void TranslateCross(Translator& t) {
-    constexpr int yzx = 0b11001001, zxy = 0b11010010;
-    LoadVector(t, x86::xmm0, ReadBase(t, 1, t.i->y, x86::rax), 3, x86::xmm4);
-    LoadVector(t, x86::xmm1, ReadBase(t, 2, t.i->offset, x86::rax), 3, x86::xmm4);
-    t.a.pshufd(x86::xmm2, x86::xmm0, yzx);
-    t.a.pshufd(x86::xmm3, x86::xmm1, zxy);
-    t.a.mulps(x86::xmm2, x86::xmm3);
-    t.a.pshufd(x86::xmm0, x86::xmm0, zxy);
-    t.a.pshufd(x86::xmm1, x86::xmm1, yzx);
-    t.a.mulps(x86::xmm0, x86::xmm1);
-    t.a.subps(x86::xmm2, x86::xmm0);
-    StoreVector(t, ReadBase(t, 0, t.i->x, x86::rax), x86::xmm2, 3);
+    const x86::Xmm left = ReadVector(t, 1, t.i->y, 3);
+    const x86::Xmm right = ReadVector(t, 2, t.i->offset, 3, left);
+    const x86::Xmm result = NewVector(t, left, right);
+    t.a.pshufd(result, right, yzx);
+    t.a.pshufd(x86::xmm0, left, yzx);
+    t.a.mulps(result, left);
+    t.a.mulps(x86::xmm0, right);
+    t.a.subps(result, x86::xmm0);
+    t.a.pshufd(result, result, yzx);
+    WriteVector(t, result, 3);
 }
 
 // Row k of the result is m[4k] * x + m[4k + 1] * y + m[4k + 2] * z + m[4k + 3].
 void TranslateTransform(Translator& t) {
+    const x86::Xmm vector = ReadVector(t, 1, t.i->y, 3);
+    const x86::Xmm result = NewVector(t, vector, vector);
     x86::Mem matrix = ReadBase(t, 2, t.i->offset, x86::rax);
-    const x86::Xmm rows[] = {x86::xmm1, x86::xmm2, x86::xmm3};
-    for (const x86::Xmm& row : rows) {
+    for (const x86::Xmm& row : {x86::xmm1, x86::xmm2, x86::xmm3}) {
         t.a.movups(row, matrix);
         matrix.addOffset(rowBytes);
     }
     // Three rows of four become four columns of three.
-    t.a.movaps(x86::xmm4, rows[0]);
-    t.a.unpcklps(x86::xmm4, rows[1]); // a0 b0 a1 b1
-    t.a.unpckhps(rows[0], rows[1]);   // a2 b2 a3 b3
-    const x86::Xmm columns[] = {x86::xmm4, x86::xmm5, x86::xmm1, x86::xmm2};
-    t.a.movaps(x86::xmm5, x86::xmm4);
+    t.a.movaps(result, x86::xmm1);
+    t.a.unpcklps(result, x86::xmm2);     // a0 b0 a1 b1
+    t.a.unpckhps(x86::xmm1, x86::xmm2);  // a2 b2 a3 b3
+    t.a.movaps(x86::xmm4, result);
     t.a.movaps(x86::xmm2, x86::xmm1);
+    const x86::Xmm columns[] = {result, x86::xmm4, x86::xmm1, x86::xmm2};
     for (int k = 0; k < 4; k++) {
-        t.a.shufps(columns[k], rows[2], (k % 2 == 0 ? 0b0100 : 0b1110) | k << 4 | k << 6);
+        t.a.shufps(columns[k], x86::xmm3, (k % 2 == 0 ? 0b0100 : 0b1110) | k << 4 | k << 6);
     }
-    LoadVector(t, x86::xmm0, ReadBase(t, 1, t.i->y, x86::rax), 3, x86::xmm6);
     for (int k = 0; k < 3; k++) {
-        t.a.pshufd(x86::xmm6, x86::xmm0, k * 0b01010101);
-        t.a.mulps(columns[k], x86::xmm6);
+        t.a.pshufd(x86::xmm0, vector, k * 0b01010101);
+        t.a.mulps(columns[k], x86::xmm0);
     }
-    t.a.addps(columns[0], columns[1]);
-    t.a.addps(columns[0], columns[2]);
-    t.a.addps(columns[0], columns[3]);
-    StoreVector(t, ReadBase(t, 0, t.i->x, x86::rax), columns[0], 3);
+    t.a.addps(result, x86::xmm4);
+    t.a.addps(result, x86::xmm1);
+    t.a.addps(result, x86::xmm2);
+    WriteVector(t, result, 3);
 }
 
 void TranslateProduct(Translator& t) {
@@ -131,17 +186,17 @@ void TranslateProduct(Translator& t) {
         t.a.movups(target, x86::xmm(4 + column));
         target.addOffset(rowBytes);
     }
+    t.vectors.clear(); // their registers are used
 }
 
 // Only vectors, matrices and pixels are copied, so all fits into registers.
 void TranslateCopy(Translator& t) {
-    x86::Mem source = ReadBase(t, 1, t.i->y, x86::rax), target = ReadBase(t, 0, t.i->x, x86::rdx);
     const auto words = static_cast<int>(t.i->offset);
     if (words <= 3) {
-        LoadVector(t, x86::xmm0, source, words, x86::xmm1);
-        StoreVector(t, target, x86::xmm0, words);
+        WriteVector(t, ReadVector(t, 1, t.i->y, words), words);
         return;
     }
+    x86::Mem source = ReadBase(t, 1, t.i->y, x86::rax), target = ReadBase(t, 0, t.i->x, x86::rdx);
     for (uint32_t k = 0; k < 4; k++) {
         t.a.movups(x86::xmm(k), source);
         source.addOffset(rowBytes);
@@ -150,6 +205,7 @@ void TranslateCopy(Translator& t) {
         t.a.movups(target, x86::xmm(k));
         target.addOffset(rowBytes);
     }
+    ForgetRange(t, t.d.bases[0], t.i->x, 4 * rowBytes);
 }
 
 } // namespace
@@ -174,5 +230,18 @@ void TranslateStructure(Translator& t) {
             break;
         default:
             TranslateCopy(t);
+    }
+}
+
+void ForgetVectors(Translator& t) {
+    if (IsNativeCall(*t.i)) {
+        t.vectors.clear();
+    } else if (t.d.op == ScriptOp::Stores) {
+        ForgetRange(t, t.d.bases[1], t.i->x, 4);
+    } else if (t.d.op == ScriptOp::ElementStores) {
+        ForgetRange(t, t.d.bases[1], t.i->x, int64_t{4} * t.i->y);
+    } else if (t.d.address >= 0) {
+        std::erase_if(t.vectors,
+                      [&](const KnownVector& known) { return known.base == t.d.address; });
     }
 }

@@ -47,6 +47,14 @@ struct RareCode {
 
 constexpr int callRecordBytes = 40; // on the stack of each function, for what it calls
 
+// A vector register that holds what lies in memory, until somebody writes there or jumps in.
+struct KnownVector {
+    int base = 0; // the cell with the address
+    int64_t offset = 0;
+    int width = 0; // in floats
+    uint32_t number = 0;
+};
+
 struct Translator {
     NativeBuilder& b;
     asmjit::x86::Assembler& a;
@@ -57,6 +65,8 @@ struct Translator {
     std::vector<int8_t> registers = {}; // of the current region, by cell and class; -1: none
 
     int region = 0;
+    std::vector<KnownVector> vectors = {};
+    uint32_t lastVector = 0;
 
     // The current instruction.
     int position = 0;
@@ -138,3 +148,6 @@ void TranslateReference(Translator& t);
 void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
 void TranslateCall(Translator& t);
+
+// Forgets the vectors that the instruction changes in memory.
+void ForgetVectors(Translator& t);

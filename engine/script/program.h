@@ -124,6 +124,7 @@ struct ScriptFunction {
     int frameCells = 0;                   // all that a call needs, arguments included
     std::vector<ScriptCell> initialCells; // of the frame, behind the arguments
     int dataCell = -1;                    // holds the address of the data; -1: there is none
+    int globalsCell = -1;                 // the same for the program's data
     int frameCell = -1;                   // holds the frame's own address; -1: not needed
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
