@@ -122,7 +122,8 @@ Place ArrayPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& 
     Place place;
     place.kind = PlaceKind::Element;
     place.type = symbol.variable->kind == ScriptKind::FloatArray ? CellType::Float : CellType::Int;
-    place.address = {symbol.isGlobal ? c.function.globalsCell : c.function.dataCell, symbol.variable->place};
+    place.address = {symbol.isGlobal ? c.function.globalsCell : c.function.dataCell,
+                     symbol.variable->place};
     place.count = symbol.variable->elementCount * std::max(1, symbol.variable->columns);
     place.indexCell = CompileIndex(c, node, symbol.variable->columns);
     return place;

@@ -17,17 +17,23 @@ void DecodeArithmetic(DecodedInstruction& d, const ScriptInstruction& i, int num
     d.result = Operand(number % 3, i.a);
 }
 
+// [a + x] = [b + y] and [c + offset]
+void SetStructureBases(DecodedInstruction& d, const ScriptInstruction& i, int64_t bytes) {
+    d.bases = {{{i.a, i.x}, {i.b, i.y}, {i.c, i.offset}}};
+    d.writtenBytes = bytes;
+}
+
 void DecodeElementwise(DecodedInstruction& d, const ScriptInstruction& i, int number) {
     d.op = ScriptOp::Elementwise;
     d.operation = number / 6;
     d.width = number / 3 % 2 + 2;
     const auto shape = static_cast<OperandShape>(number % 3);
-    d.bases = {i.a, i.b, i.c};
+    SetStructureBases(d, i, 4 * d.width);
     if (shape == OperandShape::Right) {
-        d.bases[1] = -1;
+        d.bases[1] = {};
         d.left = {CellType::Float, i.b};
     } else if (shape == OperandShape::Left) {
-        d.bases[2] = -1;
+        d.bases[2] = {};
         d.right = {CellType::Float, i.c};
     }
 }
@@ -60,7 +66,8 @@ void DecodeFamily(DecodedInstruction& d, const ScriptInstruction& i) {
         d.op = ScriptOp::ElementStores;
         d.left = Operand(element % 4, i.a);
         d.result = Operand(element / 4, -1);
-        d.bases[1] = i.b;
+        d.bases[0] = {i.b, i.x};
+        d.writtenBytes = (d.result.type == CellType::Number ? int64_t{1} : int64_t{4}) * i.y;
         d.index = i.c;
     } else if (const int named = numberIn(ScriptOp::NamedStores); named >= 0) {
         d.op = ScriptOp::NamedStores;
@@ -70,7 +77,8 @@ void DecodeFamily(DecodedInstruction& d, const ScriptInstruction& i) {
         d.op = ScriptOp::Stores;
         d.left = Operand(store % 4, i.a);
         d.result = Operand(store / 4, -1);
-        d.bases[1] = i.b;
+        d.bases[0] = {i.b, i.x};
+        d.writtenBytes = 4;
     } else {
         const int move = numberIn(ScriptOp::Moves);
         d.op = ScriptOp::Moves;
@@ -130,7 +138,7 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
             d.memoryWritten = {i.a, argumentCells};
             break;
         case ScriptOp::Reference:
-            d.bases[1] = i.b;
+            d.bases[1] = {i.b, i.x};
             d.memoryRead = {i.b + 1, i.tag.size == sizeInCell ? 1 : 0};
             d.memoryWritten = {i.a, argumentCells};
             break;
@@ -153,18 +161,18 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
             d.index = i.c;
             [[fallthrough]];
         case ScriptOp::LoadInt:
-            d.bases[1] = i.b;
+            d.bases[1] = {i.b, i.x};
             d.result = {CellType::Int, i.a};
             break;
         case ScriptOp::LoadFloatElement:
             d.index = i.c;
             [[fallthrough]];
         case ScriptOp::LoadFloat:
-            d.bases[1] = i.b;
+            d.bases[1] = {i.b, i.x};
             d.result = {CellType::Float, i.a};
             break;
         case ScriptOp::StoreTextByte:
-            d.bases[1] = i.b;
+            d.bases[1] = {i.b, i.x};
             d.index = i.c;
             d.left = {CellType::Int, i.a};
             break;
@@ -179,7 +187,7 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
             d.left = {CellType::Int, i.a};
             break;
         case ScriptOp::IndexAddress:
-            d.bases[1] = i.b;
+            d.bases[1] = {i.b, i.x};
             d.index = i.c;
             d.address = i.a;
             d.memoryWritten = {i.a + 1, 1};
@@ -194,16 +202,21 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
         case ScriptOp::Dot2:
         case ScriptOp::Dot3:
             d.width = d.op == ScriptOp::Dot2 ? 2 : 3;
-            d.bases = {-1, i.b, i.c};
+            d.bases = {{{}, {i.b, i.x}, {i.c, i.y}}};
             d.result = {CellType::Number, i.a};
             break;
         case ScriptOp::Cross:
         case ScriptOp::TransformVector:
+            d.width = 3;
+            SetStructureBases(d, i, 12);
+            break;
         case ScriptOp::MultiplyMatrices:
-            d.bases = {i.a, i.b, i.c};
+            SetStructureBases(d, i, 64);
             break;
         case ScriptOp::CopyWords:
-            d.bases = {i.a, i.b, -1};
+            d.width = static_cast<int>(i.offset);
+            SetStructureBases(d, i, 4 * i.offset);
+            d.bases[2] = {};
             break;
 
         case ScriptOp::MathInt:

@@ -13,6 +13,12 @@ struct DecodedOperand {
     int cell = -1;
 };
 
+// Memory behind the address in a cell; -1: none.
+struct DecodedBase {
+    int cell = -1;
+    int64_t offset = 0;
+};
+
 // Neighbouring cells.
 struct CellRange {
     int first = 0, count = 0;
@@ -24,8 +30,9 @@ struct DecodedInstruction {
     DecodedOperand left, right;  // the values that it reads
     DecodedOperand result;       // what it computes; of a store the type in memory, without a cell
     int index = -1;              // the int cell with the index of an element
-    std::array<int, 3> bases = {-1, -1, -1}; // cells whose address it follows: its a, b and c
-    int address = -1;                        // the cell that gets an address
+    std::array<DecodedBase, 3> bases = {}; // it writes to the first one and reads the others
+    int64_t writtenBytes = 0;              // behind the first base; of an array all elements
+    int address = -1;                      // the cell that gets an address
 
     // Cells that it reads and writes as they are, like the arguments of a call.
     CellRange memoryRead, memoryWritten;

@@ -82,6 +82,11 @@ void EmitEnter(x86::Assembler& a) {
     a.ret();
 }
 
+bool HasParallels(const ScriptProgram& program) {
+    return std::any_of(program.functions.begin(), program.functions.end(),
+                       [](const auto& function) { return function->isParallel; });
+}
+
 // Copies the code to where it stays. Null: there is no memory for it.
 std::shared_ptr<NativeCode> Install(CodeHolder& holder) {
     const size_t pageSize = VirtMem::info().pageSize;
@@ -126,6 +131,7 @@ bool CompileNativeCode(std::span<ScriptFunction* const> functions) {
         return false;
     }
     NativeBuilder b;
+    b.holdsGlobals = !HasParallels(*functions.front()->program);
     const Label enter = b.a.newLabel();
     b.a.bind(enter);
     EmitEnter(b.a);

@@ -78,6 +78,9 @@ void LoadRegion(Translator& t, const CodeRegion& region, Kept kept) {
             LoadHeld(t, held);
         }
     }
+    for (const HeldVector& held : region.vectors) {
+        LoadHeldVector(t, held);
+    }
     if (region.isLoop) {
         t.a.mov(roundsRegister, roundsMemory);
     }
@@ -302,9 +305,9 @@ std::vector<bool> FindUsedCells(const Translator& t, int count) {
         }
     }
     for (const ScriptInstruction& instruction : t.function.code) {
-        for (const int cell : DecodeInstruction(instruction).bases) {
-            if (cell >= 0 && cell < count) {
-                isUsed[cell] = true;
+        for (const DecodedBase& base : DecodeInstruction(instruction).bases) {
+            if (base.cell >= 0 && base.cell < count) {
+                isUsed[base.cell] = true;
             }
         }
     }
@@ -380,7 +383,7 @@ void TranslateEntry(Translator& t) {
 }
 
 // Structures are computed in the lower vector registers.
-RegisterPool PoolFor(const ScriptFunction& function) {
+RegisterPool PoolFor(const NativeBuilder& b, const ScriptFunction& function) {
     const bool hasStructures =
         std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
             const auto op = static_cast<ScriptOp>(i.op);
@@ -390,8 +393,9 @@ RegisterPool PoolFor(const ScriptFunction& function) {
     RegisterPool pool = {
         {x86::Gp::kIdR12, x86::Gp::kIdR13, x86::Gp::kIdR14, x86::Gp::kIdSi, x86::Gp::kIdDi,
          x86::Gp::kIdR8, x86::Gp::kIdR9, x86::Gp::kIdR10, x86::Gp::kIdR11},
-        {}};
-    for (int number = 15; number >= (hasStructures ? 10 : 3); number--) {
+        {},
+        b.holdsGlobals};
+    for (int number = 15; number >= (hasStructures ? 9 : 3); number--) {
         pool.vector.push_back(static_cast<uint8_t>(number));
     }
     return pool;
@@ -519,7 +523,7 @@ void Fail(Translator& t) {
 }
 
 void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const Label& entry) {
-    const RegisterPlan plan = PlanRegisters(function, PoolFor(function));
+    const RegisterPlan plan = PlanRegisters(function, PoolFor(b, function));
     Translator t = {b, b.a, function, plan};
     t.leave = t.a.newLabel();
     t.fail = t.a.newLabel();
@@ -556,7 +560,9 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
         t.reads = ReadsOf(t.d);
         t.end = {};
         TranslateInstruction(t);
-        ForgetVectors(t);
+        if (t.d.width == 0) { // vectors do it themselves
+            FollowChanges(t);
+        }
         if (t.end.isValid()) {
             t.a.bind(t.end);
         }

@@ -40,13 +40,13 @@ void TolerateRarely(Translator& t, Label bad,
 }
 
 // Checks the index. Uses ecx and rdx.
-x86::Mem ReadElement(Translator& t, uint32_t shift) {
+x86::Mem ReadElement(Translator& t, int base, uint32_t shift) {
     const x86::Gp index = ReadInt(t, indexRead, x86::ecx);
     const Label bad = t.a.newLabel();
     t.a.cmp(index, t.i->y);
     t.a.jae(bad);
     TolerateRarely(t, bad, TolerateBadIndex);
-    x86::Mem element = ReadBase(t, 1, t.i->x, x86::rdx);
+    x86::Mem element = ReadBase(t, base, x86::rdx);
     element.setIndex(index.r64(), shift);
     return element;
 }
@@ -62,8 +62,8 @@ void ReadTextByte(Translator& t, TextAccess access) {
         t.a.jae(bad);
         t.a.mov(x86::rax, x86::qword_ptr(x86::rax, offsetof(ScriptBuffer, bytes)));
     };
-    if (t.d.bases[1] >= 0) {
-        x86::Mem variable = ReadBase(t, 1, t.i->x, x86::rax);
+    if (t.d.bases[1].cell >= 0) {
+        x86::Mem variable = ReadBase(t, 1, x86::rax);
         variable.setSize(8);
         t.a.mov(x86::rax, variable);
         readBuffer();
@@ -102,9 +102,9 @@ void TranslateLoad(Translator& t) {
         t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.i->pointer));
         source = x86::ptr(x86::rdx);
     } else if (t.d.index >= 0) {
-        source = ReadElement(t, isByte ? 0 : 2);
+        source = ReadElement(t, 1, isByte ? 0 : 2);
     } else {
-        source = ReadBase(t, 1, t.i->x, x86::rdx);
+        source = ReadBase(t, 1, x86::rdx);
     }
     source.setSize(isByte ? 1 : 4);
     if (t.d.result.type == CellType::Int) {
@@ -128,9 +128,9 @@ void TranslateStore(Translator& t) {
         t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.i->pointer));
         target = x86::ptr(x86::rdx);
     } else if (t.d.op == ScriptOp::Stores) {
-        target = ReadBase(t, 1, t.i->x, x86::rdx);
+        target = ReadBase(t, 0, x86::rdx);
     } else {
-        target = ReadElement(t, isByte ? 0 : 2);
+        target = ReadElement(t, 0, isByte ? 0 : 2);
     }
     target.setSize(isByte ? 1 : 4);
     if (t.d.result.type == CellType::Float) {
@@ -177,7 +177,7 @@ void TranslateIndex(Translator& t) {
             t.a.mov(x86::eax, index);
         }
         t.a.imul(x86::rax, x86::rax, stride);
-        x86::Mem element = ReadBase(t, 1, t.i->x, x86::rdx);
+        x86::Mem element = ReadBase(t, 1, x86::rdx);
         element.setIndex(x86::rax);
         t.a.lea(x86::rax, element);
     } else {
@@ -225,7 +225,7 @@ void TranslateReference(Translator& t) {
         if (value.tag.size == sizeInCell) {
             t.a.mov(x86::ecx, CellMemory(t.i->b + 1, 4)); // a may be b
         }
-        t.a.lea(x86::rax, ReadBase(t, 1, t.i->x, x86::rax));
+        t.a.lea(x86::rax, ReadBase(t, 1, x86::rax));
     }
     t.a.mov(target, x86::rax);
     t.a.mov(x86::rax, std::bit_cast<uint64_t>(value));

@@ -167,18 +167,18 @@ x86::Gp ReadInt(Translator& t, int read, x86::Gp scratch) {
     return scratch.r32();
 }
 
-x86::Mem ReadBase(Translator& t, int base, int64_t offset, x86::Gp scratch) {
-    const int read = firstBaseRead + base;
-    const auto offset32 = static_cast<int32_t>(offset);
-    if (t.reads[read].cell == t.function.frameCell) {
-        return x86::ptr(cellsRegister, offset32);
+x86::Mem ReadBase(Translator& t, int base, x86::Gp scratch) {
+    const DecodedBase& place = t.d.bases[base];
+    const auto offset = static_cast<int32_t>(place.offset);
+    if (place.cell == t.function.frameCell) {
+        return x86::ptr(cellsRegister, offset);
     }
-    const int held = HeldRead(t, read);
+    const int held = HeldRead(t, firstBaseRead + base);
     if (held >= 0) {
-        return x86::ptr(x86::gpq(static_cast<uint32_t>(held)), offset32);
+        return x86::ptr(x86::gpq(static_cast<uint32_t>(held)), offset);
     }
-    t.a.mov(scratch.r64(), CellMemory(t.reads[read].cell, 8));
-    return x86::ptr(scratch.r64(), offset32);
+    t.a.mov(scratch.r64(), CellMemory(place.cell, 8));
+    return x86::ptr(scratch.r64(), offset);
 }
 
 void LoadNumber(Translator& t, int read, x86::Xmm target) {

@@ -19,6 +19,7 @@
 
 #include "engine/script/context.h"
 #include "engine/script/decode.h"
+#include "engine/script/memory_areas.h"
 #include "engine/script/registers.h"
 
 // The code of some functions while it is made.
@@ -31,6 +32,7 @@ struct NativeBuilder {
     asmjit::Zone zone;
     asmjit::ConstPool constants;
     asmjit::Label constantsLabel;
+    bool holdsGlobals = false; // see RegisterPool
 
     // Calls the function in rax with the run and rdx. Keeps all registers that may hold cells.
     asmjit::Label callKeepingRegisters;
@@ -49,10 +51,10 @@ constexpr int callRecordBytes = 40; // on the stack of each function, for what i
 
 // A vector register that holds what lies in memory, until somebody writes there or jumps in.
 struct KnownVector {
-    int base = 0; // the cell with the address
-    int64_t offset = 0;
+    DecodedBase place;
     int width = 0; // in floats
     uint32_t number = 0;
+    bool isStored = true; // false: a temporary that nobody has read yet
 };
 
 struct Translator {
@@ -67,6 +69,7 @@ struct Translator {
     int region = 0;
     std::vector<KnownVector> vectors = {};
     uint32_t lastVector = 0;
+    MemoryAreas areas = MemoryAreas(function);
 
     // The current instruction.
     int position = 0;
@@ -94,8 +97,8 @@ asmjit::x86::Mem AbsoluteMask(NativeBuilder& b, int bytes);
 asmjit::x86::Gp ReadInt(Translator& t, int read, asmjit::x86::Gp scratch);
 // In its register or in memory.
 asmjit::Operand IntSource(const Translator& t, int read);
-// The address of a structure or array. The scratch register may become its base.
-asmjit::x86::Mem ReadBase(Translator& t, int base, int64_t offset, asmjit::x86::Gp scratch);
+// The memory of a structure or array. The scratch register may become its base.
+asmjit::x86::Mem ReadBase(Translator& t, int base, asmjit::x86::Gp scratch);
 // The number of any operand.
 asmjit::x86::Xmm ReadNumber(Translator& t, int read, asmjit::x86::Xmm scratch);
 void LoadNumber(Translator& t, int read, asmjit::x86::Xmm target);
@@ -149,5 +152,6 @@ void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
 void TranslateCall(Translator& t);
 
-// Forgets the vectors that the instruction changes in memory.
-void ForgetVectors(Translator& t);
+void LoadHeldVector(Translator& t, const HeldVector& held);
+// Forgets the vectors that the instruction changed in memory, or loads them again.
+void FollowChanges(Translator& t);

@@ -129,7 +129,7 @@ struct ScriptFunction {
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
     const void* nativeEntry = nullptr;
-    mutable ScriptData data;              // changes as the function runs
+    mutable ScriptData data; // changes as the function runs
 };
 
 struct ScriptProgram {

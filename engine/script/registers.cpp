@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/script/memory_areas.h"
 #include "engine/script/program.h"
 
 namespace {
@@ -22,10 +23,23 @@ struct CellUse {
     bool isWritten = false;
 };
 
+struct VectorUse {
+    DecodedBase place;
+    int width = 0;
+    int64_t all = 0; // weighted
+};
+
+struct MemoryChange {
+    MemoryArea area;
+    int64_t weight = 0;
+};
+
 struct RegionUses {
     std::vector<CellUse> uses; // by cell and class
     std::vector<int> used;     // the indices of those that aren't empty
-    int64_t calls = 0;         // weighted
+    std::vector<VectorUse> vectors;
+    std::vector<MemoryChange> changes;
+    int64_t calls = 0; // weighted
 };
 
 // What a temporary was last written by.
@@ -44,7 +58,9 @@ struct Planner {
     std::vector<int> earlierWriters = {}; // of each instruction: others that wrote the same value
     std::vector<Temporary> temporaries = {};
     std::vector<bool> staysInMemory = {}; // of each variable's cell
+    MemoryAreas areas = MemoryAreas(function);
     RegionUses outside = {}, loop = {};
+    int region = 0, lastCall = 0, lastTarget = 0; // of the instructions so far
 };
 
 // Finds the loops, which are where a jump goes back.
@@ -77,7 +93,7 @@ void FindRegions(Planner& p) {
         std::erase_if(ends, [&](int end) { return end < i; });
         if (lastOfLoop[i] >= 0) {
             if (i > regionEnd) {
-                p.plan.regions.push_back({{}, true});
+                p.plan.regions.push_back({{}, {}, true});
             }
             ends.push_back(lastOfLoop[i]);
             regionEnd = std::max(regionEnd, lastOfLoop[i]);
@@ -127,33 +143,92 @@ void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWri
     use.isWritten = use.isWritten || isWrite;
 }
 
-// Gives the region's registers to the cells that are used most.
+constexpr size_t maximumVectorUses = 32; // that are looked at in one region
+
+void AddVectorUse(Planner& p, size_t instruction, const DecodedBase& place, int width) {
+    const bool isOwn = place.cell == p.function.dataCell ||
+                       (place.cell == p.function.globalsCell && p.pool.holdsGlobals);
+    if (p.plan.regionOf[instruction] == 0 || !isOwn) {
+        return;
+    }
+    std::vector<VectorUse>& vectors = p.loop.vectors;
+    auto use = std::find_if(vectors.begin(), vectors.end(), [&](const VectorUse& one) {
+        return one.place.cell == place.cell && one.place.offset == place.offset;
+    });
+    if (use == vectors.end() && vectors.size() < maximumVectorUses) {
+        use = vectors.insert(vectors.end(), {place});
+    }
+    if (use != vectors.end()) {
+        use->width = std::max(use->width, width);
+        use->all += Weight(p.depths[instruction]);
+    }
+}
+
+// What a register for the vector saves: it is loaded again after each change from elsewhere.
+int64_t GainOf(const Planner& p, const RegionUses& uses, const VectorUse& vector) {
+    const MemoryArea area = {vector.place.cell, vector.place.offset, 4 * vector.width};
+    int64_t gain = vector.all - uses.calls;
+    for (const MemoryChange& change : uses.changes) {
+        const bool isSame = change.area.base == area.base && change.area.offset == area.offset &&
+                            change.area.bytes == area.bytes;
+        gain -= !isSame && MayMeet(p.areas, area, change.area) ? change.weight : 0;
+    }
+    return gain;
+}
+
+// Gives the region's registers to what is used most.
 void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
-    std::vector<int>& used = uses.used;
-    std::stable_sort(used.begin(), used.end(),
-                     [&](int a, int b) { return uses.uses[a].all > uses.uses[b].all; });
-    size_t generalCount = 0, vectorCount = 0;
-    for (const int index : used) {
+    struct Candidate {
+        int64_t gain = 0;
+        int cell = -1;   // with its class, or
+        int vector = -1; // one of the vectors
+    };
+    std::vector<Candidate> candidates;
+    for (const int index : uses.used) {
         const CellUse& use = uses.uses[index];
+        // Around a call variables are stored and loaded again.
+        const bool isVariable = index / cellClasses < p.firstTemporary;
+        if (isVariable ? use.all > uses.calls : use.reads > 0) {
+            candidates.push_back({use.all, index});
+        }
+    }
+    for (size_t k = 0; k < uses.vectors.size(); k++) {
+        const int64_t gain = GainOf(p, uses, uses.vectors[k]);
+        if (gain > 0) {
+            candidates.push_back({gain, -1, static_cast<int>(k)});
+        }
+    }
+    std::stable_sort(candidates.begin(), candidates.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.gain > b.gain; });
+
+    size_t generalCount = 0, vectorCount = 0;
+    for (const Candidate& candidate : candidates) {
+        if (candidate.vector >= 0) {
+            if (vectorCount < p.pool.vector.size()) {
+                const VectorUse& use = uses.vectors[candidate.vector];
+                region.vectors.push_back({use.place, use.width, p.pool.vector[vectorCount++]});
+            }
+            continue;
+        }
         HeldCell held;
-        held.cell = index / cellClasses;
-        held.type = static_cast<CellClass>(index % cellClasses);
+        held.cell = candidate.cell / cellClasses;
+        held.type = static_cast<CellClass>(candidate.cell % cellClasses);
         held.isVariable = held.cell < p.firstTemporary;
-        held.isWritten = use.isWritten;
+        held.isWritten = uses.uses[candidate.cell].isWritten;
         const bool isVector = held.type == CellClass::Float || held.type == CellClass::Number;
         const std::vector<uint8_t>& registers = isVector ? p.pool.vector : p.pool.general;
         size_t& count = isVector ? vectorCount : generalCount;
-        // Around a call variables are stored and loaded again.
-        const bool isWorthIt = held.isVariable ? use.all > uses.calls : use.reads > 0;
-        if (isWorthIt && count < registers.size()) {
+        if (count < registers.size()) {
             held.number = registers[count++];
             region.held.push_back(held);
         }
     }
-    for (const int index : used) {
+    for (const int index : uses.used) {
         uses.uses[index] = {};
     }
-    used.clear();
+    uses.used.clear();
+    uses.vectors.clear();
+    uses.changes.clear();
     uses.calls = 0;
 }
 
@@ -172,40 +247,76 @@ void NoteWrite(Planner& p, int instruction, int cell, bool isMemory) {
     temporary = {instruction, false, isMemory};
 }
 
-void PlanInstruction(Planner& p, int i, const DecodedInstruction& d, int& lastCall) {
-    const auto needRange = [&](const CellRange& range) {
-        for (int cell = std::max(range.first, p.firstTemporary); cell < range.first + range.count;
-             cell++) {
-            NeedInMemory(p, cell);
+// Whether the value is no longer in the register that the writer left it in.
+bool IsLost(const Planner& p, const Temporary& temporary, int reader) {
+    return temporary.isInMemory || temporary.writer < p.lastCall ||
+           p.plan.regionOf[temporary.writer] != p.plan.regionOf[reader];
+}
+
+void PlanRead(Planner& p, int i, int read, const CellRead& value) {
+    if (value.cell >= p.firstTemporary) {
+        Temporary& temporary = p.temporaries[value.cell];
+        temporary.isRead = true;
+        if (IsLost(p, temporary, i)) {
+            p.plan.readsFromMemory[i] |= static_cast<uint8_t>(1 << read);
+            NeedInMemory(p, value.cell);
+            return;
         }
-    };
+    }
+    AddUse(p, i, value.cell, value.type, false);
+}
+
+// A vector in temporaries mostly is read once, right after it was computed.
+void PlanVectorRead(Planner& p, int i, const DecodedBase& place, int width) {
+    if (place.cell != p.function.frameCell) {
+        AddVectorUse(p, i, place, width);
+        return;
+    }
+    const int cell = static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell)));
+    Temporary& temporary = p.temporaries[cell];
+    if (temporary.isRead || IsLost(p, temporary, i) || temporary.writer < p.lastTarget) {
+        NeedInMemory(p, cell);
+    }
+    temporary.isRead = true;
+}
+
+void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
     const std::array<CellRead, maximumReads> reads = ReadsOf(d);
     for (int k = 0; k < maximumReads; k++) {
-        const CellRead& read = reads[k];
-        if (read.cell < 0) {
-            continue;
+        if (reads[k].cell >= 0) {
+            PlanRead(p, i, k, reads[k]);
         }
-        if (read.cell >= p.firstTemporary) {
-            Temporary& temporary = p.temporaries[read.cell];
-            temporary.isRead = true;
-            if (temporary.isInMemory || temporary.writer < lastCall ||
-                p.plan.regionOf[temporary.writer] != p.plan.regionOf[i]) {
-                p.plan.readsFromMemory[i] |= static_cast<uint8_t>(1 << k);
-                NeedInMemory(p, read.cell);
-                continue;
-            }
-        }
-        AddUse(p, i, read.cell, read.type, false);
     }
-    needRange(d.memoryRead);
+    for (const int base : {1, 2}) {
+        if (const DecodedBase place = VectorOperand(d, base); place.cell >= 0) {
+            PlanVectorRead(p, i, place, d.width);
+        }
+    }
+    for (int cell = std::max(d.memoryRead.first, p.firstTemporary);
+         cell < d.memoryRead.first + d.memoryRead.count; cell++) {
+        NeedInMemory(p, cell);
+    }
+    RegionUses& uses = p.plan.regionOf[i] != 0 ? p.loop : p.outside;
     if (IsNativeCall(p.function.code[i])) {
-        lastCall = i;
-        (p.plan.regionOf[i] != 0 ? p.loop : p.outside).calls += Weight(p.depths[i]);
+        p.lastCall = i;
+        uses.calls += Weight(p.depths[i]);
     }
+    if (d.writtenBytes > 0 && d.bases[0].cell != p.function.frameCell) {
+        uses.changes.push_back(
+            {{d.bases[0].cell, d.bases[0].offset, d.writtenBytes}, Weight(p.depths[i])});
+    }
+    NoteElementAddress(p.areas, p.function.code[i], d);
+
     for (int k = 0; k < d.memoryWritten.count; k++) {
         if (d.memoryWritten.first + k >= p.firstTemporary) {
             NoteWrite(p, i, d.memoryWritten.first + k, true);
         }
+    }
+    if (const DecodedBase place = VectorOperand(d, 0); place.cell == p.function.frameCell) {
+        NoteWrite(p, i, static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell))),
+                  false);
+    } else if (place.cell >= 0) {
+        AddVectorUse(p, i, place, d.width);
     }
     const int written = d.address >= 0 ? d.address : d.result.cell;
     if (written >= 0) {
@@ -223,9 +334,14 @@ std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& d) {
     return {{{d.left.cell, static_cast<CellClass>(d.left.type)},
              {d.right.cell, static_cast<CellClass>(d.right.type)},
              {d.index, CellClass::Int},
-             {d.bases[0], CellClass::Address},
-             {d.bases[1], CellClass::Address},
-             {d.bases[2], CellClass::Address}}};
+             {d.bases[0].cell, CellClass::Address},
+             {d.bases[1].cell, CellClass::Address},
+             {d.bases[2].cell, CellClass::Address}}};
+}
+
+DecodedBase VectorOperand(const DecodedInstruction& d, int base) {
+    const bool isMatrix = d.width > 3 || (d.op == ScriptOp::TransformVector && base == 2);
+    return d.width == 0 || isMatrix ? DecodedBase{} : d.bases[base];
 }
 
 bool IsNativeCall(const ScriptInstruction& instruction) {
@@ -266,16 +382,16 @@ RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& p
     p.temporaries.resize(static_cast<size_t>(function.frameCells) + argumentCells);
     p.outside.uses.resize(p.temporaries.size() * cellClasses);
     p.loop.uses.resize(p.temporaries.size() * cellClasses);
-    int lastCall = 0, region = 0;
     for (int i = 0; i < static_cast<int>(count); i++) {
-        if (p.plan.regionOf[i] != region) {
-            if (region != 0) {
-                ChooseRegisters(p, p.loop, p.plan.regions[region]);
+        if (p.plan.regionOf[i] != p.region) {
+            if (p.region != 0) {
+                ChooseRegisters(p, p.loop, p.plan.regions[p.region]);
             }
-            region = p.plan.regionOf[i];
-            lastCall = i;
+            p.region = p.plan.regionOf[i];
+            p.lastCall = i;
         }
-        PlanInstruction(p, i, decoded[i], lastCall);
+        p.lastTarget = p.plan.isTarget[i] != 0 ? i : p.lastTarget;
+        PlanInstruction(p, i, decoded[i]);
     }
     ChooseRegisters(p, p.outside, p.plan.regions.front());
     return std::move(p.plan);

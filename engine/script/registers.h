@@ -24,10 +24,23 @@ struct HeldCell {
     bool isWritten = false;
 };
 
+// A vector or pixel that lies in the memory of the program or the function. What is written to it
+// also goes to memory, so that all others see it.
+struct HeldVector {
+    DecodedBase place;
+    int width = 0; // in floats
+    uint8_t number = 0;
+};
+
 struct CodeRegion {
     std::vector<HeldCell> held;
+    std::vector<HeldVector> vectors;
     bool isLoop = false;
 };
+
+// The operand of an instruction that computes with vectors; cell -1: it is none. The first one is
+// its result.
+DecodedBase VectorOperand(const DecodedInstruction& instruction, int base);
 
 // What an instruction reads.
 struct CellRead {
@@ -43,13 +56,13 @@ struct RegisterPlan {
     std::vector<CodeRegion> regions;      // the first one is all that stands in no loop
     std::vector<uint16_t> regionOf;       // of each instruction
     std::vector<uint8_t> readsFromMemory; // a bit for each read: what it needs isn't in a register
-    std::vector<uint8_t> writesToMemory;  // the result is also needed in its cell
+    std::vector<uint8_t> writesToMemory;  // the result is also needed in its cells
     std::vector<uint8_t> isTarget;        // something jumps there
 };
 
-// Registers that may be used, the best ones first.
 struct RegisterPool {
-    std::vector<uint8_t> general, vector;
+    std::vector<uint8_t> general, vector; // those that may be used, the best ones first
+    bool holdsGlobals = false;            // no other thread changes them
 };
 
 // Whether other code runs in the middle of the instruction, which leaves nothing in registers.
