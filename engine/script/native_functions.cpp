@@ -74,8 +74,9 @@ void LoadRegion(Translator& t, const CodeRegion& region, Kept kept) {
     for (const HeldCell& held : region.held) {
         const bool isVector = held.type == CellClass::Float || held.type == CellClass::Number;
         const bool isSaved = !isVector && held.number >= x86::Gp::kIdR12;
-        const bool isKept = isSaved && (kept == Kept::SavedRegisters ||
-                                        (kept == Kept::Addresses && held.type == CellClass::Address));
+        const bool isKept =
+            isSaved && (kept == Kept::SavedRegisters ||
+                        (kept == Kept::Addresses && held.type == CellClass::Address));
         if (held.isVariable && !isKept) {
             LoadHeld(t, held);
         }

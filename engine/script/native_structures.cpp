@@ -277,9 +277,8 @@ void TranslateStructure(Translator& t) {
 
 const HeldPlace* FindHeldPlace(const Translator& t, const HeldPlace& place) {
     const std::vector<HeldPlace>& places = t.plan.regions[t.region].places;
-    const auto held = std::find_if(places.begin(), places.end(), [&](const HeldPlace& one) {
-        return IsSamePlace(one, place);
-    });
+    const auto held = std::find_if(places.begin(), places.end(),
+                                   [&](const HeldPlace& one) { return IsSamePlace(one, place); });
     return held == places.end() ? nullptr : &*held;
 }
 

@@ -317,7 +317,8 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
             NoteWrite(p, i, d.memoryWritten.first + k, true);
         }
     }
-    if (const DecodedBase place = VectorOperand(d, 0); place.cell == p.function.frameCell) {
+    const DecodedBase place = VectorOperand(d, 0);
+    if (place.cell >= 0 && place.cell == p.function.frameCell) {
         NoteWrite(p, i, static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell))),
                   false);
     } else if (place.cell >= 0) {

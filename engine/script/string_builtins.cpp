@@ -158,7 +158,8 @@ int32_t CopyApostrophes(ScriptCall& call) {
     const std::string_view text = TextOf(call, 1);
     const size_t start = text.find('\'');
     const size_t end = start == std::string_view::npos ? start : text.find('\'', start + 1);
-    WriteText(BytesOf(call, 0), end == std::string_view::npos ? "" : text.substr(start + 1, end - start - 1));
+    WriteText(BytesOf(call, 0),
+              end == std::string_view::npos ? "" : text.substr(start + 1, end - start - 1));
     return 0;
 }
 
