@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstddef>
 #include <numbers>
+#include <span>
 
 #include "engine/math/float4.h"
 
@@ -47,7 +49,7 @@ LinearPart Mix(const LinearPart& p, const LinearPart& q, float t) {
 
 // A moment between two keys.
 struct KeyPair {
-    int k1, k2;
+    std::span<const BonePose> a, b;
     float t;
 };
 
@@ -56,12 +58,12 @@ struct FourPoses {
     Quat4 orientations;
 };
 
-FourPoses MixKeys(const Skeleton& skeleton, const std::array<int, 4>& bones, const KeyPair& keys) {
+FourPoses MixKeys(const std::array<int, 4>& bones, const KeyPair& keys) {
     std::array<const BonePose*, 4> a, b;
     FourPoses mixed;
     for (int i = 0; i < 4; i++) {
-        a[i] = &KeyPose(skeleton, keys.k1, bones[i]);
-        b[i] = &KeyPose(skeleton, keys.k2, bones[i]);
+        a[i] = &PoseOf(keys.a, bones[i]);
+        b[i] = &PoseOf(keys.b, bones[i]);
         mixed.linear[i] = Mix(LoadLinearPart(*a[i]), LoadLinearPart(*b[i]), keys.t);
     }
     mixed.orientations =
@@ -128,8 +130,9 @@ Rows3 RowsOfQuat(const Quat& q) {
 // ---- Keys
 
 void ReadBonesKey(Skeleton& skeleton, int k) {
+    const std::span<const BonePose> poses = KeyPoses(skeleton, k);
     for (int i = 0; i < CountBones(skeleton); i++) {
-        static_cast<BonePose&>(skeleton.bones[i]) = KeyPose(skeleton, k, i);
+        static_cast<BonePose&>(skeleton.bones[i]) = PoseOf(poses, i);
     }
 }
 
@@ -144,9 +147,9 @@ bool StoreBonesKey(Skeleton& skeleton, int k) {
 }
 
 void InterpolateBonesKeys(Skeleton& skeleton, int k1, int k2, float t) {
-    PoseBones(skeleton, static_cast<float>(k1) + t, [&](const auto& bones) {
-        return MixKeys(skeleton, bones, {k1, k2, t});
-    });
+    const KeyPair keys = {KeyPoses(skeleton, k1), KeyPoses(skeleton, k2), t};
+    PoseBones(skeleton, static_cast<float>(k1) + t,
+              [&](const auto& bones) { return MixKeys(bones, keys); });
     skeleton.lastKey1 = k1;
     skeleton.lastKey2 = k2;
     skeleton.lastT1 = t;
@@ -155,9 +158,11 @@ void InterpolateBonesKeys(Skeleton& skeleton, int k1, int k2, float t) {
 
 void InterpolateBonesTwoKeys(Skeleton& skeleton, int k1, int k2, float t1, int k3, int k4, float t2,
                              float t) {
+    const KeyPair keys = {KeyPoses(skeleton, k1), KeyPoses(skeleton, k2), t1};
+    const KeyPair otherKeys = {KeyPoses(skeleton, k3), KeyPoses(skeleton, k4), t2};
     PoseBones(skeleton, static_cast<float>(k1) + t1, [&](const auto& bones) {
-        FourPoses first = MixKeys(skeleton, bones, {k1, k2, t1});
-        const FourPoses second = MixKeys(skeleton, bones, {k3, k4, t2});
+        FourPoses first = MixKeys(bones, keys);
+        const FourPoses second = MixKeys(bones, otherKeys);
         for (int i = 0; i < 4; i++) {
             first.linear[i] = Mix(first.linear[i], second.linear[i], t);
         }
@@ -183,21 +188,30 @@ void ResetBonePoseOffsets(Skeleton& skeleton) {
 
 // ---- Matrices
 
-Mat4 BonePoseMatrix(const Bone& bone) {
-    Rows3 rows = RowsOfQuat(bone.orientation);
-    if (bone.alterationEuler != Vec3()) {
-        rows = Multiply(RowsOfEulers(bone.alterationEuler), rows);
+Mat4 BonePoseMatrix(const BonePose& pose, const Vec3& pivot, const Vec3& alterationEuler) {
+    // Most bones are turned in one way only: the others cost a fifth of the time.
+    Rows3 rows = {};
+    bool turned = false;
+    const auto turn = [&](const Rows3& rotation) {
+        rows = turned ? Multiply(rows, rotation) : rotation;
+        turned = true;
+    };
+    if (pose.euler != Vec3()) {
+        turn(RowsOfEulers(pose.euler));
     }
-    if (bone.euler != Vec3()) {
-        rows = Multiply(RowsOfEulers(bone.euler), rows);
+    if (alterationEuler != Vec3()) {
+        turn(RowsOfEulers(alterationEuler));
     }
-    rows.x = rows.x * Splat(bone.scale.x);
-    rows.y = rows.y * Splat(bone.scale.y);
-    rows.z = rows.z * Splat(bone.scale.z);
+    if (!turned || pose.orientation != Quat()) {
+        turn(RowsOfQuat(pose.orientation));
+    }
+    rows.x = rows.x * Splat(pose.scale.x);
+    rows.y = rows.y * Splat(pose.scale.y);
+    rows.z = rows.z * Splat(pose.scale.z);
     // The pivot stays, but for the translation.
-    const Vec3 place = bone.pivot + bone.translation;
+    const Vec3 place = pivot + pose.translation;
     const Float4 moved =
-        Splat(bone.pivot.x) * rows.x + Splat(bone.pivot.y) * rows.y + Splat(bone.pivot.z) * rows.z;
+        Splat(pivot.x) * rows.x + Splat(pivot.y) * rows.y + Splat(pivot.z) * rows.z;
     Mat4 m;
     _mm_storeu_ps(&m[0], rows.x);
     _mm_storeu_ps(&m[4], rows.y);
@@ -208,9 +222,11 @@ Mat4 BonePoseMatrix(const Bone& bone) {
 
 void ComputeBoneMatrices(Skeleton& skeleton, const Mat4& parent, int bone) {
     const Mat4 start = parent; // which may be one of the skeleton's
-    skeleton.boneMatrices.resize(skeleton.bones.size());
+    assert(skeleton.boneMatrices.size() == skeleton.bones.size());
     WalkBones(skeleton, bone, [&](int id, int from) {
-        Mat4Multiply(skeleton.boneMatrices[id], BonePoseMatrix(skeleton.bones[id]),
+        const Bone& posed = skeleton.bones[id];
+        Mat4Multiply(skeleton.boneMatrices[id],
+                     BonePoseMatrix(posed, posed.pivot, posed.alterationEuler),
                      from == -1 ? start : skeleton.boneMatrices[from]);
     });
 }

@@ -20,8 +20,9 @@ void ResetBonePoseOffsets(Skeleton& skeleton);
 
 // ---- Matrices
 
-// What the bone's pose does to a point, in the skeleton's space.
-Mat4 BonePoseMatrix(const Bone& bone);
+// What a pose does to a point of the skeleton at rest. The alteration turns it after the Euler
+// angles.
+Mat4 BonePoseMatrix(const BonePose& pose, const Vec3& pivot, const Vec3& alterationEuler = {});
 // Fills boneMatrices for this bone and all below it.
 void ComputeBoneMatrices(Skeleton& skeleton, const Mat4& parent, int bone);
 // The same for the whole skeleton in its own space.

@@ -6,15 +6,6 @@
 
 namespace {
 
-// Bones whose parent is gone get the bone that lists them.
-void MendParents(Skeleton& skeleton) {
-    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
-        if (skeleton.bones[bone].parent == -1) {
-            skeleton.bones[bone].parent = parent;
-        }
-    });
-}
-
 // Where the list is too short, new values take their place.
 template <typename T>
 void Reorder(std::vector<T>& values, const std::vector<int>& order) {
@@ -35,12 +26,15 @@ Bone& InitBone(Skeleton& skeleton, int parent, int id) {
     assert(id >= 0 && id < maximumBones);
     if (id >= CountBones(skeleton)) {
         skeleton.bones.resize(id + 1);
+        skeleton.boneMatrices.resize(id + 1);
+        skeleton.presetMatrices.resize(id + 1);
     }
     for (std::vector<BonePose>& poses : skeleton.keys) {
         if (id < static_cast<int>(poses.size())) {
             poses[id] = {};
         }
     }
+    skeleton.boneMatrices[id] = skeleton.presetMatrices[id] = {};
     Bone& bone = skeleton.bones[id];
     bone = Bone();
     bone.name = "node" + std::to_string(id);
@@ -71,9 +65,12 @@ int FindChildBoneIndex(const Bone& bone, int child) {
     return found == bone.children.end() ? -1 : static_cast<int>(found - bone.children.begin());
 }
 
-void ResetBoneMatrices(Skeleton& skeleton) {
-    skeleton.boneMatrices.assign(skeleton.bones.size(), Mat4());
-    skeleton.presetMatrices.assign(skeleton.bones.size(), Mat4());
+void LinkMissingParents(Skeleton& skeleton) {
+    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
+        if (parent == -1 || skeleton.bones[bone].parent == -1) {
+            skeleton.bones[bone].parent = parent;
+        }
+    });
 }
 
 void FreeSkeletonBones(Skeleton& skeleton) {
@@ -169,7 +166,7 @@ std::vector<int> ReorderBones(Skeleton& skeleton, const std::vector<int>& order)
         std::erase(bone.children, -1);
     }
     skeleton.root = newId(skeleton.root);
-    MendParents(skeleton);
+    LinkMissingParents(skeleton);
     return newIds;
 }
 

@@ -8,7 +8,8 @@
 namespace {
 
 constexpr float infinity = std::numeric_limits<float>::infinity();
-constexpr FaceBounds noBounds = {{infinity, infinity, infinity}, {-infinity, -infinity, -infinity}};
+constexpr PositionBox noBounds = {{infinity, infinity, infinity},
+                                  {-infinity, -infinity, -infinity}};
 
 // Puts two zero bits before each of the low ten bits.
 uint32_t SpreadBits(uint32_t value) {
@@ -41,24 +42,41 @@ private:
 
 } // namespace
 
-void WidenBounds(FaceBounds& bounds, const FaceBounds& other) {
+void WidenBounds(PositionBox& bounds, const PositionBox& other) {
     bounds.min = {std::min(bounds.min.x, other.min.x), std::min(bounds.min.y, other.min.y),
                   std::min(bounds.min.z, other.min.z)};
     bounds.max = {std::max(bounds.max.x, other.max.x), std::max(bounds.max.y, other.max.y),
                   std::max(bounds.max.z, other.max.z)};
 }
 
-FaceBounds BoundsOfFace(const Surface& surface, int face) {
+PositionBox BoundsOfFace(const Surface& surface, int face) {
     const auto [a, b, c] = surface.faces[face];
-    FaceBounds bounds = {surface.positions[a], surface.positions[a]};
+    PositionBox bounds = {surface.positions[a], surface.positions[a]};
     WidenBounds(bounds, {surface.positions[b], surface.positions[b]});
     WidenBounds(bounds, {surface.positions[c], surface.positions[c]});
     return bounds;
 }
 
 BoxTree BuildBoxTree(const Surface& surface) {
-    const int faceCount = static_cast<int>(surface.faces.size());
-    const SpaceLine line(FindPositionBox(surface.positions));
+    PackedArray<PositionBox> boxes(surface.faces.size());
+    ParallelFor(static_cast<int>(boxes.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            boxes[i] = IsFlatFace(surface.faces[i]) ? noBounds : BoundsOfFace(surface, i);
+        }
+    });
+    return BuildBoxTree(boxes);
+}
+
+BoxTree BuildBoxTree(std::span<const PositionBox> boxes) {
+    const int faceCount = static_cast<int>(boxes.size());
+    PackedArray<Vec3> middles(faceCount);
+    const auto isLeftOut = [&](int i) { return boxes[i].min.x > boxes[i].max.x; };
+    ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            middles[i] = isLeftOut(i) ? Vec3() : boxes[i].min * 0.5f + boxes[i].max * 0.5f;
+        }
+    });
+    const SpaceLine line(FindPositionBox(middles));
 
     // By the high bits of the place on the line; each group is sorted by the others.
     constexpr int groupBits = 15;
@@ -70,11 +88,8 @@ BoxTree BuildBoxTree(const Surface& surface) {
     PackedArray<int> groupOf(faceCount);
     ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            const FaceBounds bounds = BoundsOfFace(surface, i);
-            placeOf[i] = line.PlaceOf((bounds.min + bounds.max) * 0.5f);
-            groupOf[i] = IsFlatFace(surface.faces[i])
-                             ? -1
-                             : static_cast<int>(placeOf[i] >> (30 - groupBits));
+            placeOf[i] = line.PlaceOf(middles[i]);
+            groupOf[i] = isLeftOut(i) ? -1 : static_cast<int>(placeOf[i] >> (30 - groupBits));
         }
     });
     GroupedItems<Entry> groups = GroupItems(groupOf, 1 << groupBits, [&](int i) {
@@ -96,28 +111,28 @@ BoxTree BuildBoxTree(const Surface& surface) {
         return tree;
     }
     tree.faces.resize(sortedCount);
-    PackedArray<FaceBounds>& faceBoxes = tree.levels.emplace_back(sortedCount);
+    PackedArray<PositionBox>& faceBoxes = tree.levels.emplace_back(sortedCount);
     ParallelFor(sortedCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             tree.faces[i] = groups.items[i].face;
-            faceBoxes[i] = BoundsOfFace(surface, tree.faces[i]);
+            faceBoxes[i] = boxes[tree.faces[i]];
         }
     });
     while (tree.levels.back().size() > BoxTree::width) {
-        const PackedArray<FaceBounds>& below = tree.levels.back();
+        const PackedArray<PositionBox>& below = tree.levels.back();
         const int belowCount = static_cast<int>(below.size());
         const int count = (belowCount + BoxTree::width - 1) / BoxTree::width;
-        PackedArray<FaceBounds> boxes(count);
+        PackedArray<PositionBox> level(count);
         ParallelFor(count, parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                boxes[i] = noBounds;
+                level[i] = noBounds;
                 const int last = std::min(belowCount, (i + 1) * BoxTree::width);
                 for (int child = i * BoxTree::width; child < last; child++) {
-                    WidenBounds(boxes[i], below[child]);
+                    WidenBounds(level[i], below[child]);
                 }
             }
         });
-        tree.levels.push_back(std::move(boxes));
+        tree.levels.push_back(std::move(level));
     }
     return tree;
 }

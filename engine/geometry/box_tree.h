@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds the faces whose boxes meet a box. Built in a few milliseconds for one operation; FaceTree
-// takes ten times as long and is quicker for many rays.
+// Finds the faces, or other items, whose boxes meet a box. Built in a few milliseconds for one
+// operation; FaceTree takes ten times as long and is quicker for many rays.
 
 #include <algorithm>
 #include <array>
@@ -10,18 +10,9 @@
 
 #include "engine/geometry/surface.h"
 
-struct FaceBounds {
-    Vec3 min, max;
-};
-
-inline bool BoundsMeet(const FaceBounds& a, const FaceBounds& b) {
-    return a.min.x <= b.max.x && a.max.x >= b.min.x && a.min.y <= b.max.y && a.max.y >= b.min.y &&
-           a.min.z <= b.max.z && a.max.z >= b.min.z;
-}
-
 // The box around one that is there and another.
-void WidenBounds(FaceBounds& bounds, const FaceBounds& other);
-FaceBounds BoundsOfFace(const Surface& surface, int face);
+void WidenBounds(PositionBox& bounds, const PositionBox& other);
+PositionBox BoundsOfFace(const Surface& surface, int face);
 
 // Faces in an order that keeps close ones together, then boxes around every eight of them, around
 // every eight of these, and so on.
@@ -29,15 +20,17 @@ struct BoxTree {
     static constexpr int width = 8;
 
     PackedArray<int> faces;
-    std::vector<PackedArray<FaceBounds>> levels; // the first: of the faces themselves
+    std::vector<PackedArray<PositionBox>> levels; // the first: of the faces themselves
 };
 
+// Items whose box ends before it begins are left out.
+BoxTree BuildBoxTree(std::span<const PositionBox> boxes);
 BoxTree BuildBoxTree(const Surface& surface);
 
 // Calls found(face) for each face whose box meets the bounds, in an order that depends only on the
 // tree, until it returns true.
 template <typename Found>
-void FindFaceInBounds(const BoxTree& tree, const FaceBounds& bounds, Found found) {
+void FindFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Found found) {
     struct Waiting {
         int level, box;
     };
@@ -49,11 +42,11 @@ void FindFaceInBounds(const BoxTree& tree, const FaceBounds& bounds, Found found
     while (stackSize > 0) {
         const auto [parentLevel, parent] = stack[--stackSize];
         const int level = parentLevel - 1;
-        const PackedArray<FaceBounds>& boxes = tree.levels[level];
+        const PackedArray<PositionBox>& boxes = tree.levels[level];
         const int begin = parent * BoxTree::width;
         const int end = std::min(begin + BoxTree::width, static_cast<int>(boxes.size()));
         for (int box = end - 1; box >= begin; box--) {
-            if (!BoundsMeet(boxes[box], bounds)) {
+            if (!BoxesOverlap(boxes[box].min, boxes[box].max, bounds.min, bounds.max)) {
                 continue;
             }
             if (level > 0) {
@@ -66,14 +59,14 @@ void FindFaceInBounds(const BoxTree& tree, const FaceBounds& bounds, Found found
 }
 
 template <typename Use>
-void ForEachFaceInBounds(const BoxTree& tree, const FaceBounds& bounds, Use use) {
+void ForEachFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Use use) {
     FindFaceInBounds(tree, bounds, [&](int face) {
         use(face);
         return false;
     });
 }
 
-inline bool AnyFaceInBounds(const BoxTree& tree, const FaceBounds& bounds) {
+inline bool AnyFaceInBounds(const BoxTree& tree, const PositionBox& bounds) {
     bool any = false;
     FindFaceInBounds(tree, bounds, [&](int) { return any = true; });
     return any;

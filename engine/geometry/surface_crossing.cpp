@@ -23,7 +23,7 @@ Real3 FaceNormal(const Surface& surface, const FaceVertices& face) {
 
 // ---- The surfaces on the grid
 
-// No place moves farther than this many times the tolerance, however sharp its corner is.
+// No place moves farther than this many times the distance, however sharp its corner is.
 constexpr double farthestMove = 8;
 
 // How a place has to move so that every plane that meets there moves by 1 along its normal, as far
@@ -117,8 +117,7 @@ private:
     std::vector<char> isMoved;
 };
 
-// ---- Exact tests between the two surfaces. Where they tie, the cutter counts as moved by an
-// immeasurably small step: along x, and much less along y, and much less again along z.
+// ---- Exact tests between the two surfaces
 
 using GridFace = std::array<GridPoint, 3>;
 
@@ -126,43 +125,58 @@ GridFace FaceOnGrid(const GridSurface& surface, const FaceVertices& face) {
     return {surface[face[0]], surface[face[1]], surface[face[2]]};
 }
 
-// 1: the surface's point lies in front of the cutter's face, -1: behind it.
-int SideOfCutterFace(const GridPoint& point, const GridFace& face) {
-    const int side = SignOfVolume(point - face[0], face[1] - face[0], face[2] - face[0]);
-    return side != 0 ? side : -SignOfCross(face[1] - face[0], face[2] - face[0]);
-}
-int SideOfSurfaceFace(const GridPoint& cutterPoint, const GridFace& face) {
-    const int side = SignOfVolume(cutterPoint - face[0], face[1] - face[0], face[2] - face[0]);
-    return side != 0 ? side : SignOfCross(face[1] - face[0], face[2] - face[0]);
-}
+// Where they tie, the surface that moves counts as moved by one more step, which is immeasurably
+// small: along x, and much less along y, and much less again along z.
+class ExactTests {
+public:
+    explicit ExactTests(MovedSurface moved) : cutterStep(moved == MovedSurface::Surface ? -1 : 1) {}
 
-// On which side an edge of the surface passes an edge of the cutter.
-int PassingSide(const GridPoint& a, const GridPoint& b, const GridPoint& cutterA,
-                const GridPoint& cutterB) {
-    const int side = SignOfVolume(cutterA - a, b - a, cutterB - cutterA);
-    return side != 0 ? side : SignOfCross(b - a, cutterB - cutterA);
-}
-
-// Whether an edge that goes from one side of a plane to the other goes through the face there.
-bool PassesWithin(const GridPoint& a, const GridPoint& b, const GridFace& cutterFace) {
-    const int side = PassingSide(a, b, cutterFace[0], cutterFace[1]);
-    return PassingSide(a, b, cutterFace[1], cutterFace[2]) == side &&
-           PassingSide(a, b, cutterFace[2], cutterFace[0]) == side;
-}
-bool CutterPassesWithin(const GridPoint& cutterA, const GridPoint& cutterB, const GridFace& face) {
-    const int side = PassingSide(face[0], face[1], cutterA, cutterB);
-    return PassingSide(face[1], face[2], cutterA, cutterB) == side &&
-           PassingSide(face[2], face[0], cutterA, cutterB) == side;
-}
-
-// 1: the way from a to b goes behind the cutter through this face, -1: it comes out, 0: neither.
-int StepThrough(const GridPoint& a, const GridPoint& b, const GridFace& cutterFace) {
-    const int sideOfA = SideOfCutterFace(a, cutterFace);
-    if (sideOfA == SideOfCutterFace(b, cutterFace) || !PassesWithin(a, b, cutterFace)) {
-        return 0;
+    // 1: the surface's point lies in front of the cutter's face, -1: behind it.
+    int SideOfCutterFace(const GridPoint& point, const GridFace& cutterFace) const {
+        return SideOfFace(point, cutterFace, -cutterStep);
     }
-    return sideOfA;
-}
+    int SideOfSurfaceFace(const GridPoint& cutterPoint, const GridFace& face) const {
+        return SideOfFace(cutterPoint, face, cutterStep);
+    }
+
+    // Whether an edge that goes from one side of a plane to the other goes through the face there.
+    bool PassesWithin(const GridPoint& a, const GridPoint& b, const GridFace& cutterFace) const {
+        const int side = PassingSide(a, b, cutterFace[0], cutterFace[1]);
+        return PassingSide(a, b, cutterFace[1], cutterFace[2]) == side &&
+               PassingSide(a, b, cutterFace[2], cutterFace[0]) == side;
+    }
+    bool CutterPassesWithin(const GridPoint& cutterA, const GridPoint& cutterB,
+                            const GridFace& face) const {
+        const int side = PassingSide(face[0], face[1], cutterA, cutterB);
+        return PassingSide(face[1], face[2], cutterA, cutterB) == side &&
+               PassingSide(face[2], face[0], cutterA, cutterB) == side;
+    }
+
+    // 1: the way from a to b goes behind the cutter through this face, -1: it comes out, 0:
+    // neither.
+    int StepThrough(const GridPoint& a, const GridPoint& b, const GridFace& cutterFace) const {
+        const int sideOfA = SideOfCutterFace(a, cutterFace);
+        const bool passes =
+            sideOfA != SideOfCutterFace(b, cutterFace) && PassesWithin(a, b, cutterFace);
+        return passes ? sideOfA : 0;
+    }
+
+private:
+    static int SideOfFace(const GridPoint& point, const GridFace& face, int pointStep) {
+        const GridPoint side1 = face[1] - face[0], side2 = face[2] - face[0];
+        const int side = SignOfVolume(point - face[0], side1, side2);
+        return side != 0 ? side : pointStep * SignOfCross(side1, side2);
+    }
+
+    // On which side an edge of the surface passes an edge of the cutter.
+    int PassingSide(const GridPoint& a, const GridPoint& b, const GridPoint& cutterA,
+                    const GridPoint& cutterB) const {
+        const int side = SignOfVolume(cutterA - a, b - a, cutterB - cutterA);
+        return side != 0 ? side : cutterStep * SignOfCross(b - a, cutterB - cutterA);
+    }
+
+    int cutterStep; // 1: the cutter takes the small step, -1: the surface
+};
 
 // ---- Pairs of faces that cross
 
@@ -186,9 +200,9 @@ bool MayCross(const Surface& surface, const FaceVertices& face, const Surface& o
 
 std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter,
                                      const BoxTree& cutterTree, float margin) {
-    const auto widen = [margin](FaceBounds bounds) {
+    const auto widen = [margin](PositionBox bounds) {
         const Vec3 room = {margin, margin, margin};
-        return FaceBounds{bounds.min - room, bounds.max + room};
+        return PositionBox{bounds.min - room, bounds.max + room};
     };
     // Neighbours mostly follow each other, so most blocks of faces are far from the cutter.
     constexpr int blockSize = 32;
@@ -198,7 +212,7 @@ std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutt
         [&](int firstBlock, int endBlock, std::vector<FacePair>& found) {
             for (int block = firstBlock; block < endBlock; block++) {
                 const int begin = block * blockSize, end = std::min(faceCount, begin + blockSize);
-                FaceBounds blockBounds = BoundsOfFace(surface, begin);
+                PositionBox blockBounds = BoundsOfFace(surface, begin);
                 for (int i = begin + 1; i < end; i++) {
                     WidenBounds(blockBounds, BoundsOfFace(surface, i));
                 }
@@ -260,7 +274,8 @@ Vec3 FindMeetingPoint(const Surface& edgeSurface, const GridSurface& edgeGrid, i
 
 std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, const Surface& surface,
                             const GridSurface& surfaceGrid, const Surface& cutter,
-                            const GridSurface& cutterGrid, double tolerance) {
+                            const GridSurface& cutterGrid, const ExactTests& tests,
+                            double tolerance) {
     return CollectInOrder<Seam>(
         static_cast<int>(pairs.size()), 256, [&](int begin, int end, std::vector<Seam>& found) {
             for (int i = begin; i < end; i++) {
@@ -271,8 +286,8 @@ std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, const Surface& s
                 const GridFace gridCutterFace = FaceOnGrid(cutterGrid, cutterFace);
                 std::array<int, 3> sides, cutterSides;
                 for (int corner = 0; corner < 3; corner++) {
-                    sides[corner] = SideOfCutterFace(gridFace[corner], gridCutterFace);
-                    cutterSides[corner] = SideOfSurfaceFace(gridCutterFace[corner], gridFace);
+                    sides[corner] = tests.SideOfCutterFace(gridFace[corner], gridCutterFace);
+                    cutterSides[corner] = tests.SideOfSurfaceFace(gridCutterFace[corner], gridFace);
                 }
                 const auto onOneSide = [](const std::array<int, 3>& all) {
                     return all[0] != 0 && all[0] == all[1] && all[1] == all[2];
@@ -288,7 +303,7 @@ std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, const Surface& s
                 for (int edge = 0; edge < 3; edge++) {
                     const int next = (edge + 1) % 3;
                     if (sides[edge] != sides[next] &&
-                        PassesWithin(gridFace[edge], gridFace[next], gridCutterFace)) {
+                        tests.PassesWithin(gridFace[edge], gridFace[next], gridCutterFace)) {
                         Meeting& end = sides[edge] > 0 ? seam.to : seam.from;
                         end.a = std::min(face[edge], face[next]);
                         end.b = std::max(face[edge], face[next]);
@@ -299,7 +314,8 @@ std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, const Surface& s
                         ends++;
                     }
                     if (cutterSides[edge] != cutterSides[next] &&
-                        CutterPassesWithin(gridCutterFace[edge], gridCutterFace[next], gridFace)) {
+                        tests.CutterPassesWithin(gridCutterFace[edge], gridCutterFace[next],
+                                                 gridFace)) {
                         Meeting& end = cutterSides[edge] > 0 ? seam.from : seam.to;
                         end.position =
                             FindMeetingPoint(cutter, cutterGrid, cutterFace[edge], cutterFace[next],
@@ -654,7 +670,8 @@ private:
 // on its way out.
 std::vector<int> CountBehind(const std::vector<int>& places, const Surface& surface,
                              GridSurface& surfaceGrid, const Surface& cutter,
-                             GridSurface& cutterGrid, const BoxTree& cutterTree, float margin) {
+                             GridSurface& cutterGrid, const BoxTree& cutterTree,
+                             const ExactTests& tests, float margin) {
     struct RayFace {
         int place, face; // the place by its position in the list
     };
@@ -663,7 +680,7 @@ std::vector<int> CountBehind(const std::vector<int>& places, const Surface& surf
             for (int i = begin; i < end; i++) {
                 const Vec3& p = surface.positions[places[i]];
                 const Vec3 room = {margin, margin, margin};
-                FaceBounds ray = {p - room, p + room};
+                PositionBox ray = {p - room, p + room};
                 ray.max.x = std::numeric_limits<float>::infinity();
                 ForEachFaceInBounds(cutterTree, ray, [&](int face) { found.push_back({i, face}); });
             }
@@ -682,20 +699,9 @@ std::vector<int> CountBehind(const std::vector<int>& places, const Surface& surf
         const GridPoint start = surfaceGrid[places[rayFace.place]];
         const GridPoint end = {beyondGrid, start.y, start.z};
         behind[rayFace.place] -=
-            StepThrough(start, end, FaceOnGrid(cutterGrid, cutter.faces[rayFace.face]));
+            tests.StepThrough(start, end, FaceOnGrid(cutterGrid, cutter.faces[rayFace.face]));
     }
     return behind;
-}
-
-double FarthestCoordinate(const Surface& surface) {
-    const PositionBox box = FindPositionBox(surface.positions);
-    double farthest = 0;
-    for (const Vec3& corner : {box.min, box.max}) {
-        for (const float coordinate : {corner.x, corner.y, corner.z}) {
-            farthest = std::max(farthest, std::fabs(static_cast<double>(coordinate)));
-        }
-    }
-    return surface.positions.empty() ? 0 : farthest;
 }
 
 } // namespace
@@ -708,24 +714,20 @@ std::span<const EdgePoint> PointsOnEdge(const std::vector<EdgePoint>& sorted, in
     return {first, last};
 }
 
-double RoundingTolerance(const Surface& a, const Surface& b) {
-    // Each coordinate may be off by some of its last bits after a few steps of arithmetic.
-    constexpr double lastBits = 5e-7;
-    return lastBits * std::max(FarthestCoordinate(a), FarthestCoordinate(b));
-}
-
 SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
                              const CrossingRules& rules, const JobControl* control) {
     const auto isCancelled = [control] { return control != nullptr && control->cancelled; };
     SurfaceCrossing crossing;
-    const auto margin = static_cast<float>((farthestMove + 2) * rules.tolerance);
+    const auto margin = static_cast<float>(farthestMove * rules.distance + 2 * rules.tolerance);
     const PointGrid grid = MakePointGrid(
         std::max(FarthestCoordinate(surface), FarthestCoordinate(cutter)) + double{margin});
     const auto moveOf = [&](MovedSurface which) {
-        return rules.moved == which ? rules.direction * rules.tolerance : 0;
+        return rules.moved == which ? rules.direction * rules.distance : 0;
     };
     GridSurface surfaceGrid(surface, grid, moveOf(MovedSurface::Surface));
     GridSurface cutterGrid(cutter, grid, moveOf(MovedSurface::Cutter));
+
+    const ExactTests tests(rules.moved);
 
     const BoxTree cutterTree = BuildBoxTree(cutter);
     const std::vector<FacePair> pairs = FindClosePairs(surface, cutter, cutterTree, margin);
@@ -742,7 +744,7 @@ SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
     surfaceGrid.Prepare(surfacePlaces);
     cutterGrid.Prepare(cutterPlaces);
     const std::vector<Seam> seams =
-        FindSeams(pairs, surface, surfaceGrid, cutter, cutterGrid, rules.tolerance);
+        FindSeams(pairs, surface, surfaceGrid, cutter, cutterGrid, tests, rules.tolerance);
     if (isCancelled()) {
         return crossing;
     }
@@ -751,7 +753,7 @@ SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
     SortEdgePoints(crossing.edgePoints);
     BehindFinder finder(surface, crossing);
     crossing.behind = finder.Finish(CountBehind(finder.FindSeeds(), surface, surfaceGrid, cutter,
-                                                cutterGrid, cutterTree, margin));
+                                                cutterGrid, cutterTree, tests, margin));
     AddPointsBesideEdges(surface, 2 * rules.tolerance, crossing);
     SortEdgePoints(crossing.edgePoints);
     return crossing;

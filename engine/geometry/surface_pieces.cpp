@@ -10,6 +10,8 @@
 #include <tuple>
 #include <utility>
 
+#include "engine/geometry/face_pieces.h"
+#include "engine/geometry/node_loops.h"
 #include "engine/geometry/real3.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/planar_triangulation.h"
@@ -19,73 +21,6 @@ namespace {
 
 // ---- Outlines of what is left of a face. Their corners are nodes: points of the crossing, or ~ a
 // place of the surface that is none.
-
-struct NodeEdge {
-    int from, to;
-};
-
-// Edges that run the opposite way cancel out.
-void CancelOpposites(std::vector<NodeEdge>& edges) {
-    const auto key = [](const NodeEdge& edge) {
-        return std::pair(std::min(edge.from, edge.to), std::max(edge.from, edge.to));
-    };
-    std::sort(edges.begin(), edges.end(), [&](const NodeEdge& a, const NodeEdge& b) {
-        return std::tuple(key(a), a.from) < std::tuple(key(b), b.from);
-    });
-    size_t kept = 0;
-    for (size_t begin = 0, end = 0; begin < edges.size(); begin = end) {
-        int forward = 0; // surplus of those that run from the lower node to the higher one
-        const auto [low, high] = key(edges[begin]);
-        while (end < edges.size() && key(edges[end]) == std::pair(low, high)) {
-            forward += edges[end].from == low ? 1 : -1;
-            end++;
-        }
-        if (low == high) {
-            continue;
-        }
-        for (int i = 0; i < std::abs(forward); i++) {
-            edges[kept++] = forward > 0 ? NodeEdge{low, high} : NodeEdge{high, low};
-        }
-    }
-    edges.resize(kept);
-}
-
-using NodeLoop = std::vector<int>;
-
-// Chains edges, of which as many leave each node as arrive there, to loops that meet no node twice.
-std::vector<NodeLoop> FollowLoops(std::vector<NodeEdge> edges) {
-    std::sort(edges.begin(), edges.end(), [](const NodeEdge& a, const NodeEdge& b) {
-        return std::pair(a.from, a.to) < std::pair(b.from, b.to);
-    });
-    std::vector<char> isUsed(edges.size());
-    std::vector<NodeLoop> loops;
-    for (size_t first = 0; first < edges.size(); first++) {
-        if (isUsed[first]) {
-            continue;
-        }
-        NodeLoop way = {edges[first].from};
-        for (size_t edge = first; edge < edges.size();) {
-            isUsed[edge] = 1;
-            const int node = edges[edge].to;
-            const auto met = std::find(way.begin(), way.end(), node);
-            if (met != way.end()) {
-                loops.emplace_back(met, way.end());
-                way.erase(met, way.end());
-            }
-            way.push_back(node);
-            edge = std::lower_bound(edges.begin(), edges.end(), node,
-                                    [](const NodeEdge& e, int from) { return e.from < from; }) -
-                   edges.begin();
-            while (edge < edges.size() && edges[edge].from == node && isUsed[edge]) {
-                edge++;
-            }
-            if (edge < edges.size() && edges[edge].from != node) {
-                break;
-            }
-        }
-    }
-    return loops;
-}
 
 using NodeTriangle = std::array<int, 3>;
 
@@ -228,34 +163,6 @@ private:
 
 // ---- The object
 
-// Where a point lies between the corners of a triangle: the weights that blend them to it.
-std::array<float, 3> FindShares(const std::array<Vec3, 3>& corners, const Vec3& point) {
-    const Real3 origin(corners[0]);
-    const Real3 side1 = Real3(corners[1]) - origin, side2 = Real3(corners[2]) - origin;
-    const Real3 offset = Real3(point) - origin;
-    const double d11 = Dot(side1, side1), d22 = Dot(side2, side2), d12 = Dot(side1, side2);
-    const double p1 = Dot(offset, side1), p2 = Dot(offset, side2);
-    const double area = d11 * d22 - d12 * d12;
-    double share1 = 0, share2 = 0;
-    if (area > 1e-12 * d11 * d22) {
-        share1 = (d22 * p1 - d12 * p2) / area;
-        share2 = (d11 * p2 - d12 * p1) / area;
-    } else if (d11 >= d22 && d11 > 0) {
-        share1 = p1 / d11;
-    } else if (d22 > 0) {
-        share2 = p2 / d22;
-    }
-    share1 = std::clamp(share1, 0.0, 1.0);
-    share2 = std::clamp(share2, 0.0, 1 - share1);
-    return {static_cast<float>(1 - share1 - share2), static_cast<float>(share1),
-            static_cast<float>(share2)};
-}
-
-template <typename T>
-T Blend(const std::array<T, 3>& values, const std::array<float, 3>& shares) {
-    return values[0] * shares[0] + values[1] * shares[1] + values[2] * shares[2];
-}
-
 // Points of the world in the space of an object.
 class ObjectSpace {
 public:
@@ -318,7 +225,7 @@ private:
 
     void FindFaces() {
         const int faceCount = FaceCount(object);
-        std::vector<char> hasSeam(faceCount), hasEdgePoints(surface.positions.size());
+        std::vector<char> hasSeam(surface.faces.size()), hasEdgePoints(surface.positions.size());
         for (const CrossingSeam& seam : crossing.seams) {
             hasSeam[seam.face] = 1;
         }
@@ -407,15 +314,17 @@ private:
             }
         });
 
-        // Corners that became one with a point beside them.
-        std::vector<char> hasMoved(surface.positions.size());
+        // Corners that became one with a point beside them, or with each other.
+        std::vector<char> isPoint(surface.positions.size());
         for (const auto& [place, point] : crossing.placePoints) {
-            hasMoved[place] = surface.positions[place] != crossing.points[point];
+            isPoint[place] = 1;
         }
         for (size_t i = 0; i < used.size(); i++) {
             const int place = surface.places[used[i]];
-            if (hasMoved[place]) {
-                MoveVertex(result->vertices[i], polygons.PositionOf(polygons.NodeOf(place)));
+            const Vec3& position =
+                polygons.PositionOf(isPoint[place] ? polygons.NodeOf(place) : ~place);
+            if (position != surface.positions[used[i]]) {
+                MoveVertex(result->vertices[i], position);
             }
         }
     }
@@ -423,17 +332,6 @@ private:
     void MoveVertex(ObjectVertex& vertex, const Vec3& position) const {
         vertex.calcPosition = position;
         SetPosition(vertex, space.FromWorld(position));
-    }
-
-    static ObjectFace MakeFaceLike(const ObjectFace& source) {
-        ObjectFace face;
-        face.map = source.map;
-        face.nt = source.nt;
-        face.nt2 = source.nt2;
-        face.ref = source.ref;
-        face.index = source.index;
-        face.index2 = source.index2;
-        return face;
     }
 
     ObjectFace MakeCutFace(const CutTriangle& triangle) {

@@ -64,6 +64,12 @@ PositionBox WidenBox(const PositionBox& a, const PositionBox& b);
 // The first one wins ties.
 float Vec3::*LongestAxis(const PositionBox& box);
 
+// Boxes that touch overlap.
+inline bool BoxesOverlap(const Vec3& minA, const Vec3& maxA, const Vec3& minB, const Vec3& maxB) {
+    return minA.x <= maxB.x && maxA.x >= minB.x && minA.y <= maxB.y && maxA.y >= minB.y &&
+           minA.z <= maxB.z && maxA.z >= minB.z;
+}
+
 // The numbers below count that the test takes, in increasing order.
 template <typename Test>
 std::vector<int> SelectNumbers(int count, Test takes) {

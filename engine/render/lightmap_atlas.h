@@ -39,8 +39,7 @@ struct LightmapAtlas {
 void InitLightmapAtlas(RenderDevice& device, const Vec3& a, const Vec3& b, const Vec3& c);
 void InitLightmapAtlasLoaded(RenderDevice& device, const Vec3& color);
 
-// Returns the tile's number; -1: the table of pages is full, there is no atlas, or no
-// such size.
+// Returns the tile's number; -1: there is no such size, no atlas, or no page left.
 int AllocLightmapTile(RenderDevice& device, int cells);
 int AllocLightmapTileDefault(RenderDevice& device);
 

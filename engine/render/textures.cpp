@@ -4,6 +4,7 @@
 #include <bit>
 #include <cassert>
 #include <cstring>
+#include <map>
 
 #include "engine/image/image_buffer.h"
 #include "engine/image/texture_slots.h"
@@ -102,26 +103,33 @@ bool UploadChangedArea(GpuDevice& gpu, const TextureSlot& slot, GpuRect area) {
     return isUploaded;
 }
 
-// An empty slot: it failed.
-TextureSlot MakeTexture(GpuDevice& gpu, int width, int height, std::span<const uint8_t> rgba,
-                        int dataWidth, int dataHeight, int flags) {
-    TextureSlot slot;
+// Makes the texture for the slot's pixels, of which the full size is there. False: it failed, and
+// the slot has none.
+bool UploadTexture(GpuDevice& gpu, TextureSlot& slot, int width, int height) {
+    slot.texture = gpu.CreateTexture(width, height, static_cast<int>(slot.pixels->size()));
+    if (slot.texture != nullptr && !UploadChangedArea(gpu, slot, {0, 0, width, height})) {
+        slot.texture = nullptr;
+    }
+    return slot.texture != nullptr;
+}
+
+bool FillSlot(GpuDevice& gpu, TextureSlot& slot, int width, int height,
+              std::span<const uint8_t> rgba, int dataWidth, int dataHeight, int flags) {
     ImageBuffer picture;
     if (!CreateImage(picture, dataWidth, dataHeight) || rgba.size() < picture.pixels.size()) {
-        return {};
+        return false;
     }
     std::copy_n(rgba.begin(), picture.pixels.size(), picture.pixels.begin());
     ImageResizeNearest(picture, width, height);
-    slot.texture = gpu.CreateTexture(width, height, LevelCount(width, height, flags));
-    if (slot.texture == nullptr || picture.width != width || picture.height != height) {
-        return {};
+    if (picture.width != width || picture.height != height) {
+        return false;
     }
-    slot.pixels = std::make_shared<TextureLevels>();
-    slot.pixels->push_back(std::move(picture.pixels));
-    for (int level = 1; level < slot.texture->levels; level++) {
-        slot.pixels->emplace_back(size_t{4} * (width >> level) * (height >> level));
+    slot.pixels = std::make_shared<TextureLevels>(LevelCount(width, height, flags));
+    slot.pixels->front() = std::move(picture.pixels);
+    for (size_t level = 1; level < slot.pixels->size(); level++) {
+        (*slot.pixels)[level].resize(size_t{4} * (width >> level) * (height >> level));
     }
-    return UploadChangedArea(gpu, slot, {0, 0, width, height}) ? slot : TextureSlot();
+    return UploadTexture(gpu, slot, width, height);
 }
 
 void ReportTexture(RenderDevice& device, int index, int width, int height) {
@@ -133,6 +141,10 @@ void UseTable(RenderDevice& device, std::shared_ptr<TextureManager>& current,
               std::shared_ptr<TextureManager> table) {
     assert(table != nullptr);
     Flush2DBatch(device); // with the textures that it was queued with
+    std::erase_if(device.formerTables, [&current](const std::weak_ptr<TextureManager>& former) {
+        return former.expired() || former.lock() == current;
+    });
+    device.formerTables.push_back(current);
     current = std::move(table);
     current->name.clear();
 }
@@ -255,8 +267,8 @@ void CreateTextureSlot(RenderDevice& device, TextureManager& table, int index, i
     if (!IsTextureIndex(index) || device.gpu == nullptr) {
         return;
     }
-    TextureSlot slot = MakeTexture(*device.gpu, width, height, rgba, dataWidth, dataHeight, flags);
-    if (slot.texture == nullptr) {
+    TextureSlot slot;
+    if (!FillSlot(*device.gpu, slot, width, height, rgba, dataWidth, dataHeight, flags)) {
         ReportTexture(device, index, width, height);
         return;
     }
@@ -302,5 +314,33 @@ void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int inde
     }
     if (!UploadChangedArea(*device.gpu, *slot, area)) {
         ReportTexture(device, index, width, height);
+    }
+}
+
+void RestoreTextures(RenderDevice& device) {
+    std::map<const TextureLevels*, std::shared_ptr<GpuTexture>> restored;
+    const auto restore = [&](TextureManager& table) {
+        for (int index = 0; TextureSlot & slot : table.slots) {
+            if (slot.texture != nullptr) {
+                const int width = slot.texture->width;
+                const int height = slot.texture->height;
+                const auto found = restored.find(slot.pixels.get());
+                if (found != restored.end()) {
+                    slot.texture = found->second;
+                } else if (UploadTexture(*device.gpu, slot, width, height)) {
+                    restored[slot.pixels.get()] = slot.texture;
+                } else {
+                    ReportTexture(device, index, width, height);
+                }
+            }
+            index++;
+        }
+    };
+    restore(*device.textures);
+    restore(*device.lightmaps);
+    for (const std::weak_ptr<TextureManager>& former : device.formerTables) {
+        if (const std::shared_ptr<TextureManager> table = former.lock()) {
+            restore(*table);
+        }
     }
 }

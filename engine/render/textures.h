@@ -82,10 +82,6 @@ void ConnectTextureActions(RenderDevice& device, TextureActions& actions);
 
 // ---- Any table
 
-// After the GPU was lost: makes the textures of all tables that the device ever had anew, from
-// their pixels. Textures that slots share are shared again.
-void RestoreTextures(RenderDevice& device);
-
 // Null: the slot is empty, or there is none of this number.
 inline const TextureSlot* GetTextureSlot(const TextureManager& table, int index) {
     const bool exists = index >= 0 && static_cast<size_t>(index) < table.slots.size() &&
@@ -100,3 +96,7 @@ void FreeTextureSlot(TextureManager& table, int index);
 void FreeAllTextureSlots(TextureManager& table);
 void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int index, int x, int y,
                            int w, int h, std::span<const uint8_t> rgba);
+
+// After the GPU was lost: makes the textures of all tables that the device ever had anew, from
+// their pixels. Textures that slots share are shared again.
+void RestoreTextures(RenderDevice& device);

@@ -2,13 +2,22 @@
 
 // What the operations of the script language give, defined for every input.
 
+#include <cmath>
 #include <cstdint>
 #include <limits>
 
 #include "engine/script/instructions.h"
 #include "platform/basics/convert.h"
 
-constexpr int32_t divisionByZeroResult = 999999; // of a division whose result is an int
+constexpr int32_t divisionByZeroResult = 999999; // in an int
+
+// What an int keeps of a number: -2147483648 when it is out of range.
+inline int32_t ToScriptInt(double value) {
+    const int32_t result = TruncateToInt(value);
+    return result == std::numeric_limits<int32_t>::min() && !std::isfinite(value)
+               ? divisionByZeroResult
+               : result;
+}
 
 constexpr double Calculate(Arithmetic operation, double left, double right) {
     switch (operation) {
@@ -24,15 +33,7 @@ constexpr double Calculate(Arithmetic operation, double left, double right) {
     return left / right;
 }
 
-// The same for a result that is an int: truncated, -2147483648 when it is out of range.
-inline int32_t CalculateInt(Arithmetic operation, double left, double right) {
-    if (operation == Arithmetic::Divide && right == 0) {
-        return divisionByZeroResult;
-    }
-    return TruncateToInt(Calculate(operation, left, right));
-}
-
-// The same, quicker.
+// What an int keeps of the result, but not for Divide.
 inline int32_t CalculateInt(Arithmetic operation, int32_t left, int32_t right) {
     int32_t result = 0;
     const bool overflow =
@@ -70,9 +71,9 @@ constexpr int32_t CalculateWrapped(IntArithmetic operation, int32_t left, int32_
 inline bool Compare(Comparison comparison, double left, double right) {
     switch (comparison) {
         case Comparison::Equal:
-            return TruncateToInt(left) == TruncateToInt(right);
+            return ToScriptInt(left) == ToScriptInt(right);
         case Comparison::NotEqual:
-            return TruncateToInt(left) != TruncateToInt(right);
+            return ToScriptInt(left) != ToScriptInt(right);
         case Comparison::Less:
             return left < right;
         case Comparison::LessEqual:

@@ -4,7 +4,7 @@
 #include <cassert>
 #include <cstring>
 
-#include "platform/basics/convert.h"
+#include "engine/script/arithmetic.h"
 
 namespace {
 
@@ -84,7 +84,7 @@ std::span<float> ScriptValue::Floats() const {
 int32_t ScriptCall::Int(int argument) const {
     assert(function.isVariadic || Kind(argument) == ScriptKind::Int);
     const ScriptCell* cell = ::Cells(*this, argument);
-    return IsNumber(*this, argument) ? TruncateToInt(cell->d) : cell->i;
+    return IsNumber(*this, argument) ? ToScriptInt(cell->d) : cell->i;
 }
 
 float ScriptCall::Float(int argument) const {

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr size_t maximumHints = 50;
-
 struct MathName {
     std::string_view text;
     MathFunction function;
@@ -262,9 +260,9 @@ NumberOperand CompileMath(FunctionCompiler& c, const ExpressionNode& node, MathF
 
 NumberOperand ReportUnknown(FunctionCompiler& c, std::string_view name) {
     constexpr std::string_view message = "unknown use of function...";
-    const bool hasRoom = c.compiler.scriptCompileErrors.size() < maximumHints;
-    ReportNode(c, hasRoom ? FunctionNameHint(c.program, message, name) : std::string(message),
-               name);
+    ReportNode(
+        c, HasRoomForHints(c) ? FunctionNameHint(c.program, message, name) : std::string(message),
+        name);
     return {};
 }
 

@@ -102,7 +102,7 @@ NumberOperand Constant(double value) {
 }
 
 int32_t ConstantInt(const NumberOperand& value) {
-    return TruncateToInt(value.constant);
+    return ToScriptInt(value.constant);
 }
 
 NumberOperand EmitWholeArithmetic(FunctionCompiler& c, IntArithmetic operation,

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr size_t maximumHints = 50; // looking for the nearest name takes time
-
 struct Symbol {
     const ScriptVariable* variable = nullptr;
     const ScriptParameter* parameter = nullptr;
@@ -35,10 +33,6 @@ Symbol FindSymbol(const FunctionCompiler& c, std::string_view name) {
     const auto found = c.compiler.api->nameIndices.find(name);
     return found == c.compiler.api->nameIndices.end() ? Symbol{}
                                                       : Symbol{nullptr, nullptr, found->second};
-}
-
-bool HasRoomForHints(const FunctionCompiler& c) {
-    return c.compiler.scriptCompileErrors.size() < maximumHints;
 }
 
 Place ReportMisuse(FunctionCompiler& c, std::string_view message, std::string_view name) {
@@ -231,6 +225,10 @@ std::string NodeText(const FunctionCompiler& c, int index) {
 
 void ReportNode(FunctionCompiler& c, std::string_view message, std::string_view text) {
     ReportCompileError(c.compiler, message, text);
+}
+
+bool HasRoomForHints(const FunctionCompiler& c) {
+    return c.compiler.scriptCompileErrors.size() < 50;
 }
 
 bool IsTextVariable(const FunctionCompiler& c, int index) {

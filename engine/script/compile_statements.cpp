@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "engine/script/arithmetic.h"
 #include "engine/script/function_compiler.h"
 #include "engine/script/string_builtins.h"
-#include "platform/basics/convert.h"
 
 namespace {
 
@@ -222,7 +222,7 @@ void CompileCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) 
     const std::vector<ExpressionNode>& nodes = c.syntax.nodes;
     const ScriptStatement& step = statement.otherwise.front();
     const int limitNode = nodes[statement.condition].right;
-    const int32_t change = TruncateToInt(nodes[step.value].value) *
+    const int32_t change = ToScriptInt(nodes[step.value].value) *
                            (step.operation == BinaryOperation::Subtract ? -1 : 1);
     const Place counter = ResolvePlace(c, statement.target);
     Store(c, counter, CompileInt(c, statement.value));
@@ -260,7 +260,7 @@ void CompileCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) 
         const bool isNumber = limit.type == CellType::Constant;
         ScriptInstruction& loop = Emit(c, isNumber ? ScriptOp::CountLoopTo : ScriptOp::CountLoop,
                                        counter.address.cell, limit.cell);
-        loop.integer = TruncateToInt(limit.constant);
+        loop.integer = ToScriptInt(limit.constant);
         loop.y = change;
         JumpTo(c, round, start);
     } else {
@@ -341,7 +341,7 @@ void CompileSwitch(FunctionCompiler& c, const ScriptStatement& statement) {
             std::find_if(c.cases.begin() + static_cast<ptrdiff_t>(firstCase), c.cases.end(),
                          [&](const auto& compiled) { return compiled.first == cases[i]; });
         if (table != nullptr) {
-            table->cases.emplace_back(TruncateToInt(*values[i]), found->second);
+            table->cases.emplace_back(ToScriptInt(*values[i]), found->second);
         } else {
             JumpTo(c, jumps[i], found->second);
         }

@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <cstring>
 
+#include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
-#include "platform/basics/convert.h"
 
 namespace {
 
@@ -59,7 +59,7 @@ void BindArgument(ScriptContext& context, const ScriptParameter& parameter,
             cells[0].f = given == ScriptKind::Float ? static_cast<float>(argument->cells[0].d) : 0;
             break;
         default:
-            cells[0].i = given == ScriptKind::Float ? TruncateToInt(argument->cells[0].d) : 0;
+            cells[0].i = given == ScriptKind::Float ? ToScriptInt(argument->cells[0].d) : 0;
     }
 }
 
@@ -182,7 +182,7 @@ ScriptArgument::ScriptArgument(const ScriptCall& call, int argument) : cells{} {
 
 int32_t RunScriptFunction(ScriptContext& context, const ScriptFunction& function,
                           std::span<const ScriptArgument> arguments) {
-    return TruncateToInt(Run(context, function, arguments));
+    return ToScriptInt(Run(context, function, arguments));
 }
 
 float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& function,
@@ -205,11 +205,11 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
 // ---- What the interpreter does rarely
 
 ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& function) {
-    auto& data = const_cast<ScriptData&>(function.data);
+    ScriptData& data = function.data;
     if (!data.inUse.exchange(true, std::memory_order_acquire)) {
         return &data;
     }
-    const ScriptData* outer = nullptr;
+    ScriptData* outer = nullptr;
     for (const ScriptFrame* frame = context.frame; frame != nullptr && outer == nullptr;
          frame = frame == context.frames.get() ? nullptr : frame - 1) {
         outer = frame->function == &function ? frame->data : nullptr;
@@ -230,8 +230,7 @@ ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& funct
                         static_cast<size_t>(VariableBytes(function.program->structs, variable)));
             continue;
         }
-        auto& source = const_cast<ScriptCell&>(outer->cells[cell]);
-        const ScriptBuffer* buffer = LoadBuffer(source);
+        const ScriptBuffer* buffer = LoadBuffer(outer->cells[cell]);
         ScriptBuffer* own = buffer == nullptr ? nullptr : context.state.heap.Allocate(buffer->size);
         if (own != nullptr) {
             std::copy_n(buffer->bytes.get(), buffer->size, own->bytes.get());

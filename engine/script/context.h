@@ -42,12 +42,13 @@ void InitScriptState(ScriptState& state);
 
 void PrintScriptDebug(const ScriptState& state, std::string_view line);
 
+// Without initial values, so that a context does not touch the memory of frames it never needs.
 struct ScriptFrame {
-    const ScriptFunction* function = nullptr;
-    const ScriptInstruction* next = nullptr; // while it calls another function
-    ScriptCell* cells = nullptr;
-    ScriptData* data = nullptr; // null: the function has none
-    size_t ownedTexts = 0;      // of the context, when the function was called
+    const ScriptFunction* function;
+    const ScriptInstruction* next; // while it calls another function
+    ScriptCell* cells;
+    ScriptData* data;  // null: the function has none
+    size_t ownedTexts; // of the context, when the function was called
 };
 
 struct ScriptContext {

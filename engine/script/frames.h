@@ -50,6 +50,7 @@ inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function
         first[i] = function.initialCells[i];
     }
     frame->function = &function;
+    frame->next = function.code.data();
     frame->cells = cells;
     frame->data = nullptr;
     if (function.frameCell >= 0) {

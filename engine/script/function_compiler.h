@@ -146,3 +146,5 @@ NumberOperand EmitBuiltinCall(FunctionCompiler& c, const ScriptFunction& functio
 
 std::string NodeText(const FunctionCompiler& c, int node);
 void ReportNode(FunctionCompiler& c, std::string_view message, std::string_view text);
+// Looking for the nearest name takes time, so only the first errors get one.
+bool HasRoomForHints(const FunctionCompiler& c);

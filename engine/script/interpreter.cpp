@@ -44,7 +44,7 @@ double Operand(const ScriptCell& cell, const ScriptInstruction& instruction) {
 template <CellType to>
 void SetCell(ScriptCell& cell, double value) {
     if constexpr (to == CellType::Int) {
-        cell.i = TruncateToInt(value);
+        cell.i = ToScriptInt(value);
     } else if constexpr (to == CellType::Float) {
         cell.f = static_cast<float>(value);
     } else {
@@ -64,27 +64,18 @@ void Move(ScriptCell& cell, const ScriptCell& source, const ScriptInstruction& i
 
 template <Arithmetic operation, CellType left, CellType right, CellType result>
 void DoArithmetic(ScriptCell* cells, const ScriptInstruction& i) {
-    ScriptCell& target = cells[i.a];
-    if constexpr (result != CellType::Int) {
-        SetCell<result>(target, Calculate(operation, Operand<left>(cells[i.b], i),
-                                          Operand<right>(cells[i.c], i)));
-    } else if constexpr (left == CellType::Int && right == CellType::Int &&
-                         operation != Arithmetic::Divide) {
-        target.i = CalculateInt(operation, cells[i.b].i, cells[i.c].i);
+    if constexpr (left == CellType::Int && right == CellType::Int && result == CellType::Int &&
+                  operation != Arithmetic::Divide) {
+        cells[i.a].i = CalculateInt(operation, cells[i.b].i, cells[i.c].i);
     } else {
-        target.i =
-            CalculateInt(operation, Operand<left>(cells[i.b], i), Operand<right>(cells[i.c], i));
+        SetCell<result>(cells[i.a], Calculate(operation, Operand<left>(cells[i.b], i),
+                                              Operand<right>(cells[i.c], i)));
     }
 }
 
 template <Arithmetic operation, CellType operand, CellType result>
 void DoConstantArithmetic(ScriptCell* cells, const ScriptInstruction& i) {
-    const double value = Operand<operand>(cells[i.b], i);
-    if constexpr (result == CellType::Int) {
-        cells[i.a].i = CalculateInt(operation, i.number, value);
-    } else {
-        SetCell<result>(cells[i.a], Calculate(operation, i.number, value));
-    }
+    SetCell<result>(cells[i.a], Calculate(operation, i.number, Operand<operand>(cells[i.b], i)));
 }
 
 template <Comparison comparison, CellType left, CellType right>
@@ -385,7 +376,7 @@ double RunFrame(ScriptContext& context) {
             case static_cast<int>(ScriptOp::CallFloatToInt): {
                 context.frame->next = next;
                 ScriptCall call = MakeCall(context, cells, i);
-                cells[i.c].i = TruncateToInt(call.function.floatHandler(call));
+                cells[i.c].i = ToScriptInt(call.function.floatHandler(call));
                 goto called;
             }
             case static_cast<int>(ScriptOp::CheckError):
@@ -570,6 +561,7 @@ double RunFrame(ScriptContext& context) {
                 ELEMENTWISE(Divide, 3)
             default:
                 assert(false);
+                __builtin_unreachable();
         }
         continue;
 

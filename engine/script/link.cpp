@@ -62,9 +62,7 @@ std::vector<ScriptFunction*> AllFunctions(ScriptProgram& program) {
 void CompileWithVariables(ScriptCompiler& compiler, ScriptFunction& function) {
     compiler.compileFunctionName = function.name;
     CompileScriptFunction(compiler, function);
-    for (const ScriptVariable& variable : function.variables) {
-        ResetVariable(*function.program, variable, function.data);
-    }
+    ResetFunctionVariables(function);
     function.syntax.reset();
 }
 

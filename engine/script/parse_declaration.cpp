@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "engine/script/arithmetic.h"
 #include "engine/script/parser.h"
-#include "platform/basics/convert.h"
 
 namespace {
 
@@ -100,7 +100,7 @@ bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t
         const int node = ParseExpression(parser);
         const std::optional<double> value =
             node < 0 ? std::nullopt : EvaluateConstant(parser.syntax->nodes, node, nullptr);
-        count = value ? TruncateToInt(*value) : 0;
+        count = value ? ToScriptInt(*value) : 0;
         return Accept(parser, "]") && count > 0;
     };
     if (!Accept(parser, "[")) {
@@ -162,7 +162,7 @@ void AddAssignment(Scope& scope, const ScriptVariable& variable, int element,
 void StoreInitial(ScriptVariable& variable, size_t index, double value) {
     std::vector<uint8_t>& data = variable.initialData;
     if (variable.kind == ScriptKind::String) {
-        data[index] = static_cast<uint8_t>(TruncateToInt(value));
+        data[index] = static_cast<uint8_t>(ToScriptInt(value));
         return;
     }
     const bool isFloat = variable.kind == ScriptKind::Float ||
@@ -172,7 +172,7 @@ void StoreInitial(ScriptVariable& variable, size_t index, double value) {
     if (isFloat) {
         cell.f = static_cast<float>(value);
     } else {
-        cell.i = TruncateToInt(value);
+        cell.i = ToScriptInt(value);
     }
     std::memcpy(&data[4 * index], &cell, 4);
 }

@@ -404,8 +404,8 @@ std::optional<double> EvaluateConstant(const std::vector<ExpressionNode>& nodes,
                 return Calculate(static_cast<Arithmetic>(node.operation), *left, *right);
             }
             if (node.operation == BinaryOperation::Remainder) {
-                return CalculateWrapped(IntArithmetic::Remainder, TruncateToInt(*left),
-                                        TruncateToInt(*right));
+                return CalculateWrapped(IntArithmetic::Remainder, ToScriptInt(*left),
+                                        ToScriptInt(*right));
             }
             return std::nullopt;
         }

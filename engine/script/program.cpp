@@ -27,12 +27,6 @@ void ReleaseTexts(ScriptHeap& heap, ScriptFunction* function) {
     }
 }
 
-void ResetFunctionVariables(ScriptProgram& program, ScriptFunction& function) {
-    for (const ScriptVariable& variable : function.variables) {
-        ResetVariable(program, variable, function.data);
-    }
-}
-
 } // namespace
 
 const std::vector<ScriptStructDefinition>& BuiltInStructs() {
@@ -142,9 +136,6 @@ int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
 void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, ScriptData& data) {
     const size_t bytes = static_cast<size_t>(VariableBytes(program.structs, variable));
     const size_t cell = static_cast<size_t>(variable.place) / sizeof(ScriptCell);
-    if (cell >= data.cells.size()) {
-        return; // it lives in the frames
-    }
     if (variable.kind == ScriptKind::String) {
         ScriptBuffer* buffer = variable.elementCount < 0
                                    ? nullptr
@@ -158,12 +149,20 @@ void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, Scrip
     }
     auto* target = reinterpret_cast<uint8_t*>(&data.cells[cell]);
     if (variable.initialised) {
-        std::memcpy(target, variable.initialData.data(),
-                    std::min(bytes, variable.initialData.size()));
+        std::copy_n(variable.initialData.data(), std::min(bytes, variable.initialData.size()),
+                    target);
     } else {
         std::memset(target, 0, bytes);
         if (variable.kind == ScriptKind::Hash) {
             data.cells[cell].i = -1;
+        }
+    }
+}
+
+void ResetFunctionVariables(ScriptFunction& function) {
+    for (const ScriptVariable& variable : function.variables) {
+        if (!IsFrameScalar(variable.kind)) {
+            ResetVariable(*function.program, variable, function.data);
         }
     }
 }
@@ -178,14 +177,14 @@ void ResetScriptGlobals(ScriptProgram& program) {
 
 void ResetProgramVariables(ScriptProgram& program) {
     for (const auto& function : program.functions) {
-        ResetFunctionVariables(program, *function);
+        ResetFunctionVariables(*function);
     }
 }
 
 void ResetEntryFunctionVariables(ScriptProgram& program) {
     for (ScriptFunction* entry : {program.OPEN.get(), program.LOOP.get(), program.CLOSE.get()}) {
         if (entry != nullptr) {
-            ResetFunctionVariables(program, *entry);
+            ResetFunctionVariables(*entry);
         }
     }
 }

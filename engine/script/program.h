@@ -125,7 +125,7 @@ struct ScriptFunction {
     int dataCell = -1;                    // holds the address of the data; -1: there is none
     int frameCell = -1;                   // holds the frame's own address; -1: not needed
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
-    ScriptData data;
+    mutable ScriptData data;              // changes as the function runs
 };
 
 struct ScriptProgram {
@@ -181,6 +181,7 @@ void ReleaseTexts(ScriptHeap& heap, const std::vector<ScriptVariable>& variables
 
 // Gives a variable in the data its declared content, or zeros.
 void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, ScriptData& data);
+void ResetFunctionVariables(ScriptFunction& function); // those that outlast a call
 
 // Int and float globals get their declared values: when a game starts.
 void ResetScriptGlobals(ScriptProgram& program);

@@ -61,7 +61,7 @@ void ReplaceBuffer(ScriptHeap& heap, ScriptCell& variable, ScriptBuffer* buffer)
 void AssignText(ScriptHeap& heap, ScriptCell& variable, std::string_view text) {
     const ScriptBuffer* buffer = LoadBuffer(variable);
     if (buffer != nullptr && text.size() < static_cast<size_t>(buffer->size)) {
-        std::memmove(buffer->bytes.get(), text.data(), text.size());
+        std::char_traits<char>::move(buffer->bytes.get(), text.data(), text.size());
         buffer->bytes[text.size()] = 0;
         return;
     }
@@ -100,7 +100,7 @@ bool WriteText(const ScriptText& target, std::string_view text) {
         return false;
     }
     const size_t length = std::min(text.size(), static_cast<size_t>(target.size) - 1);
-    std::memmove(target.data, text.data(), length);
+    std::char_traits<char>::move(target.data, text.data(), length);
     target.data[length] = 0;
     return true;
 }

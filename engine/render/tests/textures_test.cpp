@@ -192,6 +192,26 @@ TEST_F(Textures, NamedGroupsAreFreedAlone) {
     EXPECT_FALSE(TextureExists(device, 0) || TextureExists(device, 1));
 }
 
+// Also those of a scene that isn't shown at the moment.
+TEST_F(Textures, NewGpuGetsAllTextures) {
+    CreateTextureSquare(device, 0, 8, Noise(8, 8), 8, textureMipmaps);
+    ShareTexture(device, 1, 0);
+    const GpuTexture* lost = At(0);
+    const std::vector<std::vector<uint8_t>> levels = LevelsAt(0);
+    const std::shared_ptr<TextureManager> scene = device.textures;
+    SetTextureTable(device, std::make_shared<TextureManager>());
+    Fill(2);
+    const std::unique_ptr<GpuDevice> old = std::move(device.gpu);
+    device.gpu = std::make_unique<RecordingGpuDevice>();
+    const std::shared_ptr<GpuTexture> kept = scene->slots[0].texture; // so that no address returns
+    RestoreTextures(device);
+    EXPECT_TRUE(TextureExists(device, 2));
+    SetTextureTable(device, scene);
+    EXPECT_NE(At(0), lost);
+    EXPECT_EQ(At(0), At(1));
+    EXPECT_EQ(LevelsAt(0), levels);
+}
+
 TEST_F(Textures, SceneTexturesAreShown) {
     SceneTextures scene;
     ConnectTextureActions(device, scene.textureActions);
