@@ -99,9 +99,11 @@ ShaderWords FragmentWords() {
 
 // ---- Declarations ----
 
-// What both programs start with.
+// What both programs start with. In HLSL a vector without length has no direction, in some drivers'
+// GLSL it stays as it is.
 void AddHead(ProgramWriter& writer) {
-    AddLines(writer, {"#version 330", "#define saturate(x) clamp(x, 0.0f, 1.0f)", ""});
+    AddLines(writer, {"#version 330", "#define saturate(x) clamp(x, 0.0f, 1.0f)",
+                      "#define normalize(x) ((x) * inversesqrt(dot(x, x)))", ""});
 }
 
 void AddTextures(ProgramWriter& writer, const std::vector<std::string>& textures) {
