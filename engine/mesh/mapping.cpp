@@ -177,7 +177,9 @@ MapRectangle RectangleOfTagged(Object3D& object) {
 template <typename Turned>
 void TurnInRectangle(Object3D& object, Turned turned) {
     TagWorkingVertices(object);
-    const auto [u, v] = RectangleOfTagged(object);
+    const MapRectangle rectangle = RectangleOfTagged(object);
+    const Range& u = rectangle.u;
+    const Range& v = rectangle.v;
     ChangeTaggedVertices(object, [&](ObjectVertex& vertex) {
         const Vec2 place = turned(Vec2{u.Relative(vertex.u), v.Relative(vertex.v)});
         SetMap(vertex, {u.low + place.x * u.Length(), v.low + place.y * v.Length()});

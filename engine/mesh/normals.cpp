@@ -125,13 +125,12 @@ NormalScopes OneScope(const Object3D& object) {
 
 // Places that lie a little apart take each other's faces too: their sums are made anew.
 void SumNearPlaces(const std::vector<ObjectFace>& faces, std::span<const Vec3> positions,
-                   std::span<const FaceVertices> targets,
-                   const std::vector<std::pair<int, int>>& near, std::span<NormalSum> sums) {
-    constexpr int noPartners = -1;
-    std::vector<int> firstPair(sums.size(), noPartners);
-    for (size_t i = near.size(); i-- > 0;) {
-        firstPair[near[i].first] = static_cast<int>(i);
-        sums[near[i].first] = {};
+                   std::span<const FaceVertices> targets, const GroupedNumbers& near,
+                   std::span<NormalSum> sums) {
+    for (int place = 0; place < near.GroupCount(); place++) {
+        if (!near[place].empty()) {
+            sums[place] = {};
+        }
     }
     std::vector<int> lastFace(sums.size(), -1);
     for (int i = 0; i < static_cast<int>(faces.size()); i++) {
@@ -144,13 +143,9 @@ void SumNearPlaces(const std::vector<ObjectFace>& faces, std::span<const Vec3> p
             }
         };
         for (const int target : targets[i]) {
-            if (target < 0 || firstPair[target] == noPartners) {
-                continue;
-            }
-            add(target);
-            for (size_t pair = firstPair[target]; pair < near.size() && near[pair].first == target;
-                 pair++) {
-                add(near[pair].second);
+            if (target >= 0 && !near[target].empty()) {
+                add(target);
+                std::for_each(near[target].begin(), near[target].end(), add);
             }
         }
     }
@@ -199,7 +194,7 @@ PackedArray<NormalSum> SumSharedNormals(Object3D& object, PackedArray<Vec3> posi
     PackedArray<NormalSum> sums =
         SumFaceNormals<PlainNormal>(object.faces, positions, static_cast<int>(positions.size()),
                                     store, [&](int face) { return targets[face]; });
-    if (!places.near.empty()) {
+    if (!places.near.items.empty()) {
         SumNearPlaces(object.faces, positions, targets, places.near, sums);
     }
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {

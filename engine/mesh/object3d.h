@@ -229,6 +229,17 @@ inline void SetVertexColour(ObjectVertex& vertex, const Vec4& colour) {
     vertex.weights = {colour.x, colour.y, colour.z, colour.w};
 }
 
+// The colour that a viewport bakes into vertices that may have bones; it takes the place of the
+// position between keys.
+inline Vec4 BakedColour(const ObjectVertex& vertex) {
+    return {vertex.keyPosition.x, vertex.keyPosition.y, vertex.keyPosition.z,
+            std::bit_cast<float>(vertex.positionKey)};
+}
+inline void SetBakedColour(ObjectVertex& vertex, const Vec4& colour) {
+    vertex.keyPosition = {colour.x, colour.y, colour.z};
+    vertex.positionKey = std::bit_cast<int>(colour.w);
+}
+
 // What ComputeFaceBoundingSpheres leaves in the faces of a collision copy: the face's box in the
 // world in place of its map, and in place of its neighbours which edges it tests for both faces.
 struct FaceBox {

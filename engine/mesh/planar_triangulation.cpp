@@ -7,21 +7,21 @@
 
 namespace {
 
-// Points lie on a grid of whole numbers, so that every test is exact. Half of the bits are left for
-// the frame around them.
+// Points lie on a grid of whole numbers, so that every test is exact. The frame around them takes
+// three more bits.
 constexpr int gridBits = 26;
-constexpr int64_t gridSize = int64_t{1} << gridBits;
+constexpr int gridSize = 1 << gridBits;
 
 __extension__ using Wide = __int128;
 
 struct Site {
-    int64_t x = 0, y = 0;
+    int x = 0, y = 0;
     bool operator==(const Site&) const = default;
 };
 
 // Positive: c lies to the left of the line from a to b. The result is twice the triangle's area.
 int64_t Side(const Site& a, const Site& b, const Site& c) {
-    return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+    return int64_t{b.x - a.x} * (c.y - a.y) - int64_t{b.y - a.y} * (c.x - a.x);
 }
 
 // Whether d lies inside the circle through a, b and c, which run counter-clockwise.
@@ -54,8 +54,9 @@ uint64_t SpreadBits(uint64_t value) {
 
 // A mesh of triangles that covers the sites and a frame of three sites far around them.
 //
-// Edge e belongs to triangle e / 3 and runs from its own site to that of the next edge,
-// counter-clockwise. Its twin is the same edge in the triangle across.
+// Edge e belongs to triangle e / 4 and runs from its own site to that of the next edge,
+// counter-clockwise. Its twin is the same edge in the triangle across. The fourth place of each
+// triangle stays empty: that saves divisions and a seventh of the time.
 class Triangulation {
 public:
     explicit Triangulation(std::vector<Site> sitesInOrder) : sites(std::move(sitesInOrder)) {
@@ -63,7 +64,7 @@ public:
         sites.insert(sites.end(), {{-2 * gridSize, -2 * gridSize},
                                    {6 * gridSize, -2 * gridSize},
                                    {-2 * gridSize, 6 * gridSize}});
-        edges.reserve(6 * sites.size());
+        edges.reserve(8 * sites.size());
         edgeFrom.resize(sites.size());
         frame = count;
         AddTriangle(count, count + 1, count + 2);
@@ -93,51 +94,52 @@ public:
             if (steps > static_cast<int>(sites.size())) {
                 return false;
             }
-            int next = FindFirstOnLine(a, FindSiteOnWay(a, b, tolerance));
-            if (const int detour = FindDetour(a, next); detour >= 0) {
-                straight = straight && DistanceFromLine(a, b, detour) <= tolerance;
-                next = FindFirstOnLine(a, detour);
+            int next = FindSiteOnWay(a, b, tolerance);
+            if (next != b) {
+                next = FindFirstOnLine(a, next);
             }
-            JoinSites(a, next);
-            const int edge = FindEdge(a, next);
+            int edge = FindEdge(a, next);
+            if (edge < 0) {
+                if (const int detour = FindDetour(a, next); detour >= 0) {
+                    straight = straight && DistanceFromLine(a, b, detour) <= tolerance;
+                    next = FindFirstOnLine(a, detour);
+                }
+                JoinSites(a, next);
+                edge = FindEdge(a, next);
+            }
             edges[edge].windingStep--;
             edges[edges[edge].twin].windingStep++;
+            unchecked.push_back(edge);
             a = next;
         }
         return straight;
     }
 
-    // Flips edges that are no borders until all triangles have the best shape.
-    void Improve() {
-        for (int edge = 0; edge < static_cast<int>(edges.size()); edge++) {
-            if (edge < edges[edge].twin) {
-                unchecked.push_back(edge);
-            }
-        }
-        FlipUnchecked();
-    }
+    // Flips edges that are no borders until the triangles that the borders disturbed have the best
+    // shape again.
+    void Improve() { FlipUnchecked(true); }
 
     // Calls the operation for each triangle inside the frame with its sites and with how often the
     // borders run round it.
     template <typename Operation>
     void ForEachTriangle(Operation operation) const {
         constexpr int unknown = INT32_MIN;
-        std::vector<int> windings(edges.size() / 3, unknown);
-        std::vector<int> open = {edgeFrom[frame] / 3};
+        std::vector<int> windings(edges.size() / 4, unknown);
+        std::vector<int> open = {edgeFrom[frame] / 4};
         windings[open[0]] = 0;
         while (!open.empty()) {
             const int triangle = open.back();
             open.pop_back();
-            for (int edge = 3 * triangle; edge < 3 * triangle + 3; edge++) {
+            for (int edge = 4 * triangle; edge < 4 * triangle + 3; edge++) {
                 const int twin = edges[edge].twin;
-                if (twin >= 0 && windings[twin / 3] == unknown) {
-                    windings[twin / 3] = windings[triangle] + edges[edge].windingStep;
-                    open.push_back(twin / 3);
+                if (twin >= 0 && windings[twin / 4] == unknown) {
+                    windings[twin / 4] = windings[triangle] + edges[edge].windingStep;
+                    open.push_back(twin / 4);
                 }
             }
         }
         for (size_t i = 0; i < windings.size(); i++) {
-            const int a = edges[3 * i].site, b = edges[3 * i + 1].site, c = edges[3 * i + 2].site;
+            const int a = edges[4 * i].site, b = edges[4 * i + 1].site, c = edges[4 * i + 2].site;
             if (a < frame && b < frame && c < frame) {
                 operation(a, b, c, windings[i]);
             }
@@ -151,8 +153,8 @@ private:
         int windingStep = 0; // from this side of the edge to the other; not 0: a border
     };
 
-    static int Next(int edge) { return edge % 3 == 2 ? edge - 2 : edge + 1; }
-    static int Previous(int edge) { return edge % 3 == 0 ? edge + 2 : edge - 1; }
+    static int Next(int edge) { return (edge & 3) == 2 ? edge - 2 : edge + 1; }
+    static int Previous(int edge) { return (edge & 3) == 0 ? edge + 2 : edge - 1; }
     int End(int edge) const { return edges[Next(edge)].site; }
     int Opposite(int edge) const { return edges[Previous(edge)].site; }
 
@@ -172,7 +174,7 @@ private:
     }
     int AddTriangle(int a, int b, int c) {
         const int first = static_cast<int>(edges.size());
-        edges.resize(edges.size() + 3);
+        edges.resize(edges.size() + 4);
         SetEdge(first, a);
         SetEdge(first + 1, b);
         SetEdge(first + 2, c);
@@ -199,7 +201,9 @@ private:
         Link(edge1, twin2, 0);
     }
 
-    void FlipUnchecked() {
+    // Flips the listed edges where that gives better triangles, and then looks at the edges around
+    // them; around a new site only at those that face it.
+    void FlipUnchecked(bool allAround) {
         while (!unchecked.empty()) {
             const int edge = unchecked.back();
             unchecked.pop_back();
@@ -210,12 +214,15 @@ private:
                 continue;
             }
             Flip(edge);
-            unchecked.insert(unchecked.end(), {Previous(edge), Next(twin), edge, twin});
+            unchecked.insert(unchecked.end(), {edge, twin});
+            if (allAround) {
+                unchecked.insert(unchecked.end(), {Previous(edge), Next(twin)});
+            }
         }
     }
 
     void Insert(int site) {
-        int edge = edges.size() > 3 ? edgeFrom[lastInserted] : 0;
+        int edge = edges.size() > 4 ? edgeFrom[lastInserted] : 0;
         lastInserted = site;
         // Walk to the triangle that holds the site.
         for (int inside = 0; inside < 3;) {
@@ -238,7 +245,7 @@ private:
         Link(second + 1, third + 2, 0);
         Link(third + 1, edge2, 0);
         unchecked.insert(unchecked.end(), {edge, second, third});
-        FlipUnchecked();
+        FlipUnchecked(false);
     }
 
     double DistanceFromLine(int a, int b, int site) const {
@@ -380,6 +387,9 @@ private:
                 continue;
             }
             Flip(edge);
+            const int twin = edges[Next(edge)].twin; // across the new edge
+            unchecked.insert(unchecked.end(),
+                             {edge, Next(edge), Previous(edge), Next(twin), Previous(twin)});
             const int64_t nearSide = SideOf(a, b, near), farSide = SideOf(a, b, far);
             if ((nearSide > 0 && farSide < 0) || (nearSide < 0 && farSide > 0)) {
                 crossing.emplace_back(near, far);
@@ -422,8 +432,8 @@ Grid MakeGrid(std::span<const PlanarPoint> points, const std::vector<int>& used)
     std::vector<Place> places;
     places.reserve(used.size());
     for (const int point : used) {
-        const Site site = {std::llround((points[point].x - low.x) * grid.scale),
-                           std::llround((points[point].y - low.y) * grid.scale)};
+        const Site site = {static_cast<int>(std::lround((points[point].x - low.x) * grid.scale)),
+                           static_cast<int>(std::lround((points[point].y - low.y) * grid.scale))};
         places.push_back({SpreadBits(site.x) | SpreadBits(site.y) << 1, point, site});
     }
     std::sort(places.begin(), places.end(), [](const Place& a, const Place& b) {

@@ -25,5 +25,6 @@ using PlanarOutline = std::vector<int>;
 //
 // False: outlines cross by more than the tolerance, or run round an area twice or the wrong way.
 // The triangles are then the best that can be had.
-bool TriangulatePlane(std::span<const PlanarPoint> points, std::span<const PlanarOutline> outlines,
-                      double tolerance, std::vector<std::array<int, 3>>& triangles);
+[[nodiscard]] bool TriangulatePlane(std::span<const PlanarPoint> points,
+                                    std::span<const PlanarOutline> outlines, double tolerance,
+                                    std::vector<std::array<int, 3>>& triangles);

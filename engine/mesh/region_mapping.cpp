@@ -224,8 +224,9 @@ Vec3 DirectionOfOuterEdge(const Object3D& object, const std::vector<OutlineEdge>
         Vec3 direction = start - Position(object.vertices[edge.to]);
         Vec3 outward = Cross(direction, normal);
         const float length = Vec3NormalizeReturnLength(direction);
+        const float tolerance = TINY_EPSILON * std::max(1.0f, Vec3Length(start));
         const auto liesOutside = [&](int corner) {
-            return Vec3Dot(outward, Position(object.vertices[corner]) - start) > TINY_EPSILON;
+            return Vec3Dot(outward, Position(object.vertices[corner]) - start) > tolerance;
         };
         if (length > greatestLength && Vec3Normalize(outward) > 0 &&
             std::none_of(corners.begin(), corners.end(), liesOutside)) {

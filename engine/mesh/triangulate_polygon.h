@@ -21,10 +21,12 @@ extern std::atomic<int> triangulationCount;
 // False: contours cross or a hole lies outside the outline, or an outline of five points or more
 // runs counter-clockwise, seen from the tip of the axis, where faces with this normal run
 // clockwise. The triangles are then the best that can be had.
-bool TriangulateContours(std::span<const ObjectVertex> vertices, const ContourList& contours,
-                         const Vec3& axis, std::vector<std::array<int, 3>>& triangles);
+[[nodiscard]] bool TriangulateContours(std::span<const ObjectVertex> vertices,
+                                       const ContourList& contours, const Vec3& axis,
+                                       std::vector<std::array<int, 3>>& triangles);
 
 // Adds the polygon to an object, as vertices of its own and as faces that are copies of the given
 // one but for their corners. Tags and groups of the vertices are 0.
-bool TriangulatePolygon(std::span<const ObjectVertex> vertices, const ContourList& contours,
-                        const Vec3& axis, Object3D& output, const ObjectFace& face = {});
+[[nodiscard]] bool TriangulatePolygon(std::span<const ObjectVertex> vertices,
+                                      const ContourList& contours, const Vec3& axis,
+                                      Object3D& output, const ObjectFace& face = {});

@@ -120,6 +120,10 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"acos", 1, 0, "x", "acos( $0 )"},
     {"cos", 1, 0, "x", "cos( $0 )"},
 
+    // How much a value of the pixel program changes to the next pixel, to the side and up or down.
+    {"ddx", 1, 0, "", "ddx( $0 )"},
+    {"ddy", 1, 0, "", "ddy( $0 )"},
+
     // The light that reaches a distance: all of it up to the range's y, none beyond its x.
     {"FallOffRangeNorm", 1, 1, "z",
      "$d.w = length( $d.xyz );\n"

@@ -20,6 +20,8 @@ constexpr std::pair<std::string_view, std::string_view> exchangedWords[] = {
     {"lerp", "mix"},
     {"frac", "fract"},
     {"rsqrt", "inversesqrt"},
+    {"ddx", "dFdx"},
+    {"ddy", "-dFdy"}, // the next pixel down
     {"atan2", "atan"},
     {"round", "roundEven"},
     {"static", ""},

@@ -19,6 +19,8 @@ std::string MetalWord(std::string_view word) {
     static const std::unordered_map<std::string_view, std::string_view> words = {
         {"lerp", "mix"},
         {"frac", "fract"},
+        {"ddx", "dfdx"},
+        {"ddy", "dfdy"},
         {"static", ""},
         {"discard", "discard_fragment()"},
     };

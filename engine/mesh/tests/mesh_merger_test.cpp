@@ -5,23 +5,15 @@
 
 #include <cmath>
 
+#include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+
 namespace {
 
-// An object from corner positions and the corners of its faces, with the faces' normals.
 Object3D MakeObject(const std::vector<Vec3>& positions,
                     const std::vector<std::array<int, 3>>& faces) {
-    Object3D object;
-    AllocateVerticesAndFaces(object, static_cast<int>(positions.size()),
-                             static_cast<int>(faces.size()));
-    for (size_t i = 0; i < positions.size(); i++) {
-        SetPosition(object.vertices[i], positions[i]);
-    }
-    for (size_t i = 0; i < faces.size(); i++) {
-        SetFaceIndices(object.faces[i], faces[i][0], faces[i][1], faces[i][2]);
-        const auto [p0, p1, p2] = FaceCorners(object, object.faces[i]);
-        object.faces[i].normal = Cross(p2 - p0, p1 - p0);
-        Vec3Normalize(object.faces[i].normal);
-    }
+    Object3D object = MakeMesh(positions, faces);
+    ComputeVertexNormals(object);
     return object;
 }
 

@@ -123,20 +123,29 @@ TEST(PlanarTriangulation, RoughOutlines) {
     }
 }
 
-// Whatever comes, the work ends.
+// Whatever comes, the work ends, and what passes for sound has the area of its outlines.
 TEST(PlanarTriangulation, RandomScribbles) {
     RandomGenerator random;
-    for (int round = 0; round < 300; round++) {
-        const int places =
-            2 + NextRandom(random) % 9; // few, so that many points and lines coincide
+    int soundCount = 0;
+    for (int round = 0; round < 600; round++) {
+        const int places = 2 + NextRandom(random) % 9; // few: many points and lines coincide
+        const double noise = round % 2 == 0 ? 0 : 1e-7;
         std::vector<PlanarPoint> points;
         std::vector<PlanarOutline> outlines(1 + round % 3);
-        for (int i = 0; i < 5 + round % 90; i++) {
+        for (int i = 0; i < 4 + round % 60; i++) {
             outlines[i % outlines.size()].push_back(i);
             points.push_back({1.0 * (NextRandom(random) % places),
-                              1.0 * (NextRandom(random) % places) +
-                                  (round % 2 == 0 ? 0 : 1e-7 * NextRandomFraction(random))});
+                              NextRandom(random) % places + noise * NextRandomFraction(random)});
         }
-        Triangulate(points, outlines);
+        const Result result = Triangulate(points, outlines);
+        if (result.sound) {
+            soundCount++;
+            double area = 0;
+            for (const PlanarOutline& outline : outlines) {
+                area += OutlineArea(points, outline);
+            }
+            EXPECT_NEAR(result.area, area, 1e-4) << round;
+        }
     }
+    EXPECT_GT(soundCount, 10);
 }

@@ -7,6 +7,7 @@
 #include "engine/mesh/primitives.h"
 #include "engine/mesh/spheres.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -60,9 +61,6 @@ TEST(RegionMapping, FlatRegionsFillTheMap) {
     EXPECT_EQ(corners, (std::set<std::pair<int, int>>{{0, 0}, {0, 1000}, {1000, 0}, {1000, 1000}}));
 
     Object3D grid = MakeGrid(9); // more corners than are compared one by one
-    for (ObjectVertex& vertex : grid.vertices) {
-        vertex.u = vertex.v = 7;
-    }
     MapPlanar(grid);
     ExpectUnitSquare(grid);
 
@@ -77,6 +75,21 @@ TEST(RegionMapping, FlatRegionsFillTheMap) {
         for (size_t i = side; i < side + 4; i++) {
             EXPECT_NEAR(std::fabs(box.vertices[i].u - 0.5f), 0.5f, 1e-5f);
             EXPECT_NEAR(std::fabs(box.vertices[i].v - 0.5f), 0.5f, 1e-5f);
+        }
+    }
+}
+
+// Far from the origin, the points along a side are not quite in line.
+TEST(RegionMapping, TurnedPlatesFarAway) {
+    for (int i = 0; i < 360; i++) {
+        Object3D grid = MakeGrid(2);
+        grid.x = 3000;
+        grid.ry = 0.25f * static_cast<float>(i);
+        BakeObjectTransform(grid);
+        MapPlanar(grid);
+        for (const int corner : {0, 2, 6, 8}) {
+            EXPECT_NEAR(std::fabs(grid.vertices[corner].u - 0.5f), 0.5f, 1e-3f) << i;
+            EXPECT_NEAR(std::fabs(grid.vertices[corner].v - 0.5f), 0.5f, 1e-3f) << i;
         }
     }
 }

@@ -299,6 +299,7 @@ TEST_F(EffectValues, BuiltInFunctions) {
              Case{"o.x = sin(h.x); o.y = cos(h.y); o.z = tan(h.z); o.w = atan(h.w);",
                   "0.19867,0.92106,0.68414,0.67474"},
              Case{"o.xy = asin(h.xy); o.zw = acos(h.zw);", "0.20136,0.41152,0.9273,0.6435"},
+             Case{"o.x = ddx(Position.x); o.yz = ddy(Position.xy);", "1,0,1,9", "1,0,-1,9"},
              Case{"o.x = SCALAR_PI * SCALAR_HALF; o.y = SCALAR_1DIV3;", "1.5708,0.33333,9,9"},
          }) {
         Check(c, false);

@@ -1,0 +1,141 @@
+#include "engine/geometry/boolean_operations.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "engine/geometry/open_cutters.h"
+#include "engine/geometry/surface_crossing.h"
+#include "engine/geometry/surface_pieces.h"
+#include "engine/geometry/touching_faces.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+CrossingRules MakeRules(const Surface& surface, const Surface& cutter, MovedSurface moved,
+                        int direction, float scale) {
+    const double rounding = std::max(RoundingTolerance(surface), RoundingTolerance(cutter));
+    return {.moved = moved,
+            .direction = direction,
+            .distance = std::max(std::fabs(double{scale}) * TINY_EPSILON, rounding),
+            .tolerance = std::max<double>(TINY_EPSILON, rounding)};
+}
+
+// Whether to keep what lies behind the cutter's own normals.
+bool KeepsBehind(const BooleanRequest& request) {
+    return (request.mode == 1) == (request.orientation >= 0);
+}
+
+// The cutter alone moves, so that each part of the object lies on one side of it.
+CrossingRules SplitRules(const Surface& surface, const Surface& cutter,
+                         const BooleanRequest& request, float leastScale) {
+    return MakeRules(surface, cutter, MovedSurface::Cutter,
+                     (request.scale >= 0) == (request.orientation >= 0) ? 1 : -1,
+                     std::max(std::fabs(request.scale), leastScale));
+}
+
+CrossingRules MergeRules(const Surface& surface, const Surface& cutter,
+                         const BooleanRequest& request) {
+    if (IsFlat(surface)) {
+        return MakeRules(surface, cutter, MovedSurface::Surface,
+                         (request.scale < 0) == (request.orientation >= 0) ? 1 : -1, 1);
+    }
+    // What keeps the faces that both share grows where two objects are joined, and shrinks where
+    // only their common part is kept. So what touches back to back meets, or stays apart.
+    const bool keepsShared = (request.mode == 1) == (request.scale >= 0);
+    return MakeRules(surface, cutter, keepsShared ? MovedSurface::Surface : MovedSurface::Cutter,
+                     KeepsBehind(request) ? -1 : 1, request.scale);
+}
+
+// Gives the piece that the mode asks for and, if there is a second one, the rest.
+BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const Object3D& cutter,
+                         const BooleanRequest& request, std::unique_ptr<Object3D>& first,
+                         std::unique_ptr<Object3D>* second) {
+    const Object3D& source = cutter.booleanSource ? *cutter.booleanSource : cutter;
+    const Surface surface = MakeSurface(object);
+    const Surface cutterSurface = MakeSurface(source);
+    const auto finish = [&](BooleanOutcome outcome) {
+        return request.IsCancelled() ? BooleanOutcome::Cancelled : outcome;
+    };
+    const auto cut = [&](const Surface& closedCutter, const CrossingRules& rules) {
+        const SurfaceCrossing crossing =
+            FindCrossing(surface, closedCutter, rules, request.control);
+        if (!request.IsCancelled()) {
+            first = BuildPiece(object, surface, crossing, KeepsBehind(request));
+            if (second != nullptr) {
+                *second = BuildPiece(object, surface, crossing, !KeepsBehind(request));
+            }
+        }
+        return finish(crossing.seams.empty() ? BooleanOutcome::Apart : BooleanOutcome::Cut);
+    };
+    if (cutterSurface.isClosed) {
+        return cut(cutterSurface, second != nullptr ? SplitRules(surface, cutterSurface, request, 0)
+                                                    : MergeRules(surface, cutterSurface, request));
+    }
+
+    const std::optional<Surface> halfSpace = MakeHalfSpace(cutterSurface, surface);
+    if (halfSpace && FindTouchingFaces(surface, cutterSurface, true).anyTouch) {
+        // The plane moves far enough to leave edges that may lie in it: the cap that closes a cut
+        // then has the same corners.
+        return cut(*halfSpace, SplitRules(surface, *halfSpace, request, 1));
+    }
+    if (!halfSpace && CutByFacePlanes(tree, object, source, request, first, second)) {
+        return finish(BooleanOutcome::Cut);
+    }
+    // Nothing lies behind an open surface that is somewhere else.
+    if (request.mode != 1) {
+        first = DuplicateObject3D(object);
+    } else if (second != nullptr) {
+        *second = DuplicateObject3D(object);
+    }
+    return finish(BooleanOutcome::Apart);
+}
+
+} // namespace
+
+BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object,
+                                 const Object3D& cutter, int mode, float orientation, float scale,
+                                 bool exact, const JobControl* control) {
+    BooleanPiece piece;
+    piece.outcome = CutObject(tree, object, cutter, {mode, orientation, scale, exact, control},
+                              piece.object, nullptr);
+    return piece;
+}
+
+BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& object,
+                                   const Object3D& cutter, int mode, float orientation, float scale,
+                                   std::unique_ptr<Object3D>& first,
+                                   std::unique_ptr<Object3D>& second, const JobControl* control) {
+    first = nullptr;
+    second = nullptr;
+    return CutObject(tree, object, cutter, {mode, orientation, scale, true, control}, first,
+                     &second);
+}
+
+void MarkFacesOutsideVolume(FacePartitionTree& tree, Object3D& object, const Object3D& volume,
+                            float orientation) {
+    TransformObjectVertices(object);
+    const auto mark = [&](auto isInside) {
+        for (ObjectFace& face : object.faces) {
+            face.tag = isInside(face.n0) || isInside(face.n1) || isInside(face.n2) ? 0 : -1;
+        }
+    };
+    const Surface volumeSurface = MakeSurface(volume);
+    if (volumeSurface.isClosed) {
+        const Surface surface = MakeSurface(object);
+        const SurfaceCrossing crossing = FindCrossing(
+            surface, volumeSurface,
+            SplitRules(surface, volumeSurface, {.orientation = orientation, .scale = -1}, 0));
+        mark([&](int vertex) {
+            return (crossing.behind[surface.places[vertex]] > 0) == (orientation >= 0);
+        });
+        return;
+    }
+    const auto planes = WeldAndCleanFaces(volume);
+    BuildFacePartitionTree(tree, *planes, orientation, tree.buildScale);
+    mark([&](int vertex) {
+        return IsPointInsidePartition(tree, object.vertices[vertex].calcPosition);
+    });
+    ClearFacePartitionTree(tree);
+}

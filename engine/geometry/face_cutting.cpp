@@ -1,0 +1,197 @@
+#include "engine/geometry/face_cutting.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <unordered_map>
+#include <utility>
+
+#include "engine/geometry/plane_split.h"
+
+namespace {
+
+// One plane at work on the face set. Faces that share an edge share the vertex where it is cut.
+class PlaneCut {
+public:
+    PlaneCut(FacePartitionTree& tree, const Vec3& normal, float distance, float thresholdScale)
+        : tree(tree),
+          normal(normal),
+          distance(distance),
+          threshold(TINY_EPSILON * thresholdScale) {}
+
+    // Calls add(face, inFront) for the face, or for its pieces if the plane parts it: the first
+    // takes its place, the others follow at the end of the set.
+    template <typename Add>
+    void Cut(int number, Add add) {
+        const CutFace face = tree.cutFaces[number];
+        std::array<float, 3> distances;
+        for (int i = 0; i < 3; i++) {
+            const Vec3& corner = tree.cutVertices[face.vertices[i]].calcPosition;
+            distances[i] = Vec3Dot(corner, normal) + distance;
+        }
+        const PlaneSplit split = FindPlaneSplit(distances, threshold);
+        if (split.lone < 0) {
+            add(number, split.loneInFront);
+            return;
+        }
+        const int corner = face.vertices[split.lone];
+        const int next = face.vertices[(split.lone + 1) % 3];
+        const int previous = face.vertices[(split.lone + 2) % 3];
+        const int p = CutEdge(corner, next, split.alongNext);
+        const int r = CutEdge(corner, previous, split.alongPrevious);
+
+        struct Piece {
+            std::array<int, 3> vertices;
+            bool inFront;
+        };
+        const std::array<Piece, 3> pieces = {Piece{{corner, p, r}, split.loneInFront},
+                                             Piece{{r, p, next}, !split.loneInFront},
+                                             Piece{{r, next, previous}, !split.loneInFront}};
+        const auto hasArea = [](const Piece& piece) {
+            const auto [a, b, c] = piece.vertices;
+            return a != b && b != c && c != a;
+        };
+        const bool isParted = std::count_if(pieces.begin(), pieces.end(), hasArea) > 1;
+        bool isFirst = true;
+        for (const Piece& piece : pieces) {
+            if (!hasArea(piece)) {
+                continue; // the cut goes through a corner
+            }
+            int pieceNumber = number;
+            if (!isFirst) {
+                pieceNumber = static_cast<int>(tree.cutFaces.size());
+                tree.cutFaces.push_back(face);
+            }
+            isFirst = false;
+            tree.cutFaces[pieceNumber].vertices = piece.vertices;
+            tree.cutFaces[pieceNumber].isSplit |= isParted;
+            add(pieceNumber, piece.inFront);
+        }
+    }
+
+private:
+    // The vertex where the plane cuts the edge: one of its ends if it is close.
+    int CutEdge(int from, int to, float along) {
+        if (along < TINY_EPSILON) {
+            return from;
+        }
+        if (along > 1 - TINY_EPSILON) {
+            return to;
+        }
+        const uint64_t key = static_cast<uint64_t>(std::min(from, to)) << 32 |
+                             static_cast<uint32_t>(std::max(from, to));
+        const auto [entry, isNew] =
+            cutEdges.try_emplace(key, static_cast<int>(tree.cutVertices.size()));
+        if (isNew) {
+            const CutVertex& a = tree.cutVertices[from];
+            const CutVertex& b = tree.cutVertices[to];
+            const CutVertex vertex = {
+                .position = a.position + (b.position - a.position) * along,
+                .calcPosition = a.calcPosition + (b.calcPosition - a.calcPosition) * along,
+                .map = a.map + (b.map - a.map) * along,
+                .source = along > 0.5f ? a.source : b.source,
+                .from = from,
+                .to = to,
+                .along = along};
+            tree.cutVertices.push_back(vertex);
+        }
+        return entry->second;
+    }
+
+    FacePartitionTree& tree;
+    Vec3 normal;
+    float distance, threshold;
+    std::unordered_map<uint64_t, int> cutEdges; // by their ends
+};
+
+bool IsCancelled(const JobControl* control) {
+    return control != nullptr && control->cancelled;
+}
+
+} // namespace
+
+void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, const JobControl* control) {
+    if (tree.nodes.empty()) {
+        return;
+    }
+    struct Task {
+        int node; // or leaf
+        std::vector<int> faces;
+    };
+    std::vector<Task> tasks;
+    Task& root = tasks.emplace_back();
+    for (int i = 0; i < static_cast<int>(tree.cutFaces.size()); i++) {
+        root.faces.push_back(i);
+    }
+    while (!tasks.empty() && !IsCancelled(control)) {
+        const Task task = std::move(tasks.back());
+        tasks.pop_back();
+        if (task.node < 0) {
+            for (const int face : task.faces) {
+                tree.cutFaces[face].tag = task.node == insideLeaf ? cutFaceInside : cutFaceOutside;
+            }
+            continue;
+        }
+        const PartitionNode node = tree.nodes[task.node];
+        Task front = {node.front, {}}, back = {node.back, {}};
+        PlaneCut plane(tree, node.normal, node.distance, thresholdScale);
+        for (const int face : task.faces) {
+            plane.Cut(face, [&](int piece, bool inFront) {
+                (inFront ? front : back).faces.push_back(piece);
+            });
+        }
+        for (Task* side : {&back, &front}) {
+            if (!side->faces.empty()) {
+                tasks.push_back(std::move(*side));
+            }
+        }
+    }
+}
+
+void CollectPartitionPlanes(FacePartitionTree& tree) {
+    std::vector<int> open;
+    if (!tree.nodes.empty()) {
+        open.push_back(0);
+    }
+    while (!open.empty()) {
+        const PartitionNode& node = tree.nodes[open.back()];
+        open.pop_back();
+        const auto isSame = [&](const Vec4& plane) {
+            const float dot = Vec3Dot(node.normal, {plane.x, plane.y, plane.z});
+            return (dot > 1 - TINY_EPSILON && std::fabs(node.distance - plane.w) < TINY_EPSILON) ||
+                   (dot < TINY_EPSILON - 1 && std::fabs(node.distance + plane.w) < TINY_EPSILON);
+        };
+        if (std::none_of(tree.planes.begin(), tree.planes.end(), isSame)) {
+            Vec4& plane = tree.planes.emplace_back();
+            plane = {node.normal.x, node.normal.y, node.normal.z, node.distance};
+            Vec3NormalizeFast(plane);
+        }
+        for (const int child : {node.back, node.front}) {
+            if (child >= 0) {
+                open.push_back(child);
+            }
+        }
+    }
+}
+
+void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
+                        const JobControl* control) {
+    for (size_t i = firstPlane; i < tree.planes.size() && !IsCancelled(control); i++) {
+        const Vec4& plane = tree.planes[i];
+        PlaneCut cut(tree, {plane.x, plane.y, plane.z}, plane.w, thresholdScale);
+        const int faceCount = static_cast<int>(tree.cutFaces.size());
+        for (int face = 0; face < faceCount; face++) {
+            cut.Cut(face, [](int, bool) {});
+        }
+    }
+}
+
+std::array<Vec3, 3> CutFaceCorners(const FacePartitionTree& tree, const CutFace& face) {
+    return {tree.cutVertices[face.vertices[0]].calcPosition,
+            tree.cutVertices[face.vertices[1]].calcPosition,
+            tree.cutVertices[face.vertices[2]].calcPosition};
+}
+
+bool IsCutFaceInside(const FacePartitionTree& tree, const CutFace& face) {
+    return IsFaceCentroidInside(tree, CutFaceCorners(tree, face), 0);
+}

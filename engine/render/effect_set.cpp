@@ -1,0 +1,1 @@
+#include "engine/render/effect_set.h"

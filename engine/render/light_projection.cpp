@@ -1,0 +1,3 @@
+#include "engine/render/light_projection.h"
+
+void CreateLightProjection(RenderDevice&) {}
