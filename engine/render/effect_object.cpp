@@ -120,6 +120,9 @@ void FindShortcuts(EffectObject& effect) {
                 effect.matrixByLetter[letter(each)] = &each;
             }
         }
+        if (each.kind == ParameterKind::Texture) {
+            each.texels = FindEffectParameter(effect, each.name + "Texels");
+        }
     }
 }
 
@@ -220,6 +223,11 @@ void SetParameterTexture(EffectParameterHandle* parameter,
     if (stage.textures[parameter->place] != texture) {
         stage.textures[parameter->place] = texture;
         stage.input.textures[parameter->place] = texture.get();
+        const float width = texture == nullptr ? 0 : static_cast<float>(texture->width);
+        const float height = texture == nullptr ? 0 : static_cast<float>(texture->height);
+        SetParameterVector(parameter->texels, texture == nullptr
+                                                  ? Vec4()
+                                                  : Vec4{width, height, 1 / width, 1 / height});
     }
 }
 

@@ -23,6 +23,9 @@ struct EffectObject;
 enum class ParameterKind : uint8_t { Vector, Matrix, Texture };
 
 // One constant, array of constants or texture. Lives as long as its effect.
+//
+// A vector named after a texture, "ShdTexels" for "Shd", gets the texture's width and height and
+// what one texel is of them: 512, 256, 1/512, 1/256. Without a texture it is 0.
 struct EffectParameterHandle {
     EffectObject* effect = nullptr;
     std::string name;
@@ -30,6 +33,7 @@ struct EffectParameterHandle {
     bool inPixelShader = false;
     int place = 0; // first float in the stage's constants, or the texture's register
     int count = 1; // elements of an array
+    EffectParameterHandle* texels = nullptr; // of a texture: that vector
 };
 
 // What one shader stage reads.

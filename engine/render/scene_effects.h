@@ -6,7 +6,7 @@
 //
 //     for (const SceneEffect& effect : SceneEffects()) {
 //         if (shadingMethod >= effect.shadingMethod) {
-//             VertexBufferSetEffect(*buffer, SceneEffectSource(effect.name));
+//             VertexBufferSetEffect(*buffer, SceneEffectSource(folder, effect.name));
 //             for (const SceneEffectTexture& texture : SceneEffectTextures(effect.name, false)) {
 //                 SetEffectTextureName(*buffer, texture.name, texture.slot);
 //             }
@@ -27,8 +27,9 @@ struct SceneEffect {
 // All 128, in the order in which they are built.
 std::span<const SceneEffect> SceneEffects();
 
-// In the effect language, for any shading method. Empty: there is no effect of this name.
-std::string SceneEffectSource(std::string_view name);
+// In the effect language, for any shading method. Empty: there is no effect of this name, or the
+// program's files are incomplete.
+std::string SceneEffectSource(std::string_view programFolder, std::string_view name);
 
 // A texture that draws give the effect by itself; see SetEffectTextureName for the slots.
 struct SceneEffectTexture {

@@ -156,7 +156,7 @@ bool FillCreaseEdgeBuffer(VertexBuffer& buffer, const Object3D& object, int flag
     // Vertices at the same place are one, so that seams don't part faces.
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-    rules.attractedByKept = rules.lastMatch = true;
+    rules.lastMatch = true;
     const std::vector<int> places = FindWeldTargets(object, rules);
     const PackedArray<FaceVertices> corners = DrawnCorners(object);
     PackedArray<FaceVertices> welded(corners.size());

@@ -1,5 +1,6 @@
 #include "engine/mesh/normals.h"
 #include "engine/render/shadow_volumes.h"
+#include "engine/render/scene_effects.h"
 #include "engine/render/tests/device_test.h"
 
 namespace {
@@ -34,7 +35,10 @@ TEST_F(ShadowDrawing, WallsAreShadowedFromInsideToo) {
         float casterDepth;
         int variant;
         bool isRight;
+        bool isOfScene = false; // drawn with the scene's effect
     };
+    const auto sceneEffect =
+        MakeEffect(SceneEffectSource(device.options.programFolder, "EFFECT_SCRIPT_SHADOWVOLUM"));
     device.farPlane = 200;
     device.lights[0].position = {0, 0, -20};
     SetProjectionFov(device, 90);
@@ -42,7 +46,8 @@ TEST_F(ShadowDrawing, WallsAreShadowedFromInsideToo) {
     SetWorldMatrix(device, Mat4());
     const auto wall = MakeRectangle(device, bufferPosition | bufferColor, -20, -20, 20, 20, 10);
     for (const Case& c : {Case{4, 0x58, true}, Case{4, 0x4C, true}, Case{4, 0x4D, true},
-                          Case{-5, 0x58, true}, Case{-5, 0x4C, true}, Case{-5, 0x4D, false}}) {
+                          Case{-5, 0x58, true}, Case{-5, 0x4C, true}, Case{-5, 0x4D, false},
+                          Case{4, 0x58, true, true}, Case{-5, 0x4C, true, true}}) {
         SCOPED_TRACE(testing::Message() << c.casterDepth << ' ' << c.variant);
         const float z = c.casterDepth;
         const auto volume =
@@ -50,7 +55,13 @@ TEST_F(ShadowDrawing, WallsAreShadowedFromInsideToo) {
         ClearTargetBlack(device);
         SetRenderState(device, renderShadowVolumes, c.variant);
         Draw(device, *wall);
-        Draw(device, *volume);
+        if (c.isOfScene) {
+            SetEffectPoint(sceneEffect.get(), "Light", device.lights[0].position);
+            SetEffectConstant(sceneEffect.get(), "VAR", {volume->extrusion, 0, -1000});
+            SetEffectViewProj(sceneEffect.get(), "VIEWPROJ");
+            SetEffectWorld(sceneEffect.get(), "WORLD");
+        }
+        Draw(device, *volume, c.isOfScene ? sceneEffect.get() : nullptr);
 
         // Only what is lit stays.
         SetRenderState(device, renderStencil, stencilNotZero);
