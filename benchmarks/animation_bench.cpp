@@ -58,7 +58,6 @@ Skeleton MakeCharacter(RandomGenerator& random, int rotation) {
         }
     }
     skeleton.root = 0;
-    ResetBoneMatrices(skeleton);
     return skeleton;
 }
 

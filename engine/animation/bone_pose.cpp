@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstddef>
 #include <numbers>
@@ -188,12 +189,21 @@ void ResetBonePoseOffsets(Skeleton& skeleton) {
 // ---- Matrices
 
 Mat4 BonePoseMatrix(const BonePose& pose, const Vec3& pivot, const Vec3& alterationEuler) {
-    Rows3 rows = RowsOfQuat(pose.orientation);
-    if (alterationEuler != Vec3()) {
-        rows = Multiply(RowsOfEulers(alterationEuler), rows);
-    }
+    // Most bones are turned in one way only: the others cost a fifth of the time.
+    Rows3 rows = {};
+    bool turned = false;
+    const auto turn = [&](const Rows3& rotation) {
+        rows = turned ? Multiply(rows, rotation) : rotation;
+        turned = true;
+    };
     if (pose.euler != Vec3()) {
-        rows = Multiply(RowsOfEulers(pose.euler), rows);
+        turn(RowsOfEulers(pose.euler));
+    }
+    if (alterationEuler != Vec3()) {
+        turn(RowsOfEulers(alterationEuler));
+    }
+    if (!turned || pose.orientation != Quat()) {
+        turn(RowsOfQuat(pose.orientation));
     }
     rows.x = rows.x * Splat(pose.scale.x);
     rows.y = rows.y * Splat(pose.scale.y);
@@ -212,7 +222,7 @@ Mat4 BonePoseMatrix(const BonePose& pose, const Vec3& pivot, const Vec3& alterat
 
 void ComputeBoneMatrices(Skeleton& skeleton, const Mat4& parent, int bone) {
     const Mat4 start = parent; // which may be one of the skeleton's
-    skeleton.boneMatrices.resize(skeleton.bones.size());
+    assert(skeleton.boneMatrices.size() == skeleton.bones.size());
     WalkBones(skeleton, bone, [&](int id, int from) {
         const Bone& posed = skeleton.bones[id];
         Mat4Multiply(skeleton.boneMatrices[id],

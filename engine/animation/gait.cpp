@@ -29,18 +29,20 @@ enum Limb {
     limbCount
 };
 
+// Angles are shares of the one whose tangent is the step's length by the skeleton's height.
+
 // A limb swings from one angle to the other in the first half of the cycle, and back in the second.
 struct Swing {
     Limb limb;
-    float start, middle; // of the angle that a leg makes with the ground's normal in a full step
+    float start, middle;
 };
 
 struct Cycle {
-    float sink, sinkAngle; // how deep the body goes down: a share of its height, and of the angle
-    float pelvisRoll;      // shares of the given one
-    float kneeBend;        // of the leg that is in the air; 0: the knees stay as they are
-    float rootPitch;
-    int keyRotations; // so many keys later the feet touch the ground
+    float sink, sinkAngle; // how deep the body goes down: a share of its height, and an angle
+    float pelvisRoll = 1;  // a share of the given one
+    float kneeBend = 0;    // of the leg that is in the air; 0: the knees stay as they are
+    float rootPitch = 0;
+    int startKey = 0; // of the cycle: where the keys begin
     std::span<const Swing> swings;
 };
 
@@ -78,10 +80,15 @@ constexpr Swing runBiped[] = {
 
 // By the number of the gait.
 constexpr Cycle cycles[] = {
-    {0.125f, 1, 1, 1.6f, 0, 1, walkBiped},
-    {0.075f, 0.3f, 1, 0.48f, 0, 0, walkQuadruped},
-    {0.35f, 0.7f, 0.5f, 0, 0.35f, 1, runQuadruped},
-    {0.225f, 2, 1, 4.4f, 0, 3, runBiped},
+    {.sink = 0.125f, .sinkAngle = 1, .kneeBend = 1.6f, .startKey = 1, .swings = walkBiped},
+    {.sink = 0.075f, .sinkAngle = 0.3f, .kneeBend = 0.48f, .swings = walkQuadruped},
+    {.sink = 0.35f,
+     .sinkAngle = 0.7f,
+     .pelvisRoll = 0.5f,
+     .rootPitch = 0.35f,
+     .startKey = 1,
+     .swings = runQuadruped},
+    {.sink = 0.225f, .sinkAngle = 2, .kneeBend = 4.4f, .startKey = 3, .swings = runBiped},
 };
 
 // A limb's angles at six moments from the crouch to the landing.
@@ -208,11 +215,13 @@ void MakeStepKey(const GaitWork& work, const Cycle& cycle, int key, bool secondH
     Turn(work, key, pelvis, roll, -swing * cycle.pelvisRoll * work.options.pelvisRoll);
     Turn(work, key, spine, roll, swing * 1.05f * work.options.pelvisRoll);
 
+    // The legs are apart while both feet are down. An animal that runs leans both to one side, and
+    // so does whoever looks along x, in every other step.
     const float gap = (arch - 1) * front * work.options.legGap;
-    const bool runs = work.options.gait == Gait::RunQuadruped;
-    const bool spreads = pitch == &Vec3::x || secondHalf;
+    const bool leans =
+        work.options.gait == Gait::RunQuadruped || (pitch == &Vec3::z && !secondHalf);
     Turn(work, key, hipL, roll, gap);
-    Turn(work, key, hipR, roll, spreads && !runs ? -gap : gap);
+    Turn(work, key, hipR, roll, leans ? gap : -gap);
 
     BonePose& body = EditKeyPose(work.skeleton, key, work.limbs[root]);
     body.translation.y -=
@@ -283,7 +292,7 @@ GaitResult GenerateGaitPoses(Skeleton& skeleton, const GaitOptions& options) {
         MakeStepKey(work, cycle, first + key, key >= count,
                     static_cast<float>(key % count) / static_cast<float>(count));
     }
-    for (int i = 0; i < cycle.keyRotations; i++) {
+    for (int i = 0; i < cycle.startKey; i++) {
         RotateBoneKeys(skeleton, first, 2 * count);
     }
     return GaitResult::Done;

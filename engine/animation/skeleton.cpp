@@ -26,12 +26,15 @@ Bone& InitBone(Skeleton& skeleton, int parent, int id) {
     assert(id >= 0 && id < maximumBones);
     if (id >= CountBones(skeleton)) {
         skeleton.bones.resize(id + 1);
+        skeleton.boneMatrices.resize(id + 1);
+        skeleton.presetMatrices.resize(id + 1);
     }
     for (std::vector<BonePose>& poses : skeleton.keys) {
         if (id < static_cast<int>(poses.size())) {
             poses[id] = {};
         }
     }
+    skeleton.boneMatrices[id] = skeleton.presetMatrices[id] = {};
     Bone& bone = skeleton.bones[id];
     bone = Bone();
     bone.name = "node" + std::to_string(id);
@@ -68,11 +71,6 @@ void LinkMissingParents(Skeleton& skeleton) {
             skeleton.bones[bone].parent = parent;
         }
     });
-}
-
-void ResetBoneMatrices(Skeleton& skeleton) {
-    skeleton.boneMatrices.assign(skeleton.bones.size(), Mat4());
-    skeleton.presetMatrices.assign(skeleton.bones.size(), Mat4());
 }
 
 void FreeSkeletonBones(Skeleton& skeleton) {

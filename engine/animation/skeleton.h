@@ -46,7 +46,7 @@ struct Skeleton {
     int root = -1; // -1: there is no tree
     // The stored poses, keys[key][bone]. Those that are missing are at rest: read with KeyPose.
     std::vector<std::vector<BonePose>> keys;
-    std::vector<Mat4> boneMatrices;   // of each bone in the pose computed last
+    std::vector<Mat4> boneMatrices;   // of each bone, in the pose computed last
     std::vector<Mat4> presetMatrices; // of each bone, from the model's file; identity without one
     Vec3 origin;         // place of the object when its vertices were bound to the skeleton
     Vec3 originExtra;    // and its rotation, in Euler degrees
@@ -63,8 +63,9 @@ struct Skeleton {
 
 // ---- Building
 
-// Makes the place of this id a new bone at rest, named "node" and its id. The list grows up to it.
-// The parent (-1: none) doesn't learn of its child. The id is below maximumBones.
+// Makes the place of this id a new bone at rest, named "node" and its id, with identity matrices.
+// The lists grow up to it. The parent (-1: none) doesn't learn of its child. The id is below
+// maximumBones.
 Bone& InitBone(Skeleton& skeleton, int parent, int id);
 // False: the child is there already, or the bone has 128 children.
 bool AddChildBone(Bone& bone, int child);
@@ -73,8 +74,6 @@ bool RemoveChildBone(Bone& bone, int child);
 int FindChildBoneIndex(const Bone& bone, int child); // -1: it is none
 // Bones of the tree that name no parent get the one that lists them. The root gets none.
 void LinkMissingParents(Skeleton& skeleton);
-// Gives each bone identity matrices. Every builder of a skeleton ends with it.
-void ResetBoneMatrices(Skeleton& skeleton);
 void FreeSkeletonBones(Skeleton& skeleton);
 
 // ---- Reading
@@ -108,7 +107,7 @@ inline const BonePose& PoseOf(std::span<const BonePose> poses, int bone) {
 inline const BonePose& KeyPose(const Skeleton& skeleton, int key, int bone) {
     return PoseOf(KeyPoses(skeleton, key), bone);
 }
-// To write to. Both must exist.
+// To write to, until the next call. Both must exist.
 BonePose& EditKeyPose(Skeleton& skeleton, int key, int bone);
 
 // ---- Walks

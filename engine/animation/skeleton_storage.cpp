@@ -41,13 +41,13 @@ void WriteQuat(MemoryWriteStream& stream, const Quat& q) {
     }
 }
 
-// Field by field; poseOf(bone, key) gives the poses.
-template <typename PoseOf>
-void WritePoses(MemoryWriteStream& stream, int boneCount, int keyCount, PoseOf poseOf) {
+// Field by field; getPose(bone, key) gives the poses.
+template <typename GetPose>
+void WritePoses(MemoryWriteStream& stream, int boneCount, int keyCount, GetPose getPose) {
     const auto writeField = [&](auto field, auto write) {
         for (int bone = 0; bone < boneCount; bone++) {
             for (int key = 0; key < keyCount; key++) {
-                write(stream, poseOf(bone, key).*field);
+                write(stream, getPose(bone, key).*field);
             }
         }
     };
@@ -86,17 +86,17 @@ Quat ReadQuatFromW(MemoryReadStream& stream) {
     return q;
 }
 
-// poseOf(bone, key) gives the pose to write to. It is only asked for those that are not at rest.
-template <typename PoseOf>
+// getPose(bone, key) gives the pose to write to. It is only asked for those that are not at rest.
+template <typename GetPose>
 void ReadPoses(MemoryReadStream& stream, int boneCount, int keyCount, bool withScales,
-               PoseOf poseOf) {
+               GetPose getPose) {
     const auto readField = [&](auto field, auto read) {
         const BonePose atRest;
         for (int bone = 0; bone < boneCount; bone++) {
             for (int key = 0; key < keyCount; key++) {
                 const auto value = read(stream);
                 if (value != atRest.*field) {
-                    poseOf(bone, key).*field = value;
+                    getPose(bone, key).*field = value;
                 }
             }
         }
@@ -192,9 +192,7 @@ bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream) {
     WritePoses(stream, count, layout.keyCount,
                [&](int bone, int key) -> const BonePose& { return KeyPose(skeleton, key, bone); });
     WriteNames(stream, skeleton, layout.namesSize);
-    for (size_t i = 0; i < skeleton.bones.size(); i++) {
-        const Mat4 matrix =
-            i < skeleton.presetMatrices.size() ? skeleton.presetMatrices[i] : Mat4();
+    for (const Mat4& matrix : skeleton.presetMatrices) {
         for (const float value : matrix.m) {
             WriteFloat(stream, value);
         }
@@ -228,7 +226,6 @@ bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
     ReadPoses(stream, count, layout->keyCount, layout->withScales,
               [&](int bone, int key) -> BonePose& { return EditKeyPose(read, key, bone); });
     ReadNames(stream, read, layout->namesSize);
-    ResetBoneMatrices(read);
     for (Mat4& matrix : read.presetMatrices) {
         for (float& value : matrix.m) {
             value = ReadFloat(stream);

@@ -71,7 +71,6 @@ void BuildTemplate(Skeleton& skeleton, std::span<const TemplateBone> bones) {
         }
     }
     skeleton.root = 0;
-    ResetBoneMatrices(skeleton);
 }
 
 } // namespace

@@ -4,12 +4,11 @@
 //
 // "Behind" the cutter is the side that its normals point away from; with an orientation of -1 the
 // other one. For closed cutters every answer is exact, closed objects give closed pieces, and the
-// pieces of two objects that cut each other fit together. An open cutter has no inside: there the
-// planes of its faces go on without an end and tell the sides.
+// pieces of two objects that cut each other fit together. A flat cutter cuts like its whole plane.
+// Any other open one has no inside: the planes of its faces tell the sides where it touches.
 //
 // A cutter's booleanSource, if it has one, takes its place.
 
-#include <array>
 #include <memory>
 
 #include "engine/geometry/face_partition_tree.h"
@@ -53,13 +52,3 @@ BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& obje
 // else -1. A corner on the surface lies in front of it.
 void MarkFacesOutsideVolume(FacePartitionTree& tree, Object3D& object, const Object3D& volume,
                             float orientation);
-
-// ---- Single faces, by their corners in the world
-
-// Whether an edge of the first face goes through the second one. Edges count as longer by a
-// thousandth.
-bool FaceEdgesPierceFace(const std::array<Vec3, 3>& face, const std::array<Vec3, 3>& pierced);
-
-// Whether the faces' boxes overlap or touch when both are scaled about their middles.
-bool FaceBoxesOverlapScaled(const std::array<Vec3, 3>& a, const std::array<Vec3, 3>& b,
-                            float factor);

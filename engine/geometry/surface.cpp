@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <numeric>
 
+#include "engine/geometry/node_loops.h"
+#include "engine/geometry/real3.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -65,6 +67,70 @@ bool FindIsClosed(const Surface& surface) {
            }) == 0;
 }
 
+// Whether two of the corners, or one and the opposite edge, lie within the width of each other or a
+// hundredth of the longest edge.
+bool IsSliver(const std::array<Real3, 3>& corners, double width) {
+    const double longest =
+        std::max({Length(corners[1] - corners[0]), Length(corners[2] - corners[1]),
+                  Length(corners[0] - corners[2])});
+    const double area = Length(Cross(corners[1] - corners[0], corners[2] - corners[0]));
+    return area <= std::max(width, COARSE_EPSILON * longest) * longest;
+}
+
+// How wide a gap in a surface may be that still counts as closed.
+struct GapLimits {
+    double crack = 0;
+    double hole = 0; // from end to end
+};
+
+// Finds triangles for a loop. False: it runs round too large a hole.
+bool FillGap(NodeLoop loop, const Surface& surface, const GapLimits& limits,
+             std::vector<FaceVertices>& filling) {
+    // Walks round and cuts off each corner that gives a sliver, as long as there are any.
+    size_t sinceLastCut = 0;
+    for (size_t i = 0; loop.size() > 2 && sinceLastCut <= loop.size(); i++, sinceLastCut++) {
+        const size_t count = loop.size(), corner = (i + 1) % count;
+        const FaceVertices triangle = {loop[i % count], loop[corner], loop[(i + 2) % count]};
+        if (IsSliver({Real3(surface.positions[triangle[0]]), Real3(surface.positions[triangle[1]]),
+                      Real3(surface.positions[triangle[2]])},
+                     limits.crack)) {
+            filling.push_back(triangle);
+            loop.erase(loop.begin() + static_cast<std::ptrdiff_t>(corner));
+            sinceLastCut = 0;
+        }
+    }
+    for (size_t i = 2; i < loop.size(); i++) {
+        const Vec3& first = surface.positions[loop[0]];
+        if (Vec3Length(surface.positions[loop[i]] - first) > limits.hole ||
+            Vec3Length(surface.positions[loop[i - 1]] - first) > limits.hole) {
+            return false;
+        }
+        filling.push_back({loop[0], loop[i - 1], loop[i]});
+    }
+    return true;
+}
+
+// Fills gaps where that closes the surface.
+bool CloseGaps(Surface& surface) {
+    const auto [low, high] = FindPositionBox(surface.positions);
+    const double size = Vec3Length(high - low);
+    // Welds leave cracks as wide as they move vertices.
+    const GapLimits limits = {std::min<double>(std::sqrt(TINY_EPSILON), 0.01 * size), 0.02 * size};
+    std::vector<NodeEdge> edges;
+    for (const auto& [a, b, c] : surface.faces) {
+        edges.insert(edges.end(), {{b, a}, {c, b}, {a, c}});
+    }
+    CancelOpposites(edges);
+    std::vector<FaceVertices> filling;
+    for (const NodeLoop& loop : FollowLoops(std::move(edges))) {
+        if (!FillGap(loop, surface, limits, filling)) {
+            return false;
+        }
+    }
+    surface.faces.insert(surface.faces.end(), filling.begin(), filling.end());
+    return true;
+}
+
 } // namespace
 
 double FarthestCoordinate(const Surface& surface) {
@@ -98,8 +164,8 @@ Surface MakeSurface(const Object3D& object) {
     surface.places =
         FindSharedPlaces(surface.positions, std::vector<int>(object.vertices.size())).placeOf;
     SetFaces(surface, object);
-    surface.isClosed = FindIsClosed(surface);
-    if (surface.isClosed) {
+    surface.isClosed = !object.faces.empty() && FindIsClosed(surface);
+    if (surface.isClosed || object.faces.empty()) {
         return surface;
     }
 
@@ -111,7 +177,7 @@ Surface MakeSurface(const Object3D& object) {
     PackedArray<int> exactPlaces = std::move(surface.places);
     surface.places.assign(targets.begin(), targets.end());
     SetFaces(surface, object);
-    surface.isClosed = FindIsClosed(surface);
+    surface.isClosed = FindIsClosed(surface) || CloseGaps(surface);
     if (!surface.isClosed) {
         surface.places = std::move(exactPlaces);
         SetFaces(surface, object);

@@ -13,7 +13,8 @@ struct Surface {
     PackedArray<Vec3> positions; // of the object's vertices, in the world
     PackedArray<int> places;     // the vertex that stands for each
     // Corners of the object's faces by place, counter-clockwise as seen from the tip of the normal.
-    // Faces that have no three places are all 0.
+    // Faces that have no three places are all 0. Behind them follow slivers that close cracks,
+    // where an edge has vertices on one side that the other lacks.
     PackedArray<FaceVertices> faces;
     bool isClosed = false; // every edge is run through as often one way as the other
 };
@@ -24,8 +25,8 @@ double FarthestCoordinate(const Surface& surface);
 // The least distance that covers the rounding of positions this far from the origin.
 double RoundingTolerance(const Surface& surface);
 
-// Vertices that rounding or TINY_EPSILON keeps apart become one place where that closes the
-// surface.
+// Closes the surface if it only has small gaps: where rounding keeps vertices apart, where an edge
+// is straight on one side and has vertices on the other, and pinholes.
 Surface MakeSurface(const Object3D& object);
 
 inline bool IsFlatFace(const FaceVertices& face) {

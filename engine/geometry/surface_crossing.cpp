@@ -23,7 +23,7 @@ Real3 FaceNormal(const Surface& surface, const FaceVertices& face) {
 
 // ---- The surfaces on the grid
 
-// No place moves farther than this many times the tolerance, however sharp its corner is.
+// No place moves farther than this many times the distance, however sharp its corner is.
 constexpr double farthestMove = 8;
 
 // How a place has to move so that every plane that meets there moves by 1 along its normal, as far
@@ -357,7 +357,6 @@ public:
         }
         WeldRules rules;
         rules.distanceSquared = static_cast<float>(distance * distance);
-        rules.attractedByKept = true;
         const std::vector<int> targets = FindWeldTargets(places, rules);
 
         std::vector<int> pointOfPlace(targets.size());
@@ -719,11 +718,11 @@ SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
                              const CrossingRules& rules, const JobControl* control) {
     const auto isCancelled = [control] { return control != nullptr && control->cancelled; };
     SurfaceCrossing crossing;
-    const auto margin = static_cast<float>((farthestMove + 2) * rules.tolerance);
+    const auto margin = static_cast<float>(farthestMove * rules.distance + 2 * rules.tolerance);
     const PointGrid grid = MakePointGrid(
         std::max(FarthestCoordinate(surface), FarthestCoordinate(cutter)) + double{margin});
     const auto moveOf = [&](MovedSurface which) {
-        return rules.moved == which ? rules.direction * rules.tolerance : 0;
+        return rules.moved == which ? rules.direction * rules.distance : 0;
     };
     GridSurface surfaceGrid(surface, grid, moveOf(MovedSurface::Surface));
     GridSurface cutterGrid(cutter, grid, moveOf(MovedSurface::Cutter));

@@ -16,12 +16,13 @@
 #include "engine/geometry/surface.h"
 #include "platform/jobs/jobs.h"
 
-enum class MovedSurface { None, Surface, Cutter };
+enum class MovedSurface { Surface, Cutter };
 
 struct CrossingRules {
-    MovedSurface moved = MovedSurface::None;
+    MovedSurface moved = MovedSurface::Cutter;
     int direction = 1;    // along the normals, or -1: against them
-    double tolerance = 0; // how far it moves; at most as much as rounding may have cost
+    double distance = 0;  // how far it moves
+    double tolerance = 0; // points closer than twice this are one; at least the distance
 };
 
 // A stretch of the crossing line on a face of the surface. What lies behind the cutter is to its

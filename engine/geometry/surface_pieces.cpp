@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "engine/geometry/face_pieces.h"
+#include "engine/geometry/node_loops.h"
 #include "engine/geometry/real3.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/planar_triangulation.h"
@@ -20,73 +21,6 @@ namespace {
 
 // ---- Outlines of what is left of a face. Their corners are nodes: points of the crossing, or ~ a
 // place of the surface that is none.
-
-struct NodeEdge {
-    int from, to;
-};
-
-// Edges that run the opposite way cancel out.
-void CancelOpposites(std::vector<NodeEdge>& edges) {
-    const auto key = [](const NodeEdge& edge) {
-        return std::pair(std::min(edge.from, edge.to), std::max(edge.from, edge.to));
-    };
-    std::sort(edges.begin(), edges.end(), [&](const NodeEdge& a, const NodeEdge& b) {
-        return std::tuple(key(a), a.from) < std::tuple(key(b), b.from);
-    });
-    size_t kept = 0;
-    for (size_t begin = 0, end = 0; begin < edges.size(); begin = end) {
-        int forward = 0; // surplus of those that run from the lower node to the higher one
-        const auto [low, high] = key(edges[begin]);
-        while (end < edges.size() && key(edges[end]) == std::pair(low, high)) {
-            forward += edges[end].from == low ? 1 : -1;
-            end++;
-        }
-        if (low == high) {
-            continue;
-        }
-        for (int i = 0; i < std::abs(forward); i++) {
-            edges[kept++] = forward > 0 ? NodeEdge{low, high} : NodeEdge{high, low};
-        }
-    }
-    edges.resize(kept);
-}
-
-using NodeLoop = std::vector<int>;
-
-// Chains edges, of which as many leave each node as arrive there, to loops that meet no node twice.
-std::vector<NodeLoop> FollowLoops(std::vector<NodeEdge> edges) {
-    std::sort(edges.begin(), edges.end(), [](const NodeEdge& a, const NodeEdge& b) {
-        return std::pair(a.from, a.to) < std::pair(b.from, b.to);
-    });
-    std::vector<char> isUsed(edges.size());
-    std::vector<NodeLoop> loops;
-    for (size_t first = 0; first < edges.size(); first++) {
-        if (isUsed[first]) {
-            continue;
-        }
-        NodeLoop way = {edges[first].from};
-        for (size_t edge = first; edge < edges.size();) {
-            isUsed[edge] = 1;
-            const int node = edges[edge].to;
-            const auto met = std::find(way.begin(), way.end(), node);
-            if (met != way.end()) {
-                loops.emplace_back(met, way.end());
-                way.erase(met, way.end());
-            }
-            way.push_back(node);
-            edge = std::lower_bound(edges.begin(), edges.end(), node,
-                                    [](const NodeEdge& e, int from) { return e.from < from; }) -
-                   edges.begin();
-            while (edge < edges.size() && edges[edge].from == node && isUsed[edge]) {
-                edge++;
-            }
-            if (edge < edges.size() && edges[edge].from != node) {
-                break;
-            }
-        }
-    }
-    return loops;
-}
 
 using NodeTriangle = std::array<int, 3>;
 
@@ -291,7 +225,7 @@ private:
 
     void FindFaces() {
         const int faceCount = FaceCount(object);
-        std::vector<char> hasSeam(faceCount), hasEdgePoints(surface.positions.size());
+        std::vector<char> hasSeam(surface.faces.size()), hasEdgePoints(surface.positions.size());
         for (const CrossingSeam& seam : crossing.seams) {
             hasSeam[seam.face] = 1;
         }

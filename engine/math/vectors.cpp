@@ -229,6 +229,7 @@ Mat4& Mat4Multiply(Mat4& out, const Mat4& a, const Mat4& b) {
     }
     return out;
 }
+
 void Mat4PostMultiply(Mat4& m, const Mat4& r) {
     Mat4 product;
     m = Mat4Multiply(product, m, r);
@@ -399,10 +400,9 @@ void Mat4ToEulerRadians(const Mat4& m, float& x, float& y, float& z) {
         z = std::atan2(-turned[1], turned[0]);
         return;
     }
-    const Mat4 source = m;
-    x = std::atan2(-source[6], source[10]);
-    y = std::asin(source[2]);
-    z = std::atan2(-source[1], source[0]);
+    x = std::atan2(-m[6], m[10]);
+    y = std::asin(m[2]);
+    z = std::atan2(-m[1], m[0]);
 }
 
 void Mat4ToEulerDegrees(const Mat4& m, float& x, float& y, float& z) {
@@ -463,14 +463,21 @@ float Vec3PerpendicularBasis(Vec3& out, const Vec3& direction, int flag) {
     return length;
 }
 
-// Cyclic Jacobi rotations.
+// Jacobi rotations: each one clears the largest element beside the diagonal.
 void Mat4SymmetricEigenvectors(Mat4& out, const Mat4& m) {
-    constexpr int pairs[6][2] = {{0, 1}, {0, 2}, {1, 0}, {1, 2}, {2, 0}, {2, 1}};
+    constexpr int pairs[3][2] = {{0, 1}, {0, 2}, {1, 2}};
+    // Smaller elements are rounding errors, and would turn equal axes by any angle.
+    constexpr float roundingError = 1e-6f;
+    float largestElement = 0;
+    for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) {
+        largestElement = std::max(largestElement, std::fabs(m[i]));
+    }
+
     Mat4 a = m;
     Mat4 vectors;
     for (int iteration = 0; iteration < 250; iteration++) {
         int p = 0, q = 0;
-        float largest = 0;
+        float largest = roundingError * largestElement;
         for (const auto& [row, column] : pairs) {
             const float value = std::fabs(a[row * 4 + column]);
             if (value > largest) {
@@ -485,9 +492,8 @@ void Mat4SymmetricEigenvectors(Mat4& out, const Mat4& m) {
 
         // Equal diagonal elements need an eighth of a turn, whatever stands between them.
         const float difference = a[q * 4 + q] - a[p * 4 + p];
-        const float angle = std::fabs(difference) > 1e-10f
-                                ? 0.5f * std::atan(2 * a[p * 4 + q] / difference)
-                                : rightAngleRadians / 2;
+        const float angle = difference != 0 ? 0.5f * std::atan(2 * a[p * 4 + q] / difference)
+                                            : rightAngleRadians / 2;
         Mat4 rotation;
         rotation[p * 4 + p] = rotation[q * 4 + q] = std::cos(angle);
         rotation[p * 4 + q] = std::sin(angle);
@@ -495,15 +501,7 @@ void Mat4SymmetricEigenvectors(Mat4& out, const Mat4& m) {
         Mat4 transposed, product;
         Mat4Transpose(transposed, rotation);
         vectors = Mat4Multiply(product, transposed, vectors);
-        Mat4 left;
-        Mat4Multiply(left, transposed, a);
-        Mat4Multiply(a, left, rotation);
-
-        Mat4 rest = a;
-        rest[0] = rest[5] = rest[10] = 0;
-        if (Mat4RowLengthSquaredSum(rest) < 1e-10f) {
-            break;
-        }
+        Mat4Multiply(a, Mat4Multiply(product, transposed, a), rotation);
     }
     out = vectors;
 }

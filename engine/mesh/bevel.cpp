@@ -87,7 +87,6 @@ std::vector<Strip> FindStrips(const Object3D& regions, const std::vector<Outline
     std::vector<char> isJoined(outlines.size());
     // Edges at the same place come first: a thin plate has others close by.
     WeldRules rules;
-    rules.attractedByKept = true;
     for (const float distanceSquared : {TINY_EPSILON * TINY_EPSILON, TINY_EPSILON}) {
         rules.distanceSquared = distanceSquared;
         JoinOutlines(outlines, FindWeldTargets(regions, rules), isJoined, strips);

@@ -297,7 +297,6 @@ std::unique_ptr<Object3D> TesselateSelected(const Object3D& source, int tag) {
 std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount) {
     WeldRules rules;
     rules.distanceSquared = SMALL_EPSILON * SMALL_EPSILON;
-    rules.attractedByKept = true;
     rules.lastMatch = true;
     return SplitRound(source, SplitAllFaces(source), amount, FindWeldTargets(source, rules), true);
 }

@@ -147,6 +147,65 @@ int VertexAt(const AxisOrder* order, int place) {
     return order == nullptr || order->vertices.empty() ? place : order->vertices[place];
 }
 
+PackedArray<WeldPoint> PackPoints(const Object3D& object, const WeldRules& rules) {
+    PackedArray<WeldPoint> points(object.vertices.size());
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const int number = VertexAt(rules.order, i);
+            const ObjectVertex& vertex = object.vertices[number];
+            const int group = rules.groups.empty() ? 0 : rules.groups[number];
+            points[i] = {Position(vertex), {vertex.u, vertex.v}, group, i};
+        }
+    });
+    return points;
+}
+
+bool ComparesSecondMaps(const WeldRules& rules) {
+    return rules.secondMapDistanceSquared < WeldRules::anyDistance;
+}
+
+bool SecondMapsMatch(const Object3D& object, const WeldRules& rules, const WeldPoint& a,
+                     const WeldPoint& b) {
+    return IsWithin(SecondMap(object.vertices[VertexAt(rules.order, a.place)]),
+                    SecondMap(object.vertices[VertexAt(rules.order, b.place)]),
+                    rules.secondMapDistanceSquared);
+}
+
+// What needs no search in order, and so is found on several threads: a point that equals an earlier
+// one goes where that one goes, and one that matches only its equals stays. In most meshes that is
+// all of them. Gives the earlier point, the point itself, or -1: it has to be searched.
+template <typename Matches>
+PackedArray<int> FindSureTargets(const CellGrid& grid, Matches matches) {
+    const GroupedItems<WeldPoint>& groups = grid.groups;
+    constexpr size_t mostCompared = 100; // crowded groups are quicker to search in order
+    PackedArray<int> targets(groups.items.size());
+    const auto sureTargetOf = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
+        const auto equalsPoint = [&](const WeldPoint& other) { return point.SameAs(other); };
+        const std::span<const WeldPoint> few = group.first(std::min(group.size(), mostCompared));
+        const auto equal = std::find_if(few.begin(), few.end(), equalsPoint);
+        if (equal != few.end() && equal->place < point.place) {
+            return equal->place;
+        }
+        bool isAlone = true;
+        grid.ForGroupsAround(point, [&](int around) {
+            const std::span<const WeldPoint> others = groups[around];
+            isAlone = isAlone && others.size() <= mostCompared &&
+                      std::none_of(others.begin(), others.end(), [&](const WeldPoint& other) {
+                          return matches(point, other) && !equalsPoint(other);
+                      });
+        });
+        return isAlone ? point.place : -1;
+    };
+    ParallelFor(groups.GroupCount(), parallelGrain / 16, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            for (const WeldPoint& point : groups[i]) {
+                targets[point.place] = sureTargetOf(point, groups[i]);
+            }
+        }
+    });
+    return targets;
+}
+
 // Cells of ClusterVerticesOnGrid.
 struct CellHash {
     size_t operator()(const std::array<int, 3>& cell) const {
@@ -251,105 +310,48 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         return targets;
     }
 
-    PackedArray<WeldPoint> points(vertexCount);
-    ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const int number = VertexAt(rules.order, i);
-            const ObjectVertex& vertex = object.vertices[number];
-            const int group = rules.groups.empty() ? 0 : rules.groups[number];
-            points[i] = {Position(vertex), {vertex.u, vertex.v}, group, i};
-        }
-    });
+    // Until the end the targets are places in the order of the search.
+    const PackedArray<WeldPoint> points = PackPoints(object, rules);
     CellGrid grid = MakeGrid(points, rules, TypicalEdge(object));
+    const auto matches = [&](const WeldPoint& a, const WeldPoint& b) {
+        return Vec3LengthSquared(a.position - b.position) < rules.distanceSquared &&
+               IsWithin(a.map, b.map, rules.mapDistanceSquared) && a.group == b.group &&
+               (!ComparesSecondMaps(rules) || SecondMapsMatch(object, rules, a, b));
+    };
+    const bool equalsGoTogether =
+        rules.looks.empty() && !ComparesSecondMaps(rules) && !rules.lastMatch;
+    const PackedArray<int> sureTargets =
+        equalsGoTogether ? FindSureTargets(grid, matches) : PackedArray<int>(vertexCount, -1);
 
-    const int64_t lookBack =
-        rules.order == nullptr ? vertexCount : int64_t{2} * rules.order->window;
-    const bool hasSecondMaps = rules.secondMapDistanceSquared < WeldRules::anyDistance;
-    const auto secondMapAt = [&](int place) {
-        return SecondMap(object.vertices[VertexAt(rules.order, place)]);
-    };
-    const auto matches = [&](const WeldPoint& point, const WeldPoint& earlier) {
-        return point.place - earlier.place <= lookBack &&
-               Vec3LengthSquared(point.position - earlier.position) < rules.distanceSquared &&
-               IsWithin(point.map, earlier.map, rules.mapDistanceSquared) &&
-               point.group == earlier.group &&
-               (!hasSecondMaps || IsWithin(secondMapAt(point.place), secondMapAt(earlier.place),
-                                           rules.secondMapDistanceSquared));
-    };
-    // Leaves out what lies too far before the point.
-    const auto inWindow = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
-        const auto first =
-            group.size() < 64
-                ? group.begin()
-                : std::partition_point(group.begin(), group.end(), [&](const WeldPoint& other) {
-                      return point.place - other.place > lookBack;
-                  });
-        return std::span<const WeldPoint>(first, group.end());
-    };
-    // pointsOf(group) gives those that attract others.
-    const auto findMatch = [&](const WeldPoint& point, auto pointsOf) {
-        const int none = rules.lastMatch ? -1 : point.place;
-        int match = none;
-        if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, point.place)]) {
-            return point.place;
-        }
+    // Points that stay move to the front of their group, and attract others from there.
+    std::vector<int> stayCount(grid.groups.GroupCount());
+    const auto findTarget = [&](const WeldPoint& point) {
+        int match = rules.lastMatch ? -1 : point.place;
         grid.ForGroupsAround(point, [&](int group) {
-            for (const WeldPoint& other : inWindow(point, pointsOf(group))) {
-                if (other.place >= (rules.lastMatch ? point.place : match)) {
-                    break;
-                }
+            for (const WeldPoint& other : grid.groups[group].first(stayCount[group])) {
                 if (matches(point, other)) {
-                    match = rules.lastMatch ? std::max(match, other.place) : other.place;
+                    match = rules.lastMatch ? std::max(match, other.place)
+                                            : std::min(match, other.place);
                 }
             }
         });
-        return match == none ? point.place : match;
+        return match < 0 ? point.place : match;
     };
-
-    if (rules.attractedByKept) {
-        // Those that stay move to the front of their group.
-        GroupedItems<WeldPoint>& groups = grid.groups;
-        std::vector<int> keptCount(groups.GroupCount());
-        for (const WeldPoint& point : points) {
-            const int target =
-                findMatch(point, [&](int group) { return groups[group].first(keptCount[group]); });
-            targets[point.place] = target;
-            if (target == point.place) {
-                const int group = grid.GroupOf(point);
-                groups.items[groups.first[group] + keptCount[group]++] = point;
-            }
+    for (int place = 0; place < vertexCount; place++) {
+        if (sureTargets[place] >= 0) {
+            targets[place] = targets[sureTargets[place]];
+            continue;
         }
-    } else {
-        // What equals an earlier point of its group goes where that one went, without a search. In
-        // meshes with vertices of their own for each face that saves five of six searches.
-        const bool equalsGoTogether = rules.looks.empty() && !hasSecondMaps && !rules.lastMatch;
-        const auto findTarget = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
-            for (const WeldPoint& other : inWindow(point, group)) {
-                if (!equalsGoTogether || other.place >= point.place) {
-                    break;
-                }
-                if (matches(point, other)) {
-                    const int target = targets[other.place];
-                    if (point.SameAs(other) && point.place - target <= lookBack) {
-                        return target;
-                    }
-                    break;
-                }
-            }
-            return findMatch(point, [&](int i) { return grid.groups[i]; });
-        };
-        ParallelFor(grid.groups.GroupCount(), parallelGrain / 16, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                const std::span<const WeldPoint> group = grid.groups[i];
-                for (const WeldPoint& point : group) {
-                    targets[point.place] = findTarget(point, group);
-                }
-            }
-        });
-        for (int& target : targets) {
-            target = targets[target]; // of a vertex before it, so already final
+        const WeldPoint& point = points[place];
+        if (rules.looks.empty() || rules.looks[VertexAt(rules.order, place)]) {
+            targets[place] = findTarget(point);
+        }
+        if (targets[place] == place) {
+            const int group = grid.GroupOf(point);
+            grid.groups.items[grid.groups.first[group] + stayCount[group]++] = point;
         }
     }
+
     if (rules.order == nullptr || rules.order->vertices.empty()) {
         return targets;
     }
@@ -374,7 +376,6 @@ std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
     WeldRules rules;
     rules.distanceSquared = positionTolerance * positionTolerance;
     rules.mapDistanceSquared = mapTolerance * mapTolerance;
-    rules.attractedByKept = true;
     rules.order = &order;
     auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners);
     for (ObjectFace& face : result->faces) {

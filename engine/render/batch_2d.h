@@ -16,7 +16,7 @@ struct RenderDevice;
 constexpr int batchQuadCount = 1024;
 constexpr int batchLineVertices = 128;
 
-// The device's share. batch_2d.cpp adds what it needs.
+// The device's share. The batches' vertices are always locked.
 struct Batch2D {
     bool output2DEnabled = true; // off: nothing is queued, and nothing at all is drawn
     std::shared_ptr<VertexBuffer> quadBatch;
@@ -34,8 +34,7 @@ struct Batch2D {
     Vec2 origin2D;                                // added to every quad's place
     Vec2 lineOffset;                              // added to lines
     Mat4 projection2D;                            // by Build2DProjection
-    bool drawing2D = false;     // a batch is being drawn: what its draw changes flushes nothing
-    bool flushingLines = false; // the current buffer is drawn as lines
+    bool flushingLines = false;                   // the current buffer is drawn as lines
 };
 
 // Called when the device is created.

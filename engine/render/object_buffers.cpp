@@ -14,7 +14,7 @@ namespace {
 
 constexpr int layerLimit = 8;
 constexpr int noLayer = -1;
-constexpr int whiteTexture = 1023;
+constexpr int16_t whiteTexture = 1023;
 
 // What vertices get of the object's.
 struct VertexFields {
@@ -117,10 +117,7 @@ void FillVertex(VertexBuffer& buffer, int i, const ObjectVertex& vertex,
         VertexBufferSetUV2(buffer, i, map.x, map.y);
     }
     if (fields.bones) {
-        for (int slot = 0; slot < 4; slot++) {
-            VertexBufferSetBoneWeight(buffer, i, slot, vertex.weights[slot]);
-            VertexBufferSetBoneIndex(buffer, i, slot, vertex.bones[slot]);
-        }
+        VertexBufferSetBones(buffer, i, vertex);
     }
 }
 
@@ -173,8 +170,7 @@ void FillTriangles(VertexBuffer& buffer, std::span<const FaceVertices> corners,
     VertexBufferCreateIndexResource(buffer);
     ParallelFor(static_cast<int>(faces.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            const auto [a, b, c] = corners[faces[i]];
-            VertexBufferSetTriangle(buffer, i, a, b, c);
+            std::ranges::copy(corners[faces[i]], buffer.mappedIndices + 3 * static_cast<size_t>(i));
         }
     });
     VertexBufferUnlockIndices(buffer);
@@ -222,34 +218,42 @@ struct AtlasTiles {
     }
 };
 
-// What depends on the face; the last face that uses a vertex decides.
+// What depends on the face: of those that share a vertex, the last one decides.
 void FillLitMaps(VertexBuffer& buffer, const Object3D& object, const BufferMesh& mesh,
                  const AtlasTiles& tiles) {
-    VertexBufferLock(buffer);
-    for (size_t i = 0; i < mesh.corners.size(); i++) {
-        const FaceVertices& corners = mesh.corners[i];
-        const auto vertexOf = [&](int corner) -> const ObjectVertex& {
-            return object.vertices[mesh.vertices[corner]];
-        };
-        const LightmapTile& light = tiles[object.faces[i].index];
-        const LightmapTile& directions = tiles[object.faces[i].index2];
-        const float sign =
-            WindingSign(vertexOf(corners[0]), vertexOf(corners[1]), vertexOf(corners[2]));
-        for (const int corner : corners) {
-            const Vec2 map = SecondMap(vertexOf(corner));
-            if (buffer.flags & bufferLightmap) {
-                const Vec2 place = MapIntoTile(light, tiles.blockSize, map);
-                VertexBufferSetUV2(buffer, corner, place.x, place.y);
-            }
-            if (buffer.flags & bufferVectors) {
-                const Vec2 place = MapIntoTile(directions, tiles.blockSize, map);
-                VertexBufferSetUV3(buffer, corner, place.x, place.y);
-            }
-            if (buffer.flags & bufferWindingSign) {
-                VertexBufferSetUV4(buffer, corner, sign, 1);
-            }
+    std::vector<int> faceOf(buffer.vertexCount, -1);
+    for (int i = 0; i < FaceCount(object); i++) {
+        for (const int vertex : mesh.corners[i]) {
+            faceOf[vertex] = i;
         }
     }
+    const auto sourceOf = [&](int vertex) -> const ObjectVertex& {
+        return object.vertices[mesh.vertices[vertex]];
+    };
+    const auto fill = [&](int vertex, int face) {
+        const Vec2 map = SecondMap(sourceOf(vertex));
+        if (buffer.flags & bufferLightmap) {
+            const Vec2 place = MapIntoTile(tiles[object.faces[face].index], tiles.blockSize, map);
+            VertexBufferSetUV2(buffer, vertex, place.x, place.y);
+        }
+        if (buffer.flags & bufferVectors) {
+            const Vec2 place = MapIntoTile(tiles[object.faces[face].index2], tiles.blockSize, map);
+            VertexBufferSetUV3(buffer, vertex, place.x, place.y);
+        }
+        if (buffer.flags & bufferWindingSign) {
+            const auto [a, b, c] = mesh.corners[face];
+            VertexBufferSetUV4(buffer, vertex, WindingSign(sourceOf(a), sourceOf(b), sourceOf(c)),
+                               1);
+        }
+    };
+    VertexBufferLock(buffer);
+    ParallelFor(buffer.vertexCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (faceOf[i] >= 0) {
+                fill(i, faceOf[i]);
+            }
+        }
+    });
     VertexBufferUnlock(buffer);
 }
 
@@ -257,17 +261,21 @@ void FillLitMaps(VertexBuffer& buffer, const Object3D& object, const BufferMesh&
 
 // What the faces of a range have in common. The order of the fields is that of the groups.
 struct RangeKey {
-    int texture = 0;
-    int texture2 = 0;
-    int lightmap = 0;
-    int vectors = 0;
-    int blendGroup = 0;
+    int16_t texture = 0;
+    int16_t texture2 = 0;
+    int16_t lightmap = 0; // tables have 4,096 pages at most
+    int16_t vectors = 0;
+    int16_t blendGroup = 0;
 
     auto operator<=>(const RangeKey&) const = default;
 };
 
-int TextureNumber(int number) {
+int16_t TextureNumber(int16_t number) {
     return number < 0 ? whiteTexture : number;
+}
+
+int16_t PageOf(const LightmapTile& tile) {
+    return static_cast<int16_t>(tile.page);
 }
 
 bool HasSecondTexture(int flags) {
@@ -278,8 +286,8 @@ RangeKey KeyOfFace(const ObjectFace& face, int flags, const AtlasTiles& tiles) {
     RangeKey key;
     key.texture = TextureNumber(face.nt);
     key.texture2 = HasSecondTexture(flags) ? TextureNumber(face.nt2) : 0;
-    key.lightmap = flags & bufferLightmap ? tiles[face.index].page : 0;
-    key.vectors = flags & bufferVectors ? tiles[face.index2].page : 0;
+    key.lightmap = flags & bufferLightmap ? PageOf(tiles[face.index]) : 0;
+    key.vectors = flags & bufferVectors ? PageOf(tiles[face.index2]) : 0;
     key.blendGroup = face.ref % 4;
     return key;
 }
@@ -334,55 +342,69 @@ private:
     std::set<std::pair<RangeKey, int>> places;
 };
 
-DrawRange MakeRange(const VertexBuffer& buffer, const RangeKey& key, int firstTriangle,
-                    int endTriangle) {
+DrawRange MakeRange(const RangeKey& key, int layer) {
     DrawRange range;
-    range.indexStart = 3 * firstTriangle;
-    range.indexEnd = 3 * endTriangle;
-    const auto [lowest, highest] =
-        std::minmax_element(buffer.retainedIndices.begin() + range.indexStart,
-                            buffer.retainedIndices.begin() + range.indexEnd);
-    range.vertexStart = std::max(static_cast<int>(*lowest) - 1, 0);
-    range.vertexEnd = static_cast<int>(*highest) + 1;
     range.texture = key.texture;
     range.texture2 = key.texture2;
     range.lightmap = key.lightmap;
     range.vectors = key.vectors;
     range.blendGroup = key.blendGroup;
+    range.hookValue = layer;
     return range;
 }
 
 // Sorts the faces into ranges. Faces of different layers have their own.
 void FillRanges(VertexBuffer& buffer, const Object3D& object, const BufferMesh& mesh,
                 std::span<const int8_t> layers, const AtlasTiles& tiles) {
-    const int faceCount = FaceCount(object);
-    PackedArray<RangeKey> keys(faceCount);
-    ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            keys[i] = KeyOfFace(object.faces[i], buffer.flags, tiles);
-        }
+    const auto keyOf = [&](int face) { return KeyOfFace(object.faces[face], buffer.flags, tiles); };
+    const auto layerOf = [&](int face) { return layers.empty() ? 0 : layers[face]; };
+
+    // Most faces belong where the one before does: runs of them are sorted.
+    std::vector<int> runs = SelectNumbers(FaceCount(object), [&](int i) {
+        return i == 0 || layerOf(i) != layerOf(i - 1) || keyOf(i) != keyOf(i - 1);
     });
     RangeGroups groups;
-    PackedArray<int> groupOf(faceCount);
-    for (int i = 0; i < faceCount; i++) {
-        groupOf[i] = i > 0 && keys[i] == keys[i - 1] ? groupOf[i - 1] : groups.Find(keys[i]);
+    std::vector<int> rangeOf(runs.size());
+    RangeKey last;
+    int place = 0;
+    for (size_t i = 0; i < runs.size(); i++) {
+        const RangeKey key = keyOf(runs[i]);
+        if (i == 0 || key != last) {
+            place = groups.Find(key);
+            last = key;
+        }
+        rangeOf[i] = place * layerLimit + layerOf(runs[i]);
     }
-    for (int i = 0; i < faceCount; i++) {
-        groupOf[i] = (groupOf[i] - groups.First()) * layerLimit + (layers.empty() ? 0 : layers[i]);
+    for (int& range : rangeOf) {
+        range -= groups.First() * layerLimit;
     }
     const int rangeCount = static_cast<int>(groups.Row().size()) * layerLimit;
-    const GroupedNumbers faces = GroupNumbers(groupOf, rangeCount);
+    const GroupedNumbers runsOf = GroupNumbers(rangeOf, rangeCount);
+    runs.push_back(FaceCount(object));
 
-    FillTriangles(buffer, mesh.corners, faces.items);
+    VertexBufferCreateIndexResource(buffer);
+    uint32_t* index = buffer.mappedIndices;
     buffer.hasTransparentRanges = false;
     for (int i = 0; i < rangeCount; i++) {
-        if (!faces[i].empty()) {
-            const RangeKey& key = groups.Row()[i / layerLimit];
-            buffer.drawRanges.push_back(MakeRange(buffer, key, faces.first[i], faces.first[i + 1]));
-            buffer.drawRanges.back().hookValue = i % layerLimit;
-            buffer.hasTransparentRanges |= key.blendGroup != 0;
+        if (runsOf[i].empty()) {
+            continue;
         }
+        uint32_t* const first = index;
+        for (const int run : runsOf[i]) {
+            for (int face = runs[run]; face < runs[run + 1]; face++) {
+                index = std::ranges::copy(mesh.corners[face], index).out;
+            }
+        }
+        const auto [lowest, highest] = std::minmax_element(first, index);
+        DrawRange range = MakeRange(groups.Row()[i / layerLimit], i % layerLimit);
+        range.indexStart = static_cast<int>(first - buffer.mappedIndices);
+        range.indexEnd = static_cast<int>(index - buffer.mappedIndices);
+        range.vertexStart = std::max(static_cast<int>(*lowest) - 1, 0);
+        range.vertexEnd = static_cast<int>(*highest) + 1;
+        buffer.drawRanges.push_back(range);
+        buffer.hasTransparentRanges |= range.blendGroup != 0;
     }
+    VertexBufferUnlockIndices(buffer);
     buffer.drawFilterOn = true;
 }
 
@@ -463,15 +485,25 @@ std::shared_ptr<VertexBuffer> CreateRangedBuffer(RenderDevice& device, const Obj
 
 } // namespace
 
+void VertexBufferSetBones(VertexBuffer& buffer, int vertex, const ObjectVertex& source) {
+    for (int slot = 0; slot < 4; slot++) {
+        VertexBufferSetBoneWeight(buffer, vertex, slot, source.weights[slot]);
+        VertexBufferSetBoneIndex(buffer, vertex, slot, source.bones[slot]);
+    }
+}
+
 PackedArray<FaceVertices> DrawnCorners(const Object3D& object) {
     PackedArray<FaceVertices> corners = PackFaceVertices(object);
-    const auto vertexCount = static_cast<unsigned>(VertexCount(object));
-    for (FaceVertices& face : corners) {
-        if (std::ranges::any_of(
-                face, [&](int vertex) { return static_cast<unsigned>(vertex) >= vertexCount; })) {
-            face = {0, 0, 0};
+    const auto exists = [count = static_cast<unsigned>(VertexCount(object))](int vertex) {
+        return static_cast<unsigned>(vertex) < count;
+    };
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (!std::ranges::all_of(corners[i], exists)) {
+                corners[i] = {0, 0, 0};
+            }
         }
-    }
+    });
     return corners;
 }
 

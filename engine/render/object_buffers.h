@@ -29,6 +29,9 @@ std::shared_ptr<VertexBuffer> CreateVertexBufferFromObjectTiles(
 // A small triangle for each vertex, for the effect of point clouds. Null: there are no vertices.
 std::shared_ptr<VertexBuffer> CreatePointSpriteBuffer(RenderDevice& device, const Object3D& object);
 
+// Like the other setters; the bones and weights of an object's vertex.
+void VertexBufferSetBones(VertexBuffer& buffer, int vertex, const ObjectVertex& source);
+
 // The vertices of all faces' corners. Damaged files name vertices that don't exist: their faces are
 // left without area, at vertex 0.
 PackedArray<FaceVertices> DrawnCorners(const Object3D& object);

@@ -53,7 +53,6 @@ void WriteField(std::byte* field, const T (&values)[count]) {
     }
 }
 
-// Keeps the low byte, as stored colours above 1 do.
 uint8_t ColorByte(float value) {
     return static_cast<uint8_t>(TruncateToInt(value * 255) & 0xFF);
 }
@@ -154,6 +153,10 @@ VertexFormat VertexFormatOfCode(int code) {
 
 int VertexStrideForFormat(int code) {
     return VertexFormatOfCode(code).stride;
+}
+
+std::array<uint8_t, 4> PackVertexColor(float r, float g, float b, float a) {
+    return {ColorByte(r), ColorByte(g), ColorByte(b), ColorByte(a)};
 }
 
 VertexBuffer::~VertexBuffer() {
@@ -273,8 +276,10 @@ void VertexBufferSetColorRGB(VertexBuffer& buffer, int vertex, float r, float g,
 }
 
 void VertexBufferSetColor(VertexBuffer& buffer, int vertex, float r, float g, float b, float a) {
-    WriteField(VertexField(buffer, vertex, buffer.format.color),
-               {ColorByte(r), ColorByte(g), ColorByte(b), ColorByte(a)});
+    if (std::byte* field = VertexField(buffer, vertex, buffer.format.color)) {
+        const std::array<uint8_t, 4> color = PackVertexColor(r, g, b, a);
+        std::memcpy(field, color.data(), color.size());
+    }
 }
 
 void VertexBufferSetUV(VertexBuffer& buffer, int vertex, float u, float v) {

@@ -74,6 +74,8 @@ struct VertexFormat {
 VertexFormat VertexFormatOfFlags(int flags);
 VertexFormat VertexFormatOfCode(int code);
 int VertexStrideForFormat(int code);
+// A colour as vertices hold it. Numbers above 1 start again at 0, as in stored objects.
+std::array<uint8_t, 4> PackVertexColor(float r, float g, float b, float a);
 
 // Triangles that are drawn with the same textures.
 struct DrawRange {

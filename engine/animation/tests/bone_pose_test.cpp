@@ -38,8 +38,10 @@ Vec3 Mix(const Vec3& a, const Vec3& b, float t) {
 }
 
 BonePose Mix(const BonePose& a, const BonePose& b, float t) {
-    BonePose mixed = {Mix(a.euler, b.euler, t), Mix(a.translation, b.translation, t),
-                      Mix(a.scale, b.scale, t)};
+    BonePose mixed;
+    mixed.euler = Mix(a.euler, b.euler, t);
+    mixed.translation = Mix(a.translation, b.translation, t);
+    mixed.scale = Mix(a.scale, b.scale, t);
     QuatSlerp(mixed.orientation, a.orientation, b.orientation, t);
     return mixed;
 }

@@ -28,7 +28,6 @@ Skeleton MakeSkeleton() {
     skeleton.bones[3].name = "hand";
     EditKeyPose(skeleton, 5, 1) = skeleton.bones[2];
     EditKeyPose(skeleton, 1023, 3).euler.z = 11;
-    ResetBoneMatrices(skeleton);
     skeleton.presetMatrices[3][13] = 12;
     skeleton.skinned = 1;
     skeleton.origin = {13, 14, 15};

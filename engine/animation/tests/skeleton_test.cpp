@@ -20,7 +20,6 @@ Skeleton MakeTree(const std::vector<std::vector<int>>& children) {
         }
     }
     skeleton.root = 0;
-    ResetBoneMatrices(skeleton);
     return skeleton;
 }
 

@@ -41,8 +41,8 @@ inline SolidMeasure MeasureSolid(const Object3D& object) {
         std::array<int, 3> at;
         for (int i = 0; i < 3; i++) {
             const Vec3& p = corners[i];
-            at[i] = places.try_emplace({p.x, p.y, p.z}, static_cast<int>(places.size()))
-                        .first->second;
+            at[i] =
+                places.try_emplace({p.x, p.y, p.z}, static_cast<int>(places.size())).first->second;
         }
         for (int i = 0; i < 3; i++) {
             const int from = at[i], to = at[(i + 1) % 3];

@@ -13,7 +13,8 @@ Vec3 Transformed(const Mat4& m, const Vec3& p) {
 }
 
 void ExpectNear(const Vec3& a, const Vec3& b, float tolerance = 1e-4f) {
-    EXPECT_LT(Vec3Length(a - b), tolerance) << FormatVec3Debug(a) << " is not " << FormatVec3Debug(b);
+    EXPECT_LT(Vec3Length(a - b), tolerance)
+        << FormatVec3Debug(a) << " is not " << FormatVec3Debug(b);
 }
 
 void ExpectNear(const Mat4& a, const Mat4& b) {
@@ -41,7 +42,8 @@ TEST(Matrices, RotationSenseAndOrder) {
 }
 
 TEST(Matrices, EulerAnglesAndQuaternionsAgree) {
-    for (const Vec3& angles : {Vec3{30, 40, 50}, Vec3{-170, 80, 10}, Vec3{0, 0, 0}, Vec3{5, -85, 179}}) {
+    for (const Vec3& angles :
+         {Vec3{30, 40, 50}, Vec3{-170, 80, 10}, Vec3{0, 0, 0}, Vec3{5, -85, 179}}) {
         Mat4 m;
         Mat4RotateEulerDegreesVec(m, angles);
         Vec3 back;
@@ -97,7 +99,8 @@ TEST(Matrices, EigenvectorsAlsoWithEqualDiagonal) {
     struct Case {
         float xx, yy, zz, xy, xz, yz;
     };
-    for (const Case& c : {Case{1, 1, 2, 1, 0, 0}, Case{1, 2, 3, 0.5f, 0.2f, -0.4f}, Case{2, 2, 2, 1, 1, 1}}) {
+    for (const Case& c :
+         {Case{1, 1, 2, 1, 0, 0}, Case{1, 2, 3, 0.5f, 0.2f, -0.4f}, Case{2, 2, 2, 1, 1, 1}}) {
         Mat4 m;
         const float rows[12] = {c.xx, c.xy, c.xz, 0, c.xy, c.yy, c.yz, 0, c.xz, c.yz, c.zz, 0};
         std::memcpy(m.m, rows, sizeof(rows));
@@ -109,6 +112,18 @@ TEST(Matrices, EigenvectorsAlsoWithEqualDiagonal) {
             EXPECT_NEAR(Vec3Length(v), 1, 1e-4f);
             EXPECT_LT(Vec3Length(Cross(v, turned)), 1e-3f);
         }
+    }
+}
+
+// The axes of a cube must not turn by what rounding leaves between them.
+TEST(Matrices, EigenvectorsIgnoreRoundingErrors) {
+    for (const float size : {1e-6f, 1.0f, 1e6f}) {
+        Mat4 m, vectors;
+        Mat4Scale(m, size, size, size);
+        m[1] = m[4] = 6e-8f * size;
+        m[6] = m[9] = -1e-7f * size;
+        Mat4SymmetricEigenvectors(vectors, m);
+        EXPECT_EQ(vectors, Mat4());
     }
 }
 

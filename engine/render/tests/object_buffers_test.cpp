@@ -89,7 +89,7 @@ TEST_F(ObjectBuffers, RangesFollowTheFaces) {
     for (const Case& c :
          {Case{{1, 2, 1, 2}, {1, 2}}, Case{{5, 3, 4, 3}, {3, 4, 5, 3}},
           Case{{1, 2, 5, 1, 5, 3}, {3, 1, 2, 5}}, Case{{2, 5, 3, 3, 5, 2}, {2, 5, 3}},
-          Case{{4095, -1, 1024}, {4095, 1023, 1024}}}) {
+          Case{{4095, -1, 1024}, {1024, 4095, 1023}}}) {
         const auto buffer = CreateVertexBufferFromObject(device, MakeFaces(c.textures), lit);
         EXPECT_EQ(TexturesOfRanges(*buffer), c.ranges);
         EXPECT_FALSE(buffer->hasTransparentRanges);
@@ -119,7 +119,6 @@ TEST_F(ObjectBuffers, RangesTellWhatFacesHave) {
     const auto buffer = CreateVertexBufferFromObject(device, object, 0x687 | bufferSecondTexture);
     const auto& ranges = buffer->drawRanges;
     ASSERT_EQ(ranges.size(), 2);
-    // Without a second texture comes first.
     EXPECT_EQ(ranges[0].texture2, 1100);
     EXPECT_EQ(ranges[0].lightmap, 4000);
     EXPECT_EQ(ranges[0].vectors, 2);

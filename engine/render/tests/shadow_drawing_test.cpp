@@ -1,65 +1,28 @@
+<<<<<<< HEAD
+#include "engine/mesh/normals.h"
+#include "engine/render/shadow_volumes.h"
+=======
 #include "engine/render/scene_effects.h"
+>>>>>>> scene-effects
 #include "engine/render/tests/device_test.h"
 
 namespace {
 
 class ShadowDrawing : public DeviceTest {};
 
-// The shadow volume of a tetrahedron: for each edge a quad without area between the normals of its
-// faces, and each face turned inside out.
-struct VolumeBuilder {
-    VertexBuffer& buffer;
-    int vertex = 0;
-    int triangle = 0;
-
-    void AddVertex(const Vec3& position, const Vec3& normal) {
-        VertexBufferSetPosition(buffer, vertex, position);
-        VertexBufferSetNormal(buffer, vertex, normal);
-        VertexBufferSetUV(buffer, vertex++, 1, 0);
-    }
-
-    void AddEdge(const Vec3& from, const Vec3& to, const Vec3& normal, const Vec3& otherNormal) {
-        const int first = vertex;
-        AddVertex(from, normal);
-        AddVertex(to, normal);
-        AddVertex(to, otherNormal);
-        AddVertex(from, otherNormal);
-        VertexBufferSetTriangle(buffer, triangle++, first, first + 2, first + 1);
-        VertexBufferSetTriangle(buffer, triangle++, first, first + 3, first + 2);
-    }
-
-    void AddFace(const std::array<Vec3, 3>& corners, const Vec3& normal) {
-        const int first = vertex;
-        for (const Vec3& corner : corners) {
-            AddVertex(corner, -normal);
-        }
-        VertexBufferSetTriangle(buffer, triangle++, first, first + 2, first + 1);
-    }
-};
-
+// The shadow volume of a tetrahedron.
 std::shared_ptr<VertexBuffer> MakeVolume(RenderDevice& device, const std::array<Vec3, 4>& points) {
     constexpr int faces[4][3] = {{0, 1, 2}, {0, 2, 3}, {0, 3, 1}, {1, 3, 2}};
-    constexpr int edges[6][4] = {{0, 1, 0, 2}, {1, 2, 0, 3}, {2, 0, 0, 1},
-                                 {2, 3, 1, 3}, {3, 0, 1, 2}, {3, 1, 2, 3}}; // ends, faces
+    Object3D object;
+    AllocateVerticesAndFaces(object, 4, 4);
+    for (int i = 0; i < 4; i++) {
+        SetPosition(object.vertices[i], points[i]);
+        SetFaceIndices(object.faces[i], faces[i][0], faces[i][1], faces[i][2]);
+    }
+    ComputeVertexNormals(object);
     auto buffer = std::make_shared<VertexBuffer>();
     VertexBufferSetDevice(*buffer, device);
-    buffer->flags = bufferPosition | bufferMap | bufferNormal | bufferShadowVolume;
-    EXPECT_TRUE(VertexBufferAllocate(*buffer, 36, 48));
-    VertexBufferLock(*buffer);
-    VertexBufferCreateIndexResource(*buffer);
-    VolumeBuilder builder{*buffer};
-    std::array<Vec3, 4> normals;
-    for (int i = 0; i < 4; i++) {
-        const auto& [a, b, c] = faces[i];
-        normals[i] = Cross(points[c] - points[a], points[b] - points[a]);
-        Vec3Normalize(normals[i]);
-        builder.AddFace({points[a], points[b], points[c]}, normals[i]);
-    }
-    for (const auto& [from, to, face, other] : edges) {
-        builder.AddEdge(points[from], points[to], normals[face], normals[other]);
-    }
-    VertexBufferUnlock(*buffer);
-    VertexBufferUnlockIndices(*buffer);
+    EXPECT_TRUE(FillShadowVolumeBuffer(*buffer, object, shadowVolumeFlags));
     buffer->lightIndex = 0;
     buffer->extrusion = 100;
     return buffer;

@@ -1,0 +1,235 @@
+#include "engine/geometry/open_cutters.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "engine/geometry/face_cutting.h"
+#include "engine/geometry/face_pieces.h"
+#include "engine/geometry/real3.h"
+#include "engine/geometry/touching_faces.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+struct CommonPlane {
+    Real3 normal, origin;
+
+    double DistanceTo(const Real3& point) const { return Dot(point - origin, normal); }
+};
+
+std::optional<CommonPlane> FindCommonPlane(const Surface& surface) {
+    std::optional<CommonPlane> plane;
+    for (const FaceVertices& face : surface.faces) {
+        if (IsFlatFace(face)) {
+            continue;
+        }
+        const Real3 a(surface.positions[face[0]]), b(surface.positions[face[1]]),
+            c(surface.positions[face[2]]);
+        const Real3 normal = Unit(Cross(b - a, c - a));
+        if (!plane) {
+            plane = {normal, a};
+        } else if (Dot(normal, plane->normal) < 1 - TINY_EPSILON ||
+                   std::fabs(plane->DistanceTo(a)) > TINY_EPSILON) {
+            return {};
+        }
+    }
+    return plane;
+}
+
+// Takes in untouched faces that lie between at least two touched ones.
+void CloseTouchGaps(Object3D& cutter) {
+    std::vector<int> gaps;
+    for (int i = 0; i < FaceCount(cutter); i++) {
+        const auto isTouched = [&](int neighbour) {
+            return neighbour >= 0 && cutter.faces[neighbour].tag == touchedTag;
+        };
+        const std::array<int, 3>& neighbour = cutter.faces[i].neighbour;
+        if (cutter.faces[i].tag != touchedTag &&
+            std::count_if(neighbour.begin(), neighbour.end(), isTouched) >= 2) {
+            gaps.push_back(i);
+        }
+    }
+    for (const int i : gaps) {
+        cutter.faces[i].tag = touchedTag;
+    }
+}
+
+// A copy with true normals and calculated positions.
+std::unique_ptr<Object3D> PrepareCopy(const Object3D& object, const std::vector<int>& tags) {
+    auto copy = DuplicateObject3D(object);
+    ComputeVertexNormals(*copy);
+    TransformObjectVertices(*copy);
+    for (size_t i = 0; i < copy->faces.size(); i++) {
+        copy->faces[i].tag = tags[i];
+    }
+    return copy;
+}
+
+// Cuts the touched faces by the tree and appends the others.
+void CutTouchedFaces(FacePartitionTree& tree, const Object3D& object,
+                     const BooleanRequest& request) {
+    LoadCutFaces(tree, object, [](const ObjectFace& face) { return face.tag == touchedTag; });
+    if (tree.sliceFaces) {
+        CollectPartitionPlanes(tree);
+        SliceFacesByPlanes(tree, 0, request.scale, request.control);
+        tree.planes.clear();
+    } else {
+        CutFacesByTree(tree, request.scale, request.control);
+    }
+    for (int i = 0; i < FaceCount(object); i++) {
+        const ObjectFace& face = object.faces[i];
+        if (face.tag != touchedTag) {
+            tree.cutFaces.push_back({.vertices = {face.n0, face.n1, face.n2}, .source = i});
+        }
+    }
+}
+
+void AppendCutVertices(Object3D& result, const FacePartitionTree& tree, const Object3D& object,
+                       const std::vector<int>& numbers) {
+    for (const int number : numbers) {
+        const CutVertex& cut = tree.cutVertices[number];
+        ObjectVertex& vertex = result.vertices.emplace_back();
+        SetPosition(vertex, cut.position);
+        vertex.calcPosition = cut.calcPosition;
+        vertex.u = cut.map.x;
+        vertex.v = cut.map.y;
+        vertex.weights = object.vertices[cut.source].weights;
+        vertex.bones = object.vertices[cut.source].bones;
+    }
+    for (const VertexKey& key : object.keys) {
+        std::vector<Vec3> positions;
+        for (const CutVertex& cut : tree.cutVertices) {
+            const Vec3 position =
+                cut.from < 0
+                    ? key.vertices[cut.source].position
+                    : positions[cut.from] + (positions[cut.to] - positions[cut.from]) * cut.along;
+            positions.push_back(position);
+        }
+        VertexKey& newKey = result.keys.emplace_back();
+        newKey.name = key.name;
+        for (const int number : numbers) {
+            newKey.vertices.push_back({positions[number], {}});
+        }
+    }
+}
+
+// Makes an object of the cut faces that the test takes. Null: there are none.
+template <typename Test>
+std::unique_ptr<Object3D> TakeCutFaces(const FacePartitionTree& tree, const Object3D& object,
+                                       Test takes) {
+    auto result = std::make_unique<Object3D>();
+    std::vector<int> newNumbers(tree.cutVertices.size(), -1);
+    std::vector<int> used;
+    for (const CutFace& cut : tree.cutFaces) {
+        if (!takes(cut)) {
+            continue;
+        }
+        const ObjectFace& source = object.faces[cut.source];
+        const std::array<Vec3, 3> sourceCorners = FaceCalcCorners(object, source);
+        ObjectFace& face = result->faces.emplace_back(MakeFaceLike(source));
+        for (int corner = 0; corner < 3; corner++) {
+            const int vertex = cut.vertices[corner];
+            if (newNumbers[vertex] < 0) {
+                newNumbers[vertex] = static_cast<int>(used.size());
+                used.push_back(vertex);
+            }
+            Corner(face, corner) = newNumbers[vertex];
+            face.map[corner] =
+                Blend(source.map, FindShares(sourceCorners, tree.cutVertices[vertex].calcPosition));
+        }
+    }
+    if (used.empty()) {
+        return nullptr;
+    }
+    CopyObjectHeader(*result, object);
+    result->booleanValue = object.booleanValue;
+    AppendCutVertices(*result, tree, object, used);
+    ComputeVertexNormals(*result);
+    return result;
+}
+
+} // namespace
+
+bool IsFlat(const Surface& surface) {
+    return FindCommonPlane(surface).has_value();
+}
+
+std::optional<Surface> MakeHalfSpace(const Surface& flat, const Surface& object) {
+    const std::optional<CommonPlane> plane = FindCommonPlane(flat);
+    if (!plane) {
+        return {};
+    }
+
+    // A triangle in the plane around the object, and a point far behind it.
+    const auto [low, high] = FindPositionBox(object.positions);
+    const Real3 middle = (Real3(low) + Real3(high)) * 0.5;
+    const double radius = Length(Real3(high) - Real3(low)) / 2;
+    const double height = plane->DistanceTo(middle);
+    const double size = 4 * (radius + std::fabs(height));
+    const Real3& normal = plane->normal;
+    const Real3 centre = middle - normal * height;
+    Vec3 axis;
+    Vec3PerpendicularBasis(axis, Narrow(normal), 0);
+    const Real3 up = Unit(Cross(normal, Real3(axis)));
+    const Real3 across = Cross(up, normal);
+    Surface halfSpace;
+    for (const auto& [x, y] : {std::pair(1.0, 0.0), {-0.5, 0.8660254}, {-0.5, -0.8660254}}) {
+        halfSpace.positions.push_back(Narrow(centre + across * (x * size) + up * (y * size)));
+    }
+    halfSpace.positions.push_back(Narrow(centre - normal * (2 * size)));
+    halfSpace.places = {0, 1, 2, 3};
+    halfSpace.faces = {{0, 1, 2}, {0, 3, 1}, {1, 3, 2}, {2, 3, 0}};
+    halfSpace.isClosed = true;
+    return halfSpace;
+}
+
+bool CutByFacePlanes(FacePartitionTree& tree, const Object3D& object, const Object3D& cutter,
+                     const BooleanRequest& request, std::unique_ptr<Object3D>& first,
+                     std::unique_ptr<Object3D>* second) {
+    // For a single piece a simpler cutter with fewer planes will do.
+    std::unique_ptr<Object3D> cleaned;
+    if (second == nullptr) {
+        cleaned = WeldAndCleanFaces(cutter);
+        BuildFaceNeighboursWelded(*cleaned);
+    }
+    const Object3D& source = cleaned ? *cleaned : cutter;
+    const TouchTags tags =
+        FindTouchingFaces(MakeSurface(object), MakeSurface(source), request.exact);
+    if (!tags.anyTouch) {
+        return false;
+    }
+    const auto copy = PrepareCopy(object, tags.first);
+    const auto planes = PrepareCopy(source, tags.second);
+    if (!request.exact) {
+        CloseTouchGaps(*planes);
+    }
+    tree.groupFaces |= second == nullptr;
+    BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale);
+    CutTouchedFaces(tree, *copy, request);
+    if (second != nullptr) {
+        for (ObjectFace& face : planes->faces) {
+            face.tag = 0;
+        }
+        BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale);
+    }
+
+    const auto isFirst = [&](const CutFace& face) {
+        return IsFaceCentroidInside(tree, CutFaceCorners(tree, face), request.scale) ==
+               (request.mode == 1);
+    };
+    if (!request.IsCancelled()) {
+        first = TakeCutFaces(tree, *copy, isFirst);
+        if (second != nullptr) {
+            *second =
+                TakeCutFaces(tree, *copy, [&](const CutFace& face) { return !isFirst(face); });
+        }
+    }
+    ClearFacePartitionTree(tree);
+    tree.cutVertices = {};
+    tree.cutFaces = {};
+    return true;
+}
