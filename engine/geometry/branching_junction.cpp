@@ -1,0 +1,385 @@
+#include "engine/geometry/branching_junction.h"
+
+#include <cmath>
+#include <limits>
+#include <optional>
+
+namespace {
+
+// The crotch is the bridge between the two branches: it starts with a triangle from an edge of one
+// loop to a point of the other.
+struct Crotch {
+    JunctionLoop loop, other;
+    int edge = 0;  // position on the loop
+    int point = 0; // position on the other
+    float length = std::numeric_limits<float>::infinity();
+};
+
+struct Fork {
+    JunctionBand& band;
+    JunctionLoop trunk;
+    std::array<JunctionLoop, 2> branches;
+    Vec3 trunkCentre;
+    std::array<Vec3, 2> branchCentres;
+    std::vector<char> isCrotchPoint; // of the band's points: may be an end of the crotch
+
+    const Vec3& At(int point) const { return band.points[point].position; }
+    float Distance(int p, int q) const { return Vec3Length(At(p) - At(q)); }
+};
+
+Vec3 CentreOf(const JunctionBand& band, const JunctionLoop& loop) {
+    Vec3 sum;
+    for (int i = 0; i < loop.count; i++) {
+        sum += band.points[loop.At(i)].position;
+    }
+    return sum * (1 / static_cast<float>(loop.count));
+}
+
+// Leaves out the points where a branch turns away from the other, as seen along the fork.
+void MarkCrotchPoints(Fork& fork) {
+    fork.isCrotchPoint.assign(fork.band.points.size(), 1);
+    Vec3 axis = (fork.branchCentres[0] + fork.branchCentres[1]) * 0.5f - fork.trunkCentre;
+    Vec3Normalize(axis);
+    for (const JunctionLoop& branch : fork.branches) {
+        for (int i = 0; i < branch.count; i++) {
+            const Vec3& previous = fork.At(branch.At(i - 1));
+            Vec3 outward = Cross(axis, fork.At(branch.At(i)) - previous);
+            Vec3Normalize(outward);
+            if (Vec3Dot(outward, fork.At(branch.At(i + 2)) - previous) > SMALL_EPSILON) {
+                fork.isCrotchPoint[branch.At(i)] = fork.isCrotchPoint[branch.At(i - 1)] = 0;
+            }
+        }
+    }
+}
+
+// Position on the loop; -1: none.
+int NearestFlaggedLoopPoint(const Fork& fork, const JunctionLoop& loop, int point) {
+    int nearest = -1;
+    float least = std::numeric_limits<float>::infinity();
+    for (int i = 0; i < loop.count; i++) {
+        const float distance = Vec3LengthSquared(fork.At(loop.At(i)) - fork.At(point));
+        if (fork.isCrotchPoint[loop.At(i)] != 0 && distance < least) {
+            least = distance;
+            nearest = i;
+        }
+    }
+    return nearest;
+}
+
+// The shortest bridge whose triangle looks along its branch.
+std::optional<Crotch> FindCrotch(const Fork& fork) {
+    Crotch best;
+    for (int side = 0; side < 2; side++) {
+        const JunctionLoop &loop = fork.branches[side], &other = fork.branches[1 - side];
+        const Vec3& otherCentre = fork.branchCentres[1 - side];
+        const Vec3 along = fork.branchCentres[side] - fork.trunkCentre;
+        for (int i = 0; i < loop.count; i++) {
+            const int p = loop.At(i), q = loop.At(i + 1);
+            if (fork.isCrotchPoint[p] == 0) {
+                continue;
+            }
+            const bool isCloserAtQ =
+                Vec3Length(fork.At(p) - otherCentre) > Vec3Length(fork.At(q) - otherCentre);
+            const int end = isCloserAtQ ? q : p;
+            const int point = NearestFlaggedLoopPoint(fork, other, end);
+            if (point < 0) {
+                break;
+            }
+            const int r = other.At(point);
+            if (fork.Distance(end, r) < best.length &&
+                Vec3Dot(Cross(fork.At(p) - fork.At(r), fork.At(q) - fork.At(r)), along) > 0) {
+                best = {loop, other, i, point, fork.Distance(end, r)};
+            }
+        }
+    }
+    return std::isfinite(best.length) ? std::optional(best) : std::nullopt;
+}
+
+// Skips triangles that turn back against the reference. False: the triangle hits an object.
+bool AddCrotchTriangle(JunctionBand& band, const JunctionTriangle& triangle,
+                       const Vec3& reference) {
+    if (TriangleHitsObject(band, triangle)) {
+        return false;
+    }
+    if (Vec3Dot(TriangleNormal(band, triangle), reference) > -0.7f) {
+        AppendTriangle(band, triangle);
+    }
+    return true;
+}
+
+// Zips both branches together from the crotch on, until the gap between them opens.
+bool ZipBranches(Fork& fork, const Crotch& crotch, int point, int edge, int direction, Vec3 normal,
+                 const Vec3& reference) {
+    JunctionBand& band = fork.band;
+    const int steps = std::max(crotch.loop.count, crotch.other.count);
+    bool goesOn = true;
+    for (int step = 0; step < steps && goesOn; step++) {
+        const int oa = crotch.other.At(point), ob = crotch.other.At(point + direction);
+        const int ka = crotch.loop.At(edge), kb = crotch.loop.At(edge - direction);
+        const auto cosine = [&](int from, int p, int q) {
+            Vec3 a = fork.At(p) - fork.At(from), b = fork.At(q) - fork.At(from);
+            Vec3Normalize(a);
+            Vec3Normalize(b);
+            return Vec3Dot(a, b);
+        };
+        if (cosine(oa, kb, ka) > 0.9f || cosine(kb, oa, ob) > 0.9f) {
+            break;
+        }
+        for (const JunctionTriangle& triangle :
+             {JunctionTriangle{oa, kb, ka}, JunctionTriangle{oa, ob, kb}}) {
+            const Vec3 triangleNormal = TriangleNormal(band, triangle);
+            if (!(Vec3Dot(triangleNormal, normal) > 0)) {
+                goesOn = false;
+                continue;
+            }
+            if (!AddCrotchTriangle(band, triangle, reference)) {
+                return false;
+            }
+            normal = triangleNormal;
+        }
+        point += direction;
+        edge -= direction;
+    }
+    return true;
+}
+
+// False: a triangle hits an object.
+bool FillCrotch(Fork& fork, const Crotch& crotch) {
+    JunctionBand& band = fork.band;
+    const JunctionLoop &loop = crotch.loop, &other = crotch.other;
+    const int s0 = loop.At(crotch.edge), s1 = loop.At(crotch.edge + 1);
+    const int v = loop.At(crotch.edge + 2);
+    const int t = other.At(crotch.point), u = other.At(crotch.point - 1);
+    const Vec3 reference = -TriangleNormal(band, {s0, s1, v});
+    const Vec3 normal = TriangleNormal(band, {s0, s1, t});
+    if (!AddCrotchTriangle(band, {s1, t, s0}, reference) ||
+        !AddCrotchTriangle(band, {s1, u, t}, reference)) {
+        return false;
+    }
+    const JunctionTriangle last = {s1, v, u};
+    if (loop.count <= 4 && other.count <= 4) {
+        if (loop.count == 4 && other.count == 4 &&
+            Vec3Dot(TriangleNormal(band, last), normal) > 0) {
+            if (TriangleHitsObject(band, last)) {
+                return false;
+            }
+            AppendTriangle(band, last);
+        }
+        return true;
+    }
+    return AddCrotchTriangle(band, last, reference) &&
+           ZipBranches(fork, crotch, crotch.point, crotch.edge, 1, normal, reference) &&
+           ZipBranches(fork, crotch, crotch.point - 1, crotch.edge + 1, -1, normal, reference);
+}
+
+// A strip from the edges of a branch to the trunk.
+void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
+                       const std::optional<Vec3>& crotchNormal) {
+    JunctionBand& band = fork.band;
+    for (int i = 0; i < branch.count; i++) {
+        const int p = branch.At(i), q = branch.At(i + 1);
+        if (ListHasEdge(band, p, q)) {
+            continue;
+        }
+        const Vec3& borderNormal = band.points[p].normal;
+        const int r = FindOppositePoint(band, fork.trunk, p, q, borderNormal, 2);
+        if (r < 0) {
+            continue;
+        }
+        const Vec3 normal = TriangleNormal(band, {p, q, r});
+        if (Vec3Dot(normal, borderNormal) > -0.5f ||
+            (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f)) {
+            AddTriangle(band, {p, q, r});
+        }
+    }
+}
+
+
+// Strips from the edges of the trunk. At first they keep away from branch points close to it.
+void CloseTrunk(Fork& fork, bool keepsAway) {
+    JunctionBand& band = fork.band;
+    const JunctionLoop& trunk = fork.trunk;
+    const auto isFar = [&](int end, int r) {
+        return !keepsAway ||
+               fork.Distance(r, end) >= 2 * Vec3Length(fork.trunkCentre - fork.At(end));
+    };
+    bool added = true;
+    while (added) {
+        added = false;
+        for (const JunctionLoop& branch : fork.branches) {
+            added |= CloseJoinedEdges(band, trunk, branch, [&](int p, int q, int r) {
+                return isFar(p, r) && isFar(q, r) && HoleClosable(band, p, q, r) &&
+                       Vec3Dot(TriangleNormal(band, {p, q, r}), band.points[p].normal) > 0;
+            });
+        }
+        for (int side = 0; side < 2; side++) {
+            const JunctionLoop& other = fork.branches[1 - side];
+            added |= CloseJoinedEdges(band, trunk, fork.branches[side], [&](int p, int q, int r) {
+                const int next = trunk.At(q - trunk.first + 1);
+                return isFar(p, r) && isFar(q, r) &&
+                       NextJoinedPosition(band, other, -1, p, q) == other.count &&
+                       !StripTouchRejected(band, p, q, r) &&
+                       ListHasDirectedEdge(band, r, q) != ListHasDirectedEdge(band, p, r) &&
+                       Vec3Dot(TriangleNormal(band, {q, next, r}),
+                               TriangleNormal(band, {p, q, r})) > 0;
+            });
+        }
+    }
+}
+
+void FillSkippedTrunkPoints(Fork& fork) {
+    JunctionBand& band = fork.band;
+    for (int i = 0; i < fork.trunk.count; i++) {
+        const int p0 = fork.trunk.At(i), p1 = fork.trunk.At(i + 1), p2 = fork.trunk.At(i + 2);
+        for (const JunctionLoop& branch : fork.branches) {
+            for (int k = 0; k < branch.count; k++) {
+                const int r = branch.At(k);
+                if (!ListHasEdge(band, p0, p1) && !ListHasEdge(band, p1, p2) &&
+                    ListHasEdge(band, p0, r) && ListHasEdge(band, p2, r) &&
+                    !ListHasEdge(band, p1, r)) {
+                    AddTriangle(band, {p0, p1, r});
+                    AddTriangle(band, {p1, p2, r});
+                }
+            }
+        }
+    }
+}
+
+bool J1(Fork& fork) {
+    JunctionBand& band = fork.band;
+    bool added = false;
+    const JunctionLoop &b0 = fork.branches[0], &b1 = fork.branches[1];
+    for (int i = 0; i < b0.count; i++) {
+        for (int k = 0; k < b1.count; k++) {
+            int p = b0.At(i), q = b1.At(k);
+            const int p1 = b0.At(i + 1), q1 = b1.At(k + 1);
+            const bool back = ListHasDirectedEdge(band, q, p);
+            if (!back && !ListHasDirectedEdge(band, p, q)) {
+                continue;
+            }
+            const int s = back ? p : q, t = back ? q : p;
+            if (!ListHasEdge(band, p, p1)) {
+                added |= AddTriangle(band, {s, t, p1});
+            }
+            if (!ListHasEdge(band, q, q1)) {
+                added |= AddTriangle(band, {s, t, q1});
+            }
+        }
+    }
+    return added;
+}
+
+bool J2(Fork& fork) {
+    JunctionBand& band = fork.band;
+    bool added = false;
+    const JunctionLoop &b0 = fork.branches[0], &b1 = fork.branches[1], &a = fork.trunk;
+    for (int i = 0; i < b0.count; i++) {
+        for (int k = 0; k < b1.count; k++) {
+            int p = b0.At(i), q = b1.At(k);
+            const bool back = ListHasDirectedEdge(band, q, p);
+            if (!back && !ListHasDirectedEdge(band, p, q)) {
+                continue;
+            }
+            const int s = back ? p : q, t = back ? q : p;
+            for (int m = 0; m < a.count; m++) {
+                if (ListHasEdge(band, a.At(m), p) && ListHasEdge(band, a.At(m), q)) {
+                    added |= AddTriangle(band, {s, t, a.At(m)});
+                }
+            }
+        }
+    }
+    return added;
+}
+
+void J3KL(Fork& fork) {
+    JunctionBand& band = fork.band;
+    const JunctionLoop &b0 = fork.branches[0], &b1 = fork.branches[1], &a = fork.trunk;
+    const auto has = [&](int p, int q) { return ListHasEdge(band, p, q); };
+    for (const JunctionLoop& b : fork.branches) {
+        for (int i = 0; i < b.count; i++) {
+            for (int k = 0; k < a.count; k++) {
+                const int p = b.At(i), p1 = b.At(i + 1), q = a.At(k), q1 = a.At(k + 1);
+                if (!ListHasDirectedEdge(band, p1, p) && has(p, q) && has(p1, q1)) {
+                    AddTriangle(band, {p, p1, q});
+                    AddTriangle(band, {p1, q, q1});
+                }
+            }
+        }
+    }
+    for (int k = 0; k < a.count; k++) {
+        const int a0 = a.At(k), a1 = a.At(k + 1);
+        for (int i = 0; i < b0.count; i++) {
+            for (int j = 0; j < b1.count; j++) {
+                const int p = b0.At(i), q = b1.At(j);
+                if (has(a0, a1)) {
+                    continue;
+                }
+                if (has(a0, q) && has(a1, p) && has(p, q)) {
+                    AddTriangle(band, {a0, a1, p});
+                    AddTriangle(band, {a0, p, q});
+                }
+                if (has(a0, p) && has(a1, q) && has(p, q)) {
+                    AddTriangle(band, {a0, a1, p});
+                    AddTriangle(band, {a1, q, p});
+                }
+            }
+        }
+    }
+    for (const JunctionLoop& b : fork.branches) {
+        for (int k = 0; k < a.count; k++) {
+            const int a0 = a.At(k), a1 = a.At(k + 1);
+            for (int i = 0; i < b.count; i++) {
+                const int p = b.At(i), p1 = b.At(i + 1);
+                if (has(a0, a1)) {
+                    continue;
+                }
+                if (has(a0, p1) && has(a1, p) && !has(p, p1)) {
+                    AddTriangle(band, {a0, a1, p});
+                    AddTriangle(band, {a0, p, p1});
+                }
+                if (has(a0, p) && has(a1, p1) && !has(p, p1)) {
+                    AddTriangle(band, {a0, a1, p});
+                    AddTriangle(band, {a1, p1, p});
+                }
+            }
+        }
+    }
+}
+
+} // namespace
+
+bool FillBranchingBand(JunctionBand& band) {
+    Fork fork{band, band.loops[0], {band.loops[1], band.loops[2]}, {}, {}, {}};
+    fork.trunkCentre = CentreOf(band, fork.trunk);
+    fork.branchCentres = {CentreOf(band, fork.branches[0]), CentreOf(band, fork.branches[1])};
+    MarkCrotchPoints(fork);
+    const std::optional<Crotch> crotch = FindCrotch(fork);
+    if (crotch && !FillCrotch(fork, *crotch)) {
+        return false;
+    }
+    std::optional<Vec3> crotchNormal;
+    if (!band.triangles.empty()) {
+        crotchNormal = TriangleNormal(band, band.triangles[0]);
+    }
+    for (const JunctionLoop& branch : fork.branches) {
+        JoinBranchToTrunk(fork, branch, crotchNormal);
+    }
+    CloseTrunk(fork, true);
+    CloseTrunk(fork, false);
+    for (const JunctionLoop& branch : fork.branches) {
+        CloseJoinedEdges(band, branch, fork.trunk, [&](int p, int q, int r) {
+            return !StripTouchRejected(band, p, q, r);
+        });
+    }
+    FillSkippedTrunkPoints(fork);
+    bool added = true;
+    while (added) {
+        added = false;
+        while (J1(fork)) {
+            added = true;
+        }
+        added |= J2(fork);
+    }
+    J3KL(fork);
+    return !band.triangles.empty();
+}
