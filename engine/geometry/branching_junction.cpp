@@ -21,6 +21,7 @@ struct Fork {
     std::array<JunctionLoop, 2> branches;
     Vec3 trunkCentre;
     std::array<Vec3, 2> branchCentres;
+    float turn = 1; // -1: the branches run counter-clockwise, seen from beyond them
     std::vector<char> isCrotchPoint; // of the band's points: may be an end of the crotch
 
     const Vec3& At(int point) const { return band.points[point].position; }
@@ -40,10 +41,19 @@ void MarkCrotchPoints(Fork& fork) {
     fork.isCrotchPoint.assign(fork.band.points.size(), 1);
     Vec3 axis = (fork.branchCentres[0] + fork.branchCentres[1]) * 0.5f - fork.trunkCentre;
     Vec3Normalize(axis);
+    float area = 0;
+    for (int side = 0; side < 2; side++) {
+        const JunctionLoop& branch = fork.branches[side];
+        for (int i = 0; i < branch.count; i++) {
+            area += Vec3Dot(axis, Cross(fork.At(branch.At(i)) - fork.branchCentres[side],
+                                        fork.At(branch.At(i + 1)) - fork.branchCentres[side]));
+        }
+    }
+    fork.turn = area > 0 ? -1.0f : 1.0f;
     for (const JunctionLoop& branch : fork.branches) {
         for (int i = 0; i < branch.count; i++) {
             const Vec3& previous = fork.At(branch.At(i - 1));
-            Vec3 outward = Cross(axis, fork.At(branch.At(i)) - previous);
+            Vec3 outward = Cross(axis, fork.At(branch.At(i)) - previous) * fork.turn;
             Vec3Normalize(outward);
             if (Vec3Dot(outward, fork.At(branch.At(i + 2)) - previous) > SMALL_EPSILON) {
                 fork.isCrotchPoint[branch.At(i)] = fork.isCrotchPoint[branch.At(i - 1)] = 0;
@@ -72,7 +82,7 @@ std::optional<Crotch> FindCrotch(const Fork& fork) {
     for (int side = 0; side < 2; side++) {
         const JunctionLoop &loop = fork.branches[side], &other = fork.branches[1 - side];
         const Vec3& otherCentre = fork.branchCentres[1 - side];
-        const Vec3 along = fork.branchCentres[side] - fork.trunkCentre;
+        const Vec3 along = (fork.branchCentres[side] - fork.trunkCentre) * fork.turn;
         for (int i = 0; i < loop.count; i++) {
             const int p = loop.At(i), q = loop.At(i + 1);
             if (fork.isCrotchPoint[p] == 0) {
@@ -349,7 +359,7 @@ void J3KL(Fork& fork) {
 } // namespace
 
 bool FillBranchingBand(JunctionBand& band) {
-    Fork fork{band, band.loops[0], {band.loops[1], band.loops[2]}, {}, {}, {}};
+    Fork fork{band, band.loops[0], {band.loops[1], band.loops[2]}, {}, {}, 1, {}};
     fork.trunkCentre = CentreOf(band, fork.trunk);
     fork.branchCentres = {CentreOf(band, fork.branches[0]), CentreOf(band, fork.branches[1])};
     MarkCrotchPoints(fork);
