@@ -135,8 +135,11 @@ bool ZipBranches(Fork& fork, const Crotch& crotch, int point, int edge, int dire
         if (cosine(oa, kb, ka) > 0.9f || cosine(kb, oa, ob) > 0.9f) {
             break;
         }
-        for (const JunctionTriangle& triangle :
+        for (JunctionTriangle triangle :
              {JunctionTriangle{oa, kb, ka}, JunctionTriangle{oa, ob, kb}}) {
+            if (direction < 0) {
+                std::swap(triangle[1], triangle[2]);
+            }
             const Vec3 triangleNormal = TriangleNormal(band, triangle);
             if (!(Vec3Dot(triangleNormal, normal) > 0)) {
                 goesOn = false;
@@ -179,7 +182,7 @@ bool FillCrotch(Fork& fork, const Crotch& crotch) {
     }
     return AddCrotchTriangle(band, last, reference) &&
            ZipBranches(fork, crotch, crotch.point, crotch.edge, 1, normal, reference) &&
-           ZipBranches(fork, crotch, crotch.point - 1, crotch.edge + 1, -1, normal, reference);
+           ZipBranches(fork, crotch, crotch.point - 1, crotch.edge + 2, -1, normal, reference);
 }
 
 // A strip from the edges of a branch to the trunk.
@@ -192,7 +195,7 @@ void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
             continue;
         }
         const Vec3& borderNormal = band.points[p].normal;
-        const int r = FindOppositePoint(band, fork.trunk, p, q, borderNormal, 2);
+        const int r = FindOppositePoint(band, fork.trunk, p, q, band.points[q].normal, 2);
         if (r < 0) {
             continue;
         }
@@ -262,12 +265,12 @@ bool J1(Fork& fork) {
     for (int i = 0; i < b0.count; i++) {
         for (int k = 0; k < b1.count; k++) {
             int p = b0.At(i), q = b1.At(k);
-            const int p1 = b0.At(i + 1), q1 = b1.At(k + 1);
             const bool back = ListHasDirectedEdge(band, q, p);
             if (!back && !ListHasDirectedEdge(band, p, q)) {
                 continue;
             }
             const int s = back ? p : q, t = back ? q : p;
+            const int p1 = b0.At(back ? i - 1 : i + 1), q1 = b1.At(back ? k + 1 : k - 1);
             if (!ListHasEdge(band, p, p1)) {
                 added |= AddTriangle(band, {s, t, p1});
             }

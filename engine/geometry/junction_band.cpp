@@ -46,6 +46,15 @@ int CountTrianglesAt(const JunctionBand& band, int p, int q) {
     }));
 }
 
+// Whether the points follow each other on a loop, where an object's face has the same side.
+bool IsBorder(const JunctionBand& band, int p, int q) {
+    return std::any_of(band.loops.begin(), band.loops.end(), [&](const JunctionLoop& loop) {
+        const int position = p - loop.first;
+        return position >= 0 && position < loop.count &&
+               (q == loop.At(position + 1) || q == loop.At(position - 1));
+    });
+}
+
 bool IsInBand(const JunctionBand& band, const JunctionTriangle& triangle) {
     const int b = band.points[triangle[1]].place, c = band.points[triangle[2]].place;
     const auto& sides = band.sidesAt[band.points[triangle[0]].place];
@@ -179,6 +188,12 @@ bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangl
     if (a == b || b == c || c == a || IsInBand(band, triangle) ||
         TriangleHitsObject(band, triangle)) {
         return true;
+    }
+    for (int i = 0; i < 3; i++) {
+        const int p = triangle[i], q = triangle[(i + 1) % 3];
+        if (CountTrianglesAt(band, p, q) >= (IsBorder(band, p, q) ? 1 : 2)) {
+            return true;
+        }
     }
     const TriangleCorners corners = CornersOf(band, triangle);
     const PositionBox box = FindPositionBox(corners);
