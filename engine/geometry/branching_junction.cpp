@@ -185,28 +185,45 @@ bool FillCrotch(Fork& fork, const Crotch& crotch) {
            ZipBranches(fork, crotch, crotch.point - 1, crotch.edge + 2, -1, normal, reference);
 }
 
-// A strip from the edges of a branch to the trunk.
+// A strip from the edges of a branch to the trunk. It starts far from the crotch, where the closest
+// point is beyond doubt, and runs both ways without turning back on the trunk.
 void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
                        const std::optional<Vec3>& crotchNormal) {
     JunctionBand& band = fork.band;
-    for (int i = 0; i < branch.count; i++) {
-        const int p = branch.At(i), q = branch.At(i + 1);
-        if (ListHasEdge(band, p, q)) {
-            continue;
-        }
-        const Vec3& borderNormal = band.points[p].normal;
-        const int r = FindOppositePoint(band, fork.trunk, p, q, band.points[q].normal, 2);
-        if (r < 0) {
-            continue;
-        }
-        const Vec3 normal = TriangleNormal(band, {p, q, r});
-        if (Vec3Dot(normal, borderNormal) > -0.5f ||
-            (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f)) {
-            AddTriangle(band, {p, q, r});
+    const JunctionLoop& trunk = fork.trunk;
+    const auto isOpen = [&](int i) {
+        return !ListHasEdge(band, branch.At(i), branch.At(i + 1));
+    };
+    int first = 0; // of the edges behind the crotch
+    while (first < branch.count && (!isOpen(first) || isOpen(first - 1))) {
+        first++;
+    }
+    first %= branch.count;
+    int open = 0;
+    while (open < branch.count && isOpen(first + open)) {
+        open++;
+    }
+    for (const int direction : {1, -1}) {
+        int last = -1;
+        const int begin = first + open / 2;
+        for (int i = direction > 0 ? begin : begin - 1; i >= first && i < first + open; i += direction) {
+            const int p = branch.At(i), q = branch.At(i + 1);
+            int r = FindOppositePoint(band, trunk, p, q, band.points[q].normal, 2);
+            if (r < 0) {
+                continue;
+            }
+            if (last >= 0) {
+                int step = ((r - last) * direction + trunk.count) % trunk.count;
+                if (step != 0 && step < trunk.count / 2) r = last;
+            }
+            const Vec3 normal = TriangleNormal(band, {p, q, r});
+            if (Vec3Dot(normal, band.points[p].normal) > -0.5f ||
+                (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f)) {
+                if (AddTriangle(band, {p, q, r})) last = r;
+            }
         }
     }
 }
-
 
 // Strips from the edges of the trunk. At first they keep away from branch points close to it.
 void CloseTrunk(Fork& fork, bool keepsAway) {
