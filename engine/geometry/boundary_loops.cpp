@@ -60,9 +60,8 @@ std::vector<int> WalkLoop(std::vector<OpenEdge>& edges, int firstEdge,
     std::vector<int> loop;
     int place = start;
     do {
-        const int next = loop.empty()
-                             ? firstEdge
-                             : FindNextEdge(edges, edgesAtPlace.at(place), place, places);
+        const int next =
+            loop.empty() ? firstEdge : FindNextEdge(edges, edgesAtPlace.at(place), place, places);
         if (next < 0) {
             return {};
         }

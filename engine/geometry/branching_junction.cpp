@@ -36,7 +36,7 @@ Vec3 CentreOf(const JunctionBand& band, const JunctionLoop& loop) {
     return sum * (1 / static_cast<float>(loop.count));
 }
 
-// Leaves out the points where a branch turns away from the other, as seen along the fork.
+// Leaves out the points at dents of the branches.
 void MarkCrotchPoints(Fork& fork) {
     fork.isCrotchPoint.assign(fork.band.points.size(), 1);
     Vec3 axis = (fork.branchCentres[0] + fork.branchCentres[1]) * 0.5f - fork.trunkCentre;
@@ -74,6 +74,14 @@ int NearestFlaggedLoopPoint(const Fork& fork, const JunctionLoop& loop, int poin
         }
     }
     return nearest;
+}
+
+Fork MakeFork(JunctionBand& band) {
+    Fork fork{band, band.loops[0], {band.loops[1], band.loops[2]}, {}, {}, 1, {}};
+    fork.trunkCentre = CentreOf(band, fork.trunk);
+    fork.branchCentres = {CentreOf(band, fork.branches[0]), CentreOf(band, fork.branches[1])};
+    MarkCrotchPoints(fork);
+    return fork;
 }
 
 // The shortest bridge whose triangle looks along its branch.
@@ -185,15 +193,24 @@ bool FillCrotch(Fork& fork, const Crotch& crotch) {
            ZipBranches(fork, crotch, crotch.point - 1, crotch.edge + 2, -1, normal, reference);
 }
 
+std::vector<int> JoinedBranchPoints(const Fork& fork, int point) {
+    std::vector<int> joined;
+    for (const JunctionLoop& branch : fork.branches) {
+        for (int i = NextJoinedPosition(fork.band, branch, -1, point, point); i < branch.count;
+             i = NextJoinedPosition(fork.band, branch, i, point, point)) {
+            joined.push_back(branch.At(i));
+        }
+    }
+    return joined;
+}
+
 // A strip from the edges of a branch to the trunk. It starts far from the crotch, where the closest
 // point is beyond doubt, and runs both ways without turning back on the trunk.
 void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
                        const std::optional<Vec3>& crotchNormal) {
     JunctionBand& band = fork.band;
     const JunctionLoop& trunk = fork.trunk;
-    const auto isOpen = [&](int i) {
-        return !ListHasEdge(band, branch.At(i), branch.At(i + 1));
-    };
+    const auto isOpen = [&](int i) { return !ListHasEdge(band, branch.At(i), branch.At(i + 1)); };
     int first = 0; // of the edges behind the crotch
     while (first < branch.count && (!isOpen(first) || isOpen(first - 1))) {
         first++;
@@ -206,7 +223,8 @@ void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
     for (const int direction : {1, -1}) {
         int last = -1;
         const int begin = first + open / 2;
-        for (int i = direction > 0 ? begin : begin - 1; i >= first && i < first + open; i += direction) {
+        for (int i = direction > 0 ? begin : begin - 1; i >= first && i < first + open;
+             i += direction) {
             const int p = branch.At(i), q = branch.At(i + 1);
             int r = FindOppositePoint(band, trunk, p, q, band.points[q].normal, 2);
             if (r < 0) {
@@ -214,22 +232,24 @@ void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
             }
             if (last >= 0) {
                 int step = ((r - last) * direction + trunk.count) % trunk.count;
-                if (step != 0 && step < trunk.count / 2) r = last;
+                if (step != 0 && step < trunk.count / 2)
+                    r = last;
             }
             const Vec3 normal = TriangleNormal(band, {p, q, r});
             if (Vec3Dot(normal, band.points[p].normal) > -0.5f ||
                 (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f)) {
-                if (AddTriangle(band, {p, q, r})) last = r;
+                if (AddTriangle(band, {p, q, r}))
+                    last = r;
             }
         }
     }
 }
 
 // Strips from the edges of the trunk. At first they keep away from branch points close to it.
-void CloseTrunk(Fork& fork, bool keepsAway) {
+void JoinTrunkToBranches(Fork& fork, bool keepsAway) {
     JunctionBand& band = fork.band;
     const JunctionLoop& trunk = fork.trunk;
-    const auto isFar = [&](int end, int r) {
+    const auto mayReach = [&](int end, int r) {
         return !keepsAway ||
                fork.Distance(r, end) >= 2 * Vec3Length(fork.trunkCentre - fork.At(end));
     };
@@ -238,7 +258,7 @@ void CloseTrunk(Fork& fork, bool keepsAway) {
         added = false;
         for (const JunctionLoop& branch : fork.branches) {
             added |= CloseJoinedEdges(band, trunk, branch, [&](int p, int q, int r) {
-                return isFar(p, r) && isFar(q, r) && HoleClosable(band, p, q, r) &&
+                return mayReach(p, r) && mayReach(q, r) && HoleClosable(band, p, q, r) &&
                        Vec3Dot(TriangleNormal(band, {p, q, r}), band.points[p].normal) > 0;
             });
         }
@@ -246,9 +266,8 @@ void CloseTrunk(Fork& fork, bool keepsAway) {
             const JunctionLoop& other = fork.branches[1 - side];
             added |= CloseJoinedEdges(band, trunk, fork.branches[side], [&](int p, int q, int r) {
                 const int next = trunk.At(q - trunk.first + 1);
-                return isFar(p, r) && isFar(q, r) &&
-                       NextJoinedPosition(band, other, -1, p, q) == other.count &&
-                       !StripTouchRejected(band, p, q, r) &&
+                return mayReach(p, r) && mayReach(q, r) && CornerClear(band, p, other) &&
+                       CornerClear(band, q, other) && !StripTouchRejected(band, p, q, r) &&
                        ListHasDirectedEdge(band, r, q) != ListHasDirectedEdge(band, p, r) &&
                        Vec3Dot(TriangleNormal(band, {q, next, r}),
                                TriangleNormal(band, {p, q, r})) > 0;
@@ -257,16 +276,17 @@ void CloseTrunk(Fork& fork, bool keepsAway) {
     }
 }
 
-void FillSkippedTrunkPoints(Fork& fork) {
+// Closes gaps over two edges of the trunk, whose outer ends are joined to the same point.
+void CloseSkippedTrunkPoints(Fork& fork) {
     JunctionBand& band = fork.band;
     for (int i = 0; i < fork.trunk.count; i++) {
         const int p0 = fork.trunk.At(i), p1 = fork.trunk.At(i + 1), p2 = fork.trunk.At(i + 2);
         for (const JunctionLoop& branch : fork.branches) {
-            for (int k = 0; k < branch.count; k++) {
+            for (int k = NextJoinedPosition(band, branch, -1, p0, p0);
+                 k < branch.count && !ListHasEdge(band, p0, p1) && !ListHasEdge(band, p1, p2);
+                 k = NextJoinedPosition(band, branch, k, p0, p0)) {
                 const int r = branch.At(k);
-                if (!ListHasEdge(band, p0, p1) && !ListHasEdge(band, p1, p2) &&
-                    ListHasEdge(band, p0, r) && ListHasEdge(band, p2, r) &&
-                    !ListHasEdge(band, p1, r)) {
+                if (ListHasEdge(band, p2, r) && !ListHasEdge(band, p1, r)) {
                     AddTriangle(band, {p0, p1, r});
                     AddTriangle(band, {p1, p2, r});
                 }
@@ -275,45 +295,36 @@ void FillSkippedTrunkPoints(Fork& fork) {
     }
 }
 
-bool J1(Fork& fork) {
+// Goes on from sides between the branches that have only one triangle: along the branches and to
+// points of the trunk that both ends are joined to.
+bool CloseCrotchSides(Fork& fork) {
     JunctionBand& band = fork.band;
+    const auto& [first, second] = fork.branches;
     bool added = false;
-    const JunctionLoop &b0 = fork.branches[0], &b1 = fork.branches[1];
-    for (int i = 0; i < b0.count; i++) {
-        for (int k = 0; k < b1.count; k++) {
-            int p = b0.At(i), q = b1.At(k);
-            const bool back = ListHasDirectedEdge(band, q, p);
-            if (!back && !ListHasDirectedEdge(band, p, q)) {
+    for (int i = 0; i < first.count; i++) {
+        const int p = first.At(i);
+        for (int k = NextJoinedPosition(band, second, -1, p, p); k < second.count;
+             k = NextJoinedPosition(band, second, k, p, p)) {
+            const int q = second.At(k);
+            const bool runsBack = ListHasDirectedEdge(band, q, p);
+            if (runsBack && ListHasDirectedEdge(band, p, q)) {
                 continue;
             }
-            const int s = back ? p : q, t = back ? q : p;
-            const int p1 = b0.At(back ? i - 1 : i + 1), q1 = b1.At(back ? k + 1 : k - 1);
-            if (!ListHasEdge(band, p, p1)) {
-                added |= AddTriangle(band, {s, t, p1});
-            }
-            if (!ListHasEdge(band, q, q1)) {
-                added |= AddTriangle(band, {s, t, q1});
-            }
-        }
-    }
-    return added;
-}
-
-bool J2(Fork& fork) {
-    JunctionBand& band = fork.band;
-    bool added = false;
-    const JunctionLoop &b0 = fork.branches[0], &b1 = fork.branches[1], &a = fork.trunk;
-    for (int i = 0; i < b0.count; i++) {
-        for (int k = 0; k < b1.count; k++) {
-            int p = b0.At(i), q = b1.At(k);
-            const bool back = ListHasDirectedEdge(band, q, p);
-            if (!back && !ListHasDirectedEdge(band, p, q)) {
+            // The new triangle runs from a to b, and on along one branch or the other.
+            const int a = runsBack ? p : q, b = runsBack ? q : p;
+            const int beforeA = runsBack ? first.At(i - 1) : second.At(k - 1);
+            const int afterB = runsBack ? second.At(k + 1) : first.At(i + 1);
+            if ((!ListHasEdge(band, beforeA, a) && AddTriangle(band, {a, b, beforeA})) ||
+                (!ListHasEdge(band, b, afterB) && AddTriangle(band, {a, b, afterB}))) {
+                added = true;
                 continue;
             }
-            const int s = back ? p : q, t = back ? q : p;
-            for (int m = 0; m < a.count; m++) {
-                if (ListHasEdge(band, a.At(m), p) && ListHasEdge(band, a.At(m), q)) {
-                    added |= AddTriangle(band, {s, t, a.At(m)});
+            for (int m = NextJoinedPosition(band, fork.trunk, -1, p, p); m < fork.trunk.count;
+                 m = NextJoinedPosition(band, fork.trunk, m, p, p)) {
+                if (ListHasEdge(band, q, fork.trunk.At(m)) &&
+                    AddTriangle(band, {a, b, fork.trunk.At(m)})) {
+                    added = true;
+                    break;
                 }
             }
         }
@@ -321,55 +332,27 @@ bool J2(Fork& fork) {
     return added;
 }
 
-void J3KL(Fork& fork) {
+// Closes gaps with four sides: an open edge of the trunk, and opposite to it one of a branch or a
+// side between the branches.
+void CloseQuads(Fork& fork) {
     JunctionBand& band = fork.band;
-    const JunctionLoop &b0 = fork.branches[0], &b1 = fork.branches[1], &a = fork.trunk;
-    const auto has = [&](int p, int q) { return ListHasEdge(band, p, q); };
-    for (const JunctionLoop& b : fork.branches) {
-        for (int i = 0; i < b.count; i++) {
-            for (int k = 0; k < a.count; k++) {
-                const int p = b.At(i), p1 = b.At(i + 1), q = a.At(k), q1 = a.At(k + 1);
-                if (!ListHasDirectedEdge(band, p1, p) && has(p, q) && has(p1, q1)) {
-                    AddTriangle(band, {p, p1, q});
-                    AddTriangle(band, {p1, q, q1});
-                }
-            }
+    const auto closes = [&](int a0, int a1, int b, int c) {
+        const bool isSide = ListHasDirectedEdge(band, c, b) && !ListHasDirectedEdge(band, b, c);
+        const bool isOpenEdge = IsLoopEdge(band, b, c) && !ListHasEdge(band, b, c);
+        return (isSide || isOpenEdge) &&
+               ((AddTriangle(band, {a0, a1, b}) && AddTriangle(band, {a0, b, c})) ||
+                (AddTriangle(band, {a0, a1, c}) && AddTriangle(band, {a1, b, c})));
+    };
+    for (int i = 0; i < fork.trunk.count; i++) {
+        const int a0 = fork.trunk.At(i), a1 = fork.trunk.At(i + 1);
+        if (ListHasEdge(band, a0, a1)) {
+            continue;
         }
-    }
-    for (int k = 0; k < a.count; k++) {
-        const int a0 = a.At(k), a1 = a.At(k + 1);
-        for (int i = 0; i < b0.count; i++) {
-            for (int j = 0; j < b1.count; j++) {
-                const int p = b0.At(i), q = b1.At(j);
-                if (has(a0, a1)) {
-                    continue;
-                }
-                if (has(a0, q) && has(a1, p) && has(p, q)) {
-                    AddTriangle(band, {a0, a1, p});
-                    AddTriangle(band, {a0, p, q});
-                }
-                if (has(a0, p) && has(a1, q) && has(p, q)) {
-                    AddTriangle(band, {a0, a1, p});
-                    AddTriangle(band, {a1, q, p});
-                }
-            }
-        }
-    }
-    for (const JunctionLoop& b : fork.branches) {
-        for (int k = 0; k < a.count; k++) {
-            const int a0 = a.At(k), a1 = a.At(k + 1);
-            for (int i = 0; i < b.count; i++) {
-                const int p = b.At(i), p1 = b.At(i + 1);
-                if (has(a0, a1)) {
-                    continue;
-                }
-                if (has(a0, p1) && has(a1, p) && !has(p, p1)) {
-                    AddTriangle(band, {a0, a1, p});
-                    AddTriangle(band, {a0, p, p1});
-                }
-                if (has(a0, p) && has(a1, p1) && !has(p, p1)) {
-                    AddTriangle(band, {a0, a1, p});
-                    AddTriangle(band, {a1, p1, p});
+        const std::vector<int> starts = JoinedBranchPoints(fork, a1);
+        for (const int c : JoinedBranchPoints(fork, a0)) {
+            for (const int b : starts) {
+                if (!ListHasEdge(band, a0, a1)) {
+                    closes(a0, a1, b, c);
                 }
             }
         }
@@ -379,10 +362,7 @@ void J3KL(Fork& fork) {
 } // namespace
 
 bool FillBranchingBand(JunctionBand& band) {
-    Fork fork{band, band.loops[0], {band.loops[1], band.loops[2]}, {}, {}, 1, {}};
-    fork.trunkCentre = CentreOf(band, fork.trunk);
-    fork.branchCentres = {CentreOf(band, fork.branches[0]), CentreOf(band, fork.branches[1])};
-    MarkCrotchPoints(fork);
+    Fork fork = MakeFork(band);
     const std::optional<Crotch> crotch = FindCrotch(fork);
     if (crotch && !FillCrotch(fork, *crotch)) {
         return false;
@@ -394,22 +374,16 @@ bool FillBranchingBand(JunctionBand& band) {
     for (const JunctionLoop& branch : fork.branches) {
         JoinBranchToTrunk(fork, branch, crotchNormal);
     }
-    CloseTrunk(fork, true);
-    CloseTrunk(fork, false);
+
+    JoinTrunkToBranches(fork, true);
+    JoinTrunkToBranches(fork, false);
     for (const JunctionLoop& branch : fork.branches) {
-        CloseJoinedEdges(band, branch, fork.trunk, [&](int p, int q, int r) {
-            return !StripTouchRejected(band, p, q, r);
-        });
+        CloseJoinedEdges(band, branch, fork.trunk,
+                         [&](int p, int q, int r) { return !StripTouchRejected(band, p, q, r); });
     }
-    FillSkippedTrunkPoints(fork);
-    bool added = true;
-    while (added) {
-        added = false;
-        while (J1(fork)) {
-            added = true;
-        }
-        added |= J2(fork);
+    CloseSkippedTrunkPoints(fork);
+    while (CloseCrotchSides(fork)) {
     }
-    J3KL(fork);
+    CloseQuads(fork);
     return !band.triangles.empty();
 }

@@ -46,15 +46,6 @@ int CountTrianglesAt(const JunctionBand& band, int p, int q) {
     }));
 }
 
-// Whether the points follow each other on a loop, where an object's face has the same side.
-bool IsBorder(const JunctionBand& band, int p, int q) {
-    return std::any_of(band.loops.begin(), band.loops.end(), [&](const JunctionLoop& loop) {
-        const int position = p - loop.first;
-        return position >= 0 && position < loop.count &&
-               (q == loop.At(position + 1) || q == loop.At(position - 1));
-    });
-}
-
 bool IsInBand(const JunctionBand& band, const JunctionTriangle& triangle) {
     const int b = band.points[triangle[1]].place, c = band.points[triangle[2]].place;
     const auto& sides = band.sidesAt[band.points[triangle[0]].place];
@@ -144,6 +135,14 @@ bool TriangleHitsObject(const JunctionBand& band, const JunctionTriangle& triang
     return hits;
 }
 
+bool IsLoopEdge(const JunctionBand& band, int p, int q) {
+    return std::any_of(band.loops.begin(), band.loops.end(), [&](const JunctionLoop& loop) {
+        const int position = p - loop.first;
+        return position >= 0 && position < loop.count &&
+               (q == loop.At(position + 1) || q == loop.At(position - 1));
+    });
+}
+
 bool ListHasEdge(const JunctionBand& band, int p, int q) {
     return CountTrianglesAt(band, p, q) > 0;
 }
@@ -181,6 +180,10 @@ bool StripTouchRejected(const JunctionBand& band, int p, int q, int r) {
     return band.triangles.size() < 2 || atP > 1 || atQ > 1 || atP + atQ == 0;
 }
 
+bool CornerClear(const JunctionBand& band, int point, const JunctionLoop& loop) {
+    return NextJoinedPosition(band, loop, -1, point, point) == loop.count;
+}
+
 bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangle) {
     const int a = band.points[triangle[0]].place;
     const int b = band.points[triangle[1]].place;
@@ -191,7 +194,7 @@ bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangl
     }
     for (int i = 0; i < 3; i++) {
         const int p = triangle[i], q = triangle[(i + 1) % 3];
-        if (CountTrianglesAt(band, p, q) >= (IsBorder(band, p, q) ? 1 : 2)) {
+        if (CountTrianglesAt(band, p, q) >= (IsLoopEdge(band, p, q) ? 1 : 2)) {
             return true;
         }
     }
@@ -267,8 +270,7 @@ int FindOppositePoint(const JunctionBand& band, const JunctionLoop& loop, int p,
     };
     const int fromP = NearestFacingLoopPoint(band, loop, p, band.points[p].normal, q);
     const int fromQ = NearestFacingLoopPoint(band, loop, q, normalAtQ, p);
-    const bool takesQ =
-        fromP < 0 || (fromQ >= 0 && distance(p, fromP) > distance(q, fromQ));
+    const bool takesQ = fromP < 0 || (fromQ >= 0 && distance(p, fromP) > distance(q, fromQ));
     const int point = takesQ ? fromQ : fromP;
     const int nearest = NearestLoopPoint(band, loop, band.points[p].position);
     return point >= 0 && distance(p, point) < reach * distance(p, nearest) ? point : -1;

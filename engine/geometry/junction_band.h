@@ -65,12 +65,18 @@ bool TriangleHitsObject(const JunctionBand& band, const JunctionTriangle& triang
 
 // ---- Sides of the band's triangles
 
+// Whether the points follow each other on a loop: an object's face has the same side.
+bool IsLoopEdge(const JunctionBand& band, int p, int q);
+
 bool ListHasEdge(const JunctionBand& band, int p, int q); // in either direction
 bool ListHasDirectedEdge(const JunctionBand& band, int p, int q);
 
 // The next position on the loop, after the given one, whose point a side joins to p or q. The
 // loop's count: there is none.
 int NextJoinedPosition(const JunctionBand& band, const JunctionLoop& loop, int after, int p, int q);
+
+// Whether no side joins the point to the loop.
+bool CornerClear(const JunctionBand& band, int point, const JunctionLoop& loop);
 
 // For an open edge from p to q. Whether the triangle to r fills a gap between two others.
 bool HoleClosable(const JunctionBand& band, int p, int q, int r);
@@ -79,7 +85,8 @@ bool StripTouchRejected(const JunctionBand& band, int p, int q, int r);
 
 // ---- Growing
 
-// Whether the triangle has no area to speak of, is there already, or crosses an object or the band.
+// Whether the triangle has no area to speak of, is there already, crosses an object or the band, or
+// has a side that belongs to two faces.
 bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangle);
 
 // False: it was rejected.
