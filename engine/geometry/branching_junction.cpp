@@ -204,45 +204,28 @@ std::vector<int> JoinedBranchPoints(const Fork& fork, int point) {
     return joined;
 }
 
-// A strip from the edges of a branch to the trunk. It starts far from the crotch, where the closest
-// point is beyond doubt, and runs both ways without turning back on the trunk.
+// The open edges of a branch, from one end of the crotch to the other.
+JunctionStretch FindOpenStretch(const JunctionBand& band, const JunctionLoop& branch) {
+    const auto isOpen = [&](int i) { return !ListHasEdge(band, branch.At(i), branch.At(i + 1)); };
+    JunctionStretch stretch{branch};
+    while (stretch.first < branch.count && (!isOpen(stretch.first) || isOpen(stretch.first - 1))) {
+        stretch.first++;
+    }
+    while (stretch.count < branch.count && isOpen(stretch.first + stretch.count)) {
+        stretch.count++;
+    }
+    return stretch;
+}
+
 void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
                        const std::optional<Vec3>& crotchNormal) {
     JunctionBand& band = fork.band;
-    const JunctionLoop& trunk = fork.trunk;
-    const auto isOpen = [&](int i) { return !ListHasEdge(band, branch.At(i), branch.At(i + 1)); };
-    int first = 0; // of the edges behind the crotch
-    while (first < branch.count && (!isOpen(first) || isOpen(first - 1))) {
-        first++;
-    }
-    first %= branch.count;
-    int open = 0;
-    while (open < branch.count && isOpen(first + open)) {
-        open++;
-    }
-    for (const int direction : {1, -1}) {
-        int last = -1;
-        const int begin = first + open / 2;
-        for (int i = direction > 0 ? begin : begin - 1; i >= first && i < first + open;
-             i += direction) {
-            const int p = branch.At(i), q = branch.At(i + 1);
-            int r = FindOppositePoint(band, trunk, p, q, band.points[q].normal, 2);
-            if (r < 0) {
-                continue;
-            }
-            if (last >= 0) {
-                int step = ((r - last) * direction + trunk.count) % trunk.count;
-                if (step != 0 && step < trunk.count / 2)
-                    r = last;
-            }
-            const Vec3 normal = TriangleNormal(band, {p, q, r});
-            if (Vec3Dot(normal, band.points[p].normal) > -0.5f ||
-                (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f)) {
-                if (AddTriangle(band, {p, q, r}))
-                    last = r;
-            }
-        }
-    }
+    JoinOppositePoints(band, FindOpenStretch(band, branch), fork.trunk, 2,
+                       [&](int p, int q, int r) {
+                           const Vec3 normal = TriangleNormal(band, {p, q, r});
+                           return Vec3Dot(normal, band.points[p].normal) > -0.5f ||
+                                  (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f);
+                       });
 }
 
 // Strips from the edges of the trunk. At first they keep away from branch points close to it.
@@ -272,25 +255,6 @@ void JoinTrunkToBranches(Fork& fork, bool keepsAway) {
                        Vec3Dot(TriangleNormal(band, {q, next, r}),
                                TriangleNormal(band, {p, q, r})) > 0;
             });
-        }
-    }
-}
-
-// Closes gaps over two edges of the trunk, whose outer ends are joined to the same point.
-void CloseSkippedTrunkPoints(Fork& fork) {
-    JunctionBand& band = fork.band;
-    for (int i = 0; i < fork.trunk.count; i++) {
-        const int p0 = fork.trunk.At(i), p1 = fork.trunk.At(i + 1), p2 = fork.trunk.At(i + 2);
-        for (const JunctionLoop& branch : fork.branches) {
-            for (int k = NextJoinedPosition(band, branch, -1, p0, p0);
-                 k < branch.count && !ListHasEdge(band, p0, p1) && !ListHasEdge(band, p1, p2);
-                 k = NextJoinedPosition(band, branch, k, p0, p0)) {
-                const int r = branch.At(k);
-                if (ListHasEdge(band, p2, r) && !ListHasEdge(band, p1, r)) {
-                    AddTriangle(band, {p0, p1, r});
-                    AddTriangle(band, {p1, p2, r});
-                }
-            }
         }
     }
 }
@@ -336,12 +300,17 @@ bool CloseCrotchSides(Fork& fork) {
 // side between the branches.
 void CloseQuads(Fork& fork) {
     JunctionBand& band = fork.band;
-    const auto closes = [&](int a0, int a1, int b, int c) {
+    const auto close = [&](int a0, int a1, int b, int c) {
         const bool isSide = ListHasDirectedEdge(band, c, b) && !ListHasDirectedEdge(band, b, c);
         const bool isOpenEdge = IsLoopEdge(band, b, c) && !ListHasEdge(band, b, c);
-        return (isSide || isOpenEdge) &&
-               ((AddTriangle(band, {a0, a1, b}) && AddTriangle(band, {a0, b, c})) ||
-                (AddTriangle(band, {a0, a1, c}) && AddTriangle(band, {a1, b, c})));
+        if (!isSide && !isOpenEdge) {
+            return;
+        }
+        if (AddTriangle(band, {a0, a1, b})) {
+            AddTriangle(band, {a0, b, c});
+        } else if (AddTriangle(band, {a0, a1, c})) {
+            AddTriangle(band, {a1, b, c});
+        }
     };
     for (int i = 0; i < fork.trunk.count; i++) {
         const int a0 = fork.trunk.At(i), a1 = fork.trunk.At(i + 1);
@@ -352,7 +321,7 @@ void CloseQuads(Fork& fork) {
         for (const int c : JoinedBranchPoints(fork, a0)) {
             for (const int b : starts) {
                 if (!ListHasEdge(band, a0, a1)) {
-                    closes(a0, a1, b, c);
+                    close(a0, a1, b, c);
                 }
             }
         }
@@ -381,7 +350,9 @@ bool FillBranchingBand(JunctionBand& band) {
         CloseJoinedEdges(band, branch, fork.trunk,
                          [&](int p, int q, int r) { return !StripTouchRejected(band, p, q, r); });
     }
-    CloseSkippedTrunkPoints(fork);
+    for (const JunctionLoop& branch : fork.branches) {
+        CloseSkippedPoints(band, fork.trunk, branch);
+    }
     while (CloseCrotchSides(fork)) {
     }
     CloseQuads(fork);
