@@ -54,6 +54,40 @@ bool IsInBand(const JunctionBand& band, const JunctionTriangle& triangle) {
     });
 }
 
+// The nearest point to p that an edge from p to q can be closed with: its normal doesn't turn away
+// from p's, and it doesn't lie along the edge. -1: none.
+int NearestFacingLoopPoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q) {
+    const Vec3& position = band.points[p].position;
+    Vec3 edge = band.points[q].position - position;
+    Vec3Normalize(edge);
+    int nearest = -1;
+    float least = std::numeric_limits<float>::infinity();
+    for (int i = loop.first; i < loop.first + loop.count; i++) {
+        const Vec3 way = band.points[i].position - position;
+        const float distance = Vec3LengthSquared(way);
+        if (distance < least && Vec3Dot(band.points[i].normal, band.points[p].normal) > -0.5f &&
+            Vec3Dot(way, edge) < 0.97f * std::sqrt(distance)) {
+            least = distance;
+            nearest = i;
+        }
+    }
+    return nearest;
+}
+
+// Seen from the end of the edge that is closer to its own facing point. -1: none within reach.
+int FindOppositePoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q,
+                      float reach) {
+    const auto distance = [&](int from, int to) {
+        return Vec3Length(band.points[from].position - band.points[to].position);
+    };
+    const int fromP = NearestFacingLoopPoint(band, loop, p, q);
+    const int fromQ = NearestFacingLoopPoint(band, loop, q, p);
+    const bool takesQ = fromP < 0 || (fromQ >= 0 && distance(p, fromP) > distance(q, fromQ));
+    const int point = takesQ ? fromQ : fromP;
+    const int nearest = NearestLoopPoint(band, loop, band.points[p].position);
+    return point >= 0 && distance(p, point) < reach * distance(p, nearest) ? point : -1;
+}
+
 } // namespace
 
 JunctionBand MakeJunctionBand(std::span<const BoundaryLoop> loops, const Object3D& first,
@@ -186,8 +220,7 @@ bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangl
     const int a = band.points[triangle[0]].place;
     const int b = band.points[triangle[1]].place;
     const int c = band.points[triangle[2]].place;
-    if (a == b || b == c || c == a || IsInBand(band, triangle) ||
-        TriangleHitsObject(band, triangle)) {
+    if (a == b || b == c || c == a || IsInBand(band, triangle)) {
         return true;
     }
     for (int i = 0; i < 3; i++) {
@@ -195,6 +228,9 @@ bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangl
         if (ListHasDirectedEdge(band, p, q) || IsLoopEdge(band, q, p)) {
             return true;
         }
+    }
+    if (TriangleHitsObject(band, triangle)) {
+        return true;
     }
     const TriangleCorners corners = CornersOf(band, triangle);
     const PositionBox box = FindPositionBox(corners);
@@ -211,21 +247,17 @@ bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle) {
     if ((band.control != nullptr && band.control->cancelled) || CandidateRejected(band, triangle)) {
         return false;
     }
-    AppendTriangle(band, triangle);
-    return true;
-}
-
-void AppendTriangle(JunctionBand& band, const JunctionTriangle& triangle) {
     band.triangles.push_back(triangle);
     band.boxes.push_back(FindPositionBox(CornersOf(band, triangle)));
     for (int i = 0; i < 3; i++) {
         const auto placeOf = [&](int corner) { return band.points[triangle[corner % 3]].place; };
         band.sidesAt[placeOf(i)].push_back({placeOf(i + 1), placeOf(i + 2)});
     }
+    return true;
 }
 
 int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const Vec3& position) {
-    int nearest = -1;
+    int nearest = loop.first;
     float least = std::numeric_limits<float>::infinity();
     for (int i = loop.first; i < loop.first + loop.count; i++) {
         const float distance = Vec3LengthSquared(band.points[i].position - position);
@@ -236,44 +268,6 @@ int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const V
     }
     return nearest;
 }
-
-namespace {
-
-// The nearest point to p that an edge from p to q can be closed with: its normal doesn't turn away
-// from p's, and it doesn't lie along the edge. -1: none.
-int NearestFacingLoopPoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q) {
-    const Vec3& position = band.points[p].position;
-    Vec3 edge = band.points[q].position - position;
-    Vec3Normalize(edge);
-    int nearest = -1;
-    float least = std::numeric_limits<float>::infinity();
-    for (int i = loop.first; i < loop.first + loop.count; i++) {
-        const Vec3 way = band.points[i].position - position;
-        const float distance = Vec3LengthSquared(way);
-        if (distance < least && Vec3Dot(band.points[i].normal, band.points[p].normal) > -0.5f &&
-            Vec3Dot(way, edge) < 0.97f * std::sqrt(distance)) {
-            least = distance;
-            nearest = i;
-        }
-    }
-    return nearest;
-}
-
-// Seen from the end of the edge that is closer to its own facing point. -1: none within reach.
-int FindOppositePoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q,
-                      float reach) {
-    const auto distance = [&](int from, int to) {
-        return Vec3Length(band.points[from].position - band.points[to].position);
-    };
-    const int fromP = NearestFacingLoopPoint(band, loop, p, q);
-    const int fromQ = NearestFacingLoopPoint(band, loop, q, p);
-    const bool takesQ = fromP < 0 || (fromQ >= 0 && distance(p, fromP) > distance(q, fromQ));
-    const int point = takesQ ? fromQ : fromP;
-    const int nearest = NearestLoopPoint(band, loop, band.points[p].position);
-    return point >= 0 && distance(p, point) < reach * distance(p, nearest) ? point : -1;
-}
-
-} // namespace
 
 void JoinOppositePoints(JunctionBand& band, const JunctionStretch& edges,
                         const JunctionLoop& others, float reach,

@@ -66,7 +66,7 @@ bool TriangleHitsObject(const JunctionBand& band, const JunctionTriangle& triang
 
 // ---- Sides of the band's triangles
 
-// Whether the points follow each other on a loop: an object's face has the same side.
+// Whether q follows p on a loop. The object's face there has the side from q to p.
 bool IsLoopEdge(const JunctionBand& band, int p, int q);
 
 bool ListHasEdge(const JunctionBand& band, int p, int q); // in either direction
@@ -86,14 +86,12 @@ bool StripTouchRejected(const JunctionBand& band, int p, int q, int r);
 
 // ---- Growing
 
-// Whether the triangle has no area to speak of, is there already, crosses an object or the band, or
-// has a side that belongs to two faces.
+// Whether the triangle has corners at one place, is there already or crosses an object or the band,
+// or a face next to it has one of its sides in the same direction.
 bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangle);
 
 // False: it was rejected.
 bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle);
-// Without tests.
-void AppendTriangle(JunctionBand& band, const JunctionTriangle& triangle);
 
 // The nearest point of the loop; the first one wins ties.
 int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const Vec3& position);
