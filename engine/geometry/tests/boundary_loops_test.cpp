@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "engine/geometry/tests/junction_fixtures.h"
 
 TEST(BoundaryLoops, FindsClosedRowsOfMarkedEdges) {
@@ -48,7 +50,16 @@ TEST(BoundaryLoops, DirectionAndNormalsFollowTheStatus) {
         EXPECT_NEAR(Vec3Length(centre - Vec3{5, 2, 0}), 0, 1e-5);
         const Vec3 out = loops[0].points[0] - centre;
         EXPECT_EQ(Vec3Dot(loops[0].normals[0], out) > 0, status == 0);
-        EXPECT_EQ(Cross(out, loops[0].points[1] - centre).y > 0, status != 0);
+        const auto isSideOfFace = [&](const Vec3& from, const Vec3& to) {
+            return std::any_of(cup.faces.begin(), cup.faces.end(), [&](const ObjectFace& face) {
+                const auto [p0, p1, p2] = FaceCalcCorners(cup, face);
+                return (p0 == from && p1 == to) || (p1 == from && p2 == to) ||
+                       (p2 == from && p0 == to);
+            });
+        };
+        const std::vector<Vec3>& points = loops[0].points;
+        EXPECT_EQ(isSideOfFace(points[0], points[1]), status == 0);
+        EXPECT_EQ(isSideOfFace(points[1], points[0]), status != 0);
     }
 }
 

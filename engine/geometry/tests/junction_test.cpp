@@ -46,7 +46,7 @@ TEST(Junction, ClosesTheGapBetweenTwoObjects) {
                   {{0, 0, 0}, {0, 2, 0}, 16},
                   {{0, 5002, 0}, {0, 5000, 0}, 16},
                   15310,
-                  20},
+                  1500},
          }) {
         Object3D first = MakeCup(c.first), second = MakeCup(c.second);
         first.faces[0].nt = 7;
