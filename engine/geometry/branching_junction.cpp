@@ -363,8 +363,15 @@ bool FillBranchingBand(JunctionBand& band) {
     for (const JunctionLoop& branch : fork.branches) {
         CloseSkippedPoints(band, fork.trunk, branch);
     }
-    while (CloseCrotchSides(fork)) {
+    bool added = true;
+    while (added) {
+        while (CloseCrotchSides(fork)) {
+        }
+        CloseQuads(fork);
+        added = false;
+        for (const JunctionLoop& branch : fork.branches) {
+            added |= CloseJoinedEdges(band, fork.trunk, branch, [](int, int, int) { return true; });
+        }
     }
-    CloseQuads(fork);
     return !band.triangles.empty();
 }
