@@ -104,8 +104,9 @@ std::optional<Crotch> FindCrotch(const Fork& fork) {
             if (fork.isCrotchPoint[p] == 0) {
                 continue;
             }
-            const bool isCloserAtQ =
-                Vec3Length(fork.At(p) - otherCentre) > Vec3Length(fork.At(q) - otherCentre);
+            // Between parallel edges it starts at p, so that the next triangle makes it a quad.
+            const bool isCloserAtQ = Vec3Length(fork.At(p) - otherCentre) >
+                                     Vec3Length(fork.At(q) - otherCentre) + SMALL_EPSILON;
             const int end = isCloserAtQ ? q : p;
             const int point = NearestFlaggedLoopPoint(fork, other, end);
             if (point < 0) {
