@@ -97,6 +97,27 @@ bool FillSingleBand(JunctionBand& band) {
     return !band.triangles.empty();
 }
 
+// Strips that never turn back suit bends, and free ones loops that stand askew: the fuller band
+// wins. False: no triangle finds room.
+template <typename Fill>
+bool FillBest(JunctionBand& band, Fill fill) {
+    // A band without gaps has a triangle for each point, and two more where it branches.
+    const size_t fullCount = band.points.size() + 2 * (band.loops.size() - 2);
+    std::vector<JunctionTriangle> best;
+    for (const bool mayTurnBack : {false, true}) {
+        ClearTriangles(band);
+        band.mayTurnBack = mayTurnBack;
+        if (fill(band) && band.triangles.size() > best.size()) {
+            best = band.triangles;
+        }
+        if (best.size() >= fullCount) {
+            break;
+        }
+    }
+    band.triangles = std::move(best);
+    return !band.triangles.empty();
+}
+
 std::unique_ptr<Object3D> MakeBandObject(const JunctionBand& band, int texture) {
     auto object = std::make_unique<Object3D>();
     const int count = static_cast<int>(band.triangles.size());
@@ -133,7 +154,8 @@ std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second,
     const auto build = [&](std::span<const BoundaryLoop> loops,
                            auto fill) -> std::unique_ptr<Object3D> {
         JunctionBand band = MakeJunctionBand(loops, first, second, control);
-        return fill(band) && !isCancelled() ? MakeBandObject(band, first.faces[0].nt) : nullptr;
+        return FillBest(band, fill) && !isCancelled() ? MakeBandObject(band, first.faces[0].nt)
+                                                      : nullptr;
     };
     const auto joinPair = [&](const BoundaryLoop& a, const BoundaryLoop& b) {
         return leadsAcross(LoopCentroid(b) - LoopCentroid(a))

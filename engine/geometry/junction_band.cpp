@@ -243,6 +243,14 @@ bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangl
     return false;
 }
 
+void ClearTriangles(JunctionBand& band) {
+    band.triangles.clear();
+    band.boxes.clear();
+    for (auto& sides : band.sidesAt) {
+        sides.clear();
+    }
+}
+
 bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle) {
     if ((band.control != nullptr && band.control->cancelled) || CandidateRejected(band, triangle)) {
         return false;
@@ -284,7 +292,7 @@ void JoinOppositePoints(JunctionBand& band, const JunctionStretch& edges,
             }
             // The loops run against each other.
             const int step = last < 0 ? 0 : ((r - last) * direction + others.count) % others.count;
-            if (step > 0 && step < others.count / 2) {
+            if (!band.mayTurnBack && step > 0 && step < others.count / 2) {
                 r = last;
             }
             if (fits(p, q, r) && AddTriangle(band, {p, q, r})) {

@@ -43,6 +43,7 @@ struct JunctionBand {
 
     std::vector<TriangleCorners> obstacles; // faces that no triangle may cross
     BoxTree obstacleTree;
+    bool mayTurnBack = false;            // what JoinOppositePoints does on the other loop
     const JobControl* control = nullptr; // no triangle is added once it is cancelled
 };
 
@@ -90,6 +91,7 @@ bool StripTouchRejected(const JunctionBand& band, int p, int q, int r);
 // or a face next to it has one of its sides in the same direction.
 bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangle);
 
+void ClearTriangles(JunctionBand& band);
 // False: it was rejected.
 bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle);
 
@@ -106,8 +108,9 @@ struct JunctionStretch {
 
 // Joins each open edge (p, q) of the stretch to the point r of the other loop that lies opposite,
 // where the triangle fits(p, q, r). Starts from the middle, where that point should be beyond
-// doubt, and runs both ways without turning back on the other loop. A point is opposite when it is
-// the nearest whose normal doesn't turn away, and less than `reach` times as far as the nearest.
+// doubt, and runs both ways, without turning back on the other loop unless the band may. A point is
+// opposite when it is the nearest whose normal doesn't turn away, and less than `reach` times as
+// far as the nearest.
 void JoinOppositePoints(JunctionBand& band, const JunctionStretch& edges,
                         const JunctionLoop& others, float reach,
                         const std::function<bool(int p, int q, int r)>& fits);
