@@ -5,8 +5,8 @@
 
 namespace {
 
-// Whether keys may be stored now.
-bool CanStore(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+// False: this key can't be stored now.
+bool BeginStoring(KeyframeTrack& track, const AnimatedScene& scene, int key) {
     if (scene.gameRunActive || !IsAnimationKey(track, key)) {
         return false;
     }
@@ -176,7 +176,7 @@ bool MoveAlongShape(const KeyframeTrack& track, std::span<const Vec3> shapePath,
 // ---- Store
 
 bool StoreObjectsKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     for (size_t i = 0; i < track.worldObjects.size(); i++) {
@@ -194,7 +194,7 @@ bool StoreObjectsKey(KeyframeTrack& track, const AnimatedScene& scene, int key) 
 
 bool StoreBonesKeyIndex(KeyframeTrack& track, const AnimatedScene& scene, int object, int bonesKey,
                         int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     WorldObjectKey* stored = FindObjectKey(track.worldObjects, object, key);
@@ -206,7 +206,7 @@ bool StoreBonesKeyIndex(KeyframeTrack& track, const AnimatedScene& scene, int ob
 
 bool StoreMorphKey(KeyframeTrack& track, const AnimatedScene& scene, int object, int vertexKey,
                    int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     AddedObjectKey* stored = FindObjectKey(track.addedObjects, object, key);
@@ -217,7 +217,7 @@ bool StoreMorphKey(KeyframeTrack& track, const AnimatedScene& scene, int object,
 }
 
 bool StoreCameraKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     track.cameraKeys[key] = scene.camera;
@@ -225,7 +225,7 @@ bool StoreCameraKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
 }
 
 bool StoreTargetKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     track.cameraKeys[key].target = scene.camera.target;
@@ -235,7 +235,7 @@ bool StoreTargetKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
 
 // ---- Reset
 
-std::string_view ResetKeyToStartFrame(KeyframeTrack& track, AnimatedScene& scene, int key) {
+std::string_view ResetKeyToStartFrame(KeyframeTrack& track, const AnimatedScene& scene, int key) {
     if (!IsAnimationKey(track, key)) {
         return {};
     }
