@@ -242,12 +242,12 @@ std::string_view ResetKeyToStartFrame(KeyframeTrack& track, const AnimatedScene&
     FollowObjects(track, scene);
     for (size_t i = 0; i < track.worldObjects.size(); i++) {
         ObjectTrack<WorldObjectKey>& object = track.worldObjects[i];
-        object.keys[key] = {object.start};
+        object.keys[key] = KeyAt<WorldObjectKey>(object.start);
         PutObject(*scene.worldObjects[i], object.start);
     }
     for (size_t i = 0; i < track.addedObjects.size(); i++) {
         ObjectTrack<AddedObjectKey>& object = track.addedObjects[i];
-        object.keys[key] = {object.start};
+        object.keys[key] = KeyAt<AddedObjectKey>(object.start);
         PutObject(*scene.addedObjects[i], object.start);
     }
     return "RESET THIS KEYS WITH START FRAME";
@@ -259,7 +259,7 @@ std::string_view ResetAllKeysWithFrame(KeyframeTrack& track, const AnimatedScene
     }
     StoreAnimationStartPositions(track, scene);
     for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
-        SetKeysFrom(object.keys, track.currentKey, MakeWorldObjectKey(object.start));
+        SetKeysFrom(object.keys, track.currentKey, KeyAt<WorldObjectKey>(object.start));
     }
     for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
         SetKeysFrom(object.keys, track.currentKey, MakeAddedObjectKey(object.start));
@@ -280,7 +280,7 @@ std::string_view ResetSelectedObjectKeys(KeyframeTrack& track, const AnimatedSce
                         MakeAddedObjectKey(PlaceOf(*scene.addedObjects[i])));
         } else {
             SetKeysFrom(track.worldObjects[i].keys, track.currentKey,
-                        MakeWorldObjectKey(PlaceOf(*scene.worldObjects[i])));
+                        KeyAt<WorldObjectKey>(PlaceOf(*scene.worldObjects[i])));
         }
     }
     if (selection.editTargetAdded) {
@@ -314,7 +314,7 @@ std::string_view UpdateAnimationForNewObjects(KeyframeTrack& track, const Animat
     }
     for (size_t i = std::max(newWorldObjectMark, 0); i < track.worldObjects.size(); i++) {
         SetKeysFrom(track.worldObjects[i].keys, track.currentKey,
-                    MakeWorldObjectKey(track.worldObjects[i].start));
+                    KeyAt<WorldObjectKey>(track.worldObjects[i].start));
     }
     for (size_t i = std::max(newAddedObjectMark, 0); i < track.addedObjects.size(); i++) {
         SetKeysFrom(track.addedObjects[i].keys, track.currentKey,

@@ -182,7 +182,7 @@ void AddMissingObjects(std::vector<ObjectTrack<Key>>& objects,
                        const std::vector<ObjectTrack<Key>>& oldObjects, size_t keyCount) {
     for (size_t i = objects.size(); i < oldObjects.size(); i++) {
         const ObjectPlace& start = oldObjects[i].start;
-        objects.push_back({start, std::vector<Key>(keyCount, Key{start})});
+        objects.push_back({start, std::vector<Key>(keyCount, KeyAt<Key>(start))});
     }
 }
 
