@@ -96,7 +96,7 @@ BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const 
 
 BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object,
                                  const Object3D& cutter, int mode, float orientation, float scale,
-                                 bool exact, const JobControl* control) {
+                                 bool exact, JobControl* control) {
     BooleanPiece piece;
     piece.outcome = CutObject(tree, object, cutter, {mode, orientation, scale, exact, control},
                               piece.object, nullptr);
@@ -106,7 +106,7 @@ BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object
 BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& object,
                                    const Object3D& cutter, int mode, float orientation, float scale,
                                    std::unique_ptr<Object3D>& first,
-                                   std::unique_ptr<Object3D>& second, const JobControl* control) {
+                                   std::unique_ptr<Object3D>& second, JobControl* control) {
     first = nullptr;
     second = nullptr;
     return CutObject(tree, object, cutter, {mode, orientation, scale, true, control}, first,

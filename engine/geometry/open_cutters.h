@@ -22,7 +22,7 @@ struct BooleanRequest {
     float orientation = 1;
     float scale = 0;
     bool exact = true; // how to find the faces that take part
-    const JobControl* control = nullptr;
+    JobControl* control = nullptr;
 
     bool IsCancelled() const { return control != nullptr && control->cancelled; }
 };

@@ -767,7 +767,7 @@ std::span<const EdgePoint> PointsOnEdge(const std::vector<EdgePoint>& sorted, in
 }
 
 SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
-                             const CrossingRules& rules, const JobControl* control) {
+                             const CrossingRules& rules, JobControl* control) {
     const auto isCancelled = [control] { return control != nullptr && control->cancelled; };
     SurfaceCrossing crossing;
     const auto margin = static_cast<float>(farthestMove * rules.distance + 2 * rules.tolerance);

@@ -61,4 +61,4 @@ struct SurfaceCrossing {
 
 // Empty when the operation was cancelled.
 SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
-                             const CrossingRules& rules, const JobControl* control = nullptr);
+                             const CrossingRules& rules, JobControl* control = nullptr);
