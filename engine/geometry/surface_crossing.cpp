@@ -378,7 +378,6 @@ public:
         }
         WeldRules rules;
         rules.distanceSquared = static_cast<float>(distance * distance);
-        rules.attractedByKept = true;
         const std::vector<int> targets = FindWeldTargets(places, rules);
 
         std::vector<int> pointOfPlace(targets.size());

@@ -90,16 +90,6 @@ bool IsKnown(const BmpHeader& header) {
     return false;
 }
 
-Palette ReadPalette(std::span<const uint8_t> bytes, const BmpHeader& header) {
-    Palette palette;
-    for (size_t i = 0; i < header.paletteEntries; i++) {
-        const size_t entry = header.paletteOffset + i * header.paletteEntryBytes;
-        palette.colours[i] = {ByteAt(bytes, entry + 2), ByteAt(bytes, entry + 1),
-                              ByteAt(bytes, entry), 255};
-    }
-    return palette;
-}
-
 // Expands runs of palette indices, one byte each, stored rows first. Pairs (count, value) repeat;
 // (0, n) with n above 2 stands before n single indices, which fill an even number of bytes; (0, 0)
 // ends a row, (0, 2) moves on by columns and rows, (0, 1) ends the picture. False: the end is
@@ -146,6 +136,47 @@ bool UnpackRuns(std::span<const uint8_t> packed, const BmpHeader& header,
     return false;
 }
 
+struct BmpColours {
+    Palette palette;                     // up to 8 bits
+    std::array<ChannelMask, 4> channels; // above
+};
+
+BmpColours ReadColours(std::span<const uint8_t> bytes, const BmpHeader& header) {
+    BmpColours colours;
+    for (size_t i = 0; i < header.paletteEntries; i++) {
+        const size_t entry = header.paletteOffset + i * header.paletteEntryBytes;
+        colours.palette.colours[i] = {ByteAt(bytes, entry + 2), ByteAt(bytes, entry + 1),
+                                      ByteAt(bytes, entry), 255};
+    }
+    std::transform(header.masks.begin(), header.masks.end(), colours.channels.begin(),
+                   MakeChannelMask);
+    return colours;
+}
+
+void ConvertRow(std::span<const uint8_t> row, int depth, const BmpColours& colours,
+                std::span<uint8_t> rgba) {
+    const size_t width = rgba.size() / 4;
+    uint8_t* pixel = rgba.data();
+    if (depth <= 8) {
+        ColourPixels(colours.palette, row.data(), {.depth = depth}, rgba);
+    } else if (depth == 24) {
+        for (size_t x = 0; x < width; x++, pixel += 4) {
+            const uint8_t* colour = &row[x * 3];
+            pixel[0] = colour[2];
+            pixel[1] = colour[1];
+            pixel[2] = colour[0];
+            pixel[3] = 255;
+        }
+    } else {
+        for (size_t x = 0; x < width; x++, pixel += 4) {
+            const uint32_t value = depth == 16 ? U16At(row, x * 2) : U32At(row, x * 4);
+            for (size_t channel = 0; channel < 4; channel++) {
+                pixel[channel] = MaskedByte(value, colours.channels[channel]);
+            }
+        }
+    }
+}
+
 } // namespace
 
 bool DecodeBmp(std::span<const uint8_t> bytes, ImageBuffer& picture) {
@@ -178,37 +209,12 @@ bool DecodeBmp(std::span<const uint8_t> bytes, ImageBuffer& picture) {
         return false;
     }
 
-    const Palette palette = ReadPalette(bytes, header);
-    const std::array<ChannelMask, 4> channels = {
-        MakeChannelMask(header.masks[0]), MakeChannelMask(header.masks[1]),
-        MakeChannelMask(header.masks[2]), MakeChannelMask(header.masks[3])};
-    uint8_t* pixel = decoded.pixels.data();
-    for (int64_t y = 0; y < header.height; y++) {
-        const int64_t storedY = header.topDown ? y : header.height - 1 - y;
-        const std::span<const uint8_t> row = stored.subspan(storedY * rowBytes);
-        if (header.depth == 24) {
-            for (int64_t x = 0; x < header.width; x++, pixel += 4) {
-                const uint8_t* colour = &row[x * 3];
-                pixel[0] = colour[2];
-                pixel[1] = colour[1];
-                pixel[2] = colour[0];
-                pixel[3] = 255;
-            }
-        } else if (header.depth > 8) {
-            for (int64_t x = 0; x < header.width; x++, pixel += 4) {
-                const uint32_t value = header.depth == 16 ? U16At(row, x * 2) : U32At(row, x * 4);
-                for (int channel = 0; channel < 4; channel++) {
-                    pixel[channel] = MaskedByte(value, channels[channel]);
-                }
-            }
-        } else {
-            for (int64_t x = 0; x < header.width; x++, pixel += 4) {
-                const int64_t bit = x * header.depth;
-                const int below = 8 - header.depth - static_cast<int>(bit % 8);
-                const int index = row[bit / 8] >> below & ((1 << header.depth) - 1);
-                std::copy_n(palette.colours[index].begin(), 4, pixel);
-            }
-        }
+    const BmpColours colours = ReadColours(bytes, header);
+    const size_t pixelRowBytes = size_t{4} * decoded.width;
+    for (int y = 0; y < decoded.height; y++) {
+        const int storedY = header.topDown ? y : decoded.height - 1 - y;
+        ConvertRow(stored.subspan(storedY * rowBytes), header.depth, colours,
+                   {&decoded.pixels[y * pixelRowBytes], pixelRowBytes});
     }
     picture = std::move(decoded);
     return true;

@@ -69,18 +69,22 @@ bool DecodeIff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
         return false;
     }
 
-    // "PBM " files hold a byte for each pixel, "ILBM" files one line of bits for each plane of a
-    // row. Rows fill an even number of bytes, though some writers leave that out for single bytes.
+    // "ILBM" files hold one line of bits for each plane of a row, "PBM " files a byte for each
+    // pixel. Lines fill an even number of bytes, though some writers leave that out for bytes.
     constexpr std::string_view planarType = "ILBM";
     const std::span<const uint8_t> form =
         BytesFrom(bytes, FindIffChunk(bytes, "FORM").value_or(bytes.size()));
     const bool planar = form.size() >= planarType.size() &&
                         std::equal(planarType.begin(), planarType.end(), form.begin());
-    const size_t lineBytes = planar ? (width + 15) / 16 * 2 : (width + 1) / 2 * 2;
-    size_t rowBytes = planar ? lineBytes * (planes + (hasMask ? 1 : 0)) : lineBytes;
-    if (planar && (planes < 1 || planes > 8)) {
+    IndexLayout layout;
+    layout.planeBytes = (width + 1) / 2 * 2;
+    if (planar) {
+        layout = {1, planes, static_cast<size_t>((width + 15) / 16 * 2)};
+    }
+    if (layout.planes < 1 || layout.planes > 8) {
         return false;
     }
+    size_t rowBytes = layout.planeBytes * (layout.planes + (planar && hasMask ? 1 : 0));
     std::vector<uint8_t> unpacked;
     if (packed) {
         unpacked = UnpackRuns(body, rowBytes * height);
@@ -98,17 +102,10 @@ bool DecodeIff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     for (size_t i = 0; i < std::min<size_t>(map.size() / 3, 256); i++) {
         std::copy_n(&map[i * 3], 3, palette.colours[i].begin());
     }
-    uint8_t* pixel = decoded.pixels.data();
+    const size_t pixelRowBytes = size_t{4} * width;
     for (int y = 0; y < height; y++) {
-        const uint8_t* row = &body[rowBytes * y];
-        for (int x = 0; x < width; x++, pixel += 4) {
-            int index = planar ? 0 : row[x];
-            for (int plane = 0; planar && plane < planes; plane++) {
-                const int bit = row[lineBytes * plane + x / 8] >> (7 - x % 8) & 1;
-                index |= bit << plane;
-            }
-            std::copy_n(palette.colours[index].begin(), 4, pixel);
-        }
+        ColourPixels(palette, &body[rowBytes * y], layout,
+                     {&decoded.pixels[y * pixelRowBytes], pixelRowBytes});
     }
     decoded.hasAlpha = true;
     picture = std::move(decoded);

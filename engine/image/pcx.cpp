@@ -40,6 +40,16 @@ std::optional<std::vector<uint8_t>> UnpackRuns(std::span<const uint8_t> packed, 
     return unpacked;
 }
 
+// Pictures of 8-bit indices have their colours at the end of the file, others in the header.
+Palette ReadPalette(std::span<const uint8_t> bytes, bool manyColours) {
+    Palette palette;
+    const size_t start = manyColours ? bytes.size() - longPaletteSize + 1 : 16;
+    for (size_t i = 0; i < (manyColours ? 256 : 16); i++) {
+        std::copy_n(&bytes[start + i * 3], 3, palette.colours[i].begin());
+    }
+    return palette;
+}
+
 } // namespace
 
 bool DecodePcx(std::span<const uint8_t> bytes, ImageBuffer& picture) {
@@ -49,18 +59,19 @@ bool DecodePcx(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     const int width = U16At(bytes, 8) - U16At(bytes, 4) + 1;
     const int height = U16At(bytes, 10) - U16At(bytes, 6) + 1;
     const int planes = ByteAt(bytes, 65);
-    const size_t lineBytes = U16At(bytes, 66); // of one plane
+    const size_t planeBytes = U16At(bytes, 66); // of a row
     const bool trueColour = depth == 8 && (planes == 3 || planes == 4);
-    const bool indexed =
-        planes > 0 && (depth == 1 || depth == 2 || depth == 4 || depth == 8) && planes * depth <= 8;
-    if (version != 5 || !(trueColour || indexed) || !IsPictureSize(width, height) ||
-        lineBytes * 8 < size_t{1} * width * depth) {
+    const bool manyColours = depth == 8 && planes == 1;
+    const bool fewColours =
+        (depth == 1 || depth == 2 || depth == 4) && planes >= 1 && planes * depth <= 4;
+    if (version != 5 || !(trueColour || manyColours || fewColours) ||
+        !IsPictureSize(width, height) || planeBytes * 8 < size_t{1} * width * depth) {
         return false;
     }
 
-    // Rows hold one line of each plane after the other. A long palette stands behind them.
-    const size_t paletteSize = depth == 8 && planes == 1 ? longPaletteSize : 0;
-    const size_t rowBytes = lineBytes * planes;
+    // The rows stand between the header and the long palette.
+    const size_t rowBytes = planeBytes * planes;
+    const size_t paletteSize = manyColours ? longPaletteSize : 0;
     if (bytes.size() < headerSize + paletteSize) {
         return false;
     }
@@ -76,37 +87,22 @@ bool DecodePcx(std::span<const uint8_t> bytes, ImageBuffer& picture) {
         return false;
     }
 
-    Palette palette;
-    const size_t paletteOffset = paletteSize == 0 ? 16 : bytes.size() - longPaletteSize + 1;
-    for (size_t i = 0; i < (paletteSize == 0 ? 16 : 256); i++) {
-        std::copy_n(&bytes[paletteOffset + i * 3], 3, palette.colours[i].begin());
-    }
+    Palette palette = ReadPalette(bytes, manyColours);
     if (planes * depth == 1) { // always black and white
         palette.colours[0] = {0, 0, 0, 255};
         palette.colours[1] = {255, 255, 255, 255};
     }
-
-    uint8_t* pixel = decoded.pixels.data();
     for (int y = 0; y < height; y++) {
         const uint8_t* row = &stored[rowBytes * y];
-        if (trueColour) {
-            for (int x = 0; x < width; x++, pixel += 4) {
-                pixel[3] = 255;
-                for (int plane = 0; plane < planes; plane++) {
-                    pixel[plane] = row[lineBytes * plane + x];
-                }
-            }
+        const std::span<uint8_t> rgba(&decoded.pixels[size_t{4} * width * y], size_t{4} * width);
+        if (!trueColour) {
+            ColourPixels(palette, row, {depth, planes, planeBytes}, rgba);
             continue;
         }
-        for (int x = 0; x < width; x++, pixel += 4) {
-            // Each plane holds some bits of the index, the lowest ones first.
-            const int bit = x * depth;
-            int index = 0;
-            for (int plane = 0; plane < planes; plane++) {
-                const int value = row[lineBytes * plane + bit / 8] >> (8 - depth - bit % 8);
-                index |= (value & ((1 << depth) - 1)) << (plane * depth);
+        for (int x = 0; x < width; x++) {
+            for (int plane = 0; plane < 4; plane++) {
+                rgba[x * 4 + plane] = plane < planes ? row[planeBytes * plane + x] : 255;
             }
-            std::copy_n(palette.colours[index].begin(), 4, pixel);
         }
     }
     decoded.hasAlpha = true;

@@ -7,6 +7,7 @@
 #include <new>
 #include <optional>
 
+#include "engine/image/palette.h"
 #include "engine/image/png_filters.h"
 #include "engine/io/deflate_decoder.h"
 #include "engine/io/packing.h"
@@ -187,12 +188,9 @@ void ExpandSamples(const PngFile& file, const uint8_t* row, std::span<uint8_t> s
         }
         return;
     }
-    const int highest = (1 << file.depth) - 1;
-    const int scale = file.colourType == ColourType::Palette ? 1 : 255 / highest;
+    const int scale = file.colourType == ColourType::Palette ? 1 : 255 / ((1 << file.depth) - 1);
     for (size_t i = 0; i < samples.size(); i++) {
-        const size_t bit = i * file.depth;
-        const int value = row[bit / 8] >> (8 - file.depth - bit % 8) & highest;
-        samples[i] = static_cast<uint8_t>(value * scale);
+        samples[i] = static_cast<uint8_t>(PackedNumberAt(row, i, file.depth) * scale);
     }
 }
 
@@ -475,6 +473,11 @@ bool LoadPngMemory(std::span<const uint8_t> bytes, ImageBuffer& picture, int mod
 }
 
 std::vector<uint8_t> EncodePngRgb(const ImageBuffer& picture, int filter) {
+    if (picture.grey) {
+        ImageBuffer expanded = picture;
+        ExpandGreyImage(expanded);
+        return EncodePng<3, 4>(expanded, ColourType::Rgb, filter);
+    }
     return EncodePng<3, 4>(picture, ColourType::Rgb, filter);
 }
 

@@ -32,7 +32,8 @@
 // The filter prepares the rows for packing: each byte is stored as its difference to 0: nothing,
 // 1: the pixel to the left, 2: the pixel above, 3: the mean of the two.
 
-// The whole file; empty if the picture is. The first two take RGBA pixels, the last grey ones.
+// The whole file; empty if the picture is. The first takes every picture, the second RGBA pixels
+// and the third grey ones.
 std::vector<uint8_t> EncodePngRgb(const ImageBuffer& picture, int filter);
 std::vector<uint8_t> EncodePngRgba(const ImageBuffer& picture, int filter);
 std::vector<uint8_t> EncodePngGrey(const ImageBuffer& picture);

@@ -83,6 +83,30 @@ bool IsColour(size_t storedBytes) {
     return storedBytes >= 2 && storedBytes <= 4;
 }
 
+void ConvertRow(const uint8_t* stored, int type, size_t pixelBytes, const Palette& palette,
+                std::span<uint8_t> row) {
+    const size_t width = row.size() / 4;
+    if (type == trueColour) {
+        ReadColours(stored, pixelBytes, width, row.data());
+    } else if (type == colourMapped) {
+        ColourPixels(palette, stored, {}, row);
+    } else if (pixelBytes == 1) {
+        std::copy_n(stored, row.size(), row.begin());
+    } else { // grey with alpha
+        for (size_t x = 0; x < width; x++) {
+            std::fill_n(&row[x * 4], 3, stored[x * 2]);
+            row[x * 4 + 3] = stored[x * 2 + 1];
+        }
+    }
+}
+
+void MirrorRow(std::span<uint8_t> row, size_t pixelBytes) {
+    for (size_t left = 0, right = row.size() - pixelBytes; left < right;
+         left += pixelBytes, right -= pixelBytes) {
+        std::swap_ranges(&row[left], &row[left] + pixelBytes, &row[right]);
+    }
+}
+
 } // namespace
 
 bool DecodeTga(std::span<const uint8_t> bytes, ImageBuffer& picture) {
@@ -127,27 +151,14 @@ bool DecodeTga(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     }
 
     const size_t targetBytes = decoded.grey ? 1 : 4;
+    const size_t rowSize = targetBytes * width;
     for (int y = 0; y < height; y++) {
         const int storedY = (descriptor & topToBottom) != 0 ? y : height - 1 - y;
-        const uint8_t* row = &stored[size_t{1} * storedY * width * pixelBytes];
-        uint8_t* target = &decoded.pixels[size_t{1} * y * width * targetBytes];
-        if (decoded.grey) {
-            std::copy_n(row, width, target);
-        } else if (type == trueColour) {
-            ReadColours(row, pixelBytes, width, target);
-        } else if (type == colourMapped) {
-            for (int x = 0; x < width; x++) {
-                std::copy_n(palette.colours[row[x]].begin(), 4, target + x * 4);
-            }
-        } else { // grey with alpha
-            for (int x = 0; x < width; x++) {
-                std::fill_n(target + x * 4, 3, row[x * 2]);
-                target[x * 4 + 3] = row[x * 2 + 1];
-            }
-        }
-        for (int x = 0; (descriptor & rightToLeft) != 0 && x < width / 2; x++) {
-            std::swap_ranges(target + x * targetBytes, target + (x + 1) * targetBytes,
-                             target + (width - 1 - x) * targetBytes);
+        const std::span<uint8_t> row(&decoded.pixels[y * rowSize], rowSize);
+        ConvertRow(&stored[size_t{1} * storedY * width * pixelBytes], type, pixelBytes, palette,
+                   row);
+        if ((descriptor & rightToLeft) != 0) {
+            MirrorRow(row, targetBytes);
         }
     }
     decoded.hasAlpha = pixelBytes == 4 || (type == greyLevels && pixelBytes == 2);

@@ -1,5 +1,7 @@
 #include "engine/math/vectors.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -181,9 +183,7 @@ float PlaneDistance(const Vec4& plane, const Vec3& p) {
 }
 
 Vec3& TransformPointByMatrix(Vec3& out, const Vec3& p, const Mat4& m) {
-    out = {p.x * m[0] + p.y * m[4] + p.z * m[8] + m[12],
-           p.x * m[1] + p.y * m[5] + p.z * m[9] + m[13],
-           p.x * m[2] + p.y * m[6] + p.z * m[10] + m[14]};
+    out = Transformed(p, m);
     return out;
 }
 
@@ -217,12 +217,13 @@ float FastSin(float x) {
 }
 
 Mat4& Mat4Multiply(Mat4& out, const Mat4& a, const Mat4& b) {
+    const __m128 rows[4] = {_mm_loadu_ps(&b.m[0]), _mm_loadu_ps(&b.m[4]), _mm_loadu_ps(&b.m[8]),
+                            _mm_loadu_ps(&b.m[12])};
     for (int row = 0; row < 4; row++) {
         const float* r = &a.m[row * 4];
-        for (int column = 0; column < 4; column++) {
-            out[row * 4 + column] = r[0] * b[column] + r[1] * b[4 + column] + r[2] * b[8 + column] +
-                                    r[3] * b[12 + column];
-        }
+        _mm_storeu_ps(&out.m[row * 4], _mm_set1_ps(r[0]) * rows[0] + _mm_set1_ps(r[1]) * rows[1] +
+                                           _mm_set1_ps(r[2]) * rows[2] +
+                                           _mm_set1_ps(r[3]) * rows[3]);
     }
     return out;
 }
@@ -397,10 +398,9 @@ void Mat4ToEulerRadians(const Mat4& m, float& x, float& y, float& z) {
         z = std::atan2(-turned[1], turned[0]);
         return;
     }
-    const Mat4 source = m;
-    x = std::atan2(-source[6], source[10]);
-    y = std::asin(source[2]);
-    z = std::atan2(-source[1], source[0]);
+    x = std::atan2(-m[6], m[10]);
+    y = std::asin(m[2]);
+    z = std::atan2(-m[1], m[0]);
 }
 
 void Mat4ToEulerDegrees(const Mat4& m, float& x, float& y, float& z) {
@@ -461,14 +461,21 @@ float Vec3PerpendicularBasis(Vec3& out, const Vec3& direction, int flag) {
     return length;
 }
 
-// Cyclic Jacobi rotations.
+// Jacobi rotations: each one clears the largest element beside the diagonal.
 void Mat4SymmetricEigenvectors(Mat4& out, const Mat4& m) {
-    constexpr int pairs[6][2] = {{0, 1}, {0, 2}, {1, 0}, {1, 2}, {2, 0}, {2, 1}};
+    constexpr int pairs[3][2] = {{0, 1}, {0, 2}, {1, 2}};
+    // Smaller elements are rounding errors, and would turn equal axes by any angle.
+    constexpr float roundingError = 1e-6f;
+    float largestElement = 0;
+    for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) {
+        largestElement = std::max(largestElement, std::fabs(m[i]));
+    }
+
     Mat4 a = m;
     Mat4 vectors;
     for (int iteration = 0; iteration < 250; iteration++) {
         int p = 0, q = 0;
-        float largest = 0;
+        float largest = roundingError * largestElement;
         for (const auto& [row, column] : pairs) {
             const float value = std::fabs(a[row * 4 + column]);
             if (value > largest) {
@@ -483,9 +490,8 @@ void Mat4SymmetricEigenvectors(Mat4& out, const Mat4& m) {
 
         // Equal diagonal elements need an eighth of a turn, whatever stands between them.
         const float difference = a[q * 4 + q] - a[p * 4 + p];
-        const float angle = std::fabs(difference) > 1e-10f
-                                ? 0.5f * std::atan(2 * a[p * 4 + q] / difference)
-                                : rightAngleRadians / 2;
+        const float angle = difference != 0 ? 0.5f * std::atan(2 * a[p * 4 + q] / difference)
+                                            : rightAngleRadians / 2;
         Mat4 rotation;
         rotation[p * 4 + p] = rotation[q * 4 + q] = std::cos(angle);
         rotation[p * 4 + q] = std::sin(angle);
@@ -493,15 +499,7 @@ void Mat4SymmetricEigenvectors(Mat4& out, const Mat4& m) {
         Mat4 transposed, product;
         Mat4Transpose(transposed, rotation);
         vectors = Mat4Multiply(product, transposed, vectors);
-        Mat4 left;
-        Mat4Multiply(left, transposed, a);
-        Mat4Multiply(a, left, rotation);
-
-        Mat4 rest = a;
-        rest[0] = rest[5] = rest[10] = 0;
-        if (Mat4RowLengthSquaredSum(rest) < 1e-10f) {
-            break;
-        }
+        Mat4Multiply(a, Mat4Multiply(product, transposed, a), rotation);
     }
     out = vectors;
 }

@@ -26,9 +26,7 @@ std::unique_ptr<Object3D> SplitIntoRegions(const Object3D& source) {
         vertex.tag = vertex.keyFlag = 0;
         vertex.group = 0;
     }
-    for (ObjectFace& face : copy->faces) {
-        face.tag = 0;
-    }
+    TagObjectFaces(*copy, tagFaces | 0);
     return SplitCoplanarRegions(*WeldVertices(*copy, TINY_EPSILON));
 }
 
@@ -89,7 +87,6 @@ std::vector<Strip> FindStrips(const Object3D& regions, const std::vector<Outline
     std::vector<char> isJoined(outlines.size());
     // Edges at the same place come first: a thin plate has others close by.
     WeldRules rules;
-    rules.attractedByKept = true;
     for (const float distanceSquared : {TINY_EPSILON * TINY_EPSILON, TINY_EPSILON}) {
         rules.distanceSquared = distanceSquared;
         JoinOutlines(outlines, FindWeldTargets(regions, rules), isJoined, strips);

@@ -96,19 +96,10 @@ std::array<Vec3, 3> PrincipalAxes(const Faces& faces, const Vec3& centre) {
         }
     }
 
-    // Scaled, so that the solver's tolerances suit objects of any size. Rounding errors beside the
-    // diagonal would turn the box of a cube.
-    const double size = sums[0][0] + sums[1][1] + sums[2][2];
-    if (!(size > 0)) {
-        return {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}};
-    }
-    constexpr double roundingError = 1e-6;
     Mat4 covariance;
     for (int row = 0; row < 3; row++) {
         for (int column = 0; column < 3; column++) {
-            const double value = sums[row][column] / size;
-            covariance[row * 4 + column] =
-                std::fabs(value) > roundingError ? static_cast<float>(value) : 0;
+            covariance[row * 4 + column] = static_cast<float>(sums[row][column]);
         }
     }
     Mat4 vectors;

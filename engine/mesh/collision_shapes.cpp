@@ -44,7 +44,6 @@ void ComputeFaceBoundingSpheres(Object3D& object) {
     // Vertices at the same place count as one.
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON;
-    rules.attractedByKept = true;
     const std::vector<int> places = FindWeldTargets(object, rules);
     EdgeToggleList edges;
     EdgeToggleListInit(edges, 3 * FaceCount(object));

@@ -137,9 +137,13 @@ void LinkByNormal(Object3D& object, float minimumDot, std::span<const EdgeUse> u
                 slotOf(use) = other.Face();
             }
         }
-        for (const EdgeUse& other : uses) {
-            if (other.Face() == slotOf(use) && other.direction == -use.direction) {
-                slotOf(other) = use.Face();
+        const int neighbour = slotOf(use);
+        auto back = std::partition_point(uses.begin(), uses.end(), [&](const EdgeUse& other) {
+            return other.Face() < neighbour;
+        });
+        for (; neighbour >= 0 && back != uses.end() && back->Face() == neighbour; back++) {
+            if (back->direction == -use.direction) {
+                slotOf(*back) = use.Face();
             }
         }
     }
@@ -262,6 +266,30 @@ std::vector<FaceNeighbours> FindNeighbourFaces(const Object3D& object) {
         }
     });
     return neighbours;
+}
+
+std::vector<SharedEdge> FindSharedEdges(std::span<const FaceVertices> corners, int vertexCount) {
+    constexpr int notFirst = -2;
+    PackedArray<FaceVertices> faces(corners.begin(), corners.end());
+    for (FaceVertices& face : faces) {
+        if (face[0] == face[1] || face[1] == face[2] || face[2] == face[0]) {
+            face = {-1, -1, -1}; // belongs to no edge
+        }
+    }
+    std::vector<int> otherFaces(3 * faces.size(), notFirst); // where edges first come
+    ForEachEdge(faces, vertexCount, [&](std::span<const EdgeUse> uses) {
+        const auto other = std::ranges::find(uses, -uses[0].direction, &EdgeUse::direction);
+        otherFaces[uses[0].slot] = other == uses.end() ? -1 : other->Face();
+    });
+    const std::vector<int> slots =
+        SelectNumbers(static_cast<int>(otherFaces.size()),
+                      [&](int slot) { return otherFaces[slot] != notFirst; });
+    std::vector<SharedEdge> edges;
+    edges.reserve(slots.size());
+    for (const int slot : slots) {
+        edges.push_back({slot / 3, slot % 3, otherFaces[slot]});
+    }
+    return edges;
 }
 
 bool MapEdgeContinuous(const Object3D& object, int face, Vec2 uvA, Vec2 uvB) {

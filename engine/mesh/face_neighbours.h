@@ -47,5 +47,16 @@ int FindNeighbourFaceInRange20(const Object3D& object, int face, int first, int 
 using FaceNeighbours = std::array<int, 3>;
 std::vector<FaceNeighbours> FindNeighbourFaces(const Object3D& object);
 
+// An edge with the first face that runs along it and the first one that runs back; -1: none.
+struct SharedEdge {
+    int face = 0;
+    int edge = 0; // of that face
+    int otherFace = -1;
+};
+// Each edge once, in the order of the faces. Faces whose corners aren't three vertices are left
+// out.
+std::vector<SharedEdge> FindSharedEdges(std::span<const std::array<int, 3>> corners,
+                                        int vertexCount);
+
 // True when the face runs along the edge from uvA to uvB in the opposite direction on the map.
 bool MapEdgeContinuous(const Object3D& object, int face, Vec2 uvA, Vec2 uvB);

@@ -4,10 +4,9 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <limits>
+#include <span>
 
-#include "engine/mesh/packed_mesh.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -56,7 +55,7 @@ struct ItemRange {
     int Count() const { return end - begin; }
 };
 
-ItemRange MeasureRange(const std::vector<Item>& items, int begin, int end) {
+ItemRange MeasureRange(std::span<const Item> items, int begin, int end) {
     ItemRange range = {.begin = begin, .end = end};
     for (int i = begin; i < end; i++) {
         const Item& item = items[i];
@@ -75,7 +74,7 @@ float HalfArea(const Box& box) {
 
 // Parts the items along the longest axis of their middles, where the two boxes times their faces
 // are smallest, and returns where the second part begins. `halve` makes both equally large.
-int SplitRange(std::vector<Item>& items, const ItemRange& range, bool halve) {
+int SplitRange(std::span<Item> items, const ItemRange& range, bool halve) {
     const __m128 size = _mm_sub_ps(range.middles.max, range.middles.min);
     const int longerOfTwo = size[1] > size[0] ? 1 : 0;
     const int axis = size[2] > size[longerOfTwo] ? 2 : longerOfTwo;
@@ -131,7 +130,7 @@ int SplitRange(std::vector<Item>& items, const ItemRange& range, bool halve) {
 }
 
 // The children of a node, in the order of their lowest faces.
-std::vector<ItemRange> SplitIntoChildren(std::vector<Item>& items, const ItemRange& range,
+std::vector<ItemRange> SplitIntoChildren(std::span<Item> items, const ItemRange& range,
                                          bool halve) {
     std::vector<ItemRange> children = {range};
     while (children.size() < FaceTree::width) {
@@ -155,13 +154,12 @@ std::vector<ItemRange> SplitIntoChildren(std::vector<Item>& items, const ItemRan
     return children;
 }
 
-FaceTree::Leaf MakeLeaf(const Object3D& object, const std::vector<Item>& items,
-                        const ItemRange& range) {
+FaceTree::Leaf MakeLeaf(const Object3D& object, std::span<const Item> items) {
     FaceTree::Leaf leaf = {};
     leaf.face.fill(noFace);
-    for (int i = 0; i < range.Count(); i++) {
-        leaf.face[i] = items[range.begin + i].face;
-        const std::array<Vec3, 3> corners = FaceCalcCorners(object, object.faces[leaf.face[i]]);
+    for (size_t i = 0; i < items.size(); i++) {
+        leaf.face[i] = items[i].face;
+        const std::array<Vec3, 3> corners = FaceCalcCorners(object, object.faces[items[i].face]);
         for (int corner = 0; corner < 3; corner++) {
             leaf.corners[3 * corner][i] = corners[corner].x;
             leaf.corners[3 * corner + 1][i] = corners[corner].y;
@@ -319,7 +317,7 @@ void Prefetch(const T& record) {
 } // namespace
 
 FaceTree BuildFaceTree(const Object3D& object) {
-    std::vector<Item> items(object.faces.size());
+    PackedArray<Item> items(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             items[i] = MakeItem(object, i);
@@ -329,49 +327,41 @@ FaceTree BuildFaceTree(const Object3D& object) {
     std::erase_if(items, [](const Item& item) { return item.box.min[0] > item.box.max[0]; });
 
     // Level by level: threads share the work, and what stands close together is stored so.
-    struct Task {
-        ItemRange range;
-        int parent, slot;
-    };
     FaceTree tree;
-    std::vector<Task> tasks = {{MeasureRange(items, 0, static_cast<int>(items.size())), -1, 0}};
-    for (int level = 0; !tasks.empty(); level++) {
-        const int taskCount = static_cast<int>(tasks.size());
-        std::vector<std::vector<ItemRange>> children(taskCount); // empty: the range is a leaf
-        ParallelFor(taskCount, 1 + taskCount / 256, [&](int begin, int end) {
+    std::vector<std::span<const Item>> leaves;
+    std::vector<ItemRange> ranges = {MeasureRange(items, 0, static_cast<int>(items.size()))};
+    for (int level = 0; !ranges.empty(); level++) {
+        const int nodeCount = static_cast<int>(ranges.size());
+        const size_t firstNode = tree.nodes.size();
+        tree.nodes.resize(firstNode + nodeCount);
+        std::vector<std::vector<ItemRange>> children(nodeCount);
+        ParallelFor(nodeCount, 1 + nodeCount / 256, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                if (level == 0 || tasks[i].range.Count() > FaceTree::width) {
-                    children[i] = SplitIntoChildren(items, tasks[i].range, level >= firstEvenLevel);
-                }
+                children[i] = SplitIntoChildren(items, ranges[i], level >= firstEvenLevel);
+                tree.nodes[firstNode + i] = MakeNode(children[i]);
             }
         });
-
-        std::vector<int> numbers(taskCount);
-        std::vector<Task> next;
-        int nodeCount = static_cast<int>(tree.nodes.size());
-        int leafCount = static_cast<int>(tree.leaves.size());
-        for (int i = 0; i < taskCount; i++) {
-            numbers[i] = children[i].empty() ? ~leafCount++ : nodeCount++;
-            if (tasks[i].parent >= 0) {
-                tree.nodes[tasks[i].parent].child[tasks[i].slot] = numbers[i];
-            }
+        ranges.clear();
+        for (int i = 0; i < nodeCount; i++) {
             for (size_t slot = 0; slot < children[i].size(); slot++) {
-                next.push_back({children[i][slot], numbers[i], static_cast<int>(slot)});
+                const ItemRange& child = children[i][slot];
+                int& number = tree.nodes[firstNode + i].child[slot];
+                if (child.Count() <= FaceTree::width) {
+                    number = ~static_cast<int>(leaves.size());
+                    leaves.emplace_back(items.data() + child.begin, child.Count());
+                } else {
+                    number = static_cast<int>(tree.nodes.size() + ranges.size());
+                    ranges.push_back(child);
+                }
             }
         }
-        tree.nodes.resize(nodeCount);
-        tree.leaves.resize(leafCount);
-        ParallelFor(taskCount, 256, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                if (numbers[i] >= 0) {
-                    tree.nodes[numbers[i]] = MakeNode(children[i]);
-                } else {
-                    tree.leaves[~numbers[i]] = MakeLeaf(object, items, tasks[i].range);
-                }
-            }
-        });
-        tasks = std::move(next);
     }
+    tree.leaves.resize(leaves.size());
+    ParallelFor(static_cast<int>(leaves.size()), 256, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            tree.leaves[i] = MakeLeaf(object, leaves[i]);
+        }
+    });
     return tree;
 }
 

@@ -3,9 +3,9 @@
 // Finds the face of an object that a segment meets without looking at all of them.
 
 #include <array>
-#include <vector>
 
 #include "engine/mesh/face_probe.h"
+#include "engine/mesh/packed_mesh.h"
 
 // Boxes within boxes over the faces as their calculated positions stand. It holds copies of them.
 struct FaceTree {
@@ -21,8 +21,8 @@ struct FaceTree {
         std::array<int, width> face;
     };
 
-    std::vector<Node> nodes; // the root first
-    std::vector<Leaf> leaves;
+    PackedArray<Node> nodes; // the root first
+    PackedArray<Leaf> leaves;
 };
 
 FaceTree BuildFaceTree(const Object3D& object);

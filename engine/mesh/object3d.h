@@ -117,6 +117,8 @@ struct Object3D {
     float rx = 0, ry = 0, rz = 0; // Euler degrees
     Mat4 placementMatrix;         // where scripts, physics and drawing put the object
     Mat4 placementRotation;       // the same without its translation, for normals
+    bool placedByMatrix = false;  // they hold, and the position and rotation above don't
+    bool skipAnimation = false;   // keyframe animation leaves the object alone
 
     // Cached measures; negative: not computed.
     float radius = -1;
@@ -227,6 +229,17 @@ inline Vec4 VertexColour(const ObjectVertex& vertex) {
 }
 inline void SetVertexColour(ObjectVertex& vertex, const Vec4& colour) {
     vertex.weights = {colour.x, colour.y, colour.z, colour.w};
+}
+
+// The colour that a viewport bakes into vertices that may have bones; it takes the place of the
+// position between keys.
+inline Vec4 BakedColour(const ObjectVertex& vertex) {
+    return {vertex.keyPosition.x, vertex.keyPosition.y, vertex.keyPosition.z,
+            std::bit_cast<float>(vertex.positionKey)};
+}
+inline void SetBakedColour(ObjectVertex& vertex, const Vec4& colour) {
+    vertex.keyPosition = {colour.x, colour.y, colour.z};
+    vertex.positionKey = std::bit_cast<int>(colour.w);
 }
 
 // What ComputeFaceBoundingSpheres leaves in the faces of a collision copy: the face's box in the

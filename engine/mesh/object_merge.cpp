@@ -76,7 +76,6 @@ std::vector<int> FindAtPlaces(const Object3D& object, const std::vector<int>& ve
     rules.distanceSquared = std::min(TINY_EPSILON, radius * radius / (256 * 256));
     rules.looks.assign(both.vertices.size(), 1);
     std::fill_n(rules.looks.begin(), vertices.size(), 0);
-    rules.attractedByKept = true;
     const std::vector<int> targets = FindWeldTargets(both, rules);
 
     std::vector<int> found(other.vertices.size(), -1);

@@ -112,6 +112,7 @@ size_t SwapOut(Object3D& object, bool packed) {
     for (VertexKey& key : object.keys) {
         key.vertices = {};
     }
+    // Made from the geometry, and often larger.
     object.rayCache = nullptr;
     object.vertexBuffer = nullptr;
     object.vertexBuffer2 = nullptr;

@@ -30,22 +30,27 @@ PositionBox FindPositionBox(std::span<const Vec3> positions) {
                                    {-infinity, -infinity, -infinity}};
     const int count = static_cast<int>(positions.size());
     std::vector<PositionBox> boxes(count / parallelGrain + 1, empty);
-    const auto widen = [](PositionBox& box, const Vec3& min, const Vec3& max) {
-        box.min = {std::min(box.min.x, min.x), std::min(box.min.y, min.y),
-                   std::min(box.min.z, min.z)};
-        box.max = {std::max(box.max.x, max.x), std::max(box.max.y, max.y),
-                   std::max(box.max.z, max.z)};
-    };
     ParallelFor(count, parallelGrain, [&](int begin, int end) {
         PositionBox box = empty;
         for (int i = begin; i < end; i++) {
-            widen(box, positions[i], positions[i]);
+            box = WidenBox(box, {positions[i], positions[i]});
         }
         boxes[begin / parallelGrain] = box;
     });
     PositionBox whole = empty;
     for (const PositionBox& box : boxes) {
-        widen(whole, box.min, box.max);
+        whole = WidenBox(whole, box);
     }
     return whole;
+}
+
+PositionBox WidenBox(const PositionBox& a, const PositionBox& b) {
+    return {{std::min(a.min.x, b.min.x), std::min(a.min.y, b.min.y), std::min(a.min.z, b.min.z)},
+            {std::max(a.max.x, b.max.x), std::max(a.max.y, b.max.y), std::max(a.max.z, b.max.z)}};
+}
+
+float Vec3::*LongestAxis(const PositionBox& box) {
+    const Vec3 extent = box.max - box.min;
+    const float longest = std::max({extent.x, extent.y, extent.z});
+    return extent.x == longest ? &Vec3::x : extent.y == longest ? &Vec3::y : &Vec3::z;
 }

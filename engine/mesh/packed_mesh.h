@@ -3,6 +3,7 @@
 // Packed copies of what loops over large meshes read.
 
 #include <array>
+#include <cstddef>
 #include <memory>
 #include <new>
 #include <numeric>
@@ -34,6 +35,21 @@ struct UnfilledAllocator : std::allocator<T> {
 template <typename T>
 using PackedArray = std::vector<T, UnfilledAllocator<T>>;
 
+// Gives an empty vector this many elements. The system provides memory when it is first touched,
+// and here all processors do that: subdividing a million faces takes two thirds of the time.
+template <typename T>
+void ResizeLarge(std::vector<T>& items, size_t count) {
+    constexpr size_t page = 4096;
+    items.reserve(count);
+    std::byte* const memory = reinterpret_cast<std::byte*>(items.data());
+    ParallelFor(static_cast<int>(count * sizeof(T) / page), 2048, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            *static_cast<volatile std::byte*>(memory + i * page) = std::byte{0};
+        }
+    });
+    items.resize(count);
+}
+
 using FaceVertices = std::array<int, 3>;
 
 PackedArray<Vec3> PackPositions(const Object3D& object);
@@ -44,6 +60,9 @@ struct PositionBox {
     Vec3 min, max;
 };
 PositionBox FindPositionBox(std::span<const Vec3> positions);
+PositionBox WidenBox(const PositionBox& a, const PositionBox& b);
+// The first one wins ties.
+float Vec3::*LongestAxis(const PositionBox& box);
 
 // Boxes that touch overlap.
 inline bool BoxesOverlap(const Vec3& minA, const Vec3& maxA, const Vec3& minB, const Vec3& maxB) {

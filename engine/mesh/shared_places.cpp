@@ -5,8 +5,9 @@
 #include <cmath>
 #include <cstdint>
 #include <tuple>
+#include <utility>
+#include <vector>
 
-#include "engine/mesh/item_groups.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -14,7 +15,7 @@ namespace {
 // Partners that a place may have among those before it: a dense clump must not fill the memory.
 constexpr int maximumNearPlaces = 16;
 
-// What points are matched by. The order brings equal points together, the lowest number first.
+// What points are matched by.
 struct Candidate {
     uint32_t cell;
     int scope;
@@ -23,11 +24,6 @@ struct Candidate {
 
     bool SameCell(const Candidate& other) const {
         return cell == other.cell && scope == other.scope;
-    }
-    bool operator<(const Candidate& other) const {
-        const Vec3 &p = position, &q = other.position;
-        return std::tie(cell, scope, p.x, p.y, p.z, point) <
-               std::tie(other.cell, other.scope, q.x, q.y, q.z, other.point);
     }
 };
 
@@ -60,7 +56,21 @@ private:
 // Finds the places among candidates that include all points of their cells.
 void FindPlaces(std::span<Candidate> candidates, std::span<int> placeOf,
                 std::vector<std::pair<int, int>>& near) {
-    std::sort(candidates.begin(), candidates.end());
+    // Along the longest axis only few points stand next to each other; it matters in crowded cells.
+    float Vec3::*axis = &Vec3::x;
+    if (candidates.size() > 64) {
+        PositionBox box = {candidates[0].position, candidates[0].position};
+        for (const Candidate& candidate : candidates) {
+            box = WidenBox(box, {candidate.position, candidate.position});
+        }
+        axis = LongestAxis(box);
+    }
+    std::sort(candidates.begin(), candidates.end(), [axis](const Candidate& a, const Candidate& b) {
+        const Vec3 &p = a.position, &q = b.position;
+        return std::tie(a.cell, a.scope, p.*axis, p.x, p.y, p.z, a.point) <
+               std::tie(b.cell, b.scope, q.*axis, q.x, q.y, q.z, b.point);
+    });
+
     for (size_t i = 0; i < candidates.size(); i++) {
         const Candidate& candidate = candidates[i];
         if (i > 0 && candidates[i - 1].SameCell(candidate) &&
@@ -73,12 +83,11 @@ void FindPlaces(std::span<Candidate> candidates, std::span<int> placeOf,
         for (size_t j = i; j-- > 0 && partners < maximumNearPlaces;) {
             const Candidate& other = candidates[j];
             const Vec3 apart = candidate.position - other.position;
-            if (!other.SameCell(candidate) || !(apart.x * apart.x < TINY_EPSILON)) {
+            if (!other.SameCell(candidate) || !(apart.*axis * apart.*axis < TINY_EPSILON)) {
                 break;
             }
             if (placeOf[other.point] == other.point && Vec3LengthSquared(apart) < TINY_EPSILON) {
                 near.emplace_back(candidate.point, other.point);
-                near.emplace_back(other.point, candidate.point);
                 partners++;
             }
         }
@@ -118,9 +127,16 @@ SharedPlaces FindSharedPlaces(std::span<const Vec3> positions, std::span<const i
                        places.placeOf, near[begin / parallelGrain]);
         }
     });
+
+    std::vector<int> ofPlace, partners;
     for (const auto& pairs : near) {
-        places.near.insert(places.near.end(), pairs.begin(), pairs.end());
+        for (const auto& [place, partner] : pairs) {
+            ofPlace.insert(ofPlace.end(), {place, partner});
+            partners.insert(partners.end(), {partner, place});
+        }
     }
-    std::sort(places.near.begin(), places.near.end());
+    if (!partners.empty()) {
+        places.near = GroupItems(ofPlace, pointCount, [&](int i) { return partners[i]; });
+    }
     return places;
 }

@@ -3,16 +3,15 @@
 // Which points lie at the same place, for normals that are shared across seams.
 
 #include <span>
-#include <utility>
-#include <vector>
 
 #include "engine/math/vectors.h"
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/item_groups.h"
 
 struct SharedPlaces {
     PackedArray<int> placeOf; // the first point at exactly the same position; -1: takes no part
-    // Places that lie a little apart but still match: sorted, each pair both ways round.
-    std::vector<std::pair<int, int>> near;
+    // By place the others that lie a little apart but still match; without items when no place has
+    // any.
+    GroupedNumbers near;
 };
 
 // Points match when their scope is the same and not negative, they lie in the same step of a grid

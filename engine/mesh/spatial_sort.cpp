@@ -58,13 +58,6 @@ private:
     float low, scale;
 };
 
-// The longest axis of the box; the first one wins ties.
-float Vec3::*LongestAxis(const PositionBox& box) {
-    const Vec3 extent = box.max - box.min;
-    const float longest = std::max({extent.x, extent.y, extent.z});
-    return extent.x == longest ? &Vec3::x : extent.y == longest ? &Vec3::y : &Vec3::z;
-}
-
 GroupedNumbers Slice(std::span<const float> coordinates, const Range& range) {
     const Slicer slicer(range);
     PackedArray<int> slices(coordinates.size());

@@ -18,15 +18,15 @@ void PlaceCollider(StaticMeshCollider& collider, Object3D& object, float restitu
 } // namespace
 
 void InitMeshColliderPartition(StaticMeshCollider& collider, Object3D& object, float restitution,
-                               float friction, int depth) {
+                               float friction, int depth, const PartitionRules& rules) {
     PlaceCollider(collider, object, restitution, friction);
-    BuildMeshClusterPartition(collider.partition, depth, object);
+    BuildMeshClusterPartition(collider.partition, depth, object, rules);
 }
 
 void InitMeshColliderTree(StaticMeshCollider& collider, Object3D& object, float restitution,
-                          float friction, int depth) {
+                          float friction, int depth, const PartitionRules& rules) {
     PlaceCollider(collider, object, restitution, friction);
-    BuildMeshFacePartition(collider.partition, depth, object);
+    BuildMeshFacePartition(collider.partition, depth, object, rules);
 }
 
 void SetColliderMatrix(StaticMeshCollider& collider, const Mat4& matrix) {

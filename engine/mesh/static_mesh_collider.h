@@ -16,8 +16,8 @@ struct StaticMeshCollider {
 
 // Place the collider where the object stands. The first divides its faces in whole clusters.
 void InitMeshColliderPartition(StaticMeshCollider& collider, Object3D& object, float restitution,
-                               float friction, int depth);
+                               float friction, int depth, const PartitionRules& rules = {});
 void InitMeshColliderTree(StaticMeshCollider& collider, Object3D& object, float restitution,
-                          float friction, int depth);
+                          float friction, int depth, const PartitionRules& rules = {});
 
 void SetColliderMatrix(StaticMeshCollider& collider, const Mat4& matrix);

@@ -41,6 +41,6 @@ std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount
 std::unique_ptr<Object3D> TesselateLongEdges(const Object3D& source, float length);
 std::unique_ptr<Object3D> TesselateLongEdgesTagged(const Object3D& source, int tag, float length);
 
-// Splits every edge between two vertices with any tag but 0, and divides faces into two to four
+// Splits every edge between two vertices with any tag but 0, and divides faces into two or four
 // accordingly. Marks stay and the faces' tags are cleared.
 std::unique_ptr<Object3D> TesselateTaggedVertices(const Object3D& source);

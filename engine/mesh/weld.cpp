@@ -26,40 +26,54 @@ struct WeldPoint {
     }
 };
 
+// Where cells see a point. Either will do to find matches, which are close in both.
+using PositionFunction = Vec3 (*)(const WeldPoint&);
+Vec3 PositionInSpace(const WeldPoint& point) {
+    return point.position;
+}
+Vec3 PositionOnMap(const WeldPoint& point) {
+    return {point.map.x, point.map.y, 0};
+}
+
 // Points by cells of a grid that has no bounds: cells share groups by their hash.
 class CellGrid {
 public:
     // For searches within this radius, among points that mostly lie this far apart: large cells
     // save looking into several, as long as few points share one.
-    CellGrid(std::span<const WeldPoint> points, float searchRadius, float spacing)
-        : radius(std::max(searchRadius * 1.0001, 1e-9)),
+    CellGrid(std::span<const WeldPoint> points, PositionFunction positionOf, float searchRadius,
+             float spacing)
+        : positionOf(positionOf),
+          radius(std::clamp(searchRadius * 1.0001, 1e-9, 1e18)),
           cellsPerUnit(1 / std::clamp<double>(spacing, 4 * radius, 16 * radius)) {
-        const int bits = std::bit_width(points.size() / 2 + 1);
-        mask = (1u << bits) - 1;
+        groupBits = std::bit_width(points.size() / 2 + 1);
         PackedArray<int> groupOf(points.size());
         ParallelFor(static_cast<int>(points.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                const Vec3& p = points[i].position;
-                groupOf[i] = GroupOf(Cell(p.x), Cell(p.y), Cell(p.z));
+                groupOf[i] = GroupOf(points[i]);
             }
         });
-        groups = GroupItems(groupOf, 1 << bits, [&](int i) { return points[i]; });
+        groups = GroupItems(groupOf, 1 << groupBits, [&](int i) { return points[i]; });
     }
 
-    // All points by group, each in the order of the search.
-    const GroupedItems<WeldPoint>& Groups() const { return groups; }
+    int GroupOf(const WeldPoint& point) const {
+        const Vec3 p = positionOf(point);
+        return GroupOf(Cell(p.x), Cell(p.y), Cell(p.z));
+    }
 
-    // Calls use(points) for the groups that may hold points within the radius.
+    // Calls use(group) for the groups that may hold points within the radius.
     template <typename Function>
-    void ForGroupsAround(const Vec3& p, Function use) const {
+    void ForGroupsAround(const WeldPoint& point, Function use) const {
+        const Vec3 p = positionOf(point);
         for (int64_t z = Cell(p.z - radius); z <= Cell(p.z + radius); z++) {
             for (int64_t y = Cell(p.y - radius); y <= Cell(p.y + radius); y++) {
                 for (int64_t x = Cell(p.x - radius); x <= Cell(p.x + radius); x++) {
-                    use(groups[GroupOf(x, y, z)]);
+                    use(GroupOf(x, y, z));
                 }
             }
         }
     }
+
+    GroupedItems<WeldPoint> groups; // each in the order of the search
 
 private:
     int64_t Cell(double coordinate) const {
@@ -73,28 +87,53 @@ private:
     }
 
     int GroupOf(int64_t x, int64_t y, int64_t z) const {
-        return static_cast<int>((static_cast<uint32_t>(x) + static_cast<uint32_t>(y) * 73856093u +
-                                 static_cast<uint32_t>(z) * 19349663u) &
-                                mask);
+        const uint64_t mixed = (static_cast<uint64_t>(x) * 0x9E3779B97F4A7C15u) ^
+                               (static_cast<uint64_t>(y) * 0xC2B2AE3D27D4EB4Fu) ^
+                               (static_cast<uint64_t>(z) * 0x165667B19E3779F9u);
+        return static_cast<int>((mixed ^ mixed >> 32) * 0x9E3779B97F4A7C15u >> (64 - groupBits));
     }
 
+    PositionFunction positionOf;
     double radius, cellsPerUnit;
-    uint32_t mask;
-    GroupedItems<WeldPoint> groups;
+    int groupBits;
 };
 
-// The median of a few edges.
+// The median of the shortest edges of a few faces.
 float TypicalEdge(const Object3D& object) {
     constexpr int samples = 63;
     std::vector<float> lengths;
     for (int i = 0; i < samples && !object.faces.empty(); i++) {
         const auto [p0, p1, p2] =
             FaceCorners(object, object.faces[object.faces.size() * i / samples]);
-        const float length = Vec3Length(p1 - p0);
+        const float length =
+            std::min({Vec3Length(p1 - p0), Vec3Length(p2 - p1), Vec3Length(p0 - p2)});
         lengths.push_back(length > 0 ? length : 0);
     }
     std::sort(lengths.begin(), lengths.end());
     return lengths.empty() ? 0 : lengths[lengths.size() / 2];
+}
+
+// The extent of a few of the points.
+float SampleExtent(std::span<const WeldPoint> points, PositionFunction positionOf) {
+    constexpr size_t samples = 500;
+    std::vector<Vec3> positions;
+    for (size_t i = 0; i < points.size(); i += points.size() / samples + 1) {
+        positions.push_back(positionOf(points[i]));
+    }
+    const PositionBox box = FindPositionBox(positions);
+    return (box.max - box.min).*LongestAxis(box);
+}
+
+// The grid that parts the points best: by position, unless the object is hardly larger than what is
+// merged.
+CellGrid MakeGrid(std::span<const WeldPoint> points, const WeldRules& rules, float spacing) {
+    const float radius = std::sqrt(rules.distanceSquared);
+    const float mapRadius = std::sqrt(rules.mapDistanceSquared);
+    if (mapRadius > 0 && SampleExtent(points, PositionOnMap) / mapRadius >
+                             SampleExtent(points, PositionInSpace) / radius) {
+        return CellGrid(points, PositionOnMap, mapRadius, 0);
+    }
+    return CellGrid(points, PositionInSpace, radius, spacing);
 }
 
 bool IsWithin(Vec2 a, Vec2 b, float distanceSquared) {
@@ -106,6 +145,65 @@ bool IsWithin(Vec2 a, Vec2 b, float distanceSquared) {
 // The number of the vertex that stands at this place in the order of the search.
 int VertexAt(const AxisOrder* order, int place) {
     return order == nullptr || order->vertices.empty() ? place : order->vertices[place];
+}
+
+PackedArray<WeldPoint> PackPoints(const Object3D& object, const WeldRules& rules) {
+    PackedArray<WeldPoint> points(object.vertices.size());
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const int number = VertexAt(rules.order, i);
+            const ObjectVertex& vertex = object.vertices[number];
+            const int group = rules.groups.empty() ? 0 : rules.groups[number];
+            points[i] = {Position(vertex), {vertex.u, vertex.v}, group, i};
+        }
+    });
+    return points;
+}
+
+bool ComparesSecondMaps(const WeldRules& rules) {
+    return rules.secondMapDistanceSquared < WeldRules::anyDistance;
+}
+
+bool SecondMapsMatch(const Object3D& object, const WeldRules& rules, const WeldPoint& a,
+                     const WeldPoint& b) {
+    return IsWithin(SecondMap(object.vertices[VertexAt(rules.order, a.place)]),
+                    SecondMap(object.vertices[VertexAt(rules.order, b.place)]),
+                    rules.secondMapDistanceSquared);
+}
+
+// What needs no search in order, and so is found on several threads: a point that equals an earlier
+// one goes where that one goes, and one that matches only its equals stays. In most meshes that is
+// all of them. Gives the earlier point, the point itself, or -1: it has to be searched.
+template <typename Matches>
+PackedArray<int> FindSureTargets(const CellGrid& grid, Matches matches) {
+    const GroupedItems<WeldPoint>& groups = grid.groups;
+    constexpr size_t mostCompared = 100; // crowded groups are quicker to search in order
+    PackedArray<int> targets(groups.items.size());
+    const auto sureTargetOf = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
+        const auto equalsPoint = [&](const WeldPoint& other) { return point.SameAs(other); };
+        const std::span<const WeldPoint> few = group.first(std::min(group.size(), mostCompared));
+        const auto equal = std::find_if(few.begin(), few.end(), equalsPoint);
+        if (equal != few.end() && equal->place < point.place) {
+            return equal->place;
+        }
+        bool isAlone = true;
+        grid.ForGroupsAround(point, [&](int around) {
+            const std::span<const WeldPoint> others = groups[around];
+            isAlone = isAlone && others.size() <= mostCompared &&
+                      std::none_of(others.begin(), others.end(), [&](const WeldPoint& other) {
+                          return matches(point, other) && !equalsPoint(other);
+                      });
+        });
+        return isAlone ? point.place : -1;
+    };
+    ParallelFor(groups.GroupCount(), parallelGrain / 16, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            for (const WeldPoint& point : groups[i]) {
+                targets[point.place] = sureTargetOf(point, groups[i]);
+            }
+        }
+    });
+    return targets;
 }
 
 // Cells of ClusterVerticesOnGrid.
@@ -212,86 +310,48 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         return targets;
     }
 
-    PackedArray<WeldPoint> points(vertexCount);
-    ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const int number = VertexAt(rules.order, i);
-            const ObjectVertex& vertex = object.vertices[number];
-            const int group = rules.groups.empty() ? 0 : rules.groups[number];
-            points[i] = {Position(vertex), {vertex.u, vertex.v}, group, i};
-        }
-    });
-    const CellGrid grid(points, std::sqrt(rules.distanceSquared), TypicalEdge(object));
+    // Until the end the targets are places in the order of the search.
+    const PackedArray<WeldPoint> points = PackPoints(object, rules);
+    CellGrid grid = MakeGrid(points, rules, TypicalEdge(object));
+    const auto matches = [&](const WeldPoint& a, const WeldPoint& b) {
+        return Vec3LengthSquared(a.position - b.position) < rules.distanceSquared &&
+               IsWithin(a.map, b.map, rules.mapDistanceSquared) && a.group == b.group &&
+               (!ComparesSecondMaps(rules) || SecondMapsMatch(object, rules, a, b));
+    };
+    const bool equalsGoTogether =
+        rules.looks.empty() && !ComparesSecondMaps(rules) && !rules.lastMatch;
+    const PackedArray<int> sureTargets =
+        equalsGoTogether ? FindSureTargets(grid, matches) : PackedArray<int>(vertexCount, -1);
 
-    const int64_t lookBack =
-        rules.order == nullptr ? vertexCount : int64_t{2} * rules.order->window;
-    const bool hasSecondMaps = rules.secondMapDistanceSquared < WeldRules::anyDistance;
-    const auto secondMapAt = [&](int place) {
-        return SecondMap(object.vertices[VertexAt(rules.order, place)]);
-    };
-    const auto matches = [&](const WeldPoint& point, const WeldPoint& earlier) {
-        return point.place - earlier.place <= lookBack &&
-               Vec3LengthSquared(point.position - earlier.position) < rules.distanceSquared &&
-               IsWithin(point.map, earlier.map, rules.mapDistanceSquared) &&
-               point.group == earlier.group &&
-               (!hasSecondMaps || IsWithin(secondMapAt(point.place), secondMapAt(earlier.place),
-                                           rules.secondMapDistanceSquared));
-    };
-    const auto findMatch = [&](const WeldPoint& point, auto attracts) {
-        const int none = rules.lastMatch ? -1 : point.place;
-        int match = none;
-        if (!rules.looks.empty() && !rules.looks[VertexAt(rules.order, point.place)]) {
-            return point.place;
-        }
-        grid.ForGroupsAround(point.position, [&](std::span<const WeldPoint> group) {
-            for (const WeldPoint& other : group) {
-                if (other.place >= (rules.lastMatch ? point.place : match)) {
-                    break;
-                }
-                if (matches(point, other) && attracts(other.place)) {
-                    match = rules.lastMatch ? std::max(match, other.place) : other.place;
-                }
-            }
-        });
-        return match == none ? point.place : match;
-    };
-
-    if (rules.attractedByKept) {
-        for (const WeldPoint& point : points) {
-            targets[point.place] =
-                findMatch(point, [&](int other) { return targets[other] == other; });
-        }
-    } else {
-        // What equals an earlier point of its group goes where that one went, without a search. In
-        // meshes with vertices of their own for each face that saves five of six searches.
-        const bool equalsGoTogether = rules.looks.empty() && !hasSecondMaps;
-        const auto findTarget = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
-            for (const WeldPoint& other : group) {
-                if (!equalsGoTogether || other.place >= point.place) {
-                    break;
-                }
+    // Points that stay move to the front of their group, and attract others from there.
+    std::vector<int> stayCount(grid.groups.GroupCount());
+    const auto findTarget = [&](const WeldPoint& point) {
+        int match = rules.lastMatch ? -1 : point.place;
+        grid.ForGroupsAround(point, [&](int group) {
+            for (const WeldPoint& other : grid.groups[group].first(stayCount[group])) {
                 if (matches(point, other)) {
-                    const int target = targets[other.place];
-                    if (point.SameAs(other) && point.place - target <= lookBack) {
-                        return target;
-                    }
-                    break;
-                }
-            }
-            return findMatch(point, [](int) { return true; });
-        };
-        ParallelFor(grid.Groups().GroupCount(), parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                const std::span<const WeldPoint> group = grid.Groups()[i];
-                for (const WeldPoint& point : group) {
-                    targets[point.place] = findTarget(point, group);
+                    match = rules.lastMatch ? std::max(match, other.place)
+                                            : std::min(match, other.place);
                 }
             }
         });
-        for (int& target : targets) {
-            target = targets[target]; // of a vertex before it, so already final
+        return match < 0 ? point.place : match;
+    };
+    for (int place = 0; place < vertexCount; place++) {
+        if (sureTargets[place] >= 0) {
+            targets[place] = targets[sureTargets[place]];
+            continue;
+        }
+        const WeldPoint& point = points[place];
+        if (rules.looks.empty() || rules.looks[VertexAt(rules.order, place)]) {
+            targets[place] = findTarget(point);
+        }
+        if (targets[place] == place) {
+            const int group = grid.GroupOf(point);
+            grid.groups.items[grid.groups.first[group] + stayCount[group]++] = point;
         }
     }
+
     if (rules.order == nullptr || rules.order->vertices.empty()) {
         return targets;
     }
@@ -316,7 +376,6 @@ std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
     WeldRules rules;
     rules.distanceSquared = positionTolerance * positionTolerance;
     rules.mapDistanceSquared = mapTolerance * mapTolerance;
-    rules.attractedByKept = true;
     rules.order = &order;
     auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners);
     for (ObjectFace& face : result->faces) {
@@ -356,6 +415,7 @@ std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float ce
     // A whole number of cells per unit, except for cells that are larger than one.
     const float cellsPerUnit = cell > 1 ? 1 / cell : static_cast<float>(TruncateToInt(1 / cell));
     std::unordered_map<std::array<int, 3>, int, CellHash> firstInCell;
+    firstInCell.reserve(source.vertices.size());
     std::vector<int> targets(source.vertices.size());
     for (int i = 0; i < VertexCount(source); i++) {
         const Vec3 scaled = Position(source.vertices[i]) * cellsPerUnit;

@@ -9,6 +9,9 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/spatial_sort.h"
 
+// In every weld a vertex goes to the first one before it that matches and stays itself. Merged
+// vertices attract no others: chains of them would swallow meshes with short edges.
+
 // ---- Welded copies. Their vertices, faces and keys stand in the order that
 // SortVerticesAlongLongestAxis would give the source, and their normals are new. Faces that lose a
 // corner go.
@@ -18,8 +21,8 @@
 std::unique_ptr<Object3D> WeldVertices(const Object3D& source, float scale = 1);
 // The second map coordinates have to be as close as the first.
 std::unique_ptr<Object3D> WeldVerticesTwoMaps(const Object3D& source, float scale = 1);
-// Any tags. Only vertices that stay attract others, so that no chains form. An object with keys
-// comes out in its first key's shape. The corners' map coordinates are cleared.
+// Any tags. An object with keys comes out in its first key's shape. The corners' map coordinates
+// are cleared.
 std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
                                                      float positionTolerance, float mapTolerance);
 
@@ -44,13 +47,11 @@ struct WeldRules {
     float distanceSquared = 0;
     float mapDistanceSquared = anyDistance;
     float secondMapDistanceSquared = anyDistance;
-    std::vector<int> groups;      // of the vertices, which meet only within theirs; empty: any
-    std::vector<char> looks;      // 0: the vertex stays, but may attract others; empty: all look
-    bool attractedByKept = false; // merged vertices attract no others
-    bool lastMatch = false;       // with attractedByKept: take the last vertex that matches
-    // Vertices look among those up to twice its window before them in this order.
-    const AxisOrder* order = nullptr;
+    std::vector<int> groups; // of the vertices, which meet only within theirs; empty: any
+    std::vector<char> looks; // 0: the vertex stays, but may attract others; empty: all look
+    bool lastMatch = false;  // take the last vertex that matches
+    const AxisOrder* order = nullptr; // in which they look; null: that of their numbers
 };
 
-// For every vertex the first one before it that matches, or where that one went; itself: it stays.
+// For every vertex the one that it goes to; itself: it stays.
 std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules);

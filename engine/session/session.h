@@ -9,6 +9,7 @@
 
 #include <memory>
 
+#include "engine/script/context.h"
 #include "platform/basics/random.h"
 #include "platform/files/program_folders.h"
 
@@ -17,5 +18,6 @@ struct EditorState; // editor/shell
 struct Session {
     ProgramFolders folders;
     RandomGenerator random;
+    ScriptState script;
     std::shared_ptr<EditorState> editor; // null in players
 };

@@ -86,11 +86,12 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"bx2", 1, 0, "", "2.0f * ( $0 - 0.5f )"},
     {"fractionnal frac fract", 1, 0, "x", "frac( $0 )"},
     {"cmp compare", 3, 0, "", "*$t.# = $0.# >= 0.0f ? $1.# : $2.#;\n$t"},
-    {"sge", 2, 0, "", "step( $1 , $0 )"},
-    {"slt", 2, 0, "", "1.0f - step( $1 , $0 )"},
+    {"sge", 2, 0, "", "*$t.# = $0.# >= $1.# ? 1.0f : 0.0f;\n$t"},
+    {"slt", 2, 0, "", "*$t.# = $0.# < $1.# ? 1.0f : 0.0f;\n$t"},
     {"mix_sat lerp_sat", 3, 0, "", "saturate( lerp( $0 , $1 , $2 ) )"},
     {"mix lerp", 3, 0, "", "lerp( $0 , $1 , $2 )"},
-    {"smoothstep", 3, 0, "", "smoothstep( $0 , $1 , $2 )"},
+    {"smoothstep", 3, 0, "",
+     "$t = saturate( ( $2 - $0 ) / ( $1 - $0 ) );\n$t * $t * ( 3.0f - 2.0f * $t )"},
     {"max", 2, 0, "x", "max( $0 , $1 )"},
     {"min", 2, 0, "x", "min( $0 , $1 )"},
     {"clamp", 3, 0, "x", "clamp( $0 , $1 , $2 )"},
@@ -118,6 +119,10 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"sin", 1, 0, "x", "sin( $0 )"},
     {"acos", 1, 0, "x", "acos( $0 )"},
     {"cos", 1, 0, "x", "cos( $0 )"},
+
+    // How much a value of the pixel program changes to the next pixel, to the side and up or down.
+    {"ddx", 1, 0, "", "ddx( $0 )"},
+    {"ddy", 1, 0, "", "ddy( $0 )"},
 
     // The light that reaches a distance: all of it up to the range's y, none beyond its x.
     {"FallOffRangeNorm", 1, 1, "z",
@@ -180,9 +185,10 @@ constexpr BuiltInFunction builtInFunctions[] = {
      "float4(256.0f*256.0f*256.0f, 256.0f*256.0f, 256.0f, 1.0f) );\n"
      "float4( $t.x , $t.yzw - $t.xyz * (1.0f/256.0f) )"},
     {"RGBToValue", 1, 1, "",
-     "dot( $0 , float4(1.0f/(256.0f*256.0f*256.0f), 1.0f/(256.0f*256.0f), 1.0f/256.0f, 1.0f) )"},
+     "dot( $0.xyzw , float4(1.0f/(256.0f*256.0f*256.0f), 1.0f/(256.0f*256.0f), 1.0f/256.0f, 1.0f) "
+     ")"},
     {"RGBToSignedValue", 1, 1, "",
-     "2.0f * dot( $0 , "
+     "2.0f * dot( $0.xyzw , "
      "float4(1.0f/(256.0f*256.0f*256.0f), 1.0f/(256.0f*256.0f), 1.0f/256.0f, 1.0f) ) - 1.0f"},
 
     // A grid of 4 by 4 values: across and down from 0 to 1, then its four rows.
@@ -223,7 +229,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"EyePositionRelative", 3, 4, "",
      "$t.xyz = 1.0f - abs( $2.y ) < 0.025f ? float3( $2.y , - $2.x , 0.0f ) : "
      "float3( - $2.z , 0.0f , $2.x );\n"
-     "$u.xyz = cross( $2.xyz , $t.xyz );\n$v.xyz = normalize( $0 - $1 ).xyz;\n"
+     "$u.xyz = cross( $2.xyz , $t.xyz );\n$v.xyz = normalize( $0.xyzw - $1.xyzw ).xyz;\n"
      "float4( dot( $v.xyz , $t.xyz ) , dot( $v.xyz , $u.xyz ) , dot( $v.xyz , $2.xyz ) , 0.0f )",
      none, parameters},
     {"NormalReflection", 3, widthOfArguments, "", "normalize( 2.0f * $2 - normalize( $1 - $0 ) )",
@@ -235,9 +241,10 @@ constexpr BuiltInFunction builtInFunctions[] = {
     // Shadow maps and other secondary textures, in which y runs down. Outside of its window a map
     // tells nothing.
     {"ProcessShadowCoord", 1, 2, "xy",
-     "float2(0.5f,0.5f) + float2(0.5f,-0.5f) * $0.xy * ( 1.0f / $0.w )", none, parameters},
-    {"ScaleToSecondary", 1, 2, "xy", "float2(0.5f,0.5f) + float2(0.5f,-0.5f) * $0.xy", none,
+     "float2(0.5f,0.5f) + float2(0.5f,0.5f * $[SecondarySign]) * $0.xy * ( 1.0f / $0.w )", none,
      parameters},
+    {"ScaleToSecondary", 1, 2, "xy",
+     "float2(0.5f,0.5f) + float2(0.5f,0.5f * $[SecondarySign]) * $0.xy", none, parameters},
     {"BoundsView", 1, 1, "w",
      "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 0.0f : 1.0f", none,
      parameters},
@@ -261,7 +268,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
      "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f || $1.x < $t.x ? "
      "0.0f : 1.0f",
      pixel, parameters},
-    {"ConvertClipZ", 1, 0, "", "$0"},
+    {"ConvertClipZ", 1, 0, "", "$0", none, ArgumentCheck::Syntax, "0.5f - 0.5f * $0"},
 
     {"getImpostorPosition", 0, 4, "", "float4( $[iTexture1].xy , $[iTexture2].x , 1.0f )"},
     {"getImpostorRadius", 0, 4, "", "float4( $[iTexture2].y , 0.0f , 0.0f , 0.0f )"},

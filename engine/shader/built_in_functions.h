@@ -41,6 +41,7 @@ struct BuiltInFunction {
     std::string_view text;
     TextureReading texture = TextureReading::None;
     ArgumentCheck check = ArgumentCheck::Syntax;
+    std::string_view openGlText = {}; // where the value is another one there
 };
 
 // Null: there is none of this name and variant.

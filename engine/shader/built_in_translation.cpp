@@ -10,6 +10,7 @@ namespace {
 
 struct BuiltInCall {
     const BuiltInFunction& function;
+    std::string_view text; // of the function for the target
     const Expression& call;
     const Operand& destination;
     std::string variant;                 // letters that stand for @
@@ -24,7 +25,7 @@ int TextureArgument(const BuiltInFunction& function) {
     return found == function.text.npos ? -1 : function.text[found + 2] - '0';
 }
 
-std::string TextureText(Translation& t, const BuiltInCall& call, const std::string& place) {
+std::string TextureText(Translation& t, const BuiltInCall& call, std::string place) {
     const Expression& number = call.call.parts[TextureArgument(call.function)];
     const int index = ParseInt(number.name, -1);
     if (number.kind != ExpressionKind::Number || index < 0 || index >= renderStateTextures) {
@@ -38,6 +39,10 @@ std::string TextureText(Translation& t, const BuiltInCall& call, const std::stri
         Fail(t, EffectErrorKind::Parameters,
              std::string("unknown : \"") + (vertex ? "TextureVS[" : "Texture[") +
                  std::to_string(index) + "]\"");
+    }
+    if (t.stage.state.target == EffectTarget::Glsl &&
+        call.call.name.starts_with("samplesecondary")) {
+        place = "float2(0.0f,1.0f) + float2(1.0f,-1.0f) * " + place;
     }
     // Loops run differently for neighbouring pixels, so that their mip level can't be told there.
     const bool firstLevel = call.function.texture != TextureReading::Pixel ||
@@ -137,7 +142,7 @@ void AddFilledLine(Translation& t, BuiltInCall& call, std::string_view line) {
 // has several.
 int WidthOfArguments(const BuiltInCall& call) {
     int width = 1;
-    const std::string_view text = call.function.text;
+    const std::string_view text = call.text;
     for (size_t i = 0; i + 1 < text.size(); i++) {
         const char mark = text[i + 1];
         const bool isArgument = (text[i] == '$' || text[i] == '%') &&
@@ -192,7 +197,11 @@ Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const 
         FailArguments(t, function, call);
         return destination;
     }
-    BuiltInCall filling{function, call, destination, VariantOf(call)};
+    std::string_view text =
+        t.stage.state.target == EffectTarget::Glsl && !function.openGlText.empty()
+            ? function.openGlText
+            : function.text;
+    BuiltInCall filling{function, text, call, destination, VariantOf(call)};
     if (!call.variant.empty() && filling.variant.empty()) {
         Fail(t, EffectErrorKind::Modifiers);
         return destination;
@@ -202,17 +211,19 @@ Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const 
         const int width = function.width == 0 ? OperandWidth(destination) : 4;
         filling.arguments.push_back(i == texture ? Operand() : ValueOf(t, call.parts[i], width));
     }
-    filling.width = function.width == 0 && !filling.variant.empty()
-                        ? static_cast<int>(filling.variant.size())
-                        : WidthOfArguments(filling);
-    if (function.width == 0 && filling.width > 1) {
+    const bool hasOwnWidth = function.width == 0 && !filling.variant.empty();
+    filling.width =
+        hasOwnWidth ? static_cast<int>(filling.variant.size()) : WidthOfArguments(filling);
+    if (function.width == widthOfArguments && filling.width == 1) { // no direction
+        Fail(t, EffectErrorKind::Modifiers);
+    }
+    if (function.width == 0 && filling.width > 1 && !hasOwnWidth) {
         filling.width = CommonWidth(filling.width, 1, destination);
     }
     t.stage.program.fsr = function.name == "fsrEASU"   ? FsrFunctions::Easu
                           : function.name == "fsrRCAS" ? FsrFunctions::Rcas
                                                        : t.stage.program.fsr;
 
-    std::string_view text = function.text;
     for (size_t end; (end = text.find('\n')) != text.npos; text.remove_prefix(end + 1)) {
         AddFilledLine(t, filling, text.substr(0, end));
     }

@@ -8,16 +8,38 @@
 
 namespace {
 
+constexpr uint32_t forcedHighLevel = effectHighLevel | effectHighLevel10 | effectMetal;
+
 bool CanRun(const TechniqueSource& technique, uint32_t flags) {
+    const int bits = technique.bits | (flags & forcedHighLevel ? techniqueModel2 : 0);
     constexpr std::pair<int, uint32_t> needs[] = {
         {techniqueModel2, effectModel2},
         {techniqueShaders, effectShaders},
         {techniqueMultitexture, effectMultitexture},
         {techniqueDot3, effectDot3},
     };
-    return std::ranges::all_of(needs, [&](const auto& need) {
-        return !(technique.bits & need.first) || (flags & need.second);
-    });
+    return std::ranges::all_of(
+        needs, [&](const auto& need) { return !(bits & need.first) || (flags & need.second); });
+}
+
+EffectTarget ChooseTarget(const EffectSource& source, const TechniqueSource& technique,
+                          uint32_t flags) {
+    const bool isForced = flags & forcedHighLevel;
+    if (flags & effectEmulator) {
+        return EffectTarget::Emulator;
+    }
+    if (flags & effectMetal) {
+        return EffectTarget::Metal;
+    }
+    if (flags & effectOpenGl) {
+        return isForced || technique.bits & techniqueModel2 ? EffectTarget::Glsl
+                                                            : EffectTarget::ArbAssembly;
+    }
+    const bool hasModel3 = std::ranges::any_of(
+        source.techniques, [](const TechniqueSource& each) { return each.bits & techniqueModel3; });
+    return isForced    ? EffectTarget::Hlsl
+           : hasModel3 ? EffectTarget::Direct3D9
+                       : EffectTarget::Direct3D9Assembly;
 }
 
 std::vector<const FunctionSource*> Pointers(const std::vector<FunctionSource>& functions) {
@@ -47,13 +69,18 @@ void CompilePass(EffectCompilerState& state, const EffectSource& source,
                           std::back_inserter(pixel.earlierFunctions));
     }
     TranslateStage(state, pass, vertex);
-    if (passSource.shader) {
+    // Older hardware does by its states what shaders have to do since.
+    const bool hasAlphaTest = state.target > EffectTarget::Metal;
+    const bool hasTextureStages = state.target > EffectTarget::Direct3D9;
+    if (passSource.shader && state.target != EffectTarget::Emulator) {
         pixel.sections.push_back(&*passSource.shader);
         TranslateStage(state, pass, pixel);
-    } else {
+    } else if (!hasTextureStages) {
         AddTextureStages(pass);
     }
-    AddAlphaTest(pass);
+    if (!hasAlphaTest) {
+        AddAlphaTest(pass);
+    }
     state.passes.push_back(std::move(pass));
 }
 
@@ -74,6 +101,7 @@ bool CompileEffectSource(EffectCompilerState& state, std::string_view source, ui
     if (technique == read.techniques.end()) {
         return true;
     }
+    state.target = ChooseTarget(read, *technique, flags);
     state.selectedTechnique = static_cast<int>(technique - read.techniques.begin());
     for (size_t pass = 0; pass < technique->passes.size() && !state.error; pass++) {
         CompilePass(state, read, *technique, pass);

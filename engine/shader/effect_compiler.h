@@ -17,6 +17,7 @@
 //       show(FormatEffectParseError(state));
 //   }
 //   for each of state.passes: WriteHlslVertexShader(state, pass), WriteHlslPixelShader(state, pass)
+// or, with playerEffectFlags, WriteGlslVertexProgram and WriteGlslFragmentProgram.
 
 #include <cstdint>
 #include <string_view>
@@ -39,6 +40,8 @@ enum EffectFlags : uint32_t {
 
 constexpr uint32_t editorEffectFlags = effectHighLevel | effectModel2 | effectShaders | effectDot3 |
                                        effectMultitexture | effectDirect3D;
+constexpr uint32_t playerEffectFlags =
+    effectHighLevel | effectModel2 | effectShaders | effectDot3 | effectMultitexture | effectOpenGl;
 
 // Empties the state for a compile. The mode tells how vertices are animated: 0 or less not at all,
 // 1 by morphing, 2 by two bones.

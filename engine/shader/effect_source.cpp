@@ -55,7 +55,6 @@ struct SectionReading {
     EffectReader reader;
     int techniqueHeads = 0;
     size_t pass = 0; // of the current technique
-    bool hasVertexFormat = false;
 };
 
 bool Refuse(SectionReading& reading, EffectErrorKind kind, int line, std::string_view text) {
@@ -175,9 +174,6 @@ bool ReadDefines(SectionReading& reading) {
     constexpr std::string_view keywords[] = {"MATRIX",   "VECTOR",   "DWORD",
                                              "CONST",    "PSVECTOR", "PSCONST",
                                              "PSMATRIX", "TEXTURE",  "TEXTUREVS"};
-    if (!reading.hasVertexFormat) {
-        reading.state.vertexFormat = defaultVertexFormat;
-    }
     EffectReader& reader = reading.reader;
     for (;;) {
         SkipBlanks(reader);
@@ -285,7 +281,6 @@ bool ReadSection(SectionReading& reading, const std::string& head, int line) {
         reading.pass = head[5] - '0';
         CurrentPass(reading);
     } else if (head == "[VERTEXFORMAT]") {
-        reading.hasVertexFormat = true;
         reading.state.vertexFormat = 0;
         for (const std::string& word : SectionWords(reader)) {
             reading.state.vertexFormat |= BitsOf(formatKeywords, word);

@@ -115,7 +115,16 @@ struct EffectError {
 
 // ---- The record ----
 
-enum class EffectTarget { Hlsl };
+enum class EffectTarget {
+    Hlsl, // shader models 4 and 5
+    Glsl,
+    Metal,
+    Direct3D9, // HLSL of shader model 3
+    // Instructions, for hardware without a shading language
+    Direct3D9Assembly,
+    ArbAssembly,
+    Emulator
+};
 
 struct EffectCompilerState {
     // Set before the compile.

@@ -166,6 +166,15 @@ Operand TranslateLoopCounter(Translation& t, const Expression& call, const Opera
     return Write(t, destination, "float(" + t.loopCounters[loop] + ")", 1, "x");
 }
 
+// A function can write to the value itself.
+bool CanBeChanged(const Translation& t, const Expression& argument, const Operand& value) {
+    const auto named = t.names.find(argument.name);
+    const bool isPlace = named == t.names.end() || named->second.operand.name.starts_with("o.") ||
+                         argument.name == "Out";
+    return isPlace && !value.negative && !value.isLiteral && IsWriteMask(value.selector) &&
+           value.name.find('(') == std::string::npos;
+}
+
 Operand TranslateFunctionCall(Translation& t, const FunctionSource& function,
                               const Expression& call, const Operand& destination) {
     TranslateFunction(t.stage, function);
@@ -187,7 +196,7 @@ Operand TranslateFunctionCall(Translation& t, const FunctionSource& function,
             return destination;
         }
         Operand value = ValueOf(t, argument, parameter.width);
-        if (parameter.changes && (value.negative || value.form == OperandForm::Number)) {
+        if (parameter.changes && !CanBeChanged(t, argument, SizedOperand(value, parameter.width))) {
             value = Move(t, TakeTemporary(t, parameter.width), value);
         }
         const int width = OperandWidth(value);
@@ -214,7 +223,7 @@ Operand TranslateMacroCall(Translation& t, const FunctionSource& macro, const Ex
     for (size_t i = 0; i < macro.parameters.size(); i++) {
         const std::string_view name = macro.parameters[i].name;
         Operand value = ValueOf(t, call.parts[i]);
-        if (UseOf(uses, name).first) {
+        if (UseOf(uses, name).first && !macro.parameters[i].changes) {
             value = Move(t, TakeTemporary(t), value);
         }
         scope.variables[name] = {value, nullptr, true};
@@ -255,7 +264,11 @@ Operand TranslateCall(Translation& t, const Expression& call, const Operand& des
         return TranslateMacroCall(t, *macro, call, destination);
     }
     if (const FunctionSource* function = FindFunction(t, name)) {
-        return TranslateFunctionCall(t, *function, call, destination);
+        return IsAssembly(t) ? TranslateMacroCall(t, *function, call, destination)
+                             : TranslateFunctionCall(t, *function, call, destination);
+    }
+    if (IsAssembly(t)) {
+        return TranslateInstructions(t, call, destination);
     }
     if (name == "float") {
         return TranslateConstructor(t, call, 1, destination);
@@ -286,6 +299,9 @@ Operand Translate(Translation& t, const Expression& expression, const Operand& d
     const Nesting nesting(t);
     if (t.stage.state.error) { // what follows is not used
         return destination;
+    }
+    if (IsAssembly(t) && expression.kind != ExpressionKind::Call) {
+        return TranslateInstructions(t, expression, destination);
     }
     switch (expression.kind) {
         case ExpressionKind::Number:

@@ -98,7 +98,7 @@ rcasSharpness = exp2(-sharpness);
 }
 float3 FsrRcasLoadF(float2 pixel)
 {
-return FSRSample(pixel * SIZEDEST.zw).xyz;
+return FSRSample((pixel + 0.5f) * SIZEDEST.zw).xyz;
 }
 float3 FsrRcasF(float2 pixel)
 {

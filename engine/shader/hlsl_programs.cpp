@@ -1,49 +1,17 @@
 #include "engine/shader/hlsl_programs.h"
 
 #include <algorithm>
-#include <span>
-#include <string_view>
 
 #include "engine/shader/fsr_functions.h"
 #include "engine/shader/operands.h"
+#include "engine/shader/program_writer.h"
 #include "engine/shader/shader_names.h"
-#include "platform/basics/text_numbers.h"
 
 namespace {
 
-struct TextWriter {
-    const EffectCompilerState& state;
-    ShaderText result = {};
-    int depth = 0; // of braces
-};
-
-// Indented by the braces around it.
-void AddLine(TextWriter& writer, std::string_view line, int sourceLine = -1) {
-    writer.depth -= line.starts_with('}');
-    writer.result.text.append(2 * std::max(writer.depth, 0), ' ');
-    writer.result.text += line;
-    writer.result.text += '\n';
-    writer.result.sourceLines.push_back(sourceLine);
-    writer.depth += line.starts_with('{');
-}
-
-void AddLines(TextWriter& writer, std::initializer_list<std::string_view> lines) {
-    for (const std::string_view line : lines) {
-        AddLine(writer, line);
-    }
-}
-
-// A line that declares what the source calls so.
-void AddDeclaration(TextWriter& writer, std::string_view line, const std::string& name) {
-    const auto found = writer.state.declarationLines.find(name);
-    AddLine(writer, line, found == writer.state.declarationLines.end() ? -1 : found->second);
-}
-
-std::string Number(int number) {
+std::string Number(size_t number) {
     return std::to_string(number);
 }
-
-// ---- Declarations ----
 
 // "float4x4 PALETTE[26];"
 std::string Declaration(const EffectConstant& constant) {
@@ -53,53 +21,47 @@ std::string Declaration(const EffectConstant& constant) {
     return type + constant.name + size + ";";
 }
 
-// "static const float4 one = { 1.00000000f,... };"
-std::string Definition(const EffectConstant& constant) {
-    std::string values;
-    for (const float value : constant.values) {
-        values += (values.empty() ? "" : ",") + FormatFixed(value, 8) + "f";
-    }
-    const std::string type = constant.kind == ConstantKind::Matrix ? "float4x4 " : "float4 ";
-    return "static const " + type + constant.name + " = { " + values + " };";
-}
-
-void AddDefinitions(TextWriter& writer, std::span<const EffectConstant> constants,
+void AddDefinitions(ProgramWriter& writer, const std::vector<EffectConstant>& constants,
                     const StageProgram& program) {
-    bool any = false;
-    const auto add = [&](const EffectConstant& constant) {
-        AddDeclaration(writer, Definition(constant), constant.name);
-        any = true;
-    };
-    for (const EffectConstant& constant : constants) {
-        if (!constant.values.empty()) {
-            add(constant);
-        }
+    const std::vector<const EffectConstant*> defined = DefinedConstants(constants, program);
+    for (const EffectConstant* constant : defined) {
+        const std::string type = constant->kind == ConstantKind::Matrix ? "float4x4 " : "float4 ";
+        AddDeclaration(
+            writer,
+            "static const " + type + constant->name + " = { " + ValueText(*constant) + " };",
+            constant->name);
     }
-    for (const EffectConstant& constant : CommonConstants()) {
-        if (std::ranges::find(program.usedConstants, constant.name) !=
-            program.usedConstants.end()) {
-            add(constant);
-        }
-    }
-    if (any) {
+    if (!defined.empty()) {
         AddLine(writer, "");
     }
 }
 
-void AddTextures(TextWriter& writer, const std::vector<std::string>& textures) {
+void AddTextures(ProgramWriter& writer, const std::vector<std::string>& textures) {
     for (size_t i = 0; i < textures.size(); i++) {
-        AddDeclaration(writer,
-                       "Texture2D " + textures[i] + " : register(t" + std::to_string(i) + ");",
+        AddDeclaration(writer, "Texture2D " + textures[i] + " : register(t" + Number(i) + ");",
                        textures[i]);
     }
     AddLine(writer, "");
 }
 
+// What the pixel program gives.
+void AddPixelStructure(ProgramWriter& writer) {
+    const bool isModel3 = writer.state.target == EffectTarget::Direct3D9;
+    AddLines(writer, {"struct PS_OUTPUT", "{",
+                      isModel3 ? "float4 Out : COLOR0;" : "float4 Out : SV_Target;"});
+    if (writer.state.depthOutput) {
+        AddLine(writer, isModel3 ? "float Depth : DEPTH;" : "float Depth : SV_Depth;");
+    }
+    AddLines(writer, {"};", ""});
+}
+
 // What goes from the vertex program to the pixel program.
-void AddOutputStructure(TextWriter& writer, const EffectPass& effectPass, int pass) {
-    AddLines(writer, {"struct VS_OUTPUT" + Number(pass), "{", "float4 p0 : SV_POSITION;"});
+void AddOutputStructure(ProgramWriter& writer, int pass) {
+    const bool isModel3 = writer.state.target == EffectTarget::Direct3D9;
+    AddLines(writer, {"struct VS_OUTPUT" + Number(pass), "{",
+                      isModel3 ? "float4 p0 : POSITION;" : "float4 p0 : SV_POSITION;"});
     for (const Interpolant& interpolant : Interpolants()) {
-        if (effectPass.outputs & interpolant.bit) {
+        if (writer.state.passes[pass].outputs & interpolant.bit) {
             AddLine(writer, "float4 " + std::string(interpolant.member) + " : " +
                                 std::string(interpolant.semantic) + ";");
         }
@@ -107,59 +69,133 @@ void AddOutputStructure(TextWriter& writer, const EffectPass& effectPass, int pa
     AddLines(writer, {"};", ""});
 }
 
-void AddInputStructure(TextWriter& writer, int vertexFormat) {
+void AddInputStructure(ProgramWriter& writer) {
     AddLines(writer, {"struct VS_INPUT", "{"});
-    for (const VertexInput& input : VertexInputs(vertexFormat)) {
+    for (const VertexInput& input : VertexInputs(writer.state.vertexFormat)) {
         AddLine(writer, VectorType(input.components) + " " + std::string(input.member) + " : " +
                             std::string(input.semantic) + ";");
     }
     AddLines(writer, {"};", ""});
 }
 
-// ---- Code ----
+// ---- Entry points ----
 
-void AddRegisters(TextWriter& writer, const ShaderCode& code) {
-    constexpr std::string_view types[] = {"", "float4 r", "float r", "float4x4 r"};
-    for (size_t i = 0; i < code.registers.size(); i++) {
-        if (code.registers[i] != RegisterType::Unused) {
-            AddLine(writer, std::string(types[static_cast<int>(code.registers[i])]) +
-                                std::to_string(i) + ";");
+void AddVertexEntry(ProgramWriter& writer, int pass) {
+    const EffectPass& effectPass = writer.state.passes[pass];
+    AddFunctions(writer, effectPass.vertex);
+    const std::string structure = "VS_OUTPUT" + Number(pass);
+    AddLine(writer, structure + " RenderPassVS" + Number(pass) + "(VS_INPUT i)");
+    AddLines(writer, {"{", structure + " o;", ""});
+    AddVertexBody(writer, effectPass);
+    AddLines(writer, {"return o;", "}", ""});
+}
+
+// Members of the pixel program's inputs that its functions read, and so get copies of.
+std::vector<std::string> CopiedInputs(const EffectPass& effectPass) {
+    std::vector<std::string> copied;
+    if (effectPass.pixel.functionsReadInputs) {
+        copied.push_back("p0");
+        for (const Interpolant& interpolant : Interpolants()) {
+            if (effectPass.outputs & interpolant.bit) {
+                copied.emplace_back(interpolant.member);
+            }
         }
     }
+    return copied;
 }
 
-void AddCode(TextWriter& writer, const ShaderCode& code) {
-    for (const GeneratedLine& line : code.lines) {
-        AddLine(writer, line.text, line.sourceLine);
+void AddPixelEntry(ProgramWriter& writer, int pass) {
+    const EffectPass& effectPass = writer.state.passes[pass];
+    const StageProgram& program = effectPass.pixel;
+    AddFunctions(writer, program);
+    for (const std::string_view line : FsrFunctionLines(program.fsr)) {
+        AddLine(writer, line);
+    }
+    AddLine(writer, "");
+    AddLine(writer, "PS_OUTPUT RenderPassPS" + Number(pass) + "(VS_OUTPUT" + Number(pass) + " i)");
+    AddLines(writer, {"{", "PS_OUTPUT o;"});
+    for (const std::string& member : CopiedInputs(effectPass)) {
+        AddLine(writer, "i" + member + " = i." + member + ";");
+    }
+    if (writer.state.depthOutput) {
+        AddLine(writer, "o.Depth = i.p0.z;");
+    }
+    AddLine(writer, "");
+    AddRegisters(writer, program.main);
+    AddLine(writer, "");
+    AddCode(writer, program.main);
+    AddLines(writer, {"o.Out = r0;", "return o;", "}", ""});
+}
+
+// ---- Effect files ----
+
+// Shader model 3 numbers its samplers, by the order of the textures.
+std::string Model3Sample(const EffectCompilerState& state, const TextureSample& sample) {
+    const std::vector<std::string>& textures =
+        sample.inVertexProgram ? state.vertexTextures : state.textures;
+    const size_t number = std::ranges::find(textures, sample.texture) - textures.begin();
+    const std::string sampler = (sample.inVertexProgram ? "svs" : "s") + Number(number) + ", ";
+    return sample.firstLevel ? "tex2Dlod(" + sampler + "float4(" + sample.place + ",0,0))"
+                             : "tex2D(" + sampler + sample.place + ")";
+}
+
+void AddModel3Samplers(ProgramWriter& writer, const std::vector<std::string>& textures,
+                       const std::string& prefix, const std::string& levelFilter) {
+    for (size_t i = 0; i < textures.size(); i++) {
+        AddLines(writer, {"sampler " + prefix + Number(i) + " = ", "sampler_state", "{",
+                          "Texture = <" + textures[i] + ">;", "MipFilter = " + levelFilter + ";",
+                          "MinFilter = LINEAR;", "MagFilter = LINEAR;", "};"});
+    }
+    AddLine(writer, "");
+}
+
+void AddEffectConstants(ProgramWriter& writer, const std::vector<EffectConstant>& constants,
+                        StageProgram EffectPass::*stage) {
+    StageProgram all; // what any pass reads
+    for (const EffectPass& pass : writer.state.passes) {
+        const std::vector<std::string>& used = (pass.*stage).usedConstants;
+        all.usedConstants.insert(all.usedConstants.end(), used.begin(), used.end());
+    }
+    for (const EffectConstant& constant : constants) {
+        if (constant.values.empty()) {
+            AddDeclaration(writer, Declaration(constant), constant.name);
+        }
+    }
+    for (const EffectConstant* constant : DefinedConstants(constants, all)) {
+        const std::string type = constant->kind == ConstantKind::Matrix ? "float4x4 " : "float4 ";
+        AddDeclaration(writer, type + constant->name + " = { " + ValueText(*constant) + " };",
+                       constant->name);
     }
 }
 
-void AddFunctions(TextWriter& writer, const StageProgram& program) {
-    for (const TranslatedFunction& function : program.functions) {
-        AddLine(writer, function.header.text, function.header.sourceLine);
-        AddLine(writer, "{");
-        AddRegisters(writer, function.code);
-        AddCode(writer, function.code);
-        AddLines(writer, {"}", ""});
+void AddTechnique(ProgramWriter& writer) {
+    const bool isModel3 = writer.state.target == EffectTarget::Direct3D9;
+    AddLines(writer, {"", isModel3 ? "TECHNIQUE T0" : "technique10 T0", "{"});
+    for (size_t pass = 0; pass < writer.state.passes.size(); pass++) {
+        const std::string entry = Number(pass) + "()";
+        AddLines(writer, {"", (isModel3 ? "PASS P" : "pass P") + Number(pass), "{", ""});
+        if (isModel3) {
+            AddLines(writer, {"VertexShader = compile vs_3_0 RenderPassVS" + entry + ";", "",
+                              "PixelShader  = compile ps_3_0 RenderPassPS" + entry + ";", ""});
+            for (const std::string& line :
+                 PassStateLines(writer.state.passes[pass].renderStates, true)) {
+                AddLine(writer, line);
+            }
+        } else {
+            AddLines(writer,
+                     {"SetVertexShader(CompileShader(vs_4_0, RenderPassVS" + entry + "));", "",
+                      "SetPixelShader(CompileShader(ps_4_0, RenderPassPS" + entry + "));", "",
+                      "SetGeometryShader(NULL);", ""});
+        }
+        AddLines(writer, {"", "}"});
     }
-}
-
-// Each weight comes with the number of its bone: twice the number plus the weight.
-void AddBoneDecoding(TextWriter& writer) {
-    AddLine(writer, "float4 IWeights = i.v1;");
-    for (const char component : std::string_view("wzyx")) {
-        const std::string c(1, component);
-        AddLine(writer, "WInd." + c + " = int(IWeights." + c + "/2.0f);");
-        AddLine(writer, "Weights." + c + " = IWeights." + c + " - (float(WInd." + c + ")*2.0f);");
-    }
+    AddLines(writer, {"}", ""});
 }
 
 } // namespace
 
 ShaderText WriteHlslVertexShader(const EffectCompilerState& state, int pass) {
-    const EffectPass& effectPass = state.passes[pass];
-    const bool hasBones = (state.vertexFormat & vertexBlend) && !(state.vertexFormat & vertexMorph);
-    TextWriter writer{state};
+    ProgramWriter writer{state};
     AddLines(writer, {"cbuffer vs_constants : register(b0)", "{"});
     for (const EffectConstant& constant : state.constants) {
         if (constant.values.empty()) {
@@ -167,45 +203,22 @@ ShaderText WriteHlslVertexShader(const EffectCompilerState& state, int pass) {
         }
     }
     AddLines(writer, {"};", ""});
-    AddDefinitions(writer, state.constants, effectPass.vertex);
+    AddDefinitions(writer, state.constants, state.passes[pass].vertex);
     AddTextures(writer, state.vertexTextures);
     if (!state.vertexTextures.empty()) {
         AddLines(writer, {"SamplerState smpvs : register(s0);", ""});
     }
-    if (hasBones) {
+    if (HasBones(state)) {
         AddLines(writer, {"static int4 WInd;", "static float4 Weights;", ""});
     }
-    AddInputStructure(writer, state.vertexFormat);
-    AddOutputStructure(writer, effectPass, pass);
-    AddFunctions(writer, effectPass.vertex);
-
-    const std::string structure = "VS_OUTPUT" + Number(pass);
-    AddLine(writer, structure + " RenderPassVS" + Number(pass) + "(VS_INPUT i)");
-    AddLines(writer, {"{", structure + " o;", ""});
-    AddRegisters(writer, effectPass.vertex.main);
-    for (const Interpolant& interpolant : Interpolants()) { // outputs may be written in pieces
-        if (effectPass.outputs & interpolant.bit) {
-            AddLine(writer,
-                    "o." + std::string(interpolant.member) + " = float4(0.0f,0.0f,0.0f,0.0f);");
-        }
-    }
-    AddLine(writer, "");
-    if (hasBones) {
-        AddBoneDecoding(writer);
-    }
-    AddCode(writer, effectPass.vertex.main);
-    AddLine(writer, "");
-    if (effectPass.outputs & vertexDiffuse) {
-        AddLine(writer, "o.v0 = clamp( o.v0, 0.0f, 1.0f);");
-    }
-    AddLines(writer, {"return o;", "}", ""});
+    AddInputStructure(writer);
+    AddOutputStructure(writer, pass);
+    AddVertexEntry(writer, pass);
     return writer.result;
 }
 
 ShaderText WriteHlslPixelShader(const EffectCompilerState& state, int pass) {
-    const EffectPass& effectPass = state.passes[pass];
-    const StageProgram& program = effectPass.pixel;
-    TextWriter writer{state};
+    ProgramWriter writer{state};
     if (!state.pixelVectors.empty()) {
         AddLines(writer, {"cbuffer ps_constants : register(b0)", "{"});
         for (const std::string& vector : state.pixelVectors) {
@@ -214,57 +227,70 @@ ShaderText WriteHlslPixelShader(const EffectCompilerState& state, int pass) {
         AddLines(writer, {"};", ""});
     }
     AddTextures(writer, state.textures);
-    AddLines(writer, {"struct PS_OUTPUT", "{", "float4 Out : SV_Target;"});
-    if (state.depthOutput) {
-        AddLine(writer, "float Depth : SV_Depth;");
-    }
-    AddLines(writer, {"};", ""});
-    AddOutputStructure(writer, effectPass, pass);
+    AddPixelStructure(writer);
+    AddOutputStructure(writer, pass);
     if (!state.textures.empty()) {
         AddLines(writer, {"SamplerState smp : register(s0);", ""});
     }
-    AddDefinitions(writer, state.pixelConstants, program);
-    std::vector<std::string> copied; // inputs that functions read
-    if (program.functionsReadInputs) {
-        copied.push_back("p0");
-        for (const Interpolant& interpolant : Interpolants()) {
-            if (effectPass.outputs & interpolant.bit) {
-                copied.emplace_back(interpolant.member);
-            }
-        }
-        for (const std::string& member : copied) {
-            AddLine(writer, "static float4 i" + member + ";");
-        }
+    AddDefinitions(writer, state.pixelConstants, state.passes[pass].pixel);
+    const std::vector<std::string> copied = CopiedInputs(state.passes[pass]);
+    for (const std::string& member : copied) {
+        AddLine(writer, "static float4 i" + member + ";");
+    }
+    if (!copied.empty()) {
         AddLine(writer, "");
     }
-    AddFunctions(writer, program);
-    for (const std::string_view line : FsrFunctionLines(program.fsr)) {
-        AddLine(writer, line);
-    }
-    AddLine(writer, "");
-
-    AddLine(writer, "PS_OUTPUT RenderPassPS" + Number(pass) + "(VS_OUTPUT" + Number(pass) + " i)");
-    AddLines(writer, {"{", "PS_OUTPUT o;"});
-    for (const std::string& member : copied) {
-        AddLine(writer, "i" + member + " = i." + member + ";");
-    }
-    if (state.depthOutput) {
-        AddLine(writer, "o.Depth = i.p0.z;");
-    }
-    AddLine(writer, "");
-    AddRegisters(writer, program.main);
-    AddLine(writer, "");
-    AddCode(writer, program.main);
-    AddLines(writer, {"o.Out = r0;", "return o;", "}", ""});
+    AddPixelEntry(writer, pass);
     return writer.result;
 }
 
-int MapGeneratedLineToScript(const ShaderText& text, int line) {
-    const int last = std::min(line, static_cast<int>(text.sourceLines.size()));
-    for (int i = last - 1; i >= 0; i--) {
-        if (text.sourceLines[i] >= 0) {
-            return text.sourceLines[i];
+ShaderText WriteHlslEffect(const EffectCompilerState& state) {
+    const bool isModel3 = state.target == EffectTarget::Direct3D9;
+    const auto sample = [&](const TextureSample& each) { return Model3Sample(state, each); };
+    const ShaderWords words{nullptr, sample, {}};
+    ProgramWriter writer{state, isModel3 ? &words : nullptr};
+    for (const std::vector<std::string>* textures : {&state.textures, &state.vertexTextures}) {
+        for (const std::string& texture : *textures) {
+            AddDeclaration(writer, (isModel3 ? "Texture " : "Texture2D ") + texture + ";", texture);
         }
     }
-    return -1;
+    AddEffectConstants(writer, state.constants, &EffectPass::vertex);
+    if (HasBones(state)) {
+        AddLines(writer, {"static int4 WInd;", "static float4 Weights;"});
+    }
+    std::vector<std::string> copied;
+    for (const EffectPass& pass : state.passes) {
+        for (const std::string& member : CopiedInputs(pass)) {
+            if (std::ranges::find(copied, member) == copied.end()) {
+                copied.push_back(member);
+                AddLine(writer, "static float4 i" + member + ";");
+            }
+        }
+    }
+    AddLine(writer, "");
+    AddEffectConstants(writer, state.pixelConstants, &EffectPass::pixel);
+    for (const std::string& vector : state.pixelVectors) {
+        AddDeclaration(writer, "float4 " + vector + ";", vector);
+    }
+    AddLine(writer, "");
+    AddPixelStructure(writer);
+    for (size_t pass = 0; pass < state.passes.size(); pass++) {
+        AddOutputStructure(writer, static_cast<int>(pass));
+    }
+    if (isModel3) {
+        AddModel3Samplers(writer, state.textures, "s", "LINEAR");
+        AddModel3Samplers(writer, state.vertexTextures, "svs", "POINT");
+    } else {
+        AddLines(writer, {"SamplerState smp", "{", "Filter = MIN_MAG_MIP_LINEAR;",
+                          "AddressU = Wrap;", "AddressV = Wrap;", "};", "", "SamplerState smpvs",
+                          "{", "Filter = MIN_MAG_LINEAR_MIP_POINT;", "AddressU = Wrap;",
+                          "AddressV = Wrap;", "};", ""});
+    }
+    AddInputStructure(writer);
+    for (size_t pass = 0; pass < state.passes.size(); pass++) {
+        AddVertexEntry(writer, static_cast<int>(pass));
+        AddPixelEntry(writer, static_cast<int>(pass));
+    }
+    AddTechnique(writer);
+    return writer.result;
 }

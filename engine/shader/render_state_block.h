@@ -5,6 +5,7 @@
 #include <array>
 #include <string>
 #include <string_view>
+#include <vector>
 
 constexpr int stateNotSet = 500;
 
@@ -135,3 +136,7 @@ int ParseRenderStateValue(std::string_view word);
 
 // The number in the brackets of a word such as "TEXTURE[3]", or -1.
 int IndexInBrackets(std::string_view word);
+
+// The states as a pass of a Direct3D 9 effect file sets them, "CullMode = Ccw;". Those with
+// shaders in a shading language sample textures without states.
+std::vector<std::string> PassStateLines(const RenderStateBlock& states, bool hasShadingLanguage);

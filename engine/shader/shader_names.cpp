@@ -16,21 +16,24 @@ constexpr Interpolant interpolants[] = {
 };
 
 constexpr VertexInput plainInputs[] = {
-    {vertexPosition, "iPos", "v0", 4, "POSITION"},
-    {vertexBlend, "", "v1", 4, "BLENDWEIGHT"},
-    {vertexNormal, "iNorm", "v3", 3, "NORMAL"},
-    {vertexDiffuse, "iDiffuse", "v5", 4, "COLOR0"},
-    {vertexSpecular, "iSpecular", "v6", 4, "COLOR1"},
-    {vertexTexture0, "iTexture0", "v7", 2, "TEXCOORD0"},
-    {vertexTexture1, "iTexture1", "v8", 2, "TEXCOORD1"},
-    {vertexTexture2, "iTexture2", "v9", 2, "TEXCOORD2"},
-    {vertexTexture3, "iTexture3", "v10", 2, "TEXCOORD3"},
+    {vertexPosition, "iPos", "v0", 4, "POSITION", "VertexPosition"},
+    {vertexBlend, "", "v1", 4, "BLENDWEIGHT", "IWeights"},
+    {vertexNormal, "iNorm", "v3", 3, "NORMAL", "VertexNormal"},
+    {vertexDiffuse, "iDiffuse", "v5", 4, "COLOR0", "VertexColor"},
+    {vertexSpecular, "iSpecular", "v6", 4, "COLOR1", "VertexSecondaryColor"},
+    {vertexTexture0, "iTexture0", "v7", 2, "TEXCOORD0", "MultiTexCoord0"},
+    {vertexTexture1, "iTexture1", "v8", 2, "TEXCOORD1", "MultiTexCoord1"},
+    {vertexTexture2, "iTexture2", "v9", 2, "TEXCOORD2", "MultiTexCoord2"},
+    {vertexTexture3, "iTexture3", "v10", 2, "TEXCOORD3", "MultiTexCoord3"},
 };
 
 constexpr VertexInput morphInputs[] = {
-    {vertexMorph, "iPos", "v0", 4, "POSITION0"},      {vertexMorph, "iNorm", "v3", 3, "NORMAL0"},
-    {vertexMorph, "iTexture0", "v7", 2, "TEXCOORD0"}, {vertexMorph, "iPos2", "v1", 4, "POSITION1"},
-    {vertexMorph, "iNorm2", "v4", 3, "NORMAL1"},      {vertexMorph, "", "v8", 2, "TEXCOORD1"},
+    {vertexMorph, "iPos", "v0", 4, "POSITION0", "VertexPosition"},
+    {vertexMorph, "iNorm", "v3", 3, "NORMAL0", "VertexNormal"},
+    {vertexMorph, "iTexture0", "v7", 2, "TEXCOORD0", "MultiTexCoord0"},
+    {vertexMorph, "iPos2", "v1", 4, "POSITION1", "VertexPosition2"},
+    {vertexMorph, "iNorm2", "v4", 3, "NORMAL1", "VertexNormal2"},
+    {vertexMorph, "", "v8", 2, "TEXCOORD1", ""},
 };
 
 Operand Member(std::string_view structure, std::string_view member, int stored = 4) {
@@ -124,7 +127,8 @@ ShaderNames NamesOfStage(const EffectCompilerState& state, EffectStage stage, in
         common.isCommon = true;
     }
     names["SPRITEZVALUE"] = names["ZSCALE"] = {NumberOperand("0.00002f")};
-    names["SecondarySign"] = {NumberOperand("-1.0f")}; // secondary textures run down
+    // The way that secondary textures run, which were drawn by the GPU: up only in OpenGL.
+    names["SecondarySign"] = {NumberOperand(state.target == EffectTarget::Glsl ? "1.0f" : "-1.0f")};
     if (stage == EffectStage::Vertex) {
         AddVertexNames(names, state, outputs, inFunctions);
     } else {

@@ -49,6 +49,7 @@ struct VertexInput {
     std::string_view member;
     int components;
     std::string_view semantic;
+    std::string_view attribute; // its name in OpenGL
 };
 
 // Of this vertex format.

@@ -50,7 +50,11 @@ void TranslateAssignment(Translation& t, const Statement& statement) {
     if (!IsWriteMask(destination.selector)) {
         Fail(t, EffectErrorKind::Modifiers);
     }
-    Translate(t, statement.value, destination);
+    if (t.condition) {
+        AssignConditionally(t, statement.value, destination);
+    } else {
+        Translate(t, statement.value, destination);
+    }
     if (variable && !variable->first) {
         variable->first = &statement;
     }
@@ -73,7 +77,10 @@ void TranslateIf(Translation& t, const Statement& statement) {
 
 void TranslateRepeat(Translation& t, const Statement& statement) {
     const size_t depth = t.loopCounters.size();
-    const std::string counter = static_cast<char>('a' + depth % 26) + std::to_string(depth);
+    std::string counter = static_cast<char>('a' + depth % 26) + std::to_string(depth);
+    while (t.names.contains(counter) || FindVariable(t, counter)) { // the effect's own "a0"
+        counter += "_";
+    }
     AddLine(t, "[loop] for (int " + counter + "=0;" + counter + "<" +
                    std::to_string(statement.count) + ";" + counter + "++)");
     t.loopCounters.push_back(counter);
@@ -122,9 +129,28 @@ void TranslateResult(Translation& t, const Statement& statement) {
     AddLine(t, "return " + OperandText(SizedOperand(value, t.function->width)) + ";");
 }
 
+// Instructions have no jumps. True: that is all of the statement.
+bool TranslateWithoutJumps(Translation& t, const Statement& statement) {
+    if (statement.kind == StatementKind::Assign || statement.kind == StatementKind::Result) {
+        return false;
+    }
+    if (statement.kind == StatementKind::If) {
+        TranslateConditionally(t, statement);
+    } else if (statement.kind == StatementKind::Discard &&
+               t.stage.source.stage == EffectStage::Pixel) {
+        DiscardConditionally(t);
+    } else {
+        Fail(t, EffectErrorKind::Syntax);
+    }
+    return true;
+}
+
 void TranslateStatement(Translation& t, const Statement& statement) {
     const Nesting nesting(t);
     t.statement = &statement;
+    if (IsAssembly(t) && TranslateWithoutJumps(t, statement)) {
+        return;
+    }
     switch (statement.kind) {
         case StatementKind::Assign:
             TranslateAssignment(t, statement);
@@ -263,9 +289,14 @@ void TranslateStage(EffectCompilerState& state, EffectPass& pass, const StageSou
         CollectNames(macro.body, uses);
         stage.macroRegisters |= NamedRegisters(uses);
     }
-    for (const FunctionSource* function : source.functions) {
-        TranslateFunction(stage, *function);
-    }
     Translation t{stage, nullptr, stage.names, program.main};
+    for (const FunctionSource* function : source.functions) {
+        if (!IsAssembly(t)) { // there they take the place of their calls
+            TranslateFunction(stage, *function);
+        }
+    }
     TranslateCode(t, source.sections);
+    if (IsAssembly(t) && !state.error) {
+        KeepReadOutputs(t);
+    }
 }

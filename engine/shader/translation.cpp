@@ -58,7 +58,7 @@ void CollectNames(const Expression& expression, NameUses& uses) {
 // A variable that first gets a number, and of which no components are taken, is a number itself.
 RegisterType RegisterTypeFor(const Translation& t, const NameUse& use) {
     const Expression* value = use.value;
-    if (!value || use.hasSelector) {
+    if (!value || use.hasSelector || IsAssembly(t)) {
         return RegisterType::Vector;
     }
     if (value->kind == ExpressionKind::Call) {
@@ -233,6 +233,9 @@ Operand ElementOf(Translation& t, const Expression& expression) {
     const Expression& index = expression.parts[0];
     if (index.kind == ExpressionKind::Number) {
         element.name += "[" + std::to_string(ParseInt(index.name)) + "]";
+    } else if (IsAssembly(t)) {
+        LoadAddress(t, ValueOf(t, index), element.form == OperandForm::Matrix);
+        element.name += "[a0.x]";
     } else {
         element.name += "[int(" + OperandText(SizedOperand(ValueOf(t, index, 1), 1)) + ")]";
     }
@@ -331,6 +334,9 @@ Operand Write(Translation& t, const Operand& destination, std::string text, int 
 }
 
 Operand Move(Translation& t, const Operand& destination, const Operand& value) {
+    if (IsAssembly(t)) {
+        return MoveInstruction(t, destination, value);
+    }
     const int width = OperandWidth(value);
     const bool isDepth = destination.name == "o.Depth";
     if (destination.form == OperandForm::Matrix || value.form == OperandForm::Matrix ||

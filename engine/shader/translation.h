@@ -6,6 +6,7 @@
 //   translation.cpp             registers, variables, operands, and writing to them
 //   expression_translation.cpp  operators and calls
 //   built_in_translation.cpp    functions of the language
+//   assembly_translation.cpp    all of that as instructions
 //   shader_translation.cpp      statements, functions, programs
 
 #include <bitset>
@@ -66,6 +67,7 @@ struct Translation {
     std::vector<std::string> loopCounters = {}; // of the open loops; empty: it has none
     int macroDepth = 0;
     std::optional<Operand> macroResult = std::nullopt;
+    std::optional<Operand> condition = std::nullopt; // of the ifs around, where there are no jumps
 };
 
 // Notes the first error, with the current statement. The translation goes on with whatever is
@@ -161,6 +163,21 @@ int CommonWidth(int left, int right, const Operand& destination);
 
 Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const Expression& call,
                          const Operand& destination);
+
+// The target has no shading language, only instructions.
+bool IsAssembly(const Translation& t);
+Operand MoveInstruction(Translation& t, const Operand& destination, const Operand& value);
+Operand TranslateInstructions(Translation& t, const Expression& expression,
+                              const Operand& destination);
+// Makes a0.x count registers up to the element with this index.
+void LoadAddress(Translation& t, const Operand& index, bool isMatrix);
+// An if without jumps: both its blocks run, and assignments in them keep what doesn't count.
+void TranslateConditionally(Translation& t, const Statement& statement);
+void AssignConditionally(Translation& t, const Expression& value, const Operand& destination);
+void DiscardConditionally(Translation& t);
+// Outputs can't be read: those that the program reads become registers until its end.
+void KeepReadOutputs(Translation& t);
+
 // Once. Functions that it calls come before it.
 void TranslateFunction(StageTranslation& stage, const FunctionSource& function);
 void TranslateStatements(Translation& t, const std::vector<Statement>& statements);

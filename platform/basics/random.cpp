@@ -8,3 +8,15 @@ int NextRandom(RandomGenerator& generator) {
 float NextRandomFraction(RandomGenerator& generator) {
     return static_cast<float>(NextRandom(generator)) / static_cast<float>(randomMaximum);
 }
+
+const std::array<int32_t, 1000>& OperationRandomTable() {
+    static const std::array<int32_t, 1000> table = [] {
+        std::array<int32_t, 1000> numbers;
+        RandomGenerator generator = {1093368205};
+        for (int32_t& number : numbers) {
+            number = NextRandom(generator);
+        }
+        return numbers;
+    }();
+    return table;
+}

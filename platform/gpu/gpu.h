@@ -34,7 +34,7 @@
 #include <vector>
 
 constexpr int gpuTextureCount = 16;         // textures that a stage can use, t0 to t15
-constexpr int gpuConstantBytes = 16 * 1024; // constants that a stage can use, in b0
+constexpr int gpuConstantBytes = 32 * 1024; // constants that a stage can use, in b0
 
 // ---- Objects ----
 

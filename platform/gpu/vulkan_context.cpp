@@ -132,7 +132,8 @@ int RateDevice(VkPhysicalDevice device, bool softwareDriver) {
     VkPhysicalDeviceProperties properties;
     vkGetPhysicalDeviceProperties(device, &properties);
     if (properties.apiVersion < VK_API_VERSION_1_3 || !FindGraphicsQueue(device) ||
-        FindDepthFormat(device) == VK_FORMAT_UNDEFINED) {
+        FindDepthFormat(device) == VK_FORMAT_UNDEFINED ||
+        properties.limits.maxUniformBufferRange < gpuConstantBytes) {
         return 0;
     }
     switch (properties.deviceType) {

@@ -187,6 +187,17 @@ TEST(Png, ReadsWhatWasWritten) {
     std::filesystem::remove(path);
 }
 
+// Icons and thumbnails are made from pictures of every kind.
+TEST(Png, GreyPictureAsRgb) {
+    const ImageBuffer grey = MakeGreyPicture(5, 4);
+    ImageBuffer read;
+    ASSERT_TRUE(LoadPngMemory(EncodePngRgb(grey, 2), read));
+    ImageBuffer expected = grey;
+    ExpandGreyImage(expected);
+    FillImageAlpha(expected, 255);
+    EXPECT_EQ(read.pixels, expected.pixels);
+}
+
 TEST(Png, DamagedFiles) {
     const ImageBuffer picture = MakeTestPicture(13, 11, true);
     CheckDamagedCopies(Decode, EncodePngRgba(picture, 2));

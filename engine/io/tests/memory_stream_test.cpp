@@ -114,6 +114,19 @@ TEST(MemoryStream, StoredBlocks) {
     std::filesystem::remove(path);
 }
 
+// Files of earlier versions hold such blocks.
+TEST(MemoryStream, BytesOfStoredBlocks) {
+    Bytes stored;
+    ASSERT_TRUE(AppendStoredBlock(stored, MakeBlock(false, "ab")));
+    EXPECT_EQ(stored, (Bytes{2, 0, 0, 0, 2, 0, 0, 0, 'a', 'b'}));
+
+    // Two codes, the end and the checksum.
+    const Bytes packed = {8, 0, 0, 0, 2, 0, 0, 0, 0x4B, 0x4C, 0x02, 0x00, 0x01, 0x26, 0x00, 0xC4};
+    MemoryReadStream stream;
+    EXPECT_EQ(MemoryReadStreamFromBlock(stream, packed), packed.size());
+    EXPECT_EQ(stream.data, Text("ab"));
+}
+
 TEST(MemoryStream, UnpackedChangesAreNotStored) {
     Bytes stored;
     MemoryWriteStream stream;

@@ -7,13 +7,9 @@
 
 namespace {
 
-Vec3 Transformed(const Mat4& m, const Vec3& p) {
-    Vec3 out;
-    return TransformPointByMatrix(out, p, m);
-}
-
 void ExpectNear(const Vec3& a, const Vec3& b, float tolerance = 1e-4f) {
-    EXPECT_LT(Vec3Length(a - b), tolerance) << FormatVec3Debug(a) << " is not " << FormatVec3Debug(b);
+    EXPECT_LT(Vec3Length(a - b), tolerance)
+        << FormatVec3Debug(a) << " is not " << FormatVec3Debug(b);
 }
 
 void ExpectNear(const Mat4& a, const Mat4& b) {
@@ -28,20 +24,21 @@ void ExpectNear(const Mat4& a, const Mat4& b) {
 TEST(Matrices, RotationSenseAndOrder) {
     Mat4 euler;
     Mat4RotateEulerDegrees(euler, 90, 0, 0);
-    ExpectNear(Transformed(euler, {0, 1, 0}), {0, 0, -1});
+    ExpectNear(Transformed({0, 1, 0}, euler), {0, 0, -1});
 
     Mat4 axis;
     Mat4RotateAxisDegrees(axis, {1, 0, 0}, 90);
-    ExpectNear(Transformed(axis, {0, 1, 0}), {0, 0, 1});
+    ExpectNear(Transformed({0, 1, 0}, axis), {0, 0, 1});
 
     Mat4 moved;
     Mat4RotateEulerDegrees(moved, 0, 0, 90);
     Mat4Translate(moved, 10, 0, 0);
-    ExpectNear(Transformed(moved, {1, 0, 0}), {10, -1, 0});
+    ExpectNear(Transformed({1, 0, 0}, moved), {10, -1, 0});
 }
 
 TEST(Matrices, EulerAnglesAndQuaternionsAgree) {
-    for (const Vec3& angles : {Vec3{30, 40, 50}, Vec3{-170, 80, 10}, Vec3{0, 0, 0}, Vec3{5, -85, 179}}) {
+    for (const Vec3& angles :
+         {Vec3{30, 40, 50}, Vec3{-170, 80, 10}, Vec3{0, 0, 0}, Vec3{5, -85, 179}}) {
         Mat4 m;
         Mat4RotateEulerDegreesVec(m, angles);
         Vec3 back;
@@ -79,25 +76,26 @@ TEST(Matrices, BasesStandUprightAlongADirection) {
             Vec3 along = direction;
             Vec3Normalize(along);
             ExpectNear({m[row * 4], m[row * 4 + 1], m[row * 4 + 2]}, along);
-            ExpectNear(Transformed(m, {}), {1, 2, 3});
+            ExpectNear(Transformed({}, m), {1, 2, 3});
             row++;
         }
         Mat4 view;
         Mat4LookAlong(view, {4, 5, 6}, direction, 0);
         Vec3 ahead = direction;
         Vec3Normalize(ahead);
-        ExpectNear(Transformed(view, Vec3{4, 5, 6} + ahead), {0, 0, 1});
+        ExpectNear(Transformed(Vec3{4, 5, 6} + ahead, view), {0, 0, 1});
     }
     Mat4 view;
     Mat4LookAlong(view, {4, 5, 6}, {0, 0, 1}, 0);
-    ExpectNear(Transformed(view, {5, 5, 6}), {1, 0, 0});
+    ExpectNear(Transformed({5, 5, 6}, view), {1, 0, 0});
 }
 
 TEST(Matrices, EigenvectorsAlsoWithEqualDiagonal) {
     struct Case {
         float xx, yy, zz, xy, xz, yz;
     };
-    for (const Case& c : {Case{1, 1, 2, 1, 0, 0}, Case{1, 2, 3, 0.5f, 0.2f, -0.4f}, Case{2, 2, 2, 1, 1, 1}}) {
+    for (const Case& c :
+         {Case{1, 1, 2, 1, 0, 0}, Case{1, 2, 3, 0.5f, 0.2f, -0.4f}, Case{2, 2, 2, 1, 1, 1}}) {
         Mat4 m;
         const float rows[12] = {c.xx, c.xy, c.xz, 0, c.xy, c.yy, c.yz, 0, c.xz, c.yz, c.zz, 0};
         std::memcpy(m.m, rows, sizeof(rows));
@@ -105,10 +103,22 @@ TEST(Matrices, EigenvectorsAlsoWithEqualDiagonal) {
         Mat4SymmetricEigenvectors(vectors, m);
         for (int row = 0; row < 3; row++) {
             const Vec3 v = {vectors[row * 4], vectors[row * 4 + 1], vectors[row * 4 + 2]};
-            const Vec3 turned = Transformed(m, v);
+            const Vec3 turned = Transformed(v, m);
             EXPECT_NEAR(Vec3Length(v), 1, 1e-4f);
             EXPECT_LT(Vec3Length(Cross(v, turned)), 1e-3f);
         }
+    }
+}
+
+// The axes of a cube must not turn by what rounding leaves between them.
+TEST(Matrices, EigenvectorsIgnoreRoundingErrors) {
+    for (const float size : {1e-6f, 1.0f, 1e6f}) {
+        Mat4 m, vectors;
+        Mat4Scale(m, size, size, size);
+        m[1] = m[4] = 6e-8f * size;
+        m[6] = m[9] = -1e-7f * size;
+        Mat4SymmetricEigenvectors(vectors, m);
+        EXPECT_EQ(vectors, Mat4());
     }
 }
 

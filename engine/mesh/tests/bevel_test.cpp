@@ -51,6 +51,21 @@ TEST(Bevel, ClosesGaps) {
     }
 }
 
+TEST(Bevel, VertexKeys) {
+    Object3D box;
+    CreateBoxMeshShared(box, 2, 2, 2);
+    VertexKey& key = box.keys.emplace_back();
+    for (const ObjectVertex& vertex : box.vertices) {
+        key.vertices.push_back({Position(vertex) + Vec3{10, 0, 0}, vertex.normal});
+    }
+    const auto result = Bevel(box, 0.4f);
+    ASSERT_EQ(result->keys[0].vertices.size(), result->vertices.size());
+    for (int i = 0; i < VertexCount(*result); i++) {
+        ExpectNear(result->keys[0].vertices[i].position,
+                   Position(result->vertices[i]) + Vec3{10, 0, 0});
+    }
+}
+
 // The size is halved until the edges are twice as long.
 TEST(Bevel, ShortEdges) {
     Object3D box;

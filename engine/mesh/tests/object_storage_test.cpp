@@ -101,6 +101,18 @@ TEST(ObjectStorage, Layout) {
     Object3D object;
     AllocateVerticesAndFaces(object, 8, 12);
     object.name = std::string(200, 'n');
+    object.vertices[0].positionKey = 1;
+    object.vertices[0].tag = 2;
+    object.vertices[0].keyFlag = 3;
+    object.faces[0].faceRadius = 1;
+    object.faces[0].tag = 4;
+    object.faces[0].mark = 5;
+    object.faces[0].nt = 6;
+    object.faces[0].nt2 = 7;
+    object.faces[0].index = 8;
+    object.faces[0].index2 = 9;
+    object.faces[0].ref = 10;
+    object.faces[0].state = 11;
     const MemoryReadStream stream = Store(object);
     EXPECT_EQ(stream.data.size(), 436 + 8 * 64 + 12 * 84u);
     EXPECT_EQ(WordAt(stream, 0), 1001);
@@ -110,6 +122,15 @@ TEST(ObjectStorage, Layout) {
     EXPECT_EQ(WordAt(stream, 280), -1); // the first light slot
     EXPECT_EQ(WordAt(stream, 416), 2);  // status2
     EXPECT_EQ(WordAt(stream, 432), -1); // no text
+    constexpr size_t vertex = 436, face = vertex + 8 * 64;
+    EXPECT_EQ(WordAt(stream, vertex + 32), 1);
+    EXPECT_EQ(WordAt(stream, vertex + 60), 3 << 16 | 2);
+    EXPECT_EQ(WordAt(stream, face + 36), 0x3F800000); // 1 as a float
+    EXPECT_EQ(WordAt(stream, face + 64), 5 << 16 | 4);
+    EXPECT_EQ(WordAt(stream, face + 68), 7 << 16 | 6);
+    EXPECT_EQ(WordAt(stream, face + 72), 8);
+    EXPECT_EQ(WordAt(stream, face + 76), 9);
+    EXPECT_EQ(WordAt(stream, face + 80), 11 << 16 | 10);
 
     object.keys = {{"a", std::vector<KeyVertex>(8)}, {"bc", std::vector<KeyVertex>(8)}};
     const MemoryReadStream withKeys = Store(object);

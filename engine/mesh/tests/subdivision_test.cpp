@@ -118,6 +118,18 @@ TEST(Subdivision, MidpointsComeInTheOrderOfFaces) {
     }
 }
 
+// Large enough for several threads.
+TEST(Subdivision, LargeGrid) {
+    constexpr int n = 200;
+    const auto result = Tesselate(MakeGrid(n));
+    EXPECT_EQ(VertexCount(*result), (2 * n + 1) * (2 * n + 1));
+    ASSERT_EQ(FaceCount(*result), 8 * n * n);
+    for (const ObjectFace& face : result->faces) {
+        const auto [p0, p1, p2] = FaceCorners(*result, face);
+        ASSERT_EQ(std::fabs(Cross(p2 - p0, p1 - p0).y), 0.25f);
+    }
+}
+
 // Midpoints of a key lie between its own vertices, and move out like those of the object.
 TEST(Subdivision, VertexKeys) {
     Object3D box;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 
 namespace {
@@ -54,14 +56,23 @@ TEST(Weld, FacesThatCollapse) {
     EXPECT_EQ(WeldVerticesKeepFaces(Object3D(), 1, 1), nullptr);
 }
 
-// 0, 2 and 4 in steps of a little less than the tolerance.
-TEST(Weld, ChainsOnlyFormThroughMergedVertices) {
-    Object3D chain = MakeMesh({{0, 0, 0}, {0.9f, 0, 0}, {1.8f, 0, 0}}, {{0, 1, 2}});
-    EXPECT_EQ(VertexCount(*WeldVerticesKeepFaces(chain, 1, -1)), 1);
+// Each vertex lies within the tolerance of the one before it: a mesh with short edges must not fall
+// together in a point.
+TEST(Weld, FormsNoChains) {
+    const Object3D chain =
+        MakeMesh({{0, 0, 0}, {0.9f, 0, 0}, {1.8f, 0, 0}, {2.7f, 0, 0}}, {{0, 1, 2}});
     WeldRules rules;
     rules.distanceSquared = 1;
-    rules.attractedByKept = true;
-    EXPECT_EQ(FindWeldTargets(chain, rules), (std::vector<int>{0, 0, 2}));
+    EXPECT_EQ(FindWeldTargets(chain, rules), (std::vector<int>{0, 0, 2, 2}));
+
+    Object3D sheet = MakeGrid(200);
+    for (ObjectVertex& vertex : sheet.vertices) {
+        SetPosition(vertex, Position(vertex) * 0.001f);
+        vertex.u = vertex.v = 0;
+    }
+    const auto welded = WeldVertices(sheet);
+    EXPECT_GT(VertexCount(*welded), 1000);
+    EXPECT_NEAR(ObjectExtentAlongAxis(*welded, 0), ObjectExtentAlongAxis(sheet, 0), 0.0032f);
 }
 
 TEST(Weld, CarriesKeys) {
@@ -81,43 +92,74 @@ TEST(Weld, CarriesKeys) {
     }
 }
 
-// The search by cells finds what a search through all vertices in the window finds: vertices in
-// small steps around lattice points, also negative ones, in groups, some of which only attract.
-TEST(Weld, FindsFirstMatchInWindow) {
+// The search by cells finds what a search through all vertices finds: vertices in small steps
+// around lattice points, also negative ones, in groups, some of which only attract.
+TEST(Weld, FindsFirstMatchThatStays) {
     std::mt19937 random(5);
     for (const float distance : {0.15f, 0.3f, 2.0f}) {
         Object3D object = MakeRandomMesh(1500, 500, 6, 4);
         WeldRules rules;
         rules.distanceSquared = distance * distance;
         rules.mapDistanceSquared = 0.5f;
+        std::vector<char> looks;
         for (ObjectVertex& vertex : object.vertices) {
             vertex.x += RandomStep(random, 4, 0.1f) - 3;
             vertex.y += RandomStep(random, 4, 0.1f) - 3;
             vertex.u = RandomStep(random, 2, 1);
             rules.groups.push_back(static_cast<int>(random() % 2));
-            rules.looks.push_back(random() % 8 != 0);
+            looks.push_back(random() % 8 != 0);
         }
         const AxisOrder order = FindOrderAlongLongestAxis(object);
         ASSERT_EQ(order.vertices.size(), object.vertices.size());
         rules.order = &order;
 
-        std::vector<int> expected(object.vertices.size());
-        for (int i = 0; i < VertexCount(object); i++) {
-            const int vertex = order.vertices[i];
-            expected[vertex] = vertex;
-            for (int j = std::max(0, i - 2 * order.window); j < i && rules.looks[vertex]; j++) {
-                const int other = order.vertices[j];
-                const Vec3 apart =
-                    Position(object.vertices[vertex]) - Position(object.vertices[other]);
-                if (Vec3LengthSquared(apart) < rules.distanceSquared &&
-                    object.vertices[vertex].u == object.vertices[other].u &&
-                    rules.groups[vertex] == rules.groups[other]) {
-                    expected[vertex] = expected[other];
-                    break;
-                }
+        for (const std::vector<char>& looking : {std::vector<char>(), looks}) {
+            rules.looks = looking;
+            std::vector<int> expected(object.vertices.size());
+            for (int i = 0; i < VertexCount(object); i++) {
+                const int vertex = order.vertices[i];
+                const auto matches = [&](int other) {
+                    const Vec3 apart =
+                        Position(object.vertices[vertex]) - Position(object.vertices[other]);
+                    return expected[other] == other &&
+                           Vec3LengthSquared(apart) < rules.distanceSquared &&
+                           object.vertices[vertex].u == object.vertices[other].u &&
+                           rules.groups[vertex] == rules.groups[other];
+                };
+                const auto end = order.vertices.begin() + i;
+                const auto match = std::find_if(order.vertices.begin(), end, matches);
+                const bool stays = match == end || (!looking.empty() && !looking[vertex]);
+                expected[vertex] = stays ? vertex : *match;
             }
+            EXPECT_EQ(FindWeldTargets(object, rules), expected);
         }
-        EXPECT_EQ(FindWeldTargets(object, rules), expected);
+    }
+}
+
+// On several threads: a grid whose faces all have vertices of their own.
+TEST(Weld, LargeMesh) {
+    constexpr int cells = 100;
+    const Object3D grid = MakeGrid(cells);
+    Object3D split;
+    AllocateVerticesAndFaces(split, 3 * FaceCount(grid), FaceCount(grid));
+    for (int i = 0; i < FaceCount(grid); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            split.vertices[3 * i + corner] = grid.vertices[Corner(grid.faces[i], corner)];
+        }
+        SetFaceIndices(split.faces[i], 3 * i, 3 * i + 1, 3 * i + 2);
+    }
+    const auto welded = WeldVertices(split);
+    EXPECT_EQ(VertexCount(*welded), VertexCount(grid));
+    EXPECT_EQ(FaceCount(*welded), FaceCount(grid));
+
+    BuildFaceNeighboursWelded(split);
+    BuildFaceNeighbours(*welded);
+    for (const Object3D* object : {&std::as_const(split), &std::as_const(*welded)}) {
+        int openEdges = 0;
+        for (const ObjectFace& face : object->faces) {
+            openEdges += std::count(face.neighbour.begin(), face.neighbour.end(), -1);
+        }
+        EXPECT_EQ(openEdges, 4 * cells);
     }
 }
 

@@ -1,7 +1,10 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "engine/shader/effect_compiler.h"
+#include "engine/shader/glsl_programs.h"
 #include "engine/shader/hlsl_programs.h"
+#include "engine/shader/tests/opengl_context.h"
 #include "platform/gpu/gpu.h"
 #include "platform/shaders/hlsl.h"
 
@@ -11,6 +14,7 @@ namespace {
 struct Case {
     const char* code;
     const char* expected;
+    const char* expectedInOpenGl = nullptr; // where it differs: drawn pictures stand upside down
 };
 
 // The pixel is white where o is what the case expects. {V} stands for code of the vertex program,
@@ -22,7 +26,7 @@ constexpr std::string_view sourceText = R"(
   CONST a=1,2,3,4; CONST b=0.5,-1,2,0.25; CONST c=0,1,-2,3; CONST h=0.2,0.4,0.6,0.8;
   PSCONST a=1,2,3,4; PSCONST b=0.5,-1,2,0.25; PSCONST c=0,1,-2,3; PSCONST h=0.2,0.4,0.6,0.8;
   PSCONST rowA=0,1,2,3; PSCONST rowB=10,11,12,13; PSCONST rowC=20,21,22,23;
-  PSCONST rowD=30,31,32,33; PSCONST up=0,1,0,0; PSCONST near=0.002,0.002,0.002,0.002;
+  PSCONST rowD=30,31,32,33; PSCONST a0=5,6,7,8; PSCONST up=0,1,0,0; PSCONST near=0.002,0.002,0.002,0.002;
 [MACROS]
   twice(x) { x + x; }
   mixed(x, y) { t = x * h.y; t = t + y; if (t.x > 1.0) { t.x = 1.0; } t; }
@@ -31,6 +35,7 @@ constexpr std::string_view sourceText = R"(
 [MAPPING0] oTexture0 = o;
 [PSFUNCTIONS]
   float sum(float2 v, float f) { s = v.x + v.y * f; s; };
+  float grow(iofloat n) { n += 1.0; n; };
   vec4 FSRGatherRed(vec2 m) { g = gatherRed(0,m); g; };
   vec4 FSRGatherGreen(vec2 m) { g = gatherGreen(0,m); g; };
   vec4 FSRGatherBlue(vec2 m) { g = gatherBlue(0,m); g; };
@@ -43,26 +48,81 @@ constexpr std::string_view sourceText = R"(
 
 constexpr const char* pixelStart = "o = vec4(9,9,9,9); ";
 
-class EffectValues : public ::testing::Test {
-protected:
-    void SetUp() override {
-        gpu = CreateGpuDevice({.validation = true,
-                               .softwareDriver = true,
-                               .onMessage = [this](std::string_view text) { messages += text; }},
-                              messages);
-        ASSERT_NE(gpu, nullptr) << messages;
-        target = gpu->CreateTarget(1, 1);
-        // Red grows to the right and green down, by 0.2 each.
-        texture = gpu->CreateTexture(4, 4);
-        std::vector<uint8_t> pixels;
+// Constants and the texture that the effect reads.
+struct EffectData {
+    std::array<float, 4 * 14> constants; // M, P and V: 1 2 3 4, 11 12 13 14, ...
+    std::array<float, 8> sizes = {4, 4, 0.25f, 0.25f, 4, 4, 0.25f, 0.25f};
+    std::vector<uint8_t> pixels; // red grows to the right and green down, by 0.2 each
+
+    EffectData() {
+        for (int i = 0; i < 4 * 14; i++) {
+            constants[i] = static_cast<float>(10 * (i / 4) + i % 4 + 1);
+        }
         for (int i = 0; i < 16; i++) {
             pixels.insert(pixels.end(), {static_cast<uint8_t>(51 * (i % 4)),
                                          static_cast<uint8_t>(51 * (i / 4)), 255, 51});
         }
-        ASSERT_TRUE(gpu->UpdateTexture(*texture, 0, {0, 0, 4, 4}, pixels));
     }
-    void TearDown() override { EXPECT_EQ(messages, ""); }
+};
 
+std::string SourceOf(const Case& c, std::string_view expected, bool inVertexProgram) {
+    std::string source(sourceText);
+    const auto fill = [&](const char* mark, std::string_view text) {
+        source.replace(source.find(mark), 3, text);
+    };
+    fill("{V}", inVertexProgram ? c.code : "");
+    fill("{P}", inVertexProgram ? "o = coord(Tex0);" : std::string(pixelStart) + c.code);
+    fill("{E}", expected);
+    return source;
+}
+
+// As the editor draws.
+class HlslValues {
+public:
+    HlslValues() {
+        gpu = CreateGpuDevice({.validation = true,
+                               .softwareDriver = true,
+                               .onMessage = [this](std::string_view text) { messages += text; }},
+                              messages);
+        if (gpu) {
+            target = gpu->CreateTarget(1, 1);
+            texture = gpu->CreateTexture(4, 4);
+            EXPECT_TRUE(gpu->UpdateTexture(*texture, 0, {0, 0, 4, 4}, data.pixels));
+        }
+    }
+
+    std::vector<uint8_t> Draw(const EffectCompilerState& effect) {
+        const auto vertex = Compile(ShaderStage::Vertex, WriteHlslVertexShader(effect, 0).text);
+        const auto pixel = Compile(ShaderStage::Pixel, WriteHlslPixelShader(effect, 0).text);
+        if (!vertex || !pixel) {
+            return {};
+        }
+        GpuPipelineState state;
+        state.vertexShader = vertex.get();
+        state.pixelShader = pixel.get();
+        state.vertexElements = {{.location = VertexSemanticLocation("POSITION")}};
+        state.vertexStrides = {12, 0};
+        constexpr std::array<float, 9> corners = {-1, 3, 0, 3, -1, 0, -1, -1, 0};
+        GpuDraw draw;
+        draw.target = target.get();
+        draw.pipeline = gpu->FindPipeline(state);
+        draw.vertex.constants = gpu->PushData(std::as_bytes(std::span(data.constants)));
+        draw.vertex.textures[0] = draw.pixel.textures[0] = texture.get();
+        draw.vertex.sampler.filter = draw.pixel.sampler.filter = GpuFilter::Nearest;
+        draw.pixel.constants = gpu->PushData(std::as_bytes(std::span(data.sizes)));
+        draw.vertices[0] = gpu->PushData(std::as_bytes(std::span(corners)));
+        draw.count = 3;
+        gpu->Clear(*target, {.color = {{0, 0, 0, 0}}});
+        gpu->Draw(draw);
+        std::vector<uint8_t> drawn =
+            gpu->ReadTexture(*target->color).value_or(std::vector<uint8_t>());
+        static_cast<void>(gpu->EndFrame());
+        return drawn;
+    }
+
+    std::string messages;
+
+private:
     std::unique_ptr<GpuShader> Compile(ShaderStage stage, const std::string& text) {
         const char* entryPoint = stage == ShaderStage::Vertex ? "RenderPassVS0" : "RenderPassPS0";
         const CompiledHlsl compiled = CompileHlsl({stage, text, entryPoint});
@@ -70,52 +130,48 @@ protected:
         return gpu->CreateShader(compiled.spirv);
     }
 
-    void Check(const Case& c, bool inVertexProgram) {
-        SCOPED_TRACE(c.code);
-        std::string source(sourceText);
-        const auto fill = [&](const char* mark, const std::string& text) {
-            source.replace(source.find(mark), 3, text);
-        };
-        fill("{V}", inVertexProgram ? c.code : "");
-        fill("{P}", inVertexProgram ? "o = coord(Tex0);" : std::string(pixelStart) + c.code);
-        fill("{E}", c.expected);
-        EffectCompilerState effect;
-        ASSERT_TRUE(CompileEffectSource(effect, source, editorEffectFlags))
-            << FormatEffectParseError(effect);
-        const auto vertex = Compile(ShaderStage::Vertex, WriteHlslVertexShader(effect, 0).text);
-        const auto pixel = Compile(ShaderStage::Pixel, WriteHlslPixelShader(effect, 0).text);
-        ASSERT_TRUE(vertex && pixel);
-
-        GpuPipelineState state;
-        state.vertexShader = vertex.get();
-        state.pixelShader = pixel.get();
-        state.vertexElements = {{.location = VertexSemanticLocation("POSITION")}};
-        state.vertexStrides = {12, 0};
-        std::array<float, 4 * 14> constants; // M, P and V: 1 2 3 4, 11 12 13 14, ...
-        for (int i = 0; i < 4 * 14; i++) {
-            constants[i] = static_cast<float>(10 * (i / 4) + i % 4 + 1);
-        }
-        constexpr std::array<float, 9> corners = {-1, 3, 0, 3, -1, 0, -1, -1, 0};
-        constexpr std::array<float, 8> sizes = {4, 4, 0.25f, 0.25f, 4, 4, 0.25f, 0.25f};
-        GpuDraw draw;
-        draw.target = target.get();
-        draw.pipeline = gpu->FindPipeline(state);
-        draw.vertex.constants = gpu->PushData(std::as_bytes(std::span(constants)));
-        draw.vertex.textures[0] = draw.pixel.textures[0] = texture.get();
-        draw.vertex.sampler.filter = draw.pixel.sampler.filter = GpuFilter::Nearest;
-        draw.pixel.constants = gpu->PushData(std::as_bytes(std::span(sizes)));
-        draw.vertices[0] = gpu->PushData(std::as_bytes(std::span(corners)));
-        draw.count = 3;
-        gpu->Clear(*target, {.color = {{0, 0, 0, 0}}});
-        gpu->Draw(draw);
-        EXPECT_EQ(gpu->ReadTexture(*target->color), std::vector<uint8_t>(4, 255));
-        static_cast<void>(gpu->EndFrame());
-    }
-
+    EffectData data;
     std::unique_ptr<GpuDevice> gpu;
     std::unique_ptr<GpuTarget> target;
     std::unique_ptr<GpuTexture> texture;
-    std::string messages;
+};
+
+class EffectValues : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(hlsl.messages, "");
+        ASSERT_EQ(openGl.error, "");
+        MakeOpenGlTexture(4, 4, data.pixels);
+    }
+    void TearDown() override { EXPECT_EQ(hlsl.messages, ""); }
+
+    void Check(const Case& c, bool inVertexProgram) {
+        SCOPED_TRACE(c.code);
+        EffectCompilerState effect;
+        ASSERT_TRUE(CompileEffectSource(effect, SourceOf(c, c.expected, inVertexProgram),
+                                        editorEffectFlags))
+            << FormatEffectParseError(effect);
+        EXPECT_EQ(hlsl.Draw(effect), std::vector<uint8_t>(4, 255)) << "HLSL";
+
+        ResetEffectCompilerState(effect, -1);
+        const char* expected = c.expectedInOpenGl ? c.expectedInOpenGl : c.expected;
+        ASSERT_TRUE(
+            CompileEffectSource(effect, SourceOf(c, expected, inVertexProgram), playerEffectFlags));
+        const std::string fragmentText = WriteGlslFragmentProgram(effect, 0).text;
+        const OpenGlProgram program =
+            LinkOpenGlProgram(WriteGlslVertexProgram(effect, 0).text, fragmentText);
+        ASSERT_EQ(program.messages, "") << fragmentText;
+        SetOpenGlMatrices(program, "M", std::span(data.constants).first(16));
+        SetOpenGlMatrices(program, "P", std::span(data.constants).subspan(16, 32));
+        SetOpenGlVectors(program, "V", std::span(data.constants).subspan(48, 8));
+        SetOpenGlVectors(program, "SIZETEX", std::span(data.sizes).first(4));
+        SetOpenGlVectors(program, "SIZEDEST", std::span(data.sizes).last(4));
+        EXPECT_THAT(DrawOpenGlPixel(program), testing::Each(255)) << "OpenGL\n" << fragmentText;
+    }
+
+    EffectData data;
+    HlslValues hlsl;
+    OpenGlContext openGl;
 };
 
 } // namespace
@@ -168,10 +224,13 @@ TEST_F(EffectValues, FlowAndFunctions) {
              Case{"if (a.x>a.y) if (a.x<5) o.x = 1; o.y = 2;", "9,2,9,9"},
              Case{"o.xy = vec2(0,0); rep(3); rep(2); o.x += 1; o.y += iter(1); endrep; endrep;",
                   "6,3,9,9"},
+             Case{"o.x = 0; rep(2); o.x += a0.y; endrep;", "12,9,9,9"},
              Case{"o.x = 0; while (norm(o.xy) < 11); o.x += 1; endwhile;", "7,9,9,9"},
              Case{"o.x = 0; rep(9); if (o.x>3) break; o.x += 1; endrep;", "4,9,9,9"},
              Case{"o.x = sum(a, 10);", "21,9,9,9"},
              Case{"v = a; o.xyz = change(v); o.w = v.w;", "15,10,5,7"},
+             Case{"n = 2.0; o.x = grow(n); o.y = n; o.z = grow(a.z); v = b; o.w = grow(v.z) + v.z;",
+                  "3,3,4,6"},
              Case{"o = twice(a+b);", "3,2,10,8.5"},
              Case{"t = h; o = mixed(a, b); o.w = t.x;", "0.9,-0.2,3.2,0.9"},
          }) {
@@ -215,6 +274,15 @@ TEST_F(EffectValues, BuiltInFunctions) {
              Case{"o = max(b,0.0); o.xy = min(a.xy,1.5);", "1,1.5,2,0.25"},
              Case{"o = max(b.x,0.0);", "0.5,9,9,9"},
              Case{"o = clamp(b,-0.5,1.0); o.x = sat(a.z);", "1,-0.5,1,0.25"},
+             // What is no number
+             Case{
+                 "z.x = SIZETEX.x-SIZETEX.y; n.x = z.x/z.x; o.x = max(n.x,a.z); o.y = max(a.z,n.x);"
+                 " o.z = min(n.x,a.z); o.w = min(a.z,n.x);",
+                 "3,3,3,3"},
+             Case{"z.x = SIZETEX.x-SIZETEX.y; n.x = z.x/z.x; o.x = saturate(n.x); o.y = "
+                  "clamp(n.x,1.0,2.0); o.z = mul_sat(n.x,a.x); o.w = sge(n.x,0.0)+slt(n.x,0.0);",
+                  "0,1,0,0"},
+             Case{"z = SIZETEX-SIZETEX.yxwz; n = normalise(z); o.x = slt(n.x,1.0);", "0,9,9,9"},
              Case{"o = borderize(o);", "0.9999,0.9999,0.9999,0.9999"},
              Case{"o = pow(b.xyz,2.0);", "0.25,1,4,9"},
              Case{"o = log2(h);", "-2.32193,-1.32193,-0.73697,-0.32193"},
@@ -231,6 +299,7 @@ TEST_F(EffectValues, BuiltInFunctions) {
              Case{"o.x = sin(h.x); o.y = cos(h.y); o.z = tan(h.z); o.w = atan(h.w);",
                   "0.19867,0.92106,0.68414,0.67474"},
              Case{"o.xy = asin(h.xy); o.zw = acos(h.zw);", "0.20136,0.41152,0.9273,0.6435"},
+             Case{"o.x = ddx(Position.x); o.yz = ddy(Position.xy);", "1,0,1,9", "1,0,-1,9"},
              Case{"o.x = SCALAR_PI * SCALAR_HALF; o.y = SCALAR_1DIV3;", "1.5708,0.33333,9,9"},
          }) {
         Check(c, false);
@@ -268,10 +337,11 @@ TEST_F(EffectValues, RangesPackingAndShading) {
              Case{"o = NormalReflection(a,b,c);", "0.01239,0.31882,-0.46412,0.82632"},
              Case{"o = DisplacementOffset(h,a);", "0.024,0.048,9,9"},
              Case{"o = AddDisplacementOffset(h,a);", "9.024,8.952,9,9"},
-             Case{"o = ProcessShadowCoord(a); o.zw = ScaleToSecondary(h);", "0.625,0.25,0.6,0.3"},
+             Case{"o = ProcessShadowCoord(a); o.zw = ScaleToSecondary(h);", "0.625,0.25,0.6,0.3",
+                  "0.625,0.75,0.6,0.7"},
              Case{"o = BoundsView(h); o.x = BoundsView(a);", "0,9,9,1"},
              Case{"o.x = BoundsViewAffect(h); o.y = BoundsViewIntegrate(c);", "9,1,9,9"},
-             Case{"o.xy = SecondarySign; o.z = ConvertClipZ(h.x);", "-1,-1,0.2,9"},
+             Case{"o.xy = SecondarySign; o.z = ConvertClipZ(h.x);", "-1,-1,0.2,9", "1,1,0.4,9"},
          }) {
         Check(c, false);
     }
@@ -281,9 +351,10 @@ TEST_F(EffectValues, Textures) {
     for (const Case& c : {
              Case{"o = sample(0,vec2(0.375,0.625));", "0.2,0.4,1,0.2"},
              Case{"o.x = sampleLOD(0,h); o.yz = sample.yx(0,h.yz);", "0,0.4,0.2,9"},
+             Case{"o.xy = sample.xyz(0,h.yz); o.z = RGBToValue(0.5);", "0.2,0.4,0.50196,9"},
              Case{"o = samplehalf(0,h.yz);", "-0.6,-0.2,1,0.2"},
              Case{"o = samplehalf.xw(0,h.yz);", "-0.6,0.4,1,-0.6"},
-             Case{"o = samplesecondaryhalf(0,h.yz);", "-0.6,-0.2,1,-0.6"},
+             Case{"o = samplesecondaryhalf(0,h.yz);", "-0.6,-0.2,1,-0.6", "-0.6,-0.6,1,-0.6"},
              Case{"o = samplehalf16(0,h.yz);", "-0.6,1.00314,0,0"},
              Case{"o = gatherRed(0,h.yz);", "0,0.2,0.2,0"},
              Case{"o = gatherGreen(0,h.yz); o.x = gatherBlue(0,h.yz);", "1,0.4,0.2,0.2"},
@@ -301,6 +372,7 @@ TEST_F(EffectValues, Textures) {
     }
     for (const Case& c : {
              Case{"o = sampleVS(0,h.yz);", "0.2,0.4,1,0.2"},
+             Case{"o = samplesecondaryVS(0,h.yz);", "0.2,0.4,1,0.2", "0.2,0.2,1,0.2"},
              Case{"o = sampleVShalf(0,h.yz);", "-0.6,-0.2,1,-0.6"},
              Case{"o = sampleVShalf.x(0,h.yz);", "-0.6,0.4,1,0.2"},
              Case{"o = sampleVShalf16(0,h.yz);", "-0.6,1.00314,0,0"},

@@ -1,6 +1,10 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <new>
+#include <vector>
 
 #include "platform/basics/convert.h"
 #include "platform/basics/random.h"
@@ -12,6 +16,22 @@ TEST(Random, KnownSequence) {
     for (const int expected : {41, 18467, 6334, 26500}) {
         EXPECT_EQ(NextRandom(generator), expected);
     }
+}
+
+// The sanitizers bring memory functions of their own, which end the program here.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// More than any machine has, and a size that must not wrap when it is rounded up.
+TEST(Memory, RefusesWhatIsTooLarge) {
+    for (const size_t size : {~size_t{0} / 4, ~size_t{0} - 100}) {
+        EXPECT_THROW(::operator delete(::operator new(size)), std::bad_alloc);
+    }
+}
+#endif
+
+TEST(Random, OperationTable) {
+    const std::array<int32_t, 1000>& table = OperationRandomTable();
+    EXPECT_THAT(std::vector(table.begin(), table.begin() + 5),
+                testing::ElementsAre(13716, 19932, 25452, 2741, 4954));
 }
 
 TEST(TextNumbers, ReadsWhatPeopleWrite) {

@@ -1,0 +1,317 @@
+// Script programs beside the same ones in Lua: what a game's LOOP does at every step.
+
+#include <benchmark/benchmark.h>
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+#include "engine/script/call.h"
+#include "engine/script/compiler.h"
+
+namespace {
+
+struct Program {
+    const char* name;
+    const char* script; // its LOOP does the work
+    const char* lua;    // one call does the same
+};
+
+constexpr Program programs[] = {
+    {"Numbers",
+     R"(void OPEN() {} void CLOSE() {}
+float result;
+void LOOP() {
+    int i, n;
+    float x, y;
+    n = 1000000;
+    x = 0.5;
+    y = 0;
+    for (i = 0; i < n; i++) {
+        x = x * 0.999 + 0.25;
+        y = y + x * x;
+    }
+    result = y;
+})",
+     R"(local x, y = 0.5, 0
+for i = 0, 999999 do
+    x = x * 0.999 + 0.25
+    y = y + x * x
+end
+return y)"},
+    {"Array",
+     R"(int t[1000];
+int sum;
+void OPEN() {
+    int i;
+    for (i = 0; i < 1000; i++) { t[i] = i * 7; }
+}
+void CLOSE() {}
+void LOOP() {
+    int i, round, s;
+    s = 0;
+    for (round = 0; round < 1000; round++) {
+        for (i = 0; i < 1000; i++) { s = s + t[i]; }
+        t[round] = s % 1000;
+    }
+    sum = s;
+})",
+     R"(if not t then
+    t = {}
+    for i = 0, 999 do t[i] = i * 7 end
+end
+local t = t
+local s = 0
+for round = 0, 999 do
+    for i = 0, 999 do s = s + t[i] end
+    t[round] = s % 1000
+end
+return s)"},
+    {"Calls",
+     R"(void OPEN() {} void CLOSE() {}
+int result;
+int fib(int n) {
+    if (n < 2) return n;
+    return fib(n - 1) + fib(n - 2);
+}
+void LOOP() { result = fib(27); })",
+     R"(local function fib(n)
+    if n < 2 then return n end
+    return fib(n - 1) + fib(n - 2)
+end
+return fib(27))"},
+    {"Formatting",
+     R"(char text[200];
+int length;
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i;
+    length = 0;
+    for (i = 0; i < 100000; i++) {
+        sprintf(text, "score %d of %s: %.2f", i, "player", i * 0.5);
+        length = length + strlen(text);
+    }
+})",
+     R"(local length = 0
+for i = 0, 99999 do
+    local text = string.format("score %d of %s: %.2f", i, "player", i * 0.5)
+    length = length + #text
+end
+return length)"},
+    {"Vectors",
+     R"(vector p = {1, 2, 3};
+vector v = {0.1, 0.2, 0.3};
+matrix m;
+float result;
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i;
+    vector a, b;
+    m.Translation(1, 2, 3);
+    for (i = 0; i < 100000; i++) {
+        a = p + v * 0.5;
+        b = a * m;
+        p = b * 0.25 + (a ^ v);
+    }
+    result = p | v;
+})",
+     R"(local function vec(x, y, z) return {x = x, y = y, z = z} end
+p = p or vec(1, 2, 3)
+local v = vec(0.1, 0.2, 0.3)
+local m = {1, 0, 0, 1, 0, 1, 0, 2, 0, 0, 1, 3}
+local p = p
+for i = 0, 99999 do
+    local a = vec(p.x + v.x * 0.5, p.y + v.y * 0.5, p.z + v.z * 0.5)
+    local b = vec(m[1] * a.x + m[2] * a.y + m[3] * a.z + m[4],
+                  m[5] * a.x + m[6] * a.y + m[7] * a.z + m[8],
+                  m[9] * a.x + m[10] * a.y + m[11] * a.z + m[12])
+    p = vec(b.x * 0.25 + a.y * v.z - a.z * v.y, b.y * 0.25 + a.z * v.x - a.x * v.z,
+            b.z * 0.25 + a.x * v.y - a.y * v.x)
+end
+return p.x * v.x + p.y * v.y + p.z * v.z)"},
+    {"Engine",
+     R"(void OPEN() {} void CLOSE() {}
+int result;
+void LOOP() {
+    int i, s;
+    s = 0;
+    for (i = 0; i < 1000000; i++) { s = s + mouseButton(i); }
+    result = s;
+})",
+     R"(local s = 0
+for i = 0, 999999 do s = s + mouseButton(i) end
+return s)"},
+};
+
+int32_t MouseButton(ScriptCall& call) {
+    return call.Int(0) & 1;
+}
+
+// What a program needs to compile and run.
+struct Engine {
+    Engine() {
+        InitScriptState(state);
+        constexpr ScriptHandler handlers[] = {{"mouseButton", MouseButton}};
+        BindScriptHandlers(state.api, handlers);
+    }
+
+    std::unique_ptr<ScriptProgram> Compile(std::string_view text) {
+        ScriptCompiler compiler;
+        compiler.api = &state.api;
+        compiler.names = &state.names;
+        return CompileScript(compiler, state, WrapScriptText(text));
+    }
+
+    ScriptState state;
+};
+
+void RunScript(benchmark::State& state, const Program& program) {
+    Engine engine;
+    const std::unique_ptr<ScriptProgram> compiled = engine.Compile(program.script);
+    if (compiled == nullptr) {
+        state.SkipWithError("the script doesn't compile");
+        return;
+    }
+    ScriptContext context(engine.state, nullptr);
+    RunScriptFunction(context, *compiled->OPEN);
+    for (auto _ : state) {
+        RunScriptFunction(context, *compiled->LOOP);
+    }
+}
+
+// Both versions of Lua use the same names for their functions, so neither is linked.
+struct Lua {
+    using Function = int (*)(void* state);
+
+    explicit Lua(const char* file) : library(dlopen(file, RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND)) {
+        if (library == nullptr) {
+            return;
+        }
+        state = Find<void* (*)()>("luaL_newstate")();
+        Find<void (*)(void*)>("luaL_openlibs")(state);
+        Find<void (*)(void*, Function, int)>("lua_pushcclosure")(state, MouseButton, 0);
+        if (auto* setGlobal = Find<void (*)(void*, const char*)>("lua_setglobal")) {
+            setGlobal(state, "mouseButton");
+        } else {
+            constexpr int globals = -10002;
+            Find<void (*)(void*, int, const char*)>("lua_setfield")(state, globals, "mouseButton");
+        }
+        if (auto* toInteger = Find<long long (*)(void*, int, int*)>("lua_tointegerx")) {
+            readInteger = toInteger;
+        }
+        pushInteger = Find<void (*)(void*, long long)>("lua_pushinteger");
+    }
+
+    ~Lua() {
+        if (library != nullptr) {
+            Find<void (*)(void*)>("lua_close")(state);
+            dlclose(library);
+        }
+    }
+
+    template <typename T>
+    T Find(const char* name) const {
+        return reinterpret_cast<T>(dlsym(library, name));
+    }
+
+    bool Load(const char* text) const {
+        return Find<int (*)(void*, const char*)>("luaL_loadstring")(state, text) == 0;
+    }
+
+    // Runs the loaded chunk, which stays.
+    bool Run() const {
+        static_cast<void>(0);
+        Find<void (*)(void*, int)>("lua_pushvalue")(state, -1);
+        int result = 1;
+        if (auto* call = Find<int (*)(void*, int, int, int, long, void*)>("lua_pcallk")) {
+            result = call(state, 0, 0, 0, 0, nullptr);
+        } else {
+            result = Find<int (*)(void*, int, int, int)>("lua_pcall")(state, 0, 0, 0);
+        }
+        return result == 0;
+    }
+
+    static int MouseButton(void* state) {
+        pushInteger(state, readInteger(state, 1, nullptr) & 1);
+        return 1;
+    }
+
+    void* library;
+    void* state = nullptr;
+    static inline long long (*readInteger)(void*, int, int*) = nullptr;
+    static inline void (*pushInteger)(void*, long long) = nullptr;
+};
+
+void RunLua(benchmark::State& state, const Program& program, const char* file) {
+    const Lua lua(file);
+    if (lua.library == nullptr) {
+        state.SkipWithError("not installed");
+        return;
+    }
+    if (!lua.Load(program.lua)) {
+        state.SkipWithError("the text doesn't load");
+        return;
+    }
+    for (auto _ : state) {
+        if (!lua.Run()) {
+            state.SkipWithError("the text fails");
+            break;
+        }
+    }
+}
+
+const bool registered = [] {
+    for (const Program& program : programs) {
+        const std::string name = program.name;
+        benchmark::RegisterBenchmark((name + "/Brackfen").c_str(), RunScript, program)
+            ->Unit(benchmark::kMillisecond);
+        benchmark::RegisterBenchmark((name + "/Lua 5.4").c_str(), RunLua, program, "liblua5.4.so.0")
+            ->Unit(benchmark::kMillisecond);
+        benchmark::RegisterBenchmark((name + "/LuaJIT").c_str(), RunLua, program,
+                                     "libluajit-5.1.so.2")
+            ->Unit(benchmark::kMillisecond);
+    }
+    return true;
+}();
+
+// ---- Compiling
+
+std::string LongScript(int lines) {
+    std::string text =
+        "void OPEN() {}\nvoid CLOSE() {}\nvoid LOOP() {}\nint total;\nfloat speed;\nint "
+        "list[100];\n";
+    for (int i = 0; lines > 0; i++, lines -= 10) {
+        const std::string n = std::to_string(i);
+        text +=
+            "int step" + n + "(int a, float b)\n{\n    int i, k;\n    k = a * 3 + " + n +
+            ";\n    for (i = 0; i < k; i++)\n        list[i % 100] = i * 2 + total;\n" +
+            "    if (k > 10 && b < speed) speed = speed + b * 0.5;\n    total += list[k % 100];\n" +
+            "    return total + nbWO();\n}\n";
+    }
+    return text;
+}
+
+void CompileScripts(benchmark::State& state) {
+    Engine engine;
+    const std::string text = LongScript(static_cast<int>(state.range(0)));
+    for (auto _ : state) {
+        if (engine.Compile(text) == nullptr) {
+            state.SkipWithError("the script doesn't compile");
+        }
+    }
+}
+BENCHMARK(CompileScripts)
+    ->Name("Compile/Brackfen")
+    ->Arg(10)
+    ->Arg(10000)
+    ->Unit(benchmark::kMillisecond);
+
+void MakeApi(benchmark::State& state) {
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(MakeGameScriptApi());
+    }
+}
+BENCHMARK(MakeApi)->Name("MakeTable/Brackfen")->Unit(benchmark::kMillisecond);
+
+} // namespace

@@ -1,0 +1,236 @@
+#include "engine/animation/skeleton_storage.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+constexpr int maximumStoredBones = 192;
+constexpr int maximumStoredChildren = 16;
+constexpr size_t maximumNameLength = 31;
+
+struct Layout {
+    int version;
+    int keyCount;
+    bool withScales; // and translations
+    size_t namesSize;
+};
+constexpr Layout layouts[] = {
+    {0, 256, true, 0},        {1001, 128, false, 0},   {1002, 128, true, 0},
+    {1003, 256, true, 0},     {1004, 256, true, 4096}, {1005, 1024, true, 4096},
+    {1006, 1024, true, 6144},
+};
+
+constexpr size_t headerSize = 32;
+
+// Of all that follows the header.
+size_t ContentSize(const Layout& layout, int boneCount) {
+    const size_t pivotSize = 12, poseSize = layout.withScales ? 52 : 28;
+    const size_t linksSize = 4 * (2 + maximumStoredChildren), matrixSize = 64;
+    return boneCount * (pivotSize + poseSize * (1 + layout.keyCount) + linksSize + matrixSize) +
+           layout.namesSize;
+}
+
+// ---- Writing
+
+void WriteQuat(MemoryWriteStream& stream, const Quat& q) {
+    for (const float value : {q.w, q.x, q.y, q.z}) {
+        WriteFloat(stream, value);
+    }
+}
+
+// Field by field; getPose(bone, key) gives the poses.
+template <typename GetPose>
+void WritePoses(MemoryWriteStream& stream, int boneCount, int keyCount, GetPose getPose) {
+    const auto writeField = [&](auto field, auto write) {
+        for (int bone = 0; bone < boneCount; bone++) {
+            for (int key = 0; key < keyCount; key++) {
+                write(stream, getPose(bone, key).*field);
+            }
+        }
+    };
+    writeField(&BonePose::euler, WriteVec3);
+    writeField(&BonePose::translation, WriteVec3);
+    writeField(&BonePose::scale, WriteVec3);
+    writeField(&BonePose::orientation, WriteQuat);
+}
+
+void WriteLinks(MemoryWriteStream& stream, const Skeleton& skeleton, int id) {
+    const Bone& bone = skeleton.bones[id];
+    WriteInt32(stream, static_cast<int>(bone.children.size()));
+    // Older readers take the last bone without parent for the root.
+    const int parent = bone.parent == -1 ? skeleton.root : bone.parent;
+    WriteInt32(stream, id == skeleton.root ? -1 : parent);
+    for (size_t i = 0; i < maximumStoredChildren; i++) {
+        WriteInt32(stream, i < bone.children.size() ? bone.children[i] : -1);
+    }
+}
+
+void WriteNames(MemoryWriteStream& stream, const Skeleton& skeleton, size_t size) {
+    const size_t end = stream.bytes.size() + size;
+    for (const Bone& bone : skeleton.bones) {
+        WriteString(stream, std::string_view(bone.name).substr(0, maximumNameLength));
+    }
+    stream.bytes.resize(end);
+}
+
+// ---- Reading
+
+Quat ReadQuatFromW(MemoryReadStream& stream) {
+    Quat q;
+    for (float* value : {&q.w, &q.x, &q.y, &q.z}) {
+        *value = ReadFloat(stream);
+    }
+    return q;
+}
+
+// getPose(bone, key) gives the pose to write to. It is only asked for those that are not at rest.
+template <typename GetPose>
+void ReadPoses(MemoryReadStream& stream, int boneCount, int keyCount, bool withScales,
+               GetPose getPose) {
+    const auto readField = [&](auto field, auto read) {
+        const BonePose atRest;
+        for (int bone = 0; bone < boneCount; bone++) {
+            for (int key = 0; key < keyCount; key++) {
+                const auto value = read(stream);
+                if (value != atRest.*field) {
+                    getPose(bone, key).*field = value;
+                }
+            }
+        }
+    };
+    readField(&BonePose::euler, ReadVec3);
+    if (withScales) {
+        readField(&BonePose::translation, ReadVec3);
+        readField(&BonePose::scale, ReadVec3);
+    }
+    readField(&BonePose::orientation, ReadQuatFromW);
+}
+
+// Places that hold no bone have a negative number of children: they are not the root, although they
+// have no parent.
+void ReadLinks(MemoryReadStream& stream, Skeleton& skeleton) {
+    std::vector<bool> listed(skeleton.bones.size());
+    std::vector<int> roots;
+    for (int id = 0; id < CountBones(skeleton); id++) {
+        Bone& bone = skeleton.bones[id];
+        const int childCount = ReadInt32(stream);
+        const int parent = ReadInt32(stream);
+        for (int i = 0; i < maximumStoredChildren; i++) {
+            const int child = ReadInt32(stream);
+            if (i < childCount && FindBoneById(skeleton, child) != nullptr) {
+                AddChildBone(bone, child);
+                listed[child] = true;
+            }
+        }
+        bone.parent = FindBoneById(skeleton, parent) != nullptr ? parent : -1;
+        if (parent == -1 && childCount >= 0) {
+            roots.push_back(id);
+        }
+    }
+    // Of several the last, but rather one that is nobody's child.
+    skeleton.root = roots.empty() ? std::min(CountBones(skeleton), 1) - 1 : roots.back();
+    for (const int id : roots) {
+        if (!listed[id]) {
+            skeleton.root = id;
+        }
+    }
+}
+
+void ReadNames(MemoryReadStream& stream, Skeleton& skeleton, size_t size) {
+    const std::vector<uint8_t> block = ReadBytesAlloc(stream, size);
+    auto name = block.begin();
+    for (Bone& bone : skeleton.bones) {
+        if (name == block.end()) {
+            return; // the others keep their first names
+        }
+        const auto end = std::find(name, block.end(), 0);
+        bone.name.assign(name, end);
+        bone.name.resize(std::min(bone.name.size(), maximumNameLength));
+        name = end == block.end() ? end : end + 1;
+    }
+}
+
+} // namespace
+
+std::string SkeletonStorageProblem(const Skeleton& skeleton) {
+    if (CountBones(skeleton) > maximumStoredBones) {
+        return "The skeleton has " + std::to_string(CountBones(skeleton)) + " bones; " +
+               std::to_string(maximumStoredBones) + " can be stored.";
+    }
+    for (const Bone& bone : skeleton.bones) {
+        if (bone.children.size() > maximumStoredChildren) {
+            return "The bone \"" + bone.name + "\" has " + std::to_string(bone.children.size()) +
+                   " children; " + std::to_string(maximumStoredChildren) + " can be stored.";
+        }
+    }
+    return "";
+}
+
+bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream) {
+    if (!CanStoreSkeleton(skeleton)) {
+        return false;
+    }
+    const Layout& layout = *std::ranges::find(layouts, skeletonVersion, &Layout::version);
+    const int count = CountBones(skeleton);
+    ReserveBytes(stream, headerSize + ContentSize(layout, count));
+
+    WriteInt32(stream, count);
+    WriteInt32(stream, skeleton.skinned);
+    WriteVec3(stream, skeleton.origin);
+    WriteVec3(stream, skeleton.originExtra);
+    for (const Bone& bone : skeleton.bones) {
+        WriteVec3(stream, bone.pivot);
+    }
+    WritePoses(stream, count, 1,
+               [&](int bone, int) -> const BonePose& { return skeleton.bones[bone]; });
+    for (int id = 0; id < count; id++) {
+        WriteLinks(stream, skeleton, id);
+    }
+    WritePoses(stream, count, layout.keyCount,
+               [&](int bone, int key) -> const BonePose& { return KeyPose(skeleton, key, bone); });
+    WriteNames(stream, skeleton, layout.namesSize);
+    for (const Mat4& matrix : skeleton.presetMatrices) {
+        for (const float value : matrix.m) {
+            WriteFloat(stream, value);
+        }
+    }
+    return true;
+}
+
+bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
+    const auto* layout = std::ranges::find(layouts, version, &Layout::version);
+    MemoryReadStream stream;
+    if (layout == std::end(layouts) || !MemoryReadStreamLoadFile(stream, source, headerSize)) {
+        return false;
+    }
+    Skeleton read;
+    const int count = ReadInt32(stream);
+    read.skinned = ReadInt32(stream);
+    read.origin = ReadVec3(stream);
+    read.originExtra = ReadVec3(stream);
+    if (count < 0 || count > maximumStoredBones ||
+        !MemoryReadStreamLoadFile(stream, source, ContentSize(*layout, count))) {
+        return false;
+    }
+
+    for (int id = 0; id < count; id++) {
+        InitBone(read, -1, id).pivot = ReadVec3(stream);
+    }
+    ReadPoses(stream, count, 1, layout->withScales,
+              [&](int bone, int) -> BonePose& { return read.bones[bone]; });
+    ReadLinks(stream, read);
+    LinkMissingParents(read);
+    ReadPoses(stream, count, layout->keyCount, layout->withScales,
+              [&](int bone, int key) -> BonePose& { return EditKeyPose(read, key, bone); });
+    ReadNames(stream, read, layout->namesSize);
+    for (Mat4& matrix : read.presetMatrices) {
+        for (float& value : matrix.m) {
+            value = ReadFloat(stream);
+        }
+    }
+    skeleton = std::move(read);
+    return true;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+// The stored form of a skeleton, little-endian and without gaps. Copies of objects in script
+// buffers have it too.
+//
+//   int32 bone count | int32 skinned | origin | originExtra
+//   of each bone: pivots | Euler angles | translations | scales | orientations (w, x, y, z)
+//   of each bone: int32 child count | int32 parent | int32 children[16], those unused -1
+//   of each bone, all its keys: Euler angles | translations | scales | orientations
+//   names, each with its zero, in a block of fixed size
+//   preset matrices
+
+#include <string>
+
+#include "engine/animation/skeleton.h"
+#include "engine/io/byte_source.h"
+#include "engine/io/memory_stream.h"
+
+// For the user, why the stored form can't hold the skeleton. Empty: it can. Ask before an older
+// file is replaced.
+std::string SkeletonStorageProblem(const Skeleton& skeleton);
+inline bool CanStoreSkeleton(const Skeleton& skeleton) {
+    return SkeletonStorageProblem(skeleton).empty();
+}
+
+constexpr int skeletonVersion = 1006;
+
+// Appends the skeleton in the current version. False: it can't be stored, and nothing is written.
+[[nodiscard]] bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream);
+
+// Replaces the skeleton by the next stored one, of version 1001 to 1006; 0 is the oldest. False:
+// the data is too short or damaged, and the skeleton is left as it was. Links to bones that don't
+// exist are dropped.
+[[nodiscard]] bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version);

@@ -1,0 +1,30 @@
+#pragma once
+
+// Draws of buffers that have no effect: the device chooses one of its own by the vertex format and
+// the render states, and sets its constants.
+
+#include "engine/render/device_effects.h"
+
+// What gives a draw range's textures to the effect.
+enum class RangeBinding {
+    Named,     // by the effect's texture names
+    Single,    // one texture
+    Lit,       // the same, with the power of its material
+    Two,       // two textures, or a texture and an environment map
+    Bump,      // texture, lightmap, light directions and bump map
+    Displaced, // and displacement and horizon maps
+};
+
+struct AutomaticEffect {
+    VertexBuffer* effect = nullptr; // null: nothing is drawn
+    bool isShadowVolume = false;
+};
+
+AutomaticEffect ChooseAutomaticEffect(RenderDevice& device, VertexBuffer& buffer);
+
+// How draws of this buffer find the textures of their ranges.
+RangeBinding RangeBindingOf(const VertexBuffer& buffer, bool isAutomatic);
+
+// False: the range is not drawn.
+bool BindRangeTextures(RenderDevice& device, const VertexBuffer& buffer, VertexBuffer& effect,
+                       RangeBinding binding, const DrawRange& range);

@@ -1,0 +1,192 @@
+#include "engine/render/device_matrices.h"
+
+#include <cmath>
+
+#include "engine/render/render_device.h"
+
+namespace {
+
+bool IsScreenCurrent(const RenderDevice& device) {
+    return GetRenderState(device, cachedTarget) == screenTargetId;
+}
+
+// Effects see y downwards.
+Mat4 TurnedView(const Mat4& view) {
+    Mat4 turned = view;
+    for (const int element : {1, 5, 9, 13}) {
+        turned[element] = -turned[element];
+    }
+    return turned;
+}
+
+void SetPerspective(RenderDevice& device, float fovRadians, float aspect) {
+    FlushLineBatch(device);
+    Mat4Identity(device.effectWorld);
+    Mat4Identity(device.effectView);
+    BuildPerspective(device.projectionMatrix, fovRadians, aspect, device.nearPlane,
+                     device.farPlane);
+    device.effectProjection = device.projectionMatrix;
+    device.matricesVersion++;
+}
+
+// Render targets can be square pictures of a wide view.
+float TargetAspect(const RenderDevice& device, float width, float height) {
+    const bool isSquare =
+        !IsTargetScreen(device) && GetRenderState(device, cachedSquareTargets) == 0;
+    return isSquare || !(height > 0) ? 1 : width / height;
+}
+
+float FovOfHeight(const RenderDevice& device, int height) {
+    return static_cast<float>(2 * std::atan(height / (2.0 * device.projectionDistance)));
+}
+
+// A direction of the view, as the point at depth 1 in the world.
+Vec3 Unproject(const RenderDevice& device, float x, float y) {
+    const Mat4& projection = device.effectProjection;
+    Mat4 inverse;
+    Mat4Inverse(inverse, device.effectView);
+    Vec3 point;
+    TransformPointByMatrix(point, {x / projection[0], -y / projection[5], 1}, inverse);
+    return point;
+}
+
+} // namespace
+
+void SetViewMatrix(RenderDevice& device, const Mat4& view) {
+    FlushLineBatch(device);
+    device.viewMatrix = view;
+    device.effectView = TurnedView(view);
+    device.matricesVersion++;
+}
+
+void SetWorldMatrix(RenderDevice& device, const Mat4& world) {
+    FlushLineBatch(device);
+    device.worldMatrix = world;
+    Mat4Multiply(device.effectWorld, device.worldMatrix, device.reflectionMatrix);
+}
+
+void ResetWorldMatrix(RenderDevice& device) {
+    SetWorldMatrix(device, Mat4());
+}
+
+void SetReflectionMatrix(RenderDevice& device, const Mat4& reflection) {
+    device.reflectionMatrix = reflection;
+}
+
+void ComputeViewProjection(const RenderDevice& device, Mat4& out) {
+    Mat4Multiply(out, TurnedView(device.viewMatrix), device.projectionMatrix);
+}
+
+const Mat4& EffectViewProjection(RenderDevice& device) {
+    if (device.viewProjectionVersion != device.matricesVersion) {
+        device.viewProjectionVersion = device.matricesVersion;
+        Mat4Multiply(device.effectViewProjection, device.effectView, device.effectProjection);
+    }
+    return device.effectViewProjection;
+}
+
+void BuildPerspective(Mat4& out, float fovRadians, float aspect, float nearPlane, float farPlane) {
+    const float scale = 1 / std::tan(fovRadians / 2);
+    const float depth = farPlane / (farPlane - nearPlane);
+    out = {{scale / aspect, 0, 0, 0, 0, scale, 0, 0, 0, 0, depth, 1, 0, 0, -nearPlane * depth, 0}};
+}
+
+void SetPerspectiveFov(RenderDevice& device, float fovDegrees, float aspect) {
+    SetPerspective(device, fovDegrees * degreesToRadians, aspect);
+}
+
+void SetProjectionFov(RenderDevice& device, float fovDegrees) {
+    const float aspect = TargetAspect(device, static_cast<float>(device.screenWidth),
+                                      static_cast<float>(device.screenHeight));
+    SetPerspective(device, fovDegrees * degreesToRadians, aspect);
+}
+
+void SetProjectionForSize(RenderDevice& device, int width, int height) {
+    float wide = static_cast<float>(width);
+    if (IsScreenCurrent(device)) {
+        device.projectionWidth = width;
+        device.projectionHeight = height;
+        wide += std::trunc(2 * device.viewportMargin);
+    }
+    SetPerspective(device, FovOfHeight(device, height),
+                   TargetAspect(device, wide, static_cast<float>(height)));
+    if (IsTargetScreen(device)) {
+        Build2DProjection(device.batch2D.projection2D, wide, static_cast<float>(height));
+    }
+}
+
+void UpdateProjection(RenderDevice& device) {
+    if (IsScreenCurrent(device)) {
+        device.projectionWidth = device.projectionHeight = -1;
+    }
+    const float aspect = TargetAspect(device, static_cast<float>(device.screenWidth),
+                                      static_cast<float>(device.screenHeight));
+    SetPerspective(device, FovOfHeight(device, device.screenHeight), aspect);
+}
+
+void SetOrthoProjection(RenderDevice& device, float width, float height) {
+    const float depth = device.farPlane - device.nearPlane;
+    device.projectionMatrix = {{2 / width, 0, 0, 0, 0, 2 / height, 0, 0, 0, 0, 1 / depth, 0, 0, 0,
+                                -device.nearPlane / depth, 1}};
+    device.effectProjection = device.projectionMatrix;
+    device.matricesVersion++;
+}
+
+void SetViewport(RenderDevice& device, int left, int top, int right, int bottom) {
+    FlushLineBatch(device);
+    const int margin =
+        IsScreenCurrent(device) ? static_cast<int>(std::trunc(device.viewportMargin)) : 0;
+    device.clipRect = {left - margin, top, right + margin, bottom};
+    const auto width = static_cast<float>(right - left + 2 * margin);
+    const auto height = static_cast<float>(bottom - top);
+    device.viewport = {static_cast<float>(left - margin), static_cast<float>(top), width, height};
+    device.scissor = {left, top, right + margin - left, bottom - top};
+    device.activeViewport = device.viewport;
+    device.activeScissor = device.scissor;
+    Build2DProjection(device.batch2D.projection2D, width, height);
+    BuildViewportMatrix(device.viewportMatrix, device.viewport);
+}
+
+void ResetViewport(RenderDevice& device) {
+    SetViewport(device, 0, 0, device.screenWidth, device.screenHeight);
+}
+
+void BuildViewportMatrix(Mat4& out, const GpuViewport& viewport) {
+    out = Mat4();
+    out[0] = viewport.width / 2;
+    out[5] = viewport.height / 2;
+    out[10] = viewport.maxDepth - viewport.minDepth;
+    out[12] = viewport.x + viewport.width / 2;
+    out[13] = viewport.y + viewport.height / 2;
+    out[14] = viewport.minDepth;
+}
+
+void Build2DProjection(Mat4& out, float width, float height) {
+    out = Mat4();
+    out[0] = width > 0 ? 2 / width : 0;
+    out[5] = height > 0 ? -2 / height : 0;
+}
+
+Vec3 UnprojectScreenPoint(const RenderDevice& device, float x, float y) {
+    return Unproject(device, 2 * x / static_cast<float>(device.screenWidth) - 1,
+                     2 * y / static_cast<float>(device.screenHeight) - 1);
+}
+
+Vec3 UnprojectViewportPoint(const RenderDevice& device, float x, float y, int width, int height) {
+    const float margins = 2 * device.viewportMargin;
+    return Unproject(device, (2 * x + margins) / (static_cast<float>(width) + margins) - 1,
+                     2 * y / static_cast<float>(height) - 1);
+}
+
+std::array<Vec3, 5> ViewFrustumCorners(const RenderDevice& device) {
+    Mat4 inverse;
+    Mat4Inverse(inverse, device.viewMatrix);
+    const float x = 1 / device.projectionMatrix[0];
+    const float y = 1 / device.projectionMatrix[5];
+    std::array<Vec3, 5> corners = {{{0, 0, 0}, {-x, -y, 1}, {x, -y, 1}, {x, y, 1}, {-x, y, 1}}};
+    for (Vec3& corner : corners) {
+        const Vec3 seen = corner;
+        TransformPointByMatrix(corner, seen, inverse);
+    }
+    return corners;
+}

@@ -1,0 +1,582 @@
+#include "engine/render/object_buffers.h"
+
+#include <algorithm>
+#include <compare>
+#include <deque>
+#include <numeric>
+#include <set>
+
+#include "engine/mesh/item_groups.h"
+#include "engine/mesh/primitives.h"
+#include "engine/render/render_device.h"
+
+namespace {
+
+constexpr int layerLimit = 8;
+constexpr int noLayer = -1;
+constexpr int16_t whiteTexture = 1023;
+
+// What vertices get of the object's.
+struct VertexFields {
+    bool calculatedPosition = false;
+    bool calculatedNormal = false;
+    bool normal = false;
+    bool color = false;
+    bool bakedColor = false;
+    bool opaque = false;
+    bool map = false;
+    bool secondMap = false;
+    bool bones = false;
+};
+
+VertexFields FieldsOfFlags(int flags) {
+    VertexFields fields;
+    fields.calculatedPosition = fields.calculatedNormal = flags & bufferCalculated;
+    fields.normal = flags & bufferNormal;
+    fields.color = flags & bufferColor;
+    fields.bakedColor = flags & bufferOtherColors;
+    fields.map = flags & bufferMap;
+    fields.secondMap = flags & bufferSecondMap;
+    fields.bones = flags & bufferBones;
+    return fields;
+}
+
+// Buffers that are filled without ranges take the vertices' maps only when they are told to.
+VertexFields PlainFieldsOfFlags(int flags) {
+    VertexFields fields = FieldsOfFlags(flags);
+    fields.map = flags & bufferVertexMaps;
+    fields.secondMap = fields.secondMap && fields.map;
+    return fields;
+}
+
+// Which vertices of the object a buffer has, and where its faces find them.
+struct BufferMesh {
+    std::vector<int> vertices;         // of the object, for each of the buffer
+    PackedArray<FaceVertices> corners; // of every face, among those
+};
+
+BufferMesh ShareVertices(const Object3D& object) {
+    BufferMesh mesh{std::vector<int>(object.vertices.size()), DrawnCorners(object)};
+    std::iota(mesh.vertices.begin(), mesh.vertices.end(), 0);
+    return mesh;
+}
+
+// Each layer of faces gets vertices of its own; the corners of faces without layer mean nothing.
+BufferMesh SplitIntoLayers(const Object3D& object, std::span<const int8_t> layers) {
+    BufferMesh mesh{{}, DrawnCorners(object)};
+    std::vector<uint8_t> usedBy(object.vertices.size()); // a bit for each layer
+    int usedLayers = 0;
+    for (size_t i = 0; i < layers.size(); i++) {
+        if (layers[i] != noLayer) {
+            usedLayers |= 1 << layers[i];
+            for (const int vertex : mesh.corners[i]) {
+                usedBy[vertex] |= 1 << layers[i];
+            }
+        }
+    }
+    std::vector<int> places(object.vertices.size());
+    for (int layer = 0; layer < layerLimit; layer++) {
+        if (!(usedLayers >> layer & 1)) {
+            continue;
+        }
+        for (size_t i = 0; i < usedBy.size(); i++) {
+            if (usedBy[i] >> layer & 1) {
+                places[i] = static_cast<int>(mesh.vertices.size());
+                mesh.vertices.push_back(static_cast<int>(i));
+            }
+        }
+        for (size_t i = 0; i < layers.size(); i++) {
+            if (layers[i] == layer) {
+                const auto [a, b, c] = mesh.corners[i];
+                mesh.corners[i] = {places[a], places[b], places[c]};
+            }
+        }
+    }
+    return mesh;
+}
+
+// ---- Filling
+
+void FillVertex(VertexBuffer& buffer, int i, const ObjectVertex& vertex,
+                const VertexFields& fields) {
+    VertexBufferSetPosition(buffer, i,
+                            fields.calculatedPosition ? vertex.calcPosition : Position(vertex));
+    if (fields.normal) {
+        VertexBufferSetNormal(buffer, i,
+                              fields.calculatedNormal ? vertex.calcNormal : vertex.normal);
+    }
+    if (fields.color) {
+        const Vec4 color = fields.bakedColor ? BakedColour(vertex) : VertexColour(vertex);
+        VertexBufferSetColor(buffer, i, color.x, color.y, color.z, fields.opaque ? 1 : color.w);
+    }
+    if (fields.map) {
+        VertexBufferSetUV(buffer, i, vertex.u, vertex.v);
+    }
+    if (fields.secondMap) {
+        const Vec2 map = SecondMap(vertex);
+        VertexBufferSetUV2(buffer, i, map.x, map.y);
+    }
+    if (fields.bones) {
+        VertexBufferSetBones(buffer, i, vertex);
+    }
+}
+
+void FillVertices(VertexBuffer& buffer, const Object3D& object, const std::vector<int>& vertices,
+                  const VertexFields& fields) {
+    VertexBufferLock(buffer);
+    ParallelFor(buffer.vertexCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            FillVertex(buffer, i, object.vertices[vertices[i]], fields);
+        }
+    });
+    VertexBufferUnlock(buffer);
+    buffer.sourceVertex = buffer.flags & bufferSourceMaps ? vertices : std::vector<int>();
+}
+
+// Where faces share a vertex, the last one's map holds.
+void FillFaceMaps(VertexBuffer& buffer, const Object3D& object,
+                  std::span<const FaceVertices> corners, std::span<const int> faces) {
+    VertexBufferLock(buffer);
+    for (const int face : faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            const Vec2 map = object.faces[face].map[corner];
+            VertexBufferSetUV(buffer, corners[face][corner], map.x, map.y);
+        }
+    }
+    VertexBufferUnlock(buffer);
+}
+
+// Of a buffer with a vertex for each of the object's. Keys without one of the object begin as the
+// vertices are.
+void FillKeys(VertexBuffer& buffer, const Object3D& object) {
+    for (int k = 0; k < static_cast<int>(buffer.keys.size()); k++) {
+        VertexBufferLockKey(buffer, k);
+        if (buffer.flags & bufferObjectKeys) {
+            const std::vector<KeyVertex>& vertices = object.keys[k].vertices;
+            ParallelFor(static_cast<int>(vertices.size()), parallelGrain, [&](int begin, int end) {
+                for (int i = begin; i < end; i++) {
+                    VertexBufferSetPosition(buffer, i, vertices[i].position);
+                    VertexBufferSetNormal(buffer, i, vertices[i].normal);
+                }
+            });
+        }
+        VertexBufferUnlockKey(buffer);
+    }
+}
+
+// In the order of these faces.
+void FillTriangles(VertexBuffer& buffer, std::span<const FaceVertices> corners,
+                   std::span<const int> faces) {
+    VertexBufferCreateIndexResource(buffer);
+    ParallelFor(static_cast<int>(faces.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            std::ranges::copy(corners[faces[i]], buffer.mappedIndices + 3 * static_cast<size_t>(i));
+        }
+    });
+    VertexBufferUnlockIndices(buffer);
+}
+
+// All triangles as one.
+void FillPlainly(VertexBuffer& buffer, const Object3D& object, const BufferMesh& mesh,
+                 std::span<const int> faces, const VertexFields& fields) {
+    FillVertices(buffer, object, mesh.vertices, fields);
+    if ((buffer.flags & bufferMap) && !(buffer.flags & bufferVertexMaps)) {
+        FillFaceMaps(buffer, object, mesh.corners, faces);
+    }
+    FillKeys(buffer, object);
+    FillTriangles(buffer, mesh.corners, faces);
+}
+
+// ---- Light maps and normal maps
+
+// Where the tile lies in its page.
+Vec2 MapIntoTile(const LightmapTile& tile, int blockSize, Vec2 map) {
+    const float block = static_cast<float>(blockSize) / lightmapPageSize;
+    const float cell = block / 4;
+    const auto place = [&](float value, int blockNumber, int cellNumber) {
+        return static_cast<float>(tile.cells) * cell * value +
+               static_cast<float>(cellNumber) * cell + static_cast<float>(blockNumber) * block;
+    };
+    return {place(map.x, tile.blockColumn, tile.subColumn),
+            place(map.y, tile.blockRow, tile.subRow)};
+}
+
+// 1 where the map lies on the face as it is seen from outside, -1 where it is mirrored.
+float WindingSign(const ObjectVertex& a, const ObjectVertex& b, const ObjectVertex& c) {
+    return (c.v - a.v) * (b.u - a.u) - (c.u - a.u) * (b.v - a.v) > 0 ? 1.0f : -1.0f;
+}
+
+struct AtlasTiles {
+    std::span<const LightmapTile> tiles;
+    int blockSize;
+
+    // Faces name tiles that may be gone; the first one takes their place.
+    const LightmapTile& operator[](int number) const {
+        static const LightmapTile none;
+        const bool exists = number >= 0 && static_cast<size_t>(number) < tiles.size();
+        return exists ? tiles[number] : tiles.empty() ? none : tiles[0];
+    }
+};
+
+// What depends on the face: of those that share a vertex, the last one decides.
+void FillLitMaps(VertexBuffer& buffer, const Object3D& object, const BufferMesh& mesh,
+                 const AtlasTiles& tiles) {
+    std::vector<int> faceOf(buffer.vertexCount, -1);
+    for (int i = 0; i < FaceCount(object); i++) {
+        for (const int vertex : mesh.corners[i]) {
+            faceOf[vertex] = i;
+        }
+    }
+    const auto sourceOf = [&](int vertex) -> const ObjectVertex& {
+        return object.vertices[mesh.vertices[vertex]];
+    };
+    const auto fill = [&](int vertex, int face) {
+        const Vec2 map = SecondMap(sourceOf(vertex));
+        if (buffer.flags & bufferLightmap) {
+            const Vec2 place = MapIntoTile(tiles[object.faces[face].index], tiles.blockSize, map);
+            VertexBufferSetUV2(buffer, vertex, place.x, place.y);
+        }
+        if (buffer.flags & bufferVectors) {
+            const Vec2 place = MapIntoTile(tiles[object.faces[face].index2], tiles.blockSize, map);
+            VertexBufferSetUV3(buffer, vertex, place.x, place.y);
+        }
+        if (buffer.flags & bufferWindingSign) {
+            const auto [a, b, c] = mesh.corners[face];
+            VertexBufferSetUV4(buffer, vertex, WindingSign(sourceOf(a), sourceOf(b), sourceOf(c)),
+                               1);
+        }
+    };
+    VertexBufferLock(buffer);
+    ParallelFor(buffer.vertexCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (faceOf[i] >= 0) {
+                fill(i, faceOf[i]);
+            }
+        }
+    });
+    VertexBufferUnlock(buffer);
+}
+
+// ---- Draw ranges
+
+// What the faces of a range have in common. The order of the fields is that of the groups.
+struct RangeKey {
+    int16_t texture = 0;
+    int16_t texture2 = 0;
+    int16_t lightmap = 0; // tables have 4,096 pages at most
+    int16_t vectors = 0;
+    int16_t blendGroup = 0;
+
+    auto operator<=>(const RangeKey&) const = default;
+};
+
+int16_t TextureNumber(int16_t number) {
+    return number < 0 ? whiteTexture : number;
+}
+
+int16_t PageOf(const LightmapTile& tile) {
+    return static_cast<int16_t>(tile.page);
+}
+
+bool HasSecondTexture(int flags) {
+    return flags & (bufferSecondMap | bufferEnvironmentMap | bufferSecondTexture);
+}
+
+RangeKey KeyOfFace(const ObjectFace& face, int flags, const AtlasTiles& tiles) {
+    RangeKey key;
+    key.texture = TextureNumber(face.nt);
+    key.texture2 = HasSecondTexture(flags) ? TextureNumber(face.nt2) : 0;
+    key.lightmap = flags & bufferLightmap ? PageOf(tiles[face.index]) : 0;
+    key.vectors = flags & bufferVectors ? PageOf(tiles[face.index2]) : 0;
+    key.blendGroup = face.ref % 4;
+    return key;
+}
+
+// A row of groups of faces. Each has a place, a number that grows along the row.
+struct RangeGroups {
+    std::deque<RangeKey> row;
+    int first = 0;   // place of the row's first group
+    int reached = 0; // place where the last search ended
+    std::set<std::pair<RangeKey, int>> places;
+};
+
+// Returns the place of the key's group. Blended groups are drawn in the order of the row, so how
+// scenes look depends on it: a search goes from where the last one ended towards smaller or larger
+// keys, and what it doesn't find is added at the end that it reached. So a key can come to stand in
+// the row more than once.
+int FindOrAddRangeGroup(RangeGroups& groups, const RangeKey& key) {
+    auto& [row, first, reached, places] = groups;
+    const int last = first + static_cast<int>(row.size()) - 1;
+    if (!row.empty() && key < row[reached - first]) {
+        const auto after = places.upper_bound({key, reached});
+        if (after != places.begin() && std::prev(after)->first == key) {
+            return reached = std::prev(after)->second;
+        }
+        reached = first;
+    } else if (!row.empty()) {
+        const auto found = places.lower_bound({key, reached});
+        if (found != places.end() && found->first == key) {
+            return reached = found->second;
+        }
+        reached = last;
+    }
+    const bool isAtEnd = row.empty() || reached == last;
+    const int place = isAtEnd ? last + 1 : --first;
+    row.insert(isAtEnd ? row.end() : row.begin(), key);
+    places.insert({key, place});
+    return place;
+}
+
+DrawRange MakeRange(const RangeKey& key, int layer) {
+    DrawRange range;
+    range.texture = key.texture;
+    range.texture2 = key.texture2;
+    range.lightmap = key.lightmap;
+    range.vectors = key.vectors;
+    range.blendGroup = key.blendGroup;
+    range.hookValue = layer;
+    return range;
+}
+
+// Sorts the faces into ranges. Faces of different layers have their own.
+void FillRanges(VertexBuffer& buffer, const Object3D& object, const BufferMesh& mesh,
+                std::span<const int8_t> layers, const AtlasTiles& tiles) {
+    const auto keyOf = [&](int face) { return KeyOfFace(object.faces[face], buffer.flags, tiles); };
+    const auto layerOf = [&](int face) { return layers.empty() ? 0 : layers[face]; };
+
+    // Most faces belong where the one before does: runs of them are sorted.
+    std::vector<int> runs = SelectNumbers(FaceCount(object), [&](int i) {
+        return i == 0 || layerOf(i) != layerOf(i - 1) || keyOf(i) != keyOf(i - 1);
+    });
+    RangeGroups groups;
+    std::vector<int> rangeOf(runs.size());
+    RangeKey last;
+    int place = 0;
+    for (size_t i = 0; i < runs.size(); i++) {
+        const RangeKey key = keyOf(runs[i]);
+        if (i == 0 || key != last) {
+            place = FindOrAddRangeGroup(groups, key);
+            last = key;
+        }
+        rangeOf[i] = place * layerLimit + layerOf(runs[i]);
+    }
+    for (int& range : rangeOf) {
+        range -= groups.first * layerLimit;
+    }
+    const int rangeCount = static_cast<int>(groups.row.size()) * layerLimit;
+    const GroupedNumbers runsOf = GroupNumbers(rangeOf, rangeCount);
+    runs.push_back(FaceCount(object));
+
+    VertexBufferCreateIndexResource(buffer);
+    uint32_t* index = buffer.mappedIndices;
+    buffer.hasTransparentRanges = false;
+    for (int i = 0; i < rangeCount; i++) {
+        if (runsOf[i].empty()) {
+            continue;
+        }
+        uint32_t* const first = index;
+        for (const int run : runsOf[i]) {
+            for (int face = runs[run]; face < runs[run + 1]; face++) {
+                index = std::ranges::copy(mesh.corners[face], index).out;
+            }
+        }
+        const auto [lowest, highest] = std::minmax_element(first, index);
+        DrawRange range = MakeRange(groups.row[i / layerLimit], i % layerLimit);
+        range.indexStart = static_cast<int>(first - buffer.mappedIndices);
+        range.indexEnd = static_cast<int>(index - buffer.mappedIndices);
+        range.vertexStart = std::max(static_cast<int>(*lowest) - 1, 0);
+        range.vertexEnd = static_cast<int>(*highest) + 1;
+        buffer.drawRanges.push_back(range);
+        buffer.hasTransparentRanges |= range.blendGroup != 0;
+    }
+    VertexBufferUnlockIndices(buffer);
+    buffer.drawFilterOn = true;
+}
+
+// ---- Buffers with ranges
+
+std::shared_ptr<VertexBuffer> MakeBuffer(RenderDevice& device) {
+    auto buffer = std::make_shared<VertexBuffer>();
+    VertexBufferSetDevice(*buffer, device);
+    return buffer;
+}
+
+// All faces look the same, and need nothing of their own.
+bool IsUniform(const Object3D& object, int flags) {
+    if (flags & (bufferSecondMap | bufferLightmap | bufferVectors | bufferEnvironmentMap |
+                 bufferWindingSign)) {
+        return false;
+    }
+    const ObjectFace& first = object.faces[0];
+    const bool compareSecond = flags & bufferSecondTexture;
+    return std::ranges::all_of(object.faces, [&](const ObjectFace& face) {
+        return face.nt == first.nt && face.ref == first.ref &&
+               (!compareSecond || face.nt2 == first.nt2);
+    });
+}
+
+// Here a negative texture is kept: it hides the object.
+std::shared_ptr<VertexBuffer> CreateUniformBuffer(RenderDevice& device, const Object3D& object,
+                                                  int flags) {
+    const std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
+    if (!FillVertexBuffer(*buffer, object, flags)) {
+        return nullptr;
+    }
+    const ObjectFace& face = object.faces[0];
+    DrawRange range;
+    range.indexEnd = buffer->indexCount;
+    range.vertexEnd = buffer->vertexCount;
+    range.texture = face.nt;
+    range.texture2 = flags & bufferSecondTexture ? face.nt2 : 0;
+    range.blendGroup = face.ref;
+    buffer->drawRanges.push_back(range);
+    buffer->drawFilterOn = true;
+    return buffer;
+}
+
+// Objects that are loaded with tiles of their own have no keys, and white vertices if they share
+// them.
+std::shared_ptr<VertexBuffer> CreateRangedBuffer(RenderDevice& device, const Object3D& object,
+                                                 int flags, std::span<const LightmapTile> tiles,
+                                                 bool isLoaded) {
+    const bool hasKeys = (flags & bufferObjectKeys) && !isLoaded;
+    const bool isShared = (flags & bufferSharedVertices) || hasKeys;
+    std::vector<int8_t> layers;
+    if (!isShared) {
+        for (const ObjectFace& face : object.faces) {
+            layers.push_back(static_cast<int8_t>(std::clamp(face.tag, 0, layerLimit - 1)));
+        }
+    }
+    const BufferMesh mesh = isShared ? ShareVertices(object) : SplitIntoLayers(object, layers);
+    const std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
+    buffer->flags = flags & ~bufferSharedVertices;
+    if (!VertexBufferAllocateKeys(*buffer, static_cast<int>(mesh.vertices.size()),
+                                  3 * FaceCount(object), hasKeys ? KeyCount(object) : 0)) {
+        return nullptr;
+    }
+
+    const AtlasTiles atlas = {tiles, device.lightmapAtlas.blockSize};
+    VertexFields fields = FieldsOfFlags(flags);
+    fields.opaque = (flags & bufferVectors) && !(flags & bufferWindingSign);
+    fields.color = fields.color && !(isShared && (isLoaded || fields.opaque));
+    FillVertices(*buffer, object, mesh.vertices, fields);
+    if (flags & (bufferLightmap | bufferVectors | bufferWindingSign)) {
+        FillLitMaps(*buffer, object, mesh, atlas);
+    }
+    FillKeys(*buffer, object);
+    FillRanges(*buffer, object, mesh, layers, atlas);
+    return buffer;
+}
+
+} // namespace
+
+void VertexBufferSetBones(VertexBuffer& buffer, int vertex, const ObjectVertex& source) {
+    for (int slot = 0; slot < 4; slot++) {
+        VertexBufferSetBoneWeight(buffer, vertex, slot, source.weights[slot]);
+        VertexBufferSetBoneIndex(buffer, vertex, slot, source.bones[slot]);
+    }
+}
+
+PackedArray<FaceVertices> DrawnCorners(const Object3D& object) {
+    PackedArray<FaceVertices> corners = PackFaceVertices(object);
+    const auto exists = [count = static_cast<unsigned>(VertexCount(object))](int vertex) {
+        return static_cast<unsigned>(vertex) < count;
+    };
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (!std::ranges::all_of(corners[i], exists)) {
+                corners[i] = {0, 0, 0};
+            }
+        }
+    });
+    return corners;
+}
+
+std::shared_ptr<VertexBuffer> CreateVertexBufferFromObject(RenderDevice& device,
+                                                           const Object3D& object, int flags) {
+    if (object.faces.empty() || object.vertices.empty()) {
+        return nullptr;
+    }
+    if ((flags & bufferSharedVertices) && IsUniform(object, flags)) {
+        return CreateUniformBuffer(device, object, flags & ~bufferSharedVertices);
+    }
+    return CreateRangedBuffer(device, object, flags, device.lightmapAtlas.tiles, false);
+}
+
+std::shared_ptr<VertexBuffer> CreateVertexBufferFromObjectTiles(
+    RenderDevice& device, const Object3D& object, int flags, std::span<const LightmapTile> tiles) {
+    return object.faces.empty() || object.vertices.empty()
+               ? nullptr
+               : CreateRangedBuffer(device, object, flags, tiles, true);
+}
+
+bool FillVertexBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {
+    int keyCount = (flags & bufferMorph) && (flags & bufferNormal) ? 1 : 0;
+    if (flags & bufferObjectKeys) {
+        keyCount = KeyCount(object);
+    }
+    const int faceCount = object.vertices.empty() ? 0 : FaceCount(object);
+    buffer.flags = flags;
+    if (!VertexBufferAllocateKeys(buffer, VertexCount(object), 3 * faceCount, keyCount)) {
+        return false;
+    }
+    std::vector<int> faces(faceCount);
+    std::iota(faces.begin(), faces.end(), 0);
+    FillPlainly(buffer, object, ShareVertices(object), faces, PlainFieldsOfFlags(flags));
+    return true;
+}
+
+bool FillVertexBufferFaceGroup(VertexBuffer& buffer, const Object3D& object, int tag, int flags) {
+    const std::vector<int> faces =
+        SelectNumbers(FaceCount(object), [&](int face) { return object.faces[face].tag == tag; });
+    if (faces.empty() || object.vertices.empty()) {
+        return true;
+    }
+    std::vector<int8_t> layers(object.faces.size(), noLayer);
+    for (const int face : faces) {
+        layers[face] = 0;
+    }
+    const BufferMesh mesh = SplitIntoLayers(object, layers);
+    buffer.flags = flags;
+    if (!VertexBufferAllocate(buffer, static_cast<int>(mesh.vertices.size()),
+                              3 * static_cast<int>(faces.size()))) {
+        return false;
+    }
+    VertexFields fields = PlainFieldsOfFlags(flags);
+    fields.calculatedNormal = fields.bakedColor = false;
+    FillPlainly(buffer, object, mesh, faces, fields);
+    return true;
+}
+
+bool FillVertexBufferUnitCube(VertexBuffer& buffer) {
+    Object3D box;
+    CreateBoxMeshShared(box, 1, 1, 1);
+    return FillVertexBuffer(buffer, box,
+                            bufferPosition | bufferColor | bufferMap | bufferVertexMaps);
+}
+
+std::shared_ptr<VertexBuffer> CreatePointSpriteBuffer(RenderDevice& device,
+                                                      const Object3D& object) {
+    constexpr Vec2 maps[] = {{0.5f, -0.15f}, {1.15f, 1}, {-0.15f, 1}};
+    const int count = VertexCount(object);
+    const std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
+    buffer->flags = bufferPosition | bufferColor | bufferMap | bufferVertexMaps | bufferStatic;
+    if (count == 0 || !VertexBufferAllocate(*buffer, 3 * count, 3 * count)) {
+        return nullptr;
+    }
+    VertexBufferLock(*buffer);
+    VertexBufferCreateIndexResource(*buffer);
+    for (int i = 0; i < count; i++) {
+        const ObjectVertex& vertex = object.vertices[i];
+        const Vec4 color = VertexColour(vertex);
+        for (int corner = 0; corner < 3; corner++) {
+            VertexBufferSetPosition(*buffer, 3 * i + corner, Position(vertex));
+            VertexBufferSetColorRGB(*buffer, 3 * i + corner, color.x, color.y, color.z);
+            VertexBufferSetUV(*buffer, 3 * i + corner, maps[corner].x, maps[corner].y);
+        }
+        VertexBufferSetTriangle(*buffer, i, 3 * i, 3 * i + 2, 3 * i + 1);
+    }
+    VertexBufferUnlock(*buffer);
+    VertexBufferUnlockIndices(*buffer);
+    return buffer;
+}

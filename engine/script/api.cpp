@@ -1,0 +1,187 @@
+#include "engine/script/api.h"
+
+#include <cassert>
+
+#include "engine/script/call.h"
+#include "engine/script/compiler.h"
+#include "engine/script/parser.h"
+
+namespace {
+
+int32_t ReturnOneHandler(ScriptCall&) {
+    return 1;
+}
+
+int32_t ReturnZeroHandler(ScriptCall&) {
+    return 0;
+}
+
+int32_t MissingHandler(ScriptCall& call) {
+    return call.Fail(call.function.name + " is not available.", 0);
+}
+
+float MissingFloatHandler(ScriptCall& call) {
+    return static_cast<float>(MissingHandler(call));
+}
+
+constexpr bool constant = true;
+constexpr bool live = false;
+
+constexpr ScriptNameEntry gameNames[] = {
+#include "engine/script/game_api_names.inc"
+};
+
+// Whose handler a function has: its own, a trivial one, or that of a position in the table.
+constexpr int own = 0, one = -1, zero = -2;
+constexpr int firstPosition = 201;
+
+struct GameFunction {
+    std::string_view signature;
+    ScriptCallMode callMode;
+    int handler;
+};
+
+constexpr GameFunction gameFunctions[] = {
+#include "engine/script/game_api_functions.inc"
+};
+
+void AddFunction(ScriptApi& api, const ScriptApiEntry& entry) {
+    ScriptFunction& function = api.functions.emplace_back();
+    const size_t parenthesis = entry.signature.find('(');
+    const size_t name = entry.signature.find_last_of(" *", parenthesis) + 1;
+    function.name = entry.signature.substr(name, parenthesis - name);
+    function.callMode = entry.callMode;
+    function.intHandler = entry.intHandler;
+    function.floatHandler = entry.floatHandler;
+    if (entry.callMode == ScriptCallMode::Float && function.floatHandler == nullptr) {
+        function.floatHandler = MissingFloatHandler;
+    } else if (entry.callMode != ScriptCallMode::Float && function.intHandler == nullptr) {
+        function.intHandler = MissingHandler;
+    }
+
+    const std::string_view list = entry.signature.substr(parenthesis + 1);
+    if (list == "...)") {
+        function.isVariadic = true;
+    } else {
+        ScriptCompiler compiler;
+        ScriptSourceStream stream;
+        ScriptTextToStream(compiler, stream, list);
+        size_t position = 0;
+        auto parameters = ParseParameterList(stream.source->tokens, position, BuiltInStructs());
+        assert(parameters.has_value());
+        function.parameters = std::move(*parameters);
+    }
+
+    const int index = static_cast<int>(api.functions.size()) - 1;
+    api.handlerOwners.push_back(index);
+    api.nextOfSameName.push_back(-1);
+    const auto [first, isNew] = api.functionIndices.try_emplace(function.name, index);
+    if (!isNew) {
+        int last = first->second;
+        while (api.nextOfSameName[last] >= 0) {
+            last = api.nextOfSameName[last];
+        }
+        api.nextOfSameName[last] = index;
+    }
+}
+
+} // namespace
+
+void AddScriptNames(ScriptApi& api, std::span<const ScriptNameEntry> names) {
+    for (const ScriptNameEntry& entry : names) {
+        api.nameIndices.try_emplace(entry.name, static_cast<int>(api.names.size()));
+        api.names.push_back(entry);
+    }
+}
+
+void AddScriptFunctions(ScriptApi& api, std::span<const ScriptApiEntry> entries) {
+    for (const ScriptApiEntry& entry : entries) {
+        AddFunction(api, entry);
+    }
+}
+
+ScriptApi MakeGameScriptApi() {
+    ScriptApi api;
+    AddScriptNames(api, gameNames);
+    for (const GameFunction& function : gameFunctions) {
+        AddFunction(api, {function.signature, function.callMode});
+        if (function.handler == one || function.handler == zero) {
+            api.functions.back().intHandler =
+                function.handler == one ? ReturnOneHandler : ReturnZeroHandler;
+        } else if (function.handler != own) {
+            api.handlerOwners.back() = api.handlerOwners[function.handler - firstPosition];
+        }
+    }
+    return api;
+}
+
+void BindScriptHandlers(ScriptApi& api, std::span<const ScriptHandler> handlers) {
+    for (const ScriptHandler& handler : handlers) {
+        const auto found = api.functionIndices.find(handler.name);
+        int index = found == api.functionIndices.end() ? -1 : found->second;
+        while (index >= 0 && handler.parameters >= 0 &&
+               static_cast<int>(api.functions[index].parameters.size()) != handler.parameters) {
+            index = api.nextOfSameName[index];
+        }
+        assert(index >= 0);
+        ScriptFunction& function = api.functions[api.handlerOwners[index]];
+        assert((function.callMode == ScriptCallMode::Float) == (handler.floatHandler != nullptr));
+        function.intHandler = handler.intHandler;
+        function.floatHandler = handler.floatHandler;
+    }
+    for (size_t i = 0; i < api.functions.size(); i++) {
+        const ScriptFunction& owner = api.functions[api.handlerOwners[i]];
+        api.functions[i].intHandler = owner.intHandler;
+        api.functions[i].floatHandler = owner.floatHandler;
+    }
+}
+
+void InitScriptNames(ScriptNames& names, const ScriptApi& api) {
+    names.api = &api;
+    names.values.assign(api.names.size(), ScriptCell{});
+    names.places.clear();
+    for (size_t i = 0; i < api.names.size(); i++) {
+        const ScriptNameEntry& entry = api.names[i];
+        ScriptCell& cell = names.values[i];
+        if (entry.kind == ScriptKind::Float) {
+            cell.f = static_cast<float>(entry.value);
+        } else {
+            cell.i = static_cast<int32_t>(entry.value);
+        }
+        names.places.push_back(&cell);
+    }
+    // Two names each for one variable.
+    for (const auto& [name, other] :
+         {std::pair{"FXYZ", "NURB"}, std::pair{"WATERBUMP", "MULTIPLE"}}) {
+        const auto found = api.nameIndices.find(name);
+        if (found != api.nameIndices.end() && api.nameIndices.contains(other)) {
+            names.places[found->second] = names.places[api.nameIndices.at(other)];
+        }
+    }
+}
+
+int32_t& NamedInt(ScriptNames& names, std::string_view name) {
+    return *static_cast<int32_t*>(names.places[names.api->nameIndices.at(name)]);
+}
+
+float& NamedFloat(ScriptNames& names, std::string_view name) {
+    return *static_cast<float*>(names.places[names.api->nameIndices.at(name)]);
+}
+
+void BindScriptName(ScriptNames& names, std::string_view name, int32_t& variable) {
+    names.places[names.api->nameIndices.at(name)] = &variable;
+}
+
+void RestoreScriptConstants(ScriptNames& names) {
+    for (size_t i = 0; i < names.values.size(); i++) {
+        const ScriptNameEntry& entry = names.api->names[i];
+        if (!entry.isConstant) {
+            continue;
+        }
+        if (entry.kind == ScriptKind::Float) {
+            *static_cast<float*>(names.places[i]) = static_cast<float>(entry.value);
+        } else {
+            *static_cast<int32_t*>(names.places[i]) = static_cast<int32_t>(entry.value);
+        }
+    }
+}

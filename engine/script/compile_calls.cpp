@@ -1,0 +1,361 @@
+#include <algorithm>
+
+#include "engine/script/function_compiler.h"
+#include "engine/script/name_hints.h"
+#include "engine/script/string_builtins.h"
+#include "engine/script/structure_methods.h"
+
+namespace {
+
+struct MathName {
+    std::string_view text;
+    MathFunction function;
+};
+
+constexpr MathName mathNames[] = {
+    {"sin", MathFunction::Sin},   {"sinq", MathFunction::Sinq}, {"sinp", MathFunction::Sinp},
+    {"cos", MathFunction::Cos},   {"cosq", MathFunction::Cosq}, {"cosp", MathFunction::Cosp},
+    {"tan", MathFunction::Tan},   {"atan", MathFunction::Atan}, {"asin", MathFunction::Asin},
+    {"acos", MathFunction::Acos}, {"sqrt", MathFunction::Sqrt}, {"abs", MathFunction::Abs}};
+
+std::vector<int> ArgumentNodes(const FunctionCompiler& c, int first) {
+    std::vector<int> nodes;
+    for (int node = first; node >= 0; node = c.syntax.nodes[node].next) {
+        nodes.push_back(node);
+    }
+    return nodes;
+}
+
+// Of several api functions of one name, the one that takes so many arguments, else the first.
+const ScriptFunction* FindCallee(const FunctionCompiler& c, std::string_view name,
+                                 size_t arguments) {
+    const auto own = c.program.functionIndices.find(name);
+    if (own != c.program.functionIndices.end()) {
+        return c.program.functions[own->second].get();
+    }
+    const ScriptApi& api = *c.compiler.api;
+    const auto found = api.functionIndices.find(name);
+    if (found == api.functionIndices.end()) {
+        return nullptr;
+    }
+    for (int i = found->second; i >= 0; i = api.nextOfSameName[i]) {
+        if (api.functions[i].parameters.size() == arguments) {
+            return &api.functions[i];
+        }
+    }
+    return &api.functions[found->second];
+}
+
+std::string StructName(const FunctionCompiler& c, int structIndex) {
+    return c.program.structs[structIndex].name;
+}
+
+void ReportWrongStructure(FunctionCompiler& c, int node, const Place& place, int wanted) {
+    const std::string name = NodeText(c, node);
+    const std::string start = name + " must be a -" + StructName(c, wanted) + "- not ";
+    if (place.kind == PlaceKind::Named) {
+        ReportNode(c, "Parameter do not match",
+                   name + " is a constant, you must set a -" + StructName(c, wanted) + "-");
+    } else if (place.kind == PlaceKind::Structure) {
+        ReportNode(c, "Parameter do not match", start + "a " + StructName(c, place.structIndex));
+    } else if (place.kind == PlaceKind::Text) {
+        ReportNode(c, "Parameter do not match", start + "a string");
+    } else {
+        ReportNode(c, "Parameter do not match",
+                   start + (place.type == CellType::Float ? "a float" : "an int"));
+    }
+}
+
+// The number of the texture that a pixel variable has loaded.
+Place TextureOf(const Place& pixel) {
+    Place place;
+    place.kind = pixel.isParameter ? PlaceKind::Cell : PlaceKind::Memory;
+    place.address = pixel.texture;
+    return place;
+}
+
+// A structure goes by its address. One of another type is an error when it is a whole variable;
+// else it only has to be large enough, as a member may be the start of what is wanted.
+void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int structIndex,
+                              int bytes) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    if (node.kind != ExpressionKind::Variable) {
+        ReportNode(c, "Parameter invalid",
+                   "a " + StructName(c, structIndex) + " can not be volatile");
+        return;
+    }
+    const Place place = ResolvePlace(c, index);
+    if (place.kind == PlaceKind::None) {
+        return;
+    }
+    const bool isWhole = node.link < 0 && node.member.empty();
+    const bool isMemory = place.kind == PlaceKind::Structure || place.kind == PlaceKind::Memory;
+    if (!isMemory || place.bytes < bytes || (isWhole && place.structIndex != structIndex)) {
+        ReportWrongStructure(c, index, place, structIndex);
+        return;
+    }
+    if (place.isParameter && isWhole) {
+        Emit(c, ScriptOp::CopyArgument, cell, place.address.cell);
+        return;
+    }
+    EmitReference(c, cell, place.address,
+                  {place.isElement ? sizeInCell : place.bytes, static_cast<int16_t>(structIndex),
+                   ScriptKind::Structure, ScriptTextPlace::Bytes});
+    if (structIndex == pixelStruct && place.texture.cell >= 0) {
+        // The tag of a pixel says which texture it reads.
+        Store(c, {PlaceKind::Cell, CellType::Int, {cell + 1}}, Load(c, TextureOf(place)));
+    }
+}
+
+void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
+                             const ScriptParameter& parameter) {
+    switch (parameter.kind) {
+        case ScriptKind::Structure:
+            CompileStructureArgument(c, node, cell, parameter.structIndex, parameter.byteSize);
+            return;
+        case ScriptKind::String:
+            if (!CompileTextArgument(c, node, cell)) {
+                ReportNode(c, "Parameter error", "Needs a string or $name$ pointer.");
+            }
+            return;
+        default:
+            break;
+    }
+    const size_t errors = c.compiler.scriptCompileErrors.size();
+    const ScriptOperand value = CompileValue(c, node);
+    if (value.kind == ValueKind::Structure) {
+        ReportNode(
+            c, "Parameter does not match",
+            NodeText(c, node) + " must be a value not a " + StructName(c, value.structIndex));
+        return;
+    }
+    const CellType type = parameter.kind == ScriptKind::Float ? CellType::Float : CellType::Int;
+    if (value.kind == ValueKind::Number) {
+        MoveTo(c, type, cell, value.number);
+    } else if (c.compiler.scriptCompileErrors.size() == errors) {
+        MoveTo(c, type, cell, CompileNumber(c, node));
+    }
+}
+
+// Without a declaration an argument is a text, a structure or a number. True: a number.
+bool CompileFreeArgument(FunctionCompiler& c, int index, int cell) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    if (node.kind == ExpressionKind::Text) {
+        CompileTextArgument(c, index, cell);
+        return false;
+    }
+    if (node.kind == ExpressionKind::Variable) {
+        const size_t code = c.function.code.size();
+        const size_t label = c.lastLabel;
+        const int mark = c.freeCell;
+        const Place place = ResolvePlace(c, index);
+        if (place.kind != PlaceKind::Text && place.kind != PlaceKind::Structure) {
+            if (place.kind != PlaceKind::None) {
+                c.freeCell = mark;
+                MoveTo(c, CellType::Number, cell, Load(c, place));
+            }
+            return true;
+        }
+        // The functions below look at the variable themselves.
+        c.function.code.resize(code);
+        c.lastLabel = label;
+        c.freeCell = mark;
+        if (place.kind == PlaceKind::Text) {
+            CompileTextArgument(c, index, cell);
+        } else {
+            CompileStructureArgument(c, index, cell, place.structIndex,
+                                     c.program.structs[place.structIndex].byteSize);
+        }
+        return false;
+    }
+    MoveTo(c, CellType::Number, cell, CompileNumber(c, index));
+    return true;
+}
+
+// Puts the arguments into cells from the next free one on and returns that.
+int CompileArguments(FunctionCompiler& c, const std::vector<int>& nodes,
+                     const ScriptFunction& callee, uint32_t& numbers) {
+    const int first = c.freeCell;
+    for (size_t i = 0; i < nodes.size(); i++) {
+        const int cell = first + argumentCells * static_cast<int>(i);
+        c.freeCell = cell;
+        if (callee.isVariadic) {
+            numbers |= CompileFreeArgument(c, nodes[i], cell) ? 1u << i : 0;
+        } else {
+            CompileDeclaredArgument(c, nodes[i], cell, callee.parameters[i]);
+        }
+        c.freeCell = cell;
+        AllocateCells(c, argumentCells);
+    }
+    c.freeCell = first;
+    AllocateCells(c); // of the result
+    return first;
+}
+
+NumberOperand EmitApiCall(FunctionCompiler& c, const ScriptFunction& callee, int first, int count,
+                          uint32_t numbers) {
+    const bool isFloat = callee.callMode == ScriptCallMode::Float;
+    ScriptInstruction& call =
+        Emit(c, isFloat ? ScriptOp::CallFloat : ScriptOp::CallInt, first, count, first);
+    call.pointer = &callee;
+    call.y = static_cast<int32_t>(numbers);
+    c.needsCheck = true;
+    return {isFloat ? CellType::Float : CellType::Int, first};
+}
+
+NumberOperand EmitScriptCall(FunctionCompiler& c, const ScriptFunction& callee, int first) {
+    Emit(c, ScriptOp::CallScript, first).pointer = &callee;
+    c.needsCheck = true;
+    return {CellType::Number, first};
+}
+
+// Numbers that a function like sscanf leaves in its arguments go to the variables.
+void StoreTargets(FunctionCompiler& c, const std::vector<int>& nodes, int first, int firstTarget,
+                  uint32_t numbers) {
+    for (size_t i = static_cast<size_t>(firstTarget); i < nodes.size(); i++) {
+        if ((numbers >> i & 1) == 0 || c.syntax.nodes[nodes[i]].kind != ExpressionKind::Variable) {
+            continue;
+        }
+        const int cell = first + argumentCells * static_cast<int>(i);
+        c.freeCell = first + argumentCells * static_cast<int>(nodes.size());
+        c.lastLabel = c.function.code.size(); // the cell stays as it is
+        Store(c, ResolvePlace(c, nodes[i]), {CellType::Number, cell});
+    }
+}
+
+NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& builtin,
+                                   const std::vector<int>& nodes) {
+    uint32_t numbers = 0;
+    const int first = CompileArguments(c, nodes, builtin.function, numbers);
+    for (size_t i = 0; i < nodes.size(); i++) {
+        const ExpressionNode& node = c.syntax.nodes[nodes[i]];
+        const bool isWritten = i == 0 ? builtin.writes : builtin.firstTarget >= 0;
+        for (size_t p = 0; isWritten && p < c.function.parameters.size(); p++) {
+            c.writtenTexts |= node.text == c.function.parameters[p].name ? 1u << p : 0;
+        }
+    }
+    const NumberOperand result =
+        EmitApiCall(c, builtin.function, first, static_cast<int>(nodes.size()), numbers);
+    if (builtin.firstTarget >= 0) {
+        StoreTargets(c, nodes, first, builtin.firstTarget, numbers);
+        c.freeCell = first + 1;
+    }
+    return result;
+}
+
+NumberOperand CompileMath(FunctionCompiler& c, const ExpressionNode& node, MathFunction function) {
+    const int mark = c.freeCell;
+    NumberOperand value = node.link < 0 ? NumberOperand{} : CompileNumber(c, node.link);
+    if (value.type == CellType::Constant) {
+        value = {CellType::Number, CellOfType(c, CellType::Number, value)};
+    }
+    c.freeCell = mark;
+    const int result = AllocateCells(c);
+    const ScriptOp op = value.type == CellType::Int     ? ScriptOp::MathInt
+                        : value.type == CellType::Float ? ScriptOp::MathFloat
+                                                        : ScriptOp::MathNumber;
+    Emit(c, op, result, value.cell).x = static_cast<int32_t>(function);
+    return {CellType::Number, result};
+}
+
+NumberOperand ReportUnknown(FunctionCompiler& c, std::string_view name) {
+    constexpr std::string_view message = "unknown use of function...";
+    ReportNode(
+        c, HasRoomForHints(c) ? FunctionNameHint(c.program, message, name) : std::string(message),
+        name);
+    return {};
+}
+
+// img.Load(n) keeps the texture's number; the other methods use it.
+NumberOperand CompilePixelMethod(FunctionCompiler& c, const ExpressionNode& node,
+                                 const Place& pixel, const std::vector<int>& nodes) {
+    if (node.text == "Load") {
+        Store(c, TextureOf(pixel), nodes.empty() ? NumberOperand{} : CompileNumber(c, nodes[0]));
+        return {};
+    }
+    const int first = c.freeCell;
+    MoveTo(c, CellType::Number, first, Load(c, TextureOf(pixel)));
+    c.freeCell = first;
+    AllocateCells(c, argumentCells);
+    uint32_t numbers = 0;
+    CompileArguments(c, nodes, *FindPixelMethod(node.text), numbers);
+    c.freeCell = first + 1;
+    return EmitApiCall(c, *FindPixelMethod(node.text), first, static_cast<int>(nodes.size()) + 1,
+                       numbers << 1 | 1);
+}
+
+} // namespace
+
+NumberOperand EmitBuiltinCall(FunctionCompiler& c, const ScriptFunction& function, int arguments,
+                              int count, uint32_t numbers) {
+    return EmitApiCall(c, function, arguments, count, numbers);
+}
+
+NumberOperand CompileHasText(FunctionCompiler& c, int node) {
+    const int first = c.freeCell;
+    AllocateCells(c, argumentCells);
+    CompileTextArgument(c, node, first);
+    c.freeCell = first + 1;
+    return EmitApiCall(c, HasTextBuiltin(), first, 1, 0);
+}
+
+NumberOperand CompileCall(FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    const std::vector<int> nodes = ArgumentNodes(c, node.link);
+    const ScriptFunction* callee = FindCallee(c, node.text, nodes.size());
+    if (callee == nullptr) {
+        if (const StringBuiltin* builtin = FindStringBuiltin(node.text);
+            builtin != nullptr && nodes.size() <= maximumParameters) {
+            return CompileStringBuiltin(c, *builtin, nodes);
+        }
+        const auto* math = std::find_if(std::begin(mathNames), std::end(mathNames),
+                                        [&](const MathName& m) { return m.text == node.text; });
+        return math == std::end(mathNames) ? ReportUnknown(c, node.text)
+                                           : CompileMath(c, node, math->function);
+    }
+    const size_t expected = callee->isVariadic ? nodes.size() : callee->parameters.size();
+    if (nodes.size() != expected || nodes.size() > maximumParameters) {
+        ReportCompileErrorPlain(
+            c.compiler, "invalid call of function, invalid number of parameters...", callee->name);
+        return {};
+    }
+    uint32_t numbers = 0;
+    const int first = CompileArguments(c, nodes, *callee, numbers);
+    return callee->callMode == ScriptCallMode::Script
+               ? EmitScriptCall(c, *callee, first)
+               : EmitApiCall(c, *callee, first, static_cast<int>(nodes.size()), numbers);
+}
+
+NumberOperand CompileMethod(FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    const int mark = c.freeCell;
+    const Place object = ResolvePlace(c, node.left);
+    if (object.kind == PlaceKind::None) {
+        return {};
+    }
+    if (object.kind != PlaceKind::Structure) {
+        ReportNode(c, "float/int used as structure.", NodeText(c, node.left));
+        return {};
+    }
+    const std::vector<int> nodes = ArgumentNodes(c, node.link);
+    const bool hasTexture = object.structIndex == pixelStruct && object.texture.cell >= 0;
+    if (hasTexture && (node.text == "Load" || FindPixelMethod(node.text) != nullptr)) {
+        return CompilePixelMethod(c, node, object, nodes);
+    }
+    const ScriptFunction* method = FindStructureMethod(object.structIndex, node.text);
+    if (method == nullptr || nodes.size() >= maximumParameters) {
+        return ReportUnknown(c, NodeText(c, index));
+    }
+    // The object's address may lie in a temporary, which the first argument takes over.
+    const int first = object.isElement ? object.address.cell : mark;
+    EmitReference(
+        c, first, object.address,
+        {c.program.structs[object.structIndex].byteSize, static_cast<int16_t>(object.structIndex),
+         ScriptKind::Structure, ScriptTextPlace::Bytes});
+    c.freeCell = first;
+    AllocateCells(c, argumentCells);
+    uint32_t numbers = 0;
+    CompileArguments(c, nodes, *method, numbers);
+    c.freeCell = first + 1;
+    return EmitApiCall(c, *method, first, static_cast<int>(nodes.size()) + 1, numbers << 1);
+}

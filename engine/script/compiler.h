@@ -1,0 +1,63 @@
+#pragma once
+
+// Compiling scripts.
+//
+//     ScriptCompiler compiler;
+//     compiler.api = &session.script.api;
+//     compiler.names = &session.script.names;
+//     std::unique_ptr<ScriptProgram> program =
+//         CompileScript(compiler, session.script, WrapScriptText(text)); // null: compiler.errors
+//
+// The road: source_stream.h cuts the text into tokens; ParseScriptSource reads declarations and
+// keeps each function as a tree of statements (syntax.h); LinkScriptProgram compiles the trees to
+// instructions (instructions.h).
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/script/context.h"
+#include "engine/script/source_stream.h"
+
+// The state of one compile.
+struct ScriptCompiler {
+    const ScriptApi* api = nullptr;
+    ScriptNames* names = nullptr;
+    bool debugMode = false; // also reports string variables that never get a text
+
+    // The text of an include file; no value: there is none. Not set: nothing can be included.
+    std::function<std::optional<std::string>(std::string_view name)> readInclude;
+
+    std::vector<std::string> scriptCompileErrors;
+    int compileLine = 0;             // of the source, counted from 1
+    std::string compileFunctionName; // empty before the first function
+};
+
+// Reads the source's declarations and functions. False: there were errors.
+bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
+                       ScriptSourceStream& stream);
+
+// Reads a function's text from its opening brace on.
+void ParseFunctionText(ScriptCompiler& compiler, ScriptFunction& function,
+                       ScriptSourceStream& stream);
+
+// Binds the names and compiles the functions. The program can run when there were no errors.
+void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program);
+
+// All of it. Null: there were errors.
+std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptState& state,
+                                             std::string_view text);
+
+// Replaces the code of a function while the game runs, but not during a call of it. The text holds
+// its header and its body; the parameters stay as they are. Lines count from 0 in messages. False:
+// there were errors, or there is no such function, and the old code stays.
+bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
+                             std::string_view name, std::string_view text);
+
+// "In line 12, In function LOOP, "text" -> [message]". The plain form leaves out the function.
+void ReportCompileError(ScriptCompiler& compiler, std::string_view message, std::string_view text);
+void ReportCompileErrorPlain(ScriptCompiler& compiler, std::string_view message,
+                             std::string_view text);

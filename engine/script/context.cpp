@@ -1,0 +1,337 @@
+#include "engine/script/context.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "engine/script/arithmetic.h"
+#include "engine/script/call.h"
+#include "engine/script/frames.h"
+
+namespace {
+
+constexpr int64_t roomInOwnTexts = 256; // behind a literal that a function may lengthen
+
+// The statement that holds the instruction before this one.
+size_t FindLine(const ScriptFunction& function, const ScriptInstruction* next) {
+    const auto position = static_cast<int32_t>(next - function.code.data()) - 1;
+    const auto behind = std::upper_bound(
+        function.lines.begin(), function.lines.end(), position,
+        [](int32_t p, const ScriptLine& line) { return p < line.firstInstruction; });
+    return behind == function.lines.begin()
+               ? 0
+               : static_cast<size_t>(behind - function.lines.begin()) - 1;
+}
+
+int LineOf(const ScriptFrame& frame, const ScriptInstruction* next) {
+    const std::vector<ScriptLine>& lines = frame.function->lines;
+    return lines.empty() ? 0 : lines[FindLine(*frame.function, next)].line;
+}
+
+// Puts an argument, or what stands for a missing one, into the form that the parameter has.
+void BindArgument(ScriptContext& context, const ScriptParameter& parameter,
+                  const ScriptArgument* argument, ScriptCell* cells) {
+    cells[0] = {};
+    cells[1].tag = {0, static_cast<int16_t>(parameter.structIndex), parameter.kind,
+                    ScriptTextPlace::Literal};
+    const ScriptKind given = argument == nullptr ? ScriptKind::None : argument->cells[1].tag.kind;
+    switch (parameter.kind) {
+        case ScriptKind::Structure: {
+            const bool fits = given == ScriptKind::Structure &&
+                              argument->cells[0].pointer != nullptr &&
+                              argument->cells[1].tag.size >= parameter.byteSize;
+            cells[0].pointer =
+                fits ? argument->cells[0].pointer : SpareStructure(context, parameter.byteSize);
+            cells[1].tag.size = fits ? argument->cells[1].tag.size : parameter.byteSize;
+            cells[1].tag.place = ScriptTextPlace::Bytes;
+            if (parameter.structIndex == pixelStruct) {
+                cells[1].tag.size = 0;
+            }
+            break;
+        }
+        case ScriptKind::String:
+            if (given == ScriptKind::String) {
+                cells[0] = argument->cells[0];
+                cells[1] = argument->cells[1];
+            }
+            break;
+        case ScriptKind::Float:
+            cells[0].f = given == ScriptKind::Float ? static_cast<float>(argument->cells[0].d) : 0;
+            break;
+        default:
+            cells[0].i = given == ScriptKind::Float ? ToScriptInt(argument->cells[0].d) : 0;
+    }
+}
+
+// The arguments of a function declared with "...". Returns which are numbers.
+uint32_t CopyArguments(std::span<const ScriptArgument> arguments, ScriptCell* cells) {
+    uint32_t numbers = 0;
+    for (size_t i = 0; i < arguments.size(); i++) {
+        std::copy_n(arguments[i].cells, argumentCells, cells + argumentCells * i);
+        numbers |= arguments[i].cells[1].tag.kind == ScriptKind::Float ? 1u << i : 0;
+    }
+    return numbers;
+}
+
+double Run(ScriptContext& context, const ScriptFunction& function,
+           std::span<const ScriptArgument> arguments) {
+    if (context.runDepth == maximumRunDepth) {
+        ReportTooDeep(context, function);
+        return 0;
+    }
+    if (function.isEntry) {
+        context.failed = false;
+        context.scriptErrorMessage.clear();
+        context.scriptErrorFunction.clear();
+        context.scriptErrorLine = -1;
+    }
+    ScriptCell* const cells = context.freeCells;
+    const size_t count = std::min<size_t>(arguments.size(), maximumParameters);
+    if (cells + argumentCells * maximumParameters >= context.cells.get() + contextCells) {
+        ReportTooDeep(context, function);
+        return 0;
+    }
+    uint32_t numbers = 0;
+    if (function.isVariadic) {
+        numbers = CopyArguments(arguments.first(count), cells);
+    } else {
+        for (size_t i = 0; i < function.parameters.size(); i++) {
+            BindArgument(context, function.parameters[i], i < count ? &arguments[i] : nullptr,
+                         cells + argumentCells * i);
+        }
+    }
+    if (context.runDepth++ == 0) {
+        context.state.runningContexts++;
+    }
+    double result = 0;
+    if (function.callMode == ScriptCallMode::Script) {
+        result = RunFunction(context, function, cells);
+    } else {
+        context.freeCells = cells + argumentCells * maximumParameters;
+        const size_t passed = function.isVariadic ? count : function.parameters.size();
+        ScriptCall call = {context, context.session,          function,
+                           cells,   static_cast<int>(passed), numbers};
+        result = function.callMode == ScriptCallMode::Float ? function.floatHandler(call)
+                                                            : function.intHandler(call);
+    }
+    context.freeCells = cells;
+    CollectTexts(context);
+    if (--context.runDepth == 0) {
+        context.state.runningContexts--;
+    }
+    return result;
+}
+
+} // namespace
+
+void InitScriptState(ScriptState& state) {
+    state.api = MakeGameScriptApi();
+    InitScriptNames(state.names, state.api);
+}
+
+void CollectTexts(ScriptContext& context) {
+    if (context.runDepth == 1 && context.state.runningContexts == 1) {
+        context.state.heap.Collect();
+    }
+}
+
+void PrintScriptDebug(const ScriptState& state, std::string_view line) {
+    if (state.log) {
+        state.log(line);
+    } else {
+        std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
+    }
+}
+
+ScriptContext::ScriptContext(ScriptState& state, Session* session)
+    : state(state),
+      session(session),
+      cells(std::make_unique_for_overwrite<ScriptCell[]>(contextCells)),
+      frames(std::make_unique_for_overwrite<ScriptFrame[]>(maximumCallDepth)),
+      freeCells(cells.get()) {}
+
+ScriptContext::~ScriptContext() = default;
+
+ScriptArgument::ScriptArgument(int32_t value) : ScriptArgument(static_cast<double>(value)) {}
+ScriptArgument::ScriptArgument(float value) : ScriptArgument(static_cast<double>(value)) {}
+
+ScriptArgument::ScriptArgument(double value) : cells{} {
+    cells[0].d = value;
+    cells[1].tag = {0, -1, ScriptKind::Float, ScriptTextPlace::Literal};
+}
+
+ScriptArgument::ScriptArgument(float* values, int count) : cells{} {
+    cells[0].pointer = values;
+    cells[1].tag = {4 * count, -1, ScriptKind::Structure, ScriptTextPlace::Bytes};
+}
+
+ScriptArgument::ScriptArgument(std::string_view literal) : cells{} {
+    cells[0].pointer = const_cast<char*>(literal.data());
+    cells[1].tag = {static_cast<int32_t>(literal.size()), -1, ScriptKind::String,
+                    ScriptTextPlace::Literal};
+}
+
+ScriptArgument::ScriptArgument(const ScriptCall& call, int argument) : cells{} {
+    if (argument < call.count) {
+        std::copy_n(call.cells + argumentCells * argument, argumentCells, cells);
+        if ((call.numbers >> argument & 1) != 0) {
+            cells[1].tag = {0, -1, ScriptKind::Float, ScriptTextPlace::Literal};
+        }
+    }
+}
+
+int32_t RunScriptFunction(ScriptContext& context, const ScriptFunction& function,
+                          std::span<const ScriptArgument> arguments) {
+    return ToScriptInt(Run(context, function, arguments));
+}
+
+float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& function,
+                             std::span<const ScriptArgument> arguments) {
+    return static_cast<float>(Run(context, function, arguments));
+}
+
+void ReportScriptError(ScriptContext& context, std::string message, std::string_view function) {
+    if (context.failed) {
+        return;
+    }
+    context.failed = true;
+    context.scriptErrorMessage = std::move(message);
+    context.scriptErrorFunction = function;
+    if (context.frame != nullptr) {
+        context.scriptErrorLine = LineOf(*context.frame, context.frame->next);
+    }
+}
+
+// ---- What the interpreter does rarely
+
+ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& function) {
+    ScriptData& data = function.data;
+    if (!data.inUse.exchange(true, std::memory_order_acquire)) {
+        return &data;
+    }
+    ScriptData* outer = nullptr;
+    for (const ScriptFrame* frame = context.frame; frame != nullptr && outer == nullptr;
+         frame = frame == context.frames.get() ? nullptr : frame - 1) {
+        outer = frame->function == &function ? frame->data : nullptr;
+    }
+    auto copy = std::make_unique<ScriptData>();
+    copy->cells.resize(data.cells.size(), ScriptCell{});
+    for (const ScriptVariable& variable : function.variables) {
+        if (IsFrameScalar(variable.kind)) {
+            continue;
+        }
+        ResetVariable(*function.program, variable, *copy);
+        if (outer == nullptr) {
+            continue;
+        }
+        const size_t cell = static_cast<size_t>(variable.place) / sizeof(ScriptCell);
+        if (variable.kind != ScriptKind::String) {
+            std::memcpy(&copy->cells[cell], &outer->cells[cell],
+                        static_cast<size_t>(VariableBytes(function.program->structs, variable)));
+            continue;
+        }
+        const ScriptBuffer* buffer = LoadBuffer(outer->cells[cell]);
+        ScriptBuffer* own = buffer == nullptr ? nullptr : context.state.heap.Allocate(buffer->size);
+        if (own != nullptr) {
+            std::copy_n(buffer->bytes.get(), buffer->size, own->bytes.get());
+        }
+        ReplaceBuffer(context.state.heap, copy->cells[cell], own);
+    }
+    context.privateData.push_back(std::move(copy));
+    return context.privateData.back().get();
+}
+
+void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame) {
+    if (frame.function->ownsTexts) {
+        while (context.ownedTexts.size() > frame.ownedTexts) {
+            ReplaceBuffer(context.state.heap, *context.ownedTexts.back(), nullptr);
+            context.ownedTexts.pop_back();
+        }
+    }
+    if (frame.data == &frame.function->data) {
+        frame.data->inUse.store(false, std::memory_order_release);
+    } else if (frame.data != nullptr) {
+        ReleaseTexts(context.state.heap, frame.function->variables, *frame.data);
+        context.privateData.pop_back();
+    }
+}
+
+void OwnText(ScriptContext& context, ScriptCell* argument) {
+    if (argument[1].tag.place != ScriptTextPlace::Literal) {
+        return;
+    }
+    const std::string_view text = ViewText(TextOfArgument(argument));
+    auto variable = std::make_unique<ScriptCell>();
+    variable->buffer =
+        context.state.heap.Allocate(static_cast<int64_t>(text.size()) + roomInOwnTexts);
+    if (variable->buffer != nullptr) {
+        std::copy(text.begin(), text.end(), variable->buffer->bytes.get());
+    }
+    argument[0].pointer = variable.get();
+    argument[1].tag.place = ScriptTextPlace::Variable;
+    context.ownedTexts.push_back(std::move(variable));
+}
+
+void ReportTooDeep(ScriptContext& context, const ScriptFunction& function) {
+    ReportScriptError(context, "Too many functions call each other.", function.name);
+}
+
+bool ContinueLoop(ScriptContext& context) {
+    context.roundsUntilPoll = roundsBetweenPolls;
+    context.roundsLeft -= roundsBetweenPolls;
+    if (context.stopRequested || context.roundsLeft < 0) {
+        ReportScriptError(context, "Stopped.", context.frame->function->name);
+        return false;
+    }
+    return true;
+}
+
+namespace {
+
+bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction,
+              std::string_view message) {
+    context.frame->next = &instruction + 1;
+    const std::string& function = context.frame->function->name;
+    if (context.state.badIndexIsError) {
+        ReportScriptError(context, std::string(message), function);
+        return false;
+    }
+    if (context.lastBadIndex != &instruction) { // once, and again after another one
+        context.lastBadIndex = &instruction;
+        const int line = LineOf(*context.frame, context.frame->next);
+        PrintScriptDebug(context.state,
+                         function + "[" + std::to_string(line) + "]: " + std::string(message));
+    }
+    return true;
+}
+
+} // namespace
+
+bool TolerateBadIndex(ScriptContext& context, const ScriptInstruction& instruction) {
+    return Tolerate(context, instruction, "Indices are overpassing array boundary.");
+}
+
+bool TolerateMissingText(ScriptContext& context, const ScriptInstruction& instruction) {
+    return Tolerate(context, instruction, "Pointer is invalid.");
+}
+
+void* SpareStructure(ScriptContext& context, int64_t bytes) {
+    auto& spare = context.spareStructure;
+    const size_t cells = static_cast<size_t>(bytes) / sizeof(ScriptCell) + 1;
+    if (spare.empty() || spare.back().size() < cells) {
+        spare.emplace_back(cells);
+    }
+    std::memset(spare.back().data(), 0, cells * sizeof(ScriptCell));
+    return spare.back().data();
+}
+
+void StopFunction(ScriptContext& context, const ScriptInstruction* next) {
+    const ScriptFunction& function = *context.frame->function;
+    context.scriptErrorFunction = function.name;
+    // A function whose last statement failed ends like any other.
+    const size_t statement = FindLine(function, next) + 1;
+    if (statement < function.lines.size()) {
+        PrintScriptDebug(context.state, function.name + "[" + std::to_string(statement) +
+                                            "]: " + context.scriptErrorMessage);
+    }
+}

@@ -1,0 +1,117 @@
+#pragma once
+
+// Running script functions. Each thread that runs them has a context of its own.
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "engine/script/api.h"
+#include "engine/script/program.h"
+
+struct Session;
+
+// What a pixel variable asks of the texture that it has loaded.
+enum class PixelRequest { Peek = 1, Poke = 2, Set = 3, Blt = 4 };
+
+// The scripts' share of the session.
+struct ScriptState {
+    ScriptApi api;     // of game scripts
+    ScriptNames names; // its variables
+    ScriptHeap heap;
+
+    bool debugMode = false;      // compiled with the debug command: more is reported
+    bool badIndexIsError = true; // else, as in players: log it once, read 0, write nothing
+
+    // Gets lines about stopped functions and what scripts log, from any thread. Not set: they go to
+    // the standard error output.
+    std::function<void(std::string_view)> log;
+
+    // Not set: there are no textures.
+    std::function<int32_t(int32_t texture, std::span<const int32_t, 7> values,
+                          PixelRequest request)>
+        pixelOperation;
+
+    std::atomic<int> runningContexts = 0;
+};
+
+// Makes the table of game scripts and its variables. The state stays where it is from now on.
+void InitScriptState(ScriptState& state);
+
+void PrintScriptDebug(const ScriptState& state, std::string_view line);
+
+// Without initial values, so that a context does not touch the memory of frames it never needs.
+struct ScriptFrame {
+    const ScriptFunction* function;
+    const ScriptInstruction* next; // while it calls another function
+    ScriptCell* cells;
+    ScriptData* data;  // null: the function has none
+    size_t ownedTexts; // of the context, when the function was called
+};
+
+struct ScriptContext {
+    ScriptContext(ScriptState& state, Session* session);
+    ScriptContext(const ScriptContext&) = delete;
+    ScriptContext& operator=(const ScriptContext&) = delete;
+    ~ScriptContext();
+
+    ScriptState& state;
+    Session* session = nullptr; // for handlers; null only in tests
+    bool isParallel = false;    // runs a parallel function
+
+    // The first error stays until OPEN, LOOP or CLOSE runs again.
+    bool failed = false;
+    std::string scriptErrorMessage;
+    std::string scriptErrorFunction;
+    int scriptErrorLine = -1; // where the failing statement stands
+
+    std::string scratch; // for handlers that build a text
+
+    // Set by another thread to end the run soon.
+    std::atomic<bool> stopRequested = false;
+    int64_t roundsLeft = INT64_MAX; // that loops may still make; for scripts that nobody knows
+
+    // The running function; null outside of runs.
+    const ScriptFunction* RunningFunction() const {
+        return frame == nullptr ? nullptr : frame->function;
+    }
+
+    // Of the interpreter.
+    std::unique_ptr<ScriptCell[]> cells;
+    std::unique_ptr<ScriptFrame[]> frames;
+    ScriptFrame* frame = nullptr;    // of the running function
+    ScriptCell* freeCells = nullptr; // behind those in use when a handler runs
+    int32_t roundsUntilPoll = 0;     // of loops, until the two above are looked at
+    int runDepth = 0;                // runs inside of each other, through handlers
+    std::vector<std::unique_ptr<ScriptData>> privateData; // of functions that were running already
+    std::vector<std::unique_ptr<ScriptCell>> ownedTexts;  // copies of literals
+    std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
+    const ScriptInstruction* lastBadIndex = nullptr;
+};
+
+// An argument for a script function that the engine calls.
+struct ScriptArgument {
+    ScriptArgument(int32_t value);
+    ScriptArgument(float value);
+    ScriptArgument(double value);
+    // A vector (3), matrix (16) or other structure of floats, which the function may write.
+    ScriptArgument(float* values, int count);
+    ScriptArgument(std::string_view literal);
+    ScriptArgument(const char* literal) : ScriptArgument(std::string_view(literal)) {}
+    // What the handler of a function declared with "..." got.
+    ScriptArgument(const ScriptCall& call, int argument);
+
+    ScriptCell cells[argumentCells];
+};
+
+// Run a function, of any calling mode, to its end or to its first error. Arguments that are missing
+// are 0, empty texts and zeroed structures; those too many are ignored.
+int32_t RunScriptFunction(ScriptContext& context, const ScriptFunction& function,
+                          std::span<const ScriptArgument> arguments = {});
+float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& function,
+                             std::span<const ScriptArgument> arguments = {});
+
+// Records the error unless one is pending. The running function stops after its statement.
+void ReportScriptError(ScriptContext& context, std::string message, std::string_view function);

@@ -1,0 +1,82 @@
+#pragma once
+
+// The frames of running script functions: shared by the interpreter and what it calls in rare
+// cases.
+
+#include <algorithm>
+
+#include "engine/script/context.h"
+
+constexpr int maximumCallDepth = 10000;
+constexpr int maximumRunDepth = 200; // through handlers, which take more of the thread's stack
+constexpr size_t contextCells = size_t{1} << 20;
+constexpr int32_t roundsBetweenPolls = 1 << 16;
+
+// The function's data, or a private copy when it is in use: by a call further out, whose values the
+// copy begins with, or by another thread.
+ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& function);
+// Gives back what the frame took.
+void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame);
+
+void ReportTooDeep(ScriptContext& context, const ScriptFunction& function);
+
+// Looks whether the run shall go on.
+bool ContinueLoop(ScriptContext& context);
+
+// False: it is an error and the function stops. True: the value is 0, and nothing is written.
+bool TolerateBadIndex(ScriptContext& context, const ScriptInstruction& instruction);
+bool TolerateMissingText(ScriptContext& context, const ScriptInstruction& instruction);
+
+// Zeros that can be written, in the place of a structure that there isn't.
+void* SpareStructure(ScriptContext& context, int64_t bytes);
+
+// Ends the running function after an error: keeps its name and logs where it stopped.
+void StopFunction(ScriptContext& context, const ScriptInstruction* next);
+
+// An argument that is a literal becomes a string variable that lives as long as the call.
+void OwnText(ScriptContext& context, ScriptCell* argument);
+
+// Begins a call with the arguments in the cells. False: an error was reported.
+inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function,
+                          ScriptCell* cells) {
+    ScriptFrame* const frame = context.frame == nullptr ? context.frames.get() : context.frame + 1;
+    if (frame == context.frames.get() + maximumCallDepth ||
+        cells + function.frameCells > context.cells.get() + contextCells) {
+        ReportTooDeep(context, function);
+        return false;
+    }
+    ScriptCell* const first = cells + argumentCells * function.parameters.size();
+    for (size_t i = 0; i < function.initialCells.size(); i++) {
+        first[i] = function.initialCells[i];
+    }
+    frame->function = &function;
+    frame->next = function.code.data();
+    frame->cells = cells;
+    frame->data = nullptr;
+    if (function.frameCell >= 0) {
+        cells[function.frameCell].pointer = cells;
+    }
+    if (function.dataCell >= 0) {
+        frame->data = TakeFunctionData(context, function);
+        cells[function.dataCell].pointer = frame->data->cells.data();
+    }
+    if (function.ownsTexts) {
+        frame->ownedTexts = context.ownedTexts.size();
+    }
+    context.frame = frame;
+    return true;
+}
+
+inline void LeaveFunction(ScriptContext& context) {
+    const ScriptFrame& frame = *context.frame;
+    if (frame.data != nullptr || frame.function->ownsTexts) {
+        CleanUpFrame(context, frame);
+    }
+    context.frame = context.frame == context.frames.get() ? nullptr : context.frame - 1;
+}
+
+// Frees the texts that scripts gave up, unless somebody may still be reading them.
+void CollectTexts(ScriptContext& context);
+
+// Runs a function in the script language.
+double RunFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells);

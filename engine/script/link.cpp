@@ -1,0 +1,174 @@
+#include <algorithm>
+
+#include "engine/script/compiler.h"
+#include "engine/script/function_compiler.h"
+#include "engine/script/parallel.h"
+#include "engine/script/syntax.h"
+
+namespace {
+
+constexpr size_t maximumErrors = 1000; // who has more can't read them
+
+// Control characters of the source become blanks.
+std::string CleanText(std::string_view text) {
+    std::string clean(text);
+    std::replace_if(
+        clean.begin(), clean.end(), [](char c) { return static_cast<unsigned char>(c) < ' '; },
+        ' ');
+    return clean;
+}
+
+void AddError(ScriptCompiler& compiler, const std::string& function, std::string_view message,
+              std::string_view text) {
+    if (compiler.scriptCompileErrors.size() >= maximumErrors) {
+        return;
+    }
+    // The program's opening brace stands on a line of its own before the text.
+    std::string error = "In line " + std::to_string(compiler.compileLine - 1) + ", ";
+    if (!function.empty()) {
+        error += "In function " + function + ", ";
+    }
+    error += '"' + CleanText(text) + "\" -> [" + std::string(message) + "]";
+    compiler.scriptCompileErrors.push_back(std::move(error));
+}
+
+void CheckConflicts(ScriptCompiler& compiler, const std::vector<ScriptVariable>& variables,
+                    const ScriptFunction* function) {
+    for (const ScriptVariable& variable : variables) {
+        if (compiler.api->nameIndices.contains(variable.name)) {
+            compiler.compileLine = variable.declarationLine;
+            ReportCompileError(
+                compiler, "redefinition of variable (conflict with constants)",
+                function == nullptr
+                    ? variable.name
+                    : "variable \"" + variable.name + "\" in function \"" + function->name + "\"");
+        }
+    }
+}
+
+std::vector<ScriptFunction*> AllFunctions(ScriptProgram& program) {
+    std::vector<ScriptFunction*> functions;
+    for (ScriptFunction* entry : {program.OPEN.get(), program.LOOP.get(), program.CLOSE.get()}) {
+        if (entry != nullptr) {
+            functions.push_back(entry);
+        }
+    }
+    for (const auto& function : program.functions) {
+        functions.push_back(function.get());
+    }
+    return functions;
+}
+
+void CompileWithVariables(ScriptCompiler& compiler, ScriptFunction& function) {
+    compiler.compileFunctionName = function.name;
+    CompileScriptFunction(compiler, function);
+    ResetFunctionVariables(function);
+    function.syntax.reset();
+}
+
+ScriptFunction* FindOwnFunction(ScriptProgram& program, std::string_view name) {
+    const std::vector<ScriptFunction*> functions = AllFunctions(program);
+    const auto found = std::find_if(functions.begin(), functions.end(),
+                                    [&](const ScriptFunction* f) { return f->name == name; });
+    return found == functions.end() ? nullptr : *found;
+}
+
+void SwapCode(ScriptFunction& a, ScriptFunction& b) {
+    std::swap(a.variables, b.variables);
+    std::swap(a.code, b.code);
+    std::swap(a.lines, b.lines);
+    std::swap(a.texts, b.texts);
+    std::swap(a.jumpTables, b.jumpTables);
+    std::swap(a.frameCells, b.frameCells);
+    std::swap(a.initialCells, b.initialCells);
+    std::swap(a.dataCell, b.dataCell);
+    std::swap(a.frameCell, b.frameCell);
+    std::swap(a.ownsTexts, b.ownsTexts);
+    std::swap(a.data.cells, b.data.cells);
+}
+
+} // namespace
+
+void ReportCompileError(ScriptCompiler& compiler, std::string_view message, std::string_view text) {
+    AddError(compiler, compiler.compileFunctionName, message, text);
+}
+
+void ReportCompileErrorPlain(ScriptCompiler& compiler, std::string_view message,
+                             std::string_view text) {
+    AddError(compiler, "", message, text);
+}
+
+void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
+    program.api = compiler.api;
+    program.names = compiler.names;
+    const std::vector<ScriptFunction*> functions = AllFunctions(program);
+    CheckConflicts(compiler, program.globals, nullptr);
+    for (const ScriptFunction* function : functions) {
+        CheckConflicts(compiler, function->variables, function);
+    }
+    const auto requireEntry = [&](const auto& entry, const std::string& name) {
+        if (entry == nullptr) {
+            compiler.scriptCompileErrors.push_back("In line 0,  -> [Missing " + name +
+                                                   "() definition.]");
+        }
+    };
+    requireEntry(program.OPEN, "OPEN");
+    requireEntry(program.LOOP, "LOOP");
+    requireEntry(program.CLOSE, "CLOSE");
+
+    for (const ScriptVariable& variable : program.globals) {
+        ResetVariable(program, variable, program.data);
+    }
+    for (ScriptFunction* function : functions) {
+        CompileWithVariables(compiler, *function);
+    }
+    compiler.compileFunctionName = "main code";
+    program.definitions = program.source->definitions;
+    program.source.reset();
+}
+
+std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptState& state,
+                                             std::string_view text) {
+    ScriptSourceStream stream;
+    ScriptTextToStream(compiler, stream, text);
+    auto program = std::make_unique<ScriptProgram>(state);
+    if (ParseScriptSource(compiler, *program, stream)) {
+        LinkScriptProgram(compiler, *program);
+    }
+    return compiler.scriptCompileErrors.empty() ? std::move(program) : nullptr;
+}
+
+bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
+                             std::string_view name, std::string_view text) {
+    ScriptFunction* const target = FindOwnFunction(program, name);
+    if (target == nullptr) {
+        return false;
+    }
+    ScriptSourceStream stream;
+    ScriptTextToStream(compiler, stream, text, program.definitions);
+    program.source = stream.source;
+    const int64_t dataBytes = program.dataBytes;
+
+    ScriptFunction function;
+    function.name = target->name;
+    function.parameters = target->parameters;
+    function.isParallel = target->isParallel;
+    function.program = &program;
+    ParseFunctionText(compiler, function, stream);
+    CheckConflicts(compiler, function.variables, &function);
+    if (compiler.scriptCompileErrors.empty()) {
+        CompileWithVariables(compiler, function);
+    }
+    const bool isSound = compiler.scriptCompileErrors.empty();
+    if (isSound) {
+        WaitForParallelFunctions(program);
+        SwapCode(*target, function);
+    }
+    // What is left are the old variables, or those of the attempt.
+    program.dataBytes = isSound ? program.dataBytes : dataBytes;
+    program.dataBytes -=
+        isSound ? static_cast<int64_t>(function.data.cells.size() * sizeof(ScriptCell)) : 0;
+    ReleaseTexts(program.state.heap, function.variables, function.data);
+    program.source.reset();
+    return isSound;
+}

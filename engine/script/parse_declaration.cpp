@@ -1,0 +1,554 @@
+#include <algorithm>
+#include <cstring>
+
+#include "engine/script/arithmetic.h"
+#include "engine/script/parser.h"
+
+namespace {
+
+constexpr int64_t maximumDataBytes = int64_t{1} << 28; // of all variables of a program
+
+struct TypeName {
+    std::string_view text;
+    ScriptKind kind;
+    int structIndex;
+};
+
+constexpr TypeName typeNames[] = {
+    {"int", ScriptKind::Int, -1},
+    {"float", ScriptKind::Float, -1},
+    {"string", ScriptKind::String, -1},
+    {"char", ScriptKind::String, -1},
+    {"vector", ScriptKind::Structure, vectorStruct},
+    {"matrix", ScriptKind::Structure, matrixStruct},
+    {"pixel", ScriptKind::Structure, pixelStruct},
+    {"quaternion", ScriptKind::Structure, quaternionStruct},
+    {"hash", ScriptKind::Hash, -1},
+};
+
+const TypeName* FindTypeName(std::string_view text) {
+    const auto* found = std::find_if(std::begin(typeNames), std::end(typeNames),
+                                     [&](const TypeName& type) { return type.text == text; });
+    return found == std::end(typeNames) ? nullptr : found;
+}
+
+int FindStruct(const std::vector<ScriptStructDefinition>& structs, std::string_view name) {
+    const auto found =
+        std::find_if(structs.begin(), structs.end(),
+                     [&](const ScriptStructDefinition& d) { return d.name == name; });
+    return found == structs.end() ? -1 : static_cast<int>(found - structs.begin());
+}
+
+// Where a declaration puts its variables.
+struct Scope {
+    ScriptParser& parser;
+    std::vector<ScriptVariable>& variables;
+    ScriptData& data;
+    std::vector<ScriptStatement>* statements; // null: outside of functions
+};
+
+// A scalar of a function lives in the frame of each call; all else has a place in the data.
+bool Allocate(Scope& scope, ScriptVariable& variable) {
+    if (IsFrameScalar(variable.kind) && scope.statements != nullptr) {
+        return true;
+    }
+    const std::vector<ScriptStructDefinition>& structs = scope.parser.program.structs;
+    const int64_t bytes =
+        variable.kind == ScriptKind::String ? sizeof(ScriptCell) : VariableBytes(structs, variable);
+    const bool hasTexture = variable.structIndex == pixelStruct;
+    const int64_t cells = (bytes + 7) / 8 + (hasTexture ? 1 : 0);
+    const int64_t texts =
+        variable.kind == ScriptKind::String ? std::max(0, variable.elementCount) : 0;
+    if (scope.parser.program.dataBytes + 8 * cells + texts > maximumDataBytes) {
+        return false;
+    }
+    scope.parser.program.dataBytes += 8 * cells + texts;
+    variable.place = static_cast<int>(scope.data.cells.size() * sizeof(ScriptCell));
+    scope.data.cells.resize(scope.data.cells.size() + static_cast<size_t>(cells), ScriptCell{});
+    variable.texturePlace = hasTexture ? variable.place + static_cast<int>(8 * (cells - 1)) : -1;
+    return true;
+}
+
+bool CheckName(Scope& scope, std::string_view name) {
+    ScriptParser& parser = scope.parser;
+    if (scope.statements != nullptr && FindLocalVariableIndex(*parser.function, name) >= 0) {
+        ReportHere(parser, "redefinition of variable", name);
+        return false;
+    }
+    if (FindGlobalVariableIndex(parser.program, name) >= 0) {
+        ReportHere(parser,
+                   scope.statements == nullptr ? "redefinition of global variable"
+                                               : "redefinition of variable (conflict)",
+                   name);
+        return false;
+    }
+    if (scope.variables.size() >= maximumVariables) {
+        ReportHere(parser, "Maximum number of variables.", name);
+        return false;
+    }
+    return true;
+}
+
+struct ArraySize {
+    int count = 1, columns = 0;
+    bool isArray = false, isAuto = false;
+};
+
+// False: the size was reported.
+bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t start) {
+    const auto readOne = [&](int& count) {
+        const int node = ParseExpression(parser);
+        const std::optional<double> value =
+            node < 0 ? std::nullopt : EvaluateConstant(parser.syntax->nodes, node, nullptr);
+        count = value ? ToScriptInt(*value) : 0;
+        return Accept(parser, "]") && count > 0;
+    };
+    if (!Accept(parser, "[")) {
+        return true;
+    }
+    size.isArray = true;
+    if (Accept(parser, "auto")) {
+        size.isAuto = true;
+        return Accept(parser, "]");
+    }
+    if (!readOne(size.count) || (Accept(parser, "[") && !readOne(size.columns)) ||
+        static_cast<int64_t>(size.count) * std::max(1, size.columns) > maximumDataBytes) {
+        ReportHerePlain(parser,
+                        isStruct ? "error defining struct array..." : "error defining array...",
+                        StatementText(parser, start));
+        return false;
+    }
+    return true;
+}
+
+bool IsPlainNumber(const std::vector<ExpressionNode>& nodes, int node) {
+    return nodes[node].kind == ExpressionKind::Number ||
+           (nodes[node].kind == ExpressionKind::Negate &&
+            nodes[nodes[node].left].kind == ExpressionKind::Number);
+}
+
+// A function computes what is no plain number each time when it comes by. Outside of functions all
+// values are constants.
+std::optional<double> InitialValue(const Scope& scope, int node) {
+    const ScriptParser& parser = scope.parser;
+    if (scope.statements != nullptr && !IsPlainNumber(parser.syntax->nodes, node)) {
+        return std::nullopt;
+    }
+    return EvaluateConstant(parser.syntax->nodes, node, parser.compiler.api);
+}
+
+void AddAssignment(Scope& scope, const ScriptVariable& variable, int element,
+                   std::string_view member, int value) {
+    ScriptParser& parser = scope.parser;
+    ExpressionNode target;
+    target.kind = ExpressionKind::Variable;
+    target.firstToken = static_cast<int>(parser.position);
+    parser.source.texts.push_back(variable.name);
+    target.text = parser.source.texts.back();
+    target.member = member;
+    if (element >= 0) {
+        ExpressionNode index;
+        index.isWhole = true;
+        index.value = element;
+        target.link = AddNode(parser, index);
+    }
+    ScriptStatement statement;
+    statement.line = Current(parser).line;
+    statement.target = AddNode(parser, target);
+    statement.value = value;
+    scope.statements->push_back(std::move(statement));
+}
+
+void StoreInitial(ScriptVariable& variable, size_t index, double value) {
+    std::vector<uint8_t>& data = variable.initialData;
+    if (variable.kind == ScriptKind::String) {
+        data[index] = static_cast<uint8_t>(ToScriptInt(value));
+        return;
+    }
+    const bool isFloat = variable.kind == ScriptKind::Float ||
+                         variable.kind == ScriptKind::FloatArray ||
+                         variable.kind == ScriptKind::Structure;
+    ScriptCell cell = {};
+    if (isFloat) {
+        cell.f = static_cast<float>(value);
+    } else {
+        cell.i = ToScriptInt(value);
+    }
+    std::memcpy(&data[4 * index], &cell, 4);
+}
+
+// The nodes between the braces. No value: there was an error.
+std::optional<std::vector<int>> ParseItems(ScriptParser& parser) {
+    std::vector<int> items;
+    while (!IsNext(parser, "}")) {
+        const int item = ParseExpression(parser);
+        if (item < 0) {
+            return std::nullopt;
+        }
+        items.push_back(item);
+        if (!Accept(parser, ",")) {
+            break;
+        }
+    }
+    if (!Accept(parser, "}")) {
+        ReportHere(parser, "missing semi-colon or erronous array content definition",
+                   StatementText(parser, parser.position));
+        return std::nullopt;
+    }
+    return items;
+}
+
+// Gives an array, a structure or a text the values between braces.
+void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<int>& items,
+                     const std::string& text) {
+    ScriptParser& parser = scope.parser;
+    const bool isStruct = variable.kind == ScriptKind::Structure;
+    const std::vector<ScriptStructDefinition>& structs = parser.program.structs;
+    const size_t room = isStruct ? static_cast<size_t>(structs[variable.structIndex].byteSize) / 4
+                        : variable.kind == ScriptKind::String
+                            ? static_cast<size_t>(std::max(0, variable.elementCount))
+                            : static_cast<size_t>(VariableBytes(structs, variable)) / 4;
+    if (items.size() > room) {
+        ReportHerePlain(parser, "wrong sized array", text);
+        return;
+    }
+    if (scope.statements != nullptr && !isStruct && items.size() != room) {
+        ReportHere(parser, "number of data do not match definition...", text);
+        return;
+    }
+    variable.initialData.assign(static_cast<size_t>(VariableBytes(structs, variable)), 0);
+    variable.initialised = true;
+    for (size_t i = 0; i < items.size(); i++) {
+        if (const std::optional<double> value = InitialValue(scope, items[i])) {
+            StoreInitial(variable, i, *value);
+        } else if (scope.statements == nullptr) {
+            ReportHere(parser, "impossible initialisation of variable", text);
+            return;
+        } else if (isStruct) {
+            AddAssignment(scope, variable, -1, structs[variable.structIndex].fields[i].name,
+                          items[i]);
+        } else {
+            AddAssignment(scope, variable, static_cast<int>(i), {}, items[i]);
+        }
+    }
+}
+
+void InitialiseText(ScriptVariable& variable, const std::string& text) {
+    const size_t size =
+        variable.elementCount < 0 ? text.size() + 1 : static_cast<size_t>(variable.elementCount);
+    variable.elementCount = static_cast<int>(size);
+    variable.initialData.assign(size, 0);
+    std::copy_n(text.begin(), std::min(text.size(), size - 1), variable.initialData.begin());
+    variable.initialised = true;
+}
+
+// What stands behind the '='.
+void ParseInitialiser(Scope& scope, ScriptVariable& variable, bool isArray,
+                      const std::string& text) {
+    ScriptParser& parser = scope.parser;
+    if (Accept(parser, "{")) {
+        if (const std::optional<std::vector<int>> items = ParseItems(parser)) {
+            InitialiseItems(scope, variable, *items, text);
+        }
+        return;
+    }
+    const int value = ParseExpression(parser);
+    if (value < 0) {
+        return;
+    }
+    const ExpressionNode& node = parser.syntax->nodes[value];
+    if (variable.kind == ScriptKind::String && node.kind == ExpressionKind::Text) {
+        std::string content;
+        for (int i = node.firstToken; i < node.endToken; i++) {
+            content += DecodeScriptText(parser.source.tokens[i].text);
+        }
+        InitialiseText(variable, content);
+        return;
+    }
+    const bool isScalar = variable.kind == ScriptKind::Int || variable.kind == ScriptKind::Float;
+    if (isScalar && !isArray) {
+        if (const std::optional<double> initial = InitialValue(scope, value)) {
+            variable.initialData.assign(4, 0);
+            StoreInitial(variable, 0, *initial);
+            variable.initialised = true;
+            return;
+        }
+    }
+    if (scope.statements == nullptr || isArray) {
+        ReportHere(parser,
+                   variable.kind == ScriptKind::String ? "problem in initialisation..."
+                                                       : "impossible initialisation of variable",
+                   text);
+        return;
+    }
+    AddAssignment(scope, variable, -1, {}, value);
+}
+
+// One name of a declaration with what belongs to it. False: the rest makes no sense.
+bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
+    ScriptParser& parser = scope.parser;
+    const bool isPointer = Accept(parser, "*");
+    if (isPointer && type.kind != ScriptKind::String) {
+        const std::string text = StatementText(parser, start);
+        const bool isFloat = type.kind == ScriptKind::Float;
+        ReportHere(parser, isFloat ? "'float' pointer unsupported" : "'int' pointer unsupported",
+                   text);
+        return false;
+    }
+    if (Current(parser).kind != ScriptTokenKind::Name) {
+        ReportHere(parser, "error in definition...", StatementText(parser, start));
+        return false;
+    }
+    ScriptVariable variable;
+    variable.name = Current(parser).text;
+    variable.kind = type.kind;
+    variable.structIndex = type.structIndex;
+    variable.declarationLine = Current(parser).line;
+    const std::string text = StatementText(parser, start);
+    if (!CheckName(scope, variable.name)) {
+        return false;
+    }
+    parser.position++;
+
+    ArraySize size;
+    if (!ParseArraySize(parser, size, type.kind == ScriptKind::Structure, start)) {
+        return false;
+    }
+    if (size.isAuto) {
+        if (!IsNext(parser, "=") || Ahead(parser, 1).text != "{") {
+            ReportHerePlain(parser, "error defining array, 'auto' needs values...", text);
+            return false;
+        }
+        const size_t values = parser.position;
+        parser.position += 2;
+        const std::optional<std::vector<int>> items = ParseItems(parser);
+        if (!items) {
+            return false;
+        }
+        size.count = std::max(1, static_cast<int>(items->size()));
+        parser.position = values;
+    }
+    variable.elementCount = size.count;
+    variable.columns = size.columns;
+    variable.isArray = size.isArray;
+    if (type.kind == ScriptKind::String && !size.isArray) {
+        variable.elementCount = -1;
+    } else if (size.isArray && type.kind == ScriptKind::Int) {
+        variable.kind = ScriptKind::IntArray;
+    } else if (size.isArray && type.kind == ScriptKind::Float) {
+        variable.kind = ScriptKind::FloatArray;
+    }
+
+    if (Accept(parser, "=")) {
+        ParseInitialiser(scope, variable, size.isArray, text);
+    }
+    if (!Allocate(scope, variable)) {
+        ReportHerePlain(parser, "error defining array...", text);
+        return false;
+    }
+    scope.variables.push_back(std::move(variable));
+    return true;
+}
+
+// A word before the type, like static, says nothing to us.
+size_t FindType(const ScriptParser& parser) {
+    const bool hasPrefix = Current(parser).kind == ScriptTokenKind::Name &&
+                           FindTypeName(Current(parser).text) == nullptr &&
+                           FindTypeName(Ahead(parser, 1).text) != nullptr;
+    return hasPrefix ? 1 : 0;
+}
+
+// Adds a member, and behind a structure the members of that one. Returns what is wrong, or nothing.
+std::string_view AddField(ScriptStructDefinition& definition, const ScriptField& field,
+                          const std::vector<ScriptStructDefinition>& structs) {
+    const int offset = definition.byteSize;
+    definition.fields.push_back(field);
+    definition.fields.back().offset = offset;
+    if (field.structIndex < 0) {
+        definition.byteSize += field.kind == ScriptKind::String ? field.count : 4 * field.count;
+        return {};
+    }
+    for (const ScriptField& inner : structs[field.structIndex].fields) {
+        if (inner.kind == ScriptKind::String) {
+            return "char Strings can not be subclassed...";
+        }
+        if (inner.kind == ScriptKind::IntArray || inner.kind == ScriptKind::FloatArray) {
+            return "arrays can not be subclassed...";
+        }
+        definition.fields.push_back(inner);
+        definition.fields.back().name = field.name + "." + inner.name;
+        definition.fields.back().offset += offset;
+    }
+    definition.byteSize += structs[field.structIndex].byteSize;
+    return {};
+}
+
+// One line of a structure: a type and its names. Returns what is wrong, or nothing.
+std::string_view ParseFields(ScriptParser& parser, ScriptStructDefinition& definition) {
+    const std::vector<ScriptStructDefinition>& structs = parser.program.structs;
+    Accept(parser, "struct");
+    const TypeName* type = FindTypeName(Current(parser).text);
+    ScriptField field;
+    field.structIndex = FindStruct(structs, Current(parser).text);
+    field.kind = field.structIndex >= 0 ? ScriptKind::Structure
+                 : type != nullptr      ? type->kind
+                                        : ScriptKind::None;
+    if (field.kind == ScriptKind::None || field.kind == ScriptKind::Hash) {
+        return "field syntax error...";
+    }
+    parser.position++;
+    do {
+        if (Current(parser).kind != ScriptTokenKind::Name) {
+            return "field syntax error...";
+        }
+        ScriptField added = field;
+        added.name = Current(parser).text;
+        parser.position++;
+        if (IsNext(parser, "[") && field.structIndex >= 0) {
+            return "structure arrays not allowed...";
+        }
+        ArraySize size;
+        if (!ParseArraySize(parser, size, false, parser.position) || size.isAuto) {
+            return "field syntax error...";
+        }
+        added.count = size.count * std::max(1, size.columns);
+        if (field.kind == ScriptKind::String) {
+            if (!size.isArray) {
+                return "field syntax error only static chars allowed...";
+            }
+            added.count = (added.count + 3) / 4 * 4;
+        } else if (size.isArray) {
+            added.kind =
+                field.kind == ScriptKind::Int ? ScriptKind::IntArray : ScriptKind::FloatArray;
+        }
+        if (const std::string_view problem = AddField(definition, added, structs);
+            !problem.empty()) {
+            return problem;
+        }
+        if (definition.fields.size() >= maximumStructFields ||
+            definition.byteSize > maximumDataBytes) {
+            return "structures are limited to 256 fields and derivates...";
+        }
+    } while (Accept(parser, ","));
+    return Accept(parser, ";") ? "" : "field syntax error...";
+}
+
+} // namespace
+
+bool IsDeclaration(const ScriptParser& parser) {
+    const size_t type = FindType(parser);
+    const std::string_view behind = Ahead(parser, type + 1).text;
+    return IsNext(parser, "struct") ||
+           (FindTypeName(Ahead(parser, type).text) != nullptr &&
+            (behind == "*" || Ahead(parser, type + 1).kind == ScriptTokenKind::Name));
+}
+
+void ParseDeclaration(ScriptParser& parser, std::vector<ScriptStatement>* statements) {
+    const size_t start = parser.position;
+    const std::string text = StatementText(parser, start);
+    if (text.find("sizeof") != std::string::npos) {
+        ReportHerePlain(parser, "you can not use 'sizeof' here...", text);
+        SkipStatement(parser);
+        return;
+    }
+    const bool isLocal = statements != nullptr;
+    Scope scope = {parser, isLocal ? parser.function->variables : parser.program.globals,
+                   isLocal ? parser.function->data : parser.program.data, statements};
+    TypeName type = {};
+    if (Accept(parser, "struct")) {
+        type = {Current(parser).text, ScriptKind::Structure,
+                FindStruct(parser.program.structs, Current(parser).text)};
+        if (type.structIndex < 0) {
+            ReportHerePlain(parser, "definition syntax error...", text);
+            SkipStatement(parser);
+            return;
+        }
+    } else {
+        parser.position += FindType(parser);
+        type = *FindTypeName(Current(parser).text);
+    }
+    parser.position++;
+    do {
+        if (!ParseVariable(scope, type, start)) {
+            SkipStatement(parser);
+            return;
+        }
+    } while (Accept(parser, ","));
+    if (!Accept(parser, ";")) {
+        ReportHerePlain(parser, "missing semicolon...", text);
+        if (!Current(parser).startsLine) {
+            SkipStatement(parser);
+        }
+    }
+}
+
+void ParseStructDefinition(ScriptParser& parser) {
+    const size_t start = parser.position;
+    ScriptStructDefinition definition;
+    parser.position++;
+    definition.name = Current(parser).text;
+    parser.position += 2; // the name and the brace
+    while (!Accept(parser, "}")) {
+        const size_t line = parser.position;
+        const std::string_view problem =
+            IsAtEnd(parser) ? "field syntax error..." : ParseFields(parser, definition);
+        if (!problem.empty()) {
+            parser.position = std::max(parser.position, line);
+            ReportHerePlain(parser, problem, StatementText(parser, IsAtEnd(parser) ? start : line));
+            while (!IsAtEnd(parser) && !Accept(parser, "}")) {
+                parser.position++;
+            }
+            return;
+        }
+    }
+    Accept(parser, ";");
+    parser.program.structs.push_back(std::move(definition));
+}
+
+std::optional<std::vector<ScriptParameter>> ParseParameterList(
+    const std::vector<ScriptToken>& tokens, size_t& position,
+    const std::vector<ScriptStructDefinition>& structs) {
+    std::vector<ScriptParameter> parameters;
+    if (tokens[position].text == ")") {
+        position++;
+        return parameters;
+    }
+    for (;;) {
+        ScriptParameter parameter;
+        const bool isStruct = tokens[position].text == "struct";
+        position += isStruct ? 1 : 0;
+        const TypeName* type = FindTypeName(tokens[position].text);
+        if (isStruct) {
+            parameter.kind = ScriptKind::Structure;
+            parameter.structIndex = FindStruct(structs, tokens[position].text);
+        } else if (type != nullptr) {
+            parameter.kind = type->kind;
+            parameter.structIndex = type->structIndex;
+        }
+        const bool isKnown = isStruct ? parameter.structIndex >= 0
+                                      : type != nullptr && type->kind != ScriptKind::Hash;
+        if (!isKnown || parameters.size() >= maximumParameters) {
+            return std::nullopt;
+        }
+        if (parameter.structIndex >= 0) {
+            parameter.byteSize = structs[parameter.structIndex].byteSize;
+        }
+        position++;
+        if (tokens[position].text == "*" && parameter.kind == ScriptKind::String) {
+            position++;
+        }
+        if (tokens[position].kind != ScriptTokenKind::Name) {
+            return std::nullopt;
+        }
+        parameter.name = tokens[position].text;
+        parameters.push_back(std::move(parameter));
+        const std::string_view behind = tokens[position + 1].text;
+        position += 2;
+        if (behind == ")") {
+            return parameters;
+        }
+        if (behind != ",") {
+            return std::nullopt;
+        }
+    }
+}

@@ -1,0 +1,34 @@
+#include "engine/script/script_file.h"
+
+#include "engine/io/delta_blocks.h"
+#include "engine/io/memory_stream.h"
+#include "platform/files/files.h"
+
+// A packed file:
+//
+//   "zzz" or, with its even and odd bytes apart, "zzw" | 0 | u32 size | u32 packed size | bytes
+std::optional<std::string> ReadScriptFile(std::string_view path) {
+    std::optional<std::vector<uint8_t>> file = ReadWholeFile(path);
+    if (!file) {
+        return std::nullopt;
+    }
+    MemoryReadStream stream;
+    stream.data = std::move(*file);
+    std::array<uint8_t, 4> magic = {};
+    if (stream.data.size() >= magic.size()) {
+        ReadBytes(stream, magic);
+    }
+    const bool isSplit = magic == std::array<uint8_t, 4>{'z', 'z', 'w', 0};
+    if (!isSplit && magic != std::array<uint8_t, 4>{'z', 'z', 'z', 0}) {
+        return std::string(stream.data.begin(), stream.data.end());
+    }
+    CompressedBlock block;
+    block.kind = isSplit ? Prefilter::HalvesDelta2 : Prefilter::None;
+    block.size = ReadLittleEndian<4>(stream);
+    block.data = ReadBytesAlloc(stream, ReadLittleEndian<4>(stream));
+    if (stream.failed) {
+        return std::nullopt;
+    }
+    const std::optional<std::vector<uint8_t>> text = InflateDeltaBlock(block);
+    return text ? std::optional(std::string(text->begin(), text->end())) : std::nullopt;
+}

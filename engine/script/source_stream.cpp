@@ -1,0 +1,397 @@
+#include "engine/script/source_stream.h"
+
+#include <algorithm>
+#include <span>
+#include <unordered_map>
+#include <utility>
+
+#include "engine/script/compiler.h"
+#include "engine/script/structure_methods.h"
+
+namespace {
+
+constexpr size_t maximumTokens = 4'000'000; // definitions can multiply a short text
+constexpr int maximumIncludeDepth = 16;
+constexpr int maximumDefineDepth = 64;
+
+struct Definition {
+    std::vector<ScriptToken> value;
+    bool isClass = false;
+    bool isOpen = false; // being put in place of its name right now
+};
+
+struct Preprocessor {
+    ScriptCompiler& compiler;
+    ScriptSource& source;
+    std::unordered_map<std::string_view, Definition> definitions = {};
+    size_t tokenCount = 0; // all that were ever made
+};
+
+// Reads one text: the source, an included file or the value of a definition.
+struct Scanner {
+    Preprocessor& preprocessor;
+    std::string_view text;
+    size_t position = 0;
+    int line = 1;
+    bool keepLine = false; // an included file counts as the line that includes it
+    int braces = 0;
+    int parentheses = 0;
+    int includeDepth = 0;
+    bool startsLine = true;
+    std::vector<ScriptToken> tokens = {}; // before definitions are put in place
+
+    char At(size_t offset = 0) const {
+        return position + offset < text.size() ? text[position + offset] : '\0';
+    }
+};
+
+bool IsDigit(char c) {
+    return c >= '0' && c <= '9';
+}
+
+// Letters of other alphabets count, too.
+bool IsNameCharacter(char c) {
+    return IsDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' ||
+           static_cast<unsigned char>(c) >= 128;
+}
+
+bool IsBlank(char c) {
+    return c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '\f' || c == '\v' || c == '\0';
+}
+
+// Steps over a character and counts its line end: \n, \r\n or a single \r.
+void Step(Scanner& s) {
+    const char c = s.text[s.position++];
+    if (c == '\n' || (c == '\r' && s.At() != '\n')) {
+        s.line += s.keepLine ? 0 : 1;
+        s.startsLine = true;
+    }
+}
+
+void AddToken(Scanner& s, ScriptTokenKind kind, std::string_view text) {
+    if (++s.preprocessor.tokenCount < maximumTokens) {
+        s.tokens.push_back({kind, s.startsLine, s.line, text});
+    }
+    s.startsLine = false;
+}
+
+std::string_view KeepText(Preprocessor& preprocessor, std::string text) {
+    preprocessor.source.texts.push_back(std::move(text));
+    return preprocessor.source.texts.back();
+}
+
+void ReportAt(Preprocessor& preprocessor, int line, std::string_view message,
+              std::string_view text = {}) {
+    preprocessor.compiler.compileLine = line;
+    ReportCompileError(preprocessor.compiler, message, text);
+}
+
+// A text may go on over line ends only inside parentheses.
+void ScanText(Scanner& s) {
+    const char quote = s.At();
+    const size_t start = s.position;
+    const int line = s.line;
+    const bool startsLine = s.startsLine;
+    Step(s);
+    while (s.position < s.text.size() && s.At() != quote) {
+        if (s.At() == '\n' && s.parentheses == 0) {
+            break;
+        }
+        if (s.At() == '\\' && s.position + 1 < s.text.size() && s.At(1) != '\n') {
+            Step(s);
+        }
+        Step(s);
+    }
+    if (s.At() != quote) {
+        ReportAt(s.preprocessor, line, "quote missing ???");
+        return;
+    }
+    s.position++;
+    const int endLine = std::exchange(s.line, line);
+    s.startsLine = startsLine;
+    AddToken(s, ScriptTokenKind::Text, s.text.substr(start, s.position - start));
+    s.line = endLine;
+}
+
+void ScanCharacter(Scanner& s) {
+    char c = s.At(1);
+    size_t length = 3;
+    if (c == '\\' && s.At(3) == '\'') {
+        constexpr std::string_view escapes = "0\0n\nt\tr\r";
+        const size_t found = escapes.find(s.At(2));
+        c = found % 2 == 0 ? escapes[found + 1] : s.At(2);
+        length = 4;
+    }
+    if (s.At(length - 1) != '\'') {
+        ReportAt(s.preprocessor, s.line, "apostrophe missing ???");
+        s.position++;
+        return;
+    }
+    s.position += length;
+    AddToken(s, ScriptTokenKind::Number,
+             KeepText(s.preprocessor, std::to_string(static_cast<unsigned char>(c))));
+}
+
+// ship.fire(1) with ship defined as 3 calls fire in the script of scene 3, and shipf.fire(1) asks
+// for a float: they become secondarySceneExecuteMethod(3,"fire",1) and its float twin.
+struct MethodCall {
+    Definition* scene = nullptr; // null: there is none here
+    bool isFloat = false;
+};
+
+MethodCall FindMethodCall(Preprocessor& preprocessor, std::span<const ScriptToken> tokens) {
+    if (tokens.size() < 4 || tokens[1].text != "." || tokens[2].kind != ScriptTokenKind::Name ||
+        tokens[3].text != "(") {
+        return {};
+    }
+    auto found = preprocessor.definitions.find(tokens[0].text);
+    const bool isFloat = found == preprocessor.definitions.end() && tokens[0].text.ends_with('f');
+    if (isFloat) {
+        found = preprocessor.definitions.find(tokens[0].text.substr(0, tokens[0].text.size() - 1));
+    }
+    // A #define may also be another name for a structure.
+    if (found == preprocessor.definitions.end() || found->second.isOpen ||
+        (!found->second.isClass && IsStructureMethod(tokens[2].text))) {
+        return {};
+    }
+    return {&found->second, isFloat};
+}
+
+void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
+            std::vector<ScriptToken>& result, int depth);
+
+void ExpandDefinition(Preprocessor& preprocessor, Definition& definition, const ScriptToken& name,
+                      std::vector<ScriptToken>& result, int depth) {
+    const size_t first = result.size();
+    definition.isOpen = true;
+    Expand(preprocessor, definition.value, result, depth + 1);
+    definition.isOpen = false;
+    for (size_t i = first; i < result.size(); i++) {
+        result[i].line = name.line;
+        result[i].startsLine = i == first && name.startsLine;
+    }
+}
+
+// Adds the tokens to the result, with definitions in the place of their names.
+void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
+            std::vector<ScriptToken>& result, int depth) {
+    const auto add = [&](ScriptTokenKind kind, std::string_view text, int line) {
+        result.push_back({kind, false, line, text});
+    };
+    for (size_t i = 0; i < tokens.size(); i++) {
+        if (depth > 0 && ++preprocessor.tokenCount >= maximumTokens) {
+            return;
+        }
+        const ScriptToken& token = tokens[i];
+        if (token.kind != ScriptTokenKind::Name || preprocessor.definitions.empty() ||
+            depth > maximumDefineDepth) {
+            result.push_back(token);
+            continue;
+        }
+        if (const MethodCall call = FindMethodCall(preprocessor, tokens.subspan(i)); call.scene) {
+            add(ScriptTokenKind::Name,
+                call.isFloat ? "secondarySceneExecuteMethodFloat" : "secondarySceneExecuteMethod",
+                token.line);
+            result.back().startsLine = token.startsLine;
+            add(ScriptTokenKind::Symbol, "(", token.line);
+            ExpandDefinition(preprocessor, *call.scene, token, result, depth);
+            add(ScriptTokenKind::Symbol, ",", token.line);
+            const std::string method = '"' + std::string(tokens[i + 2].text) + '"';
+            add(ScriptTokenKind::Text, KeepText(preprocessor, method), token.line);
+            if (i + 4 < tokens.size() && tokens[i + 4].text != ")") {
+                add(ScriptTokenKind::Symbol, ",", token.line);
+            }
+            i += 3;
+            continue;
+        }
+        const auto found = preprocessor.definitions.find(token.text);
+        if (found == preprocessor.definitions.end() || found->second.isOpen) {
+            result.push_back(token);
+        } else {
+            ExpandDefinition(preprocessor, found->second, token, result, depth);
+        }
+    }
+}
+
+// Moves the scanned tokens to the source.
+void FlushTokens(Scanner& s) {
+    Expand(s.preprocessor, s.tokens, s.preprocessor.source.tokens, 0);
+    s.tokens.clear();
+}
+
+void ScanAll(Scanner& s);
+
+void IncludeFile(Scanner& s, std::string_view line) {
+    const size_t start = std::min(line.find_first_of("\"$"), line.size());
+    const size_t end = std::min(line.find_first_of("\"$", start + 1), line.size());
+    const std::string_view name =
+        start == line.size() ? "" : line.substr(start + 1, end - start - 1);
+    const auto& readInclude = s.preprocessor.compiler.readInclude;
+    std::optional<std::string> text;
+    if (s.includeDepth < maximumIncludeDepth && readInclude) {
+        text = readInclude(name);
+    }
+    if (!text) {
+        ReportAt(s.preprocessor, s.line, "Error include file", name);
+        return;
+    }
+    Scanner included = {s.preprocessor, KeepText(s.preprocessor, std::move(*text))};
+    included.line = s.line;
+    included.keepLine = true;
+    included.braces = s.braces;
+    included.includeDepth = s.includeDepth + 1;
+    ScanAll(included);
+    FlushTokens(included);
+    s.braces = included.braces;
+}
+
+std::string_view TakeWord(std::string_view& text) {
+    const size_t start = std::min(text.find_first_not_of(" \t"), text.size());
+    const size_t end = std::min(text.find_first_of(" \t", start), text.size());
+    const std::string_view word = text.substr(start, end - start);
+    text.remove_prefix(end);
+    return word;
+}
+
+void Define(Scanner& s, std::string_view line, bool isClass) {
+    s.preprocessor.source.definitions +=
+        (isClass ? "#class" : "#define") + std::string(line) + '\n';
+    const bool hasBlank = line.starts_with(' ') || line.starts_with('\t');
+    const std::string_view name = TakeWord(line);
+    if (!hasBlank || name.empty() || line.empty()) {
+        ReportAt(s.preprocessor, s.line, isClass ? "error in class define" : "error in define");
+        return;
+    }
+    // Names in the value are replaced where it is used: they may be defined later.
+    Scanner value = {s.preprocessor, line};
+    value.line = s.line;
+    value.keepLine = true;
+    ScanAll(value);
+    s.preprocessor.definitions[name] = {std::move(value.tokens), isClass};
+}
+
+// A # starts a comment, but outside of functions also the lines for us.
+void ScanHash(Scanner& s) {
+    const size_t start = s.position + 1;
+    s.position = std::min(s.text.find_first_of("\r\n", start), s.text.size());
+    if (s.braces != 1) {
+        return;
+    }
+    std::string_view line = s.text.substr(start, s.position - start);
+    line = line.substr(0, line.find("//"));
+    FlushTokens(s); // what stands before the line keeps its names
+    if (line.starts_with("include")) {
+        IncludeFile(s, line.substr(7));
+    } else if (line.starts_with("define")) {
+        Define(s, line.substr(6), false);
+    } else if (line.starts_with("class")) {
+        Define(s, line.substr(5), true);
+    }
+}
+
+void ScanSymbol(Scanner& s) {
+    static constexpr std::string_view pairs[] = {"==", "<=", ">=", "!=", "&&", "||", "++",
+                                                 "--", "+=", "-=", "*=", "/=", "<<", ">>"};
+    const size_t start = s.position;
+    const std::string_view two = s.text.substr(s.position, 2);
+    s.position += std::find(std::begin(pairs), std::end(pairs), two) != std::end(pairs) ? 2 : 1;
+    const char c = s.text[start];
+    s.braces += c == '{' ? 1 : c == '}' ? -1 : 0;
+    s.parentheses = std::max(0, s.parentheses + (c == '(' ? 1 : c == ')' ? -1 : 0));
+    if (c == '{' || c == '}') {
+        s.parentheses = 0;
+    }
+    AddToken(s, ScriptTokenKind::Symbol, s.text.substr(start, s.position - start));
+}
+
+void SkipBlockComment(Scanner& s) {
+    const size_t end = s.text.find("*/", s.position + 2);
+    const size_t stop = end == std::string_view::npos ? s.text.size() : end + 2;
+    while (s.position < stop) {
+        Step(s);
+    }
+}
+
+void ScanAll(Scanner& s) {
+    while (s.position < s.text.size()) {
+        const char c = s.At();
+        if (IsBlank(c)) {
+            Step(s);
+        } else if (c == '/' && s.At(1) == '/') {
+            s.position = std::min(s.text.find('\n', s.position), s.text.size());
+        } else if (c == '/' && s.At(1) == '*') {
+            SkipBlockComment(s);
+        } else if (c == '#') {
+            ScanHash(s);
+        } else if (c == '"' || c == '$') {
+            ScanText(s);
+        } else if (c == '\'') {
+            ScanCharacter(s);
+        } else if (IsNameCharacter(c) || (c == '.' && IsDigit(s.At(1)))) {
+            const size_t start = s.position;
+            const bool isNumber = IsDigit(c) || c == '.';
+            while (IsNameCharacter(s.At()) || (isNumber && s.At() == '.')) {
+                s.position++;
+            }
+            AddToken(s, isNumber ? ScriptTokenKind::Number : ScriptTokenKind::Name,
+                     s.text.substr(start, s.position - start));
+        } else {
+            ScanSymbol(s);
+        }
+    }
+}
+
+} // namespace
+
+void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, std::string_view text,
+                        std::string_view definitions) {
+    stream.source = std::make_shared<ScriptSource>();
+    stream.position = 0;
+    Preprocessor preprocessor = {compiler, *stream.source};
+    Scanner others = {preprocessor, KeepText(preprocessor, std::string(definitions))};
+    others.braces = 1;
+    ScanAll(others);
+    Scanner scanner = {preprocessor, KeepText(preprocessor, std::string(text))};
+    ScanAll(scanner);
+    FlushTokens(scanner);
+    if (preprocessor.tokenCount >= maximumTokens) {
+        ReportAt(preprocessor, scanner.line, "the text is too long...");
+    }
+    stream.source->tokens.push_back({ScriptTokenKind::End, true, scanner.line, {}});
+}
+
+std::string WrapScriptText(std::string_view text) {
+    return "{\n" + std::string(text) + "\n}\n";
+}
+
+std::string DecodeScriptText(std::string_view token) {
+    std::string text;
+    const std::string_view inside = token.substr(1, token.size() - 2);
+    for (size_t i = 0; i < inside.size(); i++) {
+        const char next = i + 1 < inside.size() ? inside[i + 1] : '\0';
+        if (inside[i] != '\\' || std::string_view("nt\"'").find(next) == std::string_view::npos ||
+            next == '\0') {
+            text += inside[i];
+            continue;
+        }
+        i++;
+        if (next == 'n') {
+            text += "\r\n";
+        } else {
+            text += next == 't' ? '\t' : next;
+        }
+    }
+    return text;
+}
+
+std::string TextOfTokens(const ScriptSource& source, size_t first, size_t end) {
+    std::string text;
+    for (size_t i = first; i < std::min(end, source.tokens.size() - 1); i++) {
+        const std::string_view token = source.tokens[i].text;
+        if (!text.empty() && IsNameCharacter(text.back()) && IsNameCharacter(token.front())) {
+            text += ' ';
+        }
+        text += token;
+    }
+    return text;
+}

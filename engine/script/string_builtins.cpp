@@ -1,0 +1,386 @@
+#include "engine/script/string_builtins.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <deque>
+
+#include "engine/script/call.h"
+#include "engine/script/frames.h"
+#include "platform/basics/convert.h"
+#include "platform/basics/text_numbers.h"
+
+namespace {
+
+constexpr int maximumWidth = 255; // of a formatted number
+constexpr int maximumDecimals = 30;
+
+size_t Count(const ScriptCall& call, int argument, size_t limit) {
+    return std::min(static_cast<size_t>(std::max(0, call.Int(argument))), limit);
+}
+
+std::string_view First(std::string_view text, const ScriptCall& call, int count) {
+    return text.substr(0, Count(call, count, text.size()));
+}
+
+// ---- Memory
+
+int32_t FillMemory(ScriptCall& call) {
+    const ScriptText target = call.Bytes(0);
+    if (target.writable) {
+        std::fill_n(target.data, Count(call, 2, static_cast<size_t>(target.size)),
+                    static_cast<char>(call.Int(1)));
+    }
+    return 0;
+}
+
+int32_t CopyMemory(ScriptCall& call) {
+    const ScriptText target = call.Bytes(0), source = call.Bytes(1);
+    if (target.writable && source.data != nullptr) {
+        const auto room = static_cast<size_t>(std::min(target.size, source.size));
+        std::memmove(target.data, source.data, Count(call, 2, room));
+    }
+    return 0;
+}
+
+int32_t FreeText(ScriptCall& call) {
+    CollectTexts(call.context);
+    const ScriptCell* text = call.cells;
+    if (call.count > 0 && text[0].pointer != nullptr &&
+        text[1].tag.place == ScriptTextPlace::Variable) {
+        ReplaceBuffer(call.context.state.heap, *static_cast<ScriptCell*>(text[0].pointer), nullptr);
+    }
+    return 0;
+}
+
+int32_t AllocateText(ScriptCall& call) {
+    CollectTexts(call.context);
+    return call.AllocateText(0, call.Int(1)) ? 0 : call.Fail("There is no memory of this size.", 0);
+}
+
+int32_t AssignText(ScriptCall& call) {
+    CollectTexts(call.context);
+    const ScriptCell* target = call.cells;
+    if (target[1].tag.place != ScriptTextPlace::Variable) {
+        call.SetText(0, call.Text(1));
+    } else if (call.HasText(1)) {
+        ::AssignText(call.context.state.heap, *static_cast<ScriptCell*>(target[0].pointer),
+                     call.Text(1));
+    } else {
+        FreeText(call);
+    }
+    return 0;
+}
+
+int32_t HasText(ScriptCall& call) {
+    return call.HasText(0) ? 1 : 0;
+}
+
+// ---- Texts
+
+int32_t CompareTexts(ScriptCall& call) {
+    return call.Text(0) == call.Text(1) ? 0 : 1;
+}
+
+int32_t MatchText(ScriptCall& call) {
+    return call.Text(0).find(call.Text(1)) == std::string_view::npos ? 0 : 1;
+}
+
+int32_t TextLength(ScriptCall& call) {
+    return static_cast<int32_t>(call.Text(0).size());
+}
+
+int32_t CopyText(ScriptCall& call) {
+    call.SetText(0, call.Text(1));
+    return 0;
+}
+
+int32_t CopyTextFrom(ScriptCall& call) {
+    const std::string_view text = call.Text(1);
+    const int offset = call.Int(2);
+    if (offset >= 0 && offset < static_cast<int>(text.size())) {
+        call.SetText(0, text.substr(static_cast<size_t>(offset)));
+    }
+    return 0;
+}
+
+int32_t JoinTexts(ScriptCall& call) {
+    if (call.HasText(1) && call.HasText(3)) {
+        call.context.scratch = First(call.Text(1), call, 2);
+        call.context.scratch += First(call.Text(3), call, 4);
+        call.SetText(0, call.context.scratch);
+    }
+    return 0;
+}
+
+int32_t CopyStart(ScriptCall& call) {
+    if (call.HasText(1)) {
+        call.SetText(0, First(call.Text(1), call, 2));
+    }
+    return 0;
+}
+
+int32_t FindCharacter(ScriptCall& call) {
+    const auto character = static_cast<char>(call.Int(1));
+    const size_t found = call.Text(0).find(character);
+    return found == std::string_view::npos ? -1 : static_cast<int32_t>(found);
+}
+
+int32_t CopyApostrophes(ScriptCall& call) {
+    const std::string_view text = call.Text(1);
+    const size_t start = text.find('\'');
+    const size_t end = start == std::string_view::npos ? start : text.find('\'', start + 1);
+    call.SetText(0, end == std::string_view::npos ? "" : text.substr(start + 1, end - start - 1));
+    return 0;
+}
+
+int32_t CopyBrackets(ScriptCall& call) {
+    const std::string_view text = call.Text(1);
+    const size_t start = text.find('[');
+    int depth = 0;
+    for (size_t i = start; i < text.size(); i++) {
+        depth += text[i] == '[' ? 1 : text[i] == ']' ? -1 : 0;
+        if (depth == 0) {
+            call.SetText(0, text.substr(start + 1, i - start - 1));
+            return 0;
+        }
+    }
+    call.SetText(0, "");
+    return 0;
+}
+
+// ---- Formatting
+
+// "%-08.3f": what stands between the % and the letter.
+struct Format {
+    bool isLeft = false, hasZeros = false, hasPlus = false;
+    int width = 0;
+    int decimals = -1;
+    char letter = '\0';
+};
+
+int TakeDigits(std::string_view text, size_t& position, int limit) {
+    int value = 0;
+    while (position < text.size() && text[position] >= '0' && text[position] <= '9') {
+        value = std::min(limit, 10 * value + text[position++] - '0');
+    }
+    return value;
+}
+
+Format TakeFormat(std::string_view text, size_t& position) {
+    Format format;
+    for (; position < text.size(); position++) {
+        const char flag = text[position];
+        if (flag != '-' && flag != '0' && flag != '+' && flag != ' ' && flag != '#') {
+            break;
+        }
+        format.isLeft |= flag == '-';
+        format.hasZeros |= flag == '0';
+        format.hasPlus |= flag == '+';
+    }
+    format.width = TakeDigits(text, position, maximumWidth);
+    if (position < text.size() && text[position] == '.') {
+        position++;
+        format.decimals = TakeDigits(text, position, maximumDecimals);
+    }
+    format.letter = position < text.size() ? text[position++] : '\0';
+    if (format.letter == 'l') {
+        position +=
+            position < text.size() && (text[position] == 'd' || text[position] == 'f') ? 1 : 0;
+        format.letter = text[position - 1] == 'f' ? 'f' : 'd';
+    }
+    return format;
+}
+
+void AppendPadded(std::string& target, std::string_view text, const Format& format) {
+    const size_t padding = static_cast<size_t>(format.width) -
+                           std::min<size_t>(text.size(), static_cast<size_t>(format.width));
+    if (format.isLeft) {
+        target.append(text).append(padding, ' ');
+        return;
+    }
+    if (format.hasZeros && !text.empty() && (text[0] == '-' || text[0] == '+')) {
+        target += text[0];
+        text.remove_prefix(1);
+    }
+    target.append(padding, format.hasZeros ? '0' : ' ').append(text);
+}
+
+void AppendInt(std::string& target, int32_t value, const Format& format) {
+    char digits[16];
+    char* start = digits;
+    if (format.hasPlus && value >= 0) {
+        *start++ = '+';
+    }
+    const auto end = std::to_chars(start, std::end(digits), value).ptr;
+    AppendPadded(target, {digits, static_cast<size_t>(end - digits)}, format);
+}
+
+void AppendFloat(std::string& target, double value, const Format& format) {
+    const std::string digits = FormatFixed(value, format.decimals < 0 ? 6 : format.decimals);
+    AppendPadded(target, format.hasPlus && value >= 0 ? "+" + digits : digits, format);
+}
+
+void AppendVector(std::string& target, const Vec3& v) {
+    target +=
+        '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')';
+}
+
+int32_t FormatText(ScriptCall& call) {
+    std::string& result = call.context.scratch;
+    result.clear();
+    const std::string_view text = call.Text(1);
+    int argument = 2;
+    for (size_t i = 0; i < text.size();) {
+        const size_t percent = std::min(text.find('%', i), text.size());
+        result.append(text, i, percent - i);
+        i = percent + 1;
+        if (percent == text.size()) {
+            break;
+        }
+        if (i < text.size() && text[i] == '%') {
+            result += text[i++];
+            continue;
+        }
+        const Format format = TakeFormat(text, i);
+        switch (format.letter) {
+            case 'd':
+            case 'i':
+                AppendInt(result, call.Int(argument++), format);
+                break;
+            case 'c':
+                result += static_cast<char>(call.Int(argument++));
+                break;
+            case 's':
+                AppendPadded(result, call.Text(argument++), format);
+                break;
+            case 'v':
+                AppendVector(result, call.Vector(argument++));
+                break;
+            case 'f':
+                AppendFloat(result, call.Number(argument++), format);
+                break;
+            default: // no format of ours
+                result.append(text, percent, i - percent);
+        }
+    }
+    call.SetText(0, result);
+    return 0;
+}
+
+// ---- Scanning
+
+void SetNumber(const ScriptCall& call, int argument, double value) {
+    if (argument < call.count && (call.numbers >> argument & 1) != 0) {
+        call.cells[argumentCells * argument].d = value;
+    }
+}
+
+int32_t ScanText(ScriptCall& call) {
+    std::string_view text = call.Text(0);
+    const std::string_view format = call.Text(1);
+    const auto takeWhile = [&](std::string_view characters, bool inside) {
+        const size_t end =
+            std::min(inside ? text.find_first_not_of(characters) : text.find_first_of(characters),
+                     text.size());
+        const std::string_view taken = text.substr(0, end);
+        text.remove_prefix(end);
+        return taken;
+    };
+    int argument = 2;
+    for (size_t i = 0; i < format.size(); i++) {
+        if (format[i] != '%') {
+            text.remove_prefix(text.empty() ? 0 : 1);
+            continue;
+        }
+        const char letter = i + 1 < format.size() ? format[i + 1] : '\0';
+        if (letter == 'd' || letter == 'l') {
+            const std::string_view digits = takeWhile("0123456789", true);
+            if (!digits.empty()) {
+                SetNumber(call, argument, ParseInt(digits));
+            }
+        } else if (letter == 'f') {
+            const std::string_view digits = takeWhile("0123456789.", true);
+            if (!digits.empty()) {
+                SetNumber(call, argument, ParseFloat(digits));
+            }
+        } else if (letter == 'c') {
+            if (!text.empty()) {
+                SetNumber(call, argument, static_cast<unsigned char>(text[0]));
+                text.remove_prefix(1);
+            }
+        } else if (letter == 's') {
+            call.SetText(argument, takeWhile(" \t\n", false));
+        } else {
+            continue;
+        }
+        argument++;
+        i += letter == 'l' && i + 2 < format.size() && format[i + 2] == 'd' ? 2 : 1;
+    }
+    return 0;
+}
+
+struct Entry {
+    std::string_view name;
+    ScriptIntHandler handler;
+    bool writes;
+    int firstTarget = -1;
+};
+
+constexpr Entry entries[] = {
+    {"memset", FillMemory, true},
+    {"memcpy", CopyMemory, true},
+    {"free", FreeText, true},
+    {"alloc", AllocateText, true},
+    {"malloc", AllocateText, true},
+    {"newstring", AllocateText, true},
+    {"stralloc", AllocateText, true},
+    {"strcmp", CompareTexts, false},
+    {"strcpy", CopyText, true},
+    {"strmatch", MatchText, false},
+    {"sprintf", FormatText, true},
+    {"sprint", FormatText, true},
+    {"strlen", TextLength, false},
+    {"strncpy", JoinTexts, true},
+    {"strconcat", CopyStart, true},
+    {"strchar", FindCharacter, false},
+    {"strapostrophes", CopyApostrophes, true},
+    {"strcrochets", CopyBrackets, true},
+    {"sscanf", ScanText, false, 2},
+    {"sscan", ScanText, false, 2},
+    {"strcpyofs", CopyTextFrom, true},
+    // Names that no script can write.
+    {"=", AssignText, true},
+    {"?", HasText, false},
+};
+
+} // namespace
+
+const StringBuiltin* FindStringBuiltin(std::string_view name) {
+    static const std::deque<StringBuiltin> builtins = [] {
+        std::deque<StringBuiltin> made;
+        for (const Entry& entry : entries) {
+            StringBuiltin& builtin = made.emplace_back();
+            builtin.function.name = entry.name;
+            builtin.function.callMode = ScriptCallMode::Int;
+            builtin.function.isVariadic = true;
+            builtin.function.intHandler = entry.handler;
+            builtin.writes = entry.writes;
+            builtin.firstTarget = entry.firstTarget;
+        }
+        return made;
+    }();
+    const auto found = std::ranges::find_if(
+        builtins, [&](const StringBuiltin& builtin) { return builtin.function.name == name; });
+    return found == builtins.end() ? nullptr : &*found;
+}
+
+const ScriptFunction& AssignTextBuiltin() {
+    static const ScriptFunction& function = FindStringBuiltin("=")->function;
+    return function;
+}
+
+const ScriptFunction& HasTextBuiltin() {
+    static const ScriptFunction& function = FindStringBuiltin("?")->function;
+    return function;
+}

@@ -1,0 +1,106 @@
+#include "engine/script/values.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+namespace {
+
+constexpr int64_t maximumHeapBytes = int64_t{1} << 30;
+
+} // namespace
+
+ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
+    const std::lock_guard lock(mutex);
+    if (size < 0 || size > maximumHeapBytes - bytesInUse) {
+        return nullptr;
+    }
+    bytesInUse += size;
+    auto buffer =
+        std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
+                                       std::make_unique<char[]>(static_cast<size_t>(size)));
+    buffers.push_back(std::move(buffer));
+    return buffers.back().get();
+}
+
+void ScriptHeap::Release(ScriptBuffer* buffer) {
+    if (buffer == nullptr) {
+        return;
+    }
+    const std::lock_guard lock(mutex);
+    const size_t index = buffer->index;
+    released.push_back(std::move(buffers[index]));
+    if (index + 1 < buffers.size()) {
+        buffers[index] = std::move(buffers.back());
+        buffers[index]->index = index;
+    }
+    buffers.pop_back();
+}
+
+void ScriptHeap::Collect() {
+    const std::lock_guard lock(mutex);
+    for (const auto& buffer : released) {
+        bytesInUse -= buffer->size;
+    }
+    released.clear();
+}
+
+int64_t ScriptHeap::BytesInUse() {
+    const std::lock_guard lock(mutex);
+    return bytesInUse;
+}
+
+ScriptBuffer* LoadBuffer(ScriptCell& variable) {
+    return std::atomic_ref(variable.buffer).load(std::memory_order_acquire);
+}
+
+void ReplaceBuffer(ScriptHeap& heap, ScriptCell& variable, ScriptBuffer* buffer) {
+    heap.Release(std::atomic_ref(variable.buffer).exchange(buffer, std::memory_order_acq_rel));
+}
+
+void AssignText(ScriptHeap& heap, ScriptCell& variable, std::string_view text) {
+    const ScriptBuffer* buffer = LoadBuffer(variable);
+    if (buffer != nullptr && text.size() < static_cast<size_t>(buffer->size)) {
+        std::char_traits<char>::move(buffer->bytes.get(), text.data(), text.size());
+        buffer->bytes[text.size()] = 0;
+        return;
+    }
+    ScriptBuffer* larger = heap.Allocate(static_cast<int64_t>(text.size()) + 1);
+    if (larger != nullptr) {
+        std::copy(text.begin(), text.end(), larger->bytes.get());
+        ReplaceBuffer(heap, variable, larger);
+    }
+}
+
+ScriptText TextOfArgument(const ScriptCell* argument) {
+    const ScriptTag tag = argument[1].tag;
+    if (argument[0].pointer == nullptr) {
+        return {};
+    }
+    if (tag.place == ScriptTextPlace::Variable) {
+        const ScriptBuffer* buffer = LoadBuffer(*static_cast<ScriptCell*>(argument[0].pointer));
+        return buffer == nullptr ? ScriptText{}
+                                 : ScriptText{buffer->bytes.get(), buffer->size, true};
+    }
+    return {static_cast<char*>(argument[0].pointer), tag.size, tag.place == ScriptTextPlace::Bytes};
+}
+
+std::string_view ViewText(const ScriptText& text) {
+    if (text.size == 0) {
+        return {};
+    }
+    const void* end = std::memchr(text.data, 0, static_cast<size_t>(text.size));
+    return {text.data, end == nullptr
+                           ? static_cast<size_t>(text.size)
+                           : static_cast<size_t>(static_cast<const char*>(end) - text.data)};
+}
+
+bool WriteText(const ScriptText& target, std::string_view text) {
+    if (!target.writable || target.size == 0) {
+        return false;
+    }
+    const size_t length = std::min(text.size(), static_cast<size_t>(target.size) - 1);
+    std::char_traits<char>::move(target.data, text.data(), length);
+    target.data[length] = 0;
+    return true;
+}

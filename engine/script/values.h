@@ -1,0 +1,101 @@
+#pragma once
+
+// Where scripts keep their values: cells, texts and the arguments of a call.
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+// The numbers are those that scripts, stored machine states and handlers know.
+enum class ScriptKind : uint8_t {
+    None = 0,
+    Int = 1,
+    Float = 2,
+    String = 3,
+    IntArray = 4,
+    FloatArray = 6,
+    Structure = 7,
+    Hash = 8, // kept like an int, -1 at first
+};
+
+// What an argument's first cell points at, when it points.
+enum class ScriptTextPlace : uint8_t {
+    Variable, // the cell that holds the buffer of a string variable
+    Bytes,    // the bytes of a structure's member
+    Literal,  // a text of the program, which nobody may write
+};
+
+// The second cell of an argument. A declared int or float needs none; its tag is not set.
+struct ScriptTag {
+    int32_t size;        // bytes behind the pointer; of a pixel, the texture that it reads
+    int16_t structIndex; // -1: no structure
+    ScriptKind kind;
+    ScriptTextPlace place;
+};
+
+// The memory of one string variable. It never grows or shrinks: whoever holds it can read its
+// bytes safely, whatever other threads do with the variable.
+struct ScriptBuffer {
+    int32_t size;
+    size_t index; // in the heap's list
+    std::unique_ptr<char[]> bytes;
+};
+
+union ScriptCell {
+    int32_t i;
+    float f;
+    double d;
+    void* pointer;
+    ScriptBuffer* buffer;
+    ScriptTag tag;
+};
+static_assert(sizeof(ScriptCell) == 8);
+
+constexpr int argumentCells = 2;
+
+// Owns all buffers, for all threads.
+class ScriptHeap {
+public:
+    // Filled with zeros. Null: the size is negative, or scripts hold more than the limit.
+    ScriptBuffer* Allocate(int64_t size);
+
+    // Others may still be reading the buffer, so its memory goes with the next Collect.
+    void Release(ScriptBuffer* buffer);
+
+    // Only while no other thread runs scripts and no handler holds a text from before.
+    void Collect();
+
+    int64_t BytesInUse();
+
+private:
+    std::mutex mutex;
+    std::vector<std::unique_ptr<ScriptBuffer>> buffers;
+    std::vector<std::unique_ptr<ScriptBuffer>> released;
+    int64_t bytesInUse = 0;
+};
+
+// The buffer of a string variable, which other threads may be replacing. Null: it has none.
+ScriptBuffer* LoadBuffer(ScriptCell& variable);
+
+// Puts the buffer, or null, in the place of the variable's own, which is released.
+void ReplaceBuffer(ScriptHeap& heap, ScriptCell& variable, ScriptBuffer* buffer);
+
+// Copies the text into the variable, and gives it a new buffer when the old one is too small.
+void AssignText(ScriptHeap& heap, ScriptCell& variable, std::string_view text);
+
+// The bytes that a string argument names. Null data: it has none.
+struct ScriptText {
+    char* data = nullptr;
+    int32_t size = 0;
+    bool writable = false;
+};
+
+ScriptText TextOfArgument(const ScriptCell* argument);
+
+// The text up to its first zero byte.
+std::string_view ViewText(const ScriptText& text);
+
+// Cuts what doesn't fit and ends the text with a zero. False: there is nowhere to write.
+bool WriteText(const ScriptText& target, std::string_view text);

@@ -1,0 +1,26 @@
+#pragma once
+
+// Generated code is written in the words of HLSL. This puts those of another language in their
+// place.
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+struct TextureSample {
+    std::string_view texture;
+    std::string place; // two components
+    bool firstLevel = false;
+    bool inVertexProgram = false;
+};
+
+struct ShaderWords {
+    std::string (*word)(std::string_view word); // null: it is HLSL, too
+    std::function<std::string(const TextureSample&)> sample;
+    // Inputs and outputs of the program, "i.t0" being one word. They come before all others.
+    std::vector<std::pair<std::string, std::string>> members;
+};
+
+std::string ExchangeWords(std::string_view line, const ShaderWords& words);

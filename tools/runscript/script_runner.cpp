@@ -1,0 +1,97 @@
+#include "tools/runscript/script_runner.h"
+
+#include <algorithm>
+
+#include "engine/script/call.h"
+#include "engine/script/compiler.h"
+#include "engine/script/script_file.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+// What the engine keeps silent goes to the output here.
+int32_t LogText(ScriptCall& call) {
+    PrintScriptDebug(call.context.state, call.Text(0));
+    return 0;
+}
+
+int32_t LogInt(ScriptCall& call) {
+    PrintScriptDebug(call.context.state, std::to_string(call.Int(0)));
+    return 0;
+}
+
+int32_t LogFloat(ScriptCall& call) {
+    PrintScriptDebug(call.context.state, FormatFixed(call.Float(0), 6));
+    return 0;
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"LOG", LogText}, {"debug", LogText}, {"LOGi", LogInt}, {"LOGf", LogFloat}};
+
+} // namespace
+
+ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loops) {
+    ScriptRun run;
+    ScriptState state;
+    InitScriptState(state);
+    BindScriptHandlers(state.api, handlers);
+    state.log = [&](std::string_view line) { run.lines.emplace_back(line); };
+
+    ScriptCompiler compiler;
+    compiler.api = &state.api;
+    compiler.names = &state.names;
+    compiler.readInclude = [&](std::string_view name) -> std::optional<std::string> {
+        const std::string path = ResolvePathInside(folder, name);
+        return path.empty() ? std::nullopt : ReadScriptFile(path);
+    };
+    const std::unique_ptr<ScriptProgram> program =
+        CompileScript(compiler, state, WrapScriptText(text));
+    if (program == nullptr) {
+        run.lines = compiler.scriptCompileErrors;
+        return run;
+    }
+    run.compiled = true;
+    ScriptContext context(state, nullptr);
+    RunScriptFunction(context, *program->OPEN);
+    for (int i = 0; i < loops; i++) {
+        RunScriptFunctionFloat(context, *program->LOOP);
+    }
+    RunScriptFunction(context, *program->CLOSE);
+    return run;
+}
+
+ScriptRun RunScriptFile(std::string_view path, int loops) {
+    const std::optional<std::string> text = ReadScriptFile(path);
+    if (!text) {
+        return {false, {"can't read " + std::string(path)}};
+    }
+    return RunScriptText(*text, FolderOfPath(path), loops);
+}
+
+std::vector<std::string> ExpectedLines(std::string_view text) {
+    constexpr std::string_view mark = "//> ";
+    std::vector<std::string> lines;
+    for (size_t found = text.find(mark); found != std::string_view::npos;
+         found = text.find(mark, found)) {
+        found += mark.size();
+        const size_t end = std::min(text.find_first_of("\r\n", found), text.size());
+        lines.emplace_back(text.substr(found, end - found));
+    }
+    return lines;
+}
+
+std::string CheckScriptFile(std::string_view path) {
+    const std::vector<std::string> expected = ExpectedLines(ReadScriptFile(path).value_or(""));
+    const std::vector<std::string> lines = RunScriptFile(path).lines;
+    for (size_t i = 0; i < std::max(lines.size(), expected.size()); i++) {
+        const std::string got = i < lines.size() ? "\"" + lines[i] + "\"" : "nothing";
+        const std::string wanted = i < expected.size() ? "\"" + expected[i] + "\"" : "nothing";
+        if (got != wanted) {
+            return "line " + std::to_string(i + 1) + " of the output is " + got + ", expected " +
+                   wanted;
+        }
+    }
+    return expected.empty() ? "it expects nothing" : "";
+}
