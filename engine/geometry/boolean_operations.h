@@ -11,15 +11,9 @@
 
 #include <memory>
 
+#include "engine/geometry/boolean_request.h"
 #include "engine/geometry/face_partition_tree.h"
 #include "engine/mesh/object3d.h"
-#include "platform/jobs/jobs.h"
-
-enum class BooleanOutcome {
-    Cut,   // the surfaces cross
-    Apart, // they don't: each connected part is kept whole or not at all, by where it lies
-    Cancelled,
-};
 
 struct BooleanPiece {
     BooleanOutcome outcome = BooleanOutcome::Apart;

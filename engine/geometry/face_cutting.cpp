@@ -104,10 +104,6 @@ private:
     std::unordered_map<uint64_t, int> cutEdges; // by their ends
 };
 
-bool IsCancelled(JobControl* control) {
-    return control != nullptr && control->cancelled;
-}
-
 } // namespace
 
 void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, JobControl* control) {
