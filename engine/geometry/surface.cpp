@@ -161,11 +161,19 @@ Surface MakeSurface(const Object3D& object) {
             }
         }
     });
-    surface.places =
-        FindSharedPlaces(surface.positions, std::vector<int>(object.vertices.size())).placeOf;
+    // Most large meshes are closed as they are.
+    surface.places.resize(object.vertices.size());
+    std::iota(surface.places.begin(), surface.places.end(), 0);
     SetFaces(surface, object);
     surface.isClosed = !object.faces.empty() && FindIsClosed(surface);
     if (surface.isClosed || object.faces.empty()) {
+        return surface;
+    }
+    surface.places =
+        FindSharedPlaces(surface.positions, std::vector<int>(object.vertices.size())).placeOf;
+    SetFaces(surface, object);
+    surface.isClosed = FindIsClosed(surface);
+    if (surface.isClosed) {
         return surface;
     }
 

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "engine/geometry/box_tree.h"
+#include "engine/geometry/cell_mask.h"
 #include "engine/geometry/grid_points.h"
 #include "engine/geometry/real3.h"
 #include "engine/mesh/weld.h"
@@ -198,41 +199,61 @@ bool MayCross(const Surface& surface, const FaceVertices& face, const Surface& o
     return lowest <= margin && highest >= -margin;
 }
 
-std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter,
-                                     const BoxTree& cutterTree, float margin) {
-    const auto widen = [margin](PositionBox bounds) {
-        const Vec3 room = {margin, margin, margin};
-        return PositionBox{bounds.min - room, bounds.max + room};
-    };
-    // Neighbours mostly follow each other, so most blocks of faces are far from the cutter.
-    constexpr int blockSize = 32;
-    const int faceCount = static_cast<int>(surface.faces.size());
+PositionBox WidenedBox(const PositionBox& box, float margin) {
+    const Vec3 room = {margin, margin, margin};
+    return {box.min - room, box.max + room};
+}
+
+// The faces of a surface that may meet others, by a coarse picture of where those lie.
+std::vector<int> SelectFacesNear(const Surface& surface, const CellMask& others, float margin) {
+    return CollectInOrder<int>(
+        static_cast<int>(surface.faces.size()), parallelGrain,
+        [&](int begin, int end, std::vector<int>& found) {
+            for (int i = begin; i < end; i++) {
+                if (!IsFlatFace(surface.faces[i]) &&
+                    others.Meets(WidenedBox(BoundsOfFace(surface, i), margin))) {
+                    found.push_back(i);
+                }
+            }
+        });
+}
+
+template <typename FaceAt>
+CellMask DrawMask(const Surface& surface, const PositionBox& region, int count, FaceAt faceAt) {
+    CellMask mask(region);
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            mask.Add(BoundsOfFace(surface, faceAt(i)));
+        }
+    });
+    return mask;
+}
+
+std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter, float margin) {
+    const PositionBox region = WidenedBox(FindPositionBox(cutter.positions), margin);
+    const CellMask cutterMask =
+        DrawMask(cutter, region, static_cast<int>(cutter.faces.size()), [](int i) { return i; });
+    const std::vector<int> faces = SelectFacesNear(surface, cutterMask, margin);
+    const CellMask mask =
+        DrawMask(surface, region, static_cast<int>(faces.size()), [&](int i) { return faces[i]; });
+    const std::vector<int> cutterFaces = SelectFacesNear(cutter, mask, margin);
+
+    std::vector<PositionBox> boxes;
+    for (const int face : cutterFaces) {
+        boxes.push_back(WidenedBox(BoundsOfFace(cutter, face), margin));
+    }
+    const BoxTree tree = BuildBoxTree(boxes);
     return CollectInOrder<FacePair>(
-        (faceCount + blockSize - 1) / blockSize, 64,
-        [&](int firstBlock, int endBlock, std::vector<FacePair>& found) {
-            for (int block = firstBlock; block < endBlock; block++) {
-                const int begin = block * blockSize, end = std::min(faceCount, begin + blockSize);
-                PositionBox blockBounds = BoundsOfFace(surface, begin);
-                for (int i = begin + 1; i < end; i++) {
-                    WidenBounds(blockBounds, BoundsOfFace(surface, i));
-                }
-                if (!AnyFaceInBounds(cutterTree, widen(blockBounds))) {
-                    continue;
-                }
-                for (int i = begin; i < end; i++) {
-                    const FaceVertices& face = surface.faces[i];
-                    if (IsFlatFace(face)) {
-                        continue;
+        static_cast<int>(faces.size()), 256, [&](int begin, int end, std::vector<FacePair>& found) {
+            for (int i = begin; i < end; i++) {
+                const FaceVertices& face = surface.faces[faces[i]];
+                ForEachFaceInBounds(tree, BoundsOfFace(surface, faces[i]), [&](int number) {
+                    const FaceVertices& cutterFace = cutter.faces[cutterFaces[number]];
+                    if (MayCross(surface, face, cutter, cutterFace, margin) &&
+                        MayCross(cutter, cutterFace, surface, face, margin)) {
+                        found.push_back({faces[i], cutterFaces[number]});
                     }
-                    ForEachFaceInBounds(cutterTree, widen(BoundsOfFace(surface, i)),
-                                        [&](int cutterFace) {
-                                            const FaceVertices& other = cutter.faces[cutterFace];
-                                            if (MayCross(surface, face, cutter, other, margin) &&
-                                                MayCross(cutter, other, surface, face, margin)) {
-                                                found.push_back({i, cutterFace});
-                                            }
-                                        });
-                }
+                });
             }
         });
 }
@@ -666,25 +687,55 @@ private:
     std::vector<int> relative; // to its seed
 };
 
+// A ray along x from one of some places, and a face of the cutter that it may meet.
+struct RayFace {
+    int place, face; // the place by its position in the list
+};
+
+std::vector<RayFace> FindRayFaces(const std::vector<int>& places, const Surface& surface,
+                                  const Surface& cutter, float margin) {
+    const auto rayFrom = [&](int place) {
+        const Vec3& p = surface.positions[place];
+        PositionBox ray = WidenedBox({p, p}, margin);
+        ray.max.x = std::numeric_limits<float>::infinity();
+        return ray;
+    };
+    // For a few rays a look at every face is quicker than the tree.
+    constexpr size_t fewRays = 8;
+    if (places.size() > fewRays) {
+        const BoxTree tree = BuildBoxTree(cutter);
+        return CollectInOrder<RayFace>(static_cast<int>(places.size()), 64,
+                                       [&](int begin, int end, std::vector<RayFace>& found) {
+                                           for (int i = begin; i < end; i++) {
+                                               ForEachFaceInBounds(tree, rayFrom(places[i]),
+                                                                   [&](int face) {
+                                                                       found.push_back({i, face});
+                                                                   });
+                                           }
+                                       });
+    }
+    return CollectInOrder<RayFace>(
+        static_cast<int>(cutter.faces.size()), parallelGrain,
+        [&](int begin, int end, std::vector<RayFace>& found) {
+            for (int i = 0; i < static_cast<int>(places.size()); i++) {
+                const PositionBox ray = rayFrom(places[i]);
+                for (int face = begin; face < end; face++) {
+                    const PositionBox box = BoundsOfFace(cutter, face);
+                    if (BoxesOverlap(box.min, box.max, ray.min, ray.max) &&
+                        !IsFlatFace(cutter.faces[face])) {
+                        found.push_back({i, face});
+                    }
+                }
+            }
+        });
+}
+
 // How often each place of the surface lies behind the cutter, by the faces that a ray along x meets
 // on its way out.
 std::vector<int> CountBehind(const std::vector<int>& places, const Surface& surface,
                              GridSurface& surfaceGrid, const Surface& cutter,
-                             GridSurface& cutterGrid, const BoxTree& cutterTree,
-                             const ExactTests& tests, float margin) {
-    struct RayFace {
-        int place, face; // the place by its position in the list
-    };
-    const std::vector<RayFace> rayFaces = CollectInOrder<RayFace>(
-        static_cast<int>(places.size()), 64, [&](int begin, int end, std::vector<RayFace>& found) {
-            for (int i = begin; i < end; i++) {
-                const Vec3& p = surface.positions[places[i]];
-                const Vec3 room = {margin, margin, margin};
-                PositionBox ray = {p - room, p + room};
-                ray.max.x = std::numeric_limits<float>::infinity();
-                ForEachFaceInBounds(cutterTree, ray, [&](int face) { found.push_back({i, face}); });
-            }
-        });
+                             GridSurface& cutterGrid, const ExactTests& tests, float margin) {
+    const std::vector<RayFace> rayFaces = FindRayFaces(places, surface, cutter, margin);
     std::vector<int> cutterPlaces;
     for (const RayFace& rayFace : rayFaces) {
         const FaceVertices& face = cutter.faces[rayFace.face];
@@ -729,8 +780,7 @@ SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
 
     const ExactTests tests(rules.moved);
 
-    const BoxTree cutterTree = BuildBoxTree(cutter);
-    const std::vector<FacePair> pairs = FindClosePairs(surface, cutter, cutterTree, margin);
+    const std::vector<FacePair> pairs = FindClosePairs(surface, cutter, margin);
     if (isCancelled()) {
         return crossing;
     }
@@ -752,8 +802,8 @@ SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
     BuildLine(seams, surface, cutter, rules.tolerance, crossing);
     SortEdgePoints(crossing.edgePoints);
     BehindFinder finder(surface, crossing);
-    crossing.behind = finder.Finish(CountBehind(finder.FindSeeds(), surface, surfaceGrid, cutter,
-                                                cutterGrid, cutterTree, tests, margin));
+    crossing.behind = finder.Finish(
+        CountBehind(finder.FindSeeds(), surface, surfaceGrid, cutter, cutterGrid, tests, margin));
     AddPointsBesideEdges(surface, 2 * rules.tolerance, crossing);
     SortEdgePoints(crossing.edgePoints);
     return crossing;

@@ -34,17 +34,29 @@ void AddOutline(const NodeTriangle& triangle, bool reversed, std::vector<NodeEdg
 class FacePolygons {
 public:
     FacePolygons(const Surface& surface, const SurfaceCrossing& crossing, bool behind)
-        : surface(surface), crossing(crossing), behind(behind) {
+        : surface(surface), crossing(crossing), behind(behind), isPoint(surface.positions.size()) {
         for (const CrossingSeam& seam : crossing.seams) {
             seamFaces.push_back(seam.face);
+        }
+        for (const auto& [place, point] : crossing.placePoints) {
+            isPoint[place] = 1;
         }
     }
 
     int NodeOf(int place) const {
+        if (!isPoint[place]) {
+            return ~place;
+        }
         const auto found = std::lower_bound(
             crossing.placePoints.begin(), crossing.placePoints.end(), place,
             [](const SurfaceCrossing::PlacePoint& p, int wanted) { return p.place < wanted; });
-        return found != crossing.placePoints.end() && found->place == place ? found->point : ~place;
+        return found->point;
+    }
+    // Whether corners of the face became one.
+    bool HasCollapsed(int face) const {
+        const auto [a, b, c] = surface.faces[face];
+        return isPoint[a] + isPoint[b] + isPoint[c] > 1 &&
+               (NodeOf(a) == NodeOf(b) || NodeOf(b) == NodeOf(c) || NodeOf(c) == NodeOf(a));
     }
     const Vec3& PositionOf(int node) const {
         return node >= 0 ? crossing.points[node] : surface.positions[~node];
@@ -158,6 +170,7 @@ private:
     const Surface& surface;
     const SurfaceCrossing& crossing;
     bool behind;
+    std::vector<char> isPoint;  // of each place
     std::vector<int> seamFaces; // of each seam
 };
 
@@ -243,13 +256,30 @@ private:
                        !PointsOnEdge(crossing.edgePoints, from, to).empty();
             };
             return hasSeam[face] || hasPoints(a, b) || hasPoints(b, c) || hasPoints(c, a) ||
-                   timesKept(face) < 0 || timesKept(face) > 1;
+                   timesKept(face) < 0 || timesKept(face) > 1 || polygons.HasCollapsed(face);
         };
-        wholeFaces = SelectNumbers(faceCount, [&](int i) {
-            return !IsFlatFace(surface.faces[i]) && timesKept(i) == 1 && !isCut(i);
-        });
-        const std::vector<int> cutFaces = SelectNumbers(
-            faceCount, [&](int i) { return !IsFlatFace(surface.faces[i]) && isCut(i); });
+        // Cut ones as ~ their number, so that one look at each face is enough.
+        const std::vector<int> faces = CollectInOrder<int>(
+            faceCount, parallelGrain, [&](int begin, int end, std::vector<int>& found) {
+                for (int i = begin; i < end; i++) {
+                    if (IsFlatFace(surface.faces[i])) {
+                        continue;
+                    }
+                    if (isCut(i)) {
+                        found.push_back(~i);
+                    } else if (timesKept(i) == 1) {
+                        found.push_back(i);
+                    }
+                }
+            });
+        std::vector<int> cutFaces;
+        for (const int face : faces) {
+            if (face < 0) {
+                cutFaces.push_back(~face);
+            } else {
+                wholeFaces.push_back(face);
+            }
+        }
         cutTriangles =
             CollectInOrder<CutTriangle>(static_cast<int>(cutFaces.size()), 64,
                                         [&](int begin, int end, std::vector<CutTriangle>& found) {
@@ -311,22 +341,14 @@ private:
                 vertex.keyFlag = 0;
                 vertex.group = 0;
                 vertex.calcPosition = surface.positions[used[i]];
+                // A corner may have become one with a point beside it, or with another corner.
+                const Vec3& position =
+                    polygons.PositionOf(polygons.NodeOf(surface.places[used[i]]));
+                if (position != vertex.calcPosition) {
+                    MoveVertex(vertex, position);
+                }
             }
         });
-
-        // Corners that became one with a point beside them, or with each other.
-        std::vector<char> isPoint(surface.positions.size());
-        for (const auto& [place, point] : crossing.placePoints) {
-            isPoint[place] = 1;
-        }
-        for (size_t i = 0; i < used.size(); i++) {
-            const int place = surface.places[used[i]];
-            const Vec3& position =
-                polygons.PositionOf(isPoint[place] ? polygons.NodeOf(place) : ~place);
-            if (position != surface.positions[used[i]]) {
-                MoveVertex(result->vertices[i], position);
-            }
-        }
     }
 
     void MoveVertex(ObjectVertex& vertex, const Vec3& position) const {

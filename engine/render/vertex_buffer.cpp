@@ -88,6 +88,13 @@ void MakeWhite(std::vector<std::byte>& vertices, const VertexFormat& format) {
     }
 }
 
+// What the GPU can address.
+bool IsPossibleSize(const VertexFormat& format, int vertexCount, int indexCount) {
+    constexpr int64_t largest = std::numeric_limits<uint32_t>::max();
+    return format.stride > 0 && vertexCount >= 0 && indexCount >= 0 &&
+           int64_t{vertexCount} * format.stride <= largest && int64_t{indexCount} * 4 <= largest;
+}
+
 void DropGeometry(VertexBuffer& buffer) {
     buffer.vertexCount = buffer.drawVertexCount = 0;
     buffer.indexCount = buffer.drawIndexCount = 0;
@@ -183,11 +190,7 @@ bool VertexBufferAllocateKeys(VertexBuffer& buffer, int vertexCount, int indexCo
     buffer.secondMorphKey = 0;
     buffer.interpolant = 0;
     buffer.format = VertexFormatOfFlags(buffer.flags);
-    // What the GPU can address.
-    constexpr int64_t largest = std::numeric_limits<uint32_t>::max();
-    if (buffer.format.stride == 0 || vertexCount < 0 || indexCount < 0 || keyCount < 0 ||
-        int64_t{vertexCount} * buffer.format.stride > largest ||
-        int64_t{indexCount} * 4 > largest) {
+    if (!IsPossibleSize(buffer.format, vertexCount, indexCount) || keyCount < 0) {
         return false;
     }
     try {
@@ -204,6 +207,26 @@ bool VertexBufferAllocateKeys(VertexBuffer& buffer, int vertexCount, int indexCo
     }
     buffer.vertexCount = buffer.drawVertexCount = vertexCount;
     buffer.indexCount = buffer.drawIndexCount = indexCount;
+    return true;
+}
+
+bool VertexBufferGrow(VertexBuffer& buffer, int vertexCount, int indexCount) {
+    vertexCount = std::max(vertexCount, buffer.vertexCount);
+    indexCount = std::max(indexCount, buffer.indexCount);
+    if (!IsPossibleSize(buffer.format, vertexCount, indexCount)) {
+        return false;
+    }
+    try {
+        buffer.retainedVertices.resize(static_cast<size_t>(vertexCount) * buffer.format.stride);
+        buffer.retainedIndices.resize(indexCount);
+    } catch (const std::bad_alloc&) {
+        buffer.retainedVertices.resize(static_cast<size_t>(buffer.vertexCount) *
+                                       buffer.format.stride);
+        return false;
+    }
+    buffer.vertexCount = vertexCount;
+    buffer.indexCount = indexCount;
+    buffer.uploadedVertices.changed = buffer.uploadedIndices.changed = true;
     return true;
 }
 

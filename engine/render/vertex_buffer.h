@@ -179,6 +179,10 @@ void VertexBufferSetDevice(VertexBuffer& buffer, RenderDevice& device);
 [[nodiscard]] bool VertexBufferAllocateKeys(VertexBuffer& buffer, int vertexCount, int indexCount,
                                             int keyCount);
 
+// Gives a buffer without keys room for more than it has; what it holds stays. False: no memory, and
+// the buffer is as it was.
+[[nodiscard]] bool VertexBufferGrow(VertexBuffer& buffer, int vertexCount, int indexCount);
+
 // Lets the setters write vertices, a key's vertices (which begin as a copy of the buffer's own) or
 // indices. They keep what is not written. Without such a key nothing is opened.
 void VertexBufferLock(VertexBuffer& buffer);
