@@ -1,0 +1,190 @@
+#include "engine/geometry/shadow_splitting.h"
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "engine/geometry/face_cutting.h"
+#include "engine/geometry/face_pieces.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+// Faces on a volume's surface lie inside it.
+constexpr float surfaceInside = -1;
+
+bool IsCancelled(const JobControl* control) {
+    return control != nullptr && control->cancelled;
+}
+
+// The sides of the box around an object in the world, as a face set to cut.
+FacePartitionTree MakeBoxSides(const Object3D& object) {
+    const Vec3 position = {object.x, object.y, object.z};
+    PositionBox box = {position, position};
+    for (const ObjectVertex& vertex : object.vertices) {
+        const Vec3& p = vertex.calcPosition;
+        box.min = {std::min(box.min.x, p.x), std::min(box.min.y, p.y), std::min(box.min.z, p.z)};
+        box.max = {std::max(box.max.x, p.x), std::max(box.max.y, p.y), std::max(box.max.z, p.z)};
+    }
+    FacePartitionTree sides;
+    for (int i = 0; i < 8; i++) {
+        sides.cutVertices.push_back({.calcPosition = {(i & 1) != 0 ? box.max.x : box.min.x,
+                                                      (i & 2) != 0 ? box.max.y : box.min.y,
+                                                      (i & 4) != 0 ? box.max.z : box.min.z}});
+    }
+    for (const auto& [across, up, along] : {std::array{1, 2, 4}, {2, 4, 1}, {4, 1, 2}}) {
+        for (const int first : {0, along}) {
+            const int last = first + across + up;
+            sides.cutFaces.push_back({.vertices = {first, first + across, last}});
+            sides.cutFaces.push_back({.vertices = {first, last, first + up}});
+        }
+    }
+    return sides;
+}
+
+bool BoxReachesVolume(FacePartitionTree sides, const BspVolume& volume) {
+    sides.nodes = volume;
+    CutFacesByTree(sides, surfaceInside);
+    return std::any_of(sides.cutFaces.begin(), sides.cutFaces.end(),
+                       [](const CutFace& face) { return face.tag == cutFaceInside; });
+}
+
+// The object with the pieces in place of the faces that they come from.
+Object3D MakeCutObject(const Object3D& object, const FacePartitionTree& tree) {
+    Object3D result;
+    CopyObjectHeader(result, object);
+    result.vertices.reserve(tree.cutVertices.size());
+    for (const CutVertex& cut : tree.cutVertices) {
+        ObjectVertex vertex = object.vertices[cut.source];
+        SetPosition(vertex, cut.position);
+        vertex.u = cut.map.x;
+        vertex.v = cut.map.y;
+        if (cut.from >= 0) {
+            const Vec2 from = SecondMap(result.vertices[cut.from]);
+            const Vec2 to = SecondMap(result.vertices[cut.to]);
+            SetSecondMap(vertex, from + (to - from) * cut.along);
+        }
+        result.vertices.push_back(vertex);
+    }
+    std::vector<char> isCut(object.faces.size());
+    for (const CutFace& piece : tree.cutFaces) {
+        isCut[piece.source] = 1;
+    }
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (!isCut[i]) {
+            result.faces.push_back(object.faces[i]);
+        }
+    }
+    for (const CutFace& piece : tree.cutFaces) {
+        ObjectFace face = MakeFaceLike(object.faces[piece.source]);
+        face.tag = piece.tag;
+        SetFaceIndices(face, piece.vertices[0], piece.vertices[1], piece.vertices[2]);
+        result.faces.push_back(face);
+    }
+    return result;
+}
+
+// Joins the pieces in each plane that look alike and that the same lights reach.
+std::unique_ptr<Object3D> JoinPieces(Object3D& object) {
+    std::map<std::tuple<int, int, int, int, int, int>, int> groups;
+    std::vector<int> tags;
+    for (ObjectFace& face : object.faces) {
+        const auto [group, isNew] = groups.try_emplace(
+            {face.tag, face.nt, face.nt2, face.ref, face.index, face.index2}, tags.size());
+        if (isNew) {
+            tags.push_back(face.tag);
+        }
+        face.tag = group->second;
+    }
+    constexpr float samePlace = 1e-10f;
+    auto joined =
+        MergeCoplanarFaces(*WeldVerticesTwoMaps(object, samePlace), static_cast<int>(tags.size()));
+    for (ObjectFace& face : joined->faces) {
+        face.tag = tags[face.tag];
+    }
+    return joined;
+}
+
+// facesLight(corners, normal) tells for a face in the world.
+template <typename FacesLight>
+void CastShadow(const BspVolume& volume, std::unique_ptr<Object3D>& object, int bit,
+                const FacesLight& facesLight, const JobControl* control) {
+    TransformObjectVertices(*object);
+    FacePartitionTree tree;
+    tree.nodes = volume;
+    const float side = object->status != 0 ? -1.0f : 1.0f;
+    LoadCutFaces(tree, *object, [&](const ObjectFace& face) {
+        return Vec3LengthSquared(face.normal) < 0.01f ||
+               ((face.tag & bit) != 0 &&
+                facesLight(FaceCalcCorners(*object, face), face.calcNormal * side));
+    });
+    CutFacesByTree(tree, surfaceInside, control);
+
+    std::vector<int> litTags(object->faces.size());
+    for (size_t i = 0; i < object->faces.size(); i++) {
+        litTags[i] = object->faces[i].tag;
+        object->faces[i].tag &= ~bit;
+    }
+    // Without a shadow the object stays in one piece.
+    bool isParted = false, isShaded = false;
+    for (CutFace& piece : tree.cutFaces) {
+        isParted |= piece.isSplit;
+        isShaded |= piece.tag == cutFaceInside;
+        piece.tag =
+            piece.tag == cutFaceInside ? object->faces[piece.source].tag : litTags[piece.source];
+    }
+    if (isParted && isShaded) {
+        Object3D pieces = MakeCutObject(*object, tree);
+        object = JoinPieces(pieces);
+        return;
+    }
+    for (const CutFace& piece : tree.cutFaces) {
+        object->faces[piece.source].tag = piece.tag;
+    }
+}
+
+template <typename FacesLight>
+std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& object, int bit,
+                                       const FacesLight& facesLight, const JobControl* control) {
+    std::unique_ptr<Object3D> result = DuplicateObject3D(object);
+    for (ObjectFace& face : result->faces) {
+        face.tag = bit == 1 ? 1 : face.tag | bit;
+    }
+    TransformObjectVertices(*result);
+    const FacePartitionTree sides = MakeBoxSides(*result);
+    for (const BspVolume& volume : solid.volumes) {
+        if (IsCancelled(control)) {
+            return nullptr;
+        }
+        if (BoxReachesVolume(sides, volume)) {
+            CastShadow(volume, result, bit, facesLight, control);
+        }
+    }
+    return IsCancelled(control) ? nullptr : std::move(result);
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> ApplyPointLightShadows(const BspSolid& solid, const Object3D& object,
+                                                 int bit, const Vec3& lightPosition,
+                                                 const JobControl* control) {
+    const auto facesLight = [&](const std::array<Vec3, 3>& corners, const Vec3& normal) {
+        const Vec3 middle = (corners[0] + corners[1] + corners[2]) * 0.33333334f;
+        return Vec3Dot(lightPosition - middle, normal) > 0;
+    };
+    return ApplyShadows(solid, object, bit, facesLight, control);
+}
+
+std::unique_ptr<Object3D> ApplyDirectionalLightShadows(const BspSolid& solid,
+                                                       const Object3D& object, int bit,
+                                                       const Vec3& lightDirection,
+                                                       const JobControl* control) {
+    const auto facesLight = [&](const std::array<Vec3, 3>&, const Vec3& normal) {
+        return Vec3Dot(normal, lightDirection) < 0;
+    };
+    return ApplyShadows(solid, object, bit, facesLight, control);
+}
