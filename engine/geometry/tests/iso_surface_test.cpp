@@ -85,7 +85,7 @@ TEST(IsoSurface, BallIsClosedAndRound) {
         for (const ObjectVertex& vertex : surface->vertices) {
             ASSERT_NEAR(Vec3Length(Position(vertex) - centre), 13, 0.05) << cellSize;
         }
-        EXPECT_NEAR(EnclosedVolume(*surface), 9203, cellSize * cellSize * 100) << cellSize;
+        EXPECT_NEAR(EnclosedVolume(*surface), 9203, 200) << cellSize;
     }
 }
 

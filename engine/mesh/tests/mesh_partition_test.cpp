@@ -67,31 +67,35 @@ TEST(MeshPartition, ClustersOfACube) {
 }
 
 TEST(MeshPartition, NearFacesHoldAllThatTheSphereTouches) {
-    const Object3D mesh = MakeRandomMesh(100, 200, 20, 3);
+    Object3D mesh = MakeGrid(20);
+    std::mt19937 random(4);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.y = static_cast<float>(random() % 5);
+    }
     MeshPartition partition;
     BuildMeshFacePartition(partition, 9, mesh);
     Mat4 matrix;
     Mat4RotateEulerDegrees(matrix, 20, 50, 70);
     Mat4Translate(matrix, 100, -30, 5);
-    std::mt19937 random(4);
     NearFaces near;
-    size_t fewest = 200;
+    size_t most = 0;
     for (int i = 0; i < 500; i++) {
-        const Vec3 point = Position(mesh.vertices[random() % 100]) + Vec3{0.5f, 0, 0};
+        const Vec3 point =
+            Position(mesh.vertices[random() % mesh.vertices.size()]) + Vec3{0.5f, 0, 0};
         CollectFacesNearPoint(partition, Transformed(point, matrix), 0.6f, matrix, near);
         std::vector<int> found = near.faces;
         std::sort(found.begin(), found.end());
         ASSERT_TRUE(std::adjacent_find(found.begin(), found.end()) == found.end());
-        for (int face = 0; face < 200; face++) {
+        for (int face = 0; face < FaceCount(mesh); face++) {
             for (const Vec3& corner : FaceCorners(mesh, mesh.faces[face])) {
                 if (Vec3Length(corner - point) < 0.55f) {
                     ASSERT_TRUE(std::binary_search(found.begin(), found.end(), face));
                 }
             }
         }
-        fewest = std::min(fewest, found.size());
+        most = std::max(most, found.size());
     }
-    EXPECT_LT(fewest, 50u);
+    EXPECT_LT(most, 200u);
     CollectFacesNearPoint(MeshPartition(), {}, 1, matrix, near);
     EXPECT_TRUE(near.faces.empty());
 }
