@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -130,6 +131,25 @@ struct Layer {
     std::vector<std::array<int, edgeKinds>> vertices; // set where an edge crosses the surface
 };
 
+// Of the nodes in four neighbouring rows: 1 if they lie above the level, else 0.
+using Sides = std::array<const char*, 4>;
+constexpr int sideRun = 8;
+
+// Whether the next nodes, and the one after them, are all alike. Most of a field has no surface.
+bool IsRunOnOneSide(const Sides& sides, int x) {
+    constexpr uint64_t allAbove = 0x0101010101010101;
+    uint64_t any = 0, all = allAbove;
+    for (const char* row : sides) {
+        for (const int offset : {0, 1}) {
+            uint64_t run;
+            std::memcpy(&run, row + x + offset, sideRun);
+            any |= run;
+            all &= run;
+        }
+    }
+    return any == 0 || all == allAbove;
+}
+
 // Vertices on the first layer have the first numbers, in a fixed order. The slab before this one
 // numbers those behind its own the same way: its numbers become final when the number of the slab's
 // first vertex is added.
@@ -164,7 +184,7 @@ private:
         const size_t count = static_cast<size_t>(lattice.nodes) * lattice.nodes;
         Layer layer;
         layer.values.resize(count);
-        layer.above.resize(count);
+        layer.above.resize(count + sideRun + 1); // runs may look past the end
         layer.vertices.resize(count);
         return layer;
     }
@@ -172,15 +192,19 @@ private:
     void LoadValues(Layer& layer, int z) const {
         const IsoSurfacePolygonizer& source = lattice.source;
         const size_t n = source.n;
-        size_t node = 0;
-        for (int y = 0; y < lattice.nodes; y++) {
-            const uint8_t* row = source.field.data() + n * (y + n * z);
-            for (int x = 0; x < lattice.nodes; x++, node++) {
-                layer.values[node] =
-                    source.cellSize == 1 ? row[x] : SampleIsoField(source, lattice.At(x, y, z));
-                layer.above[node] = layer.values[node] > source.level ? 1 : 0;
+        const int nodes = lattice.nodes;
+        for (int y = 0; y < nodes; y++) {
+            float* values = &layer.values[static_cast<size_t>(nodes) * y];
+            if (source.cellSize == 1) {
+                std::copy_n(source.field.data() + n * (y + n * z), nodes, values);
+                continue;
+            }
+            for (int x = 0; x < nodes; x++) {
+                values[x] = SampleIsoField(source, lattice.At(x, y, z));
             }
         }
+        std::transform(layer.values.begin(), layer.values.end(), layer.above.begin(),
+                       [level = source.level](float value) { return value > level ? 1 : 0; });
     }
 
     // Numbers the vertices on edges of some kinds that start in a layer, and places them if they
@@ -208,17 +232,15 @@ private:
                {{0, 0, 0}, {0, 1, 1}}}}}};
         const int nodes = lattice.nodes;
         for (int y = 0; y < nodes; y++) {
+            const int row = nodes * y, nextRow = nodes * std::min(y + 1, nodes - 1);
+            const Sides sides = {&layer.above[row], &layer.above[nextRow], &next.above[row],
+                                 &next.above[nextRow]};
             for (int x = 0; x < nodes; x++) {
-                const int node = x + nodes * y;
-                const int right = x + 1 < nodes ? 1 : 0, down = y + 1 < nodes ? nodes : 0;
-                // Most nodes have no such edge.
-                const int around = layer.above[node] + layer.above[node + right] +
-                                   layer.above[node + down] + layer.above[node + right + down] +
-                                   next.above[node] + next.above[node + right] +
-                                   next.above[node + down] + next.above[node + right + down];
-                if (around == 0 || around == 8) {
+                if (IsRunOnOneSide(sides, x)) {
+                    x += sideRun - 1;
                     continue;
                 }
+                const int node = row + x;
                 for (int kind = firstKind; kind < endKind; kind++) {
                     const auto& [from, to] = edges[(x + y + z) & 1][kind];
                     if (x + std::max(from.x, to.x) >= nodes ||
@@ -282,15 +304,18 @@ private:
     void AddPolygons(const Layer& lower, const Layer& upper, int z, const CellTable& table) {
         const int nodes = lattice.nodes;
         for (int y = 0; y < lattice.cells; y++) {
+            const int row = nodes * y;
+            const Sides sides = {&lower.above[row], &lower.above[row + nodes], &upper.above[row],
+                                 &upper.above[row + nodes]};
             for (int x = 0; x < lattice.cells; x++) {
-                const int node = x + nodes * y;
-                const auto columnAt = [&](int i) {
-                    return lower.above[i] | lower.above[i + nodes] << 2 | upper.above[i] << 4 |
-                           upper.above[i + nodes] << 6;
-                };
-                const int above = columnAt(node) | columnAt(node + 1) << 1;
-                if (above == 0 || above == 255) {
+                if (IsRunOnOneSide(sides, x)) {
+                    x += sideRun - 1;
                     continue;
+                }
+                const int node = row + x;
+                int above = 0;
+                for (int i = 0; i < 4; i++) {
+                    above |= (sides[i][x] | sides[i][x + 1] << 1) << 2 * i;
                 }
                 for (const CellPolygon& polygon : table[(x + y + z) & 1][above]) {
                     if (polygon.corners == 0) {
