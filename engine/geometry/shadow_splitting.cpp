@@ -53,8 +53,9 @@ bool BoxReachesVolume(FacePartitionTree sides, const BspVolume& volume) {
                        [](const CutFace& face) { return face.tag == cutFaceInside; });
 }
 
-// The object with the pieces in place of the faces that they come from.
-Object3D MakeCutObject(const Object3D& object, const FacePartitionTree& tree) {
+// The pieces that the test takes, as an object.
+template <typename Test>
+Object3D ExtractPieces(const Object3D& object, const FacePartitionTree& tree, Test takes) {
     Object3D result;
     CopyObjectHeader(result, object);
     result.vertices.reserve(tree.cutVertices.size());
@@ -70,20 +71,17 @@ Object3D MakeCutObject(const Object3D& object, const FacePartitionTree& tree) {
         }
         result.vertices.push_back(vertex);
     }
-    std::vector<char> isCut(object.faces.size());
+    std::vector<int> tags;
     for (const CutFace& piece : tree.cutFaces) {
-        isCut[piece.source] = 1;
-    }
-    for (int i = 0; i < FaceCount(object); i++) {
-        if (!isCut[i]) {
-            result.faces.push_back(object.faces[i]);
+        if (takes(piece)) {
+            ObjectFace& face = result.faces.emplace_back(MakeFaceLike(object.faces[piece.source]));
+            tags.push_back(piece.tag);
+            SetFaceIndices(face, piece.vertices[0], piece.vertices[1], piece.vertices[2]);
         }
     }
-    for (const CutFace& piece : tree.cutFaces) {
-        ObjectFace face = MakeFaceLike(object.faces[piece.source]);
-        face.tag = piece.tag;
-        SetFaceIndices(face, piece.vertices[0], piece.vertices[1], piece.vertices[2]);
-        result.faces.push_back(face);
+    CompactObjectVertices(result); // clears the tags
+    for (size_t i = 0; i < tags.size(); i++) {
+        result.faces[i].tag = tags[i];
     }
     return result;
 }
@@ -109,42 +107,62 @@ std::unique_ptr<Object3D> JoinPieces(Object3D& object) {
     return joined;
 }
 
-// facesLight(corners, normal) tells for a face in the world.
+void AppendObject(Object3D& object, const Object3D& added) {
+    const int first = VertexCount(object);
+    object.vertices.insert(object.vertices.end(), added.vertices.begin(), added.vertices.end());
+    for (ObjectFace face : added.faces) {
+        SetFaceIndices(face, first + face.n0, first + face.n1, first + face.n2);
+        object.faces.push_back(face);
+    }
+}
+
+// Takes the bit off all that a volume shades, and cuts the faces that the border of the shadow
+// crosses. facesLight(corners, normal) tells for a face in the world. Returns whether it cut any.
 template <typename FacesLight>
-void CastShadow(const BspVolume& volume, std::unique_ptr<Object3D>& object, int bit,
-                const FacesLight& facesLight, const JobControl* control) {
-    TransformObjectVertices(*object);
+bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesLight& facesLight,
+                const JobControl* control) {
+    TransformObjectVertices(object);
     FacePartitionTree tree;
     tree.nodes = volume;
-    const float side = object->status != 0 ? -1.0f : 1.0f;
-    LoadCutFaces(tree, *object, [&](const ObjectFace& face) {
+    const float side = object.status != 0 ? -1.0f : 1.0f;
+    LoadCutFaces(tree, object, [&](const ObjectFace& face) {
         return Vec3LengthSquared(face.normal) < 0.01f ||
                ((face.tag & bit) != 0 &&
-                facesLight(FaceCalcCorners(*object, face), face.calcNormal * side));
+                facesLight(FaceCalcCorners(object, face), face.calcNormal * side));
     });
     CutFacesByTree(tree, surfaceInside, control);
 
-    std::vector<int> litTags(object->faces.size());
-    for (size_t i = 0; i < object->faces.size(); i++) {
-        litTags[i] = object->faces[i].tag;
-        object->faces[i].tag &= ~bit;
-    }
-    // Without a shadow the object stays in one piece.
-    bool isParted = false, isShaded = false;
+    struct Parts {
+        bool lit = false, shaded = false;
+    };
+    std::vector<Parts> partsOf(object.faces.size());
     for (CutFace& piece : tree.cutFaces) {
-        isParted |= piece.isSplit;
-        isShaded |= piece.tag == cutFaceInside;
-        piece.tag =
-            piece.tag == cutFaceInside ? object->faces[piece.source].tag : litTags[piece.source];
+        Parts& parts = partsOf[piece.source];
+        const bool isShaded = piece.tag == cutFaceInside;
+        (isShaded ? parts.shaded : parts.lit) = true;
+        const int tag = object.faces[piece.source].tag;
+        piece.tag = isShaded ? tag & ~bit : tag;
     }
-    if (isParted && isShaded) {
-        Object3D pieces = MakeCutObject(*object, tree);
-        object = JoinPieces(pieces);
-        return;
+    const auto isOnBorder = [&](int face) { return partsOf[face].lit && partsOf[face].shaded; };
+    Object3D pieces =
+        ExtractPieces(object, tree, [&](const CutFace& piece) { return isOnBorder(piece.source); });
+
+    size_t kept = 0;
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (!partsOf[i].lit) {
+            object.faces[i].tag &= ~bit;
+        }
+        if (!isOnBorder(i)) {
+            object.faces[kept++] = object.faces[i];
+        }
     }
-    for (const CutFace& piece : tree.cutFaces) {
-        object->faces[piece.source].tag = piece.tag;
+    object.faces.resize(kept);
+    if (pieces.faces.empty()) {
+        return false;
     }
+    object.keys.clear();
+    AppendObject(object, *JoinPieces(pieces));
+    return true;
 }
 
 template <typename FacesLight>
@@ -156,15 +174,16 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
     }
     TransformObjectVertices(*result);
     const FacePartitionTree sides = MakeBoxSides(*result);
+    bool isCut = false;
     for (const BspVolume& volume : solid.volumes) {
+        if (BoxReachesVolume(sides, volume)) {
+            isCut |= CastShadow(volume, *result, bit, facesLight, control);
+        }
         if (IsCancelled(control)) {
             return nullptr;
         }
-        if (BoxReachesVolume(sides, volume)) {
-            CastShadow(volume, result, bit, facesLight, control);
-        }
     }
-    return IsCancelled(control) ? nullptr : std::move(result);
+    return isCut ? JoinPieces(*result) : std::move(result);
 }
 
 } // namespace

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
+#include <utility>
 
 #include "engine/geometry/tests/shadow_fixtures.h"
 #include "engine/mesh/normals.h"
@@ -71,6 +73,44 @@ TEST(ShadowSplitting, LightsShareAFloor) {
         EXPECT_NEAR(SecondMap(vertex).y, (vertex.z + 3) / 6, 1e-5);
     }
     EXPECT_LT(FaceCount(*twice), 80);
+}
+
+// Shadows that cross each other and the edges of the floor's faces: every place is as the volumes
+// say.
+TEST(ShadowSplitting, ManyShadows) {
+    const Object3D floor = MakeFloor();
+    std::mt19937 random(3);
+    const auto randomPlace = [&] { return static_cast<float>(random() % 5000) / 1000 - 2.5f; };
+    BspSolid solid;
+    for (int i = 0; i < 30; i++) {
+        Mat4 turn;
+        Mat4RotateEulerDegrees(turn, 0, static_cast<float>(random() % 90), 0);
+        Mat4Scale(turn, 0.5f, 1, 0.5f);
+        std::vector<ElementGroup> groups = MakeShadowOfSquare({0, -1, 0});
+        const Vec3 place = {randomPlace(), 0, randomPlace()};
+        for (ElementGroup& group : groups) {
+            group.normal = Transformed(group.normal, turn);
+            group.point = Transformed(group.point, turn) + place;
+            for (auto& element : group.elements) {
+                for (Vec3& corner : element) {
+                    corner = Transformed(corner, turn) + place;
+                }
+            }
+        }
+        BuildBspVolume(solid, groups);
+    }
+    const auto result = ApplyDirectionalLightShadows(solid, floor, 1, down);
+    EXPECT_NEAR(AreaWithTag(*result, 0) + AreaWithTag(*result, 1), 36, 1e-3);
+    EXPECT_LT(FaceCount(*result), 800);
+    int wrong = 0;
+    for (const ObjectFace& face : result->faces) {
+        const auto [a, b, c] = FaceCorners(*result, face);
+        if (Vec3Length(Cross(b - a, c - a)) > 1e-3f) {
+            const Vec3 middle = (a + b + c) * (1 / 3.0f);
+            wrong += IsPointOutsideBspVolumes(solid, middle) != (face.tag == 1) ? 1 : 0;
+        }
+    }
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST(ShadowSplitting, FacesThatStayWhole) {
