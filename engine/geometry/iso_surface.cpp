@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <numeric>
@@ -164,7 +165,7 @@ public:
         vertexCount = 0;
         AddEdges(lower, lower, firstLayer, 0, flatKinds, true);
         for (int z = firstLayer; z < endLayer; z++) {
-            if (control != nullptr && control->cancelled) {
+            if (IsCancelled(control)) {
                 return;
             }
             LoadValues(upper, z + 1);
@@ -403,7 +404,7 @@ float SampleIsoField(const IsoSurfacePolygonizer& polygonizer, const Vec3& point
 }
 
 std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& polygonizer,
-                                               const JobControl* control) {
+                                               JobControl* control) {
     const size_t n = std::max(polygonizer.n, 0);
     const size_t voxels = n * n * n;
     const int cells =
@@ -420,9 +421,12 @@ std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& poly
         slabs.emplace_back(lattice, layer, std::min(layer + slabLayers, cells));
     }
     static const CellTable table = MakeCellTable();
-    ParallelFor(static_cast<int>(slabs.size()), 1,
-                [&](int i, int) { slabs[i].Build(table, control); });
-    if (control != nullptr && control->cancelled) {
+    std::atomic<int> done = 0;
+    ParallelFor(static_cast<int>(slabs.size()), 1, [&](int i, int) {
+        slabs[i].Build(table, control);
+        ReportProgress(control, static_cast<float>(++done) / static_cast<float>(slabs.size()));
+    });
+    if (IsCancelled(control)) {
         return nullptr;
     }
 

@@ -28,7 +28,7 @@ struct IsoSurfacePolygonizer {
 // The surface, in voxels. Null: the field, the guides or the cell size don't fit, or the operation
 // was cancelled.
 std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& polygonizer,
-                                               const JobControl* control = nullptr);
+                                               JobControl* control = nullptr);
 
 // The field at a point from 0 to n - 1, in voxels.
 float SampleIsoField(const IsoSurfacePolygonizer& polygonizer, const Vec3& point);

@@ -17,10 +17,6 @@ namespace {
 // Faces on a volume's surface lie inside it.
 constexpr float surfaceInside = -1;
 
-bool IsCancelled(const JobControl* control) {
-    return control != nullptr && control->cancelled;
-}
-
 // The sides of the box around an object in the world, as a face set to cut.
 FacePartitionTree MakeBoxSides(const Object3D& object) {
     const Vec3 position = {object.x, object.y, object.z};
@@ -119,8 +115,7 @@ void AppendObject(Object3D& object, const Object3D& added) {
 // Takes the bit off all that a volume shades, and cuts the faces that the border of the shadow
 // crosses. facesLight(corners, normal) tells for a face in the world. Returns whether it cut any.
 template <typename FacesLight>
-bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesLight& facesLight,
-                const JobControl* control) {
+bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesLight& facesLight) {
     TransformObjectVertices(object);
     FacePartitionTree tree;
     tree.nodes = volume;
@@ -130,7 +125,7 @@ bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesL
                ((face.tag & bit) != 0 &&
                 facesLight(FaceCalcCorners(object, face), face.calcNormal * side));
     });
-    CutFacesByTree(tree, surfaceInside, control);
+    CutFacesByTree(tree, surfaceInside);
 
     struct Parts {
         bool lit = false, shaded = false;
@@ -167,7 +162,7 @@ bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesL
 
 template <typename FacesLight>
 std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& object, int bit,
-                                       const FacesLight& facesLight, const JobControl* control) {
+                                       const FacesLight& facesLight, JobControl* control) {
     std::unique_ptr<Object3D> result = DuplicateObject3D(object);
     for (ObjectFace& face : result->faces) {
         face.tag = bit == 1 ? 1 : face.tag | bit;
@@ -175,13 +170,16 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
     TransformObjectVertices(*result);
     const FacePartitionTree sides = MakeBoxSides(*result);
     bool isCut = false;
+    float done = 0;
     for (const BspVolume& volume : solid.volumes) {
         if (BoxReachesVolume(sides, volume)) {
-            isCut |= CastShadow(volume, *result, bit, facesLight, control);
+            isCut |= CastShadow(volume, *result, bit, facesLight);
         }
         if (IsCancelled(control)) {
             return nullptr;
         }
+        done++;
+        ReportProgress(control, done / static_cast<float>(solid.volumes.size()));
     }
     return isCut ? JoinPieces(*result) : std::move(result);
 }
@@ -190,7 +188,7 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
 
 std::unique_ptr<Object3D> ApplyPointLightShadows(const BspSolid& solid, const Object3D& object,
                                                  int bit, const Vec3& lightPosition,
-                                                 const JobControl* control) {
+                                                 JobControl* control) {
     const auto facesLight = [&](const std::array<Vec3, 3>& corners, const Vec3& normal) {
         const Vec3 middle = (corners[0] + corners[1] + corners[2]) * 0.33333334f;
         return Vec3Dot(lightPosition - middle, normal) > 0;
@@ -201,7 +199,7 @@ std::unique_ptr<Object3D> ApplyPointLightShadows(const BspSolid& solid, const Ob
 std::unique_ptr<Object3D> ApplyDirectionalLightShadows(const BspSolid& solid,
                                                        const Object3D& object, int bit,
                                                        const Vec3& lightDirection,
-                                                       const JobControl* control) {
+                                                       JobControl* control) {
     const auto facesLight = [&](const std::array<Vec3, 3>&, const Vec3& normal) {
         return Vec3Dot(normal, lightDirection) < 0;
     };

@@ -13,11 +13,12 @@
 // 1 is that of the first light: it replaces the tags, others are added to them.
 //
 // Where a volume comes near the object, faces turned away from the light lose the bit. Objects with
-// a status other than 0 have their normals turned inward. Null: cancelled.
+// a status other than 0 have their normals turned inward. Vertex keys go when faces are cut. Null:
+// cancelled.
 std::unique_ptr<Object3D> ApplyPointLightShadows(const BspSolid& solid, const Object3D& object,
                                                  int bit, const Vec3& lightPosition,
-                                                 const JobControl* control = nullptr);
+                                                 JobControl* control = nullptr);
 std::unique_ptr<Object3D> ApplyDirectionalLightShadows(const BspSolid& solid,
                                                        const Object3D& object, int bit,
                                                        const Vec3& lightDirection,
-                                                       const JobControl* control = nullptr);
+                                                       JobControl* control = nullptr);
