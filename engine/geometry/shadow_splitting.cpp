@@ -138,23 +138,24 @@ bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesL
         const int tag = object.faces[piece.source].tag;
         piece.tag = isShaded ? tag & ~bit : tag;
     }
-    const auto isOnBorder = [&](int face) { return partsOf[face].lit && partsOf[face].shaded; };
-    Object3D pieces =
-        ExtractPieces(object, tree, [&](const CutFace& piece) { return isOnBorder(piece.source); });
-
-    size_t kept = 0;
-    for (int i = 0; i < FaceCount(object); i++) {
+    for (size_t i = 0; i < partsOf.size(); i++) {
         if (!partsOf[i].lit) {
             object.faces[i].tag &= ~bit;
         }
-        if (!isOnBorder(i)) {
+    }
+    const auto isOnBorder = [](const Parts& parts) { return parts.lit && parts.shaded; };
+    if (std::none_of(partsOf.begin(), partsOf.end(), isOnBorder)) {
+        return false;
+    }
+    Object3D pieces = ExtractPieces(
+        object, tree, [&](const CutFace& piece) { return isOnBorder(partsOf[piece.source]); });
+    size_t kept = 0;
+    for (size_t i = 0; i < partsOf.size(); i++) {
+        if (!isOnBorder(partsOf[i])) {
             object.faces[kept++] = object.faces[i];
         }
     }
     object.faces.resize(kept);
-    if (pieces.faces.empty()) {
-        return false;
-    }
     object.keys.clear();
     AppendObject(object, *JoinPieces(pieces));
     return true;
@@ -181,7 +182,11 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
         done++;
         ReportProgress(control, done / static_cast<float>(solid.volumes.size()));
     }
-    return isCut ? JoinPieces(*result) : std::move(result);
+    if (isCut) {
+        result = JoinPieces(*result);
+        CopyObjectHeader(*result, object);
+    }
+    return result;
 }
 
 } // namespace
