@@ -84,7 +84,7 @@ void ClearFacePartitionTree(FacePartitionTree& tree);
 
 // ---- Asking. Points up to threshold in front of a plane count as behind it.
 
-bool IsInsidePartition(const FacePartitionTree& tree, const Vec3& point, float threshold);
+bool IsInsidePartition(std::span<const PartitionNode> nodes, const Vec3& point, float threshold);
 
 // A point on a plane counts as in front of it.
 bool IsPointInsidePartition(const FacePartitionTree& tree, const Vec3& point);
