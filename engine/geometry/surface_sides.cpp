@@ -226,13 +226,18 @@ std::vector<RayFace> FindRayFaces(const std::vector<int>& places,
 // on its way out.
 std::vector<int> CountBehind(const std::vector<int>& places, ComparedSurfaces& compared) {
     const std::vector<RayFace> rayFaces = FindRayFaces(places, compared);
-    std::vector<int> cutterPlaces;
-    for (const RayFace& rayFace : rayFaces) {
-        const FaceVertices& face = compared.cutter.faces[rayFace.face];
-        cutterPlaces.insert(cutterPlaces.end(), face.begin(), face.end());
+    std::vector<char> wanted(compared.surface.positions.size());
+    for (const int place : places) {
+        wanted[place] = 1;
     }
-    compared.surfaceGrid.Prepare(places);
-    compared.cutterGrid.Prepare(cutterPlaces);
+    std::vector<char> wantedOfCutter(compared.cutter.positions.size());
+    for (const RayFace& rayFace : rayFaces) {
+        for (const int place : compared.cutter.faces[rayFace.face]) {
+            wantedOfCutter[place] = 1;
+        }
+    }
+    compared.surfaceGrid.Prepare(std::move(wanted));
+    compared.cutterGrid.Prepare(std::move(wantedOfCutter));
 
     // Far outside a surface that is turned inside out everything lies behind it.
     std::vector<int> behind(places.size(), EnclosedVolume(compared.cutter) < 0 ? 1 : 0);
