@@ -118,14 +118,14 @@ std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, ComparedSurfaces
     }
     compared.surfaceGrid.Prepare(std::move(wanted));
     compared.cutterGrid.Prepare(std::move(wantedOfCutter));
-    return CollectInOrder<Seam>(static_cast<int>(pairs.size()), 256,
-                                [&](int begin, int end, std::vector<Seam>& found) {
-                                    for (int i = begin; i < end; i++) {
-                                        if (const auto seam = FindSeam(pairs[i], compared)) {
-                                            found.push_back(*seam);
-                                        }
-                                    }
-                                });
+    const auto collect = [&](int begin, int end, std::vector<Seam>& found) {
+        for (int i = begin; i < end; i++) {
+            if (const std::optional<Seam> seam = FindSeam(pairs[i], compared)) {
+                found.push_back(*seam);
+            }
+        }
+    };
+    return CollectInOrder<Seam>(static_cast<int>(pairs.size()), 256, collect);
 }
 
 // ---- Points: where the line's ends meet each other or a corner of either surface, they are one
