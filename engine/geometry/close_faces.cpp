@@ -51,7 +51,7 @@ std::vector<int> SelectFacesNear(const Surface& surface, const CellMask& others,
         static_cast<int>(surface.faces.size()), parallelGrain,
         [&](int begin, int end, std::vector<int>& found) {
             for (int i = begin; i < end; i++) {
-                if (!IsFlatFace(surface.faces[i]) &&
+                if (!IsCollapsed(surface.faces[i]) &&
                     others.Meets(WidenedBox(BoundsOfFace(surface, i), margin))) {
                     found.push_back(i);
                 }

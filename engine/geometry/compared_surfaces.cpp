@@ -66,7 +66,7 @@ void GridSurface::Prepare(std::vector<char> wanted) {
         [&](int begin, int end, std::vector<Corner>& found) {
             for (int i = begin; i < end; i++) {
                 const FaceVertices& face = surface.faces[i];
-                if (IsFlatFace(face) || !(wanted[face[0]] || wanted[face[1]] || wanted[face[2]])) {
+                if (IsCollapsed(face) || !(wanted[face[0]] || wanted[face[1]] || wanted[face[2]])) {
                     continue;
                 }
                 const Real3 normal = NormalOf(surface, face);

@@ -98,7 +98,7 @@ private:
         const std::vector<int> faces = CollectInOrder<int>(
             faceCount, parallelGrain, [&](int begin, int end, std::vector<int>& found) {
                 for (int i = begin; i < end; i++) {
-                    if (IsFlatFace(surface.faces[i])) {
+                    if (IsCollapsed(surface.faces[i])) {
                         continue;
                     }
                     if (isCut(i)) {

@@ -111,7 +111,7 @@ private:
     void JoinUncrossedFaces(const std::vector<char>& isCrossed) {
         ParallelFor(static_cast<int>(surface.faces.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                if (!isCrossed[i] && !IsFlatFace(surface.faces[i])) {
+                if (!isCrossed[i] && !IsCollapsed(surface.faces[i])) {
                     const auto [a, b, c] = surface.faces[i];
                     groups.Join(a, b);
                     groups.Join(b, c);
@@ -143,7 +143,7 @@ private:
         std::vector<char> isUsed(surface.positions.size());
         ParallelFor(static_cast<int>(surface.faces.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
-                if (!IsFlatFace(surface.faces[i])) {
+                if (!IsCollapsed(surface.faces[i])) {
                     std::atomic_ref<char>(isUsed[groups.Find(surface.faces[i][0])])
                         .store(1, std::memory_order_relaxed);
                 }
@@ -209,7 +209,7 @@ std::vector<RayFace> FindRayFaces(const std::vector<int>& places,
                     for (int face = begin; face < end; face++) {
                         const PositionBox box = BoundsOfFace(cutter, face);
                         if (BoxesOverlap(box.min, box.max, ray.min, ray.max) &&
-                            !IsFlatFace(cutter.faces[face])) {
+                            !IsCollapsed(cutter.faces[face])) {
                             found.push_back({i, face});
                         }
                     }
