@@ -41,7 +41,7 @@ struct CutFace {
     std::array<int, 3> vertices = {};
     int source = 0;       // face of the object
     int tag = 0;          // CutFacesByTree leaves cutFaceInside or cutFaceOutside in it
-    bool isSplit = false; // CutFacesByTree made it from a larger one
+    bool isSplit = false; // a plane cut it from a larger one
 };
 
 struct FacePartitionTree {
