@@ -66,18 +66,20 @@ public:
         : object(object),
           control(control),
           places(FindPlaces(object)),
+          corners(PackFaceVertices(object)),
           boneOf(object.vertices.size(), unattributedBone),
           probe(MakeSphereProbe(probeSegments)) {
+        for (FaceVertices& face : corners) {
+            face = {places[face[0]], places[face[1]], places[face[2]]};
+        }
         for (ObjectFace& face : object.faces) {
             face.tag = face.mark != 0 ? 1 : 0;
         }
         PropagateTagRings(object);
         mesh = MakeProbedMesh(object);
-        for (const ObjectFace& face : object.faces) {
-            if (face.tag != 0) {
-                for (int corner = 0; corner < 3; corner++) {
-                    BoneOf(face, corner) = 0;
-                }
+        for (int face = 0; face < FaceCount(object); face++) {
+            if (mesh.rings[face] != 0) {
+                SetBone(corners[face], 0);
             }
         }
         InitBone(tree, -1, 0).pivot = selected.centre;
@@ -122,9 +124,10 @@ public:
     }
     void TakeFacesFrom(int other, int bone, const std::vector<int>& faces) {
         for (const int face : faces) {
-            for (int corner = 0; corner < 3; corner++) {
-                uint16_t& owner = BoneOf(object.faces[face], corner);
-                owner = owner == other ? static_cast<uint16_t>(bone) : owner;
+            for (const int place : corners[face]) {
+                if (boneOf[place] == other) {
+                    boneOf[place] = static_cast<uint16_t>(bone);
+                }
             }
         }
     }
@@ -162,45 +165,41 @@ private:
         return FindWeldTargets(object, rules);
     }
 
-    uint16_t& BoneOf(const ObjectFace& face, int corner) {
-        return boneOf[places[Corner(face, corner)]];
+    void SetBone(const FaceVertices& face, int bone) {
+        for (const int place : face) {
+            boneOf[place] = static_cast<uint16_t>(bone);
+        }
     }
-
     void TakeFaces(int bone, const std::vector<int>& faces) {
         for (const int face : faces) {
-            for (int corner = 0; corner < 3; corner++) {
-                BoneOf(object.faces[face], corner) = static_cast<uint16_t>(bone);
-            }
+            SetBone(corners[face], bone);
         }
     }
 
     void UniteFaces(bool firstDecides) {
         std::vector<char> decided(boneOf.size());
-        const auto decide = [&](const ObjectFace& face) {
-            for (int corner = 0; corner < 3; corner++) {
-                decided[places[Corner(face, corner)]] = 1;
-            }
+        const auto decide = [&](const FaceVertices& face) {
+            decided[face[0]] = decided[face[1]] = decided[face[2]] = 1;
         };
-        const auto isUnited = [&](const ObjectFace& face) {
-            return BoneOf(face, 0) == BoneOf(face, 1) && BoneOf(face, 1) == BoneOf(face, 2);
+        const auto isUnited = [&](const FaceVertices& face) {
+            return boneOf[face[0]] == boneOf[face[1]] && boneOf[face[1]] == boneOf[face[2]];
         };
         if (firstDecides) {
-            for (const ObjectFace& face : object.faces) {
+            for (const FaceVertices& face : corners) {
                 if (isUnited(face)) {
                     decide(face);
                 }
             }
         }
-        for (const ObjectFace& face : object.faces) {
+        for (const FaceVertices& face : corners) {
             if (isUnited(face)) {
                 continue;
             }
-            const bool lastTwoAgree = BoneOf(face, 1) == BoneOf(face, 2);
-            const uint16_t bone = BoneOf(face, lastTwoAgree ? 1 : 0);
-            for (int corner = 0; corner < 3; corner++) {
-                if (decided[places[Corner(face, corner)]] == 0) {
-                    BoneOf(face, corner) = bone;
-                }
+            // The bone of two corners; else that of the first.
+            const uint16_t bone =
+                boneOf[face[1]] == boneOf[face[2]] ? boneOf[face[1]] : boneOf[face[0]];
+            for (const int place : face) {
+                boneOf[place] = decided[place] != 0 ? boneOf[place] : bone;
             }
             if (firstDecides) {
                 decide(face);
@@ -217,8 +216,9 @@ private:
 
     Object3D& object;
     JobControl* control;
-    std::vector<int> places;      // of each vertex, the first one there
-    std::vector<uint16_t> boneOf; // by place
+    std::vector<int> places;           // of each vertex, the first one there
+    PackedArray<FaceVertices> corners; // places of the faces' corners
+    std::vector<uint16_t> boneOf;      // by place
     Skeleton tree;
     SphereProbe probe;
     ProbedMesh mesh;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <limits>
 
-#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/spheres.h"
 #include "engine/mesh/transforms.h"
 
@@ -42,7 +41,7 @@ void Flood(ProbedMesh& mesh, int start, std::vector<int>& reached, Enters enters
     reached.push_back(start);
     while (next < reached.size()) {
         const int face = reached[next++];
-        for (const int neighbour : mesh.object->faces[face].neighbour) {
+        for (const int neighbour : mesh.neighbours[face]) {
             if (neighbour >= 0 && mesh.floodMark[neighbour] == 0 && enters(neighbour, face)) {
                 mesh.floodMark[neighbour] = 1;
                 reached.push_back(neighbour);
@@ -72,9 +71,11 @@ ProbedMesh MakeProbedMesh(const Object3D& object) {
     ProbedMesh mesh;
     mesh.object = &object;
     const size_t count = object.faces.size();
+    mesh.neighbours.resize(count);
     mesh.rings.resize(count);
     mesh.boxes.resize(count, emptyBox); // the tree leaves these out
     for (size_t i = 0; i < count; i++) {
+        mesh.neighbours[i] = object.faces[i].neighbour;
         mesh.rings[i] = object.faces[i].tag;
         if (mesh.rings[i] != 0) {
             mesh.boxes[i] = BoxOfCorners(FaceCorners(object, object.faces[i]));

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/geometry/box_tree.h"
+#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/object3d.h"
 
 struct SphereProbe {
@@ -16,6 +17,7 @@ struct SphereProbe {
 // What the probe needs of a mesh, whose faces have neighbours. It holds until they change.
 struct ProbedMesh {
     const Object3D* object = nullptr;
+    PackedArray<FaceNeighbours> neighbours; // copies, as the floods read little else
     // Of each face: 1 where the search began, 2 around it, and so on. Those with 0 aren't connected
     // to it, and the probe doesn't see them.
     std::vector<int> rings;
