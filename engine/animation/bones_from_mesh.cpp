@@ -118,9 +118,18 @@ public:
     void TakeOutward(int bone, const ProbePatch& patch) {
         TakeFaces(bone, FloodOutwardFaces(mesh, patch.faces));
     }
-    // Only what the other bone has of it.
-    void TakeOutwardFrom(int other, int bone, const ProbePatch& patch) {
-        TakeFacesFrom(other, bone, FloodOutwardFaces(mesh, patch.faces));
+    // Makes a bone that takes over what its parent has of that surface. -1: that is nothing, as
+    // where a ring closes, or the tree is full.
+    int AddBranch(int parent, const ProbePatch& patch) {
+        const std::vector<int> faces = FloodOutwardFaces(mesh, patch.faces);
+        const bool any = std::ranges::any_of(faces, [&](int face) {
+            return std::ranges::count(corners[face], parent, [&](int p) { return boneOf[p]; }) > 0;
+        });
+        const int bone = any ? AddBone(parent, patch.centre) : -1;
+        if (bone != -1) {
+            TakeFacesFrom(parent, bone, faces);
+        }
+        return bone;
     }
     void TakeFacesFrom(int other, int bone, const std::vector<int>& faces) {
         for (const int face : faces) {
@@ -285,25 +294,20 @@ void GrowTrunkBones(GrowingTree& tree, int mode, Shoot shoot, std::vector<Shoot>
     std::vector<ProbePatch> patches = tree.Probe(shoot.centre, shoot.radius);
     while (shoot.depth == 0 && patches.size() == 2) {
         const auto patch = std::ranges::find_if(patches, isForward);
-        const int bone = patch == patches.end() ? -1 : tree.AddBone(shoot.bone, patch->centre);
+        const int bone = patch == patches.end() ? -1 : tree.AddBranch(shoot.bone, *patch);
         if (bone == -1) {
             break;
         }
-        tree.TakeOutwardFrom(shoot.bone, bone, *patch);
         shoot.direction = Direction(tree.Pivot(shoot.bone), patch->centre);
         shoot.bone = bone;
         patches = tree.Probe(patch->centre, shoot.radius);
     }
 
     for (const ProbePatch& patch : patches) {
-        if (!isForward(patch)) {
+        const int bone = isForward(patch) ? tree.AddBranch(shoot.bone, patch) : -1;
+        if (bone == -1) {
             continue;
         }
-        const int bone = tree.AddBone(shoot.bone, patch.centre);
-        if (bone == -1) {
-            return;
-        }
-        tree.TakeOutwardFrom(shoot.bone, bone, patch);
         const float length = Vec3Length(patch.centre - tree.Pivot(shoot.bone));
         if (mode < wholeBodyMode ||
             (length > 0.5f * shoot.radius && length < 1.65f * shoot.radius)) {
