@@ -104,13 +104,9 @@ private:
     std::unordered_map<uint64_t, int> cutEdges; // by their ends
 };
 
-bool IsCancelled(const JobControl* control) {
-    return control != nullptr && control->cancelled;
-}
-
 } // namespace
 
-void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, const JobControl* control) {
+void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, JobControl* control) {
     if (tree.nodes.empty()) {
         return;
     }
@@ -175,7 +171,7 @@ void CollectPartitionPlanes(FacePartitionTree& tree) {
 }
 
 void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
-                        const JobControl* control) {
+                        JobControl* control) {
     for (size_t i = firstPlane; i < tree.planes.size() && !IsCancelled(control); i++) {
         const Vec4& plane = tree.planes[i];
         PlaneCut cut(tree, {plane.x, plane.y, plane.z}, plane.w, thresholdScale);

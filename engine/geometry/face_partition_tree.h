@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "engine/mesh/object3d.h"
+#include "platform/jobs/jobs.h"
 
 // Parts of space that no plane divides further.
 constexpr int outsideLeaf = -1;
@@ -62,8 +63,11 @@ struct FacePartitionTree {
 // share one if the tree groups them. Faces with a short edge or nearly without an angle are left
 // out. An orientation of -1 turns the planes round. Faces less than buildScale * TINY_EPSILON
 // behind a plane count as in front of it. Updates the object's calculated positions.
+//
+// Large round objects take long, since all of their faces lie behind each other. A cancelled tree
+// is empty.
 void BuildFacePartitionTree(FacePartitionTree& tree, Object3D& object, float orientation,
-                            float buildScale);
+                            float buildScale, const JobControl* control = nullptr);
 
 // The planes through a point and the edges of polygons, which hold vertices of the object.
 void BuildEdgePlaneTree(FacePartitionTree& tree, const Object3D& object,

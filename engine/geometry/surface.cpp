@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "engine/geometry/node_loops.h"
-#include "engine/geometry/real3.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -132,6 +131,12 @@ bool CloseGaps(Surface& surface) {
 }
 
 } // namespace
+
+Real3 NormalOf(const Surface& surface, const FaceVertices& face) {
+    const Real3 a(surface.positions[face[0]]);
+    return Unit(
+        Cross(Real3(surface.positions[face[1]]) - a, Real3(surface.positions[face[2]]) - a));
+}
 
 double FarthestCoordinate(const Surface& surface) {
     if (surface.positions.empty()) {

@@ -5,6 +5,7 @@
 
 #include <span>
 
+#include "engine/geometry/real3.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 
@@ -18,6 +19,9 @@ struct Surface {
     PackedArray<FaceVertices> faces;
     bool isClosed = false; // every edge is run through as often one way as the other
 };
+
+// Of unit length.
+Real3 NormalOf(const Surface& surface, const FaceVertices& face);
 
 // From the origin, along an axis.
 double FarthestCoordinate(const Surface& surface);

@@ -1,0 +1,15 @@
+#pragma once
+
+// Which faces of two surfaces lie so close that they may cross.
+
+#include <vector>
+
+#include "engine/geometry/surface.h"
+
+struct FacePair {
+    int face, cutterFace;
+};
+
+// Pairs whose boxes meet and whose planes don't keep them farther apart than the margin, in the
+// order of the surface's faces.
+std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter, float margin);
