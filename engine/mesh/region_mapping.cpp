@@ -316,7 +316,8 @@ Axes AxesAwayFromCentre(const Object3D& object, const std::vector<int>& vertices
     Vec3Normalize(outward);
     Vec3Normalize(normal);
 
-    // The mean normal needn't be square to u, so that a quarter turn doesn't just exchange the axes.
+    // The mean normal needn't be square to u, so that a quarter turn doesn't just exchange the
+    // axes.
     Axes axes = AxesAlong(u, normal);
     Mat4 quarterTurn;
     Mat4RotateAxisRadians(quarterTurn, normal, rightAngleRadians);
