@@ -1,6 +1,5 @@
 #include "engine/geometry/junction.h"
 
-#include <algorithm>
 #include <array>
 #include <limits>
 
