@@ -28,8 +28,10 @@ struct BooleanPiece {
 // that exchange the objects and the sign of the scale, one keeps what both share. What only touches
 // the cutter, with the normal the other way, is kept by neither: the two objects become one.
 //
-// Tells an open cutter's faces that take part by their boxes; `exact`: only those that cross the
-// object.
+// For both sides of one object take SplitObjectByObject, which leaves nothing out.
+//
+// Faces of an open cutter take part when their boxes come near the object; `exact`: when they cross
+// it.
 BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object,
                                  const Object3D& cutter, int mode, float orientation, float scale,
                                  bool exact, JobControl* control = nullptr);

@@ -1,7 +1,6 @@
 #include "engine/geometry/close_faces.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/cell_mask.h"
@@ -9,18 +8,41 @@
 
 namespace {
 
+using Triangle = std::array<Real3, 3>;
+
+Triangle CornersOf(const Surface& surface, int face) {
+    const auto [a, b, c] = surface.faces[face];
+    return {Real3(surface.positions[a]), Real3(surface.positions[b]), Real3(surface.positions[c])};
+}
+
 // Whether the plane of the first face comes within the margin of the other face.
-bool MayCross(const Surface& surface, const FaceVertices& face, const Surface& other,
-              const FaceVertices& otherFace, double margin) {
-    const Real3 normal = NormalOf(surface, face);
-    const Real3 origin = Real3(surface.positions[face[0]]);
-    double lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
-    for (const int place : otherFace) {
-        const double distance = Dot(Real3(other.positions[place]) - origin, normal);
-        lowest = std::min(lowest, distance);
-        highest = std::max(highest, distance);
+bool PlaneIsNear(const Triangle& face, const Triangle& other, double margin) {
+    const Real3 normal = Cross(face[1] - face[0], face[2] - face[0]);
+    const double a = Dot(other[0] - face[0], normal), b = Dot(other[1] - face[0], normal),
+                 c = Dot(other[2] - face[0], normal);
+    const double room = margin * Length(normal);
+    return std::min({a, b, c}) <= room && std::max({a, b, c}) >= -room;
+}
+
+// Whether the faces pass each other across an edge of each. Long faces that cross the same region
+// mostly do.
+bool PassEachOther(const Triangle& face, const Triangle& other, double margin) {
+    for (int i = 0; i < 3; i++) {
+        const Real3 edge = face[(i + 1) % 3] - face[i];
+        for (int j = 0; j < 3; j++) {
+            const Real3 axis = Cross(edge, other[(j + 1) % 3] - other[j]);
+            // An edge has one place along the axis, the corner across from it another.
+            const double across = Dot(face[(i + 2) % 3] - face[i], axis);
+            const double near = Dot(other[j] - face[i], axis);
+            const double far = Dot(other[(j + 2) % 3] - face[i], axis);
+            const double room = margin * Length(axis);
+            if (std::min(near, far) > std::max(across, 0.0) + room ||
+                std::max(near, far) < std::min(across, 0.0) - room) {
+                return true;
+            }
+        }
     }
-    return lowest <= margin && highest >= -margin;
+    return false;
 }
 
 // The faces of a surface that may meet others, by a coarse picture of where those lie.
@@ -29,7 +51,7 @@ std::vector<int> SelectFacesNear(const Surface& surface, const CellMask& others,
         static_cast<int>(surface.faces.size()), parallelGrain,
         [&](int begin, int end, std::vector<int>& found) {
             for (int i = begin; i < end; i++) {
-                if (!IsFlatFace(surface.faces[i]) &&
+                if (!IsCollapsed(surface.faces[i]) &&
                     others.Meets(WidenedBox(BoundsOfFace(surface, i), margin))) {
                     found.push_back(i);
                 }
@@ -67,11 +89,12 @@ std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutt
     return CollectInOrder<FacePair>(
         static_cast<int>(faces.size()), 256, [&](int begin, int end, std::vector<FacePair>& found) {
             for (int i = begin; i < end; i++) {
-                const FaceVertices& face = surface.faces[faces[i]];
+                const Triangle face = CornersOf(surface, faces[i]);
                 ForEachFaceInBounds(tree, BoundsOfFace(surface, faces[i]), [&](int number) {
-                    const FaceVertices& cutterFace = cutter.faces[cutterFaces[number]];
-                    if (MayCross(surface, face, cutter, cutterFace, margin) &&
-                        MayCross(cutter, cutterFace, surface, face, margin)) {
+                    const Triangle cutterFace = CornersOf(cutter, cutterFaces[number]);
+                    if (PlaneIsNear(face, cutterFace, margin) &&
+                        PlaneIsNear(cutterFace, face, margin) &&
+                        !PassEachOther(face, cutterFace, margin)) {
                         found.push_back({faces[i], cutterFaces[number]});
                     }
                 });

@@ -10,6 +10,5 @@ struct FacePair {
     int face, cutterFace;
 };
 
-// Pairs whose boxes meet and whose planes don't keep them farther apart than the margin, in the
-// order of the surface's faces.
+// Pairs that come within about the margin of each other, in the order of the surface's faces.
 std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter, float margin);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+#include "engine/mesh/item_groups.h"
+
 namespace {
 
 // No place moves farther than this many times the distance, however sharp its corner is.
@@ -48,24 +50,23 @@ GridSurface::GridSurface(const Surface& surface, const PointGrid& grid, double m
     }
 }
 
-void GridSurface::Prepare(const std::vector<int>& places) {
+void GridSurface::Prepare(std::vector<char> wanted) {
     if (moveLength == 0) {
         return;
     }
-    std::vector<char> wanted(surface.positions.size());
-    for (const int place : places) {
-        wanted[place] = !isMoved[place];
+    for (size_t i = 0; i < wanted.size(); i++) {
+        wanted[i] = wanted[i] && !isMoved[i];
     }
     struct Corner {
         int place;
         Real3 normal;
     };
-    std::vector<Corner> corners = CollectInOrder<Corner>(
+    const std::vector<Corner> corners = CollectInOrder<Corner>(
         static_cast<int>(surface.faces.size()), parallelGrain,
         [&](int begin, int end, std::vector<Corner>& found) {
             for (int i = begin; i < end; i++) {
                 const FaceVertices& face = surface.faces[i];
-                if (IsFlatFace(face) || !(wanted[face[0]] || wanted[face[1]] || wanted[face[2]])) {
+                if (IsCollapsed(face) || !(wanted[face[0]] || wanted[face[1]] || wanted[face[2]])) {
                     continue;
                 }
                 const Real3 normal = NormalOf(surface, face);
@@ -76,19 +77,23 @@ void GridSurface::Prepare(const std::vector<int>& places) {
                 }
             }
         });
-    std::stable_sort(corners.begin(), corners.end(),
-                     [](const Corner& a, const Corner& b) { return a.place < b.place; });
-    std::vector<Real3> normals;
-    for (size_t i = 0; i < corners.size(); i++) {
-        normals.push_back(corners[i].normal);
-        if (i + 1 < corners.size() && corners[i + 1].place == corners[i].place) {
-            continue;
-        }
-        const int place = corners[i].place;
-        moved[place] = grid.Place(Real3(surface.positions[place]) + FindMove(normals) * moveLength);
-        isMoved[place] = 1;
-        normals.clear();
+    std::vector<int> placeOfCorner;
+    placeOfCorner.reserve(corners.size());
+    for (const Corner& corner : corners) {
+        placeOfCorner.push_back(corner.place);
     }
+    const int placeCount = static_cast<int>(wanted.size());
+    const GroupedItems<Real3> normals =
+        GroupItems(placeOfCorner, placeCount, [&](int i) { return corners[i].normal; });
+    ParallelFor(placeCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (!normals[i].empty()) {
+                moved[i] =
+                    grid.Place(Real3(surface.positions[i]) + FindMove(normals[i]) * moveLength);
+                isMoved[i] = 1;
+            }
+        }
+    });
 }
 
 ComparedSurfaces::ComparedSurfaces(const Surface& surface, const Surface& cutter,

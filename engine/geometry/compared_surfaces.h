@@ -29,7 +29,8 @@ public:
     // Moves by this length along the normals; 0: stays.
     GridSurface(const Surface& surface, const PointGrid& grid, double moveLength);
 
-    void Prepare(const std::vector<int>& places);
+    // One mark for each place of the surface.
+    void Prepare(std::vector<char> wanted);
 
     GridPoint operator[](int place) const {
         return moveLength == 0 ? grid.Place(Real3(surface.positions[place])) : moved[place];

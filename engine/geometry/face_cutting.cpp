@@ -106,7 +106,7 @@ private:
 
 } // namespace
 
-void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, JobControl* control) {
+void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, const JobControl* control) {
     if (tree.nodes.empty()) {
         return;
     }
@@ -171,7 +171,7 @@ void CollectPartitionPlanes(FacePartitionTree& tree) {
 }
 
 void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
-                        JobControl* control) {
+                        const JobControl* control) {
     for (size_t i = firstPlane; i < tree.planes.size() && !IsCancelled(control); i++) {
         const Vec4& plane = tree.planes[i];
         PlaneCut cut(tree, {plane.x, plane.y, plane.z}, plane.w, thresholdScale);

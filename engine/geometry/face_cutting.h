@@ -4,7 +4,7 @@
 // of them, and tells which pieces lie inside.
 //
 // The set stands in the tree's record: cutVertices and cutFaces. New vertices take their weights
-// and bones from the end of the edge that lies farther away; stored models rely on it.
+// and bones from the end of the edge that lies farther away.
 
 #include <memory>
 
@@ -35,14 +35,15 @@ void LoadCutFaces(FacePartitionTree& tree, const Object3D& object, Test takes) {
 // Hands the faces down the tree and cuts each only by the planes that it reaches. All tags have to
 // be 0; they become cutFaceInside or cutFaceOutside. Corners up to thresholdScale * TINY_EPSILON in
 // front of a plane count as behind it.
-void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, JobControl* control = nullptr);
+void CutFacesByTree(FacePartitionTree& tree, float thresholdScale,
+                    const JobControl* control = nullptr);
 
 // Appends the tree's planes to its list, each once, whichever way they face.
 void CollectPartitionPlanes(FacePartitionTree& tree);
 
 // Cuts every face by all planes of the list from the first one given, and leaves the tags alone.
 void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
-                        JobControl* control = nullptr);
+                        const JobControl* control = nullptr);
 
 std::array<Vec3, 3> CutFaceCorners(const FacePartitionTree& tree, const CutFace& face);
 

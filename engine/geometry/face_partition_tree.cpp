@@ -287,21 +287,21 @@ void ClearFacePartitionTree(FacePartitionTree& tree) {
     tree.planes.clear();
 }
 
-bool IsInsidePartition(const FacePartitionTree& tree, const Vec3& point, float threshold) {
-    int node = tree.nodes.empty() ? outsideLeaf : 0;
+bool IsInsidePartition(std::span<const PartitionNode> nodes, const Vec3& point, float threshold) {
+    int node = nodes.empty() ? outsideLeaf : 0;
     while (node >= 0) {
-        const PartitionNode& plane = tree.nodes[node];
+        const PartitionNode& plane = nodes[node];
         node = DistanceFrom(plane, point) > threshold ? plane.front : plane.back;
     }
     return node == insideLeaf;
 }
 
 bool IsPointInsidePartition(const FacePartitionTree& tree, const Vec3& point) {
-    return IsInsidePartition(tree, point, -TINY_EPSILON);
+    return IsInsidePartition(tree.nodes, point, -TINY_EPSILON);
 }
 
 bool IsFaceCentroidInside(const FacePartitionTree& tree, const std::array<Vec3, 3>& corners,
                           float thresholdScale) {
     const Vec3 centre = (corners[0] + corners[1] + corners[2]) * 0.33333334f;
-    return IsInsidePartition(tree, centre, TINY_EPSILON * thresholdScale);
+    return IsInsidePartition(tree.nodes, centre, TINY_EPSILON * thresholdScale);
 }

@@ -41,7 +41,7 @@ struct CutFace {
     std::array<int, 3> vertices = {};
     int source = 0;       // face of the object
     int tag = 0;          // CutFacesByTree leaves cutFaceInside or cutFaceOutside in it
-    bool isSplit = false; // CutFacesByTree made it from a larger one
+    bool isSplit = false; // a plane cut it from a larger one
 };
 
 struct FacePartitionTree {
@@ -84,7 +84,7 @@ void ClearFacePartitionTree(FacePartitionTree& tree);
 
 // ---- Asking. Points up to threshold in front of a plane count as behind it.
 
-bool IsInsidePartition(const FacePartitionTree& tree, const Vec3& point, float threshold);
+bool IsInsidePartition(std::span<const PartitionNode> nodes, const Vec3& point, float threshold);
 
 // A point on a plane counts as in front of it.
 bool IsPointInsidePartition(const FacePartitionTree& tree, const Vec3& point);

@@ -23,7 +23,7 @@ struct CommonPlane {
 std::optional<CommonPlane> FindCommonPlane(const Surface& surface) {
     std::optional<CommonPlane> plane;
     for (const FaceVertices& face : surface.faces) {
-        if (IsFlatFace(face)) {
+        if (IsCollapsed(face)) {
             continue;
         }
         const Real3 a(surface.positions[face[0]]);

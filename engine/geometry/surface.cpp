@@ -62,7 +62,7 @@ bool FindIsClosed(const Surface& surface) {
     };
     return SumOverFaces<uint64_t>(surface, [&](const FaceVertices& face) {
                const auto [a, b, c] = face;
-               return IsFlatFace(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
+               return IsCollapsed(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
            }) == 0;
 }
 

@@ -33,7 +33,8 @@ double RoundingTolerance(const Surface& surface);
 // is straight on one side and has vertices on the other, and pinholes.
 Surface MakeSurface(const Object3D& object);
 
-inline bool IsFlatFace(const FaceVertices& face) {
+// Whether it has no three places.
+inline bool IsCollapsed(const FaceVertices& face) {
     return face[0] == face[1];
 }
 

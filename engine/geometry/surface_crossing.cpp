@@ -108,23 +108,24 @@ std::optional<Seam> FindSeam(const FacePair& pair, const ComparedSurfaces& compa
 }
 
 std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, ComparedSurfaces& compared) {
-    std::vector<int> places, cutterPlaces;
+    std::vector<char> wanted(compared.surface.positions.size());
+    std::vector<char> wantedOfCutter(compared.cutter.positions.size());
     for (const auto& [face, cutterFace] : pairs) {
-        const FaceVertices& corners = compared.surface.faces[face];
-        const FaceVertices& cutterCorners = compared.cutter.faces[cutterFace];
-        places.insert(places.end(), corners.begin(), corners.end());
-        cutterPlaces.insert(cutterPlaces.end(), cutterCorners.begin(), cutterCorners.end());
+        for (int corner = 0; corner < 3; corner++) {
+            wanted[compared.surface.faces[face][corner]] = 1;
+            wantedOfCutter[compared.cutter.faces[cutterFace][corner]] = 1;
+        }
     }
-    compared.surfaceGrid.Prepare(places);
-    compared.cutterGrid.Prepare(cutterPlaces);
-    return CollectInOrder<Seam>(static_cast<int>(pairs.size()), 256,
-                                [&](int begin, int end, std::vector<Seam>& found) {
-                                    for (int i = begin; i < end; i++) {
-                                        if (const auto seam = FindSeam(pairs[i], compared)) {
-                                            found.push_back(*seam);
-                                        }
-                                    }
-                                });
+    compared.surfaceGrid.Prepare(std::move(wanted));
+    compared.cutterGrid.Prepare(std::move(wantedOfCutter));
+    const auto collect = [&](int begin, int end, std::vector<Seam>& found) {
+        for (int i = begin; i < end; i++) {
+            if (const std::optional<Seam> seam = FindSeam(pairs[i], compared)) {
+                found.push_back(*seam);
+            }
+        }
+    };
+    return CollectInOrder<Seam>(static_cast<int>(pairs.size()), 256, collect);
 }
 
 // ---- Points: where the line's ends meet each other or a corner of either surface, they are one

@@ -55,48 +55,20 @@ private:
     PackedArray<int> parents;
 };
 
-class BehindFinder {
+// Spreads what is known of a few places over the surface: an edge changes sides as often as it goes
+// through the cutter.
+class SideSpreader {
 public:
-    BehindFinder(const Surface& surface, const SurfaceCrossing& crossing)
-        : surface(surface),
-          crossing(crossing),
-          groups(static_cast<int>(surface.positions.size())) {}
-
-    // Places whose side has to be found by CountBehind, one for each part of the surface.
-    const std::vector<int>& FindSeeds() {
-        const int faceCount = static_cast<int>(surface.faces.size());
-        std::vector<char> isCrossed(faceCount);
+    SideSpreader(const Surface& surface, const SurfaceCrossing& crossing)
+        : surface(surface), groups(static_cast<int>(surface.positions.size())) {
+        std::vector<char> isCrossed(surface.faces.size());
         for (const CrossingSeam& seam : crossing.seams) {
             isCrossed[seam.face] = 1;
         }
-        ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                if (!isCrossed[i] && !IsFlatFace(surface.faces[i])) {
-                    const auto [a, b, c] = surface.faces[i];
-                    groups.Join(a, b);
-                    groups.Join(b, c);
-                }
-            }
-        });
-        for (size_t i = 0; i < crossing.seams.size(); i++) {
-            if (i > 0 && crossing.seams[i].face == crossing.seams[i - 1].face) {
-                continue;
-            }
-            const FaceVertices& face = surface.faces[crossing.seams[i].face];
-            for (int edge = 0; edge < 3; edge++) {
-                const int a = std::min(face[edge], face[(edge + 1) % 3]);
-                const int b = std::max(face[edge], face[(edge + 1) % 3]);
-                const std::span<const EdgePoint> points = PointsOnEdge(crossing.edgePoints, a, b);
-                if (points.empty()) {
-                    groups.Join(a, b);
-                } else {
-                    int step = 0;
-                    for (const EdgePoint& point : points) {
-                        step += point.step;
-                    }
-                    links.push_back({a, b, step});
-                    links.push_back({b, a, -step});
-                }
+        JoinUncrossedFaces(isCrossed);
+        for (size_t i = 0; i < isCrossed.size(); i++) {
+            if (isCrossed[i]) {
+                AddCrossedFace(surface.faces[i], crossing.edgePoints);
             }
         }
         for (Link& link : links) {
@@ -105,34 +77,21 @@ public:
         std::sort(links.begin(), links.end(),
                   [](const Link& a, const Link& b) { return a.from < b.from; });
 
-        // Every group that faces use, in the order of their numbers.
-        std::vector<char> isUsed(surface.positions.size());
-        ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                if (!IsFlatFace(surface.faces[i])) {
-                    std::atomic_ref<char>(isUsed[groups.Find(surface.faces[i][0])])
-                        .store(1, std::memory_order_relaxed);
-                }
-            }
-        });
-        // Through crossed faces alone a group may be reached too.
-        for (const Link& link : links) {
-            isUsed[link.from] = 1;
-        }
-        relative.assign(surface.positions.size(), 0);
+        relative.resize(surface.positions.size());
         seedOf.assign(surface.positions.size(), -1);
-        for (const int group : SelectNumbers(static_cast<int>(isUsed.size()),
-                                             [&](int i) { return isUsed[i] != 0; })) {
+        for (const int group : FindUsedGroups()) {
             if (seedOf[group] < 0) {
-                Spread(group);
+                SpreadFrom(group);
                 seeds.push_back(group);
             }
         }
-        return seeds;
     }
 
-    // Takes how often each seed lies behind the cutter.
-    PackedArray<int> Finish(const std::vector<int>& behindOfSeed) {
+    // Places whose sides have to be found, one for each part of the surface.
+    const std::vector<int>& Seeds() const { return seeds; }
+
+    // Takes how often each seed lies behind the cutter, and gives the same for all places.
+    PackedArray<int> Spread(const std::vector<int>& behindOfSeed) {
         PackedArray<int> behind(surface.positions.size());
         ParallelFor(static_cast<int>(behind.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
@@ -144,12 +103,60 @@ public:
     }
 
 private:
-    // An edge that crosses the cutter, between the groups of its ends.
+    // An edge that goes through the cutter, between the groups of its ends.
     struct Link {
         int from, to, step;
     };
 
-    void Spread(int firstGroup) {
+    void JoinUncrossedFaces(const std::vector<char>& isCrossed) {
+        ParallelFor(static_cast<int>(surface.faces.size()), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                if (!isCrossed[i] && !IsCollapsed(surface.faces[i])) {
+                    const auto [a, b, c] = surface.faces[i];
+                    groups.Join(a, b);
+                    groups.Join(b, c);
+                }
+            }
+        });
+    }
+
+    void AddCrossedFace(const FaceVertices& face, const std::vector<EdgePoint>& edgePoints) {
+        for (int edge = 0; edge < 3; edge++) {
+            const int a = std::min(face[edge], face[(edge + 1) % 3]);
+            const int b = std::max(face[edge], face[(edge + 1) % 3]);
+            const std::span<const EdgePoint> points = PointsOnEdge(edgePoints, a, b);
+            if (points.empty()) {
+                groups.Join(a, b);
+                continue;
+            }
+            int step = 0;
+            for (const EdgePoint& point : points) {
+                step += point.step;
+            }
+            links.push_back({a, b, step});
+            links.push_back({b, a, -step});
+        }
+    }
+
+    // In the order of their numbers.
+    std::vector<int> FindUsedGroups() {
+        std::vector<char> isUsed(surface.positions.size());
+        ParallelFor(static_cast<int>(surface.faces.size()), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                if (!IsCollapsed(surface.faces[i])) {
+                    std::atomic_ref<char>(isUsed[groups.Find(surface.faces[i][0])])
+                        .store(1, std::memory_order_relaxed);
+                }
+            }
+        });
+        for (const Link& link : links) {
+            isUsed[link.from] = 1;
+        }
+        return SelectNumbers(static_cast<int>(isUsed.size()),
+                             [&](int i) { return isUsed[i] != 0; });
+    }
+
+    void SpreadFrom(int firstGroup) {
         const int seed = static_cast<int>(seeds.size());
         seedOf[firstGroup] = seed;
         std::vector<int> open = {firstGroup};
@@ -170,12 +177,11 @@ private:
     }
 
     const Surface& surface;
-    const SurfaceCrossing& crossing;
     PlaceGroups groups;
-    std::vector<Link> links;
+    std::vector<Link> links; // by the first group
     std::vector<int> seeds;
     std::vector<int> seedOf;   // of each group; -1: none
-    std::vector<int> relative; // to its seed
+    std::vector<int> relative; // how much more often than its seed a group lies behind the cutter
 };
 
 // A ray along x from one of some places, and a face of the cutter that it may meet.
@@ -194,45 +200,49 @@ std::vector<RayFace> FindRayFaces(const std::vector<int>& places,
     };
     // For a few rays a look at every face is quicker than the tree.
     constexpr size_t fewRays = 8;
-    if (places.size() > fewRays) {
-        const BoxTree tree = BuildBoxTree(cutter);
-        return CollectInOrder<RayFace>(static_cast<int>(places.size()), 64,
-                                       [&](int begin, int end, std::vector<RayFace>& found) {
-                                           for (int i = begin; i < end; i++) {
-                                               ForEachFaceInBounds(tree, rayFrom(places[i]),
-                                                                   [&](int face) {
-                                                                       found.push_back({i, face});
-                                                                   });
-                                           }
-                                       });
-    }
-    return CollectInOrder<RayFace>(
-        static_cast<int>(cutter.faces.size()), parallelGrain,
-        [&](int begin, int end, std::vector<RayFace>& found) {
-            for (int i = 0; i < static_cast<int>(places.size()); i++) {
-                const PositionBox ray = rayFrom(places[i]);
-                for (int face = begin; face < end; face++) {
-                    const PositionBox box = BoundsOfFace(cutter, face);
-                    if (BoxesOverlap(box.min, box.max, ray.min, ray.max) &&
-                        !IsFlatFace(cutter.faces[face])) {
-                        found.push_back({i, face});
+    if (places.size() <= fewRays) {
+        return CollectInOrder<RayFace>(
+            static_cast<int>(cutter.faces.size()), parallelGrain,
+            [&](int begin, int end, std::vector<RayFace>& found) {
+                for (int i = 0; i < static_cast<int>(places.size()); i++) {
+                    const PositionBox ray = rayFrom(places[i]);
+                    for (int face = begin; face < end; face++) {
+                        const PositionBox box = BoundsOfFace(cutter, face);
+                        if (BoxesOverlap(box.min, box.max, ray.min, ray.max) &&
+                            !IsCollapsed(cutter.faces[face])) {
+                            found.push_back({i, face});
+                        }
                     }
                 }
-            }
-        });
+            });
+    }
+    const BoxTree tree = BuildBoxTree(cutter);
+    const auto collect = [&](int begin, int end, std::vector<RayFace>& found) {
+        for (int i = begin; i < end; i++) {
+            ForEachFaceInBounds(tree, rayFrom(places[i]), [&](int face) {
+                found.push_back({i, face});
+            });
+        }
+    };
+    return CollectInOrder<RayFace>(static_cast<int>(places.size()), 64, collect);
 }
 
 // How often each place of the surface lies behind the cutter, by the faces that a ray along x meets
 // on its way out.
 std::vector<int> CountBehind(const std::vector<int>& places, ComparedSurfaces& compared) {
     const std::vector<RayFace> rayFaces = FindRayFaces(places, compared);
-    std::vector<int> cutterPlaces;
-    for (const RayFace& rayFace : rayFaces) {
-        const FaceVertices& face = compared.cutter.faces[rayFace.face];
-        cutterPlaces.insert(cutterPlaces.end(), face.begin(), face.end());
+    std::vector<char> wanted(compared.surface.positions.size());
+    for (const int place : places) {
+        wanted[place] = 1;
     }
-    compared.surfaceGrid.Prepare(places);
-    compared.cutterGrid.Prepare(cutterPlaces);
+    std::vector<char> wantedOfCutter(compared.cutter.positions.size());
+    for (const RayFace& rayFace : rayFaces) {
+        for (const int place : compared.cutter.faces[rayFace.face]) {
+            wantedOfCutter[place] = 1;
+        }
+    }
+    compared.surfaceGrid.Prepare(std::move(wanted));
+    compared.cutterGrid.Prepare(std::move(wantedOfCutter));
 
     // Far outside a surface that is turned inside out everything lies behind it.
     std::vector<int> behind(places.size(), EnclosedVolume(compared.cutter) < 0 ? 1 : 0);
@@ -248,6 +258,6 @@ std::vector<int> CountBehind(const std::vector<int>& places, ComparedSurfaces& c
 } // namespace
 
 PackedArray<int> CountTimesBehind(ComparedSurfaces& compared, const SurfaceCrossing& crossing) {
-    BehindFinder finder(compared.surface, crossing);
-    return finder.Finish(CountBehind(finder.FindSeeds(), compared));
+    SideSpreader spreader(compared.surface, crossing);
+    return spreader.Spread(CountBehind(spreader.Seeds(), compared));
 }
