@@ -36,7 +36,14 @@ public:
         });
         for (const int bone : order) {
             std::erase_if(bones[bone].children, [&](int child) {
-                return child < 0 || child >= CountBones(skeleton) || parents[child] != bone;
+                if (child < 0 || child >= CountBones(skeleton)) {
+                    return true;
+                }
+                const bool isOther = parents[child] != bone;
+                if (isOther && bones[child].parent == bone) {
+                    bones[child].parent = parents[child];
+                }
+                return isOther;
             });
         }
         heirs.resize(bones.size());
