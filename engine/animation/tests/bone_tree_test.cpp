@@ -76,15 +76,15 @@ Rig MakeRandomRig(int count, unsigned seed) {
 } // namespace
 
 TEST(BoneTree, StaysSoundInEveryEdit) {
-    const std::vector<std::function<void(Rig&)>> edits = {
-        [](Rig& rig) { RenumberBoneTree(rig.object, rig.skeleton); },
-        [](Rig& rig) { EXPECT_LE(ReduceBoneTree(rig.object, rig.skeleton, 52), 51); },
-        [](Rig& rig) { ReduceBoneTree(rig.object, rig.skeleton, 0); },
-        [](Rig& rig) { ReduceBoneEndings(rig.object, rig.skeleton, true, 52); },
-        [](Rig& rig) { ReduceSelectedBoneEndings(rig.object, rig.skeleton, 5); },
-        [](Rig& rig) { DropSelectedBoneEndings(rig.object, rig.skeleton, 5); },
-        [](Rig& rig) { SplitCrowdedBones(rig.object, rig.skeleton); },
-        [](Rig& rig) { CorrectBoneTree(rig.object, rig.skeleton); },
+    const std::vector<std::function<bool(Rig&)>> edits = {
+        [](Rig& rig) { return RenumberBoneTree(rig.object, rig.skeleton); },
+        [](Rig& rig) { return ReduceBoneTree(rig.object, rig.skeleton, 52); },
+        [](Rig& rig) { return ReduceBoneTree(rig.object, rig.skeleton, 0); },
+        [](Rig& rig) { return ReduceBoneEndings(rig.object, rig.skeleton, true, 52); },
+        [](Rig& rig) { return ReduceSelectedBoneEndings(rig.object, rig.skeleton, 5); },
+        [](Rig& rig) { return DropSelectedBoneEndings(rig.object, rig.skeleton, 5); },
+        [](Rig& rig) { return SplitCrowdedBones(rig.object, rig.skeleton); },
+        [](Rig& rig) { return CorrectBoneTree(rig.object, rig.skeleton); },
     };
     for (size_t edit = 0; edit < edits.size(); edit++) {
         for (const int count : {1, 2, 30, 300}) {
@@ -93,14 +93,14 @@ TEST(BoneTree, StaysSoundInEveryEdit) {
             if (count == 30) { // a damaged tree: a loop, and a bone with two parents
                 rig.skeleton.bones[29].children = {3, 12};
             }
-            edits[edit](rig);
+            EXPECT_TRUE(edits[edit](rig));
             ExpectSound(rig);
         }
     }
     Rig none;
     none.object.vertices.resize(1);
-    for (const std::function<void(Rig&)>& edit : edits) {
-        edit(none);
+    for (const std::function<bool(Rig&)>& edit : edits) {
+        EXPECT_TRUE(edit(none));
         EXPECT_EQ(CountBones(none.skeleton), 0);
     }
 }
@@ -148,9 +148,17 @@ TEST(ReduceBoneTree, TakesTheLeastImportant) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         Rig rig = MakeRig(c.children, c.pivots);
-        ReduceBoneTree(rig.object, rig.skeleton, c.limit);
+        EXPECT_TRUE(ReduceBoneTree(rig.object, rig.skeleton, c.limit));
         ExpectSound(rig);
         EXPECT_EQ(BonesOfVertices(rig), c.expected);
+    }
+}
+
+TEST(ReduceBoneTree, StopsBelowTheLimit) {
+    Rig rig = MakeRandomRig(300, 1);
+    for (const int limit : {52, -1}) {
+        EXPECT_TRUE(ReduceBoneTree(rig.object, rig.skeleton, limit));
+        EXPECT_EQ(CountBones(rig.skeleton), limit == 52 ? 51 : 50);
     }
 }
 
@@ -160,30 +168,30 @@ TEST(BoneEndings, GoToTheirParents) {
     const std::vector<Vec3> pivots = {{0}, {10}, {20}, {11}, {30}, {-10}};
     struct Case {
         const char* name;
-        std::function<void(Rig&)> edit;
+        std::function<bool(Rig&)> edit;
         std::vector<float> expected;
     };
     const std::vector<Case> cases = {
         {"all",
-         [](Rig& rig) { ReduceBoneEndings(rig.object, rig.skeleton, false, 0); },
+         [](Rig& rig) { return ReduceBoneEndings(rig.object, rig.skeleton, false, 0); },
          {0, 10, 20, 10, 20, -10}},
         {"to a limit",
-         [](Rig& rig) { ReduceBoneEndings(rig.object, rig.skeleton, false, 5); },
+         [](Rig& rig) { return ReduceBoneEndings(rig.object, rig.skeleton, false, 5); },
          {0, 10, 20, 10, 30, -10}},
         {"below a bone",
-         [](Rig& rig) { ReduceSelectedBoneEndings(rig.object, rig.skeleton, 1); },
+         [](Rig& rig) { return ReduceSelectedBoneEndings(rig.object, rig.skeleton, 1); },
          {0, 10, 20, 11, 20, -10}},
         {"only children",
-         [](Rig& rig) { DropSelectedBoneEndings(rig.object, rig.skeleton, 0); },
+         [](Rig& rig) { return DropSelectedBoneEndings(rig.object, rig.skeleton, 0); },
          {0, 10, 20, 11, 20, -10}},
         {"only children below their parent",
-         [](Rig& rig) { DropSelectedBoneEndings(rig.object, rig.skeleton, 4); },
+         [](Rig& rig) { return DropSelectedBoneEndings(rig.object, rig.skeleton, 4); },
          {0, 10, 20, 11, 30, -10}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         Rig rig = MakeRig(children, pivots);
-        c.edit(rig);
+        EXPECT_TRUE(c.edit(rig));
         ExpectSound(rig);
         EXPECT_EQ(BonesOfVertices(rig), c.expected);
     }
@@ -194,7 +202,7 @@ TEST(BoneEndings, LeaveTheirAnimation) {
         Rig rig = MakeRig({{1}, {2}, {}}, {{0}, {10}, {20}});
         EditKeyPose(rig.skeleton, 3, 1).euler.x = 1;
         EditKeyPose(rig.skeleton, 3, 2).euler.x = 2;
-        ReduceBoneEndings(rig.object, rig.skeleton, keep, 0);
+        EXPECT_TRUE(ReduceBoneEndings(rig.object, rig.skeleton, keep, 0));
         ASSERT_EQ(CountBones(rig.skeleton), 2);
         EXPECT_EQ(KeyPose(rig.skeleton, 3, 1).euler.x, keep ? 2 : 1);
     }
@@ -214,7 +222,7 @@ TEST(SplitCrowdedBones, KeepsSixteenChildren) {
             AddChildBone(skeleton.bones[0], i);
         }
         Object3D object;
-        SplitCrowdedBones(object, skeleton);
+        EXPECT_TRUE(SplitCrowdedBones(object, skeleton));
         EXPECT_EQ(skeleton.bones[0].children.size(), c.expected);
         for (const Bone& bone : skeleton.bones) {
             EXPECT_LE(bone.children.size(), 16);
@@ -247,7 +255,7 @@ TEST(CorrectBoneTree, MergesAndDropsTheRoot) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         Rig rig = MakeRig(c.children, c.pivots);
-        CorrectBoneTree(rig.object, rig.skeleton);
+        EXPECT_TRUE(CorrectBoneTree(rig.object, rig.skeleton));
         ExpectSound(rig);
         EXPECT_EQ(BonesOfVertices(rig), c.expected);
         EXPECT_EQ(CountBones(rig.skeleton), c.bones);
@@ -256,7 +264,7 @@ TEST(CorrectBoneTree, MergesAndDropsTheRoot) {
     for (const float rootY : {10.1f, 10.3f}) {
         Rig rig = MakeRig({{1, 2}, {}, {3}, {}}, {{0, 10}, {1, 0}, {2, 5}, {3, 5}});
         rig.skeleton.bones[0].pivot.y = rootY;
-        CorrectBoneTree(rig.object, rig.skeleton);
+        EXPECT_TRUE(CorrectBoneTree(rig.object, rig.skeleton));
         ExpectSound(rig);
         EXPECT_EQ(BonesOfVertices(rig), rootY < 10.2f ? (std::vector<float>{0, 1, 2, 3})
                                                       : (std::vector<float>{2, 2, 2, 3}));
