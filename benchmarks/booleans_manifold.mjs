@@ -1,7 +1,8 @@
 // The peer of booleans_bench.cpp that runs as WebAssembly: the npm package manifold-3d.
 //
-//   npm install --prefix /tmp/peer manifold-3d
-//   cp benchmarks/booleans_manifold.mjs /tmp/peer && node /tmp/peer/booleans_manifold.mjs
+// Copy this file to an empty folder, and there:
+//
+//   npm install manifold-3d && node booleans_manifold.mjs
 import Module from "manifold-3d";
 
 const wasm = await Module();

@@ -1,5 +1,6 @@
 # What the system calls from Debian's packages. scripts/packages.txt lists the packages themselves.
 find_package(Threads REQUIRED)
+find_package(asmjit REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(JPEG REQUIRED)
 find_package(TIFF REQUIRED)

@@ -5,8 +5,8 @@
 
 namespace {
 
-// Whether keys may be stored now.
-bool CanStore(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+// False: this key can't be stored now.
+bool BeginStoring(KeyframeTrack& track, const AnimatedScene& scene, int key) {
     if (scene.gameRunActive || !IsAnimationKey(track, key)) {
         return false;
     }
@@ -176,7 +176,7 @@ bool MoveAlongShape(const KeyframeTrack& track, std::span<const Vec3> shapePath,
 // ---- Store
 
 bool StoreObjectsKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     for (size_t i = 0; i < track.worldObjects.size(); i++) {
@@ -194,7 +194,7 @@ bool StoreObjectsKey(KeyframeTrack& track, const AnimatedScene& scene, int key) 
 
 bool StoreBonesKeyIndex(KeyframeTrack& track, const AnimatedScene& scene, int object, int bonesKey,
                         int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     WorldObjectKey* stored = FindObjectKey(track.worldObjects, object, key);
@@ -206,7 +206,7 @@ bool StoreBonesKeyIndex(KeyframeTrack& track, const AnimatedScene& scene, int ob
 
 bool StoreMorphKey(KeyframeTrack& track, const AnimatedScene& scene, int object, int vertexKey,
                    int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     AddedObjectKey* stored = FindObjectKey(track.addedObjects, object, key);
@@ -217,7 +217,7 @@ bool StoreMorphKey(KeyframeTrack& track, const AnimatedScene& scene, int object,
 }
 
 bool StoreCameraKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     track.cameraKeys[key] = scene.camera;
@@ -225,7 +225,7 @@ bool StoreCameraKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
 }
 
 bool StoreTargetKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
-    if (!CanStore(track, scene, key)) {
+    if (!BeginStoring(track, scene, key)) {
         return false;
     }
     track.cameraKeys[key].target = scene.camera.target;
@@ -235,19 +235,19 @@ bool StoreTargetKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
 
 // ---- Reset
 
-std::string_view ResetKeyToStartFrame(KeyframeTrack& track, AnimatedScene& scene, int key) {
+std::string_view ResetKeyToStartFrame(KeyframeTrack& track, const AnimatedScene& scene, int key) {
     if (!IsAnimationKey(track, key)) {
         return {};
     }
     FollowObjects(track, scene);
     for (size_t i = 0; i < track.worldObjects.size(); i++) {
         ObjectTrack<WorldObjectKey>& object = track.worldObjects[i];
-        object.keys[key] = {object.start};
+        object.keys[key] = KeyAt<WorldObjectKey>(object.start);
         PutObject(*scene.worldObjects[i], object.start);
     }
     for (size_t i = 0; i < track.addedObjects.size(); i++) {
         ObjectTrack<AddedObjectKey>& object = track.addedObjects[i];
-        object.keys[key] = {object.start};
+        object.keys[key] = KeyAt<AddedObjectKey>(object.start);
         PutObject(*scene.addedObjects[i], object.start);
     }
     return "RESET THIS KEYS WITH START FRAME";
@@ -259,7 +259,7 @@ std::string_view ResetAllKeysWithFrame(KeyframeTrack& track, const AnimatedScene
     }
     StoreAnimationStartPositions(track, scene);
     for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
-        SetKeysFrom(object.keys, track.currentKey, MakeWorldObjectKey(object.start));
+        SetKeysFrom(object.keys, track.currentKey, KeyAt<WorldObjectKey>(object.start));
     }
     for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
         SetKeysFrom(object.keys, track.currentKey, MakeAddedObjectKey(object.start));
@@ -280,7 +280,7 @@ std::string_view ResetSelectedObjectKeys(KeyframeTrack& track, const AnimatedSce
                         MakeAddedObjectKey(PlaceOf(*scene.addedObjects[i])));
         } else {
             SetKeysFrom(track.worldObjects[i].keys, track.currentKey,
-                        MakeWorldObjectKey(PlaceOf(*scene.worldObjects[i])));
+                        KeyAt<WorldObjectKey>(PlaceOf(*scene.worldObjects[i])));
         }
     }
     if (selection.editTargetAdded) {
@@ -314,7 +314,7 @@ std::string_view UpdateAnimationForNewObjects(KeyframeTrack& track, const Animat
     }
     for (size_t i = std::max(newWorldObjectMark, 0); i < track.worldObjects.size(); i++) {
         SetKeysFrom(track.worldObjects[i].keys, track.currentKey,
-                    MakeWorldObjectKey(track.worldObjects[i].start));
+                    KeyAt<WorldObjectKey>(track.worldObjects[i].start));
     }
     for (size_t i = std::max(newAddedObjectMark, 0); i < track.addedObjects.size(); i++) {
         SetKeysFrom(track.addedObjects[i].keys, track.currentKey,

@@ -35,7 +35,7 @@ bool StoreTargetKey(KeyframeTrack& track, const AnimatedScene& scene, int key);
 // ---- Reset
 
 // The objects return to their starts, in the key and in the scene.
-std::string_view ResetKeyToStartFrame(KeyframeTrack& track, AnimatedScene& scene, int key);
+std::string_view ResetKeyToStartFrame(KeyframeTrack& track, const AnimatedScene& scene, int key);
 // The scene as it is becomes the start and all keys from the current one on.
 std::string_view ResetAllKeysWithFrame(KeyframeTrack& track, const AnimatedScene& scene);
 // The same for the keys of the selected objects, and for the added objects that follow a single

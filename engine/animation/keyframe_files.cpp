@@ -182,7 +182,7 @@ void AddMissingObjects(std::vector<ObjectTrack<Key>>& objects,
                        const std::vector<ObjectTrack<Key>>& oldObjects, size_t keyCount) {
     for (size_t i = objects.size(); i < oldObjects.size(); i++) {
         const ObjectPlace& start = oldObjects[i].start;
-        objects.push_back({start, std::vector<Key>(keyCount, Key{start})});
+        objects.push_back({start, std::vector<Key>(keyCount, KeyAt<Key>(start))});
     }
 }
 
@@ -222,7 +222,8 @@ std::string WriteAnimationPath(const KeyframeTrack& track) {
         WriteInt(text, "ADDEDOBJECT", static_cast<int>(i));
         WriteObject(text, track.addedObjects[i]);
     }
-    return text + "END\n";
+    text += "END\n";
+    return text;
 }
 
 bool ReadAnimationPath(KeyframeTrack& track, const AnimatedScene& scene, std::string_view text) {
@@ -291,7 +292,8 @@ std::string WriteObjectPath(const KeyframeTrack& track, int object) {
     WriteInt(text, "NBFRAMES", AnimationKeyCount(track));
     WriteInt(text, "ADDEDOBJECT", object);
     WriteObject(text, track.addedObjects[object]);
-    return text + "END\n";
+    text += "END\n";
+    return text;
 }
 
 bool ReadObjectPath(KeyframeTrack& track, int object, std::string_view text) {

@@ -12,7 +12,7 @@ void FollowTable(std::vector<ObjectTrack<Key>>& tracks, ObjectTable objects, siz
     tracks.resize(std::min(tracks.size(), objects.size()));
     for (size_t i = tracks.size(); i < objects.size(); i++) {
         const ObjectPlace place = PlaceOf(*objects[i]);
-        tracks.push_back({place, std::vector<Key>(keyCount, Key{place})});
+        tracks.push_back({place, std::vector<Key>(keyCount, KeyAt<Key>(place))});
     }
 }
 
@@ -27,6 +27,10 @@ void RemoveObjectTrack(std::vector<ObjectTrack<Key>>& tracks, int object) {
 
 template <typename Key>
 void ResizeKeys(std::vector<Key>& keys, int count) {
+    if (count <= 0) {
+        keys = {};
+        return;
+    }
     const Key added = keys[std::max<size_t>(keys.size(), 2) - 2];
     keys.resize(count + 1, added);
 }
@@ -71,12 +75,9 @@ void PutObject(Object3D& object, const ObjectPlace& place) {
     object.placedByMatrix = false;
 }
 
-WorldObjectKey MakeWorldObjectKey(const ObjectPlace& place) {
-    return {place};
-}
-
 AddedObjectKey MakeAddedObjectKey(const ObjectPlace& place) {
-    AddedObjectKey key = {{place.position, {}}};
+    AddedObjectKey key;
+    key.position = place.position;
     QuatFromEulerDegrees(key.orientation, place.rotation.x, place.rotation.y, place.rotation.z);
     return key;
 }
@@ -139,32 +140,23 @@ bool ResizeAnimationKeys(KeyframeTrack& track, const AnimatedScene& scene, int c
     if (count >= maximumAnimationKeys) {
         return false;
     }
-    FollowObjects(track, scene);
-    const auto forEachTrack = [&](auto change) {
-        for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
-            change(object);
-        }
-        for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
-            change(object);
-        }
-    };
     if (!HasKeys(track)) {
+        // The first key is the scene as it is, which becomes the start.
         track.startCamera = scene.camera;
-        StoreAnimationStartPositions(track, scene);
+        track.cameraKeys = {scene.camera};
+        track.worldObjects.clear();
+        track.addedObjects.clear();
     }
-    track.currentKey = std::clamp(track.currentKey, 0, std::max(count, 0));
-    track.previousKey = std::clamp(track.previousKey, 0, std::max(count, 0));
-    if (count <= 0) {
-        track.cameraKeys.clear();
-        forEachTrack([](auto& object) { object.keys = {}; });
-        return true;
-    }
-    if (!HasKeys(track)) {
-        track.cameraKeys = {track.startCamera};
-        forEachTrack([](auto& object) { object.keys = {{object.start}}; });
-    }
+    FollowObjects(track, scene);
     ResizeKeys(track.cameraKeys, count);
-    forEachTrack([&](auto& object) { ResizeKeys(object.keys, count); });
+    for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
+        ResizeKeys(object.keys, count);
+    }
+    for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
+        ResizeKeys(object.keys, count);
+    }
+    track.currentKey = std::clamp(track.currentKey, 0, AnimationKeyCount(track));
+    track.previousKey = std::clamp(track.previousKey, 0, AnimationKeyCount(track));
     return true;
 }
 
@@ -192,7 +184,7 @@ void FillKeysWithCurrentState(KeyframeTrack& track, const AnimatedScene& scene) 
     StoreAnimationStartPositions(track, scene);
     std::ranges::fill(track.cameraKeys, track.startCamera);
     for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
-        std::ranges::fill(object.keys, MakeWorldObjectKey(object.start));
+        std::ranges::fill(object.keys, KeyAt<WorldObjectKey>(object.start));
     }
     for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
         std::ranges::fill(object.keys, MakeAddedObjectKey(object.start));

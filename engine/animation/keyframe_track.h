@@ -83,9 +83,14 @@ auto* FindObjectKey(Tracks& tracks, int object, int key) {
 ObjectPlace PlaceOf(const Object3D& object);
 void PutObject(Object3D& object, const ObjectPlace& place);
 
-// A key that holds the place. An added object's whole turn is in its orientation, so that it can be
-// interpolated the short way.
-WorldObjectKey MakeWorldObjectKey(const ObjectPlace& place);
+// A key that holds the place.
+template <typename Key>
+Key KeyAt(const ObjectPlace& place) {
+    Key key;
+    static_cast<ObjectPlace&>(key) = place;
+    return key;
+}
+// The same with the whole turn in the orientation, which takes the short way to the next key.
 AddedObjectKey MakeAddedObjectKey(const ObjectPlace& place);
 // Rotation and orientation in one.
 Quat WholeOrientation(const AddedObjectKey& key);

@@ -47,7 +47,7 @@ BoxTree BuildBoxTree(const Surface& surface) {
     PackedArray<PositionBox> boxes(surface.faces.size());
     ParallelFor(static_cast<int>(boxes.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            boxes[i] = IsFlatFace(surface.faces[i]) ? noBounds : BoundsOfFace(surface, i);
+            boxes[i] = IsCollapsed(surface.faces[i]) ? noBounds : BoundsOfFace(surface, i);
         }
     });
     return BuildBoxTree(boxes);

@@ -25,6 +25,11 @@ inline PositionBox BoundsOfFace(const Surface& surface, int face) {
              std::max(std::max(p.z, q.z), r.z)}};
 }
 
+inline PositionBox WidenedBox(const PositionBox& box, float margin) {
+    const Vec3 room = {margin, margin, margin};
+    return {box.min - room, box.max + room};
+}
+
 // Faces in an order that keeps close ones together, then boxes around every eight of them, around
 // every eight of these, and so on.
 struct BoxTree {

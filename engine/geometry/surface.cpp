@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "engine/geometry/node_loops.h"
-#include "engine/geometry/real3.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -63,7 +62,7 @@ bool FindIsClosed(const Surface& surface) {
     };
     return SumOverFaces<uint64_t>(surface, [&](const FaceVertices& face) {
                const auto [a, b, c] = face;
-               return IsFlatFace(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
+               return IsCollapsed(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
            }) == 0;
 }
 
@@ -132,6 +131,12 @@ bool CloseGaps(Surface& surface) {
 }
 
 } // namespace
+
+Real3 NormalOf(const Surface& surface, const FaceVertices& face) {
+    const Real3 a(surface.positions[face[0]]);
+    return Unit(
+        Cross(Real3(surface.positions[face[1]]) - a, Real3(surface.positions[face[2]]) - a));
+}
 
 double FarthestCoordinate(const Surface& surface) {
     if (surface.positions.empty()) {

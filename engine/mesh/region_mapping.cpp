@@ -316,9 +316,16 @@ Axes AxesAwayFromCentre(const Object3D& object, const std::vector<int>& vertices
     Vec3Normalize(outward);
     Vec3Normalize(normal);
 
+    // The mean normal needn't be square to u, so that a quarter turn doesn't just exchange the
+    // axes.
     Axes axes = AxesAlong(u, normal);
-    if (std::fabs(Vec3Dot(axes.u, outward)) > std::fabs(Vec3Dot(axes.v, outward))) {
-        axes = {axes.v, -axes.u};
+    Mat4 quarterTurn;
+    Mat4RotateAxisRadians(quarterTurn, normal, rightAngleRadians);
+    const Axes turned = {Transformed(axes.u, quarterTurn), Transformed(axes.v, quarterTurn)};
+    const float reach = std::fabs(Vec3Dot(axes.v, outward));
+    if (std::fabs(Vec3Dot(axes.u, outward)) > reach &&
+        std::fabs(Vec3Dot(turned.v, outward)) > reach) {
+        axes = turned;
     }
     if (Vec3Dot(axes.v, outward) < 0) {
         axes.v = -axes.v;

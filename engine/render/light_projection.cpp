@@ -138,9 +138,12 @@ std::vector<std::vector<int>> GroupReceivingFaces(const Object3D& receiver, cons
     return groups;
 }
 
-// Adds to the projection, and to the ranges with their first triangle and vertex counted from 0.
+// The ranges count from the projection's own first triangle and vertex.
 void ProjectCaster(Projection& projection, const Caster& caster, const Vec3& light,
                    const Object3D& receiver) {
+    if (receiver.vertices.empty()) {
+        return;
+    }
     const PackedArray<FaceVertices> corners = DrawnCorners(receiver);
     for (const std::vector<int>& group : GroupReceivingFaces(receiver, caster)) {
         DrawRange range;

@@ -15,8 +15,11 @@ bool CreateGpu(RenderDevice& device) {
     if (options.pipelineCacheFile.empty() && !device.options.cacheFolder.empty()) {
         options.pipelineCacheFile = JoinPath(device.options.cacheFolder, "pipelines");
     }
-    if (!options.onMessage) {
-        options.onMessage = device.options.onMessage;
+    if (!options.onMessage && device.options.onMessage) {
+        options.onMessage = [&device](std::string_view text) {
+            const std::lock_guard lock(device.messageLock);
+            device.options.onMessage(text);
+        };
     }
     device.gpu = CreateGpuDevice(options, device.error);
     return device.gpu != nullptr;
@@ -208,6 +211,7 @@ void WriteRenderLog(RenderDevice& device, std::string_view text) {
 void ReportMessage(RenderDevice& device, const std::string& text) {
     WriteRenderLog(device, text);
     if (device.options.onMessage) {
+        const std::lock_guard lock(device.messageLock);
         device.options.onMessage(text);
     }
 }

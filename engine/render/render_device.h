@@ -53,7 +53,7 @@ struct RenderDeviceOptions {
     std::string programFolder; // holds the built-in effects' sources
     std::string cacheFolder;   // keeps compiled shaders and pipelines; empty: nothing is kept
     GpuOptions gpu = {};
-    // Gets what went wrong with effects and the GPU, on any thread.
+    // Gets what went wrong with effects and the GPU: one message at a time, on any thread.
     std::function<void(std::string_view)> onMessage = {};
 };
 
@@ -81,6 +81,7 @@ struct RenderDevice {
     std::string error;                   // why the device could not be created
     LogFile renderLog{"vornak_log.txt"}; // in the current folder
     bool renderLogEnabled = false;
+    std::mutex messageLock;
 
     // The GPU and the window.
     bool created = false;

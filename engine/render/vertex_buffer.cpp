@@ -7,7 +7,6 @@
 #include <new>
 
 #include "engine/render/render_device.h"
-#include "platform/basics/convert.h"
 
 namespace {
 
@@ -51,10 +50,6 @@ void WriteField(std::byte* field, const T (&values)[count]) {
     if (field != nullptr) {
         std::memcpy(field, values, sizeof(values));
     }
-}
-
-uint8_t ColorByte(float value) {
-    return static_cast<uint8_t>(TruncateToInt(value * 255) & 0xFF);
 }
 
 void SetMap(VertexBuffer& buffer, int vertex, int set, float u, float v) {
@@ -160,10 +155,6 @@ VertexFormat VertexFormatOfCode(int code) {
 
 int VertexStrideForFormat(int code) {
     return VertexFormatOfCode(code).stride;
-}
-
-std::array<uint8_t, 4> PackVertexColor(float r, float g, float b, float a) {
-    return {ColorByte(r), ColorByte(g), ColorByte(b), ColorByte(a)};
 }
 
 VertexBuffer::~VertexBuffer() {
@@ -299,10 +290,7 @@ void VertexBufferSetColorRGB(VertexBuffer& buffer, int vertex, float r, float g,
 }
 
 void VertexBufferSetColor(VertexBuffer& buffer, int vertex, float r, float g, float b, float a) {
-    if (std::byte* field = VertexField(buffer, vertex, buffer.format.color)) {
-        const std::array<uint8_t, 4> color = PackVertexColor(r, g, b, a);
-        std::memcpy(field, color.data(), color.size());
-    }
+    WriteField(VertexField(buffer, vertex, buffer.format.color), {PackVertexColor(r, g, b, a)});
 }
 
 void VertexBufferSetUV(VertexBuffer& buffer, int vertex, float u, float v) {

@@ -204,7 +204,9 @@ NumberOperand EmitApiCall(FunctionCompiler& c, const ScriptFunction& callee, int
 }
 
 NumberOperand EmitScriptCall(FunctionCompiler& c, const ScriptFunction& callee, int first) {
-    Emit(c, ScriptOp::CallScript, first).pointer = &callee;
+    ScriptInstruction& call = Emit(c, ScriptOp::CallScript, first);
+    call.pointer = &callee;
+    call.y = c.needsCheck;
     c.needsCheck = true;
     return {CellType::Number, first};
 }

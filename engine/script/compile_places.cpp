@@ -83,7 +83,7 @@ Place ScalarPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol&
         place.pointer = c.compiler.names->places[symbol.named];
     } else if (symbol.isGlobal) {
         place.kind = PlaceKind::Memory;
-        place.address = {c.globalsCell, symbol.variable->place};
+        place.address = {c.function.globalsCell, symbol.variable->place};
     } else {
         place.kind = PlaceKind::Cell;
         place.address.cell = symbol.parameter != nullptr ? symbol.cell : symbol.variable->place;
@@ -101,7 +101,7 @@ Place TextPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& s
     if (place.isParameter) {
         place.address.cell = symbol.cell;
     } else {
-        place.address = {symbol.isGlobal ? c.globalsCell : c.function.dataCell,
+        place.address = {symbol.isGlobal ? c.function.globalsCell : c.function.dataCell,
                          symbol.variable->place};
     }
     place.kind = PlaceKind::Text;
@@ -122,7 +122,8 @@ Place ArrayPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& 
     Place place;
     place.kind = PlaceKind::Element;
     place.type = symbol.variable->kind == ScriptKind::FloatArray ? CellType::Float : CellType::Int;
-    place.address = {symbol.isGlobal ? c.globalsCell : c.function.dataCell, symbol.variable->place};
+    place.address = {symbol.isGlobal ? c.function.globalsCell : c.function.dataCell,
+                     symbol.variable->place};
     place.count = symbol.variable->elementCount * std::max(1, symbol.variable->columns);
     place.indexCell = CompileIndex(c, node, symbol.variable->columns);
     return place;
@@ -179,7 +180,7 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
         }
     } else {
         place.structIndex = symbol.variable->structIndex;
-        place.address = {symbol.isGlobal ? c.globalsCell : c.function.dataCell,
+        place.address = {symbol.isGlobal ? c.function.globalsCell : c.function.dataCell,
                          symbol.variable->place};
         place.bytes = VariableBytes(c.program.structs, *symbol.variable);
         if (place.structIndex == pixelStruct) {

@@ -10,12 +10,15 @@ void CompileStatements(FunctionCompiler& c, const std::vector<ScriptStatement>& 
 
 // The address of what Elementwise and its like compute is theirs to choose.
 bool RedirectStructure(FunctionCompiler& c, const ScriptOperand& value, const Address& target) {
+    if (c.function.code.empty() || c.lastLabel == c.function.code.size()) {
+        return false;
+    }
     ScriptInstruction& last = c.function.code.back();
     const auto op = static_cast<ScriptOp>(last.op);
     const bool makesStructure = op >= ScriptOp::Elementwise || op == ScriptOp::Cross ||
                                 op == ScriptOp::TransformVector || op == ScriptOp::MultiplyMatrices;
     if (!makesStructure || last.a != value.address.cell || last.x != value.address.offset ||
-        last.a != c.function.frameCell || c.lastLabel == c.function.code.size()) {
+        last.a != c.function.frameCell) {
         return false;
     }
     last.a = static_cast<uint16_t>(target.cell);
@@ -196,7 +199,7 @@ bool IsPlainInt(FunctionCompiler& c, int index) {
     c.compiler.scriptCompileErrors.resize(errors); // whoever compiles the node reports them
     const bool isMemory =
         place.kind == PlaceKind::Memory &&
-        (place.address.cell == c.globalsCell || place.address.cell == c.function.dataCell);
+        (place.address.cell == c.function.globalsCell || place.address.cell == c.function.dataCell);
     return (place.kind == PlaceKind::Cell || place.kind == PlaceKind::Named || isMemory) &&
            place.type == CellType::Int;
 }
@@ -424,7 +427,7 @@ void LayOutFrame(FunctionCompiler& c) {
     if (!c.program.data.cells.empty()) {
         ScriptCell globals = {};
         globals.pointer = c.program.data.cells.data();
-        c.globalsCell = addCell(globals);
+        c.function.globalsCell = addCell(globals);
     }
     const auto isStructure = [](const auto& variable) { return variable.structIndex >= 0; };
     if (std::any_of(function.variables.begin(), function.variables.end(), isStructure) ||

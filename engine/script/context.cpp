@@ -7,9 +7,11 @@
 #include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
+#include "engine/script/native_code.h"
 
 namespace {
 
+constexpr int64_t nativeStackBytes = int64_t{1} << 20;
 constexpr int64_t roomInOwnTexts = 256; // behind a literal that a function may lengthen
 
 // The statement that holds the instruction before this one.
@@ -79,6 +81,9 @@ double Run(ScriptContext& context, const ScriptFunction& function,
         ReportTooDeep(context, function);
         return 0;
     }
+    if (context.runDepth > 0 && context.failed) {
+        return 0; // the script that got the error calls nothing more
+    }
     if (function.isEntry) {
         context.failed = false;
         context.scriptErrorMessage.clear();
@@ -87,7 +92,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
     }
     ScriptCell* const cells = context.freeCells;
     const size_t count = std::min<size_t>(arguments.size(), maximumParameters);
-    if (cells + argumentCells * maximumParameters >= context.cells.get() + contextCells) {
+    if (cells + argumentCells * maximumParameters >= context.endOfCells) {
         ReportTooDeep(context, function);
         return 0;
     }
@@ -101,6 +106,8 @@ double Run(ScriptContext& context, const ScriptFunction& function,
         }
     }
     if (context.runDepth++ == 0) {
+        context.stackLimit =
+            static_cast<const char*>(__builtin_frame_address(0)) - nativeStackBytes;
         context.state.runningContexts++;
     }
     double result = 0;
@@ -124,6 +131,12 @@ double Run(ScriptContext& context, const ScriptFunction& function,
 
 } // namespace
 
+double RunFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells) {
+    return function.nativeCode == nullptr
+               ? InterpretFunction(context, function, cells)
+               : function.nativeCode->enter(&context, cells, function.nativeEntry);
+}
+
 void InitScriptState(ScriptState& state) {
     state.api = MakeGameScriptApi();
     InitScriptNames(state.names, state.api);
@@ -145,10 +158,15 @@ void PrintScriptDebug(const ScriptState& state, std::string_view line) {
 
 ScriptContext::ScriptContext(ScriptState& state, Session* session)
     : state(state),
-      session(session),
       cells(std::make_unique_for_overwrite<ScriptCell[]>(contextCells)),
-      frames(std::make_unique_for_overwrite<ScriptFrame[]>(maximumCallDepth)),
-      freeCells(cells.get()) {}
+      frames(std::make_unique_for_overwrite<ScriptFrame[]>(maximumCallDepth + 1)) {
+    this->session = session;
+    frames[0] = {};
+    frame = frames.get();
+    lastFrame = frame + maximumCallDepth;
+    freeCells = cells.get();
+    endOfCells = freeCells + contextCells;
+}
 
 ScriptContext::~ScriptContext() = default;
 
@@ -197,7 +215,7 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
     context.failed = true;
     context.scriptErrorMessage = std::move(message);
     context.scriptErrorFunction = function;
-    if (context.frame != nullptr) {
+    if (context.RunningFunction() != nullptr) {
         context.scriptErrorLine = LineOf(*context.frame, context.frame->next);
     }
 }
@@ -210,8 +228,8 @@ ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& funct
         return &data;
     }
     ScriptData* outer = nullptr;
-    for (const ScriptFrame* frame = context.frame; frame != nullptr && outer == nullptr;
-         frame = frame == context.frames.get() ? nullptr : frame - 1) {
+    for (const ScriptFrame* frame = context.frame; frame->function != nullptr && outer == nullptr;
+         frame--) {
         outer = frame->function == &function ? frame->data : nullptr;
     }
     auto copy = std::make_unique<ScriptData>();

@@ -51,18 +51,29 @@ struct ScriptFrame {
     size_t ownedTexts; // of the context, when the function was called
 };
 
-struct ScriptContext {
+// The part of a context that native code works with.
+struct ScriptRunState {
+    Session* session = nullptr;   // for handlers; null only in tests
+    ScriptFrame* frame = nullptr; // of the running function
+    ScriptFrame* lastFrame = nullptr;
+    ScriptCell* freeCells = nullptr; // behind those in use when a handler runs
+    ScriptCell* endOfCells = nullptr;
+    const char* stackLimit = nullptr; // native code doesn't let the thread's stack grow beyond
+    int32_t roundsUntilPoll = 0; // of loops and calls, until somebody looks if the run shall end
+
+    // The first error stays until OPEN, LOOP or CLOSE runs again.
+    bool failed = false;
+};
+
+struct ScriptContext : ScriptRunState {
     ScriptContext(ScriptState& state, Session* session);
     ScriptContext(const ScriptContext&) = delete;
     ScriptContext& operator=(const ScriptContext&) = delete;
     ~ScriptContext();
 
     ScriptState& state;
-    Session* session = nullptr; // for handlers; null only in tests
-    bool isParallel = false;    // runs a parallel function
+    bool isParallel = false; // runs a parallel function
 
-    // The first error stays until OPEN, LOOP or CLOSE runs again.
-    bool failed = false;
     std::string scriptErrorMessage;
     std::string scriptErrorFunction;
     int scriptErrorLine = -1; // where the failing statement stands
@@ -74,17 +85,12 @@ struct ScriptContext {
     int64_t roundsLeft = INT64_MAX; // that loops may still make; for scripts that nobody knows
 
     // The running function; null outside of runs.
-    const ScriptFunction* RunningFunction() const {
-        return frame == nullptr ? nullptr : frame->function;
-    }
+    const ScriptFunction* RunningFunction() const { return frame->function; }
 
-    // Of the interpreter.
+    // Of those who run functions.
     std::unique_ptr<ScriptCell[]> cells;
-    std::unique_ptr<ScriptFrame[]> frames;
-    ScriptFrame* frame = nullptr;    // of the running function
-    ScriptCell* freeCells = nullptr; // behind those in use when a handler runs
-    int32_t roundsUntilPoll = 0;     // of loops, until the two above are looked at
-    int runDepth = 0;                // runs inside of each other, through handlers
+    std::unique_ptr<ScriptFrame[]> frames; // the first one stands for no function
+    int runDepth = 0;                      // runs inside of each other, through handlers
     std::vector<std::unique_ptr<ScriptData>> privateData; // of functions that were running already
     std::vector<std::unique_ptr<ScriptCell>> ownedTexts;  // copies of literals
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't

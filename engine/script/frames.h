@@ -39,9 +39,8 @@ void OwnText(ScriptContext& context, ScriptCell* argument);
 // Begins a call with the arguments in the cells. False: an error was reported.
 inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function,
                           ScriptCell* cells) {
-    ScriptFrame* const frame = context.frame == nullptr ? context.frames.get() : context.frame + 1;
-    if (frame == context.frames.get() + maximumCallDepth ||
-        cells + function.frameCells > context.cells.get() + contextCells) {
+    ScriptFrame* const frame = context.frame + 1;
+    if (frame > context.lastFrame || cells + function.frameCells > context.endOfCells) {
         ReportTooDeep(context, function);
         return false;
     }
@@ -72,11 +71,12 @@ inline void LeaveFunction(ScriptContext& context) {
     if (frame.data != nullptr || frame.function->ownsTexts) {
         CleanUpFrame(context, frame);
     }
-    context.frame = context.frame == context.frames.get() ? nullptr : context.frame - 1;
+    context.frame--;
 }
 
 // Frees the texts that scripts gave up, unless somebody may still be reading them.
 void CollectTexts(ScriptContext& context);
 
-// Runs a function in the script language.
+// Runs a function in the script language: its native code, or else the interpreter.
 double RunFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells);
+double InterpretFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells);

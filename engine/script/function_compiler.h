@@ -68,7 +68,6 @@ struct FunctionCompiler {
     ScriptFunction& function;
     const ScriptFunctionSyntax& syntax;
 
-    int globalsCell = -1;
     int firstTemporary = 0;
     int freeCell = 0;
     int highestCell = 0;

@@ -54,7 +54,7 @@ enum class OperandShape : uint8_t { Both, Left, Right };
 // the address in cell b. Jumps count instructions from the next one.
 enum class ScriptOp : uint16_t {
     // Loops go round by Loop, CountLoop, CountLoopTo and the conditional jumps for true: these look
-    // whether the run shall end.
+    // whether the run shall end, and so does CallScript.
     Jump,        // by x
     Loop,        // by x
     CountLoop,   // a + y < int cell b: store the sum and jump by x
@@ -62,9 +62,8 @@ enum class ScriptOp : uint16_t {
     Switch,      // on int cell a, by the jump table at the pointer
 
     // Calls of the function at the pointer, with arguments from cell a. x: it ends the statement,
-    // so
-    // the caller stops when it failed.
-    CallScript,    // number cell a = result
+    // so the caller stops when it failed.
+    CallScript,    // number cell a = result; y: not when an error is pending, the result is 0
     StartParallel, // without arguments
     CallInt,       // int cell c = result of the int handler; b arguments, y: a bit for each number
     CallIntToFloat,

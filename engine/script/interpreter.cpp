@@ -343,13 +343,13 @@ double RunFrame(ScriptContext& context) {
             case static_cast<int>(ScriptOp::CallScript): {
                 const auto& callee = *static_cast<const ScriptFunction*>(i.pointer);
                 context.frame->next = next;
-                if (!EnterFunction(context, callee, cells + i.a)) {
+                if ((i.y != 0 && context.failed) || !EnterFunction(context, callee, cells + i.a)) {
                     cells[i.a].d = 0;
-                    goto failed;
+                    goto called;
                 }
                 cells = context.frame->cells;
                 next = callee.code.data();
-                break;
+                goto round;
             }
             case static_cast<int>(ScriptOp::StartParallel):
                 context.frame->next = next;
@@ -635,6 +635,7 @@ double RunFrame(ScriptContext& context) {
 
 } // namespace
 
-double RunFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells) {
+double InterpretFunction(ScriptContext& context, const ScriptFunction& function,
+                         ScriptCell* cells) {
     return EnterFunction(context, function, cells) ? RunFrame(context) : 0;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/script/compiler.h"
 #include "engine/script/function_compiler.h"
+#include "engine/script/native_code.h"
 #include "engine/script/parallel.h"
 #include "engine/script/syntax.h"
 
@@ -82,8 +83,11 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.frameCells, b.frameCells);
     std::swap(a.initialCells, b.initialCells);
     std::swap(a.dataCell, b.dataCell);
+    std::swap(a.globalsCell, b.globalsCell);
     std::swap(a.frameCell, b.frameCell);
     std::swap(a.ownsTexts, b.ownsTexts);
+    std::swap(a.nativeCode, b.nativeCode);
+    std::swap(a.nativeEntry, b.nativeEntry);
     std::swap(a.data.cells, b.data.cells);
 }
 
@@ -122,6 +126,9 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
     }
+    if (compiler.scriptCompileErrors.empty() && compiler.nativeCode && !compiler.debugMode) {
+        CompileNativeCode(functions);
+    }
     compiler.compileFunctionName = "main code";
     program.definitions = program.source->definitions;
     program.source.reset();
@@ -159,10 +166,16 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     if (compiler.scriptCompileErrors.empty()) {
         CompileWithVariables(compiler, function);
     }
-    const bool isSound = compiler.scriptCompileErrors.empty();
+    bool isSound = compiler.scriptCompileErrors.empty();
     if (isSound) {
         WaitForParallelFunctions(program);
         SwapCode(*target, function);
+        // Native functions can only call each other.
+        if (function.nativeCode != nullptr && !CompileNativeCode({&target, 1})) {
+            compiler.scriptCompileErrors.push_back("No memory for the code.");
+            SwapCode(*target, function);
+            isSound = false;
+        }
     }
     // What is left are the old variables, or those of the attempt.
     program.dataBytes = isSound ? program.dataBytes : dataBytes;

@@ -14,6 +14,7 @@
 #include "engine/script/instructions.h"
 #include "engine/script/values.h"
 
+struct NativeCode;
 struct ScriptApi;
 struct ScriptCall;
 struct ScriptFunctionSyntax;
@@ -123,9 +124,12 @@ struct ScriptFunction {
     int frameCells = 0;                   // all that a call needs, arguments included
     std::vector<ScriptCell> initialCells; // of the frame, behind the arguments
     int dataCell = -1;                    // holds the address of the data; -1: there is none
+    int globalsCell = -1;                 // the same for the program's data
     int frameCell = -1;                   // holds the frame's own address; -1: not needed
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
-    mutable ScriptData data;              // changes as the function runs
+    std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
+    const void* nativeEntry = nullptr;
+    mutable ScriptData data; // changes as the function runs
 };
 
 struct ScriptProgram {

@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <clocale>
+#include <cmath>
 #include <cstdlib>
 #include <limits>
 
@@ -74,6 +75,9 @@ int ParseInt(std::string_view text, int valueIfNone) {
 }
 
 std::string FormatFixed(double value, int decimals) {
+    if (std::isnan(value)) {
+        return "nan"; // its sign depends on how it was computed
+    }
     char text[512];
     const auto [end, error] =
         std::to_chars(text, text + sizeof(text), value, std::chars_format::fixed, decimals);

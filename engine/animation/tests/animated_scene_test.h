@@ -2,7 +2,10 @@
 
 // A small scene for the tests of keyframe animation.
 
+#include <gtest/gtest.h>
+
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "engine/animation/animated_scene.h"

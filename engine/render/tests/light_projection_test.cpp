@@ -102,10 +102,12 @@ TEST_F(LightProjections, FacesThatLightMissesStayDark) {
     TransformObjectVertices(turned);
     Object3D damaged = MakeFloor(10, 1);
     damaged.faces[0].n0 = damaged.faces[1].n2 = 1000;
+    Object3D empty = MakeFloor(10, 1);
+    empty.vertices.clear();
     Object3D between = MakeFloor(10, 1, {0, -8, 0});
     Object3D beside = MakeFloor(10, 1, {30, 0, 0});
     Object3D above = MakeFloor(10, 1, {0, -12, 0});
-    for (const Object3D* floor : {&turned, &damaged, &between, &beside, &above}) {
+    for (const Object3D* floor : {&turned, &damaged, &empty, &between, &beside, &above}) {
         ProjectEmitterOntoReceiver(device, 0, window, *floor, projectAfresh);
         EXPECT_EQ(Buffer().drawIndexCount, 0);
     }

@@ -1,0 +1,134 @@
+#pragma once
+
+// A band of triangles that grows between open loops, and the tests that a new triangle has to pass.
+// Every corner is a point of a loop, so the band knows its sides by their points' numbers.
+
+#include <array>
+#include <span>
+#include <vector>
+
+#include "engine/geometry/boundary_loops.h"
+#include "engine/geometry/box_tree.h"
+#include "platform/jobs/jobs.h"
+
+struct JunctionPoint {
+    Vec3 position;
+    Vec3 normal;   // of the object whose border it lies on
+    int place = 0; // points that coincide have the same
+};
+
+struct JunctionLoop {
+    int first = 0, count = 0; // of the band's points
+
+    // The point at this position of the loop, which goes on from the last to the first.
+    int At(int position) const { return first + (position % count + count) % count; }
+};
+
+using JunctionTriangle = std::array<int, 3>; // points
+using TriangleCorners = std::array<Vec3, 3>;
+
+struct JunctionBand {
+    // The sides of a triangle at one of its corners lead to these places.
+    struct Sides {
+        int next = 0, previous = 0;
+    };
+
+    std::vector<JunctionPoint> points;
+    std::vector<JunctionLoop> loops; // in the order they were given
+    std::vector<JunctionTriangle> triangles;
+    std::vector<PositionBox> boxes;          // of the triangles
+    std::vector<std::vector<Sides>> sidesAt; // by place
+    std::vector<std::vector<int>> pointsAt;  // by place
+
+    std::vector<TriangleCorners> obstacles; // faces that no triangle may cross
+    BoxTree obstacleTree;
+    JobControl* control = nullptr; // no triangle is added once it is cancelled
+};
+
+// Without triangles. The faces of both objects are in its way, where their calculated positions
+// stand now.
+JunctionBand MakeJunctionBand(std::span<const BoundaryLoop> loops, const Object3D& first,
+                              const Object3D& second, JobControl* control);
+
+// ---- Single triangles
+
+// Of unit length, along (b - a) x (c - a); (0, 0, 0) without area.
+Vec3 TriangleNormal(const Vec3& a, const Vec3& b, const Vec3& c);
+Vec3 TriangleNormal(const JunctionBand& band, const JunctionTriangle& triangle);
+
+// Whether the segment runs from one side to the other through the inside. The margin keeps the
+// crossing away from the triangle's sides: it is the distance from one times that side's length.
+bool SegmentCrossesTriangle(const TriangleCorners& triangle, const Vec3& p, const Vec3& q,
+                            float margin);
+bool TrianglesIntersect(const TriangleCorners& s, const TriangleCorners& t, float margin);
+bool TriangleHitsObject(const JunctionBand& band, const JunctionTriangle& triangle);
+
+// ---- Sides of the band's triangles
+
+// Whether the points follow each other on a loop: an object's face has the same side.
+bool IsLoopEdge(const JunctionBand& band, int p, int q);
+
+bool ListHasEdge(const JunctionBand& band, int p, int q); // in either direction
+bool ListHasDirectedEdge(const JunctionBand& band, int p, int q);
+
+// The next position on the loop, after the given one, whose point a side joins to p or q. The
+// loop's count: there is none.
+int NextJoinedPosition(const JunctionBand& band, const JunctionLoop& loop, int after, int p, int q);
+
+// Whether no side joins the point to the loop.
+bool CornerClear(const JunctionBand& band, int point, const JunctionLoop& loop);
+
+// For an open edge from p to q. Whether the triangle to r fills a gap between two others.
+bool HoleClosable(const JunctionBand& band, int p, int q, int r);
+// Whether the triangle to r fails to go on from a side that has only one triangle yet.
+bool StripTouchRejected(const JunctionBand& band, int p, int q, int r);
+
+// ---- Growing
+
+// Whether the triangle has no area to speak of, is there already, crosses an object or the band, or
+// has a side that belongs to two faces.
+bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangle);
+
+// False: it was rejected.
+bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle);
+// Without tests.
+void AppendTriangle(JunctionBand& band, const JunctionTriangle& triangle);
+
+// ---- Searches on a loop. They return a point; -1: none.
+
+int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const Vec3& position);
+
+// The nearest point to p that an edge from p to q can be closed with: its normal doesn't turn away
+// from the given one, and it doesn't lie along the edge.
+int NearestFacingLoopPoint(const JunctionBand& band, const JunctionLoop& loop, int p,
+                           const Vec3& normal, int q);
+
+// The point that both strips along a border close an edge with: the nearest facing one, seen from
+// the end that is closer to its own. It lies less than `reach` times as far away as the nearest
+// point does.
+int FindOppositePoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q,
+                      const Vec3& normalAtQ, float reach);
+
+// ---- Passes
+
+// For each open edge (p, q) of a loop, tries triangles to the points r of the other loop that a
+// side joins to the edge and that fit(p, q, r), until one is added. True: any was.
+template <typename Test>
+bool CloseJoinedEdges(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others,
+                      Test fits) {
+    bool added = false;
+    for (int i = 0; i < edges.count; i++) {
+        const int p = edges.At(i), q = edges.At(i + 1);
+        if (ListHasEdge(band, p, q)) {
+            continue;
+        }
+        for (int k = NextJoinedPosition(band, others, -1, p, q); k < others.count;
+             k = NextJoinedPosition(band, others, k, p, q)) {
+            if (fits(p, q, others.At(k)) && AddTriangle(band, {p, q, others.At(k)})) {
+                added = true;
+                break;
+            }
+        }
+    }
+    return added;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+// Takes instructions apart for those who translate them: which cells they read and write, and as
+// what.
+
+#include <array>
+
+#include "engine/script/instructions.h"
+
+// A value in a cell, or the instruction's constant.
+struct DecodedOperand {
+    CellType type = CellType::Constant;
+    int cell = -1;
+};
+
+// Memory behind the address in a cell; -1: none.
+struct DecodedBase {
+    int cell = -1;
+    int64_t offset = 0;
+};
+
+// Neighbouring cells.
+struct CellRange {
+    int first = 0, count = 0;
+};
+
+struct DecodedInstruction {
+    ScriptOp op = ScriptOp::End; // the first of its family stands for all of a family
+    int operation = 0;           // its Arithmetic, IntArithmetic or Comparison
+    DecodedOperand left, right;  // the values that it reads
+    DecodedOperand result;       // what it computes; of a store the type in memory, without a cell
+    int index = -1;              // the int cell with the index of an element
+    std::array<DecodedBase, 3> bases = {}; // it writes to the first one and reads the others
+    int64_t writtenBytes = 0;              // behind the first base; of an array all elements
+    int address = -1;                      // the cell that gets an address
+
+    // Cells that it reads and writes as they are, like the arguments of a call.
+    CellRange memoryRead, memoryWritten;
+
+    bool when = false; // a conditional jump for true
+    int width = 0;     // of a structure, in floats
+};
+
+DecodedInstruction DecodeInstruction(const ScriptInstruction& instruction);

@@ -1,0 +1,416 @@
+#include <cmath>
+#include <limits>
+
+#include "engine/script/arithmetic.h"
+#include "engine/script/native_translator.h"
+
+using namespace asmjit;
+
+namespace {
+
+x86::Mem AddConstant(NativeBuilder& b, const void* data, size_t size) {
+    size_t offset = 0;
+    b.constants.add(data, size, offset);
+    return x86::ptr(b.constantsLabel, static_cast<int32_t>(offset), static_cast<uint32_t>(size));
+}
+
+constexpr int32_t lowest = std::numeric_limits<int32_t>::min();
+
+int HeldRegister(const Translator& t, int cell, CellClass type) {
+    return cell < 0 ? -1 : t.registers[cell * cellClasses + static_cast<int>(type)];
+}
+
+int HeldRead(const Translator& t, int read) {
+    const bool isInMemory = (t.plan.readsFromMemory[t.position] >> read & 1) != 0;
+    return isInMemory ? -1 : HeldRegister(t, t.reads[read].cell, t.reads[read].type);
+}
+
+int HeldResult(const Translator& t) {
+    return HeldRegister(t, t.d.result.cell, static_cast<CellClass>(t.d.result.type));
+}
+
+bool IsResultInMemory(const Translator& t) {
+    return t.plan.writesToMemory[t.position] != 0 || HeldResult(t) < 0;
+}
+
+const DecodedOperand& Value(const Translator& t, int read) {
+    return read == leftRead ? t.d.left : t.d.right;
+}
+
+// An int, or a constant that is one.
+bool IsInt(const Translator& t, const DecodedOperand& operand) {
+    return operand.type == CellType::Int ||
+           (operand.type == CellType::Constant && t.i->number == std::trunc(t.i->number) &&
+            std::fabs(t.i->number) < 2147483648.0);
+}
+
+Operand IntOrConstant(const Translator& t, int read) {
+    if (Value(t, read).type == CellType::Constant) {
+        return Imm(static_cast<int32_t>(t.i->number));
+    }
+    return IntSource(t, read);
+}
+
+// Sums, differences and products of ints that become an int: what overflows is the lowest int.
+void TranslateIntResult(Translator& t) {
+    const auto operation = static_cast<Arithmetic>(t.d.operation);
+    const Operand left = IntOrConstant(t, leftRead), right = IntOrConstant(t, rightRead);
+    const x86::Gp result = IntResult(t);
+    const x86::Gp target = right == result ? x86::eax : result;
+    if (left != target) {
+        t.a.emit(x86::Inst::kIdMov, target, left);
+    }
+    if (operation == Arithmetic::Multiply && right.isImm()) {
+        t.a.emit(x86::Inst::kIdImul, target, target, right);
+    } else {
+        t.a.emit(operation == Arithmetic::Add        ? x86::Inst::kIdAdd
+                 : operation == Arithmetic::Subtract ? x86::Inst::kIdSub
+                                                     : x86::Inst::kIdImul,
+                 target, right);
+    }
+    const Label overflow = t.a.newLabel(), done = t.a.newLabel();
+    t.a.jo(overflow);
+    t.a.bind(done);
+    {
+        const RareCode rare(t.b);
+        t.a.bind(overflow);
+        t.a.mov(target, lowest);
+        t.a.jmp(done);
+    }
+    SetInt(t, target);
+}
+
+// By 0 and by -1, which the processor can't.
+void TranslateDivision(Translator& t, bool isRemainder) {
+    const Label special = t.a.newLabel(), done = t.a.newLabel();
+    t.a.emit(x86::Inst::kIdMov, x86::ecx, IntSource(t, rightRead));
+    t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
+    t.a.lea(x86::edx, x86::ptr(x86::rcx, 1));
+    t.a.cmp(x86::edx, 1);
+    t.a.jbe(special);
+    t.a.cdq();
+    t.a.idiv(x86::ecx);
+    if (isRemainder) {
+        t.a.mov(x86::eax, x86::edx);
+    }
+    t.a.bind(done);
+    {
+        const RareCode rare(t.b);
+        t.a.bind(special);
+        if (isRemainder) {
+            t.a.xor_(x86::eax, x86::eax);
+        } else {
+            t.a.neg(x86::eax);
+            t.a.test(x86::ecx, x86::ecx);
+            t.a.jnz(done);
+            t.a.mov(x86::eax, divisionByZeroResult);
+        }
+        t.a.jmp(done);
+    }
+}
+
+void TranslateDivisionBy(Translator& t, int32_t divisor, bool isRemainder) {
+    if (divisor == 0 || divisor == -1) {
+        t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
+        if (isRemainder) {
+            t.a.xor_(x86::eax, x86::eax);
+        } else if (divisor == -1) {
+            t.a.neg(x86::eax);
+        } else {
+            t.a.mov(x86::eax, divisionByZeroResult);
+        }
+        return;
+    }
+    t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
+    t.a.mov(x86::ecx, divisor);
+    t.a.cdq();
+    t.a.idiv(x86::ecx);
+    if (isRemainder) {
+        t.a.mov(x86::eax, x86::edx);
+    }
+}
+
+} // namespace
+
+x86::Mem CellMemory(int cell, uint32_t size) {
+    return x86::Mem(cellsRegister, cell * static_cast<int32_t>(sizeof(ScriptCell)), size);
+}
+
+x86::Mem ConstantMemory(NativeBuilder& b, double value) {
+    return AddConstant(b, &value, sizeof(value));
+}
+
+x86::Mem FloatMemory(NativeBuilder& b, float value) {
+    return AddConstant(b, &value, sizeof(value));
+}
+
+x86::Mem AbsoluteMask(NativeBuilder& b, int bytes) {
+    const uint64_t half = bytes == 8 ? 0x7FFFFFFFFFFFFFFF : 0x7FFFFFFF7FFFFFFF;
+    const uint64_t mask[] = {half, half};
+    return AddConstant(b, mask, sizeof(mask));
+}
+
+// ---- Reading
+
+Operand IntSource(const Translator& t, int read) {
+    const int held = HeldRead(t, read);
+    return held >= 0 ? Operand(x86::gpd(static_cast<uint32_t>(held)))
+                     : Operand(CellMemory(t.reads[read].cell, 4));
+}
+
+x86::Gp ReadInt(Translator& t, int read, x86::Gp scratch) {
+    const Operand source = IntSource(t, read);
+    if (source.isReg()) {
+        return source.as<x86::Gp>();
+    }
+    t.a.mov(scratch.r32(), source.as<x86::Mem>());
+    return scratch.r32();
+}
+
+x86::Mem ReadBase(Translator& t, int base, x86::Gp scratch) {
+    const DecodedBase& place = t.d.bases[base];
+    const auto offset = static_cast<int32_t>(place.offset);
+    if (place.cell == t.function.frameCell) {
+        return x86::ptr(cellsRegister, offset);
+    }
+    const int held = HeldRead(t, firstBaseRead + base);
+    if (held >= 0) {
+        return x86::ptr(x86::gpq(static_cast<uint32_t>(held)), offset);
+    }
+    t.a.mov(scratch.r64(), CellMemory(place.cell, 8));
+    return x86::ptr(scratch.r64(), offset);
+}
+
+void LoadNumber(Translator& t, int read, x86::Xmm target) {
+    const int held = HeldRead(t, read);
+    switch (Value(t, read).type) {
+        case CellType::Int:
+            t.a.xorps(target, target);
+            t.a.emit(x86::Inst::kIdCvtsi2sd, target, IntSource(t, read));
+            break;
+        case CellType::Float:
+            if (held < 0) {
+                t.a.movss(target, CellMemory(t.reads[read].cell, 4));
+                t.a.cvtss2sd(target, target);
+                break;
+            }
+            [[fallthrough]];
+        case CellType::Number:
+            if (held < 0) {
+                t.a.movsd(target, CellMemory(t.reads[read].cell, 8));
+            } else if (target.id() != static_cast<uint32_t>(held)) {
+                t.a.movapd(target, x86::xmm(static_cast<uint32_t>(held)));
+            }
+            break;
+        case CellType::Constant:
+            if (t.i->number == 0 && !std::signbit(t.i->number)) {
+                t.a.xorps(target, target);
+            } else {
+                t.a.movsd(target, ConstantMemory(t.b, t.i->number));
+            }
+    }
+}
+
+x86::Xmm ReadNumber(Translator& t, int read, x86::Xmm scratch) {
+    const int held = HeldRead(t, read);
+    const CellType type = Value(t, read).type;
+    if (held >= 0 && (type == CellType::Float || type == CellType::Number)) {
+        return x86::xmm(static_cast<uint32_t>(held));
+    }
+    LoadNumber(t, read, scratch);
+    return scratch;
+}
+
+x86::Xmm LoadFloat(Translator& t, int read, x86::Xmm target) {
+    if (Value(t, read).type == CellType::Float && HeldRead(t, read) < 0) {
+        t.a.movss(target, CellMemory(t.reads[read].cell, 4));
+    } else {
+        LoadNumber(t, read, target);
+        t.a.cvtsd2ss(target, target);
+    }
+    return target;
+}
+
+// ---- Results
+
+x86::Gp IntResult(const Translator& t) {
+    const int held = HeldResult(t);
+    return held >= 0 && t.d.result.type == CellType::Int
+               ? x86::Gp(x86::gpd(static_cast<uint32_t>(held)))
+               : x86::Gp(x86::eax);
+}
+
+void SetInt(Translator& t, x86::Gp value) {
+    if (IsResultInMemory(t)) {
+        t.a.mov(CellMemory(t.d.result.cell, 4), value);
+    }
+    if (HeldResult(t) >= 0 && IntResult(t) != value) {
+        t.a.mov(IntResult(t), value);
+    }
+}
+
+void SetFloat(Translator& t, const x86::Mem& value) {
+    const int held = HeldResult(t);
+    const x86::Xmm target = held >= 0 ? x86::xmm(static_cast<uint32_t>(held)) : x86::xmm0;
+    t.a.movss(target, value);
+    if (IsResultInMemory(t)) {
+        t.a.movss(CellMemory(t.d.result.cell, 4), target);
+    }
+    if (held >= 0) {
+        t.a.cvtss2sd(target, target);
+    }
+}
+
+void SetAddress(Translator& t, x86::Gp value) {
+    const int held = HeldRegister(t, t.d.address, CellClass::Address);
+    if (held >= 0) {
+        t.a.mov(x86::gpq(static_cast<uint32_t>(held)), value);
+    }
+    if (held < 0 || t.plan.writesToMemory[t.position] != 0) {
+        t.a.mov(CellMemory(t.d.address, 8), value);
+    }
+}
+
+x86::Xmm NumberResult(const Translator& t) {
+    const int held = HeldResult(t);
+    return held >= 0 && t.d.result.type != CellType::Int ? x86::xmm(static_cast<uint32_t>(held))
+                                                         : x86::xmm0;
+}
+
+void ConvertToInt(Translator& t, x86::Gp target, x86::Xmm value) {
+    const Label special = t.a.newLabel(), done = t.a.newLabel();
+    t.a.cvttsd2si(target, value);
+    t.a.cmp(target, 1); // overflows for the lowest int, which stands for all that doesn't fit
+    t.a.jo(special);
+    t.a.bind(done);
+    const RareCode rare(t.b);
+    t.a.bind(special);
+    t.a.movq(target.r64(), value);
+    t.a.shl(target.r64(), 1);
+    t.a.shr(target.r64(), 53);
+    t.a.cmp(target, 0x7FF); // the exponent of infinities and NaNs
+    t.a.mov(target, divisionByZeroResult);
+    t.a.je(done);
+    t.a.mov(target, lowest);
+    t.a.jmp(done);
+}
+
+void SetNumber(Translator& t, x86::Xmm value) {
+    if (t.d.result.type == CellType::Int) {
+        const x86::Gp target = IntResult(t);
+        ConvertToInt(t, target, value);
+        SetInt(t, target);
+        return;
+    }
+    const bool isFloat = t.d.result.type == CellType::Float;
+    if (isFloat) {
+        t.a.cvtsd2ss(value, value);
+    }
+    if (IsResultInMemory(t)) {
+        if (isFloat) {
+            t.a.movss(CellMemory(t.d.result.cell, 4), value);
+        } else {
+            t.a.movsd(CellMemory(t.d.result.cell, 8), value);
+        }
+    }
+    if (HeldResult(t) >= 0) {
+        if (isFloat) {
+            t.a.cvtss2sd(value, value);
+        }
+        if (NumberResult(t) != value) {
+            t.a.movapd(NumberResult(t), value);
+        }
+    }
+}
+
+// ---- Instructions
+
+void TranslateArithmetic(Translator& t) {
+    const auto operation = static_cast<Arithmetic>(t.d.operation);
+    if (t.d.result.type == CellType::Int && operation != Arithmetic::Divide && IsInt(t, t.d.left) &&
+        IsInt(t, t.d.right)) {
+        TranslateIntResult(t);
+        return;
+    }
+    // The right operand may stand in the result's register.
+    Operand right;
+    if (t.d.right.type == CellType::Constant) {
+        right = ConstantMemory(t.b, t.i->number);
+    } else if (t.d.right.type == CellType::Number && HeldRead(t, rightRead) < 0) {
+        right = CellMemory(t.d.right.cell, 8);
+    } else {
+        right = ReadNumber(t, rightRead, x86::xmm1);
+    }
+    const x86::Xmm target = right == NumberResult(t) ? x86::xmm0 : NumberResult(t);
+    LoadNumber(t, leftRead, target);
+    t.a.emit(operation == Arithmetic::Add        ? x86::Inst::kIdAddsd
+             : operation == Arithmetic::Subtract ? x86::Inst::kIdSubsd
+             : operation == Arithmetic::Multiply ? x86::Inst::kIdMulsd
+                                                 : x86::Inst::kIdDivsd,
+             target, right);
+    SetNumber(t, target);
+}
+
+void TranslateIntArithmetic(Translator& t) {
+    const auto operation = static_cast<IntArithmetic>(t.d.operation);
+    const bool hasConstant = t.d.right.type == CellType::Constant;
+    if (operation == IntArithmetic::Divide || operation == IntArithmetic::Remainder) {
+        const bool isRemainder = operation == IntArithmetic::Remainder;
+        if (hasConstant) {
+            TranslateDivisionBy(t, t.i->x, isRemainder);
+        } else {
+            TranslateDivision(t, isRemainder);
+        }
+        SetInt(t, x86::eax);
+        return;
+    }
+    const Operand right = hasConstant ? Operand(Imm(t.i->x)) : IntSource(t, rightRead);
+    const x86::Gp target = right == IntResult(t) ? x86::Gp(x86::eax) : IntResult(t);
+    const Operand left = IntSource(t, leftRead);
+    if (operation == IntArithmetic::Multiply && hasConstant) {
+        t.a.emit(x86::Inst::kIdImul, target, left, right);
+        SetInt(t, target);
+        return;
+    }
+    const bool isShift =
+        operation == IntArithmetic::ShiftLeft || operation == IntArithmetic::ShiftRight;
+    if (isShift && !hasConstant) {
+        t.a.emit(x86::Inst::kIdMov, x86::ecx, right);
+    }
+    if (left != target) {
+        t.a.emit(x86::Inst::kIdMov, target, left);
+    }
+    if (isShift) {
+        const InstId shift =
+            operation == IntArithmetic::ShiftLeft ? x86::Inst::kIdShl : x86::Inst::kIdSar;
+        if (hasConstant) {
+            t.a.emit(shift, target, Imm(t.i->x & 31));
+        } else {
+            t.a.emit(shift, target, x86::cl);
+        }
+    } else {
+        t.a.emit(operation == IntArithmetic::Add        ? x86::Inst::kIdAdd
+                 : operation == IntArithmetic::Subtract ? x86::Inst::kIdSub
+                                                        : x86::Inst::kIdImul,
+                 target, right);
+    }
+    SetInt(t, target);
+}
+
+void TranslateMove(Translator& t) {
+    if (t.d.result.type == CellType::Int && t.d.left.type != CellType::Float &&
+        t.d.left.type != CellType::Number) {
+        const Operand source = t.d.left.type == CellType::Constant
+                                   ? Operand(Imm(ToScriptInt(t.i->number)))
+                                   : IntSource(t, leftRead);
+        const x86::Gp target = IntResult(t);
+        if (source != target) {
+            t.a.emit(x86::Inst::kIdMov, target, source);
+        }
+        SetInt(t, target);
+        return;
+    }
+    const x86::Xmm target = NumberResult(t);
+    LoadNumber(t, leftRead, target);
+    SetNumber(t, target);
+}

@@ -1,0 +1,157 @@
+#pragma once
+
+// Translating functions to machine code: shared by the files that emit it.
+//
+// Registers:
+//
+//   rbx                the ScriptRunState
+//   rbp                the cells of the running function
+//   r15d               in loops: ScriptRunState::roundsUntilPoll
+//   rax, rcx, rdx      free within one instruction, as are the lowest vector registers
+//   all others         hold cells as registers.h plans it; floats are held as numbers
+//
+// A script function's code keeps rbx and rbp and changes all others. It returns a number in xmm0.
+// What happens rarely stands in a section of its own, so that it doesn't lie in the way.
+
+#include <asmjit/x86.h>
+
+#include <vector>
+
+#include "engine/script/context.h"
+#include "engine/script/decode.h"
+#include "engine/script/memory_areas.h"
+#include "engine/script/registers.h"
+
+// The code of some functions while it is made.
+struct NativeBuilder {
+    NativeBuilder();
+
+    asmjit::CodeHolder holder;
+    asmjit::x86::Assembler a;
+    asmjit::Section* rare = nullptr;
+    asmjit::Zone zone;
+    asmjit::ConstPool constants;
+    asmjit::Label constantsLabel;
+    bool holdsGlobals = false; // see RegisterPool
+
+    // Calls the function in rax with the run and rdx. Keeps all registers that may hold cells.
+    asmjit::Label callKeepingRegisters;
+    // The quick sine of the float in xmm0, and its refinement. They use xmm1, xmm2 and eax.
+    asmjit::Label quickSine, refineSine;
+};
+
+// Emits into the rare section as long as it lives.
+struct RareCode {
+    explicit RareCode(NativeBuilder& b) : b(b) { b.a.section(b.rare); }
+    ~RareCode() { b.a.section(b.holder.textSection()); }
+    NativeBuilder& b;
+};
+
+constexpr int callRecordBytes = 40; // on the stack of each function, for what it calls
+
+// A vector register that holds what lies in memory, until somebody writes there or jumps in.
+struct KnownVector {
+    DecodedBase place;
+    int width = 0; // in floats
+    uint32_t number = 0;
+    bool isStored = true; // false: a temporary that nobody has read yet
+};
+
+struct Translator {
+    NativeBuilder& b;
+    asmjit::x86::Assembler& a;
+    const ScriptFunction& function;
+    const RegisterPlan& plan;
+    std::vector<asmjit::Label> labels;  // of each instruction that is a target
+    asmjit::Label leave, fail;          // fail: with the next instruction's address in rdx
+    std::vector<int8_t> registers = {}; // of the current region, by cell and class; -1: none
+
+    int region = 0;
+    std::vector<KnownVector> vectors = {};
+    uint32_t lastVector = 0;
+    MemoryAreas areas = MemoryAreas(function);
+
+    // The current instruction.
+    int position = 0;
+    const ScriptInstruction* i = nullptr;
+    DecodedInstruction d = {};
+    std::array<CellRead, maximumReads> reads = {};
+    asmjit::Label end = {}; // behind it, if something jumps there
+};
+
+// The reads of an instruction, as registers.h orders them.
+constexpr int leftRead = 0, rightRead = 1, indexRead = 2, firstBaseRead = 3;
+
+constexpr asmjit::x86::Gp runRegister = asmjit::x86::rbx, cellsRegister = asmjit::x86::rbp;
+constexpr asmjit::x86::Gp roundsRegister = asmjit::x86::r15d;
+
+asmjit::x86::Mem CellMemory(int cell, uint32_t size);
+asmjit::x86::Mem ConstantMemory(NativeBuilder& b, double value);
+asmjit::x86::Mem FloatMemory(NativeBuilder& b, float value);
+// All bits but the sign, of a number that has so many bytes.
+asmjit::x86::Mem AbsoluteMask(NativeBuilder& b, int bytes);
+
+// ---- What an instruction reads
+
+// In its register, or else loaded into the other one.
+asmjit::x86::Gp ReadInt(Translator& t, int read, asmjit::x86::Gp scratch);
+// In its register or in memory.
+asmjit::Operand IntSource(const Translator& t, int read);
+// The memory of a structure or array. The scratch register may become its base.
+asmjit::x86::Mem ReadBase(Translator& t, int base, asmjit::x86::Gp scratch);
+// The number of any operand.
+asmjit::x86::Xmm ReadNumber(Translator& t, int read, asmjit::x86::Xmm scratch);
+void LoadNumber(Translator& t, int read, asmjit::x86::Xmm target);
+// The operand as a float.
+asmjit::x86::Xmm LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
+
+// ---- What it computes
+
+// Where an int result is best computed: its register, or eax.
+asmjit::x86::Gp IntResult(const Translator& t);
+void SetInt(Translator& t, asmjit::x86::Gp value);
+void SetFloat(Translator& t, const asmjit::x86::Mem& value);
+void SetAddress(Translator& t, asmjit::x86::Gp value);
+// The same for a number that becomes any result. The value's register changes.
+asmjit::x86::Xmm NumberResult(const Translator& t);
+void SetNumber(Translator& t, asmjit::x86::Xmm value);
+// What an int keeps of the number.
+void ConvertToInt(Translator& t, asmjit::x86::Gp target, asmjit::x86::Xmm value);
+
+// ---- Control
+
+void TranslateFunction(NativeBuilder& b, const ScriptFunction& function,
+                       const asmjit::Label& entry);
+
+// Puts the variables of a loop into their cells before something is called, and back.
+enum class Kept {
+    None,
+    SavedRegisters, // those that the calling convention saves
+};
+void StoreVariables(Translator& t);
+void LoadVariables(Translator& t, Kept kept);
+
+asmjit::Label EndOfInstruction(Translator& t);
+// Calls a function with the context and the instruction, from the rare section. Keeps the registers
+// of all cells.
+void CallRarely(Translator& t, const void* function);
+// Stops the function after an error. In the rare section.
+void Fail(Translator& t);
+
+// ---- Instructions
+
+void TranslateArithmetic(Translator& t);
+void TranslateIntArithmetic(Translator& t);
+void TranslateMove(Translator& t);
+void TranslateLoad(Translator& t);
+void TranslateStore(Translator& t);
+void TranslateTextByte(Translator& t);
+void TranslateIndex(Translator& t); // the address of an element that is a structure
+void TranslateReference(Translator& t);
+void TranslateMath(Translator& t);
+void TranslateStructure(Translator& t);
+void TranslateCall(Translator& t);
+
+void LoadHeldVector(Translator& t, const HeldVector& held);
+// Forgets the vectors that the instruction changed in memory, or loads them again.
+void FollowChanges(Translator& t);

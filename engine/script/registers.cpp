@@ -1,0 +1,398 @@
+#include "engine/script/registers.h"
+
+#include <algorithm>
+
+#include "engine/script/memory_areas.h"
+#include "engine/script/program.h"
+
+namespace {
+
+// How much an instruction counts: eight times as much in each loop around it.
+int64_t Weight(int depth) {
+    return int64_t{1} << (3 * std::min(depth, 10));
+}
+
+bool IsJump(const ScriptInstruction& i) {
+    const auto op = static_cast<ScriptOp>(i.op);
+    return op <= ScriptOp::CountLoopTo || (op >= ScriptOp::Jumps && op < ScriptOp::Elementwise);
+}
+
+// How a region uses a cell as one class.
+struct CellUse {
+    int64_t reads = 0, all = 0; // weighted
+    bool isWritten = false;
+};
+
+struct VectorUse {
+    DecodedBase place;
+    int width = 0;
+    int64_t all = 0; // weighted
+};
+
+struct MemoryChange {
+    MemoryArea area;
+    int64_t weight = 0;
+};
+
+struct RegionUses {
+    std::vector<CellUse> uses; // by cell and class
+    std::vector<int> used;     // the indices of those that aren't empty
+    std::vector<VectorUse> vectors;
+    std::vector<MemoryChange> changes;
+    int64_t calls = 0; // weighted
+};
+
+// What a temporary was last written by.
+struct Temporary {
+    int writer = -1;
+    bool isRead = false;
+    bool isInMemory = false; // it was written as memory
+};
+
+struct Planner {
+    const ScriptFunction& function;
+    const RegisterPool& pool;
+    int firstTemporary;
+    RegisterPlan plan = {};
+    std::vector<int> depths = {};         // of each instruction: loops around it
+    std::vector<int> earlierWriters = {}; // of each instruction: others that wrote the same value
+    std::vector<Temporary> temporaries = {};
+    std::vector<bool> staysInMemory = {}; // of each variable's cell
+    MemoryAreas areas = MemoryAreas(function);
+    RegionUses outside = {}, loop = {};
+    int region = 0, lastCall = 0, lastTarget = 0; // of the instructions so far
+};
+
+// Finds the loops, which are where a jump goes back.
+void FindRegions(Planner& p) {
+    const std::vector<ScriptInstruction>& code = p.function.code;
+    const size_t count = code.size();
+    p.plan.isTarget.assign(count, 0);
+    std::vector<int> lastOfLoop(count, -1); // of the loop that begins here
+    for (size_t i = 0; i < count; i++) {
+        if (static_cast<ScriptOp>(code[i].op) == ScriptOp::Switch) {
+            const auto& table = *static_cast<const ScriptJumpTable*>(code[i].pointer);
+            p.plan.isTarget[table.otherwise] = 1;
+            for (const auto& [value, instruction] : table.cases) {
+                p.plan.isTarget[instruction] = 1;
+            }
+        } else if (IsJump(code[i])) {
+            const size_t target = i + 1 + static_cast<size_t>(static_cast<int64_t>(code[i].x));
+            p.plan.isTarget[target] = 1;
+            if (target <= i) {
+                lastOfLoop[target] = static_cast<int>(i);
+            }
+        }
+    }
+    p.depths.assign(count, 0);
+    p.plan.regionOf.assign(count, 0);
+    p.plan.regions.resize(1);
+    std::vector<int> ends; // of the loops around
+    int regionEnd = -1;
+    for (int i = 0; i < static_cast<int>(count); i++) {
+        std::erase_if(ends, [&](int end) { return end < i; });
+        if (lastOfLoop[i] >= 0) {
+            if (i > regionEnd) {
+                p.plan.regions.push_back({{}, {}, true});
+            }
+            ends.push_back(lastOfLoop[i]);
+            regionEnd = std::max(regionEnd, lastOfLoop[i]);
+        }
+        p.depths[i] = static_cast<int>(ends.size());
+        p.plan.regionOf[i] = i > regionEnd ? 0 : static_cast<uint16_t>(p.plan.regions.size() - 1);
+    }
+}
+
+// Variables that are used as memory and written in between need their cells.
+void FindMemoryVariables(Planner& p, const std::vector<DecodedInstruction>& decoded) {
+    const auto count = static_cast<size_t>(p.firstTemporary);
+    std::vector<bool> readAsMemory(count), written(count);
+    p.staysInMemory.assign(count, false);
+    const auto mark = [&](std::vector<bool>& cells, const CellRange& range) {
+        for (int cell = range.first; cell < std::min(range.first + range.count, p.firstTemporary);
+             cell++) {
+            cells[cell] = true;
+        }
+    };
+    for (const DecodedInstruction& d : decoded) {
+        mark(readAsMemory, d.memoryRead);
+        mark(p.staysInMemory, d.memoryWritten);
+        if (d.result.cell >= 0) {
+            mark(written, {d.result.cell, 1});
+        }
+    }
+    for (size_t cell = 0; cell < count; cell++) {
+        p.staysInMemory[cell] = p.staysInMemory[cell] || (readAsMemory[cell] && written[cell]);
+    }
+}
+
+void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWrite) {
+    const bool isLoop = p.plan.regionOf[instruction] != 0;
+    if (cell < p.firstTemporary && (!isLoop || p.staysInMemory[cell])) {
+        return;
+    }
+    RegionUses& region = isLoop ? p.loop : p.outside;
+    const int index = cell * cellClasses + static_cast<int>(type);
+    CellUse& use = region.uses[index];
+    if (use.all == 0) {
+        region.used.push_back(index);
+    }
+    const int64_t weight = Weight(p.depths[instruction]);
+    use.all += weight;
+    use.reads += isWrite ? 0 : weight;
+    use.isWritten = use.isWritten || isWrite;
+}
+
+constexpr size_t maximumVectorUses = 32; // that are looked at in one region
+
+void AddVectorUse(Planner& p, size_t instruction, const DecodedBase& place, int width) {
+    const bool isOwn = place.cell == p.function.dataCell ||
+                       (place.cell == p.function.globalsCell && p.pool.holdsGlobals);
+    if (p.plan.regionOf[instruction] == 0 || !isOwn) {
+        return;
+    }
+    std::vector<VectorUse>& vectors = p.loop.vectors;
+    auto use = std::find_if(vectors.begin(), vectors.end(), [&](const VectorUse& one) {
+        return one.place.cell == place.cell && one.place.offset == place.offset;
+    });
+    if (use == vectors.end() && vectors.size() < maximumVectorUses) {
+        use = vectors.insert(vectors.end(), {place});
+    }
+    if (use != vectors.end()) {
+        use->width = std::max(use->width, width);
+        use->all += Weight(p.depths[instruction]);
+    }
+}
+
+// What a register for the vector saves: it is loaded again after each change from elsewhere.
+int64_t GainOf(const Planner& p, const RegionUses& uses, const VectorUse& vector) {
+    const MemoryArea area = {vector.place.cell, vector.place.offset, 4 * vector.width};
+    int64_t gain = vector.all - uses.calls;
+    for (const MemoryChange& change : uses.changes) {
+        const bool isSame = change.area.base == area.base && change.area.offset == area.offset &&
+                            change.area.bytes == area.bytes;
+        gain -= !isSame && MayMeet(p.areas, area, change.area) ? change.weight : 0;
+    }
+    return gain;
+}
+
+// Gives the region's registers to what is used most.
+void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
+    struct Candidate {
+        int64_t gain = 0;
+        int cell = -1;   // with its class, or
+        int vector = -1; // one of the vectors
+    };
+    std::vector<Candidate> candidates;
+    for (const int index : uses.used) {
+        const CellUse& use = uses.uses[index];
+        // Around a call variables are stored and loaded again.
+        const bool isVariable = index / cellClasses < p.firstTemporary;
+        if (isVariable ? use.all > uses.calls : use.reads > 0) {
+            candidates.push_back({use.all, index});
+        }
+    }
+    for (size_t k = 0; k < uses.vectors.size(); k++) {
+        const int64_t gain = GainOf(p, uses, uses.vectors[k]);
+        if (gain > 0) {
+            candidates.push_back({gain, -1, static_cast<int>(k)});
+        }
+    }
+    std::stable_sort(candidates.begin(), candidates.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.gain > b.gain; });
+
+    size_t generalCount = 0, vectorCount = 0;
+    for (const Candidate& candidate : candidates) {
+        if (candidate.vector >= 0) {
+            if (vectorCount < p.pool.vector.size()) {
+                const VectorUse& use = uses.vectors[candidate.vector];
+                region.vectors.push_back({use.place, use.width, p.pool.vector[vectorCount++]});
+            }
+            continue;
+        }
+        HeldCell held;
+        held.cell = candidate.cell / cellClasses;
+        held.type = static_cast<CellClass>(candidate.cell % cellClasses);
+        held.isVariable = held.cell < p.firstTemporary;
+        held.isWritten = uses.uses[candidate.cell].isWritten;
+        const bool isVector = held.type == CellClass::Float || held.type == CellClass::Number;
+        const std::vector<uint8_t>& registers = isVector ? p.pool.vector : p.pool.general;
+        size_t& count = isVector ? vectorCount : generalCount;
+        if (count < registers.size()) {
+            held.number = registers[count++];
+            region.held.push_back(held);
+        }
+    }
+    for (const int index : uses.used) {
+        uses.uses[index] = {};
+    }
+    uses.used.clear();
+    uses.vectors.clear();
+    uses.changes.clear();
+    uses.calls = 0;
+}
+
+// All who may have written the temporary's value also write its cell.
+void NeedInMemory(Planner& p, int cell) {
+    for (int writer = p.temporaries[cell].writer; writer >= 0; writer = p.earlierWriters[writer]) {
+        p.plan.writesToMemory[writer] = 1;
+    }
+}
+
+void NoteWrite(Planner& p, int instruction, int cell, bool isMemory) {
+    Temporary& temporary = p.temporaries[cell];
+    if (!isMemory && !temporary.isRead && !temporary.isInMemory) {
+        p.earlierWriters[instruction] = temporary.writer;
+    }
+    temporary = {instruction, false, isMemory};
+}
+
+// Whether the value is no longer in the register that the writer left it in.
+bool IsLost(const Planner& p, const Temporary& temporary, int reader) {
+    return temporary.isInMemory || temporary.writer < p.lastCall ||
+           p.plan.regionOf[temporary.writer] != p.plan.regionOf[reader];
+}
+
+void PlanRead(Planner& p, int i, int read, const CellRead& value) {
+    if (value.cell >= p.firstTemporary) {
+        Temporary& temporary = p.temporaries[value.cell];
+        temporary.isRead = true;
+        if (IsLost(p, temporary, i)) {
+            p.plan.readsFromMemory[i] |= static_cast<uint8_t>(1 << read);
+            NeedInMemory(p, value.cell);
+            return;
+        }
+    }
+    AddUse(p, i, value.cell, value.type, false);
+}
+
+// A vector in temporaries mostly is read once, right after it was computed.
+void PlanVectorRead(Planner& p, int i, const DecodedBase& place, int width) {
+    if (place.cell != p.function.frameCell) {
+        AddVectorUse(p, i, place, width);
+        return;
+    }
+    const int cell = static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell)));
+    Temporary& temporary = p.temporaries[cell];
+    if (temporary.isRead || IsLost(p, temporary, i) || temporary.writer < p.lastTarget) {
+        NeedInMemory(p, cell);
+    }
+    temporary.isRead = true;
+}
+
+void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
+    const std::array<CellRead, maximumReads> reads = ReadsOf(d);
+    for (int k = 0; k < maximumReads; k++) {
+        if (reads[k].cell >= 0) {
+            PlanRead(p, i, k, reads[k]);
+        }
+    }
+    for (const int base : {1, 2}) {
+        if (const DecodedBase place = VectorOperand(d, base); place.cell >= 0) {
+            PlanVectorRead(p, i, place, d.width);
+        }
+    }
+    for (int cell = std::max(d.memoryRead.first, p.firstTemporary);
+         cell < d.memoryRead.first + d.memoryRead.count; cell++) {
+        NeedInMemory(p, cell);
+    }
+    RegionUses& uses = p.plan.regionOf[i] != 0 ? p.loop : p.outside;
+    if (IsNativeCall(p.function.code[i])) {
+        p.lastCall = i;
+        uses.calls += Weight(p.depths[i]);
+    }
+    if (d.writtenBytes > 0 && d.bases[0].cell != p.function.frameCell) {
+        uses.changes.push_back(
+            {{d.bases[0].cell, d.bases[0].offset, d.writtenBytes}, Weight(p.depths[i])});
+    }
+    NoteElementAddress(p.areas, p.function.code[i], d);
+
+    for (int k = 0; k < d.memoryWritten.count; k++) {
+        if (d.memoryWritten.first + k >= p.firstTemporary) {
+            NoteWrite(p, i, d.memoryWritten.first + k, true);
+        }
+    }
+    if (const DecodedBase place = VectorOperand(d, 0); place.cell == p.function.frameCell) {
+        NoteWrite(p, i, static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell))),
+                  false);
+    } else if (place.cell >= 0) {
+        AddVectorUse(p, i, place, d.width);
+    }
+    const int written = d.address >= 0 ? d.address : d.result.cell;
+    if (written >= 0) {
+        if (written >= p.firstTemporary) {
+            NoteWrite(p, i, written, false);
+        }
+        AddUse(p, i, written,
+               d.address >= 0 ? CellClass::Address : static_cast<CellClass>(d.result.type), true);
+    }
+}
+
+} // namespace
+
+std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& d) {
+    return {{{d.left.cell, static_cast<CellClass>(d.left.type)},
+             {d.right.cell, static_cast<CellClass>(d.right.type)},
+             {d.index, CellClass::Int},
+             {d.bases[0].cell, CellClass::Address},
+             {d.bases[1].cell, CellClass::Address},
+             {d.bases[2].cell, CellClass::Address}}};
+}
+
+DecodedBase VectorOperand(const DecodedInstruction& d, int base) {
+    const bool isMatrix = d.width > 3 || (d.op == ScriptOp::TransformVector && base == 2);
+    return d.width == 0 || isMatrix ? DecodedBase{} : d.bases[base];
+}
+
+bool IsNativeCall(const ScriptInstruction& instruction) {
+    const auto op = static_cast<ScriptOp>(instruction.op);
+    if (op >= ScriptOp::MathInt && op <= ScriptOp::MathNumber) {
+        switch (static_cast<MathFunction>(instruction.x)) {
+            case MathFunction::Sin:
+            case MathFunction::Sinq:
+            case MathFunction::Cos:
+            case MathFunction::Cosq:
+            case MathFunction::Sqrt:
+            case MathFunction::Abs:
+                return false;
+            default:
+                return true;
+        }
+    }
+    return (op >= ScriptOp::CallScript && op <= ScriptOp::CallFloatToInt) ||
+           op == ScriptOp::OwnText;
+}
+
+RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& pool) {
+    Planner p = {function, pool,
+                 argumentCells * static_cast<int>(function.parameters.size()) +
+                     static_cast<int>(function.initialCells.size())};
+    const size_t count = function.code.size();
+    FindRegions(p);
+    std::vector<DecodedInstruction> decoded;
+    decoded.reserve(count);
+    for (const ScriptInstruction& instruction : function.code) {
+        decoded.push_back(DecodeInstruction(instruction));
+    }
+    FindMemoryVariables(p, decoded);
+
+    p.plan.readsFromMemory.assign(count, 0);
+    p.plan.writesToMemory.assign(count, 0);
+    p.earlierWriters.assign(count, -1);
+    p.temporaries.resize(static_cast<size_t>(function.frameCells) + argumentCells);
+    p.outside.uses.resize(p.temporaries.size() * cellClasses);
+    p.loop.uses.resize(p.temporaries.size() * cellClasses);
+    for (int i = 0; i < static_cast<int>(count); i++) {
+        if (p.plan.regionOf[i] != p.region) {
+            if (p.region != 0) {
+                ChooseRegisters(p, p.loop, p.plan.regions[p.region]);
+            }
+            p.region = p.plan.regionOf[i];
+            p.lastCall = i;
+        }
+        p.lastTarget = p.plan.isTarget[i] != 0 ? i : p.lastTarget;
+        PlanInstruction(p, i, decoded[i]);
+    }
+    ChooseRegisters(p, p.outside, p.plan.regions.front());
+    return std::move(p.plan);
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+// Decides which cells native code holds in registers.
+//
+// Outside of loops these are temporaries only; variables stay in their cells, as most code runs
+// once for each call. A loop, with all loops in it, also gets registers for the variables that it
+// uses most. They are loaded where it is entered and stored where it is left.
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/script/decode.h"
+
+struct ScriptFunction;
+
+enum class CellClass : uint8_t { Int, Float, Number, Address };
+constexpr int cellClasses = 4;
+
+struct HeldCell {
+    int cell = 0;
+    CellClass type = CellClass::Int;
+    uint8_t number = 0; // of the general register, or for floats and numbers of the vector register
+    bool isVariable = false;
+    bool isWritten = false;
+};
+
+// A vector or pixel that lies in the memory of the program or the function. What is written to it
+// also goes to memory, so that all others see it.
+struct HeldVector {
+    DecodedBase place;
+    int width = 0; // in floats
+    uint8_t number = 0;
+};
+
+struct CodeRegion {
+    std::vector<HeldCell> held;
+    std::vector<HeldVector> vectors;
+    bool isLoop = false;
+};
+
+// The operand of an instruction that computes with vectors; cell -1: it is none. The first one is
+// its result.
+DecodedBase VectorOperand(const DecodedInstruction& instruction, int base);
+
+// What an instruction reads.
+struct CellRead {
+    int cell = 0;
+    CellClass type = CellClass::Int;
+};
+constexpr int maximumReads = 6;
+
+// In the order left, right, index, bases; those that it doesn't have get cell -1.
+std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& instruction);
+
+struct RegisterPlan {
+    std::vector<CodeRegion> regions;      // the first one is all that stands in no loop
+    std::vector<uint16_t> regionOf;       // of each instruction
+    std::vector<uint8_t> readsFromMemory; // a bit for each read: what it needs isn't in a register
+    std::vector<uint8_t> writesToMemory;  // the result is also needed in its cells
+    std::vector<uint8_t> isTarget;        // something jumps there
+};
+
+struct RegisterPool {
+    std::vector<uint8_t> general, vector; // those that may be used, the best ones first
+    bool holdsGlobals = false;            // no other thread changes them
+};
+
+// Whether other code runs in the middle of the instruction, which leaves nothing in registers.
+bool IsNativeCall(const ScriptInstruction& instruction);
+
+RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& pool);

@@ -1,0 +1,251 @@
+#pragma once
+
+// Programs that nobody wrote but that compile: statements of all kinds on variables of all kinds.
+// Their function f ends soon.
+
+#include <string>
+
+#include "platform/basics/random.h"
+
+class RandomProgram {
+public:
+    explicit RandomProgram(uint32_t seed) : random{seed} {}
+
+    std::string Make() {
+        text =
+            "struct Item { int a, c[3]; float b; vector v; char n[6]; }\n"
+            "int g0 = 3, g1 = -7, t[8] = {5, 0, -2, 9, 1, 2, 3, 4}, t2[3][4];\n"
+            "float h0 = 0.5, h1 = 1000.25, u[8] = {1.5, -2, 0, 7, 0.1, 2, 3, 4};\n"
+            "struct Item s, r[4];\nvector w = {1, 2, 3};\nmatrix m;\npixel p = {2, 5};\n"
+            "string title = \"title\"; char buffer[12];\n";
+        for (functions = 0; functions < 4; functions++) {
+            AddFunction();
+        }
+        text += "int f() { m.Transform(0.5, 1, 2, 3, 4, 5); return f0(3, 2.5) + f1(g0, h0) + "
+                "f2(-2, 0.25) + f3(5, h1); }\n";
+        return text;
+    }
+
+private:
+    int Random(int count) { return NextRandom(random) % count; }
+
+    template <size_t count>
+    std::string Pick(const char* const (&choices)[count]) {
+        return choices[Random(count)];
+    }
+
+    std::string Index(int count) {
+        // Mostly inside of the array.
+        return Random(30) == 0 ? Int(1)
+               : Random(2) == 0 ? std::to_string(Random(count))
+                                : "k" + std::to_string(Random(2)) + "%" + std::to_string(count);
+    }
+
+    std::string IntVariable() {
+        switch (Random(9)) {
+            case 0:
+                return Pick({"g0", "g1"});
+            case 1:
+                return "t[" + Index(8) + "]";
+            case 2:
+                return "t2[" + Index(3) + "][" + Index(4) + "]";
+            case 3:
+                return Pick({"s.a", "s.c[1]", "r[2].a"});
+            case 4:
+                return "r[" + Index(4) + "].c[" + Index(3) + "]";
+            case 5:
+                return "l[" + Index(5) + "]";
+            case 6:
+                return Pick({"a", "s.n[2]", "buffer[3]", "title[1]"});
+            default:
+                return Pick({"i0", "i1", "i2"});
+        }
+    }
+
+    std::string FloatVariable() {
+        switch (Random(8)) {
+            case 0:
+                return Pick({"h0", "h1", "b"});
+            case 1:
+                return "u[" + Index(8) + "]";
+            case 2:
+                return Pick({"s.b", "w.x", "v0.y", "r[1].v.z", "p.y", "m.a23"});
+            case 3:
+                return "r[" + Index(4) + "].b";
+            default:
+                return Pick({"x0", "x1", "x2"});
+        }
+    }
+
+    std::string Int(int depth) {
+        return Random(3) == 0 ? Pick({"0", "1", "2", "3", "-1", "7", "100", "2000000000"})
+               : depth > 0 && Random(2) == 0 ? Expression(depth - 1)
+                                             : IntVariable();
+    }
+
+    std::string Number(int depth) {
+        if (depth == 0) {
+            return Random(4) == 0   ? Pick({"0", "1", "0.5", "2", "-3.25", "0.001", "3000000000.0"})
+                   : Random(2) == 0 ? IntVariable()
+                                    : FloatVariable();
+        }
+        return Expression(depth - 1);
+    }
+
+    std::string Expression(int depth) {
+        switch (Random(14)) {
+            case 0:
+                return Pick({"abs(", "sqrt(", "sin(", "cos(", "sinq(", "cosp(", "atan("}) +
+                       Number(depth) + ")";
+            case 1:
+                return "(" + Number(depth) + Pick({"%", "<<", ">>"}) + Number(depth) + ")";
+            case 2:
+                return "(" + Condition(depth) + ")";
+            case 3:
+                return "(" + VectorVariable() + "|" + VectorVariable() + ")";
+            case 4:
+                if (functions > 0 && loops < 2) {
+                    return "f" + std::to_string(Random(functions)) + "(" + Number(depth) + "," +
+                           Number(depth) + ")";
+                }
+                [[fallthrough]];
+            case 5:
+                return "strlen(" + Pick({"title", "buffer", "s.n"}) + ")";
+            default:
+                return "(" + Number(depth) + Pick({"+", "-", "*", "/", "+", "-", "*"}) +
+                       Number(depth) + ")";
+        }
+    }
+
+    std::string Condition(int depth) {
+        if (depth > 0 && Random(4) == 0) {
+            return "(" + Condition(depth - 1) + Pick({"&&", "||"}) + Condition(depth - 1) + ")";
+        }
+        return Random(6) == 0
+                   ? Number(depth)
+                   : Number(depth) + Pick({"<", "<=", ">", ">=", "==", "!="}) + Number(depth);
+    }
+
+    std::string VectorVariable() {
+        return Random(4) == 0 ? "r[" + Index(4) + "].v" : Pick({"v0", "v1", "w", "s.v"});
+    }
+
+    std::string Vector(int depth) {
+        if (depth == 0) {
+            return VectorVariable();
+        }
+        switch (Random(6)) {
+            case 0:
+                return "(" + Vector(depth - 1) + "*" + Number(0) + ")";
+            case 1:
+                return "(" + Vector(depth - 1) + "*m)";
+            case 2:
+                return "(" + Vector(depth - 1) + "^" + Vector(depth - 1) + ")";
+            case 3:
+                return "-" + VectorVariable();
+            default:
+                return "(" + Vector(depth - 1) + Pick({"+", "-", "*", "/"}) + Vector(depth - 1) +
+                       ")";
+        }
+    }
+
+    void AddAssignment() {
+        const std::string operation = Pick({"=", "=", "=", "+=", "-=", "*=", "/="});
+        switch (Random(8)) {
+            case 0:
+                text += VectorVariable() + "=" + Vector(2);
+                break;
+            case 1:
+                text += Pick({"m=m*n", "n=m", "p=p*0.5", "p=p+p", "n.Rotation(x0,1,0)",
+                              "v0.Init(x0,i0,2)", "sprintf(buffer,\"%d %f\",i0,x0)",
+                              "title=buffer", "strcpy(s.n,title)", "q=q*q"});
+                break;
+            case 2:
+                text += IntVariable() + Pick({"++", "--"});
+                break;
+            case 3:
+            case 4:
+            case 5:
+                text += IntVariable() + operation + Number(2);
+                break;
+            default:
+                text += FloatVariable() + operation + Number(2);
+        }
+        text += ";\n";
+    }
+
+    void AddLoop(int depth) {
+        const std::string counter = "k" + std::to_string(loops++);
+        const std::string limit = Pick({"5", "9", "l0", "g2", "12.5"});
+        switch (Random(4)) {
+            case 0:
+                text += counter + "=0; while(" + counter + "<7";
+                text += Random(2) == 0 ? "&&" + Condition(1) + ")" : ")";
+                text += "{" + counter + "++;\n";
+                break;
+            case 1:
+                text += "for(" + counter + "=10;" + counter + ">" + limit + ";" + counter + "-=3){\n";
+                break;
+            default:
+                text += "for(" + counter + "=" + Pick({"0", "i0%3", "-2"}) + ";" + counter + "<" +
+                        limit + ";" + counter + Pick({"++", "+=2", "++"}) + "){\n";
+        }
+        AddStatements(depth - 1);
+        if (Random(4) == 0) {
+            text += "if(" + Condition(1) + ")break;\n";
+        }
+        text += "}\n";
+        loops--;
+    }
+
+    void AddStatement(int depth) {
+        const int kind = depth == 0 ? 9 : Random(10);
+        if (kind < 2 && loops < 3) {
+            AddLoop(depth);
+        } else if (kind == 2 || kind == 3) {
+            text += "if(" + Condition(2) + "){\n";
+            AddStatements(depth - 1);
+            if (Random(2) == 0) {
+                text += "}else{\n";
+                AddStatements(depth - 1);
+            }
+            text += "}\n";
+        } else if (kind == 4) {
+            text += "switch(" + Number(1) + "){\n";
+            for (int i = Random(6); i >= 0; i--) {
+                text += "case " + Pick({"0", "1", "-2", "3", "7", "g0", "100"}) + ":\n";
+                AddAssignment();
+                text += Random(2) == 0 ? "break;\n" : "";
+            }
+            text += "}\n";
+        } else if (kind == 5 && Random(8) == 0) {
+            text += "return " + Number(2) + ";\n";
+        } else {
+            AddAssignment();
+        }
+    }
+
+    void AddStatements(int depth) {
+        for (int i = Random(4); i >= 0; i--) {
+            AddStatement(depth);
+        }
+    }
+
+    void AddFunction() {
+        text += Pick({"int f", "float f"}) + std::to_string(functions) + "(int a, float b)\n{\n" +
+                "int i0,i1,i2=4,k0,k1,k2,l0=6,g2=3; float x0,x1=1.5,x2;\n";
+        // Variables that outlast a call make it slower, so some functions have none.
+        text += Random(3) == 0 && functions > 0
+                    ? "int l0_; int unused;\n"
+                    : "";
+        text += "int l[5]; vector v0,v1={1,0.5,-2}; matrix n; pixel q={1,2};\n";
+        for (int i = 0; i < 4; i++) {
+            AddStatement(3);
+        }
+        text += "return i0+i1*x1;\n}\n";
+    }
+
+    RandomGenerator random;
+    std::string text;
+    int functions = 0, loops = 0;
+};
