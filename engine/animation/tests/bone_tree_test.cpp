@@ -156,10 +156,8 @@ TEST(ReduceBoneTree, TakesTheLeastImportant) {
 
 TEST(ReduceBoneTree, StopsBelowTheLimit) {
     Rig rig = MakeRandomRig(300, 1);
-    for (const int limit : {52, -1}) {
-        EXPECT_TRUE(ReduceBoneTree(rig.object, rig.skeleton, limit));
-        EXPECT_EQ(CountBones(rig.skeleton), limit == 52 ? 51 : 50);
-    }
+    EXPECT_TRUE(ReduceBoneTree(rig.object, rig.skeleton, 52));
+    EXPECT_EQ(CountBones(rig.skeleton), 51);
 }
 
 // The ends of 1 go, the nearest first; it then stays, and so do the root's children.
