@@ -212,19 +212,26 @@ BENCHMARK(FaceNeighboursSplitMeshoptimizer)
     ->Name("FaceNeighboursSplit/meshoptimizer")
     ->Apply(InMilliseconds);
 
+// The same records, but without new normals and without sorting.
 void WeldMeshoptimizer(benchmark::State& state) {
-    const PlainMesh mesh = MakePlainMesh(SplitMesh());
+    const Object3D& mesh = SplitMesh();
+    const size_t vertexCount = mesh.vertices.size();
     for (auto _ : state) {
-        std::vector<unsigned> remap(mesh.vertices.size());
-        const size_t count = meshopt_generateVertexRemap(remap.data(), mesh.indices.data(),
-                                                         mesh.indices.size(), mesh.vertices.data(),
-                                                         mesh.vertices.size(), sizeof(PlainVertex));
-        PlainMesh welded = {std::vector<PlainVertex>(count),
-                            std::vector<unsigned>(mesh.indices.size())};
-        meshopt_remapVertexBuffer(welded.vertices.data(), mesh.vertices.data(),
-                                  mesh.vertices.size(), sizeof(PlainVertex), remap.data());
-        meshopt_remapIndexBuffer(welded.indices.data(), mesh.indices.data(), mesh.indices.size(),
-                                 remap.data());
+        const meshopt_Stream streams[] = {
+            {&mesh.vertices[0].x, sizeof(Vec3), sizeof(ObjectVertex)},
+            {&mesh.vertices[0].u, sizeof(Vec2), sizeof(ObjectVertex)},
+        };
+        std::vector<unsigned> remap(vertexCount);
+        const size_t count = meshopt_generateVertexRemapMulti(remap.data(), nullptr, vertexCount,
+                                                              vertexCount, streams, 2);
+        Object3D welded;
+        welded.vertices.resize(count);
+        meshopt_remapVertexBuffer(welded.vertices.data(), mesh.vertices.data(), vertexCount,
+                                  sizeof(ObjectVertex), remap.data());
+        welded.faces = mesh.faces;
+        for (ObjectFace& face : welded.faces) {
+            SetFaceIndices(face, remap[face.n0], remap[face.n1], remap[face.n2]);
+        }
         benchmark::DoNotOptimize(welded);
     }
 }

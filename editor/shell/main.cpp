@@ -1,4 +1,7 @@
-// The editor's program:  brackfen [--picture FILE] [project file]
+// The editor's program:  brackfen [--still] [--picture FILE [--size WIDTHxHEIGHT]] [project file]
+//
+// --still     the view doesn't turn by itself
+// --picture   draws the view into a PNG file, without a window, and ends
 
 #include <cstdio>
 #include <string>
@@ -7,6 +10,7 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/editor_window.h"
 #include "editor/shell/picture_run.h"
+#include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 
@@ -14,7 +18,8 @@ namespace {
 
 struct CommandLine {
     std::string project; // empty: none
-    std::string picture; // draw into this file and end; empty: open the window
+    PictureRun picture;  // without a path: open the window
+    bool still = false;
     bool understood = true;
 };
 
@@ -23,7 +28,15 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
     for (int i = 1; i < argumentCount; i++) {
         const std::string_view argument = arguments[i];
         if (argument == "--picture" && i + 1 < argumentCount) {
-            line.picture = PathFromCommandLine(arguments[++i]);
+            line.picture.path = PathFromCommandLine(arguments[++i]);
+        } else if (argument == "--size" && i + 1 < argumentCount) {
+            std::string_view size = arguments[++i];
+            line.picture.width = TakeInt(size).value_or(0);
+            size.remove_prefix(size.empty() ? 0 : 1);
+            line.picture.height = TakeInt(size).value_or(0);
+            line.understood = line.picture.width > 0 && line.picture.height > 0;
+        } else if (argument == "--still") {
+            line.still = true;
         } else if (!argument.starts_with("-") && line.project.empty()) {
             line.project = PathFromCommandLine(argument);
         } else {
@@ -33,33 +46,29 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
     return line;
 }
 
-int DrawPicture(Session& session, const std::string& path) {
-    std::string error;
-    if (!DrawViewToFile(session, {.path = path}, error)) {
-        std::fprintf(stderr, "%s\n", error.c_str());
-        return 1;
-    }
-    return 0;
-}
-
 } // namespace
 
 int main(int argumentCount, char** arguments) {
     const CommandLine line = ReadCommandLine(argumentCount, arguments);
     if (!line.understood) {
-        std::fprintf(stderr, "Usage: brackfen [--picture FILE] [project file]\n");
+        std::fprintf(stderr,
+                     "Usage: brackfen [--still] [--picture FILE [--size WIDTHxHEIGHT]] "
+                     "[project file]\n");
         return 2;
     }
     Session session;
     session.folders = FindProgramFolders();
     session.editor = std::make_shared<EditorState>();
-    if (!line.picture.empty()) {
-        return DrawPicture(session, line.picture);
+    session.editor->view.turning = !line.still;
+    std::string error;
+    if (!line.picture.path.empty()) {
+        const bool drawn = DrawViewToFile(session, line.picture, error);
+        std::fprintf(stderr, "%s", drawn ? "" : (error + "\n").c_str());
+        return drawn ? 0 : 1;
     }
 
     Application application("Brackfen");
     EditorWindow window(session);
-    std::string error;
     if (!window.Open(error)) {
         ShowMessage({.text = error}, [](int) { QuitApplication(1); });
     } else if (!line.project.empty()) {

@@ -13,7 +13,7 @@
 struct ObjectView {
     float yawDegrees = 30;
     float pitchDegrees = 25; // above the object; up to 90
-    float distance = 3.2f;   // in radii of the object
+    float distance = 2.6f;   // in radii of the object
     bool turning = true;     // by itself, slowly
     bool wireframe = false;
 };

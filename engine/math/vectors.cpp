@@ -161,10 +161,11 @@ float Vec2Normalize(Vec2& v) {
     return inverse;
 }
 
-void Vec3NormalizeFast(Vec3& v) {
-    const float lengthSquared = Vec3Dot(v, v);
-    if (lengthSquared > 0) {
-        v *= FastInverseSqrt(lengthSquared);
+void Vec3NormalizeFast(Vec4& plane) {
+    const float length = Vec3Length({plane.x, plane.y, plane.z});
+    if (length > 0) {
+        const float inverse = 1 / length;
+        plane = {plane.x * inverse, plane.y * inverse, plane.z * inverse, plane.w * inverse};
     }
 }
 
@@ -219,8 +220,8 @@ Mat4& Mat4Multiply(Mat4& out, const Mat4& a, const Mat4& b) {
     for (int row = 0; row < 4; row++) {
         const float* r = &a.m[row * 4];
         for (int column = 0; column < 4; column++) {
-            out[row * 4 + column] =
-                r[0] * b[column] + r[1] * b[4 + column] + r[2] * b[8 + column] + r[3] * b[12 + column];
+            out[row * 4 + column] = r[0] * b[column] + r[1] * b[4 + column] + r[2] * b[8 + column] +
+                                    r[3] * b[12 + column];
         }
     }
     return out;

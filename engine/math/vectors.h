@@ -1,6 +1,7 @@
 #pragma once
 
-// Vectors, quaternions and matrices in 32-bit floats, and the tolerances that geometry compares with.
+// Vectors, quaternions and matrices in 32-bit floats, and the tolerances that geometry compares
+// with.
 //
 // Points are row vectors: p' = p * M, with the translation in the last row. Every rotate, scale and
 // orient operation multiplies on the right, so it acts after what the matrix already does. Euler
@@ -44,7 +45,8 @@ constexpr float radiansToDegrees = 57.295776f;
 constexpr float rightAngleRadians = 1.5707964f;
 
 // Tolerances of all geometry. A scene's high-precision setting changes them; an operation that sets
-// them for its own use puts the previous value back (ScopedValue). Written by the thread that edits.
+// them for its own use puts the previous value back (ScopedValue). Written by the thread that
+// edits.
 extern float TINY_EPSILON;           // 1e-5
 extern float SMALL_EPSILON;          // 0.001
 extern float COARSE_EPSILON;         // 0.01
@@ -68,16 +70,36 @@ private:
     T previous;
 };
 
-inline Vec2 operator+(Vec2 a, Vec2 b) { return {a.x + b.x, a.y + b.y}; }
-inline Vec2 operator-(Vec2 a, Vec2 b) { return {a.x - b.x, a.y - b.y}; }
-inline Vec2 operator*(Vec2 v, float s) { return {v.x * s, v.y * s}; }
-inline Vec3 operator+(const Vec3& a, const Vec3& b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
-inline Vec3 operator-(const Vec3& a, const Vec3& b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
-inline Vec3 operator-(const Vec3& v) { return {-v.x, -v.y, -v.z}; }
-inline Vec3 operator*(const Vec3& v, float s) { return {v.x * s, v.y * s, v.z * s}; }
-inline Vec3& operator+=(Vec3& a, const Vec3& b) { return a = a + b; }
-inline Vec3& operator-=(Vec3& a, const Vec3& b) { return a = a - b; }
-inline Vec3& operator*=(Vec3& v, float s) { return v = v * s; }
+inline Vec2 operator+(Vec2 a, Vec2 b) {
+    return {a.x + b.x, a.y + b.y};
+}
+inline Vec2 operator-(Vec2 a, Vec2 b) {
+    return {a.x - b.x, a.y - b.y};
+}
+inline Vec2 operator*(Vec2 v, float s) {
+    return {v.x * s, v.y * s};
+}
+inline Vec3 operator+(const Vec3& a, const Vec3& b) {
+    return {a.x + b.x, a.y + b.y, a.z + b.z};
+}
+inline Vec3 operator-(const Vec3& a, const Vec3& b) {
+    return {a.x - b.x, a.y - b.y, a.z - b.z};
+}
+inline Vec3 operator-(const Vec3& v) {
+    return {-v.x, -v.y, -v.z};
+}
+inline Vec3 operator*(const Vec3& v, float s) {
+    return {v.x * s, v.y * s, v.z * s};
+}
+inline Vec3& operator+=(Vec3& a, const Vec3& b) {
+    return a = a + b;
+}
+inline Vec3& operator-=(Vec3& a, const Vec3& b) {
+    return a = a - b;
+}
+inline Vec3& operator*=(Vec3& v, float s) {
+    return v = v * s;
+}
 
 // ---- Making and reading
 
@@ -131,7 +153,7 @@ inline float Vec3Normalize(Vec3& v) { // returns 1 / length, or 0
 }
 float Vec3NormalizeReturnLength(Vec3& v); // returns the length
 float Vec2Normalize(Vec2& v);             // returns 1 / length, or 0
-void Vec3NormalizeFast(Vec3& v);          // to about 22 bits
+void Vec3NormalizeFast(Vec4& plane);      // all four numbers, by the length of the normal
 void Vec2RotateDegrees(Vec2& v, float degrees);
 float PlaneDistance(const Vec4& plane, const Vec3& p);
 Vec3& TransformPointByMatrix(Vec3& out, const Vec3& p, const Mat4& m);

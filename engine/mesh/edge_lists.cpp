@@ -29,6 +29,49 @@ int FindEither(const EdgeToggleList& list, int a, int b, bool removed) {
     return forward < 0 || backward < 0 ? std::max(forward, backward) : std::min(forward, backward);
 }
 
+// One number for an edge in either direction.
+uint64_t EdgeKey(int a, int b) {
+    return static_cast<uint64_t>(static_cast<uint32_t>(std::min(a, b))) << 32 |
+           static_cast<uint32_t>(std::max(a, b));
+}
+
+// Takes an entry out of the chain of its first vertex.
+void Unlink(EdgeToggleList& list, int position) {
+    EdgeToggleList::Chain& chain = list.fromVertex[list.entries[position].a];
+    const int next = list.entries[position].nextFromSameVertex;
+    int before = -1;
+    if (chain.first == position) {
+        chain.first = next;
+    } else {
+        before = chain.first;
+        while (list.entries[before].nextFromSameVertex != position) {
+            before = list.entries[before].nextFromSameVertex;
+        }
+        list.entries[before].nextFromSameVertex = next;
+    }
+    if (chain.last == position) {
+        chain.last = before;
+    }
+}
+
+// Puts an entry into the chain of its first vertex, where positions increase.
+void Link(EdgeToggleList& list, int position) {
+    EdgeToggleList::Chain& chain = list.fromVertex[list.entries[position].a];
+    int before = chain.last;
+    if (before > position) {
+        before = -1;
+        for (int i = chain.first; i < position; i = list.entries[i].nextFromSameVertex) {
+            before = i;
+        }
+    }
+    int& link = before < 0 ? chain.first : list.entries[before].nextFromSameVertex;
+    list.entries[position].nextFromSameVertex = link;
+    link = position;
+    if (chain.last < position) {
+        chain.last = position;
+    }
+}
+
 } // namespace
 
 void EdgeToggleListInit(EdgeToggleList& list, int expectedEdges) {
@@ -46,11 +89,20 @@ void EdgeToggle(EdgeToggleList& list, int a, int b) {
     }
 }
 
+void EdgeToggleSwapRemove(EdgeToggleList& list, int a, int b) {
+    const int reversed = EdgeToggleListFind(list, b, a);
+    if (reversed >= 0) {
+        EdgeToggleListSwapRemoveAt(list, reversed);
+    } else {
+        EdgeToggleListPush(list, a, b);
+    }
+}
+
 void EdgeToggleOnce(EdgeToggleList& list, int a, int b) {
     const int reversed = EdgeToggleListFind(list, b, a);
     if (reversed >= 0) {
-        EdgeToggleListRemoveAt(list, reversed);
-    } else if (FindEither(list, a, b, true) < 0) {
+        EdgeToggleListSwapRemoveAt(list, reversed);
+    } else if (!list.swappedOut.contains(EdgeKey(a, b)) && FindEither(list, a, b, true) < 0) {
         EdgeToggleListPush(list, a, b);
     }
 }
@@ -61,16 +113,22 @@ void EdgeToggleListRemoveAt(EdgeToggleList& list, int position) {
     list.count--;
 }
 
-void EdgeToggleListPush(EdgeToggleList& list, int a, int b, int flag) {
-    const int position = static_cast<int>(list.entries.size());
-    list.entries.push_back({.a = a, .b = b, .flag = flag});
-    EdgeToggleList::Chain& chain = list.fromVertex[a];
-    if (chain.first < 0) {
-        chain.first = position;
-    } else {
-        list.entries[chain.last].nextFromSameVertex = position;
+void EdgeToggleListSwapRemoveAt(EdgeToggleList& list, int position) {
+    list.swappedOut.insert(EdgeKey(list.entries[position].a, list.entries[position].b));
+    list.count--;
+    Unlink(list, position);
+    const int last = static_cast<int>(list.entries.size()) - 1;
+    if (position != last) {
+        Unlink(list, last);
+        list.entries[position] = list.entries[last];
+        Link(list, position);
     }
-    chain.last = position;
+    list.entries.pop_back();
+}
+
+void EdgeToggleListPush(EdgeToggleList& list, int a, int b, int flag) {
+    list.entries.push_back({.a = a, .b = b, .flag = flag});
+    Link(list, static_cast<int>(list.entries.size()) - 1);
     list.count++;
 }
 

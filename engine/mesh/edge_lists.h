@@ -2,7 +2,9 @@
 
 // Edges of faces: outlines of face sets, and edges with the faces that share them.
 
+#include <cstdint>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 struct MeshEdge {
@@ -15,7 +17,9 @@ struct MeshEdge {
 
 // A list of directed edges in the order they came. Toggling the three edges of every face of a set
 // leaves the outline of the set: an edge that comes the opposite way removes the one that is there.
-// Removed entries stay in place with their mark, so that positions hold; skip them in a walk.
+// Removed entries stay in place with their mark, so that positions hold; skip them in a walk. Only
+// the operations with "Swap" in their names, and EdgeToggleOnce, fill the gap with the last entry;
+// a list uses either these or the others.
 struct EdgeToggleList {
     struct Chain {
         int first = -1, last = -1;
@@ -23,7 +27,8 @@ struct EdgeToggleList {
     std::vector<MeshEdge> entries;
     std::vector<int> removed; // positions in the order of removal
     std::unordered_map<int, Chain> fromVertex;
-    int count = 0; // entries that are not removed
+    std::unordered_set<uint64_t> swappedOut; // both vertices of entries whose gap was filled
+    int count = 0;                           // entries that are not removed
 };
 
 // Empties the list and prepares it for this many edges.
@@ -31,9 +36,11 @@ void EdgeToggleListInit(EdgeToggleList& list, int expectedEdges = 0);
 
 // Removes the first edge (b, a), else appends (a, b).
 void EdgeToggle(EdgeToggleList& list, int a, int b);
+void EdgeToggleSwapRemove(EdgeToggleList& list, int a, int b);
 // The same, but an edge that was removed once never comes back.
 void EdgeToggleOnce(EdgeToggleList& list, int a, int b);
 void EdgeToggleListRemoveAt(EdgeToggleList& list, int position);
+void EdgeToggleListSwapRemoveAt(EdgeToggleList& list, int position);
 void EdgeToggleListPush(EdgeToggleList& list, int a, int b, int flag = 0);
 void EdgeToggleListAddUnlessReversed(EdgeToggleList& list, int a, int b);
 void EdgeToggleListAddUnique(EdgeToggleList& list, int a, int b); // in either direction

@@ -32,10 +32,12 @@ auto GroupItems(std::span<const int> groupOf, int groupCount, Make make) {
     using Item = decltype(make(0));
 
     // First into partitions of neighbouring groups, then within each of them: what a thread writes
-    // stays in its cache both times.
+    // stays in its cache both times. Few items make one partition, on the calling thread.
     const int itemCount = static_cast<int>(groupOf.size());
     const int chunkCount = (itemCount + parallelGrain - 1) / parallelGrain;
-    const int shift = std::bit_width(static_cast<uint32_t>(groupCount) / maximumPartitions);
+    const int shift = itemCount <= parallelGrain
+                          ? 30
+                          : std::bit_width(static_cast<uint32_t>(groupCount) / maximumPartitions);
     const int partitionCount = (groupCount >> shift) + 1;
     const auto partitionOf = [&](int item) {
         const int group = groupOf[item];
@@ -45,7 +47,7 @@ auto GroupItems(std::span<const int> groupOf, int groupCount, Make make) {
     // Where the items of each chunk start in each partition. Chunks are ranges of items.
     std::vector<int> starts(static_cast<size_t>(partitionCount) * chunkCount + 1);
     ParallelFor(itemCount, parallelGrain, [&](int begin, int end) {
-        std::array<int, maximumPartitions + 1> counts = {};
+        std::array<int, maximumPartitions + 1> counts = {}; // the first of items that are left out
         for (int item = begin; item < end; item++) {
             counts[partitionOf(item) + 1]++;
         }

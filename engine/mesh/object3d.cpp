@@ -71,6 +71,11 @@ std::array<Vec3, 3> FaceCorners(const Object3D& object, const ObjectFace& face) 
             Position(object.vertices[face.n2])};
 }
 
+std::array<Vec3, 3> FaceCalcCorners(const Object3D& object, const ObjectFace& face) {
+    return {object.vertices[face.n0].calcPosition, object.vertices[face.n1].calcPosition,
+            object.vertices[face.n2].calcPosition};
+}
+
 void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) {
     object.vertices.assign(vertexCount, ObjectVertex());
     object.faces.assign(faceCount, ObjectFace());
@@ -237,6 +242,8 @@ void Object3DFree(Object3D& object) {
     object.vertices = {};
     object.faces = {};
     object.keys = {};
+    object.edgeList = {};
+    object.rayCache = nullptr;
     object.objectText.clear();
     object.booleanSource = nullptr;
     object.derivedMesh = nullptr;

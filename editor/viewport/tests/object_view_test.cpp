@@ -44,10 +44,11 @@ TEST(ObjectView, SampleObjectStandsUprightAndLit) {
     EXPECT_NEAR(background.b, 0.17 * 255, 1);
     EXPECT_EQ(PixelAt(above, width, width / 2, height / 2).b, background.b);
 
+    // Light above the background's: only the object has some.
     int64_t lightAbove = 0, lightBelow = 0;
     for (size_t i = 0; i < above.size(); i += 4) {
-        lightAbove += above[i];
-        lightBelow += below[i];
+        lightAbove += std::max(0, above[i] - background.r);
+        lightBelow += std::max(0, below[i] - background.r);
     }
     EXPECT_GT(lightAbove, lightBelow * 3 / 2);
 

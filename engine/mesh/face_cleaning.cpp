@@ -1,0 +1,276 @@
+#include "engine/mesh/face_cleaning.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <optional>
+
+#include "engine/mesh/contours.h"
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/triangulate_polygon.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+struct OutlineEdge {
+    int from, to;
+    bool used = false;
+};
+
+// The edges of a region that border on no other face of it, in the direction of their faces, by
+// their first vertex.
+class Outline {
+public:
+    Outline(std::span<const ObjectVertex> vertices, const Vec3& normal)
+        : vertices(vertices), normal(normal) {}
+
+    void Add(int from, int to) { edges.push_back({from, to}); }
+
+    // Chains the edges. No value: a chain doesn't close.
+    std::optional<ContourList> Follow() {
+        std::stable_sort(
+            edges.begin(), edges.end(),
+            [](const OutlineEdge& a, const OutlineEdge& b) { return a.from < b.from; });
+        ContourList contours;
+        for (OutlineEdge& first : edges) {
+            if (first.used) {
+                continue;
+            }
+            Contour& contour = contours.emplace_back(1, first.from);
+            OutlineEdge* edge = FindNext(first);
+            while (edge != nullptr && edge != &first) {
+                edge->used = true;
+                contour.push_back(edge->from);
+                edge = FindNext(*edge);
+            }
+            if (edge == nullptr) {
+                return {};
+            }
+            first.used = true;
+        }
+        return contours;
+    }
+
+private:
+    // Where several edges go on, the one that borders the same part of the region: the inside lies
+    // to the right, so it comes first when the way back turns counter-clockwise.
+    OutlineEdge* FindNext(const OutlineEdge& edge) {
+        OutlineEdge* best = nullptr;
+        double smallestAngle = std::numeric_limits<double>::max();
+        auto next = std::lower_bound(
+            edges.begin(), edges.end(), edge.to,
+            [](const OutlineEdge& candidate, int vertex) { return candidate.from < vertex; });
+        for (; next != edges.end() && next->from == edge.to; ++next) {
+            if (next->used) {
+                continue;
+            }
+            const Vec3 corner = Position(vertices[edge.to]);
+            const Vec3 back = Position(vertices[edge.from]) - corner;
+            const Vec3 ahead = Position(vertices[next->to]) - corner;
+            double angle = std::atan2(Vec3Dot(normal, Cross(back, ahead)), Vec3Dot(back, ahead));
+            if (angle <= 0) {
+                angle += 2 * std::numbers::pi;
+            }
+            if (angle < smallestAngle) {
+                smallestAngle = angle;
+                best = &*next;
+            }
+        }
+        return best;
+    }
+
+    std::span<const ObjectVertex> vertices;
+    Vec3 normal;
+    std::vector<OutlineEdge> edges;
+};
+
+struct RegionRules {
+    float minimumDot = 0; // between the normals of a region's first face and the others
+    void (*simplify)(Contour& contour, std::span<const ObjectVertex> vertices) = SimplifyContour;
+};
+
+class RegionBuilder {
+public:
+    RegionBuilder(const Object3D& source, const RegionRules& rules)
+        : source(source),
+          rules(rules),
+          neighbours(FindNeighbourFaces(source)),
+          regionOf(source.faces.size(), 0),
+          newNumbers(source.vertices.size(), -1) {}
+
+    // Rebuilds the regions of all faces that the test takes, in the order of their first faces.
+    template <typename Test>
+    void Rebuild(int tag, Test takes) {
+        for (int face = 0; face < FaceCount(source); face++) {
+            if (regionOf[face] == 0 && takes(source.faces[face]) &&
+                Vec3LengthSquared(source.faces[face].normal) > 0.25f) {
+                CollectRegion(face, takes);
+                ObjectFace kind = source.faces[face];
+                kind.tag = tag;
+                RebuildRegion(kind);
+            }
+        }
+    }
+
+    std::unique_ptr<Object3D> TakeResult() {
+        auto result = std::make_unique<Object3D>();
+        CopyObjectHeader(*result, source);
+        CopyVertices(*result, source, takenVertices);
+        for (ObjectVertex& vertex : result->vertices) {
+            vertex.tag = 0;
+            vertex.group = 0;
+        }
+        result->faces = std::move(faces);
+        CopyVertexMapsToFaces(*result);
+        ComputeVertexNormals(*result);
+        return result;
+    }
+
+private:
+    template <typename Test>
+    void CollectRegion(int first, Test takes) {
+        regionCount++;
+        regionOf[first] = regionCount;
+        region.assign(1, first);
+        for (size_t i = 0; i < region.size(); i++) {
+            for (const int next : neighbours[region[i]]) {
+                if (next < 0 || regionOf[next] != 0 || !takes(source.faces[next])) {
+                    continue;
+                }
+                const Vec3& normal = source.faces[next].normal;
+                if (Vec3Dot(normal, source.faces[first].normal) > rules.minimumDot ||
+                    Vec3LengthSquared(normal) < 0.01f) {
+                    regionOf[next] = regionCount;
+                    region.push_back(next);
+                }
+            }
+        }
+    }
+
+    // Whether the edge's neighbour belongs to the region too, and the two see each other.
+    bool IsInnerEdge(int face, int edge) const {
+        const int other = neighbours[face][edge];
+        if (other < 0 || regionOf[other] != regionCount) {
+            return false;
+        }
+        const int from = Corner(source.faces[face], edge);
+        const int to = Corner(source.faces[face], (edge + 1) % 3);
+        for (int otherEdge = 0; otherEdge < 3; otherEdge++) {
+            if (neighbours[other][otherEdge] == face &&
+                Corner(source.faces[other], otherEdge) == to &&
+                Corner(source.faces[other], (otherEdge + 1) % 3) == from) {
+                return true;
+            }
+        }
+        return false;
+    }
+
+    void RebuildRegion(const ObjectFace& kind) {
+        triangles.clear();
+        if (region.size() > 1 && TriangulateRegion(kind.normal)) {
+            for (const auto& [a, b, c] : triangles) {
+                AddFace(kind, a, b, c);
+            }
+        } else {
+            std::sort(region.begin(), region.end());
+            for (const int number : region) {
+                ObjectFace face = source.faces[number];
+                face.tag = kind.tag;
+                AddFace(face, face.n0, face.n1, face.n2);
+            }
+        }
+        for (size_t i = firstVertexOfRegion; i < takenVertices.size(); i++) {
+            newNumbers[takenVertices[i]] = -1;
+        }
+        firstVertexOfRegion = takenVertices.size();
+    }
+
+    bool TriangulateRegion(const Vec3& normal) {
+        Outline outline(source.vertices, normal);
+        for (const int face : region) {
+            for (int edge = 0; edge < 3; edge++) {
+                if (!IsInnerEdge(face, edge)) {
+                    outline.Add(Corner(source.faces[face], edge),
+                                Corner(source.faces[face], (edge + 1) % 3));
+                }
+            }
+        }
+        std::optional<ContourList> contours = outline.Follow();
+        if (!contours) {
+            return false;
+        }
+        for (Contour& contour : *contours) {
+            rules.simplify(contour, source.vertices);
+        }
+        return TriangulateContours(source.vertices, *contours, normal, triangles) &&
+               !triangles.empty();
+    }
+
+    void AddFace(const ObjectFace& kind, int a, int b, int c) {
+        ObjectFace& face = faces.emplace_back();
+        SetFaceIndices(face, TakeVertex(a), TakeVertex(b), TakeVertex(c));
+        face.tag = kind.tag;
+        face.nt = kind.nt;
+        face.nt2 = kind.nt2;
+        face.ref = kind.ref;
+        face.index = kind.index;
+        face.index2 = kind.index2;
+    }
+
+    int TakeVertex(int vertex) {
+        if (newNumbers[vertex] < 0) {
+            newNumbers[vertex] = static_cast<int>(takenVertices.size());
+            takenVertices.push_back(vertex);
+        }
+        return newNumbers[vertex];
+    }
+
+    const Object3D& source;
+    RegionRules rules;
+    std::vector<FaceNeighbours> neighbours;
+    std::vector<int> regionOf; // of each face; 0: none yet
+    int regionCount = 0;
+    std::vector<int> region; // the faces at work
+    std::vector<std::array<int, 3>> triangles;
+    std::vector<int> newNumbers; // of the vertices that the region at work took
+    size_t firstVertexOfRegion = 0;
+
+    std::vector<int> takenVertices;
+    std::vector<ObjectFace> faces;
+};
+
+std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, RegionRules rules) {
+    rules.minimumDot = 1 - coplanarToleranceScale * TINY_EPSILON;
+    RegionBuilder builder(source, rules);
+    for (int tag = 0; tag < tagCount; tag++) {
+        builder.Rebuild(tag, [tag](const ObjectFace& face) { return face.tag == tag; });
+    }
+    return builder.TakeResult();
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount) {
+    auto result = MergeCoplanar(source, tagCount, {});
+    for (ObjectVertex& vertex : result->vertices) {
+        vertex.keyFlag = 0;
+    }
+    return result;
+}
+
+std::unique_ptr<Object3D> MergeCoplanarFacesKeepFlagged(const Object3D& source) {
+    return MergeCoplanar(source, 1, {.simplify = SimplifyContourByKeyFlag});
+}
+
+std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {
+    RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
+    builder.Rebuild(0, [](const ObjectFace&) { return true; });
+    return builder.TakeResult();
+}
+
+std::unique_ptr<Object3D> WeldAndCleanFaces(const Object3D& source) {
+    return CleanFaces(*WeldVertices(source));
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+// Rebuilds flat parts of meshes with as few faces as their outlines need.
+//
+// Connected faces in one plane form a region. Its outline loses points on straight lines and is
+// triangulated anew; the new faces take textures and numbers from the region's first face. Faces
+// without area vanish unless a region swallows them. A region that can't be rebuilt keeps its
+// faces, so no holes appear. Regions share no vertices; keys come along. ComputeVertexNormals has
+// to be up to date.
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+
+// Optimises a mesh without a visible change: normals in a region agree to coplanarToleranceScale *
+// TINY_EPSILON. Regions keep to one tag, which their new faces keep, and faces whose tag isn't one
+// of 0 to tagCount - 1 are left out.
+std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount = 1);
+// The same for the tag 0, but points stay where vertices with the keyFlag 1 meet others on an
+// outline. The vertices keep their keyFlags.
+std::unique_ptr<Object3D> MergeCoplanarFacesKeepFlagged(const Object3D& source);
+
+// Cleans up after modelling steps: normals in a region agree to within 2.5 degrees, whatever the
+// tags of the faces. The result has none.
+std::unique_ptr<Object3D> CleanFaces(const Object3D& source);
+// Welds the vertices first.
+std::unique_ptr<Object3D> WeldAndCleanFaces(const Object3D& source);

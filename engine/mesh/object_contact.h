@@ -1,0 +1,7 @@
+#pragma once
+
+#include "engine/mesh/object3d.h"
+
+// Whether a vertex of one object lies within 0.1 of a vertex of the other, by calculated positions.
+// Both calcBox have to hold theirs.
+bool ObjectsInContact(const Object3D& a, const Object3D& b);

@@ -1,0 +1,148 @@
+#include "engine/mesh/face_cleaning.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/primitives.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+// A flat grid, looking up, of n * n squares with the side 1.
+Object3D MakeGrid(int n) {
+    Object3D grid;
+    CreateGridMesh(grid, static_cast<float>(n), static_cast<float>(n), n);
+    for (ObjectFace& face : grid.faces) {
+        face.tag = 0;
+    }
+    return grid;
+}
+
+template <typename Test>
+void RemoveFaces(Object3D& object, Test goes) {
+    std::erase_if(object.faces, [&](const ObjectFace& face) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        return goes((p0 + p1 + p2) * (1.0f / 3));
+    });
+    ComputeVertexNormals(object);
+}
+
+double Area(const Object3D& object) {
+    double area = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        area += Vec3Length(Cross(p2 - p0, p1 - p0)) / 2;
+    }
+    return area;
+}
+
+} // namespace
+
+TEST(FaceCleaning, FlatShapesKeepTheirOutlines) {
+    const struct {
+        const char* name;
+        bool (*goes)(const Vec3& centre); // which faces of a grid of 6 * 6 are left out
+        int faces, vertices;
+        double area;
+    } cases[] = {
+        {"square", [](const Vec3&) { return false; }, 2, 4, 36},
+        {"frame", [](const Vec3& c) { return std::fabs(c.x) < 1 && std::fabs(c.z) < 1; }, 8, 8, 32},
+        {"two holes that touch at a corner",
+         [](const Vec3& c) { return c.x * c.z > 0 && std::fabs(c.x) < 1 && std::fabs(c.z) < 1; },
+         12, 11, 34},
+        {"hole that touches the outline",
+         [](const Vec3& c) { return c.x + c.z > 1 && c.x < 2 && c.z < 2 && c.x > 1 && c.z > 1; }, 8,
+         8, 35},
+        {"two squares that touch at a corner", [](const Vec3& c) { return c.x * c.z > 0; }, 4, 8,
+         18},
+        {"nothing", [](const Vec3&) { return true; }, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        Object3D grid = MakeGrid(6);
+        RemoveFaces(grid, c.goes);
+        for (const auto& result : {MergeCoplanarFaces(grid), CleanFaces(grid),
+                                   WeldAndCleanFaces(grid), MergeCoplanarFacesKeepFlagged(grid)}) {
+            EXPECT_EQ(FaceCount(*result), c.faces) << c.name;
+            EXPECT_EQ(VertexCount(*result), c.vertices) << c.name;
+            EXPECT_NEAR(Area(*result), c.area, 1e-4) << c.name;
+            for (const ObjectFace& face : result->faces) {
+                EXPECT_NEAR(Vec3Dot(face.normal, grid.faces[0].normal), 1, 1e-5) << c.name;
+            }
+        }
+    }
+}
+
+TEST(FaceCleaning, RegionsShareNoVertices) {
+    Object3D box;
+    CreateBoxMeshShared(box, 1, 2, 3);
+    box.keys.push_back({"wide", std::vector<KeyVertex>(8)});
+    for (int i = 0; i < 8; i++) {
+        box.keys[0].vertices[i].position = Position(box.vertices[i]) * 2;
+    }
+    box.name = "crate";
+    const auto result = MergeCoplanarFaces(box);
+    EXPECT_EQ(FaceCount(*result), 12);
+    EXPECT_EQ(result->name, "crate");
+    ASSERT_EQ(VertexCount(*result), 24);
+    for (int i = 0; i < 24; i++) {
+        EXPECT_EQ(result->keys.at(0).vertices.at(i).position, Position(result->vertices[i]) * 2);
+    }
+}
+
+TEST(FaceCleaning, TagsPartRegions) {
+    Object3D grid = MakeGrid(4);
+    for (ObjectFace& face : grid.faces) {
+        const auto [p0, p1, p2] = FaceCorners(grid, face);
+        const float x = (p0 + p1 + p2).x;
+        face.tag = x < 0 ? 0 : x < 3 ? 1 : 2;
+        face.nt = static_cast<int16_t>(5 + face.tag);
+    }
+    EXPECT_NEAR(Area(*MergeCoplanarFaces(grid)), 8, 1e-4);
+    const auto result = MergeCoplanarFaces(grid, 2);
+    ASSERT_EQ(FaceCount(*result), 4);
+    for (int i = 0; i < 4; i++) {
+        EXPECT_EQ(result->faces[i].tag, i / 2);
+        EXPECT_EQ(result->faces[i].nt, 5 + i / 2);
+    }
+    EXPECT_EQ(FaceCount(*CleanFaces(grid)), 2);
+}
+
+TEST(FaceCleaning, FlaggedPointsStay) {
+    Object3D grid = MakeGrid(2);
+    for (ObjectVertex& vertex : grid.vertices) {
+        vertex.keyFlag = vertex.x < 0.5f ? 1 : 0;
+    }
+    // The middles of the two sides across which the flags end; those of the others go.
+    const auto result = MergeCoplanarFacesKeepFlagged(grid);
+    EXPECT_EQ(VertexCount(*result), 6);
+    EXPECT_EQ(std::count_if(result->vertices.begin(), result->vertices.end(),
+                            [](const ObjectVertex& vertex) { return vertex.keyFlag == 1; }),
+              4);
+    EXPECT_EQ(VertexCount(*MergeCoplanarFaces(grid)), 4);
+}
+
+// A slight bend is flat enough for the cleaner only.
+TEST(FaceCleaning, BendsAndFacesWithoutArea) {
+    Object3D grid = MakeGrid(2);
+    for (ObjectVertex& vertex : grid.vertices) {
+        vertex.y = vertex.x > 0.5f ? 0.02f : 0;
+    }
+    grid.faces.push_back(grid.faces[0]);
+    grid.faces.back().n2 = grid.faces.back().n1;
+    ComputeVertexNormals(grid);
+    EXPECT_EQ(VertexCount(*MergeCoplanarFaces(grid)), 8);
+    EXPECT_EQ(VertexCount(*CleanFaces(grid)), 6);
+}
+
+// Two layers of faces at one place have no outline that could be filled.
+TEST(FaceCleaning, RegionsThatCannotBeRebuiltStay) {
+    Object3D grid = MakeGrid(3);
+    const std::vector<ObjectFace> layer(grid.faces.begin(), grid.faces.begin() + 7);
+    grid.faces.insert(grid.faces.end(), layer.begin(), layer.end());
+    const double area = Area(grid);
+    EXPECT_NEAR(Area(*MergeCoplanarFaces(grid)), area, 1e-4);
+    EXPECT_NEAR(Area(*CleanFaces(grid)), area, 1e-4);
+}

@@ -1,0 +1,140 @@
+#include "engine/mesh/transforms.h"
+
+#include <cmath>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+Vec3 Transformed(const Vec3& p, const Mat4& matrix) {
+    return {p.x * matrix[0] + p.y * matrix[4] + p.z * matrix[8] + matrix[12],
+            p.x * matrix[1] + p.y * matrix[5] + p.z * matrix[9] + matrix[13],
+            p.x * matrix[2] + p.y * matrix[6] + p.z * matrix[10] + matrix[14]};
+}
+
+template <typename Items, typename Change>
+void ForEach(Items& items, Change change) {
+    ParallelFor(static_cast<int>(items.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            change(items[i]);
+        }
+    });
+}
+
+bool IsNumber(const Vec3& v) {
+    return !std::isnan(v.x) && !std::isnan(v.y) && !std::isnan(v.z);
+}
+
+// Takes the point off every position. One that is no number moves nothing and becomes (0, 0, 0).
+void MoveOriginTo(Object3D& object, Vec3& point) {
+    object.changed = true;
+    if (!IsNumber(point)) {
+        point = {};
+        return;
+    }
+    ForEach(object.vertices,
+            [&](ObjectVertex& vertex) { SetPosition(vertex, Position(vertex) - point); });
+    for (VertexKey& key : object.keys) {
+        ForEach(key.vertices, [&](KeyVertex& vertex) { vertex.position -= point; });
+    }
+}
+
+} // namespace
+
+Mat4 ObjectPlacement(const Object3D& object) {
+    Mat4 placement;
+    Mat4RotateEulerDegrees(placement, object.rx, object.ry, object.rz);
+    Mat4Translate(placement, object.x, object.y, object.z);
+    return placement;
+}
+
+void TransformObjectVertices(Object3D& object) {
+    const Mat4 placement = ObjectPlacement(object);
+    TransformObjectByMatrices(object, placement, placement);
+}
+
+void TransformObjectByMatrices(Object3D& object, const Mat4& matrix, const Mat4& normalMatrix) {
+    Mat4 turn;
+    Mat4RotationPart(normalMatrix, turn);
+    ForEach(object.vertices, [&](ObjectVertex& vertex) {
+        vertex.calcPosition = Transformed(Position(vertex), matrix);
+        vertex.calcNormal = Transformed(vertex.normal, turn);
+    });
+    ForEach(object.faces,
+            [&](ObjectFace& face) { face.calcNormal = Transformed(face.normal, turn); });
+    object.rayCache = nullptr;
+}
+
+void ComputeFaceCentres(Object3D& object) {
+    ForEach(object.faces, [&](ObjectFace& face) {
+        const auto [a, b, c] = FaceCalcCorners(object, face);
+        face.centre = (a + b + c) * 0.33333334f;
+    });
+}
+
+void ComputeFaceCalcNormals(Object3D& object) {
+    ForEach(object.faces, [&](ObjectFace& face) { ComputeFaceCalcNormal(face, object); });
+}
+
+void BakeMatricesIntoObject(Object3D& object, const Mat4& matrix, const Mat4& normalMatrix) {
+    Mat4 turn;
+    Mat4RotationPart(normalMatrix, turn);
+    object.changed = true;
+    ForEach(object.vertices, [&](ObjectVertex& vertex) {
+        SetPosition(vertex, Transformed(Position(vertex), matrix));
+        vertex.normal = Transformed(vertex.normal, turn);
+    });
+    for (VertexKey& key : object.keys) {
+        ForEach(key.vertices, [&](KeyVertex& vertex) {
+            vertex.position = Transformed(vertex.position, matrix);
+            vertex.normal = Transformed(vertex.normal, turn);
+        });
+    }
+    ForEach(object.faces, [&](ObjectFace& face) { face.normal = Transformed(face.normal, turn); });
+}
+
+void BakeObjectTransform(Object3D& object) {
+    object.changed = true;
+    if (IsNumber({object.x, object.y, object.z})) {
+        const Mat4 placement = ObjectPlacement(object);
+        BakeMatricesIntoObject(object, placement, placement);
+    }
+}
+
+Vec3& CenterObjectOnBounds(Object3D& object, Vec3& out) {
+    ObjectBoundsCenter(object, out);
+    MoveOriginTo(object, out);
+    return out;
+}
+
+Vec3& CenterObjectOnCentroid(Object3D& object, Vec3& out) {
+    ObjectVertexCentroid(object, out);
+    MoveOriginTo(object, out);
+    return out;
+}
+
+Vec3 RecenterToGroundOrTop(Object3D& object, bool toGround) {
+    Vec3 point;
+    ObjectVertexCentroid(object, point);
+    point.y = toGround ? MinVertexY(object) : MaxVertexY(object);
+    MoveOriginTo(object, point);
+    return point;
+}
+
+void RotateVertexPositions(Object3D& object, float x, float y, float z) {
+    Mat4 turn;
+    Mat4RotateEulerDegrees(turn, x, y, z);
+    ForEach(object.vertices, [&](ObjectVertex& vertex) {
+        SetPosition(vertex, Transformed(Position(vertex), turn));
+    });
+}
+
+void ScaleVertexMaps(Object3D& object, float su, float sv) {
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.u *= su;
+        vertex.v *= sv;
+    }
+}
