@@ -31,23 +31,19 @@ constexpr ToolItem tools[] = {
 
 } // namespace
 
-// Members are let go in the opposite order: the window's swap chain and all GPU objects go before
-// the device.
 struct EditorWindowState {
     explicit EditorWindowState(Session& session) : session(session), view(session.editor->view) {}
 
     Session& session;
     ObjectView& view;
     std::unique_ptr<MainWindow> window;
-    std::unique_ptr<GpuDevice> gpu;
-    std::unique_ptr<ObjectDrawing> object;
-    std::unique_ptr<GpuSwapChain> swapChain;
-    std::unique_ptr<GpuTarget> target;
+    RenderDevice device;
+    std::unique_ptr<ObjectDrawing> object; // null: nothing can be drawn
     double lastFrameSeconds = 0;
     int pointerX = 0, pointerY = 0;
     bool dragging = false;
 
-    bool PrepareGpu(std::string& error);
+    bool PrepareDevice(std::string& error);
     void Run(int command);
     void ShowModes();
     void UseMouse(const MouseEvent& event);
@@ -55,26 +51,22 @@ struct EditorWindowState {
     void ShowFailure(const std::string& text);
 };
 
-bool EditorWindowState::PrepareGpu(std::string& error) {
-    target = nullptr;
-    swapChain = nullptr;
-    object = nullptr;
-    gpu = CreateGpuDevice({.pipelineCacheFile = session.folders.cache + "/pipelines"}, error);
-    if (!gpu) {
-        return false;
-    }
-    object = PrepareObjectDrawing(*gpu, MakeSampleObject(), MakeSampleTexture(),
-                                  session.folders.cache, error);
-    if (!object) {
-        return false;
-    }
+bool EditorWindowState::PrepareDevice(std::string& error) {
     const NativeWindow native = window->Viewport();
-    swapChain = gpu->CreateSwapChain({native.connection, static_cast<uint32_t>(native.window)});
-    if (!swapChain) {
+    device.options = {.programFolder = session.folders.program,
+                      .cacheFolder = session.folders.cache,
+                      .logFolder = session.folders.data};
+    SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
+    if (!CreateOrResizeDevice(device, native.width, native.height)) {
+        error = device.error;
+        return false;
+    }
+    if (device.swapChain == nullptr) {
         error = "The graphics driver can't draw into the window.";
         return false;
     }
-    return true;
+    object = PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
+    return object != nullptr;
 }
 
 void EditorWindowState::Run(int command) {
@@ -127,7 +119,7 @@ void EditorWindowState::UseMouse(const MouseEvent& event) {
 
 void EditorWindowState::DrawFrame() {
     const NativeWindow native = window->Viewport();
-    if (!gpu || native.width <= 0 || native.height <= 0) {
+    if (object == nullptr || native.width <= 0 || native.height <= 0) {
         return;
     }
     // After a pause (a hidden window) the view goes on from where it stood.
@@ -135,23 +127,16 @@ void EditorWindowState::DrawFrame() {
     AdvanceObjectView(view, std::min(now - lastFrameSeconds, 0.1));
     lastFrameSeconds = now;
 
-    if (!target || target->color->width != native.width || target->color->height != native.height) {
-        target = gpu->CreateTarget(native.width, native.height);
+    // Also brings back what a lost GPU had.
+    if (!CreateOrResizeDevice(device, native.width, native.height)) {
+        object = nullptr;
+        ShowFailure(device.error);
+        return;
     }
-    GpuStatus status = GpuStatus::OutOfMemory;
-    if (target) {
-        DrawObjectView(*gpu, *target, *object, view);
-        status = gpu->Present(*swapChain, *target->color);
-    }
-    if (status == GpuStatus::DeviceLost) {
-        std::string error;
-        if (!PrepareGpu(error)) {
-            gpu = nullptr;
-            ShowFailure(error);
-            return;
-        }
-    }
-    if (view.turning || status == GpuStatus::DeviceLost) {
+    BeginFrame(device);
+    DrawObjectView(device, *object, view);
+    PresentFrame(device);
+    if (view.turning || device.status == GpuStatus::DeviceLost) {
         window->RequestFrame();
     }
 }
@@ -172,10 +157,7 @@ EditorWindow::EditorWindow(Session& session) : state(std::make_unique<EditorWind
 
 EditorWindow::~EditorWindow() {
     // The drawing goes before the window that it shows in.
-    state->target = nullptr;
-    state->swapChain = nullptr;
-    state->object = nullptr;
-    state->gpu = nullptr;
+    ShutdownDevice(state->device);
 }
 
 bool EditorWindow::Open(std::string& error) {
@@ -190,7 +172,7 @@ bool EditorWindow::Open(std::string& error) {
     state->ShowModes();
     window.Show();
     state->lastFrameSeconds = ClockSeconds();
-    if (!state->PrepareGpu(error)) {
+    if (!state->PrepareDevice(error)) {
         return false;
     }
     window.RequestFrame();

@@ -4,29 +4,26 @@
 #include "engine/image/png.h"
 
 bool DrawViewToFile(Session& session, const PictureRun& run, std::string& error) {
-    const std::unique_ptr<GpuDevice> gpu =
-        CreateGpuDevice({.softwareDriver = run.softwareDriver}, error);
-    if (!gpu) {
+    RenderDevice device;
+    device.options = {.programFolder = session.folders.program,
+                      .cacheFolder = session.folders.cache,
+                      .gpu = {.softwareDriver = run.softwareDriver}};
+    if (!CreateOrResizeDevice(device, run.width, run.height)) {
+        error = device.error;
         return false;
     }
-    const std::unique_ptr<ObjectDrawing> object = PrepareObjectDrawing(
-        *gpu, MakeSampleObject(), MakeSampleTexture(), session.folders.cache, error);
-    if (!object) {
+    const std::unique_ptr<ObjectDrawing> object =
+        PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
+    if (object == nullptr) {
         return false;
     }
-    const std::unique_ptr<GpuTarget> target = gpu->CreateTarget(run.width, run.height);
-    if (!target) {
-        error = "The graphics driver can't draw a picture of this size.";
-        return false;
-    }
-    DrawObjectView(*gpu, *target, *object, session.editor->view);
-    std::optional<std::vector<uint8_t>> pixels = gpu->ReadTexture(*target->color);
-    if (!pixels) {
+    BeginFrame(device);
+    DrawObjectView(device, *object, session.editor->view);
+    ImageBuffer picture;
+    if (!ReadBackBuffer(device, picture)) {
         error = "The picture could not be read back from the graphics driver.";
         return false;
     }
-    const ImageBuffer picture = {
-        .pixels = std::move(*pixels), .width = run.width, .height = run.height};
     if (!SavePngRgb(run.path, picture, 1)) {
         error = "The picture could not be saved: " + run.path;
         return false;

@@ -2,85 +2,77 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstddef>
 
-#include "engine/mesh/normals.h"
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/primitives.h"
-#include "platform/shaders/hlsl.h"
+#include "engine/render/drawing.h"
+#include "engine/render/object_buffers.h"
+#include "engine/render/shadow_volumes.h"
 
 namespace {
 
-struct DrawnVertex {
-    Vec3 position, normal;
-    Vec2 map;
-};
+enum ViewTexture : int16_t { objectTexture, groundTexture };
 
-struct ObjectConstants {
-    Mat4 viewProjection;
-    Vec4 eye;
-    Vec4 lightDirection; // towards the light
-};
+constexpr int viewLight = 0;
+constexpr float groundSize = 3; // half of it, in radii of the object
+constexpr float farthest = 12;  // what is seen and shadowed, in the same
 
-constexpr std::string_view shaderText = R"(
-cbuffer constants : register(b0) {
-    float4x4 viewProjection;
-    float4 eye;
-    float4 lightDirection;
-};
-Texture2D picture : register(t0);
-SamplerState pictureSampler : register(s0);
+constexpr int litFlags = bufferPosition | bufferMap | bufferNormal | bufferVertexMaps |
+                         bufferSharedVertices | bufferStatic;
 
-struct Corner {
-    float4 place : SV_POSITION;
-    float3 position : TEXCOORD0;
-    float3 normal : TEXCOORD1;
-    float2 map : TEXCOORD2;
-};
-
-Corner RenderPassVS0(float3 position : POSITION, float3 normal : NORMAL, float2 map : TEXCOORD0) {
-    Corner corner;
-    corner.place = mul(float4(position, 1), viewProjection);
-    corner.position = position;
-    corner.normal = normal;
-    corner.map = map;
-    return corner;
+// A square tile with a bright edge.
+ImageBuffer MakeGroundTexture() {
+    constexpr int size = 64;
+    ImageBuffer picture = {.width = size, .height = size};
+    for (int y = 0; y < size; y++) {
+        for (int x = 0; x < size; x++) {
+            const uint8_t shade = x < 2 || y < 2 ? 170 : 130;
+            picture.pixels.insert(picture.pixels.end(), {shade, shade, shade, 255});
+        }
+    }
+    return picture;
 }
 
-float4 RenderPassPS0(Corner corner) : SV_Target {
-    float3 normal = normalize(corner.normal);
-    float3 toEye = normalize(eye.xyz - corner.position);
-    float3 between = normalize(toEye + lightDirection.xyz);
-    float light = 0.25 + 0.75 * saturate(dot(normal, lightDirection.xyz));
-    float shine = 0.35 * pow(saturate(dot(normal, between)), 40);
-    float3 colour = picture.Sample(pictureSampler, corner.map).rgb;
-    return float4(colour * light + shine, 1);
-}
-)";
-
-std::unique_ptr<GpuShader> MakeShader(GpuDevice& gpu, ShaderStage stage, const char* entryPoint,
-                                      const std::string& cacheFolder, std::string& error) {
-    const CompiledHlsl compiled = CompileHlsl({stage, shaderText, entryPoint}, cacheFolder);
-    error = compiled.messages;
-    return compiled.spirv.empty() ? nullptr : gpu.CreateShader(compiled.spirv);
+Object3D MakeGround(const PositionBox& box, const ObjectDrawing& drawing) {
+    Object3D ground;
+    CreateTiledPlaneMesh(ground, groundSize * drawing.radius);
+    for (ObjectVertex& vertex : ground.vertices) {
+        SetPosition(vertex, Position(vertex) + Vec3{drawing.centre.x, box.max.y, drawing.centre.z});
+    }
+    for (ObjectFace& face : ground.faces) {
+        face.nt = groundTexture;
+    }
+    return ground;
 }
 
-Mat4 ViewProjection(const GpuTarget& target, const Vec3& eye, const Vec3& direction, float nearest,
-                    float farthest) {
-    Mat4 view;
-    Mat4LookAlong(view, eye, direction, 0);
-    // A view of 45 degrees from top to bottom. The world's up is -y, the screen's +y.
-    const float scale = 1 / std::tan(22.5f * degreesToRadians);
-    const float depth = farthest / (farthest - nearest);
-    Mat4 projection;
-    projection[0] = scale * static_cast<float>(target.color->height) /
-                    static_cast<float>(std::max(1, target.color->width));
-    projection[5] = -scale;
-    projection[10] = depth;
-    projection[11] = 1;
-    projection[14] = -nearest * depth;
-    projection[15] = 0;
-    Mat4 product;
-    return Mat4Multiply(product, view, projection);
+void SetCamera(RenderDevice& device, const ObjectDrawing& drawing, const ObjectView& view) {
+    const float yaw = view.yawDegrees * degreesToRadians;
+    const float pitch = view.pitchDegrees * degreesToRadians;
+    const Vec3 away = {std::sin(yaw) * std::cos(pitch), -std::sin(pitch),
+                       -std::cos(yaw) * std::cos(pitch)};
+    const float distance = view.distance * drawing.radius;
+    device.nearPlane = 0.05f * drawing.radius;
+    device.farPlane = distance + farthest * drawing.radius;
+    SetProjectionFov(device, 45);
+    Mat4 matrix;
+    Mat4LookAlong(matrix, drawing.centre + away * distance, -away, 0);
+    SetViewMatrix(device, matrix);
+    ResetWorldMatrix(device);
+}
+
+void DrawBuffer(RenderDevice& device, const std::shared_ptr<VertexBuffer>& buffer) {
+    SetCurrentVertexBuffer(device, buffer.get());
+    DrawVertexBuffer(device);
+}
+
+void DrawSurfaces(RenderDevice& device, const ObjectDrawing& drawing, FillValue objectFill) {
+    SetRenderState(device, renderSpecular, 0);
+    DrawBuffer(device, drawing.ground);
+    SetRenderState(device, renderSpecular, 1);
+    SetRenderState(device, renderFill, objectFill);
+    DrawBuffer(device, drawing.object);
+    SetRenderState(device, renderFill, fillSolid);
 }
 
 } // namespace
@@ -103,100 +95,61 @@ void AdvanceObjectView(ObjectView& view, double seconds) {
     }
 }
 
-std::unique_ptr<ObjectDrawing> PrepareObjectDrawing(GpuDevice& gpu, const Object3D& object,
+std::unique_ptr<ObjectDrawing> PrepareObjectDrawing(RenderDevice& device, const Object3D& object,
                                                     const ImageBuffer& texture,
-                                                    const std::string& cacheFolder,
                                                     std::string& error) {
+    if (EnsureBuiltinEffect(device, DeviceEffect::LitSpecular).effect == nullptr) {
+        error = "The effects that come with the program are missing or can't be used here.";
+        return nullptr;
+    }
     auto drawing = std::make_unique<ObjectDrawing>();
-    drawing->vertexShader =
-        MakeShader(gpu, ShaderStage::Vertex, "RenderPassVS0", cacheFolder, error);
-    if (!drawing->vertexShader) {
-        return nullptr;
-    }
-    drawing->pixelShader = MakeShader(gpu, ShaderStage::Pixel, "RenderPassPS0", cacheFolder, error);
-    if (!drawing->pixelShader) {
-        return nullptr;
-    }
+    const PositionBox box = FindPositionBox(PackPositions(object));
+    drawing->centre = (box.min + box.max) * 0.5f;
+    drawing->radius = std::max(1e-6f, Vec3Length(box.max - box.min) * 0.5f);
 
-    // Corners with their own map coordinates.
-    std::vector<DrawnVertex> vertices;
-    std::vector<uint32_t> indices;
-    Vec3 low = {1e30f, 1e30f, 1e30f};
-    Vec3 high = -low;
-    for (const ObjectFace& face : object.faces) {
-        for (int corner = 0; corner < 3; corner++) {
-            const ObjectVertex& vertex = object.vertices[Corner(face, corner)];
-            indices.push_back(static_cast<uint32_t>(vertices.size()));
-            vertices.push_back({Position(vertex), vertex.normal, face.map[corner]});
-            low = {std::min(low.x, vertex.x), std::min(low.y, vertex.y), std::min(low.z, vertex.z)};
-            high = {std::max(high.x, vertex.x), std::max(high.y, vertex.y),
-                    std::max(high.z, vertex.z)};
-        }
-    }
-    drawing->centre = (low + high) * 0.5f;
-    drawing->radius = std::max(1e-6f, Vec3Length(high - low) * 0.5f);
-    drawing->indexCount = static_cast<uint32_t>(indices.size());
-    drawing->vertices = gpu.CreateBuffer(std::as_bytes(std::span(vertices)));
-    drawing->indices = gpu.CreateBuffer(std::as_bytes(std::span(indices)));
-    drawing->texture = gpu.CreateTexture(texture.width, texture.height);
-    if (!drawing->vertices || !drawing->indices || !drawing->texture ||
-        !gpu.UpdateTexture(*drawing->texture, 0, {0, 0, texture.width, texture.height},
-                           texture.pixels)) {
-        error = "There is not enough graphics memory for the object.";
+    drawing->object = CreateVertexBufferFromObject(device, object, litFlags);
+    drawing->ground = CreateVertexBufferFromObject(device, MakeGround(box, *drawing), litFlags);
+    drawing->shadow = std::make_shared<VertexBuffer>();
+    VertexBufferSetDevice(*drawing->shadow, device);
+    if (!drawing->object || !drawing->ground ||
+        !FillShadowVolumeBuffer(*drawing->shadow, *DuplicateObjectFlipped(object),
+                                shadowVolumeFlags | bufferStatic)) {
+        error = "There is not enough memory for the object.";
         return nullptr;
     }
+    drawing->shadow->lightIndex = viewLight;
+    drawing->shadow->extrusion = farthest / 2 * drawing->radius;
+
+    const ImageBuffer ground = MakeGroundTexture();
+    CreateTexture(device, objectTexture, texture.width, texture.height, texture.pixels,
+                  texture.width, texture.height, textureMipmaps);
+    CreateTexture(device, groundTexture, ground.width, ground.height, ground.pixels, ground.width,
+                  ground.height, textureMipmaps);
     return drawing;
 }
 
-void DrawObjectView(GpuDevice& gpu, GpuTarget& target, const ObjectDrawing& drawing,
-                    const ObjectView& view) {
-    gpu.Clear(target, {.color = {{0.13f, 0.14f, 0.17f, 1}}, .depth = 1, .stencil = 0});
+void DrawObjectView(RenderDevice& device, const ObjectDrawing& drawing, const ObjectView& view) {
+    ClearTarget(device, 0.13f, 0.14f, 0.17f, 1);
+    SetCamera(device, drawing, view);
+    SetLight(device, viewLight, drawing.centre + Vec3{-8, -16, -10} * drawing.radius, 1, 1, 1, 1,
+             farthest * drawing.radius);
+    SetAmbientColor(device, 0.4f, 0.4f, 0.4f);
+    SetRenderState(device, renderLighting, 1);
 
-    const float yaw = view.yawDegrees * degreesToRadians;
-    const float pitch = view.pitchDegrees * degreesToRadians;
-    const Vec3 away = {std::sin(yaw) * std::cos(pitch), -std::sin(pitch),
-                       -std::cos(yaw) * std::cos(pitch)};
-    const float distance = view.distance * drawing.radius;
-    const Vec3 eye = drawing.centre + away * distance;
-
-    ObjectConstants constants;
-    constants.viewProjection =
-        ViewProjection(target, eye, -away, std::max(0.05f, view.distance - 1.1f) * drawing.radius,
-                       (view.distance + 1.1f) * drawing.radius);
-    constants.eye = {eye.x, eye.y, eye.z, 1};
-    Vec3 light = {-0.4f, -0.8f, -0.5f};
-    Vec3Normalize(light);
-    constants.lightDirection = {light.x, light.y, light.z, 0};
-
-    GpuPipelineState state;
-    state.vertexShader = drawing.vertexShader.get();
-    state.pixelShader = drawing.pixelShader.get();
-    state.vertexElements = {
-        {VertexSemanticLocation("POSITION"), GpuVertexFormat::Float3, 0,
-         offsetof(DrawnVertex, position)},
-        {VertexSemanticLocation("NORMAL"), GpuVertexFormat::Float3, 0,
-         offsetof(DrawnVertex, normal)},
-        {VertexSemanticLocation("TEXCOORD0"), GpuVertexFormat::Float2, 0,
-         offsetof(DrawnVertex, map)},
-    };
-    state.vertexStrides = {sizeof(DrawnVertex), 0};
-    state.depthTest = true;
-    state.depthWrite = true;
-    state.cull = GpuCull::Back;
-    state.wireframe = view.wireframe;
-
-    GpuDraw draw;
-    draw.target = &target;
-    draw.pipeline = gpu.FindPipeline(state);
-    draw.vertex.constants = gpu.PushData(std::as_bytes(std::span(&constants, 1)));
-    draw.pixel.constants = draw.vertex.constants;
-    draw.pixel.textures[0] = drawing.texture.get();
-    draw.vertices[0] = {drawing.vertices.get()};
-    draw.indices = {drawing.indices.get()};
-    draw.count = drawing.indexCount;
-    if (draw.pipeline) {
-        gpu.Draw(draw);
+    if (view.wireframe) {
+        EnableLight(device, viewLight);
+        DrawSurfaces(device, drawing, fillWireframe);
+        return;
     }
+    // First all as if it lay in the shadow, then again in the light what doesn't.
+    DisableLight(device, viewLight);
+    DrawSurfaces(device, drawing, fillSolid);
+    SetRenderState(device, renderShadowVolumes, shadowVolumesDepthFail);
+    DrawBuffer(device, drawing.shadow);
+    SetRenderState(device, renderStencil, stencilEqualZero);
+    EnableLight(device, viewLight);
+    DrawSurfaces(device, drawing, fillSolid);
+    SetRenderState(device, renderStencil, stencilOff);
 }
 
 Object3D MakeSampleObject() {
@@ -213,6 +166,7 @@ Object3D MakeSampleObject() {
             face.map[corner] = {u * 12, v * 4};
         }
     }
+    SplitVerticesByFaceMaps(object);
     return object;
 }
 

@@ -7,7 +7,7 @@
 
 #include "engine/image/image_buffer.h"
 #include "engine/mesh/object3d.h"
-#include "platform/gpu/gpu.h"
+#include "engine/render/render_device.h"
 
 // Where the eye stands around the object.
 struct ObjectView {
@@ -25,25 +25,20 @@ void ZoomObjectView(ObjectView& view, float notches);
 // Lets time pass for a view that turns by itself.
 void AdvanceObjectView(ObjectView& view, double seconds);
 
-// The object's data on the GPU. Let go of it before the device.
+// The object over a ground that its shadow falls on.
 struct ObjectDrawing {
-    std::unique_ptr<GpuShader> vertexShader, pixelShader;
-    std::unique_ptr<GpuBuffer> vertices, indices;
-    std::unique_ptr<GpuTexture> texture;
-    uint32_t indexCount = 0;
+    std::shared_ptr<VertexBuffer> object, ground, shadow;
     Vec3 centre;
     float radius = 1;
 };
 
-// Null: error says why. The picture has four bytes a pixel.
-std::unique_ptr<ObjectDrawing> PrepareObjectDrawing(GpuDevice& gpu, const Object3D& object,
-                                                    const ImageBuffer& texture,
-                                                    const std::string& cacheFolder,
-                                                    std::string& error);
+// Takes the first two textures of the device's table; the picture has four bytes a pixel. Null:
+// error says why.
+std::unique_ptr<ObjectDrawing> PrepareObjectDrawing(RenderDevice& device, const Object3D& object,
+                                                    const ImageBuffer& texture, std::string& error);
 
-// Draws background and object over the whole target.
-void DrawObjectView(GpuDevice& gpu, GpuTarget& target, const ObjectDrawing& drawing,
-                    const ObjectView& view);
+// Draws background and object over the whole target, within a frame.
+void DrawObjectView(RenderDevice& device, const ObjectDrawing& drawing, const ObjectView& view);
 
 // What the editor shows before a project is opened: a ring with a chequered picture.
 Object3D MakeSampleObject();

@@ -55,33 +55,37 @@ BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const 
     const Object3D& source = cutter.booleanSource ? *cutter.booleanSource : cutter;
     const Surface surface = MakeSurface(object);
     const Surface cutterSurface = MakeSurface(source);
-    const auto finish = [&](BooleanOutcome outcome) {
-        return request.IsCancelled() ? BooleanOutcome::Cancelled : outcome;
-    };
+    ReportProgress(request.control, 0.2f);
     const auto cut = [&](const Surface& closedCutter, const CrossingRules& rules) {
         const SurfaceCrossing crossing =
             FindCrossing(surface, closedCutter, rules, request.control);
-        if (!request.IsCancelled()) {
-            first = BuildPiece(object, surface, crossing, KeepsBehind(request));
-            if (second != nullptr) {
-                *second = BuildPiece(object, surface, crossing, !KeepsBehind(request));
-            }
+        if (IsCancelled(request.control)) {
+            return BooleanOutcome::Cancelled;
         }
-        return finish(crossing.seams.empty() ? BooleanOutcome::Apart : BooleanOutcome::Cut);
+        ReportProgress(request.control, 0.6f);
+        first = BuildPiece(object, surface, crossing, KeepsBehind(request));
+        if (second != nullptr) {
+            *second = BuildPiece(object, surface, crossing, !KeepsBehind(request));
+        }
+        return crossing.seams.empty() ? BooleanOutcome::Apart : BooleanOutcome::Cut;
     };
     if (cutterSurface.isClosed) {
         return cut(cutterSurface, second != nullptr ? SplitRules(surface, cutterSurface, request, 0)
                                                     : MergeRules(surface, cutterSurface, request));
     }
 
-    const std::optional<Surface> halfSpace = MakeHalfSpace(cutterSurface, surface);
-    if (halfSpace && FindTouchingFaces(surface, cutterSurface, true).anyTouch) {
-        // The plane moves far enough to leave edges that may lie in it: the cap that closes a cut
-        // then has the same corners.
-        return cut(*halfSpace, SplitRules(surface, *halfSpace, request, 1));
-    }
-    if (!halfSpace && CutByFacePlanes(tree, object, source, request, first, second)) {
-        return finish(BooleanOutcome::Cut);
+    if (const std::optional<Surface> halfSpace = MakeHalfSpace(cutterSurface, surface)) {
+        if (FindTouchingFaces(surface, cutterSurface, true).anyTouch) {
+            // The plane moves far enough to leave edges that may lie in it: the cap that closes a
+            // cut then has the same corners.
+            return cut(*halfSpace, SplitRules(surface, *halfSpace, request, 1));
+        }
+    } else {
+        const BooleanOutcome outcome =
+            CutByFacePlanes(tree, object, source, request, first, second);
+        if (outcome != BooleanOutcome::Apart) {
+            return outcome;
+        }
     }
     // Nothing lies behind an open surface that is somewhere else.
     if (request.mode != 1) {
@@ -89,14 +93,14 @@ BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const 
     } else if (second != nullptr) {
         *second = DuplicateObject3D(object);
     }
-    return finish(BooleanOutcome::Apart);
+    return BooleanOutcome::Apart;
 }
 
 } // namespace
 
 BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object,
                                  const Object3D& cutter, int mode, float orientation, float scale,
-                                 bool exact, const JobControl* control) {
+                                 bool exact, JobControl* control) {
     BooleanPiece piece;
     piece.outcome = CutObject(tree, object, cutter, {mode, orientation, scale, exact, control},
                               piece.object, nullptr);
@@ -106,7 +110,7 @@ BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object
 BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& object,
                                    const Object3D& cutter, int mode, float orientation, float scale,
                                    std::unique_ptr<Object3D>& first,
-                                   std::unique_ptr<Object3D>& second, const JobControl* control) {
+                                   std::unique_ptr<Object3D>& second, JobControl* control) {
     first = nullptr;
     second = nullptr;
     return CutObject(tree, object, cutter, {mode, orientation, scale, true, control}, first,

@@ -11,15 +11,9 @@
 
 #include <memory>
 
+#include "engine/geometry/boolean_request.h"
 #include "engine/geometry/face_partition_tree.h"
 #include "engine/mesh/object3d.h"
-#include "platform/jobs/jobs.h"
-
-enum class BooleanOutcome {
-    Cut,   // the surfaces cross
-    Apart, // they don't: each connected part is kept whole or not at all, by where it lies
-    Cancelled,
-};
 
 struct BooleanPiece {
     BooleanOutcome outcome = BooleanOutcome::Apart;
@@ -34,11 +28,13 @@ struct BooleanPiece {
 // that exchange the objects and the sign of the scale, one keeps what both share. What only touches
 // the cutter, with the normal the other way, is kept by neither: the two objects become one.
 //
-// Tells an open cutter's faces that take part by their boxes; `exact`: only those that cross the
-// object.
+// For both sides of one object take SplitObjectByObject, which leaves nothing out.
+//
+// Faces of an open cutter take part when their boxes come near the object; `exact`: when they cross
+// it.
 BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object,
                                  const Object3D& cutter, int mode, float orientation, float scale,
-                                 bool exact, const JobControl* control = nullptr);
+                                 bool exact, JobControl* control = nullptr);
 
 // Both sides at once: every part of the object's surface ends up in one of the two pieces. The
 // first is the one that BooleanMergeObjects keeps. A piece without faces is null.
@@ -46,7 +42,7 @@ BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& obje
                                    const Object3D& cutter, int mode, float orientation, float scale,
                                    std::unique_ptr<Object3D>& first,
                                    std::unique_ptr<Object3D>& second,
-                                   const JobControl* control = nullptr);
+                                   JobControl* control = nullptr);
 
 // Gives the object's faces the tag 0 when at least one corner lies behind the volume's surface,
 // else -1. A corner on the surface lies in front of it.

@@ -1,5 +1,6 @@
 #include "engine/geometry/box_tree.h"
 
+#include <bit>
 #include <cstdint>
 #include <limits>
 
@@ -42,26 +43,11 @@ private:
 
 } // namespace
 
-void WidenBounds(PositionBox& bounds, const PositionBox& other) {
-    bounds.min = {std::min(bounds.min.x, other.min.x), std::min(bounds.min.y, other.min.y),
-                  std::min(bounds.min.z, other.min.z)};
-    bounds.max = {std::max(bounds.max.x, other.max.x), std::max(bounds.max.y, other.max.y),
-                  std::max(bounds.max.z, other.max.z)};
-}
-
-PositionBox BoundsOfFace(const Surface& surface, int face) {
-    const auto [a, b, c] = surface.faces[face];
-    PositionBox bounds = {surface.positions[a], surface.positions[a]};
-    WidenBounds(bounds, {surface.positions[b], surface.positions[b]});
-    WidenBounds(bounds, {surface.positions[c], surface.positions[c]});
-    return bounds;
-}
-
 BoxTree BuildBoxTree(const Surface& surface) {
     PackedArray<PositionBox> boxes(surface.faces.size());
     ParallelFor(static_cast<int>(boxes.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            boxes[i] = IsFlatFace(surface.faces[i]) ? noBounds : BoundsOfFace(surface, i);
+            boxes[i] = IsCollapsed(surface.faces[i]) ? noBounds : BoundsOfFace(surface, i);
         }
     });
     return BuildBoxTree(boxes);
@@ -79,7 +65,7 @@ BoxTree BuildBoxTree(std::span<const PositionBox> boxes) {
     const SpaceLine line(FindPositionBox(middles));
 
     // By the high bits of the place on the line; each group is sorted by the others.
-    constexpr int groupBits = 15;
+    const int groupBits = std::clamp(static_cast<int>(std::bit_width(boxes.size())) - 3, 1, 15);
     struct Entry {
         uint32_t place;
         int face;

@@ -10,9 +10,25 @@
 
 #include "engine/geometry/surface.h"
 
-// The box around one that is there and another.
-void WidenBounds(PositionBox& bounds, const PositionBox& other);
-PositionBox BoundsOfFace(const Surface& surface, int face);
+inline void WidenBounds(PositionBox& bounds, const PositionBox& other) {
+    bounds.min = {std::min(bounds.min.x, other.min.x), std::min(bounds.min.y, other.min.y),
+                  std::min(bounds.min.z, other.min.z)};
+    bounds.max = {std::max(bounds.max.x, other.max.x), std::max(bounds.max.y, other.max.y),
+                  std::max(bounds.max.z, other.max.z)};
+}
+inline PositionBox BoundsOfFace(const Surface& surface, int face) {
+    const auto [a, b, c] = surface.faces[face];
+    const Vec3 &p = surface.positions[a], &q = surface.positions[b], &r = surface.positions[c];
+    return {{std::min(std::min(p.x, q.x), r.x), std::min(std::min(p.y, q.y), r.y),
+             std::min(std::min(p.z, q.z), r.z)},
+            {std::max(std::max(p.x, q.x), r.x), std::max(std::max(p.y, q.y), r.y),
+             std::max(std::max(p.z, q.z), r.z)}};
+}
+
+inline PositionBox WidenedBox(const PositionBox& box, float margin) {
+    const Vec3 room = {margin, margin, margin};
+    return {box.min - room, box.max + room};
+}
 
 // Faces in an order that keeps close ones together, then boxes around every eight of them, around
 // every eight of these, and so on.
@@ -27,10 +43,10 @@ struct BoxTree {
 BoxTree BuildBoxTree(std::span<const PositionBox> boxes);
 BoxTree BuildBoxTree(const Surface& surface);
 
-// Calls found(face) for each face whose box meets the bounds, in an order that depends only on the
-// tree, until it returns true.
-template <typename Found>
-void FindFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Found found) {
+// Calls use(face) for each face whose box meets the bounds, in an order that depends only on the
+// tree.
+template <typename Use>
+void ForEachFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Use use) {
     struct Waiting {
         int level, box;
     };
@@ -49,25 +65,11 @@ void FindFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Found foun
             if (!BoxesOverlap(boxes[box].min, boxes[box].max, bounds.min, bounds.max)) {
                 continue;
             }
-            if (level > 0) {
+            if (level == 0) {
+                use(tree.faces[box]);
+            } else {
                 stack[stackSize++] = {level, box};
-            } else if (found(tree.faces[box])) {
-                return;
             }
         }
     }
-}
-
-template <typename Use>
-void ForEachFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Use use) {
-    FindFaceInBounds(tree, bounds, [&](int face) {
-        use(face);
-        return false;
-    });
-}
-
-inline bool AnyFaceInBounds(const BoxTree& tree, const PositionBox& bounds) {
-    bool any = false;
-    FindFaceInBounds(tree, bounds, [&](int) { return any = true; });
-    return any;
 }

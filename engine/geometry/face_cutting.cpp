@@ -104,10 +104,6 @@ private:
     std::unordered_map<uint64_t, int> cutEdges; // by their ends
 };
 
-bool IsCancelled(const JobControl* control) {
-    return control != nullptr && control->cancelled;
-}
-
 } // namespace
 
 void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, const JobControl* control) {

@@ -4,7 +4,7 @@
 // of them, and tells which pieces lie inside.
 //
 // The set stands in the tree's record: cutVertices and cutFaces. New vertices take their weights
-// and bones from the end of the edge that lies farther away; stored models rely on it.
+// and bones from the end of the edge that lies farther away.
 
 #include <memory>
 

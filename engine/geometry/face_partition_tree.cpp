@@ -104,7 +104,7 @@ void SplitTriangleRecord(const PartitionNode& plane, float buildScale, const Fra
 // hands one over to the sides of a plane; what it adds to `late` comes after the rest of its side.
 template <typename Split>
 void BuildPartition(FacePartitionTree& tree, std::vector<Fragment> fragments, float threshold,
-                    Split split) {
+                    Split split, const JobControl* control = nullptr) {
     tree.nodes.clear();
     struct Task {
         std::vector<Fragment> fragments;
@@ -115,6 +115,10 @@ void BuildPartition(FacePartitionTree& tree, std::vector<Fragment> fragments, fl
     std::vector<Task> tasks;
     tasks.push_back({std::move(fragments), 0, -1, false});
     while (!tasks.empty()) {
+        if (IsCancelled(control)) {
+            tree.nodes.clear();
+            return;
+        }
         Task task = std::move(tasks.back());
         tasks.pop_back();
         const size_t count = task.fragments.size();
@@ -219,7 +223,7 @@ void BuildPrism(FacePartitionTree& tree, const Vec3& direction, std::span<const 
 } // namespace
 
 void BuildFacePartitionTree(FacePartitionTree& tree, Object3D& object, float orientation,
-                            float buildScale) {
+                            float buildScale, const JobControl* control) {
     TransformObjectVertices(object);
     std::vector<int> candidates;
     for (int i = 0; i < FaceCount(object); i++) {
@@ -243,7 +247,8 @@ void BuildFacePartitionTree(FacePartitionTree& tree, Object3D& object, float ori
         tree, std::move(fragments), -TINY_EPSILON * buildScale,
         [buildScale](const PartitionNode& plane, const Fragment& fragment, Sides& sides, Sides&) {
             SplitFragmentByPlane(plane, buildScale, fragment, sides);
-        });
+        },
+        control);
 }
 
 void BuildEdgePlaneTree(FacePartitionTree& tree, const Object3D& object,
@@ -282,21 +287,21 @@ void ClearFacePartitionTree(FacePartitionTree& tree) {
     tree.planes.clear();
 }
 
-bool IsInsidePartition(const FacePartitionTree& tree, const Vec3& point, float threshold) {
-    int node = tree.nodes.empty() ? outsideLeaf : 0;
+bool IsInsidePartition(std::span<const PartitionNode> nodes, const Vec3& point, float threshold) {
+    int node = nodes.empty() ? outsideLeaf : 0;
     while (node >= 0) {
-        const PartitionNode& plane = tree.nodes[node];
+        const PartitionNode& plane = nodes[node];
         node = DistanceFrom(plane, point) > threshold ? plane.front : plane.back;
     }
     return node == insideLeaf;
 }
 
 bool IsPointInsidePartition(const FacePartitionTree& tree, const Vec3& point) {
-    return IsInsidePartition(tree, point, -TINY_EPSILON);
+    return IsInsidePartition(tree.nodes, point, -TINY_EPSILON);
 }
 
 bool IsFaceCentroidInside(const FacePartitionTree& tree, const std::array<Vec3, 3>& corners,
                           float thresholdScale) {
     const Vec3 centre = (corners[0] + corners[1] + corners[2]) * 0.33333334f;
-    return IsInsidePartition(tree, centre, TINY_EPSILON * thresholdScale);
+    return IsInsidePartition(tree.nodes, centre, TINY_EPSILON * thresholdScale);
 }

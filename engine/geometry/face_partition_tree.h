@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "engine/mesh/object3d.h"
+#include "platform/jobs/jobs.h"
 
 // Parts of space that no plane divides further.
 constexpr int outsideLeaf = -1;
@@ -40,7 +41,7 @@ struct CutFace {
     std::array<int, 3> vertices = {};
     int source = 0;       // face of the object
     int tag = 0;          // CutFacesByTree leaves cutFaceInside or cutFaceOutside in it
-    bool isSplit = false; // CutFacesByTree made it from a larger one
+    bool isSplit = false; // a plane cut it from a larger one
 };
 
 struct FacePartitionTree {
@@ -62,8 +63,11 @@ struct FacePartitionTree {
 // share one if the tree groups them. Faces with a short edge or nearly without an angle are left
 // out. An orientation of -1 turns the planes round. Faces less than buildScale * TINY_EPSILON
 // behind a plane count as in front of it. Updates the object's calculated positions.
+//
+// Large round objects take long, since all of their faces lie behind each other. A cancelled tree
+// is empty.
 void BuildFacePartitionTree(FacePartitionTree& tree, Object3D& object, float orientation,
-                            float buildScale);
+                            float buildScale, const JobControl* control = nullptr);
 
 // The planes through a point and the edges of polygons, which hold vertices of the object.
 void BuildEdgePlaneTree(FacePartitionTree& tree, const Object3D& object,
@@ -80,7 +84,7 @@ void ClearFacePartitionTree(FacePartitionTree& tree);
 
 // ---- Asking. Points up to threshold in front of a plane count as behind it.
 
-bool IsInsidePartition(const FacePartitionTree& tree, const Vec3& point, float threshold);
+bool IsInsidePartition(std::span<const PartitionNode> nodes, const Vec3& point, float threshold);
 
 // A point on a plane counts as in front of it.
 bool IsPointInsidePartition(const FacePartitionTree& tree, const Vec3& point);

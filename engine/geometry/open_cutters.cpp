@@ -6,7 +6,6 @@
 
 #include "engine/geometry/face_cutting.h"
 #include "engine/geometry/face_pieces.h"
-#include "engine/geometry/real3.h"
 #include "engine/geometry/touching_faces.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_neighbours.h"
@@ -24,12 +23,11 @@ struct CommonPlane {
 std::optional<CommonPlane> FindCommonPlane(const Surface& surface) {
     std::optional<CommonPlane> plane;
     for (const FaceVertices& face : surface.faces) {
-        if (IsFlatFace(face)) {
+        if (IsCollapsed(face)) {
             continue;
         }
-        const Real3 a(surface.positions[face[0]]), b(surface.positions[face[1]]),
-            c(surface.positions[face[2]]);
-        const Real3 normal = Unit(Cross(b - a, c - a));
+        const Real3 a(surface.positions[face[0]]);
+        const Real3 normal = NormalOf(surface, face);
         if (!plane) {
             plane = {normal, a};
         } else if (Dot(normal, plane->normal) < 1 - TINY_EPSILON ||
@@ -152,6 +150,22 @@ std::unique_ptr<Object3D> TakeCutFaces(const FacePartitionTree& tree, const Obje
     return result;
 }
 
+// Empties the tree and the face set at the end of an operation.
+class TreeUse {
+public:
+    explicit TreeUse(FacePartitionTree& tree) : tree(tree) {}
+    ~TreeUse() {
+        ClearFacePartitionTree(tree);
+        tree.cutVertices = {};
+        tree.cutFaces = {};
+    }
+    TreeUse(const TreeUse&) = delete;
+    TreeUse& operator=(const TreeUse&) = delete;
+
+private:
+    FacePartitionTree& tree;
+};
+
 } // namespace
 
 bool IsFlat(const Surface& surface) {
@@ -187,9 +201,10 @@ std::optional<Surface> MakeHalfSpace(const Surface& flat, const Surface& object)
     return halfSpace;
 }
 
-bool CutByFacePlanes(FacePartitionTree& tree, const Object3D& object, const Object3D& cutter,
-                     const BooleanRequest& request, std::unique_ptr<Object3D>& first,
-                     std::unique_ptr<Object3D>* second) {
+BooleanOutcome CutByFacePlanes(FacePartitionTree& tree, const Object3D& object,
+                               const Object3D& cutter, const BooleanRequest& request,
+                               std::unique_ptr<Object3D>& first,
+                               std::unique_ptr<Object3D>* second) {
     // For a single piece a simpler cutter with fewer planes will do.
     std::unique_ptr<Object3D> cleaned;
     if (second == nullptr) {
@@ -200,7 +215,7 @@ bool CutByFacePlanes(FacePartitionTree& tree, const Object3D& object, const Obje
     const TouchTags tags =
         FindTouchingFaces(MakeSurface(object), MakeSurface(source), request.exact);
     if (!tags.anyTouch) {
-        return false;
+        return BooleanOutcome::Apart;
     }
     const auto copy = PrepareCopy(object, tags.first);
     const auto planes = PrepareCopy(source, tags.second);
@@ -208,28 +223,29 @@ bool CutByFacePlanes(FacePartitionTree& tree, const Object3D& object, const Obje
         CloseTouchGaps(*planes);
     }
     tree.groupFaces |= second == nullptr;
-    BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale);
+    const TreeUse use(tree);
+    BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale, request.control);
+    ReportProgress(request.control, 0.3f);
     CutTouchedFaces(tree, *copy, request);
+    ReportProgress(request.control, 0.6f);
     if (second != nullptr) {
         for (ObjectFace& face : planes->faces) {
             face.tag = 0;
         }
-        BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale);
+        BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale,
+                               request.control);
+    }
+    if (IsCancelled(request.control)) {
+        return BooleanOutcome::Cancelled;
     }
 
     const auto isFirst = [&](const CutFace& face) {
         return IsFaceCentroidInside(tree, CutFaceCorners(tree, face), request.scale) ==
                (request.mode == 1);
     };
-    if (!request.IsCancelled()) {
-        first = TakeCutFaces(tree, *copy, isFirst);
-        if (second != nullptr) {
-            *second =
-                TakeCutFaces(tree, *copy, [&](const CutFace& face) { return !isFirst(face); });
-        }
+    first = TakeCutFaces(tree, *copy, isFirst);
+    if (second != nullptr) {
+        *second = TakeCutFaces(tree, *copy, [&](const CutFace& face) { return !isFirst(face); });
     }
-    ClearFacePartitionTree(tree);
-    tree.cutVertices = {};
-    tree.cutFaces = {};
-    return true;
+    return BooleanOutcome::Cut;
 }

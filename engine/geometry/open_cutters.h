@@ -5,9 +5,9 @@
 #include <memory>
 #include <optional>
 
+#include "engine/geometry/boolean_request.h"
 #include "engine/geometry/face_partition_tree.h"
 #include "engine/geometry/surface.h"
-#include "platform/jobs/jobs.h"
 
 // Whether all faces lie in one plane and look the same way.
 bool IsFlat(const Surface& surface);
@@ -16,20 +16,10 @@ bool IsFlat(const Surface& surface);
 // within, as far as the object reaches. Nothing: the surface isn't flat.
 std::optional<Surface> MakeHalfSpace(const Surface& flat, const Surface& object);
 
-// What BooleanMergeObjects and SplitObjectByObject are asked for.
-struct BooleanRequest {
-    int mode = 1;
-    float orientation = 1;
-    float scale = 0;
-    bool exact = true; // how to find the faces that take part
-    const JobControl* control = nullptr;
-
-    bool IsCancelled() const { return control != nullptr && control->cancelled; }
-};
-
 // Cuts the object's faces where the cutter touches them, along the planes of its faces there, and
 // takes the pieces and the other faces that lie on the side that the mode asks for. A second piece
-// takes the rest; the sides are then told by all faces of the cutter. False: nothing touches.
-bool CutByFacePlanes(FacePartitionTree& tree, const Object3D& object, const Object3D& cutter,
-                     const BooleanRequest& request, std::unique_ptr<Object3D>& first,
-                     std::unique_ptr<Object3D>* second);
+// takes the rest; the sides are then told by all faces of the cutter. Apart: nothing touches, and
+// there are no pieces.
+BooleanOutcome CutByFacePlanes(FacePartitionTree& tree, const Object3D& object,
+                               const Object3D& cutter, const BooleanRequest& request,
+                               std::unique_ptr<Object3D>& first, std::unique_ptr<Object3D>* second);

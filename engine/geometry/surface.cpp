@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "engine/geometry/node_loops.h"
-#include "engine/geometry/real3.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -63,7 +62,7 @@ bool FindIsClosed(const Surface& surface) {
     };
     return SumOverFaces<uint64_t>(surface, [&](const FaceVertices& face) {
                const auto [a, b, c] = face;
-               return IsFlatFace(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
+               return IsCollapsed(face) ? 0 : edge(a, b) + edge(b, c) + edge(c, a);
            }) == 0;
 }
 
@@ -133,6 +132,12 @@ bool CloseGaps(Surface& surface) {
 
 } // namespace
 
+Real3 NormalOf(const Surface& surface, const FaceVertices& face) {
+    const Real3 a(surface.positions[face[0]]);
+    return Unit(
+        Cross(Real3(surface.positions[face[1]]) - a, Real3(surface.positions[face[2]]) - a));
+}
+
 double FarthestCoordinate(const Surface& surface) {
     if (surface.positions.empty()) {
         return 0;
@@ -161,11 +166,19 @@ Surface MakeSurface(const Object3D& object) {
             }
         }
     });
-    surface.places =
-        FindSharedPlaces(surface.positions, std::vector<int>(object.vertices.size())).placeOf;
+    // Most large meshes are closed as they are.
+    surface.places.resize(object.vertices.size());
+    std::iota(surface.places.begin(), surface.places.end(), 0);
     SetFaces(surface, object);
     surface.isClosed = !object.faces.empty() && FindIsClosed(surface);
     if (surface.isClosed || object.faces.empty()) {
+        return surface;
+    }
+    surface.places =
+        FindSharedPlaces(surface.positions, std::vector<int>(object.vertices.size())).placeOf;
+    SetFaces(surface, object);
+    surface.isClosed = FindIsClosed(surface);
+    if (surface.isClosed) {
         return surface;
     }
 

@@ -5,6 +5,7 @@
 
 #include <span>
 
+#include "engine/geometry/real3.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 
@@ -19,6 +20,9 @@ struct Surface {
     bool isClosed = false; // every edge is run through as often one way as the other
 };
 
+// Of unit length.
+Real3 NormalOf(const Surface& surface, const FaceVertices& face);
+
 // From the origin, along an axis.
 double FarthestCoordinate(const Surface& surface);
 
@@ -29,7 +33,8 @@ double RoundingTolerance(const Surface& surface);
 // is straight on one side and has vertices on the other, and pinholes.
 Surface MakeSurface(const Object3D& object);
 
-inline bool IsFlatFace(const FaceVertices& face) {
+// Whether it has no three places.
+inline bool IsCollapsed(const FaceVertices& face) {
     return face[0] == face[1];
 }
 

@@ -1,241 +1,17 @@
 #include "engine/geometry/surface_crossing.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <limits>
 #include <numeric>
+#include <optional>
 #include <tuple>
 #include <utility>
 
-#include "engine/geometry/box_tree.h"
-#include "engine/geometry/grid_points.h"
-#include "engine/geometry/real3.h"
+#include "engine/geometry/close_faces.h"
+#include "engine/geometry/surface_sides.h"
 #include "engine/mesh/weld.h"
 
 namespace {
-
-Real3 FaceNormal(const Surface& surface, const FaceVertices& face) {
-    const Real3 a = Real3(surface.positions[face[0]]);
-    return Unit(
-        Cross(Real3(surface.positions[face[1]]) - a, Real3(surface.positions[face[2]]) - a));
-}
-
-// ---- The surfaces on the grid
-
-// No place moves farther than this many times the distance, however sharp its corner is.
-constexpr double farthestMove = 8;
-
-// How a place has to move so that every plane that meets there moves by 1 along its normal, as far
-// as that is possible.
-Real3 FindMove(std::span<const Real3> normals) {
-    Real3 move;
-    constexpr int rounds = 16;
-    for (int round = 0; round < rounds; round++) {
-        bool settled = true;
-        for (const Real3& normal : normals) {
-            const double missing = 1 - Dot(normal, move);
-            if (missing > 0.01) {
-                move = move + normal * missing;
-                settled = false;
-            }
-        }
-        if (settled) {
-            break;
-        }
-    }
-    const double length = Length(move);
-    return length > farthestMove ? move * (farthestMove / length) : move;
-}
-
-// The places of a surface on the grid. One that moves has to be told first which are needed.
-class GridSurface {
-public:
-    // Moves by this length along the normals; 0: stays.
-    GridSurface(const Surface& surface, const PointGrid& grid, double moveLength)
-        : surface(surface), grid(grid), moveLength(moveLength) {
-        if (moveLength != 0) {
-            moved.resize(surface.positions.size());
-            isMoved.resize(surface.positions.size());
-        }
-    }
-
-    const GridPoint operator[](int place) const {
-        return moveLength == 0 ? grid.Place(Real3(surface.positions[place])) : moved[place];
-    }
-
-    void Prepare(const std::vector<int>& places) {
-        if (moveLength == 0) {
-            return;
-        }
-        std::vector<char> wanted(surface.positions.size());
-        for (const int place : places) {
-            wanted[place] = !isMoved[place];
-        }
-        struct Corner {
-            int place;
-            Real3 normal;
-        };
-        std::vector<Corner> corners = CollectInOrder<Corner>(
-            static_cast<int>(surface.faces.size()), parallelGrain,
-            [&](int begin, int end, std::vector<Corner>& found) {
-                for (int i = begin; i < end; i++) {
-                    const FaceVertices& face = surface.faces[i];
-                    if (IsFlatFace(face) ||
-                        !(wanted[face[0]] || wanted[face[1]] || wanted[face[2]])) {
-                        continue;
-                    }
-                    const Real3 normal = FaceNormal(surface, face);
-                    for (const int place : face) {
-                        if (wanted[place]) {
-                            found.push_back({place, normal});
-                        }
-                    }
-                }
-            });
-        std::stable_sort(corners.begin(), corners.end(),
-                         [](const Corner& a, const Corner& b) { return a.place < b.place; });
-        std::vector<Real3> normals;
-        for (size_t i = 0; i < corners.size(); i++) {
-            normals.push_back(corners[i].normal);
-            if (i + 1 < corners.size() && corners[i + 1].place == corners[i].place) {
-                continue;
-            }
-            const int place = corners[i].place;
-            moved[place] =
-                grid.Place(Real3(surface.positions[place]) + FindMove(normals) * moveLength);
-            isMoved[place] = 1;
-            normals.clear();
-        }
-    }
-
-private:
-    const Surface& surface;
-    const PointGrid& grid;
-    double moveLength;
-    PackedArray<GridPoint> moved;
-    std::vector<char> isMoved;
-};
-
-// ---- Exact tests between the two surfaces
-
-using GridFace = std::array<GridPoint, 3>;
-
-GridFace FaceOnGrid(const GridSurface& surface, const FaceVertices& face) {
-    return {surface[face[0]], surface[face[1]], surface[face[2]]};
-}
-
-// Where they tie, the surface that moves counts as moved by one more step, which is immeasurably
-// small: along x, and much less along y, and much less again along z.
-class ExactTests {
-public:
-    explicit ExactTests(MovedSurface moved) : cutterStep(moved == MovedSurface::Surface ? -1 : 1) {}
-
-    // 1: the surface's point lies in front of the cutter's face, -1: behind it.
-    int SideOfCutterFace(const GridPoint& point, const GridFace& cutterFace) const {
-        return SideOfFace(point, cutterFace, -cutterStep);
-    }
-    int SideOfSurfaceFace(const GridPoint& cutterPoint, const GridFace& face) const {
-        return SideOfFace(cutterPoint, face, cutterStep);
-    }
-
-    // Whether an edge that goes from one side of a plane to the other goes through the face there.
-    bool PassesWithin(const GridPoint& a, const GridPoint& b, const GridFace& cutterFace) const {
-        const int side = PassingSide(a, b, cutterFace[0], cutterFace[1]);
-        return PassingSide(a, b, cutterFace[1], cutterFace[2]) == side &&
-               PassingSide(a, b, cutterFace[2], cutterFace[0]) == side;
-    }
-    bool CutterPassesWithin(const GridPoint& cutterA, const GridPoint& cutterB,
-                            const GridFace& face) const {
-        const int side = PassingSide(face[0], face[1], cutterA, cutterB);
-        return PassingSide(face[1], face[2], cutterA, cutterB) == side &&
-               PassingSide(face[2], face[0], cutterA, cutterB) == side;
-    }
-
-    // 1: the way from a to b goes behind the cutter through this face, -1: it comes out, 0:
-    // neither.
-    int StepThrough(const GridPoint& a, const GridPoint& b, const GridFace& cutterFace) const {
-        const int sideOfA = SideOfCutterFace(a, cutterFace);
-        const bool passes =
-            sideOfA != SideOfCutterFace(b, cutterFace) && PassesWithin(a, b, cutterFace);
-        return passes ? sideOfA : 0;
-    }
-
-private:
-    static int SideOfFace(const GridPoint& point, const GridFace& face, int pointStep) {
-        const GridPoint side1 = face[1] - face[0], side2 = face[2] - face[0];
-        const int side = SignOfVolume(point - face[0], side1, side2);
-        return side != 0 ? side : pointStep * SignOfCross(side1, side2);
-    }
-
-    // On which side an edge of the surface passes an edge of the cutter.
-    int PassingSide(const GridPoint& a, const GridPoint& b, const GridPoint& cutterA,
-                    const GridPoint& cutterB) const {
-        const int side = SignOfVolume(cutterA - a, b - a, cutterB - cutterA);
-        return side != 0 ? side : cutterStep * SignOfCross(b - a, cutterB - cutterA);
-    }
-
-    int cutterStep; // 1: the cutter takes the small step, -1: the surface
-};
-
-// ---- Pairs of faces that cross
-
-struct FacePair {
-    int face, cutterFace;
-};
-
-// Faces whose boxes meet and whose planes don't keep them farther apart than the margin.
-bool MayCross(const Surface& surface, const FaceVertices& face, const Surface& other,
-              const FaceVertices& otherFace, double margin) {
-    const Real3 normal = FaceNormal(surface, face);
-    const Real3 origin = Real3(surface.positions[face[0]]);
-    double lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
-    for (const int place : otherFace) {
-        const double distance = Dot(Real3(other.positions[place]) - origin, normal);
-        lowest = std::min(lowest, distance);
-        highest = std::max(highest, distance);
-    }
-    return lowest <= margin && highest >= -margin;
-}
-
-std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter,
-                                     const BoxTree& cutterTree, float margin) {
-    const auto widen = [margin](PositionBox bounds) {
-        const Vec3 room = {margin, margin, margin};
-        return PositionBox{bounds.min - room, bounds.max + room};
-    };
-    // Neighbours mostly follow each other, so most blocks of faces are far from the cutter.
-    constexpr int blockSize = 32;
-    const int faceCount = static_cast<int>(surface.faces.size());
-    return CollectInOrder<FacePair>(
-        (faceCount + blockSize - 1) / blockSize, 64,
-        [&](int firstBlock, int endBlock, std::vector<FacePair>& found) {
-            for (int block = firstBlock; block < endBlock; block++) {
-                const int begin = block * blockSize, end = std::min(faceCount, begin + blockSize);
-                PositionBox blockBounds = BoundsOfFace(surface, begin);
-                for (int i = begin + 1; i < end; i++) {
-                    WidenBounds(blockBounds, BoundsOfFace(surface, i));
-                }
-                if (!AnyFaceInBounds(cutterTree, widen(blockBounds))) {
-                    continue;
-                }
-                for (int i = begin; i < end; i++) {
-                    const FaceVertices& face = surface.faces[i];
-                    if (IsFlatFace(face)) {
-                        continue;
-                    }
-                    ForEachFaceInBounds(cutterTree, widen(BoundsOfFace(surface, i)),
-                                        [&](int cutterFace) {
-                                            const FaceVertices& other = cutter.faces[cutterFace];
-                                            if (MayCross(surface, face, cutter, other, margin) &&
-                                                MayCross(cutter, other, surface, face, margin)) {
-                                                found.push_back({i, cutterFace});
-                                            }
-                                        });
-                }
-            }
-        });
-}
 
 // Where an edge goes through a face of the other surface.
 struct Meeting {
@@ -249,85 +25,107 @@ struct Seam {
     Meeting from, to;
 };
 
-// The point between a and b where the edge meets the face.
-Vec3 FindMeetingPoint(const Surface& edgeSurface, const GridSurface& edgeGrid, int a, int b,
-                      const Surface& faceSurface, const GridFace& gridFace,
-                      const FaceVertices& face, double tolerance) {
-    if (a > b) {
-        std::swap(a, b); // so that it rounds the same way from either side
+// An edge between two places of a surface.
+struct EdgeSide {
+    const Surface& surface;
+    const GridSurface& grid;
+    int a, b;
+};
+// The face of the other surface that it goes through.
+struct FaceSide {
+    const Surface& surface;
+    const GridSurface& grid;
+    int face;
+};
+
+Vec3 FindMeetingPoint(EdgeSide edge, const FaceSide& other, double tolerance) {
+    if (edge.a > edge.b) {
+        std::swap(edge.a, edge.b); // so that it rounds the same way from either side
     }
-    const Real3 start = Real3(edgeSurface.positions[a]), end = Real3(edgeSurface.positions[b]);
-    const Real3 origin = Real3(faceSurface.positions[face[0]]);
-    const Real3 normal = FaceNormal(faceSurface, face);
+    const Real3 start(edge.surface.positions[edge.a]), end(edge.surface.positions[edge.b]);
+    const FaceVertices& face = other.surface.faces[other.face];
+    const Real3 origin(other.surface.positions[face[0]]);
+    const Real3 normal = NormalOf(other.surface, face);
     double before = Dot(start - origin, normal), after = Dot(end - origin, normal);
     if (std::fabs(before - after) <= 4 * tolerance) {
         // The edge runs along the plane: only the moved surfaces tell where they meet.
         const auto exact = [](const GridPoint& p) { return Real3(p.x, p.y, p.z); };
-        const Real3 gridNormal =
-            Cross(exact(gridFace[1] - gridFace[0]), exact(gridFace[2] - gridFace[0]));
-        before = Dot(exact(edgeGrid[a] - gridFace[0]), gridNormal);
-        after = Dot(exact(edgeGrid[b] - gridFace[0]), gridNormal);
+        const GridFace onGrid = other.grid.Face(other.face);
+        const Real3 gridNormal = Cross(exact(onGrid[1] - onGrid[0]), exact(onGrid[2] - onGrid[0]));
+        before = Dot(exact(edge.grid[edge.a] - onGrid[0]), gridNormal);
+        after = Dot(exact(edge.grid[edge.b] - onGrid[0]), gridNormal);
     }
     const double along = before != after ? std::clamp(before / (before - after), 0.0, 1.0) : 0.5;
     return Narrow(start * (1 - along) + end * along);
 }
 
-std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, const Surface& surface,
-                            const GridSurface& surfaceGrid, const Surface& cutter,
-                            const GridSurface& cutterGrid, const ExactTests& tests,
-                            double tolerance) {
-    return CollectInOrder<Seam>(
-        static_cast<int>(pairs.size()), 256, [&](int begin, int end, std::vector<Seam>& found) {
-            for (int i = begin; i < end; i++) {
-                const auto [faceNumber, cutterFaceNumber] = pairs[i];
-                const FaceVertices& face = surface.faces[faceNumber];
-                const FaceVertices& cutterFace = cutter.faces[cutterFaceNumber];
-                const GridFace gridFace = FaceOnGrid(surfaceGrid, face);
-                const GridFace gridCutterFace = FaceOnGrid(cutterGrid, cutterFace);
-                std::array<int, 3> sides, cutterSides;
-                for (int corner = 0; corner < 3; corner++) {
-                    sides[corner] = tests.SideOfCutterFace(gridFace[corner], gridCutterFace);
-                    cutterSides[corner] = tests.SideOfSurfaceFace(gridCutterFace[corner], gridFace);
-                }
-                const auto onOneSide = [](const std::array<int, 3>& all) {
-                    return all[0] != 0 && all[0] == all[1] && all[1] == all[2];
-                };
-                if (onOneSide(sides) || onOneSide(cutterSides)) {
-                    continue;
-                }
+// The stretch of the line in two faces, if they cross.
+std::optional<Seam> FindSeam(const FacePair& pair, const ComparedSurfaces& compared) {
+    const ExactTests& tests = compared.tests;
+    const FaceVertices& corners = compared.surface.faces[pair.face];
+    const FaceVertices& cutterCorners = compared.cutter.faces[pair.cutterFace];
+    const GridFace face = compared.surfaceGrid.Face(pair.face);
+    const GridFace cutterFace = compared.cutterGrid.Face(pair.cutterFace);
+    std::array<int, 3> sides, cutterSides;
+    for (int corner = 0; corner < 3; corner++) {
+        sides[corner] = tests.SideOfCutterFace(face[corner], cutterFace);
+        cutterSides[corner] = tests.SideOfSurfaceFace(cutterFace[corner], face);
+    }
+    const auto onOneSide = [](const std::array<int, 3>& all) {
+        return all[0] != 0 && all[0] == all[1] && all[1] == all[2];
+    };
+    if (onOneSide(sides) || onOneSide(cutterSides)) {
+        return {};
+    }
 
-                // Two edges of the six go through the other face. Where the face's outline goes
-                // behind the cutter, the line arrives; where it comes out, the line leaves.
-                Seam seam = {faceNumber, cutterFaceNumber, {}, {}};
-                int ends = 0;
-                for (int edge = 0; edge < 3; edge++) {
-                    const int next = (edge + 1) % 3;
-                    if (sides[edge] != sides[next] &&
-                        tests.PassesWithin(gridFace[edge], gridFace[next], gridCutterFace)) {
-                        Meeting& end = sides[edge] > 0 ? seam.to : seam.from;
-                        end.a = std::min(face[edge], face[next]);
-                        end.b = std::max(face[edge], face[next]);
-                        end.step = face[edge] < face[next] ? sides[edge] : -sides[edge];
-                        end.position =
-                            FindMeetingPoint(surface, surfaceGrid, face[edge], face[next], cutter,
-                                             gridCutterFace, cutterFace, tolerance);
-                        ends++;
-                    }
-                    if (cutterSides[edge] != cutterSides[next] &&
-                        tests.CutterPassesWithin(gridCutterFace[edge], gridCutterFace[next],
-                                                 gridFace)) {
-                        Meeting& end = cutterSides[edge] > 0 ? seam.from : seam.to;
-                        end.position =
-                            FindMeetingPoint(cutter, cutterGrid, cutterFace[edge], cutterFace[next],
-                                             surface, gridFace, face, tolerance);
-                        ends++;
-                    }
-                }
-                if (ends == 2) {
-                    found.push_back(seam);
-                }
+    // Two edges of the six go through the other face. Where the face's outline goes behind the
+    // cutter, the line arrives; where it comes out, the line leaves.
+    Seam seam = {pair.face, pair.cutterFace, {}, {}};
+    int ends = 0;
+    for (int edge = 0; edge < 3; edge++) {
+        const int next = (edge + 1) % 3;
+        if (sides[edge] != sides[next] && tests.PassesWithin(face[edge], face[next], cutterFace)) {
+            const int a = corners[edge], b = corners[next];
+            Meeting& end = sides[edge] > 0 ? seam.to : seam.from;
+            end.a = std::min(a, b);
+            end.b = std::max(a, b);
+            end.step = a < b ? sides[edge] : -sides[edge];
+            end.position = FindMeetingPoint({compared.surface, compared.surfaceGrid, a, b},
+                                            {compared.cutter, compared.cutterGrid, pair.cutterFace},
+                                            compared.tolerance);
+            ends++;
+        }
+        if (cutterSides[edge] != cutterSides[next] &&
+            tests.CutterPassesWithin(cutterFace[edge], cutterFace[next], face)) {
+            Meeting& end = cutterSides[edge] > 0 ? seam.from : seam.to;
+            end.position = FindMeetingPoint(
+                {compared.cutter, compared.cutterGrid, cutterCorners[edge], cutterCorners[next]},
+                {compared.surface, compared.surfaceGrid, pair.face}, compared.tolerance);
+            ends++;
+        }
+    }
+    return ends == 2 ? std::optional(seam) : std::nullopt;
+}
+
+std::vector<Seam> FindSeams(const std::vector<FacePair>& pairs, ComparedSurfaces& compared) {
+    std::vector<char> wanted(compared.surface.positions.size());
+    std::vector<char> wantedOfCutter(compared.cutter.positions.size());
+    for (const auto& [face, cutterFace] : pairs) {
+        for (int corner = 0; corner < 3; corner++) {
+            wanted[compared.surface.faces[face][corner]] = 1;
+            wantedOfCutter[compared.cutter.faces[cutterFace][corner]] = 1;
+        }
+    }
+    compared.surfaceGrid.Prepare(std::move(wanted));
+    compared.cutterGrid.Prepare(std::move(wantedOfCutter));
+    const auto collect = [&](int begin, int end, std::vector<Seam>& found) {
+        for (int i = begin; i < end; i++) {
+            if (const std::optional<Seam> seam = FindSeam(pairs[i], compared)) {
+                found.push_back(*seam);
             }
-        });
+        }
+    };
+    return CollectInOrder<Seam>(static_cast<int>(pairs.size()), 256, collect);
 }
 
 // ---- Points: where the line's ends meet each other or a corner of either surface, they are one
@@ -400,9 +198,9 @@ auto EdgeOf(const EdgePoint& point) {
 }
 
 // Gives the crossing its points, its seams and the points on the surface's edges.
-void BuildLine(const std::vector<Seam>& seams, const Surface& surface, const Surface& cutter,
-               double tolerance, SurfaceCrossing& crossing) {
-    const double mergeDistance = 2 * tolerance;
+void BuildLine(const std::vector<Seam>& seams, const ComparedSurfaces& compared,
+               SurfaceCrossing& crossing) {
+    const Surface &surface = compared.surface, &cutter = compared.cutter;
     PointMerger merger;
     std::vector<int> surfacePlaces, cutterPlaces;
     for (const Seam& seam : seams) {
@@ -425,7 +223,7 @@ void BuildLine(const std::vector<Seam>& seams, const Surface& surface, const Sur
         merger.Add(seam.from.position, false);
         merger.Add(seam.to.position, false);
     }
-    const std::vector<int> pointOf = merger.Merge(mergeDistance, crossing.points);
+    const std::vector<int> pointOf = merger.Merge(2 * compared.tolerance, crossing.points);
 
     for (size_t i = 0; i < surfacePlaces.size(); i++) {
         crossing.placePoints.push_back({surfacePlaces[i], pointOf[i]});
@@ -496,214 +294,6 @@ void AddPointsBesideEdges(const Surface& surface, double distance, SurfaceCrossi
     crossing.edgePoints.insert(crossing.edgePoints.end(), added.begin(), added.end());
 }
 
-// ---- What lies behind the cutter
-
-// Places that the crossing line doesn't part. Any thread may join them; the lowest place of a group
-// stands for it.
-class PlaceGroups {
-public:
-    explicit PlaceGroups(int placeCount) : parents(placeCount) {
-        ParallelFor(placeCount, parallelGrain, [&](int begin, int end) {
-            std::iota(parents.begin() + begin, parents.begin() + end, begin);
-        });
-    }
-
-    int Find(int place) {
-        for (;;) {
-            const int parent = At(place).load(std::memory_order_relaxed);
-            if (parent == place) {
-                return place;
-            }
-            const int next = At(parent).load(std::memory_order_relaxed);
-            At(place).store(next, std::memory_order_relaxed);
-            place = next;
-        }
-    }
-
-    void Join(int a, int b) {
-        for (;;) {
-            a = Find(a);
-            b = Find(b);
-            if (a == b) {
-                return;
-            }
-            if (a < b) {
-                std::swap(a, b);
-            }
-            int expected = a;
-            if (At(a).compare_exchange_strong(expected, b, std::memory_order_relaxed)) {
-                return;
-            }
-        }
-    }
-
-private:
-    std::atomic_ref<int> At(int place) { return std::atomic_ref<int>(parents[place]); }
-
-    PackedArray<int> parents;
-};
-
-class BehindFinder {
-public:
-    BehindFinder(const Surface& surface, const SurfaceCrossing& crossing)
-        : surface(surface),
-          crossing(crossing),
-          groups(static_cast<int>(surface.positions.size())) {}
-
-    // Places whose side has to be found by CountBehind, one for each part of the surface.
-    const std::vector<int>& FindSeeds() {
-        const int faceCount = static_cast<int>(surface.faces.size());
-        std::vector<char> isCrossed(faceCount);
-        for (const CrossingSeam& seam : crossing.seams) {
-            isCrossed[seam.face] = 1;
-        }
-        ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                if (!isCrossed[i] && !IsFlatFace(surface.faces[i])) {
-                    const auto [a, b, c] = surface.faces[i];
-                    groups.Join(a, b);
-                    groups.Join(b, c);
-                }
-            }
-        });
-        for (size_t i = 0; i < crossing.seams.size(); i++) {
-            if (i > 0 && crossing.seams[i].face == crossing.seams[i - 1].face) {
-                continue;
-            }
-            const FaceVertices& face = surface.faces[crossing.seams[i].face];
-            for (int edge = 0; edge < 3; edge++) {
-                const int a = std::min(face[edge], face[(edge + 1) % 3]);
-                const int b = std::max(face[edge], face[(edge + 1) % 3]);
-                const std::span<const EdgePoint> points = PointsOnEdge(crossing.edgePoints, a, b);
-                if (points.empty()) {
-                    groups.Join(a, b);
-                } else {
-                    int step = 0;
-                    for (const EdgePoint& point : points) {
-                        step += point.step;
-                    }
-                    links.push_back({a, b, step});
-                    links.push_back({b, a, -step});
-                }
-            }
-        }
-        for (Link& link : links) {
-            link = {groups.Find(link.from), groups.Find(link.to), link.step};
-        }
-        std::sort(links.begin(), links.end(),
-                  [](const Link& a, const Link& b) { return a.from < b.from; });
-
-        // Every group that faces use, in the order of their numbers.
-        std::vector<char> isUsed(surface.positions.size());
-        ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                if (!IsFlatFace(surface.faces[i])) {
-                    std::atomic_ref<char>(isUsed[groups.Find(surface.faces[i][0])])
-                        .store(1, std::memory_order_relaxed);
-                }
-            }
-        });
-        // Through crossed faces alone a group may be reached too.
-        for (const Link& link : links) {
-            isUsed[link.from] = 1;
-        }
-        relative.assign(surface.positions.size(), 0);
-        seedOf.assign(surface.positions.size(), -1);
-        for (const int group : SelectNumbers(static_cast<int>(isUsed.size()),
-                                             [&](int i) { return isUsed[i] != 0; })) {
-            if (seedOf[group] < 0) {
-                Spread(group);
-                seeds.push_back(group);
-            }
-        }
-        return seeds;
-    }
-
-    // Takes how often each seed lies behind the cutter.
-    PackedArray<int> Finish(const std::vector<int>& behindOfSeed) {
-        PackedArray<int> behind(surface.positions.size());
-        ParallelFor(static_cast<int>(behind.size()), parallelGrain, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                const int group = groups.Find(i);
-                behind[i] = seedOf[group] < 0 ? 0 : behindOfSeed[seedOf[group]] + relative[group];
-            }
-        });
-        return behind;
-    }
-
-private:
-    // An edge that crosses the cutter, between the groups of its ends.
-    struct Link {
-        int from, to, step;
-    };
-
-    void Spread(int firstGroup) {
-        const int seed = static_cast<int>(seeds.size());
-        seedOf[firstGroup] = seed;
-        std::vector<int> open = {firstGroup};
-        while (!open.empty()) {
-            const int group = open.back();
-            open.pop_back();
-            auto link = std::lower_bound(
-                links.begin(), links.end(), group,
-                [](const Link& candidate, int number) { return candidate.from < number; });
-            for (; link != links.end() && link->from == group; ++link) {
-                if (seedOf[link->to] < 0) {
-                    seedOf[link->to] = seed;
-                    relative[link->to] = relative[group] + link->step;
-                    open.push_back(link->to);
-                }
-            }
-        }
-    }
-
-    const Surface& surface;
-    const SurfaceCrossing& crossing;
-    PlaceGroups groups;
-    std::vector<Link> links;
-    std::vector<int> seeds;
-    std::vector<int> seedOf;   // of each group; -1: none
-    std::vector<int> relative; // to its seed
-};
-
-// How often each place of the surface lies behind the cutter, by the faces that a ray along x meets
-// on its way out.
-std::vector<int> CountBehind(const std::vector<int>& places, const Surface& surface,
-                             GridSurface& surfaceGrid, const Surface& cutter,
-                             GridSurface& cutterGrid, const BoxTree& cutterTree,
-                             const ExactTests& tests, float margin) {
-    struct RayFace {
-        int place, face; // the place by its position in the list
-    };
-    const std::vector<RayFace> rayFaces = CollectInOrder<RayFace>(
-        static_cast<int>(places.size()), 64, [&](int begin, int end, std::vector<RayFace>& found) {
-            for (int i = begin; i < end; i++) {
-                const Vec3& p = surface.positions[places[i]];
-                const Vec3 room = {margin, margin, margin};
-                PositionBox ray = {p - room, p + room};
-                ray.max.x = std::numeric_limits<float>::infinity();
-                ForEachFaceInBounds(cutterTree, ray, [&](int face) { found.push_back({i, face}); });
-            }
-        });
-    std::vector<int> cutterPlaces;
-    for (const RayFace& rayFace : rayFaces) {
-        const FaceVertices& face = cutter.faces[rayFace.face];
-        cutterPlaces.insert(cutterPlaces.end(), face.begin(), face.end());
-    }
-    surfaceGrid.Prepare(places);
-    cutterGrid.Prepare(cutterPlaces);
-
-    // Far outside a surface that is turned inside out everything lies behind it.
-    std::vector<int> behind(places.size(), EnclosedVolume(cutter) < 0 ? 1 : 0);
-    for (const RayFace& rayFace : rayFaces) {
-        const GridPoint start = surfaceGrid[places[rayFace.place]];
-        const GridPoint end = {beyondGrid, start.y, start.z};
-        behind[rayFace.place] -=
-            tests.StepThrough(start, end, FaceOnGrid(cutterGrid, cutter.faces[rayFace.face]));
-    }
-    return behind;
-}
-
 } // namespace
 
 std::span<const EdgePoint> PointsOnEdge(const std::vector<EdgePoint>& sorted, int a, int b) {
@@ -715,45 +305,20 @@ std::span<const EdgePoint> PointsOnEdge(const std::vector<EdgePoint>& sorted, in
 }
 
 SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
-                             const CrossingRules& rules, const JobControl* control) {
-    const auto isCancelled = [control] { return control != nullptr && control->cancelled; };
+                             const CrossingRules& rules, JobControl* control) {
     SurfaceCrossing crossing;
-    const auto margin = static_cast<float>(farthestMove * rules.distance + 2 * rules.tolerance);
-    const PointGrid grid = MakePointGrid(
-        std::max(FarthestCoordinate(surface), FarthestCoordinate(cutter)) + double{margin});
-    const auto moveOf = [&](MovedSurface which) {
-        return rules.moved == which ? rules.direction * rules.distance : 0;
-    };
-    GridSurface surfaceGrid(surface, grid, moveOf(MovedSurface::Surface));
-    GridSurface cutterGrid(cutter, grid, moveOf(MovedSurface::Cutter));
-
-    const ExactTests tests(rules.moved);
-
-    const BoxTree cutterTree = BuildBoxTree(cutter);
-    const std::vector<FacePair> pairs = FindClosePairs(surface, cutter, cutterTree, margin);
-    if (isCancelled()) {
+    ComparedSurfaces compared(surface, cutter, rules);
+    const std::vector<FacePair> pairs = FindClosePairs(surface, cutter, compared.margin);
+    if (IsCancelled(control)) {
         return crossing;
     }
-    std::vector<int> surfacePlaces, cutterPlaces;
-    for (const auto& [face, cutterFace] : pairs) {
-        surfacePlaces.insert(surfacePlaces.end(), surface.faces[face].begin(),
-                             surface.faces[face].end());
-        cutterPlaces.insert(cutterPlaces.end(), cutter.faces[cutterFace].begin(),
-                            cutter.faces[cutterFace].end());
-    }
-    surfaceGrid.Prepare(surfacePlaces);
-    cutterGrid.Prepare(cutterPlaces);
-    const std::vector<Seam> seams =
-        FindSeams(pairs, surface, surfaceGrid, cutter, cutterGrid, tests, rules.tolerance);
-    if (isCancelled()) {
+    const std::vector<Seam> seams = FindSeams(pairs, compared);
+    if (IsCancelled(control)) {
         return crossing;
     }
-
-    BuildLine(seams, surface, cutter, rules.tolerance, crossing);
+    BuildLine(seams, compared, crossing);
     SortEdgePoints(crossing.edgePoints);
-    BehindFinder finder(surface, crossing);
-    crossing.behind = finder.Finish(CountBehind(finder.FindSeeds(), surface, surfaceGrid, cutter,
-                                                cutterGrid, cutterTree, tests, margin));
+    crossing.behind = CountTimesBehind(compared, crossing);
     AddPointsBesideEdges(surface, 2 * rules.tolerance, crossing);
     SortEdgePoints(crossing.edgePoints);
     return crossing;

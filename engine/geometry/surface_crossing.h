@@ -3,9 +3,8 @@
 // Where a surface and a closed one, the cutter, run through each other, and which parts of the
 // surface lie behind the cutter: on the side that its normals point away from.
 //
-// Surfaces that touch, or share a plane, have no clear line between them. So one of the two is
-// moved a little along its normals before they are compared: what touches then either crosses
-// cleanly or keeps clear. The points of the result lie where the unmoved surfaces meet.
+// What only touches is told by moving one of the two a little. The points of the result lie where
+// the unmoved surfaces meet.
 //
 // All answers are exact, so the pieces on both sides of the line always fit. Whoever asks for the
 // same two surfaces in exchanged roles, and moves the same one the same way, gets the same points.
@@ -13,17 +12,8 @@
 #include <span>
 #include <vector>
 
-#include "engine/geometry/surface.h"
+#include "engine/geometry/compared_surfaces.h"
 #include "platform/jobs/jobs.h"
-
-enum class MovedSurface { Surface, Cutter };
-
-struct CrossingRules {
-    MovedSurface moved = MovedSurface::Cutter;
-    int direction = 1;    // along the normals, or -1: against them
-    double distance = 0;  // how far it moves
-    double tolerance = 0; // points closer than twice this are one; at least the distance
-};
 
 // A stretch of the crossing line on a face of the surface. What lies behind the cutter is to its
 // left, as seen from the tip of the face's normal.
@@ -61,4 +51,4 @@ struct SurfaceCrossing {
 
 // Empty when the operation was cancelled.
 SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
-                             const CrossingRules& rules, const JobControl* control = nullptr);
+                             const CrossingRules& rules, JobControl* control = nullptr);

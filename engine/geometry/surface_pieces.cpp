@@ -3,165 +3,16 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cmath>
-#include <cstdlib>
-#include <limits>
 #include <map>
-#include <tuple>
 #include <utility>
 
 #include "engine/geometry/face_pieces.h"
-#include "engine/geometry/node_loops.h"
+#include "engine/geometry/face_polygons.h"
 #include "engine/geometry/real3.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/planar_triangulation.h"
 #include "engine/mesh/transforms.h"
 
 namespace {
-
-// ---- Outlines of what is left of a face. Their corners are nodes: points of the crossing, or ~ a
-// place of the surface that is none.
-
-using NodeTriangle = std::array<int, 3>;
-
-void AddOutline(const NodeTriangle& triangle, bool reversed, std::vector<NodeEdge>& edges) {
-    for (int i = 0; i < 3; i++) {
-        const int a = triangle[i], b = triangle[(i + 1) % 3];
-        edges.push_back(reversed ? NodeEdge{b, a} : NodeEdge{a, b});
-    }
-}
-
-class FacePolygons {
-public:
-    FacePolygons(const Surface& surface, const SurfaceCrossing& crossing, bool behind)
-        : surface(surface), crossing(crossing), behind(behind) {
-        for (const CrossingSeam& seam : crossing.seams) {
-            seamFaces.push_back(seam.face);
-        }
-    }
-
-    int NodeOf(int place) const {
-        const auto found = std::lower_bound(
-            crossing.placePoints.begin(), crossing.placePoints.end(), place,
-            [](const SurfaceCrossing::PlacePoint& p, int wanted) { return p.place < wanted; });
-        return found != crossing.placePoints.end() && found->place == place ? found->point : ~place;
-    }
-    const Vec3& PositionOf(int node) const {
-        return node >= 0 ? crossing.points[node] : surface.positions[~node];
-    }
-
-    // The triangles that fill what is left of a face, counter-clockwise as the face.
-    void Triangulate(int face, std::vector<NodeTriangle>& triangles) const {
-        std::vector<NodeEdge> edges = FindOutline(face);
-        if (edges.size() == 3) {
-            const NodeLoop loop = FollowLoops(edges)[0];
-            triangles.push_back({loop[0], loop[1], loop[2]});
-            return;
-        }
-        if (edges.empty()) {
-            return;
-        }
-        const size_t first = triangles.size();
-        FillPlane(face, FollowLoops(edges), triangles);
-
-        // Rounding may have bent a border to a point beside it. Slivers fill what that leaves, so
-        // that the neighbours still fit.
-        for (size_t i = first; i < triangles.size(); i++) {
-            AddOutline(triangles[i], true, edges);
-        }
-        CancelOpposites(edges);
-        for (NodeLoop& loop : FollowLoops(edges)) {
-            FillSliver(loop, triangles);
-        }
-    }
-
-private:
-    int TimesKept(int timesBehind) const { return behind ? timesBehind : 1 - timesBehind; }
-
-    std::vector<NodeEdge> FindOutline(int face) const {
-        std::vector<NodeEdge> edges;
-        const auto add = [&](int from, int to, int times) {
-            for (int i = 0; i < std::abs(times); i++) {
-                edges.push_back(times > 0 ? NodeEdge{from, to} : NodeEdge{to, from});
-            }
-        };
-        const FaceVertices& corners = surface.faces[face];
-        for (int edge = 0; edge < 3; edge++) {
-            const int start = corners[edge], end = corners[(edge + 1) % 3];
-            std::span<const EdgePoint> points = PointsOnEdge(crossing.edgePoints, start, end);
-            int node = NodeOf(start);
-            int timesBehind = crossing.behind[start];
-            for (size_t i = 0; i < points.size(); i++) {
-                const EdgePoint& point = start < end ? points[i] : points[points.size() - 1 - i];
-                add(node, point.point, TimesKept(timesBehind));
-                timesBehind += start < end ? point.step : -point.step;
-                node = point.point;
-            }
-            add(node, NodeOf(end), TimesKept(timesBehind));
-        }
-        const auto [first, last] = std::equal_range(seamFaces.begin(), seamFaces.end(), face);
-        for (auto i = first - seamFaces.begin(); i < last - seamFaces.begin(); i++) {
-            add(crossing.seams[i].from, crossing.seams[i].to, behind ? 1 : -1);
-        }
-        CancelOpposites(edges);
-        return edges;
-    }
-
-    void FillPlane(int face, const std::vector<NodeLoop>& loops,
-                   std::vector<NodeTriangle>& triangles) const {
-        // Axes in the plane of the face.
-        const auto [a, b, c] = surface.faces[face];
-        const Real3 origin(surface.positions[a]);
-        const Real3 across = Unit(Real3(surface.positions[b]) - origin);
-        const Real3 up = Cross(Unit(Cross(across, Real3(surface.positions[c]) - origin)), across);
-
-        std::vector<int> nodes;
-        std::vector<PlanarPoint> points;
-        std::vector<PlanarOutline> outlines;
-        for (const NodeLoop& loop : loops) {
-            PlanarOutline& outline = outlines.emplace_back();
-            for (const int node : loop) {
-                outline.push_back(static_cast<int>(points.size()));
-                const Real3 offset = Real3(PositionOf(node)) - origin;
-                points.push_back({Dot(offset, across), Dot(offset, up)});
-                nodes.push_back(node);
-            }
-        }
-        std::vector<std::array<int, 3>> filled;
-        // What crosses itself is put right by the caller.
-        static_cast<void>(TriangulatePlane(points, outlines, 0, filled));
-        for (const auto& [p, q, r] : filled) {
-            triangles.push_back({nodes[p], nodes[q], nodes[r]});
-        }
-    }
-
-    // Cuts off corners where that takes the shortest cut.
-    void FillSliver(NodeLoop& loop, std::vector<NodeTriangle>& triangles) const {
-        while (loop.size() >= 3) {
-            const size_t count = loop.size();
-            size_t best = 0;
-            float shortest = std::numeric_limits<float>::infinity();
-            for (size_t i = 0; i < count; i++) {
-                const float length = Vec3LengthSquared(PositionOf(loop[(i + 1) % count]) -
-                                                       PositionOf(loop[(i + count - 1) % count]));
-                if (length < shortest) {
-                    shortest = length;
-                    best = i;
-                }
-            }
-            triangles.push_back(
-                {loop[(best + count - 1) % count], loop[best], loop[(best + 1) % count]});
-            loop.erase(loop.begin() + static_cast<std::ptrdiff_t>(best));
-        }
-    }
-
-    const Surface& surface;
-    const SurfaceCrossing& crossing;
-    bool behind;
-    std::vector<int> seamFaces; // of each seam
-};
-
-// ---- The object
 
 // Points of the world in the space of an object.
 class ObjectSpace {
@@ -188,8 +39,7 @@ public:
           surface(surface),
           crossing(crossing),
           polygons(surface, crossing, behind),
-          space(object),
-          behind(behind) {}
+          space(object) {}
 
     std::unique_ptr<Object3D> Build() {
         FindFaces();
@@ -233,8 +83,7 @@ private:
             hasEdgePoints[point.a] = hasEdgePoints[point.b] = 1;
         }
         const auto timesKept = [&](int face) {
-            const int timesBehind = crossing.behind[surface.faces[face][0]];
-            return behind ? timesBehind : 1 - timesBehind;
+            return polygons.TimesKept(crossing.behind[surface.faces[face][0]]);
         };
         const auto isCut = [&](int face) {
             const auto [a, b, c] = surface.faces[face];
@@ -243,13 +92,30 @@ private:
                        !PointsOnEdge(crossing.edgePoints, from, to).empty();
             };
             return hasSeam[face] || hasPoints(a, b) || hasPoints(b, c) || hasPoints(c, a) ||
-                   timesKept(face) < 0 || timesKept(face) > 1;
+                   timesKept(face) < 0 || timesKept(face) > 1 || polygons.HasCollapsed(face);
         };
-        wholeFaces = SelectNumbers(faceCount, [&](int i) {
-            return !IsFlatFace(surface.faces[i]) && timesKept(i) == 1 && !isCut(i);
-        });
-        const std::vector<int> cutFaces = SelectNumbers(
-            faceCount, [&](int i) { return !IsFlatFace(surface.faces[i]) && isCut(i); });
+        // Cut ones as ~ their number, so that one look at each face is enough.
+        const std::vector<int> faces = CollectInOrder<int>(
+            faceCount, parallelGrain, [&](int begin, int end, std::vector<int>& found) {
+                for (int i = begin; i < end; i++) {
+                    if (IsCollapsed(surface.faces[i])) {
+                        continue;
+                    }
+                    if (isCut(i)) {
+                        found.push_back(~i);
+                    } else if (timesKept(i) == 1) {
+                        found.push_back(i);
+                    }
+                }
+            });
+        std::vector<int> cutFaces;
+        for (const int face : faces) {
+            if (face < 0) {
+                cutFaces.push_back(~face);
+            } else {
+                wholeFaces.push_back(face);
+            }
+        }
         cutTriangles =
             CollectInOrder<CutTriangle>(static_cast<int>(cutFaces.size()), 64,
                                         [&](int begin, int end, std::vector<CutTriangle>& found) {
@@ -311,22 +177,14 @@ private:
                 vertex.keyFlag = 0;
                 vertex.group = 0;
                 vertex.calcPosition = surface.positions[used[i]];
+                // A corner may have become one with a point beside it, or with another corner.
+                const Vec3& position =
+                    polygons.PositionOf(polygons.NodeOf(surface.places[used[i]]));
+                if (position != vertex.calcPosition) {
+                    MoveVertex(vertex, position);
+                }
             }
         });
-
-        // Corners that became one with a point beside them, or with each other.
-        std::vector<char> isPoint(surface.positions.size());
-        for (const auto& [place, point] : crossing.placePoints) {
-            isPoint[place] = 1;
-        }
-        for (size_t i = 0; i < used.size(); i++) {
-            const int place = surface.places[used[i]];
-            const Vec3& position =
-                polygons.PositionOf(isPoint[place] ? polygons.NodeOf(place) : ~place);
-            if (position != surface.positions[used[i]]) {
-                MoveVertex(result->vertices[i], position);
-            }
-        }
     }
 
     void MoveVertex(ObjectVertex& vertex, const Vec3& position) const {
@@ -412,7 +270,6 @@ private:
     const SurfaceCrossing& crossing;
     FacePolygons polygons;
     ObjectSpace space;
-    bool behind;
 
     std::vector<int> wholeFaces;
     std::vector<CutTriangle> cutTriangles;

@@ -183,9 +183,7 @@ float PlaneDistance(const Vec4& plane, const Vec3& p) {
 }
 
 Vec3& TransformPointByMatrix(Vec3& out, const Vec3& p, const Mat4& m) {
-    out = {p.x * m[0] + p.y * m[4] + p.z * m[8] + m[12],
-           p.x * m[1] + p.y * m[5] + p.z * m[9] + m[13],
-           p.x * m[2] + p.y * m[6] + p.z * m[10] + m[14]};
+    out = Transformed(p, m);
     return out;
 }
 

@@ -156,9 +156,16 @@ float Vec2Normalize(Vec2& v);             // returns 1 / length, or 0
 void Vec3NormalizeFast(Vec4& plane);      // all four numbers, by the length of the normal
 void Vec2RotateDegrees(Vec2& v, float degrees);
 float PlaneDistance(const Vec4& plane, const Vec3& p);
-Vec3& TransformPointByMatrix(Vec3& out, const Vec3& p, const Mat4& m);
 int IntAbs(int i);
 float AbsFloat(float x);
+
+// p * m, for points; for directions m has no translation.
+inline Vec3 Transformed(const Vec3& p, const Mat4& m) {
+    return {p.x * m[0] + p.y * m[4] + p.z * m[8] + m[12],
+            p.x * m[1] + p.y * m[5] + p.z * m[9] + m[13],
+            p.x * m[2] + p.y * m[6] + p.z * m[10] + m[14]};
+}
+Vec3& TransformPointByMatrix(Vec3& out, const Vec3& p, const Mat4& m);
 
 // Quick approximations for inner loops; scripts use the sine.
 float FastInverseSqrt(float x);

@@ -4,11 +4,13 @@
 #include <cmath>
 #include <limits>
 #include <numbers>
+#include <numeric>
 #include <optional>
 
 #include "engine/mesh/contours.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/mesh/weld.h"
@@ -101,12 +103,11 @@ public:
           regionOf(source.faces.size(), 0),
           newNumbers(source.vertices.size(), -1) {}
 
-    // Rebuilds the regions of all faces that the test takes, in the order of their first faces.
+    // Rebuilds the regions of these faces, which the test takes, in the order of their first ones.
     template <typename Test>
-    void Rebuild(int tag, Test takes) {
-        for (int face = 0; face < FaceCount(source); face++) {
-            if (regionOf[face] == 0 && takes(source.faces[face]) &&
-                Vec3LengthSquared(source.faces[face].normal) > 0.25f) {
+    void Rebuild(std::span<const int> faces, int tag, Test takes) {
+        for (const int face : faces) {
+            if (regionOf[face] == 0 && Vec3LengthSquared(source.faces[face].normal) > 0.25f) {
                 CollectRegion(face, takes);
                 ObjectFace kind = source.faces[face];
                 kind.tag = tag;
@@ -245,8 +246,12 @@ private:
 std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, RegionRules rules) {
     rules.minimumDot = 1 - coplanarToleranceScale * TINY_EPSILON;
     RegionBuilder builder(source, rules);
+    std::vector<int> tags(source.faces.size());
+    std::transform(source.faces.begin(), source.faces.end(), tags.begin(),
+                   [](const ObjectFace& face) { return face.tag; });
+    const GroupedNumbers faces = GroupNumbers(tags, tagCount);
     for (int tag = 0; tag < tagCount; tag++) {
-        builder.Rebuild(tag, [tag](const ObjectFace& face) { return face.tag == tag; });
+        builder.Rebuild(faces[tag], tag, [tag](const ObjectFace& face) { return face.tag == tag; });
     }
     return builder.TakeResult();
 }
@@ -267,7 +272,9 @@ std::unique_ptr<Object3D> MergeCoplanarFacesKeepFlagged(const Object3D& source) 
 
 std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {
     RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
-    builder.Rebuild(0, [](const ObjectFace&) { return true; });
+    std::vector<int> faces(source.faces.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    builder.Rebuild(faces, 0, [](const ObjectFace&) { return true; });
     return builder.TakeResult();
 }
 

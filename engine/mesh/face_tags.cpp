@@ -243,6 +243,32 @@ void TagFacesRecursive(Object3D& object, int face, int /*start*/, int tag) {
         [](const ObjectFace&, const ObjectFace&) { return true; }, Slots(object));
 }
 
+int PropagateTagRings(Object3D& object) {
+    std::vector<int> ring, next;
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (object.faces[i].tag == 1) {
+            ring.push_back(i);
+        }
+    }
+    int number = 2;
+    while (true) {
+        for (const int face : ring) {
+            for (const int neighbour : object.faces[face].neighbour) {
+                if (neighbour >= 0 && object.faces[neighbour].tag == 0) {
+                    object.faces[neighbour].tag = number;
+                    next.push_back(neighbour);
+                }
+            }
+        }
+        if (next.empty()) {
+            return number;
+        }
+        number++;
+        ring.swap(next);
+        next.clear();
+    }
+}
+
 void TagCoplanarFaces(Object3D& object, int face, int reference, int tag) {
     FloodField(object, &ObjectFace::tag, face, face, tag,
                IsCoplanarOrDegenerate(object.faces[reference], SMALL_EPSILON), Slots(object));

@@ -19,6 +19,10 @@ void FloodTagSmooth(Object3D& object, int face, int from, int tag);
 // Faces whose map coordinates continue across the edge. `start` has no effect.
 void FloodTagMapConnected(Object3D& object, int face, int start, int tag);
 
+// Numbers rings around the faces with the tag 1: their neighbours with the tag 0 get 2, the
+// neighbours of those 3, and so on. Returns the first number that no face got.
+int PropagateTagRings(Object3D& object);
+
 // The lowest and the highest face that a flood reached.
 struct FaceRange {
     int low, high;

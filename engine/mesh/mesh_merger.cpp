@@ -43,11 +43,6 @@ ObjectFace CopyFace(const ObjectFace& source, int firstVertex, const Vec3& norma
     return face;
 }
 
-Vec3 Transform(const Vec3& v, const Mat4& matrix) {
-    Vec3 result;
-    return TransformPointByMatrix(result, v, matrix);
-}
-
 // Adds groups of an object's faces, each with vertices of its own in the order of the object.
 class FaceGroupAdder {
 public:
@@ -189,12 +184,12 @@ int MeshMergerAddObjectTransformed(MeshMerger& merger, const Object3D& object, c
     Mat4 rotation;
     Mat4RotationPart(matrix, rotation);
     for (const ObjectVertex& vertex : object.vertices) {
-        merger.vertices.push_back(CopyVertex(vertex, Transform(Position(vertex), matrix),
-                                             Transform(vertex.normal, rotation)));
+        merger.vertices.push_back(CopyVertex(vertex, Transformed(Position(vertex), matrix),
+                                             Transformed(vertex.normal, rotation)));
         merger.vertices.back().group = 0;
     }
     for (const ObjectFace& face : object.faces) {
-        merger.faces.push_back(CopyFace(face, firstVertex, Transform(face.normal, rotation)));
+        merger.faces.push_back(CopyFace(face, firstVertex, Transformed(face.normal, rotation)));
         merger.faces.back().mark = face.mark;
     }
     return static_cast<int>(merger.faces.size());

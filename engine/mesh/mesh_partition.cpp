@@ -194,6 +194,32 @@ ContourList TraceContours(const Object3D& object, const std::vector<int>& faces)
     return contours;
 }
 
+// ---- Asking
+
+struct Reach {
+    bool front, back;
+    bool frontFirst = true;
+};
+
+// findReach(plane) tells which sides of a cut to enter.
+template <typename FindReach, typename Visit>
+void VisitLeaves(const MeshPartitionNode& node, const FindReach& findReach, const Visit& visit) {
+    if (!node.front) {
+        visit(node);
+        return;
+    }
+    const Reach reach = findReach(node.plane);
+    if (reach.front && reach.frontFirst) {
+        VisitLeaves(*node.front, findReach, visit);
+    }
+    if (reach.back) {
+        VisitLeaves(*node.back, findReach, visit);
+    }
+    if (reach.front && !reach.frontFirst) {
+        VisitLeaves(*node.front, findReach, visit);
+    }
+}
+
 } // namespace
 
 void BuildMeshFacePartition(MeshPartition& partition, int depth, const Object3D& object,
@@ -224,4 +250,62 @@ void BuildMeshClusterPartition(MeshPartition& partition, int depth, Object3D& ob
         cluster.contours = TraceContours(object, cluster.faces);
     }
     BuildTree(partition, extents, 2, depth, rules, rules.twoAxes ? 2 : 0);
+}
+
+void CollectFacesNearPoint(const MeshPartition& partition, const Vec3& centre, float radius,
+                           const Mat4& matrix, NearFaces& result) {
+    result.faces.clear();
+    if (!partition.root) {
+        return;
+    }
+    Mat4 toObject;
+    Mat4Inverse(toObject, matrix);
+    const Vec3 point = Transformed(centre, toObject);
+    const auto findReach = [&](const Vec4& plane) {
+        const float distance = PlaneDistance(plane, point);
+        return Reach{!(distance < -radius), !(distance > radius)};
+    };
+    VisitLeaves(*partition.root, findReach, [&](const MeshPartitionNode& leaf) {
+        for (const int face : leaf.faces) {
+            if (face >= static_cast<int>(result.isFound.size())) {
+                result.isFound.resize(face + 1);
+            }
+            if (!result.isFound[face]) {
+                result.isFound[face] = 1;
+                result.faces.push_back(face);
+            }
+        }
+    });
+    for (const int face : result.faces) {
+        result.isFound[face] = 0;
+    }
+}
+
+std::vector<int> CollectClustersInPyramid(const MeshPartition& partition,
+                                          const std::array<Vec3, 5>& points, const Mat4& matrix) {
+    std::vector<int> clusters;
+    if (!partition.root) {
+        return clusters;
+    }
+    Mat4 toObject;
+    Mat4Inverse(toObject, matrix);
+    std::array<Vec3, 5> inObject;
+    std::transform(points.begin(), points.end(), inObject.begin(),
+                   [&](const Vec3& point) { return Transformed(point, toObject); });
+    const auto findReach = [&](const Vec4& plane) {
+        const auto isInFront = [&](const Vec3& point) { return PlaneDistance(plane, point) > 0; };
+        return Reach{std::any_of(inObject.begin(), inObject.end(), isInFront),
+                     !std::all_of(inObject.begin(), inObject.end(), isInFront),
+                     isInFront(inObject[0])};
+    };
+    std::vector<char> isFound(partition.clusters.size());
+    VisitLeaves(*partition.root, findReach, [&](const MeshPartitionNode& leaf) {
+        for (const int cluster : leaf.clusters) {
+            if (!isFound[cluster]) {
+                isFound[cluster] = 1;
+                clusters.push_back(cluster);
+            }
+        }
+    });
+    return clusters;
 }

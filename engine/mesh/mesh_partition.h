@@ -3,6 +3,7 @@
 // Divides the faces of an object by cuts along its axes, so that a question about a small region
 // looks at few of them.
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -39,3 +40,21 @@ void BuildMeshFacePartition(MeshPartition& partition, int depth, const Object3D&
 // The same with whole clusters. The faces' normals have to be up to date.
 void BuildMeshClusterPartition(MeshPartition& partition, int depth, Object3D& object,
                                const PartitionRules& rules = {});
+
+// ---- Asking. Any number of threads may do so at a time. The matrix puts the object in the world,
+// where the questions stand. The answers are candidates: callers test the faces themselves.
+
+// An answer whose memory serves the next question too.
+struct NearFaces {
+    std::vector<int> faces;
+    std::vector<char> isFound; // of each face, while a question is at work
+};
+
+// The faces of every leaf that the sphere reaches, each once. The matrix doesn't scale the radius.
+void CollectFacesNearPoint(const MeshPartition& partition, const Vec3& centre, float radius,
+                           const Mat4& matrix, NearFaces& result);
+
+// The clusters of every leaf that the pyramid between a light and four far corners reaches, each
+// once. The light's side of each cut comes first.
+std::vector<int> CollectClustersInPyramid(const MeshPartition& partition,
+                                          const std::array<Vec3, 5>& points, const Mat4& matrix);

@@ -249,22 +249,31 @@ std::vector<int> ListFaceTags(const Object3D& object) {
     return tags;
 }
 
-// The normals of the present shape, each vertex on its own. A tag other than -1 restricts the work.
+// The normals of the present shape, each vertex on its own. Vertices outside all scopes keep
+// theirs; null: all faces count for all vertices.
 template <NormalFunction normalOf>
-void ComputePlainNormals(Object3D& object, int tag = -1) {
+void ComputePlainNormals(Object3D& object, const NormalScopes* scopes = nullptr) {
+    const int spareSum = VertexCount(object); // for corners at vertices of other scopes
+    const auto targetsOf = [&](int i) {
+        const ObjectFace& face = object.faces[i];
+        FaceVertices targets = {face.n0, face.n1, face.n2};
+        if (scopes != nullptr) {
+            const int scope = scopes->ofFace[i];
+            for (int& target : targets) {
+                target = scope < 0 ? -1 : scopes->ofVertex[target] == scope ? target : spareSum;
+            }
+        }
+        return targets;
+    };
     const PackedArray<NormalSum> sums = SumFaceNormals<normalOf>(
-        object.faces, PackPositions(object), VertexCount(object), true, [&](int i) {
-            const ObjectFace& face = object.faces[i];
-            return tag == -1 || face.tag == tag ? FaceVertices{face.n0, face.n1, face.n2}
-                                                : FaceVertices{-1, -1, -1};
-        });
+        object.faces, PackPositions(object), VertexCount(object) + 1, true, targetsOf);
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             ObjectVertex& vertex = object.vertices[i];
-            if (tag != -1) {
-                vertex.tag = sums[i].faceCount > 0 ? 0 : -1;
+            if (scopes != nullptr) {
+                vertex.tag = scopes->ofVertex[i] < 0 ? -1 : 0;
             }
-            if (tag == -1 || vertex.tag == 0) {
+            if (scopes == nullptr || vertex.tag == 0) {
                 StoreVertexNormal(vertex, sums[i]);
             }
         }
@@ -309,12 +318,32 @@ NormalScopes ScopesOfTags(const Object3D& object, std::span<const int> tags) {
     return scopes;
 }
 
+// Calls compute(scopes) for the tags of the faces. The tag -1 stands for all faces, so what comes
+// before it has no effect.
+template <typename Compute>
+void ComputeTagByTag(const Object3D& object, Compute compute) {
+    const std::vector<int> tags = ListFaceTags(object);
+    const auto all = std::find(tags.begin(), tags.end(), -1);
+    if (all == tags.end()) {
+        compute(ScopesOfTags(object, tags));
+    } else {
+        compute(OneScope(object));
+        compute(ScopesOfTags(object, {all + 1, tags.end()}));
+    }
+}
+
 } // namespace
 
 void ComputeVertexNormals(Object3D& object, int tag) {
-    if (!object.faces.empty()) {
-        ComputeKeyNormals(object, tag == -2);
-        ComputePlainNormals<RobustNormal>(object, tag);
+    if (object.faces.empty()) {
+        return;
+    }
+    ComputeKeyNormals(object, tag == -2);
+    if (tag == -1) {
+        ComputePlainNormals<RobustNormal>(object);
+    } else {
+        const NormalScopes scopes = ScopesOfTags(object, {&tag, 1});
+        ComputePlainNormals<RobustNormal>(object, &scopes);
     }
 }
 
@@ -328,24 +357,16 @@ void ComputeKeyNormalsAndTagList(Object3D& object) {
     object.sortWindow = SortVerticesAlongLongestAxis(object);
     ComputeKeyNormals(object, true);
     TakeShapeOfLastKey(object);
-
-    // The tag -1 stands for all faces, so what comes before it has no effect.
-    const std::vector<int> tags = ListFaceTags(object);
-    const auto all = std::find(tags.begin(), tags.end(), -1);
-    if (all == tags.end()) {
-        ComputeSharedNormals(object, ScopesOfTags(object, tags));
-    } else {
-        ComputeSmoothVertexNormalsNoKeys(object);
-        ComputeSharedNormals(object, ScopesOfTags(object, {all + 1, tags.end()}));
-    }
+    ComputeTagByTag(object,
+                    [&](const NormalScopes& scopes) { ComputeSharedNormals(object, scopes); });
 }
 
 void ComputeKeyNormalsAndTagListPlain(Object3D& object) {
-    ComputeKeyNormals(object, true);
+    ComputeKeyNormals(object, false);
     TakeShapeOfLastKey(object);
-    for (const int tag : ListFaceTags(object)) {
-        ComputeVertexNormals(object, tag);
-    }
+    ComputeTagByTag(object, [&](const NormalScopes& scopes) {
+        ComputePlainNormals<RobustNormal>(object, &scopes);
+    });
 }
 
 void ComputeTagSmoothVertexNormals(Object3D& object, int tag) {

@@ -18,7 +18,7 @@ void ComputeSmoothVertexNormals(Object3D& object);
 // of two tags takes the normal of the one that appears later among the faces. Sorts the object
 // (sortWindow) and leaves one with keys in its last key's shape.
 void ComputeKeyNormalsAndTagList(Object3D& object);
-// The same with each vertex on its own, in place: only the keys of the object are smooth, if any.
+// The same with each vertex on its own, and without sorting.
 void ComputeKeyNormalsAndTagListPlain(Object3D& object);
 
 // Smooth normals within the faces of one tag; -1: of all faces.

@@ -80,6 +80,7 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
     object.vertices.assign(vertexCount, ObjectVertex());
     object.faces.assign(faceCount, ObjectFace());
     object.keys.clear();
+    object.edgeList.clear();
     object.status = 0;
     object.hasNeighbours = false;
     object.rayCache = nullptr;

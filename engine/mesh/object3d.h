@@ -117,6 +117,8 @@ struct Object3D {
     float rx = 0, ry = 0, rz = 0; // Euler degrees
     Mat4 placementMatrix;         // where scripts, physics and drawing put the object
     Mat4 placementRotation;       // the same without its translation, for normals
+    bool placedByMatrix = false;  // they hold, and the position and rotation above don't
+    bool skipAnimation = false;   // keyframe animation leaves the object alone
 
     // Cached measures; negative: not computed.
     float radius = -1;

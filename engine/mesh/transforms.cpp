@@ -9,12 +9,6 @@
 
 namespace {
 
-Vec3 Transformed(const Vec3& p, const Mat4& matrix) {
-    return {p.x * matrix[0] + p.y * matrix[4] + p.z * matrix[8] + matrix[12],
-            p.x * matrix[1] + p.y * matrix[5] + p.z * matrix[9] + matrix[13],
-            p.x * matrix[2] + p.y * matrix[6] + p.z * matrix[10] + matrix[14]};
-}
-
 template <typename Items, typename Change>
 void ForEach(Items& items, Change change) {
     ParallelFor(static_cast<int>(items.size()), parallelGrain, [&](int begin, int end) {

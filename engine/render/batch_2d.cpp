@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
-#include <cstring>
 #include <utility>
 
 #include "engine/mesh/object3d.h"
@@ -17,7 +16,7 @@ constexpr float flatDepth = 0.5f;
 constexpr float lineDepth = 0.1f;
 constexpr int maximumGlowSteps = 4096; // each reads four pixels for every pixel drawn
 
-using PackedColor = std::array<uint8_t, 4>;
+using PackedColor = uint32_t;
 
 // ---- Vertices as the buffers hold them
 
@@ -45,7 +44,8 @@ template <typename Vertex, size_t count>
 void WriteVertices(VertexBuffer& buffer, int first, const std::array<Vertex, count>& vertices) {
     assert(buffer.format.stride == sizeof(Vertex));
     assert(first + count <= static_cast<size_t>(buffer.vertexCount));
-    std::memcpy(buffer.mappedVertices + first * sizeof(Vertex), vertices.data(), sizeof(vertices));
+    std::copy(vertices.begin(), vertices.end(),
+              reinterpret_cast<Vertex*>(buffer.mappedVertices) + first);
 }
 
 // Null: no memory.
@@ -153,13 +153,12 @@ std::array<TexturedVertex, 4> QuadVertices(const RenderDevice& device, const Cor
                                            float z, const MapArea& map,
                                            const std::array<PackedColor, 4>& colors) {
     const Vec2 offset = device.batch2D.origin2D - ViewportCentre(device);
-    const Vec2 maps[] = {{map.u0, map.v0}, {map.u1, map.v0}, {map.u1, map.v1}, {map.u0, map.v1}};
-    std::array<TexturedVertex, 4> vertices;
-    for (size_t i = 0; i < vertices.size(); i++) {
+    const auto vertex = [&](int i, float u, float v) {
         const Vec2 place = corners[i] + offset;
-        vertices[i] = {{place.x, place.y, z}, colors[i], maps[i]};
-    }
-    return vertices;
+        return TexturedVertex{{place.x, place.y, z}, colors[i], {u, v}};
+    };
+    return {vertex(0, map.u0, map.v0), vertex(1, map.u1, map.v0), vertex(2, map.u1, map.v1),
+            vertex(3, map.u0, map.v1)};
 }
 
 std::array<PackedColor, 4> OneColor(float r, float g, float b, float a) {

@@ -7,14 +7,10 @@
 
 namespace {
 
-void CompileDeviceEffect(RenderDevice& device, VertexBuffer& buffer) {
-    const std::optional<std::string> source =
-        LoadBuiltinEffect(device.options.programFolder, buffer.name);
-    const std::optional<EffectFailure> failure =
-        source ? VertexBufferSetEffect(buffer, *source) : EffectFailure{"Its file is missing."};
-    if (failure) {
-        ReportMessage(device, "The effect " + buffer.name + " can't be used. " + failure->text);
-    }
+void CompileDeviceEffect(const RenderDevice& device, VertexBuffer& buffer) {
+    SetProgramEffect(
+        buffer,
+        LoadBuiltinEffect(device.options.programFolder, buffer.name).value_or(std::string()));
 }
 
 VertexBuffer& MakeEffectBuffer(RenderDevice& device, size_t effect) {

@@ -72,6 +72,16 @@ std::optional<EffectFailure> VertexBufferSetEffect(VertexBuffer& buffer, std::st
     return SetEffectSource(buffer, source, -1);
 }
 
+void SetProgramEffect(VertexBuffer& buffer, std::string_view source) {
+    const std::optional<EffectFailure> failure = source.empty()
+                                                     ? EffectFailure{"Its file is missing."}
+                                                     : VertexBufferSetEffect(buffer, source);
+    if (failure) {
+        ReportMessage(*buffer.device,
+                      "The effect " + buffer.name + " can't be used. " + failure->text);
+    }
+}
+
 void VertexBufferShareEffect(VertexBuffer& buffer, const VertexBuffer& owner) {
     UseEffect(buffer, owner.effect);
 }

@@ -21,5 +21,9 @@ struct VertexBuffer;
 [[nodiscard]] std::optional<EffectFailure> VertexBufferSetEffect(VertexBuffer& buffer,
                                                                  std::string_view source);
 
+// For the program's own effects: what is wrong with one is reported under the buffer's name. An
+// empty source is a missing file.
+void SetProgramEffect(VertexBuffer& buffer, std::string_view source);
+
 // The buffer uses the other's effect, and keeps it when the other goes.
 void VertexBufferShareEffect(VertexBuffer& buffer, const VertexBuffer& owner);

@@ -292,55 +292,40 @@ RangeKey KeyOfFace(const ObjectFace& face, int flags, const AtlasTiles& tiles) {
     return key;
 }
 
-// A row of groups of faces. Blended groups are drawn in this order, so how scenes look depends on
-// it: a search goes from where the last one ended towards smaller or larger keys, and what it
-// doesn't find is added at the end of the row that it reached. A key can come to stand there more
-// than once.
-class RangeGroups {
-public:
-    // The place of the key's group.
-    int Find(const RangeKey& key) {
-        if (row.empty()) {
-            return Add(key, 0);
-        }
-        if (key < row[last - first]) {
-            const auto after = places.upper_bound({key, last});
-            if (after != places.begin() && std::prev(after)->first == key) {
-                return last = std::prev(after)->second;
-            }
-            last = first;
-        } else {
-            const auto found = places.lower_bound({key, last});
-            if (found != places.end() && found->first == key) {
-                return last = found->second;
-            }
-            last = End() - 1;
-        }
-        return Add(key, last == End() - 1 ? End() : first - 1);
-    }
-
-    int First() const { return first; }
-    const std::deque<RangeKey>& Row() const { return row; }
-
-private:
-    int End() const { return first + static_cast<int>(row.size()); }
-
-    int Add(const RangeKey& key, int place) {
-        places.insert({key, place});
-        if (place < first) {
-            row.push_front(key);
-            first = place;
-        } else {
-            row.push_back(key);
-        }
-        return place;
-    }
-
+// A row of groups of faces. Each has a place, a number that grows along the row.
+struct RangeGroups {
     std::deque<RangeKey> row;
-    int first = 0; // place of the row's first group
-    int last = 0;  // place where the last search ended
+    int first = 0;   // place of the row's first group
+    int reached = 0; // place where the last search ended
     std::set<std::pair<RangeKey, int>> places;
 };
+
+// Returns the place of the key's group. Blended groups are drawn in the order of the row, so how
+// scenes look depends on it: a search goes from where the last one ended towards smaller or larger
+// keys, and what it doesn't find is added at the end that it reached. So a key can come to stand in
+// the row more than once.
+int FindOrAddRangeGroup(RangeGroups& groups, const RangeKey& key) {
+    auto& [row, first, reached, places] = groups;
+    const int last = first + static_cast<int>(row.size()) - 1;
+    if (!row.empty() && key < row[reached - first]) {
+        const auto after = places.upper_bound({key, reached});
+        if (after != places.begin() && std::prev(after)->first == key) {
+            return reached = std::prev(after)->second;
+        }
+        reached = first;
+    } else if (!row.empty()) {
+        const auto found = places.lower_bound({key, reached});
+        if (found != places.end() && found->first == key) {
+            return reached = found->second;
+        }
+        reached = last;
+    }
+    const bool isAtEnd = row.empty() || reached == last;
+    const int place = isAtEnd ? last + 1 : --first;
+    row.insert(isAtEnd ? row.end() : row.begin(), key);
+    places.insert({key, place});
+    return place;
+}
 
 DrawRange MakeRange(const RangeKey& key, int layer) {
     DrawRange range;
@@ -370,15 +355,15 @@ void FillRanges(VertexBuffer& buffer, const Object3D& object, const BufferMesh& 
     for (size_t i = 0; i < runs.size(); i++) {
         const RangeKey key = keyOf(runs[i]);
         if (i == 0 || key != last) {
-            place = groups.Find(key);
+            place = FindOrAddRangeGroup(groups, key);
             last = key;
         }
         rangeOf[i] = place * layerLimit + layerOf(runs[i]);
     }
     for (int& range : rangeOf) {
-        range -= groups.First() * layerLimit;
+        range -= groups.first * layerLimit;
     }
-    const int rangeCount = static_cast<int>(groups.Row().size()) * layerLimit;
+    const int rangeCount = static_cast<int>(groups.row.size()) * layerLimit;
     const GroupedNumbers runsOf = GroupNumbers(rangeOf, rangeCount);
     runs.push_back(FaceCount(object));
 
@@ -396,7 +381,7 @@ void FillRanges(VertexBuffer& buffer, const Object3D& object, const BufferMesh& 
             }
         }
         const auto [lowest, highest] = std::minmax_element(first, index);
-        DrawRange range = MakeRange(groups.Row()[i / layerLimit], i % layerLimit);
+        DrawRange range = MakeRange(groups.row[i / layerLimit], i % layerLimit);
         range.indexStart = static_cast<int>(first - buffer.mappedIndices);
         range.indexEnd = static_cast<int>(index - buffer.mappedIndices);
         range.vertexStart = std::max(static_cast<int>(*lowest) - 1, 0);

@@ -15,8 +15,11 @@ bool CreateGpu(RenderDevice& device) {
     if (options.pipelineCacheFile.empty() && !device.options.cacheFolder.empty()) {
         options.pipelineCacheFile = JoinPath(device.options.cacheFolder, "pipelines");
     }
-    if (!options.onMessage) {
-        options.onMessage = device.options.onMessage;
+    if (!options.onMessage && device.options.onMessage) {
+        options.onMessage = [&device](std::string_view text) {
+            const std::lock_guard lock(device.messageLock);
+            device.options.onMessage(text);
+        };
     }
     device.gpu = CreateGpuDevice(options, device.error);
     return device.gpu != nullptr;
@@ -124,6 +127,9 @@ void SetDeviceWindow(RenderDevice& device, const GpuWindow& window) {
 
 bool CreateOrResizeDevice(RenderDevice& device, int width, int height) {
     if (!device.created) {
+        if (!device.renderLog && !device.options.logFolder.empty()) {
+            device.renderLog.emplace(JoinPath(device.options.logFolder, "vornak_log.txt"));
+        }
         if (device.gpu == nullptr && !CreateGpu(device)) {
             return false;
         }
@@ -200,14 +206,15 @@ bool ReadBackBuffer(RenderDevice& device, ImageBuffer& image) {
 }
 
 void WriteRenderLog(RenderDevice& device, std::string_view text) {
-    if (device.renderLogEnabled) {
-        device.renderLog.Write(text);
+    if (device.renderLogEnabled && device.renderLog) {
+        device.renderLog->Write(text);
     }
 }
 
 void ReportMessage(RenderDevice& device, const std::string& text) {
     WriteRenderLog(device, text);
     if (device.options.onMessage) {
+        const std::lock_guard lock(device.messageLock);
         device.options.onMessage(text);
     }
 }

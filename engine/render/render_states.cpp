@@ -32,9 +32,9 @@ constexpr CachedValue cachedValues[] = {
     {renderBlendGroups, 0x43, cachedBlendGroups, 2},
     {renderVertexProcessing, 1, 82, 1},
     {renderVertexProcessing, 0, 82, 0},
-    {renderShadowVolumes, 0x4C, cachedShadowVolumes, 1},
-    {renderShadowVolumes, 0x4D, cachedShadowVolumes, 2},
-    {renderShadowVolumes, 0x58, cachedShadowVolumes, 0},
+    {renderShadowVolumes, shadowVolumesDepthFail, cachedShadowVolumes, 1},
+    {renderShadowVolumes, shadowVolumesPlain, cachedShadowVolumes, 2},
+    {renderShadowVolumes, shadowVolumesCapped, cachedShadowVolumes, 0},
     {renderShadowVolumes, 0x5E, 72, 1},
     {renderShadowVolumes, 0x5F, 72, 0},
     {renderPresentInterval, 0x51, 76, 1},
@@ -217,6 +217,7 @@ void ApplyPass(DrawStates& states, int pass) {
     if (isUnseen) {
         SetFactors(pipeline, GpuBlendFactor::Zero, GpuBlendFactor::One, GpuBlendFactor::Zero,
                    GpuBlendFactor::One);
+        pipeline.blend = true;
     } else {
         ApplyBlendMode(states, 0);
     }

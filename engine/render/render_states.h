@@ -75,6 +75,14 @@ enum BlendValue : int {
     blendToggle2D = 0x6A // 2D quads with or without their alpha
 };
 
+// How shadow volumes are counted: right everywhere, but for the last one where the eye stands in a
+// shadow.
+enum ShadowVolumeValue : int {
+    shadowVolumesCapped = 0x58, // with a cap before the eye
+    shadowVolumesDepthFail = 0x4C,
+    shadowVolumesPlain = 0x4D
+};
+
 enum AlphaTestValue : int { alphaTestOn = 0x108, alphaTestOff = 0x109 }; // 0 to 255: the reference
 
 enum FillValue : int { fillWireframe = 0x14D, fillSolid = 0x14E };

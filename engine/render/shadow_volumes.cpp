@@ -52,14 +52,21 @@ void FillFromSources(VertexBuffer& buffer, const Object3D& object) {
     });
 }
 
+// Vertices and faces, with these corners.
+Object3D CopyGeometry(const Object3D& object, std::span<const FaceVertices> corners) {
+    Object3D copy;
+    copy.vertices = object.vertices;
+    copy.faces = object.faces;
+    for (int i = 0; i < FaceCount(copy); i++) {
+        SetFaceIndices(copy.faces[i], corners[i][0], corners[i][1], corners[i][2]);
+    }
+    return copy;
+}
+
 void FillKeys(VertexBuffer& buffer, const Object3D& object, std::span<const FaceVertices> corners) {
     Object3D moved;
     if (buffer.flags & bufferObjectKeys) {
-        moved.vertices = object.vertices;
-        moved.faces = object.faces;
-        for (int i = 0; i < FaceCount(moved); i++) {
-            SetFaceIndices(moved.faces[i], corners[i][0], corners[i][1], corners[i][2]);
-        }
+        moved = CopyGeometry(object, corners);
     }
     for (int k = 0; k < static_cast<int>(buffer.keys.size()); k++) {
         VertexBufferLockKey(buffer, k);
@@ -153,14 +160,17 @@ void RefreshShadowVolumeFromObject(VertexBuffer& buffer, int key, const Object3D
 }
 
 bool FillCreaseEdgeBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {
+    if (object.vertices.empty()) {
+        return AllocateVolume(buffer, object, flags, 0, 0);
+    }
     // Vertices at the same place are one, so that seams don't part faces.
+    const PackedArray<FaceVertices> corners = DrawnCorners(object);
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
     rules.lastMatch = true;
-    const std::vector<int> places = FindWeldTargets(object, rules);
-    const PackedArray<FaceVertices> corners = DrawnCorners(object);
+    const std::vector<int> places = FindWeldTargets(CopyGeometry(object, corners), rules);
     PackedArray<FaceVertices> welded(corners.size());
-    for (size_t i = 0; i < corners.size() && !places.empty(); i++) {
+    for (size_t i = 0; i < corners.size(); i++) {
         const auto [a, b, c] = corners[i];
         welded[i] = {places[a], places[b], places[c]};
     }

@@ -7,7 +7,6 @@
 #include <new>
 
 #include "engine/render/render_device.h"
-#include "platform/basics/convert.h"
 
 namespace {
 
@@ -53,10 +52,6 @@ void WriteField(std::byte* field, const T (&values)[count]) {
     }
 }
 
-uint8_t ColorByte(float value) {
-    return static_cast<uint8_t>(TruncateToInt(value * 255) & 0xFF);
-}
-
 void SetMap(VertexBuffer& buffer, int vertex, int set, float u, float v) {
     WriteField(VertexField(buffer, vertex, buffer.format.maps[set]), {u, v});
 }
@@ -86,6 +81,13 @@ void MakeWhite(std::vector<std::byte>& vertices, const VertexFormat& format) {
             std::fill_n(vertices.begin() + static_cast<ptrdiff_t>(i), 4, std::byte{255});
         }
     }
+}
+
+// What the GPU can address.
+bool IsPossibleSize(const VertexFormat& format, int vertexCount, int indexCount) {
+    constexpr int64_t largest = std::numeric_limits<uint32_t>::max();
+    return format.stride > 0 && vertexCount >= 0 && indexCount >= 0 &&
+           int64_t{vertexCount} * format.stride <= largest && int64_t{indexCount} * 4 <= largest;
 }
 
 void DropGeometry(VertexBuffer& buffer) {
@@ -155,10 +157,6 @@ int VertexStrideForFormat(int code) {
     return VertexFormatOfCode(code).stride;
 }
 
-std::array<uint8_t, 4> PackVertexColor(float r, float g, float b, float a) {
-    return {ColorByte(r), ColorByte(g), ColorByte(b), ColorByte(a)};
-}
-
 VertexBuffer::~VertexBuffer() {
     ForgetDevice(*this);
 }
@@ -183,11 +181,7 @@ bool VertexBufferAllocateKeys(VertexBuffer& buffer, int vertexCount, int indexCo
     buffer.secondMorphKey = 0;
     buffer.interpolant = 0;
     buffer.format = VertexFormatOfFlags(buffer.flags);
-    // What the GPU can address.
-    constexpr int64_t largest = std::numeric_limits<uint32_t>::max();
-    if (buffer.format.stride == 0 || vertexCount < 0 || indexCount < 0 || keyCount < 0 ||
-        int64_t{vertexCount} * buffer.format.stride > largest ||
-        int64_t{indexCount} * 4 > largest) {
+    if (!IsPossibleSize(buffer.format, vertexCount, indexCount) || keyCount < 0) {
         return false;
     }
     try {
@@ -204,6 +198,26 @@ bool VertexBufferAllocateKeys(VertexBuffer& buffer, int vertexCount, int indexCo
     }
     buffer.vertexCount = buffer.drawVertexCount = vertexCount;
     buffer.indexCount = buffer.drawIndexCount = indexCount;
+    return true;
+}
+
+bool VertexBufferGrow(VertexBuffer& buffer, int vertexCount, int indexCount) {
+    vertexCount = std::max(vertexCount, buffer.vertexCount);
+    indexCount = std::max(indexCount, buffer.indexCount);
+    if (!IsPossibleSize(buffer.format, vertexCount, indexCount)) {
+        return false;
+    }
+    try {
+        buffer.retainedVertices.resize(static_cast<size_t>(vertexCount) * buffer.format.stride);
+        buffer.retainedIndices.resize(indexCount);
+    } catch (const std::bad_alloc&) {
+        buffer.retainedVertices.resize(static_cast<size_t>(buffer.vertexCount) *
+                                       buffer.format.stride);
+        return false;
+    }
+    buffer.vertexCount = vertexCount;
+    buffer.indexCount = indexCount;
+    buffer.uploadedVertices.changed = buffer.uploadedIndices.changed = true;
     return true;
 }
 
@@ -276,10 +290,7 @@ void VertexBufferSetColorRGB(VertexBuffer& buffer, int vertex, float r, float g,
 }
 
 void VertexBufferSetColor(VertexBuffer& buffer, int vertex, float r, float g, float b, float a) {
-    if (std::byte* field = VertexField(buffer, vertex, buffer.format.color)) {
-        const std::array<uint8_t, 4> color = PackVertexColor(r, g, b, a);
-        std::memcpy(field, color.data(), color.size());
-    }
+    WriteField(VertexField(buffer, vertex, buffer.format.color), {PackVertexColor(r, g, b, a)});
 }
 
 void VertexBufferSetUV(VertexBuffer& buffer, int vertex, float u, float v) {

@@ -28,6 +28,7 @@
 #include "engine/math/vectors.h"
 #include "engine/render/effect_object.h"
 #include "engine/render/saved_parameters.h"
+#include "platform/basics/convert.h"
 #include "platform/gpu/gpu.h"
 
 struct RenderDevice;
@@ -74,8 +75,14 @@ struct VertexFormat {
 VertexFormat VertexFormatOfFlags(int flags);
 VertexFormat VertexFormatOfCode(int code);
 int VertexStrideForFormat(int code);
-// A colour as vertices hold it. Numbers above 1 start again at 0, as in stored objects.
-std::array<uint8_t, 4> PackVertexColor(float r, float g, float b, float a);
+// A colour as vertices hold it, with red in the lowest byte. Numbers above 1 start again at 0, as
+// in stored objects.
+inline uint32_t PackVertexColor(float r, float g, float b, float a) {
+    const auto byte = [](float value) {
+        return static_cast<uint32_t>(TruncateToInt(value * 255)) & 0xFF;
+    };
+    return byte(r) | byte(g) << 8 | byte(b) << 16 | byte(a) << 24;
+}
 
 // Triangles that are drawn with the same textures.
 struct DrawRange {
@@ -178,6 +185,10 @@ void VertexBufferSetDevice(VertexBuffer& buffer, RenderDevice& device);
 [[nodiscard]] bool VertexBufferAllocate(VertexBuffer& buffer, int vertexCount, int indexCount);
 [[nodiscard]] bool VertexBufferAllocateKeys(VertexBuffer& buffer, int vertexCount, int indexCount,
                                             int keyCount);
+
+// Gives a buffer without keys room for more than it has; what it holds stays. False: no memory, and
+// the buffer is as it was.
+[[nodiscard]] bool VertexBufferGrow(VertexBuffer& buffer, int vertexCount, int indexCount);
 
 // Lets the setters write vertices, a key's vertices (which begin as a copy of the buffer's own) or
 // indices. They keep what is not written. Without such a key nothing is opened.

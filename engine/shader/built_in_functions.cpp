@@ -90,7 +90,8 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"slt", 2, 0, "", "*$t.# = $0.# < $1.# ? 1.0f : 0.0f;\n$t"},
     {"mix_sat lerp_sat", 3, 0, "", "saturate( lerp( $0 , $1 , $2 ) )"},
     {"mix lerp", 3, 0, "", "lerp( $0 , $1 , $2 )"},
-    {"smoothstep", 3, 0, "", "smoothstep( $0 , $1 , $2 )"},
+    {"smoothstep", 3, 0, "",
+     "$t = saturate( ( $2 - $0 ) / ( $1 - $0 ) );\n$t * $t * ( 3.0f - 2.0f * $t )"},
     {"max", 2, 0, "x", "max( $0 , $1 )"},
     {"min", 2, 0, "x", "min( $0 , $1 )"},
     {"clamp", 3, 0, "x", "clamp( $0 , $1 , $2 )"},
@@ -184,9 +185,10 @@ constexpr BuiltInFunction builtInFunctions[] = {
      "float4(256.0f*256.0f*256.0f, 256.0f*256.0f, 256.0f, 1.0f) );\n"
      "float4( $t.x , $t.yzw - $t.xyz * (1.0f/256.0f) )"},
     {"RGBToValue", 1, 1, "",
-     "dot( $0 , float4(1.0f/(256.0f*256.0f*256.0f), 1.0f/(256.0f*256.0f), 1.0f/256.0f, 1.0f) )"},
+     "dot( $0.xyzw , float4(1.0f/(256.0f*256.0f*256.0f), 1.0f/(256.0f*256.0f), 1.0f/256.0f, 1.0f) "
+     ")"},
     {"RGBToSignedValue", 1, 1, "",
-     "2.0f * dot( $0 , "
+     "2.0f * dot( $0.xyzw , "
      "float4(1.0f/(256.0f*256.0f*256.0f), 1.0f/(256.0f*256.0f), 1.0f/256.0f, 1.0f) ) - 1.0f"},
 
     // A grid of 4 by 4 values: across and down from 0 to 1, then its four rows.
@@ -227,7 +229,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"EyePositionRelative", 3, 4, "",
      "$t.xyz = 1.0f - abs( $2.y ) < 0.025f ? float3( $2.y , - $2.x , 0.0f ) : "
      "float3( - $2.z , 0.0f , $2.x );\n"
-     "$u.xyz = cross( $2.xyz , $t.xyz );\n$v.xyz = normalize( $0 - $1 ).xyz;\n"
+     "$u.xyz = cross( $2.xyz , $t.xyz );\n$v.xyz = normalize( $0.xyzw - $1.xyzw ).xyz;\n"
      "float4( dot( $v.xyz , $t.xyz ) , dot( $v.xyz , $u.xyz ) , dot( $v.xyz , $2.xyz ) , 0.0f )",
      none, parameters},
     {"NormalReflection", 3, widthOfArguments, "", "normalize( 2.0f * $2 - normalize( $1 - $0 ) )",

@@ -211,10 +211,13 @@ Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const 
         const int width = function.width == 0 ? OperandWidth(destination) : 4;
         filling.arguments.push_back(i == texture ? Operand() : ValueOf(t, call.parts[i], width));
     }
-    filling.width = function.width == 0 && !filling.variant.empty()
-                        ? static_cast<int>(filling.variant.size())
-                        : WidthOfArguments(filling);
-    if (function.width == 0 && filling.width > 1) {
+    const bool hasOwnWidth = function.width == 0 && !filling.variant.empty();
+    filling.width =
+        hasOwnWidth ? static_cast<int>(filling.variant.size()) : WidthOfArguments(filling);
+    if (function.width == widthOfArguments && filling.width == 1) { // no direction
+        Fail(t, EffectErrorKind::Modifiers);
+    }
+    if (function.width == 0 && filling.width > 1 && !hasOwnWidth) {
         filling.width = CommonWidth(filling.width, 1, destination);
     }
     t.stage.program.fsr = function.name == "fsrEASU"   ? FsrFunctions::Easu

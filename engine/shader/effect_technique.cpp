@@ -1,6 +1,7 @@
 #include "engine/shader/effect_technique.h"
 
-#include "engine/shader/assembly_programs.h"
+#include "engine/shader/arb_programs.h"
+#include "engine/shader/direct3d_assembly.h"
 #include "engine/shader/glsl_programs.h"
 #include "engine/shader/hlsl_programs.h"
 #include "engine/shader/metal_programs.h"

@@ -21,7 +21,7 @@ constexpr std::pair<std::string_view, std::string_view> exchangedWords[] = {
     {"frac", "fract"},
     {"rsqrt", "inversesqrt"},
     {"ddx", "dFdx"},
-    {"ddy", "dFdy"},
+    {"ddy", "-dFdy"}, // the next pixel down
     {"atan2", "atan"},
     {"round", "roundEven"},
     {"static", ""},
@@ -101,9 +101,11 @@ ShaderWords FragmentWords() {
 
 // ---- Declarations ----
 
-// What both programs start with.
+// What both programs start with. In HLSL a vector without length has no direction, in some drivers'
+// GLSL it stays as it is.
 void AddHead(ProgramWriter& writer) {
-    AddLines(writer, {"#version 330", "#define saturate(x) clamp(x, 0.0f, 1.0f)", ""});
+    AddLines(writer, {"#version 330", "#define saturate(x) clamp(x, 0.0f, 1.0f)",
+                      "#define normalize(x) ((x) * inversesqrt(dot(x, x)))", ""});
 }
 
 void AddTextures(ProgramWriter& writer, const std::vector<std::string>& textures) {

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "engine/shader/assembly_programs.h"
+#include "engine/shader/direct3d_assembly.h"
 #include "platform/basics/text_numbers.h"
 
 namespace {
@@ -182,11 +182,15 @@ EmulatorProgram BuildEmulatorProgram(const EffectCompilerState& state, int pass)
         }
         place += ConstantRegisters(constant);
     }
+    const Direct3DRegisters registers = FindDirect3DRegisters(state, EffectStage::Vertex);
     for (const GeneratedLine& line : state.passes[pass].vertex.main.lines) {
-        const std::vector<std::string> pieces =
-            Direct3DInstruction(state, EffectStage::Vertex, line.text);
-        static_cast<void>(AddEmulatorRecord(program, EmulatorOpcode(pieces[0]), pieces[1],
-                                            pieces[2], pieces.size() > 3 ? pieces[3] : ""));
+        const AssemblyInstruction instruction = ReadInstruction(line.text);
+        std::string operands[3];
+        for (size_t i = 0; i < instruction.operands.size() && i < std::size(operands); i++) {
+            operands[i] = Direct3DOperand(registers, instruction.operands[i]);
+        }
+        static_cast<void>(AddEmulatorRecord(program, EmulatorOpcode(instruction.opcode),
+                                            operands[0], operands[1], operands[2]));
     }
     return program;
 }

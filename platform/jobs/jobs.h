@@ -14,6 +14,16 @@ struct JobControl {
     std::atomic<float> progress = 0;     // 0 to 1, written by the operation
 };
 
+// For operations that may run without one.
+inline bool IsCancelled(const JobControl* control) {
+    return control != nullptr && control->cancelled;
+}
+inline void ReportProgress(JobControl* control, float progress) {
+    if (control != nullptr) {
+        control->progress = progress;
+    }
+}
+
 struct JobState;
 
 // One started job. Destroying it cancels the job and waits for its end.

@@ -2,57 +2,72 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/files/program_folders.h"
+
 namespace {
 
-struct Colour {
-    int r, g, b;
+constexpr int width = 200, height = 160;
+
+class ObjectViews : public ::testing::Test {
+protected:
+    void SetUp() override {
+        device.options = {.programFolder = FindProgramFolders().program,
+                          .cacheFolder = cache.Path(),
+                          .gpu = {.validation = true, .softwareDriver = true},
+                          .onMessage = [this](std::string_view text) { messages += text; }};
+        ASSERT_TRUE(CreateOrResizeDevice(device, width, height)) << device.error;
+        std::string error;
+        drawing = PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
+        ASSERT_TRUE(drawing) << error;
+    }
+    void TearDown() override { EXPECT_EQ(messages, ""); }
+
+    ImageBuffer Look(const ObjectView& view) {
+        ImageBuffer picture;
+        BeginFrame(device);
+        DrawObjectView(device, *drawing, view);
+        EXPECT_TRUE(ReadBackBuffer(device, picture));
+        PresentFrame(device);
+        return picture;
+    }
+
+    const TemporaryFolder cache{testing::TempDir()};
+    std::string messages;
+    RenderDevice device;
+    std::unique_ptr<ObjectDrawing> drawing;
 };
 
-Colour PixelAt(const std::vector<uint8_t>& pixels, int width, int x, int y) {
-    const uint8_t* pixel = &pixels[(y * width + x) * 4];
-    return {pixel[0], pixel[1], pixel[2]};
+const uint8_t* PixelAt(const ImageBuffer& picture, int x, int y) {
+    return &picture.pixels[(y * picture.width + x) * 4];
+}
+
+// How much more blue than red there is, where it is most: on the ring's blue squares.
+int Bluest(const ImageBuffer& picture) {
+    int most = 0;
+    for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+        most = std::max(most, picture.pixels[i + 2] - picture.pixels[i]);
+    }
+    return most;
 }
 
 } // namespace
 
-// The ring seen from above on the left: background around it and through its hole, and its lit
-// upper side brighter than its lower one.
-TEST(ObjectView, SampleObjectStandsUprightAndLit) {
-    std::vector<std::string> messages;
-    std::string error;
-    const auto gpu =
-        CreateGpuDevice({.validation = true,
-                         .softwareDriver = true,
-                         .onMessage = [&](std::string_view text) { messages.emplace_back(text); }},
-                        error);
-    ASSERT_TRUE(gpu) << error;
-    const auto drawing =
-        PrepareObjectDrawing(*gpu, MakeSampleObject(), MakeSampleTexture(), {}, error);
-    ASSERT_TRUE(drawing) << error;
-    constexpr int width = 200, height = 160;
-    const auto target = gpu->CreateTarget(width, height);
-
-    const auto draw = [&](float pitch) {
-        ObjectView view;
-        view.pitchDegrees = pitch;
-        DrawObjectView(*gpu, *target, *drawing, view);
-        return *gpu->ReadTexture(*target->color);
-    };
-    const std::vector<uint8_t> above = draw(60);
-    const std::vector<uint8_t> below = draw(-60);
-    const Colour background = PixelAt(above, width, 2, 2);
-    EXPECT_NEAR(background.b, 0.17 * 255, 1);
-    EXPECT_EQ(PixelAt(above, width, width / 2, height / 2).b, background.b);
-
-    // Light above the background's: only the object has some.
-    int64_t lightAbove = 0, lightBelow = 0;
-    for (size_t i = 0; i < above.size(); i += 4) {
-        lightAbove += std::max(0, above[i] - background.r);
-        lightBelow += std::max(0, below[i] - background.r);
-    }
-    EXPECT_GT(lightAbove, lightBelow * 3 / 2);
+// The ring's upper side is lit; from below it is seen in its own shadow, before the background.
+TEST_F(ObjectViews, SampleObjectStandsUprightAndLit) {
+    const ImageBuffer above = Look({.pitchDegrees = 60});
+    const ImageBuffer below = Look({.pitchDegrees = -89});
+    EXPECT_NEAR(PixelAt(below, 2, 2)[2], 0.17 * 255, 1);
+    EXPECT_LT(Bluest(below), 0.5 * (190 - 72));
+    EXPECT_GT(Bluest(above), 0.8 * (190 - 72));
 
     // The same view gives the same pixels, whatever was drawn between.
-    EXPECT_EQ(draw(60), above);
-    EXPECT_EQ(messages, std::vector<std::string>());
+    Look({.wireframe = true});
+    EXPECT_EQ(Look({.pitchDegrees = 60}).pixels, above.pixels);
+}
+
+// Seen from straight above, the light comes from the lower left.
+TEST_F(ObjectViews, ShadowFallsOnTheGround) {
+    const ImageBuffer picture = Look({.yawDegrees = 0, .pitchDegrees = 89});
+    EXPECT_GT(PixelAt(picture, 100 - 36, 80 + 45)[0], 90);
+    EXPECT_LT(PixelAt(picture, 100 + 36, 80 - 45)[0], 70);
 }

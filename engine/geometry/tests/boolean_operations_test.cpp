@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <random>
 #include <vector>
 
@@ -170,6 +171,32 @@ TEST(Booleans, RandomBodiesStayClosed) {
         const double sum = MeasureInWorld(a).volume + MeasureInWorld(b).volume;
         EXPECT_NEAR(joined.volume + common.volume, sum, 2e-3) << round;
         EXPECT_GT(common.volume, -2e-3) << round;
+    }
+}
+
+// Several threads share the work on large objects, and several operations may run at once.
+TEST(Booleans, SamePiecesWhateverRunsBeside) {
+    Object3D sphere;
+    CreateSphereMeshClosed(sphere, 1, 140);
+    const auto other = DuplicateObject3D(sphere);
+    other->x = 0.7f;
+    other->rx = 20;
+    std::array<BooleanPiece, 3> pieces;
+    ParallelFor(3, 1, [&](int i, int) {
+        FacePartitionTree tree;
+        pieces[i] = BooleanMergeObjects(tree, sphere, *other, 2, 1, -1, false);
+    });
+    const Object3D& first = *pieces[0].object;
+    for (const BooleanPiece& piece : pieces) {
+        ASSERT_EQ(piece.object->vertices.size(), first.vertices.size());
+        ASSERT_EQ(piece.object->faces.size(), first.faces.size());
+        for (size_t i = 0; i < first.vertices.size(); i++) {
+            ASSERT_EQ(Position(piece.object->vertices[i]), Position(first.vertices[i]));
+        }
+        for (size_t i = 0; i < first.faces.size(); i++) {
+            const ObjectFace &a = piece.object->faces[i], &b = first.faces[i];
+            ASSERT_TRUE(a.n0 == b.n0 && a.n1 == b.n1 && a.n2 == b.n2);
+        }
     }
 }
 

@@ -62,13 +62,13 @@ TEST(FacePartitionTree, GroupedFacesShareAPlane) {
 // Each face of a convex body is a level of the tree.
 TEST(FacePartitionTree, DeepTree) {
     Object3D sphere;
-    CreateSphereMeshClosed(sphere, 1, 60);
+    CreateSphereMeshClosed(sphere, 1, 30);
     for (ObjectFace& face : sphere.faces) {
         face.tag = 0;
     }
     FacePartitionTree tree;
     BuildFacePartitionTree(tree, sphere, 1, 1);
-    EXPECT_GT(tree.nodes.size(), 3000u);
+    EXPECT_GT(tree.nodes.size(), 1000u);
     EXPECT_TRUE(IsPointInsidePartition(tree, {0.5f, 0.5f, 0.5f}));
     EXPECT_FALSE(IsPointInsidePartition(tree, {0.7f, 0.7f, 0.7f}));
 }

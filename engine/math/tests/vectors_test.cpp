@@ -7,11 +7,6 @@
 
 namespace {
 
-Vec3 Transformed(const Mat4& m, const Vec3& p) {
-    Vec3 out;
-    return TransformPointByMatrix(out, p, m);
-}
-
 void ExpectNear(const Vec3& a, const Vec3& b, float tolerance = 1e-4f) {
     EXPECT_LT(Vec3Length(a - b), tolerance)
         << FormatVec3Debug(a) << " is not " << FormatVec3Debug(b);
@@ -29,16 +24,16 @@ void ExpectNear(const Mat4& a, const Mat4& b) {
 TEST(Matrices, RotationSenseAndOrder) {
     Mat4 euler;
     Mat4RotateEulerDegrees(euler, 90, 0, 0);
-    ExpectNear(Transformed(euler, {0, 1, 0}), {0, 0, -1});
+    ExpectNear(Transformed({0, 1, 0}, euler), {0, 0, -1});
 
     Mat4 axis;
     Mat4RotateAxisDegrees(axis, {1, 0, 0}, 90);
-    ExpectNear(Transformed(axis, {0, 1, 0}), {0, 0, 1});
+    ExpectNear(Transformed({0, 1, 0}, axis), {0, 0, 1});
 
     Mat4 moved;
     Mat4RotateEulerDegrees(moved, 0, 0, 90);
     Mat4Translate(moved, 10, 0, 0);
-    ExpectNear(Transformed(moved, {1, 0, 0}), {10, -1, 0});
+    ExpectNear(Transformed({1, 0, 0}, moved), {10, -1, 0});
 }
 
 TEST(Matrices, EulerAnglesAndQuaternionsAgree) {
@@ -81,18 +76,18 @@ TEST(Matrices, BasesStandUprightAlongADirection) {
             Vec3 along = direction;
             Vec3Normalize(along);
             ExpectNear({m[row * 4], m[row * 4 + 1], m[row * 4 + 2]}, along);
-            ExpectNear(Transformed(m, {}), {1, 2, 3});
+            ExpectNear(Transformed({}, m), {1, 2, 3});
             row++;
         }
         Mat4 view;
         Mat4LookAlong(view, {4, 5, 6}, direction, 0);
         Vec3 ahead = direction;
         Vec3Normalize(ahead);
-        ExpectNear(Transformed(view, Vec3{4, 5, 6} + ahead), {0, 0, 1});
+        ExpectNear(Transformed(Vec3{4, 5, 6} + ahead, view), {0, 0, 1});
     }
     Mat4 view;
     Mat4LookAlong(view, {4, 5, 6}, {0, 0, 1}, 0);
-    ExpectNear(Transformed(view, {5, 5, 6}), {1, 0, 0});
+    ExpectNear(Transformed({5, 5, 6}, view), {1, 0, 0});
 }
 
 TEST(Matrices, EigenvectorsAlsoWithEqualDiagonal) {
@@ -108,7 +103,7 @@ TEST(Matrices, EigenvectorsAlsoWithEqualDiagonal) {
         Mat4SymmetricEigenvectors(vectors, m);
         for (int row = 0; row < 3; row++) {
             const Vec3 v = {vectors[row * 4], vectors[row * 4 + 1], vectors[row * 4 + 2]};
-            const Vec3 turned = Transformed(m, v);
+            const Vec3 turned = Transformed(v, m);
             EXPECT_NEAR(Vec3Length(v), 1, 1e-4f);
             EXPECT_LT(Vec3Length(Cross(v, turned)), 1e-3f);
         }

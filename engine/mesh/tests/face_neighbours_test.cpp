@@ -105,3 +105,14 @@ TEST(FaceNeighbours, SearchesByPositionAndRange) {
     }
     EXPECT_EQ(FindNeighbourFaceInRange12(cube, 0, 0, 1), -1);
 }
+
+// Three faces at one edge, two of them in the same direction, and a face without area.
+TEST(FaceNeighbours, SharedEdgesComeOnce) {
+    const std::vector<std::array<int, 3>> corners = {{0, 0, 1}, {0, 1, 2}, {0, 1, 3}, {1, 0, 4}};
+    const std::vector<SharedEdge> edges = FindSharedEdges(corners, 5);
+    ASSERT_EQ(edges.size(), 7);
+    EXPECT_EQ(edges[0].face, 1);
+    EXPECT_EQ(edges[0].edge, 0);
+    EXPECT_EQ(edges[0].otherFace, 3);
+    EXPECT_EQ(edges[1].otherFace, -1);
+}

@@ -126,6 +126,24 @@ TEST(FaceFloods, TakeEdgesInOrder) {
     }
 }
 
+// Faces with other tags stay and let nothing through.
+TEST(TagRings, AreNumberedFromTheSeeds) {
+    Object3D strip;
+    AllocateVerticesAndFaces(strip, 9, 7);
+    for (int i = 0; i < 7; i++) {
+        SetFaceIndices(strip.faces[i], i, i + 1, i + 2);
+    }
+    BuildFaceNeighbours(strip);
+    strip.faces[1].tag = 1;
+    strip.faces[5].tag = -3;
+    EXPECT_EQ(PropagateTagRings(strip), 5);
+    const std::array<int, 7> expected = {2, 1, 2, 3, 4, -3, 0};
+    for (int i = 0; i < 7; i++) {
+        EXPECT_EQ(strip.faces[i].tag, expected[i]) << i;
+    }
+    EXPECT_EQ(PropagateTagRings(strip), 2);
+}
+
 TEST(ConnectedParts, AreNumbered) {
     Object3D cube = MakeSplitCube();
     EXPECT_EQ(TagConnectedParts(cube), 7);

@@ -142,6 +142,26 @@ TEST(SmoothNormals, StayWithinTags) {
     }
 }
 
+// As one tag after the other would give them, in one pass.
+TEST(VertexNormals, OfEachTag) {
+    Object3D object = MakeRandomMesh(60, 200, 5, 3);
+    const std::array<int, 4> tags = {5, -1, 2, 7};
+    for (int i = 0; i < FaceCount(object); i++) {
+        object.faces[i].tag = tags[i < 4 ? i : i * 7 % 4];
+    }
+    const auto oneByOne = DuplicateObject3D(object);
+    for (const int tag : tags) {
+        ComputeVertexNormals(*oneByOne, tag);
+    }
+    ComputeKeyNormalsAndTagListPlain(object);
+    for (int i = 0; i < VertexCount(object); i++) {
+        ExpectNear(object.vertices[i].normal, oneByOne->vertices[i].normal);
+    }
+    for (int i = 0; i < FaceCount(object); i++) {
+        ExpectNear(object.faces[i].normal, oneByOne->faces[i].normal);
+    }
+}
+
 // Large meshes go through several threads, and every one of their vertices gets its normal.
 TEST(SmoothNormals, OfLargeMesh) {
     Object3D grid = MakeGrid(200);

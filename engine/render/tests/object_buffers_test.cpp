@@ -6,6 +6,7 @@
 
 #include "engine/mesh/primitives.h"
 #include "engine/render/render_device.h"
+#include "platform/basics/random.h"
 
 namespace {
 
@@ -106,6 +107,35 @@ TEST_F(ObjectBuffers, RangesFollowTheFaces) {
         buffer->drawRanges[1],
         (DrawRange{
             .indexStart = 6, .indexEnd = 12, .vertexStart = 2, .vertexEnd = 12, .texture = 2}));
+}
+
+// The same row as from a plain walk along it.
+TEST_F(ObjectBuffers, ManyGroupsKeepTheirOrder) {
+    RandomGenerator random;
+    std::vector<int> textures, row;
+    size_t reached = 0;
+    for (int i = 0; i < 3000; i++) {
+        const int texture = NextRandom(random) % 40;
+        textures.push_back(texture);
+        if (row.empty()) {
+            row.push_back(texture);
+        }
+        if (i == 0 || texture == textures[i - 1]) {
+            continue;
+        }
+        const bool isBackwards = row[reached] > texture;
+        while (row[reached] != texture && reached != (isBackwards ? 0 : row.size() - 1)) {
+            reached += isBackwards ? -1 : 1;
+        }
+        if (row[reached] != texture && reached == row.size() - 1) {
+            row.push_back(texture);
+        } else if (row[reached] != texture) {
+            row.insert(row.begin(), texture);
+            reached++;
+        }
+    }
+    EXPECT_EQ(TexturesOfRanges(*CreateVertexBufferFromObject(device, MakeFaces(textures), lit)),
+              row);
 }
 
 TEST_F(ObjectBuffers, RangesTellWhatFacesHave) {

@@ -3,6 +3,10 @@
 #include <algorithm>
 
 #include "engine/render/tests/device_test.h"
+#include "engine/shader/effect_compiler.h"
+#include "engine/shader/glsl_programs.h"
+#include "engine/shader/tests/opengl_context.h"
+#include "platform/files/program_folders.h"
 
 namespace {
 
@@ -382,5 +386,25 @@ TEST_F(SceneEffectDrawing, BlurSpreadsEdges) {
         EXPECT_EQ(At(44, 32)[0], 0);
         EXPECT_NEAR(At(28, 32)[0], step == 0 ? 255 : 197, 2);
         EXPECT_NEAR(At(32, 32)[0], step == 0 ? 0 : 103, 2);
+    }
+}
+
+// Players draw with the same effects.
+TEST(SceneEffects, LinkInOpenGl) {
+    const OpenGlContext context;
+    ASSERT_EQ(context.error, "");
+    const std::string folder = FindProgramFolders().program;
+    for (const SceneEffect& each : SceneEffects()) {
+        EffectCompilerState effect;
+        ASSERT_TRUE(
+            CompileEffectSource(effect, SceneEffectSource(folder, each.name), playerEffectFlags))
+            << each.name;
+        EXPECT_FALSE(effect.passes.empty());
+        for (int pass = 0; pass < static_cast<int>(effect.passes.size()); pass++) {
+            const OpenGlProgram program =
+                LinkOpenGlProgram(WriteGlslVertexProgram(effect, pass).text,
+                                  WriteGlslFragmentProgram(effect, pass).text);
+            EXPECT_EQ(program.messages, "") << each.name;
+        }
     }
 }

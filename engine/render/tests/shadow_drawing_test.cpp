@@ -1,6 +1,6 @@
 #include "engine/mesh/normals.h"
-#include "engine/render/shadow_volumes.h"
 #include "engine/render/scene_effects.h"
+#include "engine/render/shadow_volumes.h"
 #include "engine/render/tests/device_test.h"
 
 namespace {
@@ -45,9 +45,11 @@ TEST_F(ShadowDrawing, WallsAreShadowedFromInsideToo) {
     SetViewMatrix(device, Mat4());
     SetWorldMatrix(device, Mat4());
     const auto wall = MakeRectangle(device, bufferPosition | bufferColor, -20, -20, 20, 20, 10);
-    for (const Case& c : {Case{4, 0x58, true}, Case{4, 0x4C, true}, Case{4, 0x4D, true},
-                          Case{-5, 0x58, true}, Case{-5, 0x4C, true}, Case{-5, 0x4D, false},
-                          Case{4, 0x58, true, true}, Case{-5, 0x4C, true, true}}) {
+    for (const Case& c :
+         {Case{4, shadowVolumesCapped, true}, Case{4, shadowVolumesDepthFail, true},
+          Case{4, shadowVolumesPlain, true}, Case{-5, shadowVolumesCapped, true},
+          Case{-5, shadowVolumesDepthFail, true}, Case{-5, shadowVolumesPlain, false},
+          Case{4, shadowVolumesCapped, true, true}, Case{-5, shadowVolumesDepthFail, true, true}}) {
         SCOPED_TRACE(testing::Message() << c.casterDepth << ' ' << c.variant);
         const float z = c.casterDepth;
         const auto volume =

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/shader/builtin_effects.h"
+#include "engine/shader/effect_technique.h"
 #include "engine/shader/hlsl_programs.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/program_folders.h"
@@ -444,12 +445,18 @@ TEST(EffectCompiler, HostileSourcesEndInAMessage) {
 
 TEST(EffectCompiler, ShortenedSources) {
     const std::string source = BuiltinSource("STENCIL ALTERNATIVE MORPH") +
-                               "[FUNCTIONS] float f(iovec2 a) { if "
-                               "(a.x<1.0) { a.y = 2; } a.x; };"
+                               "[FUNCTIONS] float f(iovec2 a) { if (a.x<1.0) { a.y = 2; } a.x; };"
                                "[MACROS] m(a, b) { a *3 b; }";
     ASSERT_EQ(CompileError(source), "");
-    for (size_t length = 0; length < source.size(); length++) {
-        EffectCompilerState effect;
-        static_cast<void>(CompileEffectSource(effect, source.substr(0, length), editorEffectFlags));
+    constexpr uint32_t targets[] = {editorEffectFlags, playerEffectFlags, effectMetal,
+                                    effectDirect3D,    effectOpenGl,      effectEmulator};
+    for (const uint32_t flags : targets) {
+        for (size_t length = 0; length < source.size(); length++) {
+            EffectCompilerState effect;
+            if (CompileEffectSource(effect, source.substr(0, length), flags) &&
+                !effect.passes.empty()) {
+                WriteEffectTechnique(effect, 0);
+            }
+        }
     }
 }

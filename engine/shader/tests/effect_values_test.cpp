@@ -35,6 +35,7 @@ constexpr std::string_view sourceText = R"(
 [MAPPING0] oTexture0 = o;
 [PSFUNCTIONS]
   float sum(float2 v, float f) { s = v.x + v.y * f; s; };
+  float grow(iofloat n) { n += 1.0; n; };
   vec4 FSRGatherRed(vec2 m) { g = gatherRed(0,m); g; };
   vec4 FSRGatherGreen(vec2 m) { g = gatherGreen(0,m); g; };
   vec4 FSRGatherBlue(vec2 m) { g = gatherBlue(0,m); g; };
@@ -228,6 +229,8 @@ TEST_F(EffectValues, FlowAndFunctions) {
              Case{"o.x = 0; rep(9); if (o.x>3) break; o.x += 1; endrep;", "4,9,9,9"},
              Case{"o.x = sum(a, 10);", "21,9,9,9"},
              Case{"v = a; o.xyz = change(v); o.w = v.w;", "15,10,5,7"},
+             Case{"n = 2.0; o.x = grow(n); o.y = n; o.z = grow(a.z); v = b; o.w = grow(v.z) + v.z;",
+                  "3,3,4,6"},
              Case{"o = twice(a+b);", "3,2,10,8.5"},
              Case{"t = h; o = mixed(a, b); o.w = t.x;", "0.9,-0.2,3.2,0.9"},
          }) {
@@ -279,6 +282,7 @@ TEST_F(EffectValues, BuiltInFunctions) {
              Case{"z.x = SIZETEX.x-SIZETEX.y; n.x = z.x/z.x; o.x = saturate(n.x); o.y = "
                   "clamp(n.x,1.0,2.0); o.z = mul_sat(n.x,a.x); o.w = sge(n.x,0.0)+slt(n.x,0.0);",
                   "0,1,0,0"},
+             Case{"z = SIZETEX-SIZETEX.yxwz; n = normalise(z); o.x = slt(n.x,1.0);", "0,9,9,9"},
              Case{"o = borderize(o);", "0.9999,0.9999,0.9999,0.9999"},
              Case{"o = pow(b.xyz,2.0);", "0.25,1,4,9"},
              Case{"o = log2(h);", "-2.32193,-1.32193,-0.73697,-0.32193"},
@@ -295,7 +299,7 @@ TEST_F(EffectValues, BuiltInFunctions) {
              Case{"o.x = sin(h.x); o.y = cos(h.y); o.z = tan(h.z); o.w = atan(h.w);",
                   "0.19867,0.92106,0.68414,0.67474"},
              Case{"o.xy = asin(h.xy); o.zw = acos(h.zw);", "0.20136,0.41152,0.9273,0.6435"},
-             Case{"o.x = ddx(Position.x); o.yz = ddy(Position.xy);", "1,0,1,9"},
+             Case{"o.x = ddx(Position.x); o.yz = ddy(Position.xy);", "1,0,1,9", "1,0,-1,9"},
              Case{"o.x = SCALAR_PI * SCALAR_HALF; o.y = SCALAR_1DIV3;", "1.5708,0.33333,9,9"},
          }) {
         Check(c, false);
@@ -347,6 +351,7 @@ TEST_F(EffectValues, Textures) {
     for (const Case& c : {
              Case{"o = sample(0,vec2(0.375,0.625));", "0.2,0.4,1,0.2"},
              Case{"o.x = sampleLOD(0,h); o.yz = sample.yx(0,h.yz);", "0,0.4,0.2,9"},
+             Case{"o.xy = sample.xyz(0,h.yz); o.z = RGBToValue(0.5);", "0.2,0.4,0.50196,9"},
              Case{"o = samplehalf(0,h.yz);", "-0.6,-0.2,1,0.2"},
              Case{"o = samplehalf.xw(0,h.yz);", "-0.6,0.4,1,-0.6"},
              Case{"o = samplesecondaryhalf(0,h.yz);", "-0.6,-0.2,1,-0.6", "-0.6,-0.6,1,-0.6"},

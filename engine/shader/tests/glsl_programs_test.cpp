@@ -101,5 +101,5 @@ TEST(GlslPrograms, UniformNames) {
     EXPECT_THAT(text.text, HasSubstr("uniform mat4 M[3];\nuniform vec4 effect_common;\n"));
     EXPECT_THAT(text.text, HasSubstr("in vec4 VertexPosition;\nin vec3 VertexNormal;\n"
                                      "in vec2 MultiTexCoord0;\n"));
-    EXPECT_EQ(MapGeneratedLineToScript(text, 4), 1);
+    EXPECT_EQ(MapGeneratedLineToScript(text, 5), 1);
 }

@@ -1,0 +1,452 @@
+#include "engine/animation/keyframe_commands.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// False: this key can't be stored now.
+bool BeginStoring(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+    if (scene.gameRunActive || !IsAnimationKey(track, key)) {
+        return false;
+    }
+    FollowObjects(track, scene);
+    return true;
+}
+
+// The keys from the current one on.
+template <typename Key>
+void SetKeysFrom(std::vector<Key>& keys, int first, const Key& key) {
+    for (size_t i = std::max(first, 0); i < keys.size(); i++) {
+        keys[i] = key;
+    }
+}
+
+std::vector<int> SelectedObjects(const AnimatedScene& scene, const ObjectSelection& selection) {
+    const int count = static_cast<int>(
+        (selection.editTargetAdded ? scene.addedObjects : scene.worldObjects).size());
+    std::vector<int> objects;
+    if (selection.multiSelectionMode) {
+        for (int i = 0; i < std::min<int>(count, selection.objectSelectionFlags.size()); i++) {
+            if (selection.objectSelectionFlags[i] != 0) {
+                objects.push_back(i);
+            }
+        }
+        return objects;
+    }
+    const int selected = selection.selectedObjectIndex;
+    if (selected < 0 || selected >= count) {
+        return objects;
+    }
+    objects.push_back(selected);
+    if (selection.editTargetAdded) {
+        const std::vector<int> depths = AssignLinkDepths(scene.addedLinks, count, selected);
+        for (int i = 0; i < count; i++) {
+            if (depths[i] != 0) {
+                objects.push_back(i);
+            }
+        }
+    }
+    return objects;
+}
+
+// Where the selected object is in this key, or null.
+template <typename Track>
+auto* FindSelectedPlace(Track& track, const ObjectSelection& selection, int key) {
+    using Place = std::conditional_t<std::is_const_v<Track>, const ObjectPlace, ObjectPlace>;
+    const int object = selection.selectedObjectIndex;
+    return selection.editTargetAdded
+               ? static_cast<Place*>(FindObjectKey(track.addedObjects, object, key))
+               : static_cast<Place*>(FindObjectKey(track.worldObjects, object, key));
+}
+
+// Keys from the first to the last one of the range; 0: there is no range.
+int RangeLength(const KeyframeTrack& track) {
+    return IsAnimationKey(track, track.previousKey) && IsAnimationKey(track, track.currentKey)
+               ? std::max(track.currentKey - track.previousKey, 0)
+               : 0;
+}
+
+// Calls fill(key, t) for each key between the ends of the range. Returns whether there is one.
+template <typename Fill>
+bool FillRange(const KeyframeTrack& track, Fill fill) {
+    const int length = RangeLength(track);
+    for (int i = 1; i < length; i++) {
+        fill(track.previousKey + i, static_cast<float>(i) / static_cast<float>(length));
+    }
+    return length > 1;
+}
+
+void InterpolateRange(KeyframeTrack& track, std::vector<WorldObjectKey>& keys) {
+    FillRange(track, [&](int key, float t) {
+        keys[key] = MixKeys(keys[track.previousKey], keys[track.currentKey], t);
+    });
+}
+
+void InterpolateRange(KeyframeTrack& track, std::vector<AddedObjectKey>& keys) {
+    const auto end = [&](int number) {
+        const AddedObjectKey& key = keys[number];
+        return AddedObjectKey{{key.position, {}}, WholeOrientation(key), key.morphKey};
+    };
+    const AddedObjectKey first = end(track.previousKey), last = end(track.currentKey);
+    FillRange(track, [&](int key, float t) { keys[key] = MixKeys(first, last, t); });
+}
+
+// ---- Objects that follow others
+
+constexpr int deepestFollower = 15;
+
+struct Follower {
+    int object = 0;
+    const ObjectLink* link = nullptr; // to its parent
+    float length = 0;                 // from the joint to the object
+};
+
+Vec3 JointOf(const KeyframeTrack& track, const ObjectLink& link, int key) {
+    const AddedObjectKey& parent = track.addedObjects[link.parent].keys[key];
+    Mat4 turn;
+    Mat4RotateQuat(turn, WholeOrientation(parent));
+    Vec3 joint;
+    return TransformPointByMatrix(joint, link.offset, turn) + parent.position;
+}
+
+// Parents before their followers.
+std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedScene& scene,
+                                    int object) {
+    const int objectCount = static_cast<int>(track.addedObjects.size());
+    const std::vector<int> depths = AssignLinkDepths(scene.addedLinks, objectCount, object);
+    std::vector<const ObjectLink*> links(objectCount);
+    for (const ObjectLink& link : scene.addedLinks) {
+        if (link.parent >= 0 && link.parent < objectCount && link.child >= 0 &&
+            link.child < objectCount) {
+            links[link.child] = &link;
+        }
+    }
+    std::vector<Follower> followers;
+    for (int i = 0; i < objectCount; i++) {
+        if (depths[i] > 0 && depths[i] <= deepestFollower) {
+            const Vec3 joint = JointOf(track, *links[i], track.previousKey);
+            const Vec3& position = track.addedObjects[i].keys[track.previousKey].position;
+            followers.push_back({i, links[i], Vec3Length(joint - position)});
+        }
+    }
+    std::ranges::stable_sort(followers, {}, [&](const Follower& f) { return depths[f.object]; });
+    return followers;
+}
+
+// Pulls the followers to their joints. Several passes, as one of them may have two parents.
+void PullFollowers(KeyframeTrack& track, const std::vector<Follower>& followers, int key) {
+    for (int pass = 0; pass < 4; pass++) {
+        for (const Follower& follower : followers) {
+            const Vec3 joint = JointOf(track, *follower.link, key);
+            Vec3& position = track.addedObjects[follower.object].keys[key].position;
+            Vec3 direction = joint - position;
+            Vec3Normalize(direction);
+            position = joint - direction * follower.length;
+        }
+    }
+}
+
+// ---- Shapes
+
+Vec3 PointOnShape(std::span<const Vec3> shapePath, float place) {
+    const size_t last = shapePath.size() - 1;
+    const size_t before = std::min(static_cast<size_t>(place), last);
+    return MixKeys(shapePath[before], shapePath[std::min(before + 1, last)],
+                   place - static_cast<float>(before));
+}
+
+// Calls move(key, point) for all keys of the range, spread evenly over the shape. Returns whether
+// there are any.
+template <typename Move>
+bool MoveAlongShape(const KeyframeTrack& track, std::span<const Vec3> shapePath, Move move) {
+    const int length = RangeLength(track);
+    if (length == 0 || shapePath.empty()) {
+        return false;
+    }
+    const float step = static_cast<float>(shapePath.size() - 1) / static_cast<float>(length);
+    for (int i = 0; i <= length; i++) {
+        move(track.previousKey + i, PointOnShape(shapePath, static_cast<float>(i) * step));
+    }
+    return true;
+}
+
+} // namespace
+
+// ---- Store
+
+bool StoreObjectsKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+    if (!BeginStoring(track, scene, key)) {
+        return false;
+    }
+    for (size_t i = 0; i < track.worldObjects.size(); i++) {
+        static_cast<ObjectPlace&>(track.worldObjects[i].keys[key]) =
+            PlaceOf(*scene.worldObjects[i]);
+    }
+    for (size_t i = 0; i < track.addedObjects.size(); i++) {
+        AddedObjectKey& stored = track.addedObjects[i].keys[key];
+        const float morphKey = stored.morphKey;
+        stored = MakeAddedObjectKey(PlaceOf(*scene.addedObjects[i]));
+        stored.morphKey = morphKey;
+    }
+    return true;
+}
+
+bool StoreBonesKeyIndex(KeyframeTrack& track, const AnimatedScene& scene, int object, int bonesKey,
+                        int key) {
+    if (!BeginStoring(track, scene, key)) {
+        return false;
+    }
+    WorldObjectKey* stored = FindObjectKey(track.worldObjects, object, key);
+    if (stored != nullptr) {
+        stored->bonesKey = static_cast<float>(bonesKey);
+    }
+    return stored != nullptr;
+}
+
+bool StoreMorphKey(KeyframeTrack& track, const AnimatedScene& scene, int object, int vertexKey,
+                   int key) {
+    if (!BeginStoring(track, scene, key)) {
+        return false;
+    }
+    AddedObjectKey* stored = FindObjectKey(track.addedObjects, object, key);
+    if (stored != nullptr) {
+        stored->morphKey = static_cast<float>(vertexKey);
+    }
+    return stored != nullptr;
+}
+
+bool StoreCameraKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+    if (!BeginStoring(track, scene, key)) {
+        return false;
+    }
+    track.cameraKeys[key] = scene.camera;
+    return true;
+}
+
+bool StoreTargetKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+    if (!BeginStoring(track, scene, key)) {
+        return false;
+    }
+    track.cameraKeys[key].target = scene.camera.target;
+    track.cameraKeys[key].zoom = scene.camera.zoom;
+    return true;
+}
+
+// ---- Reset
+
+std::string_view ResetKeyToStartFrame(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+    if (!IsAnimationKey(track, key)) {
+        return {};
+    }
+    FollowObjects(track, scene);
+    for (size_t i = 0; i < track.worldObjects.size(); i++) {
+        ObjectTrack<WorldObjectKey>& object = track.worldObjects[i];
+        object.keys[key] = KeyAt<WorldObjectKey>(object.start);
+        PutObject(*scene.worldObjects[i], object.start);
+    }
+    for (size_t i = 0; i < track.addedObjects.size(); i++) {
+        ObjectTrack<AddedObjectKey>& object = track.addedObjects[i];
+        object.keys[key] = KeyAt<AddedObjectKey>(object.start);
+        PutObject(*scene.addedObjects[i], object.start);
+    }
+    return "RESET THIS KEYS WITH START FRAME";
+}
+
+std::string_view ResetAllKeysWithFrame(KeyframeTrack& track, const AnimatedScene& scene) {
+    if (!HasKeys(track)) {
+        return {};
+    }
+    StoreAnimationStartPositions(track, scene);
+    for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
+        SetKeysFrom(object.keys, track.currentKey, KeyAt<WorldObjectKey>(object.start));
+    }
+    for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
+        SetKeysFrom(object.keys, track.currentKey, MakeAddedObjectKey(object.start));
+    }
+    return "RESET ALL KEYS WITH FRAME";
+}
+
+std::string_view ResetSelectedObjectKeys(KeyframeTrack& track, const AnimatedScene& scene,
+                                         const ObjectSelection& selection) {
+    const std::vector<int> objects = SelectedObjects(scene, selection);
+    if (!HasKeys(track) || objects.empty()) {
+        return {};
+    }
+    FollowObjects(track, scene);
+    for (const int i : objects) {
+        if (selection.editTargetAdded) {
+            SetKeysFrom(track.addedObjects[i].keys, track.currentKey,
+                        MakeAddedObjectKey(PlaceOf(*scene.addedObjects[i])));
+        } else {
+            SetKeysFrom(track.worldObjects[i].keys, track.currentKey,
+                        KeyAt<WorldObjectKey>(PlaceOf(*scene.worldObjects[i])));
+        }
+    }
+    if (selection.editTargetAdded) {
+        return selection.multiSelectionMode ? "ADDITIONNALS RESETED" : "ADDITIONNAL RESETED";
+    }
+    return selection.multiSelectionMode ? "OBJECTS RESETED" : "OBJECT RESETED";
+}
+
+std::string_view StoreSelectedStartPositions(KeyframeTrack& track, const AnimatedScene& scene,
+                                             const ObjectSelection& selection) {
+    const std::vector<int> objects = SelectedObjects(scene, selection);
+    if (!HasKeys(track) || objects.empty()) {
+        return {};
+    }
+    FollowObjects(track, scene);
+    for (const int i : objects) {
+        if (selection.editTargetAdded) {
+            track.addedObjects[i].start = PlaceOf(*scene.addedObjects[i]);
+        } else {
+            track.worldObjects[i].start = PlaceOf(*scene.worldObjects[i]);
+        }
+    }
+    return "START POSITION";
+}
+
+std::string_view UpdateAnimationForNewObjects(KeyframeTrack& track, const AnimatedScene& scene,
+                                              int newWorldObjectMark, int newAddedObjectMark) {
+    StoreAnimationStartPositions(track, scene);
+    if (!HasKeys(track)) {
+        return {};
+    }
+    for (size_t i = std::max(newWorldObjectMark, 0); i < track.worldObjects.size(); i++) {
+        SetKeysFrom(track.worldObjects[i].keys, track.currentKey,
+                    KeyAt<WorldObjectKey>(track.worldObjects[i].start));
+    }
+    for (size_t i = std::max(newAddedObjectMark, 0); i < track.addedObjects.size(); i++) {
+        SetKeysFrom(track.addedObjects[i].keys, track.currentKey,
+                    MakeAddedObjectKey(track.addedObjects[i].start));
+    }
+    return "UPDATE ANIMATION";
+}
+
+bool ResetCameraKeys(KeyframeTrack& track) {
+    track.loopCount = 0;
+    std::ranges::fill(track.cameraKeys, track.startCamera);
+    return HasKeys(track);
+}
+
+// ---- Fill
+
+std::string_view InterpolateSelectedObjectKeys(KeyframeTrack& track, const AnimatedScene& scene,
+                                               const ObjectSelection& selection) {
+    FollowObjects(track, scene);
+    if (RangeLength(track) < 2 ||
+        FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
+        return {};
+    }
+    const int selected = selection.selectedObjectIndex;
+    if (!selection.editTargetAdded) {
+        InterpolateRange(track, track.worldObjects[selected].keys);
+        return "INTERPOLATION";
+    }
+    InterpolateRange(track, track.addedObjects[selected].keys);
+    const std::vector<Follower> followers = FindFollowers(track, scene, selected);
+    for (const Follower& follower : followers) {
+        InterpolateRange(track, track.addedObjects[follower.object].keys);
+    }
+    FillRange(track, [&](int key, float /*t*/) { PullFollowers(track, followers, key); });
+    return "INTERPOLATION";
+}
+
+std::string_view InterpolateCameraKeyRange(KeyframeTrack& track) {
+    std::vector<CameraKey>& keys = track.cameraKeys;
+    const bool filled = FillRange(track, [&](int key, float t) {
+        keys[key] = MixKeys(keys[track.previousKey], keys[track.currentKey], t);
+    });
+    return filled ? "CAMERA INTERPOL" : "";
+}
+
+std::string_view InterpolateMorphKeyRange(KeyframeTrack& track, const ObjectSelection& selection) {
+    if (FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
+        return {};
+    }
+    const int selected = selection.selectedObjectIndex;
+    const auto interpolate = [&](auto& keys, auto value) {
+        return FillRange(track, [&](int key, float t) {
+            const float first = keys[track.previousKey].*value;
+            keys[key].*value = first + (keys[track.currentKey].*value - first) * t;
+        });
+    };
+    const bool filled =
+        selection.editTargetAdded
+            ? interpolate(track.addedObjects[selected].keys, &AddedObjectKey::morphKey)
+            : interpolate(track.worldObjects[selected].keys, &WorldObjectKey::bonesKey);
+    return filled ? "INTERPOLATION" : "";
+}
+
+// ---- Move along a shape
+
+std::string_view MoveObjectAlongShape(KeyframeTrack& track, const ObjectSelection& selection,
+                                      std::span<const Vec3> shapePath) {
+    if (FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
+        return {};
+    }
+    const bool moved = MoveAlongShape(track, shapePath, [&](int key, const Vec3& point) {
+        FindSelectedPlace(track, selection, key)->position = point;
+    });
+    return moved ? "OBJECT MOVES TO SHAPE" : "";
+}
+
+std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const ObjectSelection& selection,
+                                          std::span<const Vec3> shapePath, int axis) {
+    const int object = selection.selectedObjectIndex;
+    const int length = RangeLength(track);
+    if (!selection.editTargetAdded || length == 0 || shapePath.empty() ||
+        FindObjectKey(track.addedObjects, object, track.currentKey) == nullptr) {
+        return {};
+    }
+    const auto orient = axis == 0   ? Mat4OrientXAlong
+                        : axis == 1 ? Mat4OrientYAlong
+                                    : Mat4OrientZAlong;
+    const size_t pointCount = shapePath.size();
+    const float step = static_cast<float>(pointCount) / static_cast<float>(length + 1);
+    for (int i = 0; i <= length; i++) {
+        const float place = static_cast<float>(i) * step;
+        const size_t before = static_cast<size_t>(place);
+        const Vec3& from = shapePath[before % pointCount];
+        const Vec3& to = shapePath[(before + 1) % pointCount];
+        AddedObjectKey& key = track.addedObjects[object].keys[track.previousKey + i];
+        key.position = MixKeys(from, to, place - static_cast<float>(before));
+        Vec3 direction = to - from;
+        if (Vec3Normalize(direction) > 0) { // else it keeps its turn
+            Mat4 turn;
+            orient(turn, {}, direction);
+            key.rotation = {};
+            QuatFromMatrix(key.orientation, turn);
+        }
+    }
+    return "OBJECT MOVES TO SHAPE";
+}
+
+std::string_view MoveCameraAlongShape(KeyframeTrack& track, std::span<const Vec3> shapePath) {
+    const bool moved = MoveAlongShape(track, shapePath, [&](int key, const Vec3& point) {
+        track.cameraKeys[key].eye = point;
+        track.cameraKeys[key].decal = {};
+    });
+    return moved ? "CAMERA TO SHAPE" : "";
+}
+
+std::string_view MoveTargetAlongShape(KeyframeTrack& track, std::span<const Vec3> shapePath) {
+    const bool moved = MoveAlongShape(track, shapePath, [&](int key, const Vec3& point) {
+        track.cameraKeys[key].target = point;
+        track.cameraKeys[key].zoom = 0;
+    });
+    return moved ? "TARGET TO SHAPE" : "";
+}
+
+std::string_view CopyObjectPathToShape(const KeyframeTrack& track, const ObjectSelection& selection,
+                                       std::vector<Vec3>& shapePath) {
+    const int length = RangeLength(track);
+    if (length == 0 || FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
+        return {};
+    }
+    shapePath.clear();
+    for (int i = 0; i <= length; i++) {
+        shapePath.push_back(FindSelectedPlace(track, selection, track.previousKey + i)->position);
+    }
+    return "OBJECT MOVES TO SHAPE";
+}

@@ -1,0 +1,313 @@
+#include "engine/animation/keyframe_playback.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/animation/bone_pose.h"
+#include "engine/animation/skeleton_tools.h"
+#include "engine/mesh/transforms.h"
+#include "platform/basics/convert.h"
+
+namespace {
+
+template <typename Value>
+Value ValueOf(std::span<const Value> values, int object, Value valueIfNone) {
+    return static_cast<size_t>(object) < values.size() ? values[object] : valueIfNone;
+}
+
+Skeleton* SkeletonOf(const AnimatedScene& scene, int object) {
+    return static_cast<size_t>(object) < scene.worldSkeletons.size()
+               ? scene.worldSkeletons[object].get()
+               : nullptr;
+}
+
+void SetPlacementMatrix(Object3D& object, const Mat4& placement) {
+    object.placementMatrix = placement;
+    Mat4RotationPart(placement, object.placementRotation);
+}
+
+bool IsPose(float pose, int count) {
+    return pose >= 0 && pose < static_cast<float>(count);
+}
+
+// The keys of a skeleton or an object to show between two animation keys.
+struct PosePair {
+    int key1 = 0, key2 = 0;
+    float t = 0;
+};
+
+// A slow change runs smoothly through whole numbers. Poses further apart are blended by distantT.
+PosePair FindPosePair(float from, float to, float t, float distantT, int count) {
+    const int key1 = static_cast<int>(from);
+    const int key2 = static_cast<int>(to);
+    if (std::abs(key1 - key2) > 1) {
+        return {key1, key2, distantT};
+    }
+    const int last = count - 1;
+    const float pose = std::clamp(from + (to - from) * t, 0.0f, static_cast<float>(last));
+    const int key = static_cast<int>(pose);
+    return {key, std::min(key + 1, last), pose - static_cast<float>(key)};
+}
+
+void PoseSkeleton(Skeleton& skeleton, float from, float to, float t) {
+    if (IsPose(from, boneKeyCount) && IsPose(to, boneKeyCount)) {
+        const PosePair pair = FindPosePair(from, to, t, 0, boneKeyCount);
+        InterpolateBonesKeys(skeleton, pair.key1, pair.key2, pair.t);
+    }
+}
+
+void AddMorph(AnimatedScene& scene, int object, float from, float to, float t) {
+    const int keyCount = KeyCount(*scene.addedObjects[object]);
+    if (IsPose(from, keyCount) && IsPose(to, keyCount)) {
+        const PosePair pair = FindPosePair(from, to, t, t, keyCount);
+        scene.morphs.push_back({object, pair.key1, pair.key2, pair.t});
+    }
+}
+
+} // namespace
+
+// ---- One key
+
+void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int column) {
+    if (scene.gameRunActive || !HasKeys(track) || column > AnimationKeyCount(track)) {
+        return;
+    }
+    const size_t worldCount = std::min(track.worldObjects.size(), scene.worldObjects.size());
+    const size_t addedCount = std::min(track.addedObjects.size(), scene.addedObjects.size());
+    if (column < 0) {
+        for (size_t i = 0; i < worldCount; i++) {
+            PutObject(*scene.worldObjects[i], track.worldObjects[i].start);
+        }
+        for (size_t i = 0; i < addedCount; i++) {
+            PutObject(*scene.addedObjects[i], track.addedObjects[i].start);
+        }
+        return;
+    }
+
+    if (scene.cameraAnimationOption) {
+        scene.camera = track.cameraKeys[column];
+    }
+    for (size_t i = 0; i < worldCount; i++) {
+        const WorldObjectKey& key = track.worldObjects[i].keys[column];
+        PutObject(*scene.worldObjects[i], key);
+        if (Skeleton* skeleton = SkeletonOf(scene, static_cast<int>(i))) {
+            ReadBonesKey(*skeleton, TruncateToInt(key.bonesKey));
+        }
+    }
+    for (size_t i = 0; i < addedCount; i++) {
+        const AddedObjectKey& key = track.addedObjects[i].keys[column];
+        Object3D& object = *scene.addedObjects[i];
+        const Vec3 rotation = key.orientation == Quat()
+                                  ? key.rotation
+                                  : QuaternionToEulerDegrees(key.rotation, key.orientation);
+        PutObject(object, {key.position, rotation});
+        SetPlacementMatrix(object, ObjectPlacement(object));
+        object.placedByMatrix = true;
+    }
+}
+
+// ---- Between two keys
+
+void InterpolateCameraKeys(AnimatedScene& scene, const KeyframeTrack& track, int k1, int k2,
+                           float t) {
+    if (!IsAnimationKey(track, k1) || !IsAnimationKey(track, k2)) {
+        return;
+    }
+    const CameraKey mixed = MixKeys(track.cameraKeys[k1], track.cameraKeys[k2], t);
+    scene.camera = StaticKeyFlag(track, k1) != 0 ? track.cameraKeys[k1] : mixed;
+    scene.camera.zoom = mixed.zoom;
+}
+
+void InterpolateWorldObjectKeys(AnimatedScene& scene, const KeyframeTrack& track, int object,
+                                int k1, int k2, float t) {
+    const WorldObjectKey* from = FindObjectKey(track.worldObjects, object, k1);
+    const WorldObjectKey* to = FindObjectKey(track.worldObjects, object, k2);
+    if (from == nullptr || to == nullptr ||
+        static_cast<size_t>(object) >= scene.worldObjects.size()) {
+        return;
+    }
+    const bool isStatic = StaticKeyFlag(track, k1) != 0;
+    const WorldObjectKey key = isStatic ? *from : MixKeys(*from, *to, t);
+    Object3D& moved = *scene.worldObjects[object];
+    PutObject(moved, {key.position + scene.globalAnimationOffset,
+                      key.rotation + scene.globalAnimationRotation});
+    if (isStatic) {
+        return;
+    }
+    SetPlacementMatrix(moved, ObjectPlacement(moved));
+    if (Skeleton* skeleton = SkeletonOf(scene, object)) {
+        PoseSkeleton(*skeleton, from->bonesKey, to->bonesKey, t);
+    }
+}
+
+void InterpolateAddedObjectKeys(AnimatedScene& scene, const KeyframeTrack& track, int object,
+                                int k1, int k2, float t) {
+    const AddedObjectKey* from = FindObjectKey(track.addedObjects, object, k1);
+    const AddedObjectKey* to = FindObjectKey(track.addedObjects, object, k2);
+    if (from == nullptr || to == nullptr ||
+        static_cast<size_t>(object) >= scene.addedObjects.size()) {
+        return;
+    }
+    const bool isStatic = StaticKeyFlag(track, k1) != 0;
+    AddedObjectKey key = MixKeys(*from, *to, t);
+    if (isStatic) {
+        static_cast<ObjectPlace&>(key) = *from;
+    }
+    Object3D& moved = *scene.addedObjects[object];
+    if (ValueOf<uint8_t>(scene.addedAnimated, object, 1) == animatedWithoutRotation) {
+        key.rotation = PlaceOf(moved).rotation;
+        key.orientation = {};
+    }
+    PutObject(moved, {key.position + scene.globalAnimationOffset,
+                      key.rotation + scene.globalAnimationRotation});
+    Mat4 placement;
+    Mat4RotateEulerDegrees(placement, moved.rx, moved.ry, moved.rz);
+    Mat4RotateQuat(placement, key.orientation);
+    Mat4TranslateVec(placement, PlaceOf(moved).position);
+    SetPlacementMatrix(moved, placement);
+    moved.placedByMatrix = true;
+    if (!isStatic) {
+        AddMorph(scene, object, from->morphKey, to->morphKey, t);
+    }
+}
+
+// ---- Playing
+
+namespace {
+
+// The clock within one lap. Scripts set it to anything.
+float MomentInLap(float frameDT, float lap) {
+    const float moment = std::isfinite(frameDT) ? std::fmod(frameDT, lap) : 0;
+    return moment < 0 ? std::min(moment + lap, std::nextafter(lap, 0.0f)) : moment;
+}
+
+void MoveClock(KeyframeTrack& track, float& frameDT, float frameStep) {
+    const float lap = static_cast<float>(track.cameraKeys.size());
+    if (!(frameDT >= 0 && std::isfinite(frameDT))) {
+        frameDT = MomentInLap(frameDT, lap);
+    }
+    const int key = static_cast<int>(MomentInLap(frameDT, lap));
+    track.currentKey = key;
+    // A static key between moving ones is shown in one frame only.
+    if (StaticKeyFlag(track, key) != 0 && StaticKeyFlag(track, key + 1) != 1) {
+        frameDT = std::floor(frameDT) + 1;
+    } else {
+        frameDT += frameStep * 0.1f * static_cast<float>(track.animationSpeed) * 0.01f;
+    }
+}
+
+void ShowMoment(KeyframeTrack& track, AnimatedScene& scene, float& frameDT) {
+    const int keyCount = static_cast<int>(track.cameraKeys.size());
+    const float lap = static_cast<float>(keyCount);
+    if (frameDT > lap) {
+        track.loopCount++;
+        frameDT -= lap;
+    }
+    if (scene.animationDisabled) {
+        return;
+    }
+    const float moment = MomentInLap(frameDT, lap);
+    const int k1 = static_cast<int>(moment);
+    const int k2 = (k1 + 1) % keyCount;
+    const float t = moment - static_cast<float>(k1);
+    if (scene.cameraAnimationOption) {
+        InterpolateCameraKeys(scene, track, k1, k2, t);
+    }
+    for (int i = 0; i < static_cast<int>(scene.worldObjects.size()); i++) {
+        if (!scene.worldObjects[i]->skipAnimation &&
+            ValueOf<uint8_t>(scene.worldAnimated, i, 1) != 0) {
+            InterpolateWorldObjectKeys(scene, track, i, k1, k2, t);
+        }
+    }
+    for (int i = 0; i < static_cast<int>(scene.addedObjects.size()); i++) {
+        if (ValueOf<Prop*>(scene.addedProps, i, nullptr) != nullptr) {
+            continue;
+        }
+        if (ValueOf<uint8_t>(scene.addedAnimated, i, 1) != 0) {
+            InterpolateAddedObjectKeys(scene, track, i, k1, k2, t);
+        } else {
+            SetPlacementMatrix(*scene.addedObjects[i], ObjectPlacement(*scene.addedObjects[i]));
+        }
+    }
+}
+
+bool PlayUntil(float end, KeyframeTrack& track, AnimatedScene& scene, float& frameDT,
+               float frameStep, bool singlePlay) {
+    scene.globalAnimationOffset = scene.globalAnimationRotation = {};
+    if (!HasKeys(track)) {
+        return false;
+    }
+    FollowObjects(track, scene);
+    MoveClock(track, frameDT, frameStep);
+    if (singlePlay && frameDT > end) {
+        return true;
+    }
+    ShowMoment(track, scene, frameDT);
+    return false;
+}
+
+} // namespace
+
+bool PlayAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frameDT, float frameStep,
+                        bool singlePlay) {
+    const float end = static_cast<float>(AnimationKeyCount(track) + 1);
+    return PlayUntil(end, track, scene, frameDT, frameStep, singlePlay);
+}
+
+bool PlaySceneAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frameDT,
+                             float frameStep, bool singlePlay) {
+    const float end = static_cast<float>(AnimationKeyCount(track));
+    return PlayUntil(end, track, scene, frameDT, frameStep, singlePlay);
+}
+
+void RewindAnimation(KeyframeTrack& track, AnimatedScene& scene, float& frameDT) {
+    frameDT = 0;
+    track.currentKey = track.previousKey = 0;
+    ApplyKeyframeColumn(track, scene, -1);
+}
+
+// ---- Recording
+
+bool CalculateScriptAnimation(KeyframeTrack& track, AnimatedScene& scene,
+                              const std::function<void(float frameStep)>& runFrame,
+                              JobControl* control) {
+    const int last = AnimationKeyCount(track);
+    if (last == 0) {
+        return false;
+    }
+    FollowObjects(track, scene);
+    const int objectCount = static_cast<int>(scene.addedObjects.size());
+    const auto propOf = [&](int object) {
+        return ValueOf<Prop*>(scene.addedProps, object, nullptr);
+    };
+    for (int i = 0; i < objectCount; i++) {
+        PutObject(*scene.addedObjects[i], track.addedObjects[i].start);
+        if (Prop* prop = propOf(i)) {
+            const AddedObjectKey start = MakeAddedObjectKey(track.addedObjects[i].start);
+            prop->position = start.position;
+            prop->orientation = start.orientation;
+        }
+    }
+
+    // A frame is as long as a key.
+    const int speed = track.animationSpeed > 0 ? track.animationSpeed : defaultAnimationSpeed;
+    const float frameStep = 1000 / static_cast<float>(speed);
+    int key = 0;
+    for (; key < last && (control == nullptr || !control->cancelled); key++) {
+        if (control != nullptr) {
+            control->progress = static_cast<float>(key) / static_cast<float>(last);
+        }
+        for (int i = 0; i < objectCount; i++) {
+            const Prop* prop = propOf(i);
+            if (prop != nullptr && scene.addedObjects[i]->placedByMatrix) {
+                AddedObjectKey& recorded = track.addedObjects[i].keys[key];
+                recorded = {{prop->position, {}}, prop->orientation, recorded.morphKey};
+            }
+        }
+        runFrame(frameStep);
+    }
+    for (const std::unique_ptr<Object3D>& object : scene.addedObjects) {
+        object->placedByMatrix = false;
+    }
+    return key == last;
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+// Puts a scene's camera and objects where its keyframe track has them.
+
+#include <functional>
+
+#include "engine/animation/animated_scene.h"
+#include "engine/animation/keyframe_track.h"
+#include "platform/jobs/jobs.h"
+
+// ---- One key
+
+// Shows this key, or with a negative number the places where the objects start. Nothing happens
+// while a game runs, or without such a key.
+void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int column);
+
+// ---- Between two keys: t is 0 at k1 and 1 at k2, and may lie beyond them. When k1 is static, only
+// the camera's zoom moves. Nothing happens without such keys or such an object.
+
+void InterpolateCameraKeys(AnimatedScene& scene, const KeyframeTrack& track, int k1, int k2,
+                           float t);
+void InterpolateWorldObjectKeys(AnimatedScene& scene, const KeyframeTrack& track, int object,
+                                int k1, int k2, float t);
+void InterpolateAddedObjectKeys(AnimatedScene& scene, const KeyframeTrack& track, int object,
+                                int k1, int k2, float t);
+
+// ---- Playing. The clock frameDT counts in keys: 2.5 is halfway from key 2 to key 3. frameStep is
+// the length of the last frame in 60ths of a second.
+
+// Moves the clock on and the scene to where it points then. True: a single play is over, and the
+// scene was left alone. In the editor it also shows the way back from the last key to the first.
+bool PlayAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frameDT, float frameStep,
+                        bool singlePlay);
+bool PlaySceneAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frameDT,
+                             float frameStep, bool singlePlay);
+
+// After playing: the clock and the objects return to where they started.
+void RewindAnimation(KeyframeTrack& track, AnimatedScene& scene, float& frameDT);
+
+// ---- Recording
+
+// Records how a game's physics moves the added objects, into all keys but the last. runFrame runs
+// the game for one frame of this length. The caller starts the game before, and afterwards stops it
+// and rewinds the animation. False: it was cancelled, or there is nothing to record into.
+bool CalculateScriptAnimation(KeyframeTrack& track, AnimatedScene& scene,
+                              const std::function<void(float frameStep)>& runFrame,
+                              JobControl* control = nullptr);

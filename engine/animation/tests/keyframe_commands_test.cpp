@@ -1,0 +1,243 @@
+#include "engine/animation/keyframe_commands.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/animation/tests/animated_scene_test.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+ObjectSelection Added(int object) {
+    return {.editTargetAdded = true, .selectedObjectIndex = object, .objectSelectionFlags = {}};
+}
+
+void SetRange(KeyframeTrack& track, int previousKey, int currentKey) {
+    track.previousKey = previousKey;
+    track.currentKey = currentKey;
+}
+
+} // namespace
+
+TEST(KeyframeCommands, StoreWhatIsSeen) {
+    const SceneFixture fixture(1, 1);
+    AnimatedScene scene = fixture.View();
+    scene.camera = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, 10};
+    KeyframeTrack track = MakeNumberedTrack(scene, 2);
+    EXPECT_TRUE(StoreMorphKey(track, scene, 0, 5, 1));
+    EXPECT_TRUE(StoreBonesKeyIndex(track, scene, 0, 6, 1));
+    EXPECT_TRUE(StoreObjectsKey(track, scene, 1));
+    EXPECT_TRUE(StoreTargetKey(track, scene, 1));
+    EXPECT_TRUE(StoreCameraKey(track, scene, 2));
+    EXPECT_THAT(KeyPlaces(track.worldObjects[0]), ElementsAre(0, 1, 20));
+    EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 1, 20));
+    EXPECT_EQ(track.addedObjects[0].keys[1].morphKey, 5);
+    EXPECT_EQ(track.worldObjects[0].keys[1].bonesKey, 6);
+    EXPECT_EQ(track.cameraKeys[1].eye.x, 10);
+    EXPECT_EQ(track.cameraKeys[1].target.x, 4);
+    EXPECT_EQ(track.cameraKeys[2].decal.x, 7);
+
+    EXPECT_FALSE(StoreObjectsKey(track, scene, 3));
+    EXPECT_FALSE(StoreCameraKey(track, scene, -1));
+    EXPECT_FALSE(StoreMorphKey(track, scene, 1, 5, 1));
+    scene.gameRunActive = true;
+    EXPECT_FALSE(StoreObjectsKey(track, scene, 0));
+    EXPECT_THAT(KeyPlaces(track.worldObjects[0]), ElementsAre(0, 1, 20));
+}
+
+TEST(KeyframeCommands, ResetKeys) {
+    const SceneFixture fixture(2, 2);
+    AnimatedScene scene = fixture.View();
+    KeyframeTrack track = MakeNumberedTrack(scene, 3);
+    PutObject(*fixture.addedObjects[0], {{50, 0, 0}, {}});
+
+    EXPECT_EQ(ResetKeyToStartFrame(track, scene, 1), "RESET THIS KEYS WITH START FRAME");
+    EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 1, 20, 30));
+    EXPECT_EQ(fixture.addedObjects[0]->x, 1);
+
+    PutObject(*fixture.worldObjects[1], {{60, 0, 0}, {}});
+    track.currentKey = 2;
+    EXPECT_EQ(ResetAllKeysWithFrame(track, scene), "RESET ALL KEYS WITH FRAME");
+    EXPECT_THAT(KeyPlaces(track.worldObjects[1]), ElementsAre(0, 2, 60, 60));
+    EXPECT_EQ(track.worldObjects[1].start.position.x, 60);
+
+    track.startCamera.eye.x = 5;
+    EXPECT_TRUE(ResetCameraKeys(track));
+    EXPECT_EQ(track.cameraKeys[3].eye.x, 5);
+
+    KeyframeTrack empty;
+    EXPECT_EQ(ResetAllKeysWithFrame(empty, scene), "");
+    EXPECT_EQ(ResetKeyToStartFrame(empty, scene, 0), "");
+}
+
+// Which objects a command takes, and the tip that it shows.
+TEST(KeyframeCommands, Selections) {
+    SceneFixture fixture(3, 4);
+    fixture.links = {{1, 2, {}}, {2, 3, {}}};
+    const std::vector<uint8_t> flags = {1, 0, 1, 0};
+    const std::vector<uint8_t> noFlags = {0, 0, 0, 0};
+    struct Case {
+        ObjectSelection selection;
+        const char* tip;
+        std::vector<int> objects;
+    };
+    for (const Case& c : {Case{{false, 1, false, {}}, "OBJECT RESETED", {1}},
+                          Case{{false, 1, true, flags}, "OBJECTS RESETED", {0, 2}},
+                          Case{{true, 1, false, flags}, "ADDITIONNAL RESETED", {1, 2, 3}},
+                          Case{{true, 1, true, flags}, "ADDITIONNALS RESETED", {0, 2}},
+                          Case{{false, 3, false, {}}, "", {}}, Case{{true, -1, false, {}}, "", {}},
+                          Case{{true, 1, true, noFlags}, "", {}}}) {
+        const AnimatedScene scene = fixture.View();
+        KeyframeTrack track = MakeNumberedTrack(scene, 1);
+        track.currentKey = 1;
+        EXPECT_EQ(ResetSelectedObjectKeys(track, scene, c.selection), c.tip);
+        std::vector<int> changed;
+        for (int i = 0; i < (c.selection.editTargetAdded ? 4 : 3); i++) {
+            const ObjectPlace& key = c.selection.editTargetAdded
+                                         ? static_cast<ObjectPlace&>(track.addedObjects[i].keys[1])
+                                         : track.worldObjects[i].keys[1];
+            if (key.position.x != 10) {
+                changed.push_back(i);
+            }
+        }
+        EXPECT_EQ(changed, c.objects);
+        EXPECT_EQ(StoreSelectedStartPositions(track, scene, c.selection),
+                  c.objects.empty() ? "" : "START POSITION");
+    }
+}
+
+TEST(KeyframeCommands, NewObjects) {
+    const SceneFixture fixture(2, 3);
+    AnimatedScene scene = fixture.View();
+    KeyframeTrack track = MakeNumberedTrack(scene, 2);
+    track.currentKey = 1;
+    EXPECT_EQ(UpdateAnimationForNewObjects(track, scene, 2, 1), "UPDATE ANIMATION");
+    EXPECT_THAT(KeyPlaces(track.worldObjects[1]), ElementsAre(0, 10, 20));
+    EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 10, 20));
+    EXPECT_THAT(KeyPlaces(track.addedObjects[2]), ElementsAre(0, 3, 3));
+}
+
+TEST(KeyframeCommands, InterpolateARange) {
+    const SceneFixture fixture(1, 1);
+    const AnimatedScene scene = fixture.View();
+    KeyframeTrack track = MakeNumberedTrack(scene, 6);
+    track.cameraKeys[6].eye.x = track.worldObjects[0].keys[6].position.x = 100;
+    track.worldObjects[0].keys[6].bonesKey = track.addedObjects[0].keys[6].morphKey = 8;
+    SetRange(track, 2, 6);
+    EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, {false, 0, false, {}}), "INTERPOLATION");
+    EXPECT_THAT(KeyPlaces(track.worldObjects[0]), ElementsAre(0, 10, 20, 40, 60, 80, 100));
+    EXPECT_EQ(track.worldObjects[0].keys[4].bonesKey, 4);
+    EXPECT_EQ(InterpolateMorphKeyRange(track, Added(0)), "INTERPOLATION");
+    EXPECT_EQ(track.addedObjects[0].keys[4].morphKey, 4);
+    EXPECT_EQ(track.addedObjects[0].keys[4].position.x, 40);
+    EXPECT_EQ(InterpolateCameraKeyRange(track), "CAMERA INTERPOL");
+    EXPECT_EQ(track.cameraKeys[4].eye.x, 60);
+
+    // No key lies between these.
+    for (const auto& [previousKey, currentKey] : {std::pair(5, 6), {6, 2}, {2, 7}, {-1, 6}}) {
+        SetRange(track, previousKey, currentKey);
+        EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, Added(0)), "");
+        EXPECT_EQ(InterpolateMorphKeyRange(track, Added(0)), "");
+        EXPECT_EQ(InterpolateCameraKeyRange(track), "");
+    }
+}
+
+// The first keys hold an object's turn as a rotation, stored ones as an orientation.
+TEST(KeyframeCommands, InterpolationKeepsTheTurn) {
+    const SceneFixture fixture(0, 1);
+    PutObject(*fixture.addedObjects[0], {{}, {0, 0, 80}});
+    const AnimatedScene scene = fixture.View();
+    KeyframeTrack track = MakeNumberedTrack(scene, 2);
+    PutObject(*fixture.addedObjects[0], {{}, {0, 0, 100}});
+    EXPECT_TRUE(StoreObjectsKey(track, scene, 2));
+    SetRange(track, 0, 2);
+    EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, Added(0)), "INTERPOLATION");
+    Quat expected;
+    QuatFromEulerDegrees(expected, 0, 0, 90);
+    EXPECT_NEAR(QuatDot(WholeOrientation(track.addedObjects[0].keys[1]), expected), 1, 1e-5f);
+}
+
+// An arm of links: each object hangs one unit below the one before, the first one turns by 90
+// degrees, and all stay one unit apart. Only 15 follow.
+TEST(KeyframeCommands, LinkedObjectsFollow) {
+    constexpr int count = 20;
+    SceneFixture fixture(0, count);
+    for (int i = 0; i < count; i++) {
+        PutObject(*fixture.addedObjects[i], {{0, static_cast<float>(i), 0}, {}});
+        if (i > 0) {
+            fixture.links.push_back({i - 1, i, {}});
+        }
+    }
+    const AnimatedScene scene = fixture.View();
+    KeyframeTrack track;
+    ASSERT_TRUE(ResizeAnimationKeys(track, scene, 4));
+    track.addedObjects[0].keys[4].position = {8, 0, 0};
+    SetRange(track, 0, 4);
+    EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, Added(0)), "INTERPOLATION");
+    EXPECT_EQ(track.addedObjects[0].keys[2].position.x, 4);
+    for (int i = 1; i < count; i++) {
+        const Vec3& position = track.addedObjects[i].keys[2].position;
+        EXPECT_EQ(position.x > 0, i <= 15) << i;
+        if (i <= 15) {
+            const Vec3& parent = track.addedObjects[i - 1].keys[2].position;
+            EXPECT_NEAR(Vec3Length(position - parent), 1, 1e-5f) << i;
+        }
+    }
+}
+
+TEST(KeyframeCommands, MoveAlongShapes) {
+    const SceneFixture fixture(0, 1);
+    std::vector<Vec3> shape;
+    for (int i = 0; i < 9; i++) {
+        shape.push_back({static_cast<float>(i), 0, 0});
+    }
+    KeyframeTrack track = MakeNumberedTrack(fixture.View(), 6);
+    track.cameraKeys[3].zoom = 5;
+    SetRange(track, 1, 5);
+    EXPECT_EQ(MoveObjectAlongShape(track, Added(0), shape), "OBJECT MOVES TO SHAPE");
+    EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 0, 2, 4, 6, 8, 60));
+    EXPECT_EQ(MoveCameraAlongShape(track, shape), "CAMERA TO SHAPE");
+    EXPECT_EQ(track.cameraKeys[3].eye.x, 4);
+    EXPECT_EQ(track.cameraKeys[3].zoom, 5);
+    EXPECT_EQ(MoveTargetAlongShape(track, shape), "TARGET TO SHAPE");
+    EXPECT_EQ(track.cameraKeys[3].target.x, 4);
+    EXPECT_EQ(track.cameraKeys[3].zoom, 0);
+    EXPECT_EQ(CopyObjectPathToShape(track, Added(0), shape), "OBJECT MOVES TO SHAPE");
+    ASSERT_EQ(shape.size(), 5u);
+    EXPECT_EQ(shape[4].x, 8);
+
+    EXPECT_EQ(MoveObjectAlongShape(track, Added(1), shape), "");
+    EXPECT_EQ(MoveCameraAlongShape(track, {}), "");
+    SetRange(track, 5, 5);
+    EXPECT_EQ(MoveObjectAlongShape(track, Added(0), shape), "");
+    EXPECT_EQ(MoveTargetAlongShape(track, shape), "");
+    EXPECT_EQ(CopyObjectPathToShape(track, Added(0), shape), "");
+    EXPECT_EQ(shape.size(), 5u);
+}
+
+TEST(KeyframeCommands, TurnAlongAClosedShape) {
+    const SceneFixture fixture(0, 1);
+    const std::vector<Vec3> square = {{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}};
+    const std::vector<Vec3> directions = {{1, 0, 0}, {0, 0, 1}, {-1, 0, 0}, {0, 0, -1}};
+    for (int axis = 0; axis < 3; axis++) {
+        KeyframeTrack track = MakeNumberedTrack(fixture.View(), 3);
+        SetRange(track, 0, 3);
+        EXPECT_EQ(MoveObjectAlongShapeAxis(track, Added(0), square, axis), "OBJECT MOVES TO SHAPE");
+        for (int k = 0; k < 4; k++) {
+            const AddedObjectKey& key = track.addedObjects[0].keys[k];
+            EXPECT_EQ(key.position, square[k]);
+            Mat4 turn;
+            Mat4RotateQuat(turn, key.orientation);
+            const Vec3 along = {turn[axis * 4], turn[axis * 4 + 1], turn[axis * 4 + 2]};
+            EXPECT_NEAR(Vec3Dot(along, directions[k]), 1, 1e-5f) << axis << " " << k;
+        }
+        EXPECT_EQ(MoveObjectAlongShapeAxis(track, {false, 0, false, {}}, square, axis), "");
+    }
+    // A shape of one point has no direction.
+    KeyframeTrack track = MakeNumberedTrack(fixture.View(), 3);
+    SetRange(track, 0, 3);
+    MoveObjectAlongShapeAxis(track, Added(0), std::vector<Vec3>{{7, 0, 0}}, 0);
+    EXPECT_EQ(track.addedObjects[0].keys[3].position.x, 7);
+    EXPECT_EQ(track.addedObjects[0].keys[3].orientation, Quat());
+}

@@ -1,0 +1,142 @@
+#include "engine/animation/keyframe_retiming.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/animation/tests/animated_scene_test.h"
+
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
+
+namespace {
+
+std::vector<float> CameraPlaces(const KeyframeTrack& track) {
+    std::vector<float> places;
+    for (const CameraKey& key : track.cameraKeys) {
+        places.push_back(key.eye.x);
+    }
+    return places;
+}
+
+std::vector<float> BonesKeys(const KeyframeTrack& track) {
+    std::vector<float> keys;
+    for (const WorldObjectKey& key : track.worldObjects[0].keys) {
+        keys.push_back(key.bonesKey);
+    }
+    return keys;
+}
+
+} // namespace
+
+// Keys 0 to 3 at 0, 10, 20 and 30, with poses 0, 1, 2 and 3. Key 1 is static.
+TEST(KeyframeRetiming, Smoothing) {
+    struct Case {
+        std::string_view (*command)(KeyframeTrack& track);
+        const char* tip;
+        std::vector<float> objects, camera, poses;
+        std::vector<uint8_t> staticKeys;
+    };
+    for (const Case& c : {Case{SmoothAnimation,
+                               "SMOOTH ANIMATION",
+                               {0, 2.5f, 7.5f, 12.5f, 17.5f, 22.5f, 27.5f},
+                               {0, 2.5f, 7.5f, 12.5f, 17.5f, 15, 5},
+                               {0, 0, 0, 1, 1, 2, 2},
+                               {0, 0, 0, 1, 1, 0, 0}},
+                          Case{SmoothAnimationLoop,
+                               "SMOOTH ANIMATION LOOP",
+                               {7.5f, 2.5f, 7.5f, 12.5f, 17.5f, 22.5f, 27.5f, 22.5f},
+                               {0, 2.5f, 7.5f, 12.5f, 17.5f, 15, 5, 2.5f},
+                               {0, 0, 1, 1, 2, 2, 3, 3},
+                               {0, 0, 1, 1, 0, 0, 0, 0}}}) {
+        const SceneFixture fixture(1, 1);
+        KeyframeTrack track = MakeNumberedTrack(fixture.View(), 3);
+        for (int k = 0; k <= 3; k++) {
+            track.worldObjects[0].keys[k].bonesKey = static_cast<float>(k);
+        }
+        track.staticKeyFlags[1] = 1;
+        EXPECT_EQ(c.command(track), c.tip);
+        EXPECT_THAT(KeyPlaces(track.worldObjects[0]), Pointwise(FloatNear(1e-5f), c.objects));
+        EXPECT_THAT(KeyPlaces(track.addedObjects[0]), Pointwise(FloatNear(1e-5f), c.objects));
+        EXPECT_THAT(CameraPlaces(track), Pointwise(FloatNear(1e-5f), c.camera));
+        EXPECT_EQ(BonesKeys(track), c.poses);
+        for (size_t k = 0; k < c.staticKeys.size(); k++) {
+            EXPECT_EQ(track.staticKeyFlags[k], c.staticKeys[k]) << k;
+        }
+    }
+}
+
+TEST(KeyframeRetiming, OrientationsTakeTheShortWay) {
+    const SceneFixture fixture(0, 1);
+    KeyframeTrack track = MakeNumberedTrack(fixture.View(), 1);
+    QuatFromEulerDegrees(track.addedObjects[0].keys[1].orientation, 0, 0, 80);
+    SmoothAnimation(track);
+    Quat expected;
+    QuatFromEulerDegrees(expected, 0, 0, 20);
+    EXPECT_NEAR(QuatDot(track.addedObjects[0].keys[1].orientation, expected), 1, 1e-5f);
+}
+
+TEST(KeyframeRetiming, Looping) {
+    const SceneFixture fixture(1, 1);
+    KeyframeTrack track = MakeNumberedTrack(fixture.View(), 10);
+    EXPECT_EQ(LoopAnimation(track), "ANIMATION LOOPED");
+    EXPECT_THAT(KeyPlaces(track.addedObjects[0]),
+                ElementsAre(0, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 75, 50, 25));
+    EXPECT_EQ(CameraPlaces(track).back(), 25);
+}
+
+TEST(KeyframeRetiming, Linearizing) {
+    const SceneFixture fixture(1, 2);
+    KeyframeTrack track;
+    ASSERT_TRUE(ResizeAnimationKeys(track, fixture.View(), 3));
+    // The longest steps are 1 and 4.
+    const std::array<float, 4> ways = {0, 1, 5, 50};
+    for (int k = 0; k <= 3; k++) {
+        track.addedObjects[1].keys[k].position.x = ways[k];
+    }
+    EXPECT_EQ(LinearizeAnimation(track), "LINEARIZE ANIMATION");
+    // Two samples on the curve at 1, and three on the one at 5.
+    EXPECT_THAT(KeyPlaces(track.addedObjects[1]),
+                Pointwise(FloatNear(1e-3f),
+                          std::vector<float>{0, 0.333f, 0.999f, 2.331f, 4.884f, 10.767f}));
+    EXPECT_EQ(track.cameraKeys.size(), 6u);
+    EXPECT_EQ(track.worldObjects[0].keys.size(), 6u);
+}
+
+// A pause has no motion to compare with, and one tiny step doesn't fill the memory.
+TEST(KeyframeRetiming, LinearizingPausesAndTinySteps) {
+    struct Case {
+        std::vector<float> ways;
+        int count; // afterwards
+    };
+    for (const Case& c : {Case{{0, 1, 1, 5, 9}, 6}, Case{{0, 0, 0, 0, 0}, 4},
+                          Case{{0, 0.002f, 1e9f, 2e9f, 3e9f}, maximumAnimationKeys}}) {
+        const SceneFixture fixture(0, 1);
+        KeyframeTrack track;
+        ASSERT_TRUE(ResizeAnimationKeys(track, fixture.View(), 4));
+        for (int k = 0; k <= 4; k++) {
+            track.addedObjects[0].keys[k].position.x = c.ways[k];
+        }
+        LinearizeAnimation(track);
+        EXPECT_LE(AnimationKeyCount(track), c.count);
+        EXPECT_GE(AnimationKeyCount(track), c.count - 10);
+    }
+}
+
+TEST(KeyframeRetiming, TooFewKeys) {
+    const SceneFixture fixture(1, 1);
+    for (const auto command :
+         {LinearizeAnimation, LoopAnimation, SmoothAnimation, SmoothAnimationLoop}) {
+        KeyframeTrack empty;
+        EXPECT_EQ(command(empty), "");
+        KeyframeTrack track = MakeNumberedTrack(fixture.View(), 1);
+        command(track);
+        EXPECT_GE(AnimationKeyCount(track), 1);
+        track = MakeNumberedTrack(fixture.View(), 2);
+        command(track);
+        EXPECT_EQ(KeyPlaces(track.addedObjects[0]).size(), track.cameraKeys.size());
+    }
+    KeyframeTrack full = MakeNumberedTrack(fixture.View(), maximumAnimationKeys - 1);
+    EXPECT_EQ(SmoothAnimation(full), "");
+    EXPECT_EQ(AnimationKeyCount(full), maximumAnimationKeys - 1);
+}

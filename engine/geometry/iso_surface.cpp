@@ -1,0 +1,442 @@
+#include "engine/geometry/iso_surface.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cmath>
+#include <cstring>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
+#include "platform/basics/convert.h"
+
+namespace {
+
+// ---- The tetrahedra of a cell
+//
+// Corner c of a cell has the offsets x = c & 1, y = c >> 1 & 1, z = c >> 2. Neighbouring cells are
+// mirror images of each other, so that both cut their common side along the same diagonal: between
+// the two nodes whose coordinates have an odd sum.
+
+// A lattice edge belongs to the node where it starts, of all its nodes the one with the smallest
+// coordinates; a diagonal to that of its square.
+enum EdgeKind { alongX, alongY, diagonalXY, alongZ, diagonalXZ, diagonalYZ, edgeKinds };
+constexpr int flatKinds = 3; // the first ones stay in their layer
+
+struct CellEdge {
+    int8_t kind, x, y, z; // and the offset of its node in the cell
+};
+
+struct CellPolygon {
+    int8_t corners = 0; // 0: no more polygons
+    std::array<CellEdge, 4> edges;
+};
+
+using CellPolygons = std::array<CellPolygon, 6>; // one from each tetrahedron at most, and the end
+
+std::array<int, 3> CornerOffset(int corner) {
+    return {corner & 1, corner >> 1 & 1, corner >> 2};
+}
+
+CellEdge EdgeBetween(int a, int b) {
+    const int node = a & b;
+    constexpr std::array<int8_t, 8> kindOfAxes = {0,      alongX,     alongY,     diagonalXY,
+                                                  alongZ, diagonalXZ, diagonalYZ, 0};
+    const auto [x, y, z] = CornerOffset(node);
+    return {kindOfAxes[a ^ b], static_cast<int8_t>(x), static_cast<int8_t>(y),
+            static_cast<int8_t>(z)};
+}
+
+// The surface in a tetrahedron: between its corners above the level and the others.
+CellPolygon CutTetrahedron(const std::array<int, 4>& corners, int cornersAbove) {
+    std::vector<int> above, below;
+    for (const int corner : corners) {
+        ((cornersAbove >> corner & 1) != 0 ? above : below).push_back(corner);
+    }
+    std::vector<std::pair<int, int>> cuts;
+    for (const int from : above) {
+        for (const int to : below) {
+            cuts.emplace_back(from, to);
+        }
+    }
+    if (cuts.size() == 4) {
+        std::swap(cuts[2], cuts[3]); // round the quad
+    }
+    CellPolygon polygon;
+    if (cuts.empty()) {
+        return polygon;
+    }
+    // The normal has to point from what is above to what is below.
+    const auto middle = [&](int i) {
+        const auto [x0, y0, z0] = CornerOffset(cuts[i].first);
+        const auto [x1, y1, z1] = CornerOffset(cuts[i].second);
+        return Vec3{static_cast<float>(x0 + x1), static_cast<float>(y0 + y1),
+                    static_cast<float>(z0 + z1)};
+    };
+    const auto [x0, y0, z0] = CornerOffset(above[0]);
+    const Vec3 outward = middle(0) - Vec3{static_cast<float>(2 * x0), static_cast<float>(2 * y0),
+                                          static_cast<float>(2 * z0)};
+    if (Vec3Dot(Cross(middle(2) - middle(0), middle(1) - middle(0)), outward) < 0) {
+        std::reverse(cuts.begin(), cuts.end());
+    }
+    for (const auto& [from, to] : cuts) {
+        polygon.edges[polygon.corners++] = EdgeBetween(from, to);
+    }
+    return polygon;
+}
+
+// By whether the cell's first node has an odd sum, and by the corners above the level, one bit
+// each.
+using CellTable = std::array<std::array<CellPolygons, 256>, 2>;
+
+CellTable MakeCellTable() {
+    // The middle one lies between the nodes with an odd sum, the others cut off a corner each.
+    constexpr std::array<std::array<int, 4>, 5> tetrahedra = {
+        {{1, 2, 4, 7}, {0, 1, 2, 4}, {3, 1, 2, 7}, {5, 1, 4, 7}, {6, 2, 4, 7}}};
+    CellTable table;
+    for (int odd = 0; odd < 2; odd++) {
+        for (int above = 0; above < 256; above++) {
+            int count = 0;
+            for (std::array<int, 4> corners : tetrahedra) {
+                for (int& corner : corners) {
+                    corner ^= odd; // mirrored along x
+                }
+                const CellPolygon polygon = CutTetrahedron(corners, above);
+                if (polygon.corners > 0) {
+                    table[odd][above][count++] = polygon;
+                }
+            }
+        }
+    }
+    return table;
+}
+
+// ---- Slabs: layers of cells that one thread works on
+
+struct Lattice {
+    const IsoSurfacePolygonizer& source;
+    int cells; // along each axis
+    int nodes; // cells + 1
+
+    float Along(int node) const { return static_cast<float>(node) * source.cellSize; }
+    Vec3 At(int x, int y, int z) const { return {Along(x), Along(y), Along(z)}; }
+};
+
+// What the nodes of a layer hold, and the vertices on the edges that belong to them.
+struct Layer {
+    std::vector<float> values;
+    std::vector<char> above;
+    std::vector<std::array<int, edgeKinds>> vertices; // set where an edge crosses the surface
+};
+
+// Of the nodes in four neighbouring rows: 1 if they lie above the level, else 0.
+using Sides = std::array<const char*, 4>;
+constexpr int sideRun = 8;
+
+// Whether the next nodes, and the one after them, are all alike. Most of a field has no surface.
+bool IsRunOnOneSide(const Sides& sides, int x) {
+    constexpr uint64_t allAbove = 0x0101010101010101;
+    uint64_t any = 0, all = allAbove;
+    for (const char* row : sides) {
+        for (const int offset : {0, 1}) {
+            uint64_t run;
+            std::memcpy(&run, row + x + offset, sideRun);
+            any |= run;
+            all &= run;
+        }
+    }
+    return any == 0 || all == allAbove;
+}
+
+// Vertices on the first layer have the first numbers, in a fixed order. The slab before this one
+// numbers those behind its own the same way: its numbers become final when the number of the slab's
+// first vertex is added.
+class Slab {
+public:
+    Slab(const Lattice& lattice, int firstLayer, int endLayer)
+        : lattice(lattice), firstLayer(firstLayer), endLayer(endLayer) {}
+
+    void Build(const CellTable& table, const JobControl* control) {
+        Layer lower = MakeLayer(), upper = MakeLayer();
+        LoadValues(lower, firstLayer);
+        vertexCount = 0;
+        AddEdges(lower, lower, firstLayer, 0, flatKinds, true);
+        for (int z = firstLayer; z < endLayer; z++) {
+            if (IsCancelled(control)) {
+                return;
+            }
+            LoadValues(upper, z + 1);
+            AddEdges(lower, upper, z, flatKinds, edgeKinds, true);
+            const bool isOwn = z + 1 < endLayer || endLayer == lattice.cells;
+            AddEdges(upper, upper, z + 1, 0, flatKinds, isOwn);
+            AddPolygons(lower, upper, z, table);
+            std::swap(lower, upper);
+        }
+    }
+
+    std::vector<Vec3> positions;
+    std::vector<FaceVertices> triangles;
+
+private:
+    Layer MakeLayer() const {
+        const size_t count = static_cast<size_t>(lattice.nodes) * lattice.nodes;
+        Layer layer;
+        layer.values.resize(count);
+        layer.above.resize(count + sideRun + 1); // runs may look past the end
+        layer.vertices.resize(count);
+        return layer;
+    }
+
+    void LoadValues(Layer& layer, int z) const {
+        const IsoSurfacePolygonizer& source = lattice.source;
+        const size_t n = source.n;
+        const int nodes = lattice.nodes;
+        for (int y = 0; y < nodes; y++) {
+            float* values = &layer.values[static_cast<size_t>(nodes) * y];
+            if (source.cellSize == 1) {
+                std::copy_n(source.field.data() + n * (y + n * z), nodes, values);
+                continue;
+            }
+            for (int x = 0; x < nodes; x++) {
+                values[x] = SampleIsoField(source, lattice.At(x, y, z));
+            }
+        }
+        std::transform(layer.values.begin(), layer.values.end(), layer.above.begin(),
+                       [level = source.level](float value) { return value > level ? 1 : 0; });
+    }
+
+    // Numbers the vertices on edges of some kinds that start in a layer, and places them if they
+    // are the slab's own.
+    void AddEdges(Layer& layer, const Layer& next, int z, int firstKind, int endKind, bool isOwn) {
+        struct End {
+            int x, y, z;
+        };
+        struct Edge {
+            End from, to;
+        };
+        // Diagonals run between nodes with an odd sum: by whether that of their own node is odd.
+        static constexpr std::array<std::array<Edge, edgeKinds>, 2> edges = {
+            {{{{{0, 0, 0}, {1, 0, 0}},
+               {{0, 0, 0}, {0, 1, 0}},
+               {{1, 0, 0}, {0, 1, 0}},
+               {{0, 0, 0}, {0, 0, 1}},
+               {{1, 0, 0}, {0, 0, 1}},
+               {{0, 1, 0}, {0, 0, 1}}}},
+             {{{{0, 0, 0}, {1, 0, 0}},
+               {{0, 0, 0}, {0, 1, 0}},
+               {{0, 0, 0}, {1, 1, 0}},
+               {{0, 0, 0}, {0, 0, 1}},
+               {{0, 0, 0}, {1, 0, 1}},
+               {{0, 0, 0}, {0, 1, 1}}}}}};
+        const int nodes = lattice.nodes;
+        for (int y = 0; y < nodes; y++) {
+            const int row = nodes * y, nextRow = nodes * std::min(y + 1, nodes - 1);
+            const Sides sides = {&layer.above[row], &layer.above[nextRow], &next.above[row],
+                                 &next.above[nextRow]};
+            for (int x = 0; x < nodes; x++) {
+                if (IsRunOnOneSide(sides, x)) {
+                    x += sideRun - 1;
+                    continue;
+                }
+                const int node = row + x;
+                for (int kind = firstKind; kind < endKind; kind++) {
+                    const auto& [from, to] = edges[(x + y + z) & 1][kind];
+                    if (x + std::max(from.x, to.x) >= nodes ||
+                        y + std::max(from.y, to.y) >= nodes) {
+                        continue;
+                    }
+                    const int a = node + from.x + nodes * from.y;
+                    const int b = node + to.x + nodes * to.y;
+                    const Layer& layerOfB = to.z != 0 ? next : layer;
+                    if (layer.above[a] == layerOfB.above[b]) {
+                        continue;
+                    }
+                    layer.vertices[node][kind] = vertexCount++;
+                    if (isOwn) {
+                        positions.push_back(FindCrossing(
+                            lattice.At(x + from.x, y + from.y, z), layer.values[a],
+                            lattice.At(x + to.x, y + to.y, z + to.z), layerOfB.values[b]));
+                    }
+                }
+            }
+        }
+    }
+
+    // Where the field between two nodes equals the level.
+    Vec3 FindCrossing(Vec3 low, float lowValue, Vec3 high, float highValue) const {
+        const IsoSurfacePolygonizer& source = lattice.source;
+        const float level = source.level;
+        if (lowValue > highValue) {
+            std::swap(low, high);
+            std::swap(lowValue, highValue);
+        }
+        const Vec3 lowEnd = low, highEnd = high;
+        const auto interpolate = [&] {
+            const float range = highValue - lowValue;
+            return range > 0 ? high + (low - high) * ((highValue - level) / range) : high;
+        };
+        Vec3 point = interpolate();
+        constexpr float closeEnough = 1e-5f;
+        float value = SampleIsoField(source, point);
+        for (int step = 0; step <= source.refineSteps && std::fabs(value - level) > closeEnough;
+             step++) {
+            if (value >= level) {
+                high = point;
+                highValue = value;
+            } else {
+                low = point;
+                lowValue = value;
+            }
+            point = interpolate();
+            value = step < source.refineSteps ? SampleIsoField(source, point) : value;
+        }
+        // Where a node lies on the level, its edges would all have their vertices in one place.
+        constexpr float margin = 1e-3f;
+        const Vec3 edge = highEnd - lowEnd;
+        const float along = Vec3Dot(point - lowEnd, edge) / Vec3LengthSquared(edge);
+        return along >= margin && along <= 1 - margin
+                   ? point
+                   : lowEnd + edge * std::clamp(along, margin, 1 - margin);
+    }
+
+    void AddPolygons(const Layer& lower, const Layer& upper, int z, const CellTable& table) {
+        const int nodes = lattice.nodes;
+        for (int y = 0; y < lattice.cells; y++) {
+            const int row = nodes * y;
+            const Sides sides = {&lower.above[row], &lower.above[row + nodes], &upper.above[row],
+                                 &upper.above[row + nodes]};
+            for (int x = 0; x < lattice.cells; x++) {
+                if (IsRunOnOneSide(sides, x)) {
+                    x += sideRun - 1;
+                    continue;
+                }
+                const int node = row + x;
+                int above = 0;
+                for (int i = 0; i < 4; i++) {
+                    above |= (sides[i][x] | sides[i][x + 1] << 1) << 2 * i;
+                }
+                for (const CellPolygon& polygon : table[(x + y + z) & 1][above]) {
+                    if (polygon.corners == 0) {
+                        break;
+                    }
+                    std::array<int, 4> corners = {};
+                    for (int i = 0; i < polygon.corners; i++) {
+                        const CellEdge& edge = polygon.edges[i];
+                        const Layer& layer = edge.z != 0 ? upper : lower;
+                        corners[i] = layer.vertices[node + edge.x + nodes * edge.y][edge.kind];
+                    }
+                    triangles.push_back({corners[0], corners[1], corners[2]});
+                    if (polygon.corners == 4) {
+                        triangles.push_back({corners[0], corners[2], corners[3]});
+                    }
+                }
+            }
+        }
+    }
+
+    const Lattice& lattice;
+    int firstLayer, endLayer; // of cells
+    int vertexCount = 0;
+};
+
+// Whether the triangle's normal goes along with a guide at a corner of its cell. The cell is the
+// one around its middle.
+bool FollowsGuides(const Lattice& lattice, const std::array<Vec3, 3>& corners) {
+    const IsoSurfacePolygonizer& source = lattice.source;
+    const Vec3 normal = Cross(corners[2] - corners[0], corners[1] - corners[0]);
+    const Vec3 middle = (corners[0] + corners[1] + corners[2]) * (1 / (3 * source.cellSize));
+    const auto [x, y, z] = std::array{static_cast<int>(middle.x), static_cast<int>(middle.y),
+                                      static_cast<int>(middle.z)};
+    for (int corner = 0; corner < 8; corner++) {
+        const auto [dx, dy, dz] = CornerOffset(corner);
+        const Vec3 node = lattice.At(x + dx, y + dy, z + dz);
+        const size_t voxel =
+            static_cast<size_t>(node.x) +
+            source.n * (static_cast<size_t>(node.y) + source.n * static_cast<size_t>(node.z));
+        if (Vec3Dot(normal, source.guides[voxel]) > 0) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Puts the slabs' vertices and faces behind one another.
+std::unique_ptr<Object3D> JoinSlabs(const std::vector<Slab>& slabs) {
+    std::vector<size_t> firstVertex = {0}, firstFace = {0};
+    for (const Slab& slab : slabs) {
+        firstVertex.push_back(firstVertex.back() + slab.positions.size());
+        firstFace.push_back(firstFace.back() + slab.triangles.size());
+    }
+    auto object = std::make_unique<Object3D>();
+    object->name = "Volum";
+    ResizeLarge(object->vertices, firstVertex.back());
+    ResizeLarge(object->faces, firstFace.back());
+    ParallelFor(static_cast<int>(slabs.size()), 1, [&](int i, int) {
+        size_t vertex = firstVertex[i], face = firstFace[i];
+        for (const Vec3& position : slabs[i].positions) {
+            SetPosition(object->vertices[vertex++], position);
+        }
+        const int first = static_cast<int>(firstVertex[i]);
+        for (const auto& [a, b, c] : slabs[i].triangles) {
+            SetFaceIndices(object->faces[face++], first + a, first + b, first + c);
+        }
+    });
+    return object;
+}
+
+} // namespace
+
+float SampleIsoField(const IsoSurfacePolygonizer& polygonizer, const Vec3& point) {
+    const size_t n = polygonizer.n;
+    const size_t last = n - 1;
+    const auto x = static_cast<size_t>(point.x), y = static_cast<size_t>(point.y),
+               z = static_cast<size_t>(point.z);
+    const float fx = point.x - static_cast<float>(x), fy = point.y - static_cast<float>(y),
+                fz = point.z - static_cast<float>(z);
+    const uint8_t* voxel = polygonizer.field.data() + x + n * (y + n * z);
+    const size_t nextX = x < last ? 1 : 0, nextY = y < last ? n : 0, nextZ = z < last ? n * n : 0;
+    const auto mix = [](float a, float b, float share) { return a + (b - a) * share; };
+    const auto row = [&](size_t offset) { return mix(voxel[offset], voxel[offset + nextX], fx); };
+    return mix(mix(row(0), row(nextY), fy), mix(row(nextZ), row(nextZ + nextY), fy), fz);
+}
+
+std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& polygonizer,
+                                               JobControl* control) {
+    const size_t n = std::max(polygonizer.n, 0);
+    const size_t voxels = n * n * n;
+    const int cells =
+        std::max(TruncateToInt(static_cast<float>(polygonizer.n - 2) / polygonizer.cellSize), 0);
+    if (polygonizer.field.size() < voxels || !(polygonizer.cellSize > 0) ||
+        cells > maximumIsoCells ||
+        (!polygonizer.guides.empty() && polygonizer.guides.size() < voxels)) {
+        return nullptr;
+    }
+    const Lattice lattice = {polygonizer, cells, cells + 1};
+    constexpr int slabLayers = 8;
+    std::vector<Slab> slabs;
+    for (int layer = 0; layer < cells; layer += slabLayers) {
+        slabs.emplace_back(lattice, layer, std::min(layer + slabLayers, cells));
+    }
+    static const CellTable table = MakeCellTable();
+    std::atomic<int> done = 0;
+    ParallelFor(static_cast<int>(slabs.size()), 1, [&](int i, int) {
+        slabs[i].Build(table, control);
+        ReportProgress(control, static_cast<float>(++done) / static_cast<float>(slabs.size()));
+    });
+    if (IsCancelled(control)) {
+        return nullptr;
+    }
+
+    std::unique_ptr<Object3D> object = JoinSlabs(slabs);
+    if (!polygonizer.guides.empty()) {
+        std::erase_if(object->faces, [&](const ObjectFace& face) {
+            return !FollowsGuides(lattice, FaceCorners(*object, face));
+        });
+        CompactObjectVertices(*object);
+    }
+    ComputeVertexNormals(*object);
+    return object;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+// Closes the gap between the open borders of two objects.
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+#include "platform/jobs/jobs.h"
+
+// A band of new faces, named "JUNCTION" and placed in the world, from one border to the other. The
+// borders are the loops of open edges between marked vertices (keyFlag):
+// - one on each object;
+// - two on each: both pairs are joined, each loop with the closer one;
+// - one on the first object and two on the second: the band branches.
+//
+// Where triangles would cross an object, the band has gaps. Null: the loops don't fit together, not
+// a single triangle finds room, or the operation was cancelled. Some loops only fit with the
+// objects exchanged. Computes the objects' calculated positions and the neighbours of their faces.
+std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second,
+                                        const JobControl* control = nullptr);

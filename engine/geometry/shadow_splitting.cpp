@@ -1,0 +1,212 @@
+#include "engine/geometry/shadow_splitting.h"
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "engine/geometry/face_cutting.h"
+#include "engine/geometry/face_pieces.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+// Faces on a volume's surface lie inside it.
+constexpr float surfaceInside = -1;
+
+// The sides of the box around an object in the world, as a face set to cut.
+FacePartitionTree MakeBoxSides(const Object3D& object) {
+    const Vec3 position = {object.x, object.y, object.z};
+    PositionBox box = {position, position};
+    for (const ObjectVertex& vertex : object.vertices) {
+        const Vec3& p = vertex.calcPosition;
+        box.min = {std::min(box.min.x, p.x), std::min(box.min.y, p.y), std::min(box.min.z, p.z)};
+        box.max = {std::max(box.max.x, p.x), std::max(box.max.y, p.y), std::max(box.max.z, p.z)};
+    }
+    FacePartitionTree sides;
+    for (int i = 0; i < 8; i++) {
+        sides.cutVertices.push_back({.calcPosition = {(i & 1) != 0 ? box.max.x : box.min.x,
+                                                      (i & 2) != 0 ? box.max.y : box.min.y,
+                                                      (i & 4) != 0 ? box.max.z : box.min.z}});
+    }
+    for (const auto& [across, up, along] : {std::array{1, 2, 4}, {2, 4, 1}, {4, 1, 2}}) {
+        for (const int first : {0, along}) {
+            const int last = first + across + up;
+            sides.cutFaces.push_back({.vertices = {first, first + across, last}});
+            sides.cutFaces.push_back({.vertices = {first, last, first + up}});
+        }
+    }
+    return sides;
+}
+
+bool BoxReachesVolume(FacePartitionTree sides, const BspVolume& volume) {
+    sides.nodes = volume;
+    CutFacesByTree(sides, surfaceInside);
+    return std::any_of(sides.cutFaces.begin(), sides.cutFaces.end(),
+                       [](const CutFace& face) { return face.tag == cutFaceInside; });
+}
+
+// The pieces that the test takes, as an object.
+template <typename Test>
+Object3D ExtractPieces(const Object3D& object, const FacePartitionTree& tree, Test takes) {
+    Object3D result;
+    CopyObjectHeader(result, object);
+    result.vertices.reserve(tree.cutVertices.size());
+    for (const CutVertex& cut : tree.cutVertices) {
+        ObjectVertex vertex = object.vertices[cut.source];
+        SetPosition(vertex, cut.position);
+        vertex.u = cut.map.x;
+        vertex.v = cut.map.y;
+        if (cut.from >= 0) {
+            const Vec2 from = SecondMap(result.vertices[cut.from]);
+            const Vec2 to = SecondMap(result.vertices[cut.to]);
+            SetSecondMap(vertex, from + (to - from) * cut.along);
+        }
+        result.vertices.push_back(vertex);
+    }
+    std::vector<int> tags;
+    for (const CutFace& piece : tree.cutFaces) {
+        if (takes(piece)) {
+            ObjectFace& face = result.faces.emplace_back(MakeFaceLike(object.faces[piece.source]));
+            tags.push_back(piece.tag);
+            SetFaceIndices(face, piece.vertices[0], piece.vertices[1], piece.vertices[2]);
+        }
+    }
+    CompactObjectVertices(result); // clears the tags
+    for (size_t i = 0; i < tags.size(); i++) {
+        result.faces[i].tag = tags[i];
+    }
+    return result;
+}
+
+// Joins the pieces in each plane that look alike and that the same lights reach.
+std::unique_ptr<Object3D> JoinPieces(Object3D& object) {
+    std::map<std::tuple<int, int, int, int, int, int>, int> groups;
+    std::vector<int> tags;
+    for (ObjectFace& face : object.faces) {
+        const auto [group, isNew] = groups.try_emplace(
+            {face.tag, face.nt, face.nt2, face.ref, face.index, face.index2}, tags.size());
+        if (isNew) {
+            tags.push_back(face.tag);
+        }
+        face.tag = group->second;
+    }
+    constexpr float samePlace = 1e-10f;
+    auto joined =
+        MergeCoplanarFaces(*WeldVerticesTwoMaps(object, samePlace), static_cast<int>(tags.size()));
+    for (ObjectFace& face : joined->faces) {
+        face.tag = tags[face.tag];
+    }
+    return joined;
+}
+
+void AppendObject(Object3D& object, const Object3D& added) {
+    const int first = VertexCount(object);
+    object.vertices.insert(object.vertices.end(), added.vertices.begin(), added.vertices.end());
+    for (ObjectFace face : added.faces) {
+        SetFaceIndices(face, first + face.n0, first + face.n1, first + face.n2);
+        object.faces.push_back(face);
+    }
+}
+
+// Takes the bit off all that a volume shades, and cuts the faces that the border of the shadow
+// crosses. facesLight(corners, normal) tells for a face in the world. Returns whether it cut any.
+template <typename FacesLight>
+bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesLight& facesLight) {
+    TransformObjectVertices(object);
+    FacePartitionTree tree;
+    tree.nodes = volume;
+    const float side = object.status != 0 ? -1.0f : 1.0f;
+    LoadCutFaces(tree, object, [&](const ObjectFace& face) {
+        return Vec3LengthSquared(face.normal) < 0.01f ||
+               ((face.tag & bit) != 0 &&
+                facesLight(FaceCalcCorners(object, face), face.calcNormal * side));
+    });
+    CutFacesByTree(tree, surfaceInside);
+
+    struct Parts {
+        bool lit = false, shaded = false;
+    };
+    std::vector<Parts> partsOf(object.faces.size());
+    for (CutFace& piece : tree.cutFaces) {
+        Parts& parts = partsOf[piece.source];
+        const bool isShaded = piece.tag == cutFaceInside;
+        (isShaded ? parts.shaded : parts.lit) = true;
+        const int tag = object.faces[piece.source].tag;
+        piece.tag = isShaded ? tag & ~bit : tag;
+    }
+    for (size_t i = 0; i < partsOf.size(); i++) {
+        if (!partsOf[i].lit) {
+            object.faces[i].tag &= ~bit;
+        }
+    }
+    const auto isOnBorder = [](const Parts& parts) { return parts.lit && parts.shaded; };
+    if (std::none_of(partsOf.begin(), partsOf.end(), isOnBorder)) {
+        return false;
+    }
+    Object3D pieces = ExtractPieces(
+        object, tree, [&](const CutFace& piece) { return isOnBorder(partsOf[piece.source]); });
+    size_t kept = 0;
+    for (size_t i = 0; i < partsOf.size(); i++) {
+        if (!isOnBorder(partsOf[i])) {
+            object.faces[kept++] = object.faces[i];
+        }
+    }
+    object.faces.resize(kept);
+    object.keys.clear();
+    AppendObject(object, *JoinPieces(pieces));
+    return true;
+}
+
+template <typename FacesLight>
+std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& object, int bit,
+                                       const FacesLight& facesLight, JobControl* control) {
+    std::unique_ptr<Object3D> result = DuplicateObject3D(object);
+    for (ObjectFace& face : result->faces) {
+        face.tag = bit == 1 ? 1 : face.tag | bit;
+    }
+    TransformObjectVertices(*result);
+    const FacePartitionTree sides = MakeBoxSides(*result);
+    bool isCut = false;
+    float done = 0;
+    for (const BspVolume& volume : solid.volumes) {
+        if (BoxReachesVolume(sides, volume)) {
+            isCut |= CastShadow(volume, *result, bit, facesLight);
+        }
+        if (IsCancelled(control)) {
+            return nullptr;
+        }
+        done++;
+        ReportProgress(control, done / static_cast<float>(solid.volumes.size()));
+    }
+    if (isCut) {
+        result = JoinPieces(*result);
+        CopyObjectHeader(*result, object);
+    }
+    return result;
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> ApplyPointLightShadows(const BspSolid& solid, const Object3D& object,
+                                                 int bit, const Vec3& lightPosition,
+                                                 JobControl* control) {
+    const auto facesLight = [&](const std::array<Vec3, 3>& corners, const Vec3& normal) {
+        const Vec3 middle = (corners[0] + corners[1] + corners[2]) * 0.33333334f;
+        return Vec3Dot(lightPosition - middle, normal) > 0;
+    };
+    return ApplyShadows(solid, object, bit, facesLight, control);
+}
+
+std::unique_ptr<Object3D> ApplyDirectionalLightShadows(const BspSolid& solid,
+                                                       const Object3D& object, int bit,
+                                                       const Vec3& lightDirection,
+                                                       JobControl* control) {
+    const auto facesLight = [&](const std::array<Vec3, 3>&, const Vec3& normal) {
+        return Vec3Dot(normal, lightDirection) < 0;
+    };
+    return ApplyShadows(solid, object, bit, facesLight, control);
+}
