@@ -51,7 +51,9 @@ struct RareCode {
     asmjit::Section* before;
 };
 
-constexpr int callRecordBytes = 40; // on the stack of each function, for what it calls
+// On the stack of each function, for what it calls. With the return address these are 48 bytes, so
+// that the deepest calls take half a megabyte.
+constexpr int callRecordBytes = 40;
 
 // A vector register that holds what lies in memory, until somebody writes there or jumps in.
 struct KnownVector {
