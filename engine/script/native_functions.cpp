@@ -26,9 +26,7 @@ void StoreHeld(Translator& t, const HeldCell& held) {
             t.a.mov(CellMemory(held.cell, 4), x86::gpd(held.number));
             break;
         case CellClass::Float:
-            t.a.xorps(x86::xmm0, x86::xmm0);
-            t.a.cvtsd2ss(x86::xmm0, vector);
-            t.a.movss(CellMemory(held.cell, 4), x86::xmm0);
+            t.a.movss(CellMemory(held.cell, 4), vector);
             break;
         case CellClass::Number:
             t.a.movsd(CellMemory(held.cell, 8), vector);
@@ -46,7 +44,6 @@ void LoadHeld(Translator& t, const HeldCell& held) {
             break;
         case CellClass::Float:
             t.a.movss(vector, CellMemory(held.cell, 4));
-            t.a.cvtss2sd(vector, vector);
             break;
         case CellClass::Number:
             t.a.movsd(vector, CellMemory(held.cell, 8));

@@ -45,6 +45,13 @@ bool IsInt(const Translator& t, const DecodedOperand& operand) {
            (operand.type == CellClass::Constant && IsIntConstant(t.i->number));
 }
 
+// A float, or a constant that is one.
+bool IsFloat(const Translator& t, const DecodedOperand& operand) {
+    return operand.type == CellClass::Float ||
+           (operand.type == CellClass::Constant &&
+            t.i->number == static_cast<double>(static_cast<float>(t.i->number)));
+}
+
 Operand IntOrConstant(const Translator& t, int read) {
     if (Value(t, read).type == CellClass::Constant) {
         return Imm(static_cast<int32_t>(t.i->number));
@@ -120,6 +127,29 @@ void TranslateWholeResult(Translator& t) {
     if (IsResultInMemory(t)) {
         t.a.mov(CellMemory(t.d.result.cell, 8), target);
     }
+}
+
+// One operation on floats gives the same in floats: a number has more than twice their digits, so
+// that rounding it once more changes nothing. It takes a third of the time.
+void TranslateFloatResult(Translator& t) {
+    Operand right;
+    if (t.d.right.type == CellClass::Constant) {
+        right = FloatMemory(t.b, static_cast<float>(t.i->number));
+    } else {
+        const int held = HeldRead(t, rightRead);
+        right = held >= 0 ? Operand(x86::xmm(static_cast<uint32_t>(held)))
+                          : Operand(CellMemory(t.d.right.cell, 4));
+    }
+    const x86::Xmm target = right == NumberResult(t) ? x86::xmm0 : NumberResult(t);
+    if (t.d.left.type == CellClass::Constant) {
+        t.a.movss(target, FloatMemory(t.b, static_cast<float>(t.i->number)));
+    } else {
+        LoadFloat(t, leftRead, target);
+    }
+    constexpr InstId operations[] = {x86::Inst::kIdAddss, x86::Inst::kIdSubss, x86::Inst::kIdMulss,
+                                     x86::Inst::kIdDivss};
+    t.a.emit(operations[t.d.operation], target, right);
+    SetFloat(t, target);
 }
 
 // By 0 and by -1, which the processor can't.
@@ -273,12 +303,9 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
             t.a.emit(x86::Inst::kIdCvtsi2sd, target, IntSource(t, read));
             break;
         case CellClass::Float:
-            if (held < 0) {
-                t.a.movss(target, CellMemory(t.reads[read].cell, 4));
-                t.a.cvtss2sd(target, target);
-                break;
-            }
-            [[fallthrough]];
+            LoadFloat(t, read, target);
+            t.a.cvtss2sd(target, target);
+            break;
         case CellClass::Number:
             if (held < 0) {
                 t.a.movsd(target, CellMemory(t.reads[read].cell, 8));
@@ -301,21 +328,32 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
 x86::Xmm ReadNumber(Translator& t, int read, x86::Xmm scratch) {
     const int held = HeldRead(t, read);
     const CellClass type = Value(t, read).type;
-    if (held >= 0 && (type == CellClass::Float || type == CellClass::Number)) {
+    if (held >= 0 && type == CellClass::Number) {
         return x86::xmm(static_cast<uint32_t>(held));
     }
     LoadNumber(t, read, scratch);
     return scratch;
 }
 
-x86::Xmm LoadFloat(Translator& t, int read, x86::Xmm target) {
-    if (Value(t, read).type == CellClass::Float && HeldRead(t, read) < 0) {
-        t.a.movss(target, CellMemory(t.reads[read].cell, 4));
-    } else {
+void LoadFloat(Translator& t, int read, x86::Xmm target) {
+    const int held = HeldRead(t, read);
+    if (Value(t, read).type != CellClass::Float) {
         LoadNumber(t, read, target);
         t.a.cvtsd2ss(target, target);
+    } else if (held < 0) {
+        t.a.movss(target, CellMemory(t.reads[read].cell, 4));
+    } else if (target.id() != static_cast<uint32_t>(held)) {
+        t.a.movaps(target, x86::xmm(static_cast<uint32_t>(held)));
     }
-    return target;
+}
+
+x86::Xmm ReadFloat(Translator& t, int read, x86::Xmm scratch) {
+    const int held = HeldRead(t, read);
+    if (held >= 0 && Value(t, read).type == CellClass::Float) {
+        return x86::xmm(static_cast<uint32_t>(held));
+    }
+    LoadFloat(t, read, scratch);
+    return scratch;
 }
 
 // ---- Results
@@ -336,27 +374,12 @@ void SetInt(Translator& t, x86::Gp value) {
     }
 }
 
-void SetFloat(Translator& t, const x86::Mem& value) {
-    const int held = HeldResult(t);
-    const x86::Xmm target = held >= 0 ? x86::xmm(static_cast<uint32_t>(held)) : x86::xmm0;
-    t.a.movss(target, value);
+void SetFloat(Translator& t, x86::Xmm value) {
     if (IsResultInMemory(t)) {
-        t.a.movss(CellMemory(t.d.result.cell, 4), target);
+        t.a.movss(CellMemory(t.d.result.cell, 4), value);
     }
-    if (held >= 0) {
-        t.a.cvtss2sd(target, target);
-    }
-}
-
-void CopyFloat(Translator& t, const x86::Xmm& value) {
-    const int held = HeldResult(t);
-    if (held >= 0 && value.id() != static_cast<uint32_t>(held)) {
-        t.a.movapd(x86::xmm(static_cast<uint32_t>(held)), value);
-    }
-    if (IsResultInMemory(t)) {
-        t.a.xorps(x86::xmm0, x86::xmm0);
-        t.a.cvtsd2ss(x86::xmm0, value);
-        t.a.movss(CellMemory(t.d.result.cell, 4), x86::xmm0);
+    if (HeldResult(t) >= 0 && NumberResult(t) != value) {
+        t.a.movaps(NumberResult(t), value);
     }
 }
 
@@ -414,24 +437,16 @@ void SetNumber(Translator& t, x86::Xmm value) {
         SetInt(t, target);
         return;
     }
-    const bool isFloat = t.d.result.type == CellClass::Float;
-    if (isFloat) {
+    if (t.d.result.type == CellClass::Float) {
         t.a.cvtsd2ss(value, value);
+        SetFloat(t, value);
+        return;
     }
     if (IsResultInMemory(t)) {
-        if (isFloat) {
-            t.a.movss(CellMemory(t.d.result.cell, 4), value);
-        } else {
-            t.a.movsd(CellMemory(t.d.result.cell, 8), value);
-        }
+        t.a.movsd(CellMemory(t.d.result.cell, 8), value);
     }
-    if (HeldResult(t) >= 0) {
-        if (isFloat) {
-            t.a.cvtss2sd(value, value);
-        }
-        if (NumberResult(t) != value) {
-            t.a.movapd(NumberResult(t), value);
-        }
+    if (HeldResult(t) >= 0 && NumberResult(t) != value) {
+        t.a.movapd(NumberResult(t), value);
     }
 }
 
@@ -449,6 +464,10 @@ void TranslateArithmetic(Translator& t) {
         TranslateWholeResult(t);
         return;
     }
+    if (t.d.result.type == CellClass::Float && IsFloat(t, t.d.left) && IsFloat(t, t.d.right)) {
+        TranslateFloatResult(t);
+        return;
+    }
     // The right operand may stand in the result's register.
     Operand right;
     if (t.d.right.type == CellClass::Constant) {
@@ -460,11 +479,9 @@ void TranslateArithmetic(Translator& t) {
     }
     const x86::Xmm target = right == NumberResult(t) ? x86::xmm0 : NumberResult(t);
     LoadNumber(t, leftRead, target);
-    t.a.emit(operation == Arithmetic::Add        ? x86::Inst::kIdAddsd
-             : operation == Arithmetic::Subtract ? x86::Inst::kIdSubsd
-             : operation == Arithmetic::Multiply ? x86::Inst::kIdMulsd
-                                                 : x86::Inst::kIdDivsd,
-             target, right);
+    constexpr InstId operations[] = {x86::Inst::kIdAddsd, x86::Inst::kIdSubsd, x86::Inst::kIdMulsd,
+                                     x86::Inst::kIdDivsd};
+    t.a.emit(operations[t.d.operation], target, right);
     SetNumber(t, target);
 }
 
@@ -525,7 +542,7 @@ void TranslateMove(Translator& t) {
         return;
     }
     if (t.d.result.type == CellClass::Float && t.d.left.type == CellClass::Float) {
-        CopyFloat(t, ReadNumber(t, leftRead, x86::xmm1));
+        SetFloat(t, ReadFloat(t, leftRead, x86::xmm0));
         return;
     }
     const x86::Xmm target = NumberResult(t);

@@ -290,7 +290,6 @@ void LoadHeldPlace(Translator& t, const HeldPlace& held) {
         t.a.mov(x86::gpd(held.number), source);
     } else if (held.width == 1) {
         t.a.movss(vector, source);
-        t.a.cvtss2sd(vector, vector);
     } else {
         LoadFrom(t, vector, source, held.width);
     }

@@ -8,7 +8,7 @@
 //   rbp                the cells of the running function
 //   r15d               in loops: ScriptRunState::roundsUntilPoll
 //   rax, rcx, rdx      free within one instruction, as are the lowest vector registers
-//   all others         hold cells as registers.h plans it; floats are held as numbers
+//   all others         hold cells as registers.h plans it
 //
 // A script function's code keeps rbx and rbp and changes all others. It returns a number in xmm0.
 // What happens rarely stands in a section of its own, so that it doesn't lie in the way.
@@ -114,16 +114,16 @@ asmjit::x86::Mem ReadBase(Translator& t, int base, asmjit::x86::Gp scratch);
 // The number of any operand.
 asmjit::x86::Xmm ReadNumber(Translator& t, int read, asmjit::x86::Xmm scratch);
 void LoadNumber(Translator& t, int read, asmjit::x86::Xmm target);
-// The operand as a float.
-asmjit::x86::Xmm LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
+// The same as a float.
+asmjit::x86::Xmm ReadFloat(Translator& t, int read, asmjit::x86::Xmm scratch);
+void LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
 
 // ---- What it computes
 
 // Where an int result is best computed: its register, or eax.
 asmjit::x86::Gp IntResult(const Translator& t);
 void SetInt(Translator& t, asmjit::x86::Gp value);
-void SetFloat(Translator& t, const asmjit::x86::Mem& value);
-void CopyFloat(Translator& t, const asmjit::x86::Xmm& value); // held as a number, not in xmm0
+void SetFloat(Translator& t, asmjit::x86::Xmm value);
 void SetAddress(Translator& t, asmjit::x86::Gp value);
 // The same for a number that becomes any result. The value's register changes.
 asmjit::x86::Xmm NumberResult(const Translator& t);
