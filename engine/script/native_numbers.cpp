@@ -18,17 +18,32 @@ x86::Mem AddConstant(NativeBuilder& b, const void* data, size_t size) {
 
 constexpr int32_t lowest = std::numeric_limits<int32_t>::min();
 
-int HeldRegister(const Translator& t, int cell, CellClass type) {
+int FindRegister(const Translator& t, int cell, CellClass type) {
     return cell < 0 ? -1 : t.registers[cell * cellClasses + static_cast<int>(type)];
 }
 
-int HeldRead(const Translator& t, int read) {
+int FindReadRegister(const Translator& t, int read) {
     const bool isInMemory = (t.plan.readsFromMemory[t.position] >> read & 1) != 0;
-    return isInMemory ? -1 : HeldRegister(t, t.reads[read].cell, t.reads[read].type);
+    return isInMemory ? -1 : FindRegister(t, t.reads[read].cell, t.reads[read].type);
+}
+
+// The register's number; -1: there is none.
+int HeldRead(const Translator& t, int read) {
+    const int found = FindReadRegister(t, read);
+    return found >= widened ? found - widened : found;
 }
 
 int HeldResult(const Translator& t) {
-    return HeldRegister(t, t.d.result.cell, t.d.result.type);
+    const int found = FindRegister(t, t.d.result.cell, t.d.result.type);
+    return found >= widened ? found - widened : found;
+}
+
+bool IsReadWidened(const Translator& t, int read) {
+    return FindReadRegister(t, read) >= widened;
+}
+
+bool IsResultWidened(const Translator& t) {
+    return FindRegister(t, t.d.result.cell, t.d.result.type) >= widened;
 }
 
 bool IsResultInMemory(const Translator& t) {
@@ -43,13 +58,6 @@ const DecodedOperand& Value(const Translator& t, int read) {
 bool IsInt(const Translator& t, const DecodedOperand& operand) {
     return operand.type == CellClass::Int ||
            (operand.type == CellClass::Constant && IsIntConstant(t.i->number));
-}
-
-// A float, or a constant that is one.
-bool IsFloat(const Translator& t, const DecodedOperand& operand) {
-    return operand.type == CellClass::Float ||
-           (operand.type == CellClass::Constant &&
-            t.i->number == static_cast<double>(static_cast<float>(t.i->number)));
 }
 
 Operand IntOrConstant(const Translator& t, int read) {
@@ -132,24 +140,27 @@ void TranslateWholeResult(Translator& t) {
 // One operation on floats gives the same in floats: a number has more than twice their digits, so
 // that rounding it once more changes nothing. It takes a third of the time.
 void TranslateFloatResult(Translator& t) {
+    constexpr VectorInstruction operations[] = {{x86::Inst::kIdAddss, x86::Inst::kIdVaddss},
+                                                {x86::Inst::kIdSubss, x86::Inst::kIdVsubss},
+                                                {x86::Inst::kIdMulss, x86::Inst::kIdVmulss},
+                                                {x86::Inst::kIdDivss, x86::Inst::kIdVdivss}};
+    const auto constant = static_cast<float>(t.i->number);
     Operand right;
     if (t.d.right.type == CellClass::Constant) {
-        right = FloatMemory(t.b, static_cast<float>(t.i->number));
+        right = FloatMemory(t.b, constant);
+    } else if (HeldRead(t, rightRead) < 0) {
+        right = CellMemory(t.d.right.cell, 4);
     } else {
-        const int held = HeldRead(t, rightRead);
-        right = held >= 0 ? Operand(x86::xmm(static_cast<uint32_t>(held)))
-                          : Operand(CellMemory(t.d.right.cell, 4));
+        right = ReadFloat(t, rightRead, x86::xmm1);
     }
-    const x86::Xmm target = right == NumberResult(t) ? x86::xmm0 : NumberResult(t);
+    x86::Xmm left = x86::xmm0;
     if (t.d.left.type == CellClass::Constant) {
-        t.a.movss(target, FloatMemory(t.b, static_cast<float>(t.i->number)));
+        t.a.movss(left, FloatMemory(t.b, constant));
     } else {
-        LoadFloat(t, leftRead, target);
+        left = ReadFloat(t, leftRead, left);
     }
-    constexpr InstId operations[] = {x86::Inst::kIdAddss, x86::Inst::kIdSubss, x86::Inst::kIdMulss,
-                                     x86::Inst::kIdDivss};
-    t.a.emit(operations[t.d.operation], target, right);
-    SetFloat(t, target);
+    Calculate(t.b, operations[t.d.operation], NumberResult(t), left, right);
+    SetFloat(t, NumberResult(t));
 }
 
 // By 0 and by -1, which the processor can't.
@@ -233,6 +244,22 @@ x86::Mem AbsoluteMask(NativeBuilder& b, int bytes) {
     return AddConstant(b, mask, sizeof(mask));
 }
 
+void Calculate(NativeBuilder& b, const VectorInstruction& instruction, x86::Xmm target,
+               x86::Xmm left, const Operand& right) {
+    if (b.hasAvx) {
+        b.a.emit(instruction.separate, target, left, right);
+        return;
+    }
+    const x86::Xmm changed = right == target && left != target ? x86::xmm2 : target;
+    if (changed != left) {
+        b.a.movaps(changed, left);
+    }
+    b.a.emit(instruction.plain, changed, right);
+    if (changed != target) {
+        b.a.movaps(target, changed);
+    }
+}
+
 // ---- Reading
 
 Operand IntSource(const Translator& t, int read) {
@@ -303,9 +330,12 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
             t.a.emit(x86::Inst::kIdCvtsi2sd, target, IntSource(t, read));
             break;
         case CellClass::Float:
-            LoadFloat(t, read, target);
-            t.a.cvtss2sd(target, target);
-            break;
+            if (!IsReadWidened(t, read)) {
+                LoadFloat(t, read, target);
+                t.a.cvtss2sd(target, target);
+                break;
+            }
+            [[fallthrough]];
         case CellClass::Number:
             if (held < 0) {
                 t.a.movsd(target, CellMemory(t.reads[read].cell, 8));
@@ -328,7 +358,7 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
 x86::Xmm ReadNumber(Translator& t, int read, x86::Xmm scratch) {
     const int held = HeldRead(t, read);
     const CellClass type = Value(t, read).type;
-    if (held >= 0 && type == CellClass::Number) {
+    if (held >= 0 && (type == CellClass::Number || IsReadWidened(t, read))) {
         return x86::xmm(static_cast<uint32_t>(held));
     }
     LoadNumber(t, read, scratch);
@@ -337,7 +367,7 @@ x86::Xmm ReadNumber(Translator& t, int read, x86::Xmm scratch) {
 
 void LoadFloat(Translator& t, int read, x86::Xmm target) {
     const int held = HeldRead(t, read);
-    if (Value(t, read).type != CellClass::Float) {
+    if (Value(t, read).type != CellClass::Float || IsReadWidened(t, read)) {
         LoadNumber(t, read, target);
         t.a.cvtsd2ss(target, target);
     } else if (held < 0) {
@@ -349,7 +379,7 @@ void LoadFloat(Translator& t, int read, x86::Xmm target) {
 
 x86::Xmm ReadFloat(Translator& t, int read, x86::Xmm scratch) {
     const int held = HeldRead(t, read);
-    if (held >= 0 && Value(t, read).type == CellClass::Float) {
+    if (held >= 0 && Value(t, read).type == CellClass::Float && !IsReadWidened(t, read)) {
         return x86::xmm(static_cast<uint32_t>(held));
     }
     LoadFloat(t, read, scratch);
@@ -381,10 +411,13 @@ void SetFloat(Translator& t, x86::Xmm value) {
     if (HeldResult(t) >= 0 && NumberResult(t) != value) {
         t.a.movaps(NumberResult(t), value);
     }
+    if (IsResultWidened(t)) {
+        t.a.cvtss2sd(NumberResult(t), NumberResult(t));
+    }
 }
 
 void SetAddress(Translator& t, x86::Gp value) {
-    const int held = HeldRegister(t, t.d.address, CellClass::Address);
+    const int held = FindRegister(t, t.d.address, CellClass::Address);
     if (held >= 0) {
         t.a.mov(x86::gpq(static_cast<uint32_t>(held)), value);
     }
@@ -464,11 +497,15 @@ void TranslateArithmetic(Translator& t) {
         TranslateWholeResult(t);
         return;
     }
-    if (t.d.result.type == CellClass::Float && IsFloat(t, t.d.left) && IsFloat(t, t.d.right)) {
+    if (IsFloatArithmetic(t.d, t.i->number) && !IsReadWidened(t, leftRead) &&
+        !IsReadWidened(t, rightRead)) {
         TranslateFloatResult(t);
         return;
     }
-    // The right operand may stand in the result's register.
+    constexpr VectorInstruction operations[] = {{x86::Inst::kIdAddsd, x86::Inst::kIdVaddsd},
+                                                {x86::Inst::kIdSubsd, x86::Inst::kIdVsubsd},
+                                                {x86::Inst::kIdMulsd, x86::Inst::kIdVmulsd},
+                                                {x86::Inst::kIdDivsd, x86::Inst::kIdVdivsd}};
     Operand right;
     if (t.d.right.type == CellClass::Constant) {
         right = ConstantMemory(t.b, t.i->number);
@@ -477,12 +514,9 @@ void TranslateArithmetic(Translator& t) {
     } else {
         right = ReadNumber(t, rightRead, x86::xmm1);
     }
-    const x86::Xmm target = right == NumberResult(t) ? x86::xmm0 : NumberResult(t);
-    LoadNumber(t, leftRead, target);
-    constexpr InstId operations[] = {x86::Inst::kIdAddsd, x86::Inst::kIdSubsd, x86::Inst::kIdMulsd,
-                                     x86::Inst::kIdDivsd};
-    t.a.emit(operations[t.d.operation], target, right);
-    SetNumber(t, target);
+    const x86::Xmm left = ReadNumber(t, leftRead, x86::xmm0);
+    Calculate(t.b, operations[t.d.operation], NumberResult(t), left, right);
+    SetNumber(t, NumberResult(t));
 }
 
 void TranslateIntArithmetic(Translator& t) {

@@ -34,6 +34,7 @@ struct NativeBuilder {
     asmjit::ConstPool constants;
     asmjit::Label constantsLabel;
     bool holdsGlobals = false; // see RegisterPool
+    bool hasAvx = false;
 
     // Calls the function in rax with the run and rdx. Keeps all registers that may hold cells.
     asmjit::Label callKeepingRegisters;
@@ -70,7 +71,8 @@ struct Translator {
     const RegisterPlan& plan;
     std::vector<asmjit::Label> labels;  // of each instruction that is a target
     asmjit::Label fail = {};            // with the next instruction's address in rdx
-    std::vector<int8_t> registers = {}; // of the current region, by cell and class; -1: none
+    std::vector<int8_t> registers = {}; // of the current region, by cell and class; -1: none, and
+                                        // more than 15 for a float that is held as a number
 
     int region = 0;
     std::vector<KnownVector> vectors = {};
@@ -85,6 +87,8 @@ struct Translator {
     asmjit::Label end = {}; // behind it, if something jumps there
 };
 
+constexpr int widened = 16;
+
 // The reads of an instruction, as registers.h orders them.
 constexpr int leftRead = 0, rightRead = 1, indexRead = 2, firstBaseRead = 3;
 
@@ -98,6 +102,14 @@ asmjit::x86::Mem ConstantMemory(NativeBuilder& b, double value);
 asmjit::x86::Mem FloatMemory(NativeBuilder& b, float value);
 // All bits but the sign, of a number that has so many bytes.
 asmjit::x86::Mem AbsoluteMask(NativeBuilder& b, int bytes);
+
+// An instruction on vector registers, and its newer form that takes the target apart from the left
+// operand. That saves copies, and a cycle each.
+struct VectorInstruction {
+    asmjit::InstId plain, separate;
+};
+void Calculate(NativeBuilder& b, const VectorInstruction& instruction, asmjit::x86::Xmm target,
+               asmjit::x86::Xmm left, const asmjit::Operand& right);
 
 // ---- What an instruction reads
 

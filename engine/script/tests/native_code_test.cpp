@@ -20,6 +20,13 @@ protected:
             return "doesn't compile";
         }
         EXPECT_EQ(program->LOOP->nativeCode != nullptr, native);
+        if (native && !hasAvx) {
+            std::vector<ScriptFunction*> functions;
+            for (const auto& function : program->functions) {
+                functions.push_back(function.get());
+            }
+            EXPECT_TRUE(CompileNativeCodeFor(functions, false));
+        }
         std::string outcome;
         context.roundsLeft = 1000000;
         const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
@@ -39,12 +46,15 @@ protected:
         }
         return context.scriptErrorMessage == "Stopped." ? "" : outcome + ContentsOf(*program);
     }
+
+    bool hasAvx = true;
 };
 
 TEST_F(NativeCodeTest, RandomProgramsGiveTheSame) {
     for (uint32_t seed = 1; seed <= 2000; seed++) {
         const std::string text = RandomProgram(seed * 7919).Make();
         state.badIndexIsError = seed % 8 == 0;
+        hasAvx = seed % 4 != 0;
         const std::string checked = Outcome(text, false);
         ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0] << text;
         const std::string native = Outcome(text, true);
