@@ -105,23 +105,6 @@ int32_t ConstantInt(const NumberOperand& value) {
     return ToScriptInt(value.constant);
 }
 
-NumberOperand EmitWholeArithmetic(FunctionCompiler& c, IntArithmetic operation,
-                                  const NumberOperand& left, const NumberOperand& right, int mark) {
-    if (left.type == CellType::Constant && right.type == CellType::Constant) {
-        return Constant(CalculateWrapped(operation, ConstantInt(left), ConstantInt(right)));
-    }
-    // The right one first: what was computed last is cheap to convert.
-    const bool isConstant = right.type == CellType::Constant;
-    const int rightCell = isConstant ? 0 : CellOfType(c, CellType::Int, right);
-    const int leftCell = CellOfType(c, CellType::Int, left);
-    c.freeCell = mark;
-    const int result = AllocateCells(c);
-    ScriptInstruction& instruction =
-        Emit(c, IntArithmeticOp(operation, isConstant), result, leftCell, rightCell);
-    instruction.x = isConstant ? ConstantInt(right) : 0;
-    return {CellType::Int, result};
-}
-
 NumberOperand CompileLogic(FunctionCompiler& c, int node) {
     const int mark = c.freeCell;
     std::vector<size_t> jumps;
@@ -224,6 +207,23 @@ int CellOfType(FunctionCompiler& c, CellType type, const NumberOperand& value) {
     const int cell = isTemporary ? value.cell : AllocateCells(c);
     MoveTo(c, type, cell, value);
     return cell;
+}
+
+NumberOperand EmitWholeArithmetic(FunctionCompiler& c, IntArithmetic operation,
+                                  const NumberOperand& left, const NumberOperand& right, int mark) {
+    if (left.type == CellType::Constant && right.type == CellType::Constant) {
+        return Constant(CalculateWrapped(operation, ConstantInt(left), ConstantInt(right)));
+    }
+    // The right one first: what was computed last is cheap to convert.
+    const bool isConstant = right.type == CellType::Constant;
+    const int rightCell = isConstant ? 0 : CellOfType(c, CellType::Int, right);
+    const int leftCell = CellOfType(c, CellType::Int, left);
+    c.freeCell = mark;
+    const int result = AllocateCells(c);
+    ScriptInstruction& instruction =
+        Emit(c, IntArithmeticOp(operation, isConstant), result, leftCell, rightCell);
+    instruction.x = isConstant ? ConstantInt(right) : 0;
+    return {CellType::Int, result};
 }
 
 NumberOperand EmitArithmetic(FunctionCompiler& c, BinaryOperation operation, NumberOperand left,

@@ -77,6 +77,29 @@ ScriptOperand ValueOf(FunctionCompiler& c, const Place& place) {
     return value;
 }
 
+// An int in an array, a text or an array of structures: "t[i] -= 0.5" drops the fraction first and
+// changes nothing, while "i -= 0.5" makes one less of a variable.
+bool IsIntElement(const Place& place, const ExpressionNode& node) {
+    const bool isElement = place.kind == PlaceKind::Element || place.kind == PlaceKind::TextByte ||
+                           place.kind == PlaceKind::ArgumentByte ||
+                           (place.kind == PlaceKind::Memory && node.link >= 0);
+    return isElement && place.type != CellType::Float;
+}
+
+// The value of "target += value" and its like.
+ScriptOperand ChangedValue(FunctionCompiler& c, const ScriptStatement& statement,
+                           const Place& target, const ScriptOperand& value) {
+    const int mark = c.freeCell;
+    ScriptOperand result = ValueOf(c, target);
+    if (value.kind == ValueKind::Number && statement.operation <= BinaryOperation::Subtract &&
+        IsIntElement(target, c.syntax.nodes[statement.target])) {
+        result.number = EmitWholeArithmetic(c, static_cast<IntArithmetic>(statement.operation),
+                                            result.number, value.number, mark);
+        return result;
+    }
+    return CombineValues(c, statement.operation, result, value, mark, statement.target);
+}
+
 void Assign(FunctionCompiler& c, const ScriptStatement& statement) {
     if (c.syntax.nodes[statement.target].kind != ExpressionKind::Variable) {
         ReportNode(c, "unknown operand or variable not defined...", NodeText(c, statement.target));
@@ -96,9 +119,14 @@ void Assign(FunctionCompiler& c, const ScriptStatement& statement) {
         return;
     }
     const bool isStructure = target.kind == PlaceKind::Structure;
+    const ExpressionNode& change = c.syntax.nodes[statement.value];
+    if (isStructure && change.firstToken == change.endToken) { // "v++"
+        ReportNode(c, "invalid operator...structure used as numerical",
+                   NodeText(c, statement.target));
+        return;
+    }
     if (statement.hasOperation) {
-        value = CombineValues(c, statement.operation, ValueOf(c, target), value, c.freeCell,
-                              statement.target);
+        value = ChangedValue(c, statement, target, value);
     }
     if (value.kind == ValueKind::None) {
         return;

@@ -109,6 +109,9 @@ NumberOperand CompileInt(FunctionCompiler& c, int node);
 // The result takes the lowest temporary from the mark on, which may be an operand's.
 NumberOperand EmitArithmetic(FunctionCompiler& c, BinaryOperation operation, NumberOperand left,
                              NumberOperand right, int mark);
+// The same in whole numbers.
+NumberOperand EmitWholeArithmetic(FunctionCompiler& c, IntArithmetic operation,
+                                  const NumberOperand& left, const NumberOperand& right, int mark);
 // Jumps when the condition is what is asked, else goes on.
 void CompileCondition(FunctionCompiler& c, int node, bool when, std::vector<size_t>& jumps);
 

@@ -46,6 +46,8 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"void f() { int a; a = 'ab'; }", "In line 1, \"\" -> [apostrophe missing ???]"},
         // Statements
         {"void f() { int a; a = 1\n a = 2; }", "In line 2, \"a=1\" -> [missing semicolon...]"},
+        {"void f() { vector v; v++; }",
+         "In line 1, In function f, \"v\" -> [invalid operator...structure used as numerical]"},
         {"void f() { int a; a + 1; }", "In line 1, \"a+1\" -> [definition syntax error...]"},
         {"void f() { while (1) { continue; } }",
          "In line 1, \"continue\" -> [definition syntax error...]"},
