@@ -320,13 +320,13 @@ void CompileFor(FunctionCompiler& c, const ScriptStatement& statement) {
     CompileLoop(c, statement);
 }
 
-// The cases of a switch, also those in blocks inside of it.
+// The cases of a switch, also those in an if inside of it. A loop can't be entered in its middle.
 void CollectCases(const std::vector<ScriptStatement>& statements,
                   std::vector<const ScriptStatement*>& cases) {
     for (const ScriptStatement& statement : statements) {
         if (statement.kind == StatementKind::Case) {
             cases.push_back(&statement);
-        } else if (statement.kind != StatementKind::Switch) {
+        } else if (statement.kind == StatementKind::If) {
             CollectCases(statement.body, cases);
             CollectCases(statement.otherwise, cases);
         }
