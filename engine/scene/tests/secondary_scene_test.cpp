@@ -1,1 +1,45 @@
+#include "engine/scene/secondary_scene.h"
+
 #include <gtest/gtest.h>
+
+TEST(SecondaryScene, DuplicatesKeepTheirOwnView) {
+    SecondaryScene a, b;
+    a.scene = b.scene = std::make_shared<SceneRecord>();
+    a.savedViewValid = b.savedViewValid = true;
+    a.scene->clones.resize(2);
+    a.scene->clones[1].source = 5;
+    a.scene->clones[1].palette.resize(3);
+    a.scene->placementTranslation = {1, 0, 0};
+    StoreSecondarySceneView(a);
+
+    // The first time the other one takes over what is there.
+    ApplySecondarySceneView(b);
+    EXPECT_EQ(b.scene->clones.size(), 2u);
+    EXPECT_EQ(b.scene->placementTranslation, Vec3());
+    b.scene->clones.resize(1);
+    b.scene->placementTranslation = {2, 0, 0};
+    StoreSecondarySceneView(b);
+
+    ApplySecondarySceneView(a);
+    ASSERT_EQ(a.scene->clones.size(), 2u);
+    EXPECT_EQ(a.scene->clones[0].source, -1);
+    EXPECT_EQ(a.scene->clones[1].source, 5);
+    EXPECT_EQ(a.scene->clones[1].palette.size(), 3u);
+    EXPECT_EQ(a.scene->placementTranslation.x, 1);
+    ApplySecondarySceneView(b);
+    EXPECT_EQ(b.scene->clones.size(), 1u);
+    EXPECT_EQ(b.scene->placementTranslation.x, 2);
+}
+
+TEST(SecondaryScene, Registration) {
+    SceneRecord scene;
+    SecondaryScene a, b;
+    RegisterSecondaryScene(scene, a);
+    RegisterSecondaryScene(scene, b);
+    RegisterSecondaryScene(scene, a);
+    UnregisterSecondaryScene(scene, a);
+    EXPECT_EQ(scene.registeredSecondaryScenes, (std::vector<SecondaryScene*>{&b, &a}));
+    UnregisterSecondaryScene(scene, a);
+    UnregisterSecondaryScene(scene, a);
+    EXPECT_EQ(scene.registeredSecondaryScenes, (std::vector<SecondaryScene*>{&b}));
+}
