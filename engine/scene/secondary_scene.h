@@ -10,6 +10,8 @@
 struct ScriptProgram;  // engine/script
 struct TextureManager; // engine/render
 
+constexpr int maximumSecondaryScenes = 8192;
+
 // What duplicates of a scene have for themselves.
 struct SecondarySceneView {
     Vec3 placementRotation;
@@ -58,7 +60,13 @@ struct Scenes {
     SceneRecord* textureScene = mainScene.get();
 };
 
-constexpr int maximumSecondaryScenes = 8192;
+// In the first free slot, without a scene yet; null: there is none.
+SecondaryScene* AddSecondaryScene(Scenes& scenes);
+// For numbers from scripts; null: there is none.
+SecondaryScene* FindSecondaryScene(const Scenes& scenes, int slot);
+// Ends it, and takes it out of the scenes that draw it. Scripts that work on it work on the main
+// scene then.
+void RemoveSecondaryScene(Scenes& scenes, int slot);
 
 // The scene draws the other one inside itself. Registering twice draws it twice.
 void RegisterSecondaryScene(SceneDrawing& scene, SecondaryScene& secondary);

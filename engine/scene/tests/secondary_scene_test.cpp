@@ -43,3 +43,25 @@ TEST(SecondaryScene, Registration) {
     UnregisterSecondaryScene(scene, a);
     EXPECT_EQ(scene.registeredSecondaryScenes, (std::vector<SecondaryScene*>{&b}));
 }
+
+TEST(SecondaryScene, NothingPointsToRemovedScenes) {
+    Scenes scenes;
+    SecondaryScene* a = AddSecondaryScene(scenes);
+    SecondaryScene* b = AddSecondaryScene(scenes);
+    a->scene = std::make_shared<SceneRecord>();
+    b->scene = a->scene;
+    scenes.currentScene = a->scene.get();
+    scenes.currentModuleScene = a;
+    RegisterSecondaryScene(*scenes.mainScene, *a);
+    RegisterSecondaryScene(*scenes.mainScene, *b);
+
+    RemoveSecondaryScene(scenes, 0);
+    EXPECT_EQ(FindSecondaryScene(scenes, 0), nullptr);
+    EXPECT_EQ(scenes.currentModuleScene, nullptr);
+    EXPECT_EQ(scenes.mainScene->registeredSecondaryScenes, (std::vector<SecondaryScene*>{b}));
+    EXPECT_EQ(scenes.currentScene, b->scene.get()); // a duplicate still has it
+    RemoveSecondaryScene(scenes, 1);
+    EXPECT_EQ(scenes.currentScene, scenes.mainScene.get());
+    RemoveSecondaryScene(scenes, 7);
+    EXPECT_EQ(AddSecondaryScene(scenes)->slot, 0);
+}
