@@ -3,7 +3,8 @@
 #include <algorithm>
 
 SecondaryScene* AddSecondaryScene(Scenes& scenes) {
-    const auto free = std::ranges::find(scenes.secondaryScenes, nullptr);
+    const auto free =
+        std::find(scenes.secondaryScenes.begin(), scenes.secondaryScenes.end(), nullptr);
     const int slot = static_cast<int>(free - scenes.secondaryScenes.begin());
     if (slot >= maximumSecondaryScenes) {
         return nullptr;
