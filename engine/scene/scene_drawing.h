@@ -96,8 +96,7 @@ struct SceneShading {
 
 // What the draws of objects do at the moment, and may.
 struct SceneDrawing {
-    int forcedPass =
-        -1; // -1 all, 0 ambient light, 1 daylight or the first light, 2, 3 further ones
+    int forcedPass = -1;          // -1 all, 0 ambient, 1 the first light, 2, 3 further ones
     int objectPassOption = 0;     // effects of light passes: 0 four maps, 1 spot, 2 spot mapping
     int envMappingLightPass = 0;  // of environment maps: 0 none, 1 the first light, 2 a further one
     bool useStoredLights = false; // objects take their stored lights, not the nearest
@@ -162,7 +161,7 @@ struct SceneShadows {
     bool shadowsInteriorLOD = false;
     bool keepExteriorShadows = false; // daylight's map stays as it is
     bool fourtyProbeActive = false;   // lamps' maps are wider
-    int lightOwnerObject = -1;        // the only added object that throws one; -1: all do
+    int lightOwnerObject = -1;        // the only added object that throws shadows; -1: all do
     bool shadowVolumeCapTest = true;  // volumes that the eye may stand in get caps
     float shadowVolumeExtent = 4;     // how far volumes reach beyond their objects
     std::string shadowMapSizeVar;     // effect constant that gets the map's size; or empty

@@ -78,15 +78,20 @@ struct SceneObjectState {
     int morphKey1 = 0, morphKey2 = 0;
     float morphBlend = 0;
 
+    // An instance shares those of its source, which so outlive it.
     std::shared_ptr<VertexBuffer> buffer;       // the main one
     std::shared_ptr<VertexBuffer> shadowBuffer; // shadow volume; of a lit world object, see below
 };
 
+// What baking light keeps for an object (patches, tiles that wait for their upload) belongs here,
+// too: it then goes with the object.
 struct WorldObjectState : SceneObjectState {
     // 0: sharp, with lightmaps; 1: smooth across connected faces, without lightmaps; others: smooth
     // within lightmap patches, lit.
     uint8_t smoothing = 1;
-    std::vector<int> neighbours; // world objects that touch it, found with its bounds
+    // World objects that touch it, as the graph of rooms, found with its box. Any number; an object
+    // may be its own neighbour.
+    std::vector<int> neighbours;
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
 

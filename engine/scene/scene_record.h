@@ -7,10 +7,14 @@
 // `scene.zfar` either way. A new field goes into the share of its subject, and if it is about a
 // single object, clone, light, plant or texture, into the record of that.
 //
-//     SceneRecord scene;                                  // fresh: all defaults stand in the
-//     shares const int room = AddWorldObject(scene, std::move(mesh));    // object_tables.h
+//     SceneRecord scene; // fresh: the defaults stand in the shares
+//     const int room = AddWorldObject(scene, std::move(mesh)); // object_tables.h
 //     DeleteWorldObject(scene, room);
-//     EmptyScene(scene);                                          // scene_lifecycle.h
+//     EmptyScene(scene); // scene_lifecycle.h
+//
+// What is computed from the objects follows them in this order, since each step reads the one
+// before: calculated vertices, boxes and neighbours, rooms and stored lights, baked light, buffers,
+// tags. All of it can be computed anew at any time, and none of it may be trusted after an edit.
 //
 // A scene owns what it holds, but not its render device, nor the secondary scenes registered with
 // it. One thread works on it; others get copies, or what the fields' comments allow.
