@@ -117,6 +117,7 @@ void RemoveWorldObject(SceneRecord& scene, int object) {
     MoveLastInto(scene.worldSkeletons, object);
     MoveLastInto(scene.worldAnimated, object);
     MoveLastInto(scene.worldStates, object);
+    scene.worldBoxes.reset();
     RenumberWorldObjects(scene, ObjectRemoval{object, last});
     if (object < last) {
         scene.worldObjects[object]->changed = true;
@@ -209,6 +210,7 @@ int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,
     scene.worldSkeletons.push_back(std::move(skeleton));
     scene.worldAnimated.push_back(1);
     scene.worldStates.emplace_back();
+    scene.worldBoxes.reset();
     return WorldObjectCount(scene) - 1;
 }
 
@@ -278,6 +280,7 @@ void DeleteAllWorldObjects(SceneRecord& scene) {
     scene.worldSkeletons.clear();
     scene.worldAnimated.clear();
     scene.worldStates.clear();
+    scene.worldBoxes.reset();
     RenumberWorldObjects(scene, AllRemoved());
     FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
 }
@@ -298,6 +301,7 @@ void ReplaceWorldObject(SceneRecord& scene, int object, std::unique_ptr<Object3D
     }
     ForgetMesh(scene, scene.worldObjects[object].get());
     scene.worldObjects[object] = std::move(mesh);
+    scene.worldBoxes.reset();
     WorldObjectState& state = scene.worldStates[object];
     state.keyBuffers.clear();
     for (auto* buffer :

@@ -17,8 +17,8 @@
 //                       2 glass
 //     status2           bits 0 and 1 hold 2: lit by daylight; bit 3: throws no shadow; bit 4: has
 //                       normals for each group of textures
-//     boxCentre, sphereRadius   of the box of its vertices, in object space
-//     calcBox           its box in the world
+//     radius, boxMin, boxMax, boxCentre   of its vertices, in object space
+//     calcBox           its box in the world; see scene_bounds.h
 //     lightSlots        0 to 5: lights of its room, the best first; 10 to 12: flags of these for
 //                       baked light
 //     secondLightSlots  0 to 5: an added object's own nearest lights
@@ -33,6 +33,7 @@
 #include <vector>
 
 #include "engine/animation/skeleton.h"
+#include "engine/geometry/box_tree.h"
 #include "engine/mesh/object3d.h"
 #include "engine/render/vertex_buffer.h"
 
@@ -179,6 +180,9 @@ struct SceneObjects {
     std::vector<std::unique_ptr<Skeleton>> worldSkeletons; // null: it has no bones
     std::vector<uint8_t> worldAnimated;                    // 0: the keyframe track leaves it alone
     std::vector<WorldObjectState> worldStates;
+    // Over their calcBox, for whoever looks for rooms. Null: the table changed since, and all
+    // objects are looked at.
+    std::unique_ptr<BoxTree> worldBoxes;
 
     // An entry for each added object.
     std::vector<std::unique_ptr<Object3D>> addedObjects; // never null

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_bounds.h"
 
 namespace {
 
@@ -127,7 +128,7 @@ bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size,
 
 bool IsObjectSphereInView(const SceneRecord& scene, const Object3D& object) {
     return IsCubeSeen(scene, Translation(object.placementMatrix) + object.boxCentre,
-                      object.sphereRadius, scene.zfar);
+                      BoxRadius(object), scene.zfar);
 }
 
 bool IsAddedObjectInView(const SceneRecord& scene, int object) {
@@ -138,7 +139,7 @@ bool IsAddedObjectInView(const SceneRecord& scene, int object) {
     if (scene.device != nullptr) {
         aspect = scene.device->projectionMatrix[5] / scene.device->projectionMatrix[0];
     }
-    return IsBoxSeen(scene, CubeAround(place + mesh.boxCentre, mesh.sphereRadius), scene.zfar,
+    return IsBoxSeen(scene, CubeAround(place + mesh.boxCentre, BoxRadius(mesh)), scene.zfar,
                      {std::max(aspect, 1.0f), 1});
 }
 

@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "engine/mesh/primitives.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 
 // Objects along the x axis, at their number.
@@ -18,4 +20,18 @@ inline void AddNumberedObjects(SceneRecord& scene, int worldCount, int addedCoun
     for (int i = 0; i < addedCount; i++) {
         AddAddedObject(scene, makeObject(i, "added"));
     }
+}
+
+constexpr int exterior = 2;
+
+// A world object around its position, with calculated vertices.
+inline int AddBox(SceneRecord& scene, const Vec3& position, const Vec3& size, int status = 0) {
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, size.x, size.y, size.z);
+    box->x = position.x;
+    box->y = position.y;
+    box->z = position.z;
+    box->status = status;
+    TransformObjectVertices(*box);
+    return AddWorldObject(scene, std::move(box));
 }

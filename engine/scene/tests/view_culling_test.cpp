@@ -60,7 +60,8 @@ TEST_F(ViewCulling, Objects) {
     AddWorldObject(scene, std::make_unique<Object3D>());
     AddAddedObject(scene, std::make_unique<Object3D>());
     Object3D& added = *scene.addedObjects[0];
-    added.sphereRadius = 0.1f;
+    added.boxMin = {-0.1f, 0, 0};
+    added.boxMax = {0.1f, 0, 0};
     added.z = 10;
     // The view ends at 17.8 on this side, and added objects are drawn beyond.
     added.boxCentre = {25, 0, 0};
