@@ -5,6 +5,7 @@
 
 #include "engine/mesh/ray_tests.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scene/view_culling.h"
 
 namespace {
 
@@ -105,6 +106,39 @@ bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
 float FootprintArea(const Object3D& object) {
     const std::array<float, 6>& box = object.calcBox;
     return (box[1] - box[0]) * (box[5] - box[4]);
+}
+
+void MarkSameExterior(const SceneRecord& scene, int object, std::vector<bool>& marks) {
+    const Object3D& ground = *scene.worldObjects[object];
+    if (ground.status != exteriorStatus) {
+        return;
+    }
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& other = *scene.worldObjects[i];
+        if (!marks[i] && other.status == exteriorStatus &&
+            (IsObjectInsideBounds(other, ground, 1) || IsObjectInsideBounds(ground, other, 1))) {
+            marks[i] = true;
+        }
+    }
+}
+
+void MarkLinked(const SceneRecord& scene, int object, int steps, std::vector<bool>& marks) {
+    if (steps == 0) {
+        return;
+    }
+    std::vector<int> next;
+    for (const int neighbour : scene.worldStates[object].neighbours) {
+        if (!marks[neighbour]) {
+            marks[neighbour] = true;
+            next.push_back(neighbour);
+        }
+    }
+    for (const int neighbour : next) {
+        MarkSameExterior(scene, neighbour, marks);
+    }
+    for (const int neighbour : next) {
+        MarkLinked(scene, neighbour, steps - 1, marks);
+    }
 }
 
 } // namespace
@@ -246,4 +280,14 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
         }
         std::reverse(steps.begin() + static_cast<ptrdiff_t>(firstOfRoom), steps.end());
     }
+}
+
+std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, int start, int maxDepth) {
+    std::vector<bool> marks(scene.worldObjects.size());
+    if (IsWorldObject(scene, start)) {
+        marks[start] = true;
+        MarkSameExterior(scene, start, marks);
+        MarkLinked(scene, start, std::max(maxDepth, 0), marks);
+    }
+    return marks;
 }

@@ -20,3 +20,7 @@ int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point);
 // stay and end the way, so clear them before the first start.
 void ClearConnectedMarks(SceneRecord& scene);
 void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth);
+
+// For light: a mark for each world object that is linked to the start by at most maxDepth steps
+// from neighbour to neighbour. Exterior objects that stand in each other count as one.
+std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, int start, int maxDepth);
