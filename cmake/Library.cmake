@@ -40,7 +40,7 @@ function(brackfen_library)
 
     if(arg_TESTS)
         list(REMOVE_DUPLICATES arg_TESTS)
-        add_executable(${name}_tests ${arg_TESTS})
+        add_executable(${name}_tests ${arg_TESTS} ${PROJECT_SOURCE_DIR}/cmake/sanitizer_options.cpp)
         target_link_libraries(${name}_tests PRIVATE ${name} ${arg_TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
         gtest_discover_tests(${name}_tests
             TEST_PREFIX "${folder}: "

@@ -54,7 +54,8 @@ struct EditorWindowState {
 bool EditorWindowState::PrepareDevice(std::string& error) {
     const NativeWindow native = window->Viewport();
     device.options = {.programFolder = session.folders.program,
-                      .cacheFolder = session.folders.cache};
+                      .cacheFolder = session.folders.cache,
+                      .logFolder = session.folders.data};
     SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
     if (!CreateOrResizeDevice(device, native.width, native.height)) {
         error = device.error;

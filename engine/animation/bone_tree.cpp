@@ -27,7 +27,6 @@ class TreeEdit {
 public:
     TreeEdit(Object3D& object, Skeleton& skeleton)
         : bones(skeleton.bones), object(object), skeleton(skeleton) {
-        EnsureObjectLoaded(object);
         // From here on each bone is listed by one other at most.
         parents.resize(bones.size(), -1);
         WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
@@ -36,7 +35,14 @@ public:
         });
         for (const int bone : order) {
             std::erase_if(bones[bone].children, [&](int child) {
-                return child < 0 || child >= CountBones(skeleton) || parents[child] != bone;
+                if (child < 0 || child >= CountBones(skeleton)) {
+                    return true;
+                }
+                const bool isOther = parents[child] != bone;
+                if (isOther && bones[child].parent == bone) {
+                    bones[child].parent = parents[child];
+                }
+                return isOther;
             });
         }
         heirs.resize(bones.size());
@@ -116,7 +122,7 @@ public:
         }
     }
 
-    int Finish() {
+    void Finish() {
         const std::vector<int> tree = Order();
         std::vector<int> newIds = ReorderBones(skeleton, tree);
         const auto newId = [&](uint16_t bone) {
@@ -135,7 +141,6 @@ public:
             }
         }
         object.changed = true;
-        return CountBones(skeleton);
     }
 
 private:
@@ -155,6 +160,18 @@ private:
     std::vector<int> parents; // that list the bones
     std::vector<int> heirs;   // who has a bone's vertices; mostly itself
 };
+
+// False: there is no knowing which vertices to hand over.
+template <typename Edit>
+bool EditTree(Object3D& object, Skeleton& skeleton, Edit edit) {
+    if (!EnsureObjectLoaded(object)) {
+        return false;
+    }
+    TreeEdit tree(object, skeleton);
+    edit(tree);
+    tree.Finish();
+    return true;
+}
 
 // ---- Reduction
 
@@ -187,6 +204,14 @@ public:
                 }
             }
         }
+    }
+
+    float LongestBone() {
+        float longest = 0;
+        for (const int bone : tree.Order()) {
+            longest = tree.Parent(bone) == -1 ? longest : std::max(longest, Length(bone));
+        }
+        return longest;
     }
 
     // Leaves beside the one limb that goes on from their parent.
@@ -222,7 +247,7 @@ public:
                 continue;
             }
             const int child = tree.Children(bone).front();
-            const float length = Distance(tree.Pivot(bone), tree.Pivot(parent));
+            const float length = Length(bone);
             if (tree.Children(child).size() <= 1 && Straightness(bone) > 0.8f &&
                 (!tree.IsLeaf(child) || length < Extent(child) + Extent(bone))) {
                 best.Offer(bone, length);
@@ -239,7 +264,7 @@ public:
             if (parent != -1 && !tree.IsLeaf(bone) &&
                 tree.Children(parent).size() + tree.Children(bone).size() <=
                     maximumBoneChildren + 1) {
-                best.Offer(bone, Distance(tree.Pivot(bone), tree.Pivot(parent)));
+                best.Offer(bone, Length(bone));
             }
         }
         return RemoveJoint(best.bone);
@@ -347,9 +372,8 @@ std::vector<char> MarkBelow(const Skeleton& skeleton, int selected) {
     return below;
 }
 
-void ReduceEndings(Object3D& object, Skeleton& skeleton, const std::vector<char>& reducible,
+void ReduceEndings(TreeEdit& tree, Skeleton& skeleton, const std::vector<char>& reducible,
                    bool keepAnimation, int limit) {
-    TreeEdit tree(object, skeleton);
     std::vector<char> stays(skeleton.bones.size());
     // What comes before a bone in the walk has no more endings to give.
     for (size_t i = 1; i < tree.Order().size() && tree.Count() > limit;) {
@@ -368,7 +392,6 @@ void ReduceEndings(Object3D& object, Skeleton& skeleton, const std::vector<char>
         tree.RemoveLeafUnordered(ending, bone);
         stays[bone] = 1;
     }
-    tree.Finish();
 }
 
 // ---- Coinciding bones
@@ -405,10 +428,23 @@ bool MergeSiblings(TreeEdit& tree, int bone) {
     return false;
 }
 
+// Its end bones too.
+void DropRoot(TreeEdit& tree, int root) {
+    const std::vector<int> children = tree.Children(root);
+    for (const int child : children) {
+        if (tree.IsLeaf(child)) {
+            tree.RemoveLeaf(child, root);
+        }
+    }
+    if (tree.Children(root).size() == 1) {
+        tree.RemoveRoot();
+    }
+}
+
 } // namespace
 
-int RenumberBoneTree(Object3D& object, Skeleton& skeleton) {
-    return TreeEdit(object, skeleton).Finish();
+bool RenumberBoneTree(Object3D& object, Skeleton& skeleton) {
+    return EditTree(object, skeleton, [](TreeEdit&) {});
 }
 
 void ReplaceVertexBoneIndex(Object3D& object, int from, int to) {
@@ -419,100 +455,89 @@ void ReplaceVertexBoneIndex(Object3D& object, int from, int to) {
 
 // ---- Fewer bones
 
-int ReduceBoneTree(Object3D& object, Skeleton& skeleton, int limit) {
-    TreeEdit tree(object, skeleton);
-    const int target = limit < 0 ? tree.Count() : limit;
-    const PivotExtents extents = ComputePivotExtents(skeleton, skeleton.root);
-    const Vec3 size = (extents.largest - extents.smallest) * 0.5f;
-    const float treeSize = std::max({size.x, size.y, size.z});
-    float longestBone = 0;
-    for (const int bone : tree.Order()) {
-        if (tree.Parent(bone) != -1) {
-            longestBone =
-                std::max(longestBone, Distance(tree.Pivot(bone), tree.Pivot(tree.Parent(bone))));
+bool ReduceBoneTree(Object3D& object, Skeleton& skeleton, int limit) {
+    return EditTree(object, skeleton, [&](TreeEdit& tree) {
+        const int target = limit < 0 ? tree.Count() : limit;
+        const PivotExtents extents = ComputePivotExtents(skeleton, skeleton.root);
+        const Vec3 size = (extents.largest - extents.smallest) * 0.5f;
+        const float treeSize = std::max({size.x, size.y, size.z});
+        Reduction reduction(tree, object, CountBones(skeleton));
+        const float longestBone = reduction.LongestBone();
+
+        reduction.RemoveStubs();
+        while (tree.Count() >= target && reduction.RemoveFromChain(treeSize)) {
         }
-    }
-
-    Reduction reduction(tree, object, CountBones(skeleton));
-    reduction.RemoveStubs();
-    while (tree.Count() >= target && reduction.RemoveFromChain(treeSize)) {
-    }
-    while (tree.Count() >= target && reduction.RemoveCoinciding(longestBone)) {
-    }
-    while (tree.Count() >= target && reduction.RemoveCheapest()) {
-    }
-    return tree.Finish();
-}
-
-void ReduceBoneEndings(Object3D& object, Skeleton& skeleton, bool keepAnimation, int limit) {
-    const std::vector<char> all(skeleton.bones.size(), 1);
-    ReduceEndings(object, skeleton, all, keepAnimation, limit);
-}
-
-void ReduceSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected) {
-    ReduceEndings(object, skeleton, MarkBelow(skeleton, selected), false, 0);
-}
-
-void DropSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected) {
-    const std::vector<char> below = MarkBelow(skeleton, selected);
-    TreeEdit tree(object, skeleton);
-    std::vector<int> endings;
-    for (const int bone : tree.Order()) {
-        if (below[bone] != 0 && tree.IsLeaf(bone) && tree.Children(tree.Parent(bone)).size() == 1) {
-            endings.push_back(bone);
+        while (tree.Count() >= target && reduction.RemoveCoinciding(longestBone)) {
         }
-    }
-    for (const int bone : endings) {
-        tree.RemoveLeaf(bone, tree.Parent(bone));
-    }
-    tree.Finish();
+        while (tree.Count() >= target && reduction.RemoveCheapest()) {
+        }
+    });
+}
+
+bool ReduceBoneEndings(Object3D& object, Skeleton& skeleton, bool keepAnimation, int limit) {
+    return EditTree(object, skeleton, [&](TreeEdit& tree) {
+        const std::vector<char> all(skeleton.bones.size(), 1);
+        ReduceEndings(tree, skeleton, all, keepAnimation, limit);
+    });
+}
+
+bool ReduceSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected) {
+    return EditTree(object, skeleton, [&](TreeEdit& tree) {
+        ReduceEndings(tree, skeleton, MarkBelow(skeleton, selected), false, 0);
+    });
+}
+
+bool DropSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected) {
+    return EditTree(object, skeleton, [&](TreeEdit& tree) {
+        const std::vector<char> below = MarkBelow(skeleton, selected);
+        std::vector<int> endings;
+        for (const int bone : tree.Order()) {
+            if (below[bone] != 0 && tree.IsLeaf(bone) &&
+                tree.Children(tree.Parent(bone)).size() == 1) {
+                endings.push_back(bone);
+            }
+        }
+        for (const int bone : endings) {
+            tree.RemoveLeaf(bone, tree.Parent(bone));
+        }
+    });
 }
 
 // ---- Better trees
 
-void SplitCrowdedBones(Object3D& object, Skeleton& skeleton) {
-    TreeEdit tree(object, skeleton);
-    const std::vector<int> bones = tree.Order();
-    for (const int bone : bones) {
-        std::vector<int> children = tree.Children(bone);
-        std::vector<int> groups;
-        while (children.size() + groups.size() > crowdedChildCount &&
-               CountBones(skeleton) < maximumBones) {
-            const auto end = children.begin() + std::min<int>(children.size(), crowdedChildCount);
-            groups.push_back(tree.AddGroup(bone));
-            tree.SetChildren(groups.back(), {children.begin(), end});
-            children.erase(children.begin(), end);
+bool SplitCrowdedBones(Object3D& object, Skeleton& skeleton) {
+    return EditTree(object, skeleton, [&](TreeEdit& tree) {
+        const std::vector<int> bones = tree.Order();
+        for (const int bone : bones) {
+            std::vector<int> children = tree.Children(bone);
+            std::vector<int> groups;
+            while (children.size() + groups.size() > crowdedChildCount &&
+                   CountBones(skeleton) < maximumBones) {
+                const auto end =
+                    children.begin() + std::min<int>(children.size(), crowdedChildCount);
+                groups.push_back(tree.AddGroup(bone));
+                tree.SetChildren(groups.back(), {children.begin(), end});
+                children.erase(children.begin(), end);
+            }
+            if (!groups.empty()) {
+                children.insert(children.end(), groups.begin(), groups.end());
+                tree.SetChildren(bone, children);
+            }
         }
-        if (!groups.empty()) {
-            children.insert(children.end(), groups.begin(), groups.end());
-            tree.SetChildren(bone, children);
-        }
-    }
-    tree.Finish();
+    });
 }
 
-void CorrectBoneTree(Object3D& object, Skeleton& skeleton) {
-    TreeEdit tree(object, skeleton);
-    for (const auto merge : {MergeChild, MergeSiblings}) {
-        for (size_t i = 1; i < tree.Order().size();) {
-            i += merge(tree, tree.Order()[i]) ? 0 : 1;
+bool CorrectBoneTree(Object3D& object, Skeleton& skeleton) {
+    return EditTree(object, skeleton, [&](TreeEdit& tree) {
+        for (const auto merge : {MergeChild, MergeSiblings}) {
+            for (size_t i = 1; i < tree.Order().size();) {
+                i += merge(tree, tree.Order()[i]) ? 0 : 1;
+            }
         }
-    }
-
-    if (skeleton.root != -1 && !object.vertices.empty()) {
         const ObjectBounds bounds = VertexBounds(object);
         const float end = bounds.min.y + 1.02f * (bounds.max.y - bounds.min.y);
-        if (tree.Pivot(skeleton.root).y > end) {
-            const std::vector<int> children = tree.Children(skeleton.root);
-            for (const int child : children) {
-                if (tree.IsLeaf(child)) {
-                    tree.RemoveLeaf(child, skeleton.root);
-                }
-            }
-            if (tree.Children(skeleton.root).size() == 1) {
-                tree.RemoveRoot();
-            }
+        if (!object.vertices.empty() && skeleton.root != -1 && tree.Pivot(skeleton.root).y > end) {
+            DropRoot(tree, skeleton.root);
         }
-    }
-    tree.Finish();
+    });
 }

@@ -5,12 +5,13 @@
 //
 // When an operation is done, the bones' ids are their places in the walk from the root, and all
 // four bone indices of every vertex follow them. An index that names no bone becomes the root's.
+// False: the object is swapped out and can't be brought back, and nothing changed.
 
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/object3d.h"
 
-// Returns the number of bones.
-int RenumberBoneTree(Object3D& object, Skeleton& skeleton);
+// Drops the bones that the root doesn't reach.
+[[nodiscard]] bool RenumberBoneTree(Object3D& object, Skeleton& skeleton);
 
 // Every index of a vertex that names the one bone names the other.
 void ReplaceVertexBoneIndex(Object3D& object, int from, int to);
@@ -18,25 +19,25 @@ void ReplaceVertexBoneIndex(Object3D& object, int from, int to);
 // ---- Fewer bones
 
 // Removes the bones that matter least, one at a time, until fewer than the limit are left. A
-// negative limit removes one. Stubs beside a limb that goes on are removed in any case. Returns the
-// number of bones.
-int ReduceBoneTree(Object3D& object, Skeleton& skeleton, int limit);
+// negative limit removes one. Stubs beside a limb that goes on are removed in any case.
+[[nodiscard]] bool ReduceBoneTree(Object3D& object, Skeleton& skeleton, int limit);
 
 // Removes end bones until no more than the limit are left: those of one parent after the other, the
 // nearest first. Children of the root stay, and so does a bone that took over another.
 // keepAnimation: the parent moves like the removed bone.
-void ReduceBoneEndings(Object3D& object, Skeleton& skeleton, bool keepAnimation, int limit);
+[[nodiscard]] bool ReduceBoneEndings(Object3D& object, Skeleton& skeleton, bool keepAnimation,
+                                     int limit);
 // The same without a limit, for parents below the selected bone.
-void ReduceSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected);
+[[nodiscard]] bool ReduceSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected);
 // Removes end bones below the selected one that are their parent's only child. Their parents stay,
 // though they are end bones now.
-void DropSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected);
+[[nodiscard]] bool DropSelectedBoneEndings(Object3D& object, Skeleton& skeleton, int selected);
 
 // ---- Better trees
 
 // Puts bones without vertices between a bone with more than 16 children and these.
-void SplitCrowdedBones(Object3D& object, Skeleton& skeleton);
+[[nodiscard]] bool SplitCrowdedBones(Object3D& object, Skeleton& skeleton);
 
 // Merges bones at the same place, but not with the root. When the root hangs far beyond the
 // object's largest y, its end bones go, and so does the root when one child is left.
-void CorrectBoneTree(Object3D& object, Skeleton& skeleton);
+[[nodiscard]] bool CorrectBoneTree(Object3D& object, Skeleton& skeleton);

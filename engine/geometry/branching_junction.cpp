@@ -1,5 +1,6 @@
 #include "engine/geometry/branching_junction.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -13,6 +14,8 @@ struct Crotch {
     int edge = 0;  // position on the loop
     int point = 0; // position on the other
     float length = std::numeric_limits<float>::infinity();
+    Vec3 normal;    // of the first triangle
+    Vec3 reference; // no triangle may turn back against it
 };
 
 struct Fork {
@@ -21,8 +24,8 @@ struct Fork {
     std::array<JunctionLoop, 2> branches;
     Vec3 trunkCentre;
     std::array<Vec3, 2> branchCentres;
-    float turn = 1; // -1: the branches run counter-clockwise, seen from beyond them
     std::vector<char> isCrotchPoint; // of the band's points: may be an end of the crotch
+    float turn = 1; // -1: the branches run counter-clockwise, seen from beyond them
 
     const Vec3& At(int point) const { return band.points[point].position; }
     float Distance(int p, int q) const { return Vec3Length(At(p) - At(q)); }
@@ -36,20 +39,22 @@ Vec3 CentreOf(const JunctionBand& band, const JunctionLoop& loop) {
     return sum * (1 / static_cast<float>(loop.count));
 }
 
-// Leaves out the points at dents of the branches.
-void MarkCrotchPoints(Fork& fork) {
-    fork.isCrotchPoint.assign(fork.band.points.size(), 1);
-    Vec3 axis = (fork.branchCentres[0] + fork.branchCentres[1]) * 0.5f - fork.trunkCentre;
-    Vec3Normalize(axis);
-    float area = 0;
+// Positive: the branches run counter-clockwise, seen from the tip of the axis.
+float BranchArea(const Fork& fork, const Vec3& axis) {
+    Vec3 sum;
     for (int side = 0; side < 2; side++) {
         const JunctionLoop& branch = fork.branches[side];
+        const Vec3& centre = fork.branchCentres[side];
         for (int i = 0; i < branch.count; i++) {
-            area += Vec3Dot(axis, Cross(fork.At(branch.At(i)) - fork.branchCentres[side],
-                                        fork.At(branch.At(i + 1)) - fork.branchCentres[side]));
+            sum += Cross(fork.At(branch.At(i)) - centre, fork.At(branch.At(i + 1)) - centre);
         }
     }
-    fork.turn = area > 0 ? -1.0f : 1.0f;
+    return Vec3Dot(sum, axis);
+}
+
+// Leaves out the points at dents of the branches.
+void MarkCrotchPoints(Fork& fork, const Vec3& axis) {
+    fork.isCrotchPoint.assign(fork.band.points.size(), 1);
     for (const JunctionLoop& branch : fork.branches) {
         for (int i = 0; i < branch.count; i++) {
             const Vec3& previous = fork.At(branch.At(i - 1));
@@ -77,10 +82,13 @@ int NearestFlaggedLoopPoint(const Fork& fork, const JunctionLoop& loop, int poin
 }
 
 Fork MakeFork(JunctionBand& band) {
-    Fork fork{band, band.loops[0], {band.loops[1], band.loops[2]}, {}, {}, 1, {}};
+    Fork fork{band, band.loops[0], {band.loops[1], band.loops[2]}, {}, {}, {}};
     fork.trunkCentre = CentreOf(band, fork.trunk);
     fork.branchCentres = {CentreOf(band, fork.branches[0]), CentreOf(band, fork.branches[1])};
-    MarkCrotchPoints(fork);
+    Vec3 axis = (fork.branchCentres[0] + fork.branchCentres[1]) * 0.5f - fork.trunkCentre;
+    Vec3Normalize(axis);
+    fork.turn = BranchArea(fork, axis) > 0 ? -1.0f : 1.0f;
+    MarkCrotchPoints(fork, axis);
     return fork;
 }
 
@@ -96,8 +104,9 @@ std::optional<Crotch> FindCrotch(const Fork& fork) {
             if (fork.isCrotchPoint[p] == 0) {
                 continue;
             }
-            const bool isCloserAtQ =
-                Vec3Length(fork.At(p) - otherCentre) > Vec3Length(fork.At(q) - otherCentre);
+            // Between parallel edges it starts at p, so that the next triangle makes it a quad.
+            const bool isCloserAtQ = Vec3Length(fork.At(p) - otherCentre) >
+                                     Vec3Length(fork.At(q) - otherCentre) + SMALL_EPSILON;
             const int end = isCloserAtQ ? q : p;
             const int point = NearestFlaggedLoopPoint(fork, other, end);
             if (point < 0) {
@@ -106,57 +115,66 @@ std::optional<Crotch> FindCrotch(const Fork& fork) {
             const int r = other.At(point);
             if (fork.Distance(end, r) < best.length &&
                 Vec3Dot(Cross(fork.At(p) - fork.At(r), fork.At(q) - fork.At(r)), along) > 0) {
-                best = {loop, other, i, point, fork.Distance(end, r)};
+                best = {loop, other, i, point, fork.Distance(end, r), {}, {}};
             }
         }
     }
-    return std::isfinite(best.length) ? std::optional(best) : std::nullopt;
+    if (!std::isfinite(best.length)) {
+        return std::nullopt;
+    }
+    const int s0 = best.loop.At(best.edge), s1 = best.loop.At(best.edge + 1);
+    best.normal = TriangleNormal(fork.band, {s0, s1, best.other.At(best.point)});
+    best.reference = -TriangleNormal(fork.band, {s0, s1, best.loop.At(best.edge + 2)});
+    return best;
 }
 
-// Skips triangles that turn back against the reference. False: the triangle hits an object.
-bool AddCrotchTriangle(JunctionBand& band, const JunctionTriangle& triangle,
-                       const Vec3& reference) {
+// Skips triangles that turn back. False: the triangle hits an object.
+bool AddCrotchTriangle(JunctionBand& band, const Crotch& crotch, const JunctionTriangle& triangle) {
     if (TriangleHitsObject(band, triangle)) {
         return false;
     }
-    if (Vec3Dot(TriangleNormal(band, triangle), reference) > -0.7f) {
-        AppendTriangle(band, triangle);
+    if (Vec3Dot(TriangleNormal(band, triangle), crotch.reference) > -0.7f) {
+        AddTriangle(band, triangle);
     }
     return true;
 }
 
-// Zips both branches together from the crotch on, until the gap between them opens.
-bool ZipBranches(Fork& fork, const Crotch& crotch, int point, int edge, int direction, Vec3 normal,
-                 const Vec3& reference) {
-    JunctionBand& band = fork.band;
+// Zips both branches together from these positions on, until the gap between them opens. The
+// direction is that on the other loop, as they run against each other. False: a triangle hits an
+// object.
+bool ZipBranches(Fork& fork, const Crotch& crotch, int edge, int point, int direction) {
+    const auto cosineAt = [&](int corner, int p, int q) {
+        Vec3 a = fork.At(p) - fork.At(corner), b = fork.At(q) - fork.At(corner);
+        Vec3Normalize(a);
+        Vec3Normalize(b);
+        return Vec3Dot(a, b);
+    };
+    Vec3 normal = crotch.normal;
     const int steps = std::max(crotch.loop.count, crotch.other.count);
-    bool goesOn = true;
-    for (int step = 0; step < steps && goesOn; step++) {
-        const int oa = crotch.other.At(point), ob = crotch.other.At(point + direction);
-        const int ka = crotch.loop.At(edge), kb = crotch.loop.At(edge - direction);
-        const auto cosine = [&](int from, int p, int q) {
-            Vec3 a = fork.At(p) - fork.At(from), b = fork.At(q) - fork.At(from);
-            Vec3Normalize(a);
-            Vec3Normalize(b);
-            return Vec3Dot(a, b);
-        };
-        if (cosine(oa, kb, ka) > 0.9f || cosine(kb, oa, ob) > 0.9f) {
+    for (int step = 0; step < steps; step++) {
+        const int a = crotch.other.At(point), nextA = crotch.other.At(point + direction);
+        const int b = crotch.loop.At(edge), nextB = crotch.loop.At(edge - direction);
+        if (cosineAt(a, nextB, b) > 0.9f || cosineAt(nextB, a, nextA) > 0.9f) {
             break;
         }
+        bool goesOn = true;
         for (JunctionTriangle triangle :
-             {JunctionTriangle{oa, kb, ka}, JunctionTriangle{oa, ob, kb}}) {
+             {JunctionTriangle{a, nextB, b}, JunctionTriangle{a, nextA, nextB}}) {
             if (direction < 0) {
                 std::swap(triangle[1], triangle[2]);
             }
-            const Vec3 triangleNormal = TriangleNormal(band, triangle);
+            const Vec3 triangleNormal = TriangleNormal(fork.band, triangle);
             if (!(Vec3Dot(triangleNormal, normal) > 0)) {
                 goesOn = false;
                 continue;
             }
-            if (!AddCrotchTriangle(band, triangle, reference)) {
+            if (!AddCrotchTriangle(fork.band, crotch, triangle)) {
                 return false;
             }
             normal = triangleNormal;
+        }
+        if (!goesOn) {
+            break;
         }
         point += direction;
         edge -= direction;
@@ -169,28 +187,21 @@ bool FillCrotch(Fork& fork, const Crotch& crotch) {
     JunctionBand& band = fork.band;
     const JunctionLoop &loop = crotch.loop, &other = crotch.other;
     const int s0 = loop.At(crotch.edge), s1 = loop.At(crotch.edge + 1);
-    const int v = loop.At(crotch.edge + 2);
-    const int t = other.At(crotch.point), u = other.At(crotch.point - 1);
-    const Vec3 reference = -TriangleNormal(band, {s0, s1, v});
-    const Vec3 normal = TriangleNormal(band, {s0, s1, t});
-    if (!AddCrotchTriangle(band, {s1, t, s0}, reference) ||
-        !AddCrotchTriangle(band, {s1, u, t}, reference)) {
+    const int s2 = loop.At(crotch.edge + 2);
+    const int t = other.At(crotch.point), before = other.At(crotch.point - 1);
+    if (!AddCrotchTriangle(band, crotch, {s1, t, s0}) ||
+        !AddCrotchTriangle(band, crotch, {s1, before, t})) {
         return false;
     }
-    const JunctionTriangle last = {s1, v, u};
+    const JunctionTriangle last = {s1, s2, before};
     if (loop.count <= 4 && other.count <= 4) {
-        if (loop.count == 4 && other.count == 4 &&
-            Vec3Dot(TriangleNormal(band, last), normal) > 0) {
-            if (TriangleHitsObject(band, last)) {
-                return false;
-            }
-            AppendTriangle(band, last);
-        }
-        return true;
+        const bool isFlat = loop.count == 4 && other.count == 4 &&
+                            Vec3Dot(TriangleNormal(band, last), crotch.normal) > 0;
+        return !isFlat || AddCrotchTriangle(band, crotch, last);
     }
-    return AddCrotchTriangle(band, last, reference) &&
-           ZipBranches(fork, crotch, crotch.point, crotch.edge, 1, normal, reference) &&
-           ZipBranches(fork, crotch, crotch.point - 1, crotch.edge + 2, -1, normal, reference);
+    return AddCrotchTriangle(band, crotch, last) &&
+           ZipBranches(fork, crotch, crotch.edge, crotch.point, 1) &&
+           ZipBranches(fork, crotch, crotch.edge + 2, crotch.point - 1, -1);
 }
 
 std::vector<int> JoinedBranchPoints(const Fork& fork, int point) {
@@ -204,45 +215,28 @@ std::vector<int> JoinedBranchPoints(const Fork& fork, int point) {
     return joined;
 }
 
-// A strip from the edges of a branch to the trunk. It starts far from the crotch, where the closest
-// point is beyond doubt, and runs both ways without turning back on the trunk.
+// The open edges of a branch, from one end of the crotch to the other.
+JunctionStretch FindOpenStretch(const JunctionBand& band, const JunctionLoop& branch) {
+    const auto isOpen = [&](int i) { return !ListHasEdge(band, branch.At(i), branch.At(i + 1)); };
+    JunctionStretch stretch{branch};
+    while (stretch.first < branch.count && (!isOpen(stretch.first) || isOpen(stretch.first - 1))) {
+        stretch.first++;
+    }
+    while (stretch.count < branch.count && isOpen(stretch.first + stretch.count)) {
+        stretch.count++;
+    }
+    return stretch;
+}
+
 void JoinBranchToTrunk(Fork& fork, const JunctionLoop& branch,
                        const std::optional<Vec3>& crotchNormal) {
     JunctionBand& band = fork.band;
-    const JunctionLoop& trunk = fork.trunk;
-    const auto isOpen = [&](int i) { return !ListHasEdge(band, branch.At(i), branch.At(i + 1)); };
-    int first = 0; // of the edges behind the crotch
-    while (first < branch.count && (!isOpen(first) || isOpen(first - 1))) {
-        first++;
-    }
-    first %= branch.count;
-    int open = 0;
-    while (open < branch.count && isOpen(first + open)) {
-        open++;
-    }
-    for (const int direction : {1, -1}) {
-        int last = -1;
-        const int begin = first + open / 2;
-        for (int i = direction > 0 ? begin : begin - 1; i >= first && i < first + open;
-             i += direction) {
-            const int p = branch.At(i), q = branch.At(i + 1);
-            int r = FindOppositePoint(band, trunk, p, q, band.points[q].normal, 2);
-            if (r < 0) {
-                continue;
-            }
-            if (last >= 0) {
-                int step = ((r - last) * direction + trunk.count) % trunk.count;
-                if (step != 0 && step < trunk.count / 2)
-                    r = last;
-            }
-            const Vec3 normal = TriangleNormal(band, {p, q, r});
-            if (Vec3Dot(normal, band.points[p].normal) > -0.5f ||
-                (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f)) {
-                if (AddTriangle(band, {p, q, r}))
-                    last = r;
-            }
-        }
-    }
+    JoinOppositePoints(band, FindOpenStretch(band, branch), fork.trunk, 2,
+                       [&](int p, int q, int r) {
+                           const Vec3 normal = TriangleNormal(band, {p, q, r});
+                           return Vec3Dot(normal, band.points[p].normal) > -0.5f ||
+                                  (crotchNormal && Vec3Dot(normal, *crotchNormal) > -0.5f);
+                       });
 }
 
 // Strips from the edges of the trunk. At first they keep away from branch points close to it.
@@ -272,25 +266,6 @@ void JoinTrunkToBranches(Fork& fork, bool keepsAway) {
                        Vec3Dot(TriangleNormal(band, {q, next, r}),
                                TriangleNormal(band, {p, q, r})) > 0;
             });
-        }
-    }
-}
-
-// Closes gaps over two edges of the trunk, whose outer ends are joined to the same point.
-void CloseSkippedTrunkPoints(Fork& fork) {
-    JunctionBand& band = fork.band;
-    for (int i = 0; i < fork.trunk.count; i++) {
-        const int p0 = fork.trunk.At(i), p1 = fork.trunk.At(i + 1), p2 = fork.trunk.At(i + 2);
-        for (const JunctionLoop& branch : fork.branches) {
-            for (int k = NextJoinedPosition(band, branch, -1, p0, p0);
-                 k < branch.count && !ListHasEdge(band, p0, p1) && !ListHasEdge(band, p1, p2);
-                 k = NextJoinedPosition(band, branch, k, p0, p0)) {
-                const int r = branch.At(k);
-                if (ListHasEdge(band, p2, r) && !ListHasEdge(band, p1, r)) {
-                    AddTriangle(band, {p0, p1, r});
-                    AddTriangle(band, {p1, p2, r});
-                }
-            }
         }
     }
 }
@@ -336,12 +311,17 @@ bool CloseCrotchSides(Fork& fork) {
 // side between the branches.
 void CloseQuads(Fork& fork) {
     JunctionBand& band = fork.band;
-    const auto closes = [&](int a0, int a1, int b, int c) {
+    const auto close = [&](int a0, int a1, int b, int c) {
         const bool isSide = ListHasDirectedEdge(band, c, b) && !ListHasDirectedEdge(band, b, c);
         const bool isOpenEdge = IsLoopEdge(band, b, c) && !ListHasEdge(band, b, c);
-        return (isSide || isOpenEdge) &&
-               ((AddTriangle(band, {a0, a1, b}) && AddTriangle(band, {a0, b, c})) ||
-                (AddTriangle(band, {a0, a1, c}) && AddTriangle(band, {a1, b, c})));
+        if (!isSide && !isOpenEdge) {
+            return;
+        }
+        if (AddTriangle(band, {a0, a1, b})) {
+            AddTriangle(band, {a0, b, c});
+        } else if (AddTriangle(band, {a0, a1, c})) {
+            AddTriangle(band, {a1, b, c});
+        }
     };
     for (int i = 0; i < fork.trunk.count; i++) {
         const int a0 = fork.trunk.At(i), a1 = fork.trunk.At(i + 1);
@@ -352,7 +332,7 @@ void CloseQuads(Fork& fork) {
         for (const int c : JoinedBranchPoints(fork, a0)) {
             for (const int b : starts) {
                 if (!ListHasEdge(band, a0, a1)) {
-                    closes(a0, a1, b, c);
+                    close(a0, a1, b, c);
                 }
             }
         }
@@ -381,9 +361,18 @@ bool FillBranchingBand(JunctionBand& band) {
         CloseJoinedEdges(band, branch, fork.trunk,
                          [&](int p, int q, int r) { return !StripTouchRejected(band, p, q, r); });
     }
-    CloseSkippedTrunkPoints(fork);
-    while (CloseCrotchSides(fork)) {
+    for (const JunctionLoop& branch : fork.branches) {
+        CloseSkippedPoints(band, fork.trunk, branch);
     }
-    CloseQuads(fork);
+    bool added = true;
+    while (added) {
+        while (CloseCrotchSides(fork)) {
+        }
+        CloseQuads(fork);
+        added = false;
+        for (const JunctionLoop& branch : fork.branches) {
+            added |= CloseJoinedEdges(band, fork.trunk, branch, [](int, int, int) { return true; });
+        }
+    }
     return !band.triangles.empty();
 }

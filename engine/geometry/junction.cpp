@@ -1,7 +1,7 @@
 #include "engine/geometry/junction.h"
 
-#include <algorithm>
 #include <array>
+#include <limits>
 
 #include "engine/geometry/boundary_loops.h"
 #include "engine/geometry/branching_junction.h"
@@ -33,20 +33,21 @@ bool AreLoopsApart(const std::vector<BoundaryLoop>& loops) {
     return !ScaledBoxesOverlap(a, b, 0.9f) && !ScaledBoxesOverlap(b, a, 0.9f);
 }
 
-// Joins each edge of the loop to the nearest point that faces it, as long as the strip doesn't fold
-// over.
-void JoinFacingPoints(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others) {
-    for (int i = 0; i < edges.count; i++) {
-        const int p = edges.At(i), q = edges.At(i + 1);
-        if (ListHasEdge(band, p, q)) {
-            continue;
-        }
-        const int r = FindOppositePoint(band, others, p, q, band.points[q].normal, 1.5f);
-        if (r >= 0 && Vec3Dot(TriangleNormal(band, {q, edges.At(i + 2), r}),
-                              TriangleNormal(band, {p, q, r})) > 0) {
-            AddTriangle(band, {p, q, r});
+// The whole loop, with the point that is closest to the other loop in the middle.
+JunctionStretch StartAtClosestPoint(const JunctionBand& band, const JunctionLoop& loop,
+                                    const JunctionLoop& other) {
+    int closest = 0;
+    float least = std::numeric_limits<float>::infinity();
+    for (int i = 0; i < loop.count; i++) {
+        const Vec3& position = band.points[loop.At(i)].position;
+        const int nearest = NearestLoopPoint(band, other, position);
+        const float distance = Vec3LengthSquared(band.points[nearest].position - position);
+        if (distance < least) {
+            least = distance;
+            closest = i;
         }
     }
+    return {loop, closest - loop.count / 2, loop.count};
 }
 
 void JoinMidpoints(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others) {
@@ -59,30 +60,17 @@ void JoinMidpoints(JunctionBand& band, const JunctionLoop& edges, const Junction
     }
 }
 
-// Closes gaps over two edges, whose outer ends are joined to the same point.
-bool CloseSkippedPoints(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others) {
-    bool added = false;
-    for (int i = 0; i < edges.count; i++) {
-        const int p0 = edges.At(i), p1 = edges.At(i + 1), p2 = edges.At(i + 2);
-        for (int k = NextJoinedPosition(band, others, -1, p0, p0);
-             k < others.count && !ListHasEdge(band, p0, p1) && !ListHasEdge(band, p1, p2);
-             k = NextJoinedPosition(band, others, k, p0, p0)) {
-            const int r = others.At(k);
-            if (ListHasEdge(band, p2, r)) {
-                added |= AddTriangle(band, {r, p0, p2});
-                added |= AddTriangle(band, {p0, p1, p2});
-            }
-        }
-    }
-    return added;
-}
-
 // False: no triangle finds room.
 bool FillSingleBand(JunctionBand& band) {
     const bool isFirstLonger = band.loops[0].count >= band.loops[1].count;
     const JunctionLoop longer = band.loops[isFirstLonger ? 0 : 1];
     const JunctionLoop shorter = band.loops[isFirstLonger ? 1 : 0];
-    JoinFacingPoints(band, longer, shorter);
+    JoinOppositePoints(
+        band, StartAtClosestPoint(band, longer, shorter), shorter, 1.5f,
+        [&](int p, int q, int r) { // the strip may not fold over
+            const int next = longer.At(q - longer.first + 1);
+            return Vec3Dot(TriangleNormal(band, {q, next, r}), TriangleNormal(band, {p, q, r})) > 0;
+        });
     JoinMidpoints(band, longer, shorter);
 
     const auto closesHole = [&](int p, int q, int r) { return HoleClosable(band, p, q, r); };
@@ -97,16 +85,35 @@ bool FillSingleBand(JunctionBand& band) {
         added |= CloseJoinedEdges(band, shorter, longer, continuesStrip);
         added |= CloseJoinedEdges(band, longer, shorter, closesHole);
     }
-    do {
-        added = CloseJoinedEdges(band, shorter, longer, closesHole);
-        added |= CloseSkippedPoints(band, shorter, longer);
-    } while (added);
+    while (CloseSkippedPoints(band, shorter, longer)) {
+        CloseJoinedEdges(band, shorter, longer, closesHole);
+    }
     do {
         added = CloseJoinedEdges(band, shorter, longer, closesHole);
         added |= CloseJoinedEdges(band, longer, shorter, any);
         added |= CloseJoinedEdges(band, longer, shorter, closesHole);
     } while (added);
-    CloseJoinedEdges(band, shorter, longer, closesHole);
+    return !band.triangles.empty();
+}
+
+// Strips that never turn back suit bends, and free ones loops that stand askew: the fuller band
+// wins. False: no triangle finds room.
+template <typename Fill>
+bool FillBest(JunctionBand& band, Fill fill) {
+    // A band without gaps has a triangle for each point, and two more where it branches.
+    const size_t fullCount = band.points.size() + 2 * (band.loops.size() - 2);
+    std::vector<JunctionTriangle> best;
+    for (const bool mayTurnBack : {false, true}) {
+        ClearTriangles(band);
+        band.mayTurnBack = mayTurnBack;
+        if (fill(band) && band.triangles.size() > best.size()) {
+            best = band.triangles;
+        }
+        if (best.size() >= fullCount) {
+            break;
+        }
+    }
+    band.triangles = std::move(best);
     return !band.triangles.empty();
 }
 
@@ -130,7 +137,8 @@ std::unique_ptr<Object3D> MakeBandObject(const JunctionBand& band, int texture) 
 
 } // namespace
 
-std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second, JobControl* control) {
+std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second,
+                                        const JobControl* control) {
     const std::vector<BoundaryLoop> from = FindBoundaryLoops(first), to = FindBoundaryLoops(second);
     if (from.empty() || to.empty() || from.size() > to.size()) {
         return nullptr;
@@ -141,10 +149,12 @@ std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second, JobCo
     const auto leadsAcross = [&](const Vec3& direction) {
         return Vec3Dot(direction, way) >= 0 || Vec3Dot(direction, extent) >= 0;
     };
+    const auto isCancelled = [&] { return control != nullptr && control->cancelled; };
     const auto build = [&](std::span<const BoundaryLoop> loops,
                            auto fill) -> std::unique_ptr<Object3D> {
         JunctionBand band = MakeJunctionBand(loops, first, second, control);
-        return fill(band) ? MakeBandObject(band, first.faces[0].nt) : nullptr;
+        return FillBest(band, fill) && !isCancelled() ? MakeBandObject(band, first.faces[0].nt)
+                                                      : nullptr;
     };
     const auto joinPair = [&](const BoundaryLoop& a, const BoundaryLoop& b) {
         return leadsAcross(LoopCentroid(b) - LoopCentroid(a))
@@ -169,6 +179,9 @@ std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second, JobCo
         Vec3Length(LoopCentroid(to[0]) - start) >= Vec3Length(LoopCentroid(to[1]) - start);
     auto band = joinPair(from[0], to[isCrossed ? 1 : 0]);
     auto other = joinPair(from[1], to[isCrossed ? 0 : 1]);
+    if (isCancelled()) {
+        return nullptr;
+    }
     if (band == nullptr) {
         return other;
     }

@@ -17,4 +17,4 @@
 // a single triangle finds room, or the operation was cancelled. Some loops only fit with the
 // objects exchanged. Computes the objects' calculated positions and the neighbours of their faces.
 std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second,
-                                        JobControl* control = nullptr);
+                                        const JobControl* control = nullptr);

@@ -54,10 +54,44 @@ bool IsInBand(const JunctionBand& band, const JunctionTriangle& triangle) {
     });
 }
 
+// The nearest point to p that an edge from p to q can be closed with: its normal doesn't turn away
+// from p's, and it doesn't lie along the edge. -1: none.
+int NearestFacingLoopPoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q) {
+    const Vec3& position = band.points[p].position;
+    Vec3 edge = band.points[q].position - position;
+    Vec3Normalize(edge);
+    int nearest = -1;
+    float least = std::numeric_limits<float>::infinity();
+    for (int i = loop.first; i < loop.first + loop.count; i++) {
+        const Vec3 way = band.points[i].position - position;
+        const float distance = Vec3LengthSquared(way);
+        if (distance < least && Vec3Dot(band.points[i].normal, band.points[p].normal) > -0.5f &&
+            Vec3Dot(way, edge) < 0.97f * std::sqrt(distance)) {
+            least = distance;
+            nearest = i;
+        }
+    }
+    return nearest;
+}
+
+// Seen from the end of the edge that is closer to its own facing point. -1: none within reach.
+int FindOppositePoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q,
+                      float reach) {
+    const auto distance = [&](int from, int to) {
+        return Vec3Length(band.points[from].position - band.points[to].position);
+    };
+    const int fromP = NearestFacingLoopPoint(band, loop, p, q);
+    const int fromQ = NearestFacingLoopPoint(band, loop, q, p);
+    const bool takesQ = fromP < 0 || (fromQ >= 0 && distance(p, fromP) > distance(q, fromQ));
+    const int point = takesQ ? fromQ : fromP;
+    const int nearest = NearestLoopPoint(band, loop, band.points[p].position);
+    return point >= 0 && distance(p, point) < reach * distance(p, nearest) ? point : -1;
+}
+
 } // namespace
 
 JunctionBand MakeJunctionBand(std::span<const BoundaryLoop> loops, const Object3D& first,
-                              const Object3D& second, JobControl* control) {
+                              const Object3D& second, const JobControl* control) {
     JunctionBand band;
     band.control = control;
     std::vector<Vec3> positions;
@@ -137,9 +171,7 @@ bool TriangleHitsObject(const JunctionBand& band, const JunctionTriangle& triang
 
 bool IsLoopEdge(const JunctionBand& band, int p, int q) {
     return std::any_of(band.loops.begin(), band.loops.end(), [&](const JunctionLoop& loop) {
-        const int position = p - loop.first;
-        return position >= 0 && position < loop.count &&
-               (q == loop.At(position + 1) || q == loop.At(position - 1));
+        return p >= loop.first && p < loop.first + loop.count && q == loop.At(p - loop.first + 1);
     });
 }
 
@@ -188,15 +220,17 @@ bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangl
     const int a = band.points[triangle[0]].place;
     const int b = band.points[triangle[1]].place;
     const int c = band.points[triangle[2]].place;
-    if (a == b || b == c || c == a || IsInBand(band, triangle) ||
-        TriangleHitsObject(band, triangle)) {
+    if (a == b || b == c || c == a || IsInBand(band, triangle)) {
         return true;
     }
     for (int i = 0; i < 3; i++) {
         const int p = triangle[i], q = triangle[(i + 1) % 3];
-        if (CountTrianglesAt(band, p, q) >= (IsLoopEdge(band, p, q) ? 1 : 2)) {
+        if (ListHasDirectedEdge(band, p, q) || IsLoopEdge(band, q, p)) {
             return true;
         }
+    }
+    if (TriangleHitsObject(band, triangle)) {
+        return true;
     }
     const TriangleCorners corners = CornersOf(band, triangle);
     const PositionBox box = FindPositionBox(corners);
@@ -209,30 +243,29 @@ bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangl
     return false;
 }
 
+void ClearTriangles(JunctionBand& band) {
+    band.triangles.clear();
+    band.boxes.clear();
+    for (auto& sides : band.sidesAt) {
+        sides.clear();
+    }
+}
+
 bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle) {
     if ((band.control != nullptr && band.control->cancelled) || CandidateRejected(band, triangle)) {
         return false;
     }
-    AppendTriangle(band, triangle);
-    return true;
-}
-
-void AppendTriangle(JunctionBand& band, const JunctionTriangle& triangle) {
     band.triangles.push_back(triangle);
     band.boxes.push_back(FindPositionBox(CornersOf(band, triangle)));
     for (int i = 0; i < 3; i++) {
         const auto placeOf = [&](int corner) { return band.points[triangle[corner % 3]].place; };
         band.sidesAt[placeOf(i)].push_back({placeOf(i + 1), placeOf(i + 2)});
     }
-    if (band.control != nullptr) {
-        // A full band has a triangle for each point, and a few more where it branches.
-        band.control->progress = std::min(1.0f, static_cast<float>(band.triangles.size()) /
-                                                    static_cast<float>(band.points.size()));
-    }
+    return true;
 }
 
 int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const Vec3& position) {
-    int nearest = -1;
+    int nearest = loop.first;
     float least = std::numeric_limits<float>::infinity();
     for (int i = loop.first; i < loop.first + loop.count; i++) {
         const float distance = Vec3LengthSquared(band.points[i].position - position);
@@ -244,34 +277,44 @@ int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const V
     return nearest;
 }
 
-int NearestFacingLoopPoint(const JunctionBand& band, const JunctionLoop& loop, int p,
-                           const Vec3& normal, int q) {
-    const Vec3& position = band.points[p].position;
-    Vec3 edge = band.points[q].position - position;
-    Vec3Normalize(edge);
-    int nearest = -1;
-    float least = std::numeric_limits<float>::infinity();
-    for (int i = loop.first; i < loop.first + loop.count; i++) {
-        const Vec3 way = band.points[i].position - position;
-        const float distance = Vec3LengthSquared(way);
-        if (distance < least && Vec3Dot(band.points[i].normal, normal) > -0.5f &&
-            Vec3Dot(way, edge) < 0.97f * std::sqrt(distance)) {
-            least = distance;
-            nearest = i;
+void JoinOppositePoints(JunctionBand& band, const JunctionStretch& edges,
+                        const JunctionLoop& others, float reach,
+                        const std::function<bool(int p, int q, int r)>& fits) {
+    const int middle = edges.first + edges.count / 2;
+    for (const int direction : {1, -1}) {
+        int last = -1;
+        for (int i = direction > 0 ? middle : middle - 1;
+             i >= edges.first && i < edges.first + edges.count; i += direction) {
+            const int p = edges.loop.At(i), q = edges.loop.At(i + 1);
+            int r = ListHasEdge(band, p, q) ? -1 : FindOppositePoint(band, others, p, q, reach);
+            if (r < 0) {
+                continue;
+            }
+            // The loops run against each other.
+            const int step = last < 0 ? 0 : ((r - last) * direction + others.count) % others.count;
+            if (!band.mayTurnBack && step > 0 && step < others.count / 2) {
+                r = last;
+            }
+            if (fits(p, q, r) && AddTriangle(band, {p, q, r})) {
+                last = r;
+            }
         }
     }
-    return nearest;
 }
 
-int FindOppositePoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q,
-                      const Vec3& normalAtQ, float reach) {
-    const auto distance = [&](int from, int to) {
-        return Vec3Length(band.points[from].position - band.points[to].position);
-    };
-    const int fromP = NearestFacingLoopPoint(band, loop, p, band.points[p].normal, q);
-    const int fromQ = NearestFacingLoopPoint(band, loop, q, normalAtQ, p);
-    const bool takesQ = fromP < 0 || (fromQ >= 0 && distance(p, fromP) > distance(q, fromQ));
-    const int point = takesQ ? fromQ : fromP;
-    const int nearest = NearestLoopPoint(band, loop, band.points[p].position);
-    return point >= 0 && distance(p, point) < reach * distance(p, nearest) ? point : -1;
+bool CloseSkippedPoints(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others) {
+    bool added = false;
+    for (int i = 0; i < edges.count; i++) {
+        const int p0 = edges.At(i), p1 = edges.At(i + 1), p2 = edges.At(i + 2);
+        for (int k = NextJoinedPosition(band, others, -1, p0, p0);
+             k < others.count && !ListHasEdge(band, p0, p1) && !ListHasEdge(band, p1, p2);
+             k = NextJoinedPosition(band, others, k, p0, p0)) {
+            const int r = others.At(k);
+            if (ListHasEdge(band, p2, r)) {
+                added |= AddTriangle(band, {p0, p1, r});
+                added |= AddTriangle(band, {p1, p2, r});
+            }
+        }
+    }
+    return added;
 }

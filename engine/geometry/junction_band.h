@@ -4,6 +4,7 @@
 // Every corner is a point of a loop, so the band knows its sides by their points' numbers.
 
 #include <array>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -42,13 +43,14 @@ struct JunctionBand {
 
     std::vector<TriangleCorners> obstacles; // faces that no triangle may cross
     BoxTree obstacleTree;
-    JobControl* control = nullptr; // no triangle is added once it is cancelled
+    bool mayTurnBack = false;            // what JoinOppositePoints does on the other loop
+    const JobControl* control = nullptr; // no triangle is added once it is cancelled
 };
 
 // Without triangles. The faces of both objects are in its way, where their calculated positions
 // stand now.
 JunctionBand MakeJunctionBand(std::span<const BoundaryLoop> loops, const Object3D& first,
-                              const Object3D& second, JobControl* control);
+                              const Object3D& second, const JobControl* control);
 
 // ---- Single triangles
 
@@ -65,7 +67,7 @@ bool TriangleHitsObject(const JunctionBand& band, const JunctionTriangle& triang
 
 // ---- Sides of the band's triangles
 
-// Whether the points follow each other on a loop: an object's face has the same side.
+// Whether q follows p on a loop. The object's face there has the side from q to p.
 bool IsLoopEdge(const JunctionBand& band, int p, int q);
 
 bool ListHasEdge(const JunctionBand& band, int p, int q); // in either direction
@@ -85,31 +87,33 @@ bool StripTouchRejected(const JunctionBand& band, int p, int q, int r);
 
 // ---- Growing
 
-// Whether the triangle has no area to speak of, is there already, crosses an object or the band, or
-// has a side that belongs to two faces.
+// Whether the triangle has corners at one place, is there already or crosses an object or the band,
+// or a face next to it has one of its sides in the same direction.
 bool CandidateRejected(const JunctionBand& band, const JunctionTriangle& triangle);
 
+void ClearTriangles(JunctionBand& band);
 // False: it was rejected.
 bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle);
-// Without tests.
-void AppendTriangle(JunctionBand& band, const JunctionTriangle& triangle);
 
-// ---- Searches on a loop. They return a point; -1: none.
-
+// The nearest point of the loop; the first one wins ties.
 int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const Vec3& position);
 
-// The nearest point to p that an edge from p to q can be closed with: its normal doesn't turn away
-// from the given one, and it doesn't lie along the edge.
-int NearestFacingLoopPoint(const JunctionBand& band, const JunctionLoop& loop, int p,
-                           const Vec3& normal, int q);
-
-// The point that both strips along a border close an edge with: the nearest facing one, seen from
-// the end that is closer to its own. It lies less than `reach` times as far away as the nearest
-// point does.
-int FindOppositePoint(const JunctionBand& band, const JunctionLoop& loop, int p, int q,
-                      const Vec3& normalAtQ, float reach);
-
 // ---- Passes
+
+// Edges of a loop from this position on.
+struct JunctionStretch {
+    JunctionLoop loop;
+    int first = 0, count = 0;
+};
+
+// Joins each open edge (p, q) of the stretch to the point r of the other loop that lies opposite,
+// where the triangle fits(p, q, r). Starts from the middle, where that point should be beyond
+// doubt, and runs both ways, without turning back on the other loop unless the band may. A point is
+// opposite when it is the nearest whose normal doesn't turn away, and less than `reach` times as
+// far as the nearest.
+void JoinOppositePoints(JunctionBand& band, const JunctionStretch& edges,
+                        const JunctionLoop& others, float reach,
+                        const std::function<bool(int p, int q, int r)>& fits);
 
 // For each open edge (p, q) of a loop, tries triangles to the points r of the other loop that a
 // side joins to the edge and that fit(p, q, r), until one is added. True: any was.
@@ -132,3 +136,7 @@ bool CloseJoinedEdges(JunctionBand& band, const JunctionLoop& edges, const Junct
     }
     return added;
 }
+
+// Closes gaps over two open edges of a loop, whose outer ends are joined to the same point of the
+// other loop. True: any triangle was added.
+bool CloseSkippedPoints(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others);

@@ -208,8 +208,36 @@ std::vector<int> ConvexHull(const Object3D& object, const std::vector<int>& vert
     return hull;
 }
 
+// Tells how far edges reach together with the ones that follow them on the outline.
+class EdgeReach {
+public:
+    EdgeReach(const Object3D& object, const std::vector<OutlineEdge>& outline)
+        : object(object), byStart(outline) {
+        std::stable_sort(
+            byStart.begin(), byStart.end(),
+            [](const OutlineEdge& a, const OutlineEdge& b) { return a.from < b.from; });
+    }
+
+    // The length of the edge, and the distance from its start to the end of the next one.
+    float Of(const OutlineEdge& edge) const {
+        const auto next = std::lower_bound(
+            byStart.begin(), byStart.end(), edge.to,
+            [](const OutlineEdge& candidate, int vertex) { return candidate.from < vertex; });
+        const bool goesOn = next != byStart.end() && next->from == edge.to;
+        return Distance(edge.from, edge.to) + (goesOn ? Distance(edge.from, next->to) : 0);
+    }
+
+private:
+    float Distance(int a, int b) const {
+        return Vec3Length(Position(object.vertices[a]) - Position(object.vertices[b]));
+    }
+
+    const Object3D& object;
+    std::vector<OutlineEdge> byStart;
+};
+
 // The direction, back along its face, of an edge that has the whole outline on one side: of the
-// first such edge or the longest one. (0, 0, 0): there is none.
+// first such edge or the one that reaches farthest. (0, 0, 0): there is none.
 Vec3 DirectionOfOuterEdge(const Object3D& object, const std::vector<OutlineEdge>& outline,
                           const Vec3& normal, bool takesFirst) {
     std::vector<int> corners = CollectVertices(outline);
@@ -217,27 +245,29 @@ Vec3 DirectionOfOuterEdge(const Object3D& object, const std::vector<OutlineEdge>
     if (corners.size() > fewCorners) {
         corners = ConvexHull(object, corners, normal);
     }
-    Vec3 longest;
-    float greatestLength = 0;
+    const EdgeReach reach(object, outline);
+    Vec3 farthest;
+    float greatestReach = 0;
     for (const OutlineEdge& edge : outline) {
         const Vec3 start = Position(object.vertices[edge.from]);
         Vec3 direction = start - Position(object.vertices[edge.to]);
         Vec3 outward = Cross(direction, normal);
-        const float length = Vec3NormalizeReturnLength(direction);
         const float tolerance = TINY_EPSILON * std::max(1.0f, Vec3Length(start));
         const auto liesOutside = [&](int corner) {
             return Vec3Dot(outward, Position(object.vertices[corner]) - start) > tolerance;
         };
-        if (length > greatestLength && Vec3Normalize(outward) > 0 &&
+        const float edgeReach = reach.Of(edge);
+        if (edgeReach > greatestReach && Vec3Normalize(direction) > 0 &&
+            Vec3Normalize(outward) > 0 &&
             std::none_of(corners.begin(), corners.end(), liesOutside)) {
             if (takesFirst) {
                 return direction;
             }
-            longest = direction;
-            greatestLength = length;
+            farthest = direction;
+            greatestReach = edgeReach;
         }
     }
-    return longest;
+    return farthest;
 }
 
 // ---- Rectangles

@@ -130,7 +130,12 @@ void DrawPasses(EffectDraw& drawing, DrawStates states) {
     CommitEffectConstants(effect, *device.gpu, device.frameNumber);
     draw.vertex = effect.vertex.input;
     draw.pixel = effect.pixel.input;
+    const auto [bias, colors] =
+        std::pair(states.pipeline.depthBiasSlope, states.pipeline.colorWriteMask);
     for (size_t pass = 0; pass < effect.passes.size(); pass++) {
+        // A pass goes on with the states of the one before, apart from these.
+        states.pipeline.depthBiasSlope = bias;
+        states.pipeline.colorWriteMask = colors;
         draw.pipeline = FindPassPipeline(device, effect, pass, drawing.buffer, states);
         draw.stencilReference = states.stencilReference;
         device.gpu->Draw(draw);

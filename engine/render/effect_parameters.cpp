@@ -142,7 +142,12 @@ void ResetEffectParameters(VertexBuffer* buffer) {
     if (buffer == nullptr || buffer->effect == nullptr) {
         return;
     }
-    for (EffectParameterHandle& each : buffer->effect->parameters) {
+    std::vector<EffectParameterHandle>& parameters = buffer->effect->parameters;
+    for (EffectParameterHandle& each : parameters) {
+        if (std::ranges::find(parameters, &each, &EffectParameterHandle::texels) !=
+            parameters.end()) {
+            continue; // it belongs to its texture
+        }
         for (int i = 0; i < each.count; i++) {
             SetParameterVectorArray(&each, i, std::array<Vec4, 1>());
             SetParameterMatrixArray(&each, i, std::array<Mat4, 1>());

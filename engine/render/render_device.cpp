@@ -127,6 +127,9 @@ void SetDeviceWindow(RenderDevice& device, const GpuWindow& window) {
 
 bool CreateOrResizeDevice(RenderDevice& device, int width, int height) {
     if (!device.created) {
+        if (!device.renderLog && !device.options.logFolder.empty()) {
+            device.renderLog.emplace(JoinPath(device.options.logFolder, "vornak_log.txt"));
+        }
         if (device.gpu == nullptr && !CreateGpu(device)) {
             return false;
         }
@@ -203,8 +206,8 @@ bool ReadBackBuffer(RenderDevice& device, ImageBuffer& image) {
 }
 
 void WriteRenderLog(RenderDevice& device, std::string_view text) {
-    if (device.renderLogEnabled) {
-        device.renderLog.Write(text);
+    if (device.renderLogEnabled && device.renderLog) {
+        device.renderLog->Write(text);
     }
 }
 

@@ -28,6 +28,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,8 +51,9 @@
 
 // Set before the device is created.
 struct RenderDeviceOptions {
-    std::string programFolder; // holds the built-in effects' sources
-    std::string cacheFolder;   // keeps compiled shaders and pipelines; empty: nothing is kept
+    std::string programFolder;  // holds the built-in effects' sources
+    std::string cacheFolder;    // keeps compiled shaders and pipelines; empty: nothing is kept
+    std::string logFolder = {}; // gets the render log; empty: there is none
     GpuOptions gpu = {};
     // Gets what went wrong with effects and the GPU: one message at a time, on any thread.
     std::function<void(std::string_view)> onMessage = {};
@@ -78,8 +80,8 @@ struct RenderDevice {
     ~RenderDevice();
 
     RenderDeviceOptions options;
-    std::string error;                   // why the device could not be created
-    LogFile renderLog{"vornak_log.txt"}; // in the current folder
+    std::string error; // why the device could not be created
+    std::optional<LogFile> renderLog;
     bool renderLogEnabled = false;
     std::mutex messageLock;
 

@@ -217,6 +217,7 @@ void ApplyPass(DrawStates& states, int pass) {
     if (isUnseen) {
         SetFactors(pipeline, GpuBlendFactor::Zero, GpuBlendFactor::One, GpuBlendFactor::Zero,
                    GpuBlendFactor::One);
+        pipeline.blend = true;
     } else {
         ApplyBlendMode(states, 0);
     }

@@ -312,7 +312,8 @@ void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int inde
         const size_t to = size_t{4} * (size_t{1} * row * width + left);
         std::copy_n(rgba.data() + from, size_t{4} * area.width, slot->pixels->front().data() + to);
     }
-    if (!UploadChangedArea(*device.gpu, *slot, area)) {
+    // While there is no GPU, a lost one's textures wait for the next.
+    if (device.gpu != nullptr && !UploadChangedArea(*device.gpu, *slot, area)) {
         ReportTexture(device, index, width, height);
     }
 }

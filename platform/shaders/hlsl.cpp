@@ -20,7 +20,7 @@
 namespace {
 
 // Raise it when a text gives other SPIR-V than before, so that old cache files no longer count.
-constexpr int compilerVersion = 1;
+constexpr int compilerVersion = 2;
 
 constexpr size_t maximumTextLength = 1 << 20;
 
@@ -93,6 +93,24 @@ void ForEachInstruction(std::vector<uint32_t>& spirv, const Visitor& visit) {
     }
 }
 
+// Passes with different shaders draw the same faces over each other. Without this a driver can give
+// them slightly different places.
+void KeepPositionsAlike(std::vector<uint32_t>& spirv) {
+    const uint32_t* position = nullptr;
+    ForEachInstruction(spirv, [&position](spv::Op operation, const uint32_t* words) {
+        if (operation == spv::OpDecorate && words[2] == spv::DecorationBuiltIn &&
+            words[3] == spv::BuiltInPosition) {
+            position = words;
+        }
+    });
+    if (position != nullptr) {
+        constexpr uint32_t wordCount = 3;
+        const uint32_t invariant[wordCount] = {wordCount << spv::WordCountShift | spv::OpDecorate,
+                                               position[1], spv::DecorationInvariant};
+        spirv.insert(spirv.begin() + (position - spirv.data()), invariant, invariant + wordCount);
+    }
+}
+
 std::vector<uint32_t> WriteSpirv(const glslang::TIntermediate& tree, bool withLines) {
     glslang::SpvOptions options;
     options.generateDebugInfo = withLines;
@@ -108,6 +126,7 @@ std::vector<uint32_t> WriteSpirv(const glslang::TIntermediate& tree, bool withLi
             words[0] = (words[0] & ~spv::OpCodeMask) | spv::OpFRem;
         }
     });
+    KeepPositionsAlike(spirv);
     return spirv;
 }
 

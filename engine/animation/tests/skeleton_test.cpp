@@ -3,27 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/animation/tests/bone_fixtures.h"
+
 using testing::ElementsAre;
-
-namespace {
-
-// Bones 0 to count - 1, with these children; the root is 0.
-Skeleton MakeTree(const std::vector<std::vector<int>>& children) {
-    Skeleton skeleton;
-    for (int i = 0; i < static_cast<int>(children.size()); i++) {
-        InitBone(skeleton, -1, i);
-    }
-    for (int i = 0; i < static_cast<int>(children.size()); i++) {
-        for (const int child : children[i]) {
-            AddChildBone(skeleton.bones[i], child);
-            skeleton.bones[child].parent = i;
-        }
-    }
-    skeleton.root = 0;
-    return skeleton;
-}
-
-} // namespace
 
 TEST(Skeleton, EmptyTree) {
     Skeleton skeleton;

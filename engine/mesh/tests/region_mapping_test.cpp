@@ -185,6 +185,18 @@ TEST(RegionMapping, FramesOfABox) {
     }
 }
 
+// Textures painted on a layout rely on how its regions lie: along the edge from the corner where
+// the two longest sides meet.
+TEST(RegionMapping, FramesLieAlongTheFarthestEdge) {
+    const std::vector<Vec3> corners = {{0, 0, 0}, {4, 0, 0}, {0, 0, 3}};
+    for (const bool isTurned : {false, true}) {
+        Object3D triangle =
+            MakeMesh(corners, {isTurned ? std::array{0, 2, 1} : std::array{0, 1, 2}});
+        const RegionFrame frame = BuildPlanarRegionFrames(triangle).frames[1];
+        EXPECT_NEAR(Vec3Length(frame.uEnd - frame.origin), isTurned ? 4 : 5, 1e-5f);
+    }
+}
+
 // The map of a face in a flat part is mirrored or not, however finely its outline is divided.
 TEST(RegionMapping, FramesTellMirroredMaps) {
     for (const float direction : {1.0f, -1.0f}) {

@@ -87,6 +87,16 @@ TEST_F(Drawing, PassesKeepTheirStatesToThemselves) {
         Draw(device, *buffer, effect.get());
         EXPECT_EQ(At(5, 5), (Pixel{255, 255, 0, 255}));
     }
+    SetRenderState(device, renderTarget, passStencil);
+    Draw(device, *buffer);
+    EXPECT_EQ(At(5, 5), (Pixel{255, 255, 0, 255})); // nothing is seen of it
+    SetRenderState(device, renderTarget, passRender);
+    // A pass that only marks the stencil hides itself, not the next one.
+    const auto marking =
+        MakeEffect(EffectText(PassText(0, "1,0,0,1", "RenderTarget TwoSided ZBias Offset_7") +
+                              PassText(1, "0,1,0,1", "RenderTarget Render")));
+    Draw(device, *buffer, marking.get());
+    EXPECT_EQ(At(5, 5), green);
     DrawColor("0,0,1,1");
     EXPECT_EQ(At(5, 5), (Pixel{0, 0, 255, 255}));
     Draw(device, *MakeRectangle(device, texturedFlags, 1, 1, -1, -1), effect.get()); // from behind

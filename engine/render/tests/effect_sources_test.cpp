@@ -103,6 +103,17 @@ TEST_F(EffectSourcesTest, BuffersWithTheSameSourceShareTheirEffect) {
     ResetEffectParameters(MakeEffect(tintSource).get()); // a new one
 }
 
+// A texture's size stays known when the other constants are reset.
+TEST_F(EffectSourcesTest, TexelsFollowTheirTexture) {
+    const auto effect = MakeEffect(
+        "[VERTEXFORMAT] XYZ DIFFUSE [DEFINES] TEXTURE Tex; PSVECTOR TexTexels; [TECHNIQUE] Model3 "
+        "[PASS0] [POSITION] oPos = iPos; [SHADER] Out = TexTexels; [END]");
+    MakeTexture(0, {});
+    SetEffectTexture(effect.get(), "Tex", 0);
+    ResetEffectParameters(effect.get());
+    EXPECT_EQ(DrawnWith(*effect), (Pixel{255, 255, 255, 255})); // 1 x 1
+}
+
 // A skeleton of 255 bones takes 1,020 registers, and other constants come behind it.
 TEST_F(EffectSourcesTest, LargePalettes) {
     const auto effect = MakeEffect(

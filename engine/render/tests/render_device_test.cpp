@@ -1,6 +1,9 @@
 #include "engine/render/render_device.h"
 
 #include "engine/render/tests/device_test.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/files/program_folders.h"
 #include "platform/gpu/recording_gpu.h"
 
 namespace {
@@ -83,6 +86,17 @@ TEST_F(Device, CanBeShutDownAndCreatedAgain) {
     ASSERT_TRUE(CreateOrResizeDevice(device, 64, 64)) << device.error;
     Draw(device, *buffer);
     EXPECT_EQ(At(8, 8), white);
+}
+
+TEST_F(Device, LogsIntoTheGivenFolder) {
+    ShutdownDevice(device);
+    const TemporaryFolder folder(testing::TempDir());
+    device.options.logFolder = folder.Path();
+    ASSERT_TRUE(CreateOrResizeDevice(device, 64, 64)) << device.error;
+    WriteRenderLog(device, "off");
+    device.renderLogEnabled = true;
+    WriteRenderLog(device, "on");
+    EXPECT_EQ(ReadTextFile(JoinPath(folder.Path(), "vornak_log.txt")), "on\n");
 }
 
 // Draws can be looked at without a GPU.

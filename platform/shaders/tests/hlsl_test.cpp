@@ -24,9 +24,10 @@ std::map<std::string, uint32_t> Decorations(const std::vector<uint32_t>& spirv) 
     std::map<std::pair<uint32_t, uint32_t>, std::string> names; // by id and member
     std::map<std::string, uint32_t> decorations;
     const std::map<uint32_t, std::string> kinds = {
-        {spv::DecorationLocation, " Location"}, {spv::DecorationBinding, " Binding"},
-        {spv::DecorationDescriptorSet, " Set"}, {spv::DecorationColMajor, " ColMajor"},
-        {spv::DecorationRowMajor, " RowMajor"}, {spv::DecorationOffset, " Offset"}};
+        {spv::DecorationLocation, " Location"},  {spv::DecorationBinding, " Binding"},
+        {spv::DecorationDescriptorSet, " Set"},  {spv::DecorationColMajor, " ColMajor"},
+        {spv::DecorationRowMajor, " RowMajor"},  {spv::DecorationOffset, " Offset"},
+        {spv::DecorationInvariant, " Invariant"}};
     const uint32_t whole = UINT32_MAX;
     for (size_t at = 5; at < spirv.size(); at += spirv[at] >> spv::WordCountShift) {
         const uint32_t* words = &spirv[at];
@@ -37,7 +38,7 @@ std::map<std::string, uint32_t> Decorations(const std::vector<uint32_t>& spirv) 
         } else if (operation == spv::OpMemberName) {
             names[{words[1], words[2]}] = reinterpret_cast<const char*>(words + 3);
         } else if (operation == spv::OpDecorate && kinds.contains(words[2])) {
-            decorations[names[{words[1], whole}] + kinds.at(words[2])] = words[3];
+            decorations[names[{words[1], whole}] + kinds.at(words[2])] = count > 3 ? words[3] : 1;
         } else if (operation == spv::OpMemberDecorate && kinds.contains(words[3])) {
             decorations[names[{words[1], words[2]}] + kinds.at(words[3])] =
                 count > 4 ? words[4] : 1;
@@ -83,6 +84,7 @@ float4 RenderPassPS0(In i) : SV_Target { return i.t5 + i.v0; })");
     EXPECT_EQ(inVertex.at("i.normal Location"), VertexSemanticLocation("normal0"));
     EXPECT_EQ(inVertex.at("i.colour Location"), VertexSemanticLocation("COLOR0"));
     EXPECT_EQ(inVertex.at("i.map Location"), VertexSemanticLocation("TEXCOORD1"));
+    EXPECT_TRUE(inVertex.contains("@entryPointOutput.p0 Invariant"));
     const auto inPixel = Decorations(pixel.spirv);
     EXPECT_EQ(inPixel.at("i.t5 Location"), inVertex.at("@entryPointOutput.t5 Location"));
     EXPECT_EQ(inPixel.at("i.v0 Location"), inVertex.at("@entryPointOutput.v0 Location"));

@@ -5,7 +5,7 @@
 TEST(HlslText, ChangesOnlyWhatGlslangTakesOtherwise) {
     struct Case {
         const char* text;
-        const char* changed; // null: it stays as it is
+        const char* changed = nullptr; // null: it stays as it is
     };
     for (const Case& c : {
              // Values to start from

@@ -12,11 +12,6 @@
 #include <cstdlib>
 #include <thread>
 
-// The desktop's message bus keeps a little memory until the program ends.
-extern "C" const char* __lsan_default_suppressions() {
-    return "leak:libdbus-1";
-}
-
 namespace {
 
 // A display in memory; its number is empty when the server isn't installed.

@@ -1,0 +1,21 @@
+// What the sanitizers leave out in tests: memory that graphics drivers and the desktop's message
+// bus keep until the program ends, and races within drivers, whose locks the sanitizer doesn't see.
+
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libdbus-1\n"
+           "leak:libvulkan\n"
+           "leak:libVkLayer\n"
+           "leak:libLLVM\n";
+}
+
+#ifdef __SANITIZE_ADDRESS__
+// Nothing is unloaded, or the leaks of a driver that is gone could not be told from ours.
+extern "C" int dlclose(void*) {
+    return 0;
+}
+#endif
+
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:libvulkan\n"
+           "race:libVkLayer\n";
+}
