@@ -210,6 +210,12 @@ void MoveTo(FunctionCompiler& c, CellType type, int cell, const NumberOperand& v
     }
 }
 
+void ComputeAsInt(FunctionCompiler& c, NumberOperand& value) {
+    if (value.type == CellType::Number && Redirect(c, CellType::Int, value.cell, value)) {
+        value.type = CellType::Int;
+    }
+}
+
 int CellOfType(FunctionCompiler& c, CellType type, const NumberOperand& value) {
     if (value.type == type) {
         return value.cell;

@@ -320,8 +320,12 @@ NumberOperand Load(FunctionCompiler& c, const Place& place) {
     return {isFloat ? CellType::Float : CellType::Int, result};
 }
 
-void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value) {
+void Store(FunctionCompiler& c, const Place& place, const NumberOperand& number) {
     const int base = place.address.cell;
+    NumberOperand value = number;
+    if (place.kind != PlaceKind::Cell && place.type != CellType::Float) {
+        ComputeAsInt(c, value);
+    }
     switch (place.kind) {
         case PlaceKind::Cell:
             MoveTo(c, place.type, base, value);

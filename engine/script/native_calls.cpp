@@ -97,9 +97,6 @@ void TranslateHandlerCall(Translator& t) {
     const auto& callee = *static_cast<const ScriptFunction*>(t.i->pointer);
     StoreVariables(t);
     SetNext(t);
-    t.a.mov(Record(offsetof(CallRecord, run), 8), runRegister);
-    t.a.mov(x86::rax, Run(offsetof(ScriptRunState, session), 8));
-    t.a.mov(Record(offsetof(CallRecord, session), 8), x86::rax);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee));
     t.a.mov(Record(offsetof(CallRecord, function), 8), x86::rax);
     t.a.lea(x86::rax, CellMemory(t.i->a, 8));
@@ -116,7 +113,7 @@ void TranslateHandlerCall(Translator& t) {
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(handler));
     t.a.mov(x86::rdi, x86::rsp);
     t.a.call(x86::qword_ptr(x86::rax));
-    LoadVariables(t, SeesVariables(callee) ? Kept::None : Kept::SavedRegisters);
+    LoadVariables(t, SeesVariables(callee) ? Kept::Addresses : Kept::SavedRegisters);
     if (isFloat) {
         t.a.cvtss2sd(x86::xmm0, x86::xmm0);
         SetNumber(t, x86::xmm0);
@@ -130,6 +127,12 @@ void TranslateHandlerCall(Translator& t) {
 }
 
 } // namespace
+
+void PrepareHandlerCalls(Translator& t) {
+    t.a.mov(Record(offsetof(CallRecord, run), 8), runRegister);
+    t.a.mov(x86::rax, Run(offsetof(ScriptRunState, session), 8));
+    t.a.mov(Record(offsetof(CallRecord, session), 8), x86::rax);
+}
 
 void TranslateCall(Translator& t) {
     switch (t.d.op) {

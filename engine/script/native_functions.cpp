@@ -72,14 +72,17 @@ void StoreRegion(Translator& t, const CodeRegion& region) {
 
 void LoadRegion(Translator& t, const CodeRegion& region, Kept kept) {
     for (const HeldCell& held : region.held) {
-        const bool isSaved = (held.type == CellClass::Int || held.type == CellClass::Address) &&
-                             held.number >= x86::Gp::kIdR12;
-        if (held.isVariable && (kept == Kept::None || !isSaved)) {
+        const bool isVector = held.type == CellClass::Float || held.type == CellClass::Number;
+        const bool isSaved = !isVector && held.number >= x86::Gp::kIdR12;
+        const bool isKept =
+            isSaved && (kept == Kept::SavedRegisters ||
+                        (kept == Kept::Addresses && held.type == CellClass::Address));
+        if (held.isVariable && !isKept) {
             LoadHeld(t, held);
         }
     }
-    for (const HeldVector& held : region.vectors) {
-        LoadHeldVector(t, held);
+    for (const HeldPlace& held : region.places) {
+        LoadHeldPlace(t, held);
     }
     if (region.isLoop) {
         t.a.mov(roundsRegister, roundsMemory);
@@ -314,6 +317,13 @@ std::vector<bool> FindUsedCells(const Translator& t, int count) {
     return isUsed;
 }
 
+bool CallsHandlers(const ScriptFunction& function) {
+    return std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
+        const auto op = static_cast<ScriptOp>(i.op);
+        return op >= ScriptOp::CallInt && op <= ScriptOp::CallFloatToInt;
+    });
+}
+
 // Does what EnterFunction does. The interpreter runs the function when there is no room for it.
 void TranslateEntry(Translator& t) {
     const Label elsewhere = t.a.newLabel();
@@ -360,6 +370,9 @@ void TranslateEntry(Translator& t) {
         }
     }
 
+    if (CallsHandlers(t.function)) {
+        PrepareHandlerCalls(t);
+    }
     const Label poll = t.a.newLabel(), start = t.a.newLabel();
     t.a.dec(roundsMemory);
     t.a.js(poll);

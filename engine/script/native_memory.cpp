@@ -96,6 +96,14 @@ void ReadTextByte(Translator& t, TextAccess access) {
 } // namespace
 
 void TranslateLoad(Translator& t) {
+    if (const HeldPlace* held = FindHeldPlace(t, ScalarPlace(t.d))) {
+        if (held->type == CellClass::Int) {
+            SetInt(t, x86::gpd(held->number));
+        } else {
+            CopyFloat(t, x86::xmm(held->number));
+        }
+        return;
+    }
     x86::Mem source;
     const bool isByte = t.d.op == ScriptOp::LoadByteElement;
     if (t.d.op == ScriptOp::LoadNamedInt || t.d.op == ScriptOp::LoadNamedFloat) {
@@ -133,11 +141,19 @@ void TranslateStore(Translator& t) {
         target = ReadElement(t, 0, isByte ? 0 : 2);
     }
     target.setSize(isByte ? 1 : 4);
+    const HeldPlace* const held = FindHeldPlace(t, ScalarPlace(t.d));
     if (t.d.result.type == CellType::Float) {
-        t.a.movss(target, LoadFloat(t, leftRead, x86::xmm0));
+        const x86::Xmm value = held == nullptr ? x86::xmm0 : x86::xmm(held->number);
+        t.a.movss(target, LoadFloat(t, leftRead, value));
+        if (held != nullptr) {
+            t.a.cvtss2sd(value, value);
+        }
     } else if (t.d.left.type == CellType::Constant) {
         const int32_t value = ToScriptInt(t.i->number);
         t.a.mov(target, isByte ? value & 255 : value);
+        if (held != nullptr) {
+            t.a.mov(x86::gpd(held->number), value);
+        }
     } else {
         x86::Gp value = x86::eax;
         if (t.d.left.type == CellType::Int) {
@@ -146,6 +162,9 @@ void TranslateStore(Translator& t) {
             ConvertToInt(t, value, ReadNumber(t, leftRead, x86::xmm0));
         }
         t.a.mov(target, isByte ? value.r8() : value);
+        if (held != nullptr) {
+            t.a.mov(x86::gpd(held->number), value);
+        }
     }
 }
 

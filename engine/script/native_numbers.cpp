@@ -261,6 +261,18 @@ void SetFloat(Translator& t, const x86::Mem& value) {
     }
 }
 
+void CopyFloat(Translator& t, const x86::Xmm& value) {
+    const int held = HeldResult(t);
+    if (held >= 0 && value.id() != static_cast<uint32_t>(held)) {
+        t.a.movapd(x86::xmm(static_cast<uint32_t>(held)), value);
+    }
+    if (IsResultInMemory(t)) {
+        t.a.xorps(x86::xmm0, x86::xmm0);
+        t.a.cvtsd2ss(x86::xmm0, value);
+        t.a.movss(CellMemory(t.d.result.cell, 4), x86::xmm0);
+    }
+}
+
 void SetAddress(Translator& t, x86::Gp value) {
     const int held = HeldRegister(t, t.d.address, CellClass::Address);
     if (held >= 0) {
@@ -408,6 +420,10 @@ void TranslateMove(Translator& t) {
             t.a.emit(x86::Inst::kIdMov, target, source);
         }
         SetInt(t, target);
+        return;
+    }
+    if (t.d.result.type == CellType::Float && t.d.left.type == CellType::Float) {
+        CopyFloat(t, ReadNumber(t, leftRead, x86::xmm1));
         return;
     }
     const x86::Xmm target = NumberResult(t);

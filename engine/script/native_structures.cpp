@@ -65,10 +65,8 @@ x86::Xmm NewVector(Translator& t, const x86::Xmm& used, const x86::Xmm& alsoUsed
 // Two or three floats, in a register that stays as it is.
 x86::Xmm ReadVector(Translator& t, int base, const x86::Xmm& used = x86::xmm0) {
     const DecodedBase& place = t.d.bases[base];
-    for (const HeldVector& held : t.plan.regions[t.region].vectors) {
-        if (IsSame(held.place, place)) {
-            return x86::xmm(held.number);
-        }
+    if (const HeldPlace* held = FindHeldPlace(t, {place, CellClass::Float, t.d.width})) {
+        return x86::xmm(held->number);
     }
     for (KnownVector& known : t.vectors) {
         if (IsSame(known.place, place) && known.width >= t.d.width) {
@@ -84,11 +82,9 @@ x86::Xmm ReadVector(Translator& t, int base, const x86::Xmm& used = x86::xmm0) {
 
 // Where the result is best computed from those two.
 x86::Xmm VectorResult(Translator& t, const x86::Xmm& left, const x86::Xmm& right) {
-    for (const HeldVector& held : t.plan.regions[t.region].vectors) {
-        if (IsSame(held.place, t.d.bases[0]) && held.number != left.id() &&
-            held.number != right.id()) {
-            return x86::xmm(held.number);
-        }
+    const HeldPlace* held = FindHeldPlace(t, {t.d.bases[0], CellClass::Float, t.d.width});
+    if (held != nullptr && held->number != left.id() && held->number != right.id()) {
+        return x86::xmm(held->number);
     }
     return NewVector(t, left, right);
 }
@@ -102,13 +98,11 @@ void WriteVector(Translator& t, const x86::Xmm& value) {
         StoreTo(t, ReadBase(t, 0, x86::rax), value, t.d.width);
     }
     FollowChanges(t);
-    for (const HeldVector& held : t.plan.regions[t.region].vectors) {
-        if (IsSame(held.place, place)) {
-            if (held.number != value.id()) {
-                t.a.movaps(x86::xmm(held.number), value);
-            }
-            return;
+    if (const HeldPlace* held = FindHeldPlace(t, {place, CellClass::Float, t.d.width})) {
+        if (held->number != value.id()) {
+            t.a.movaps(x86::xmm(held->number), value);
         }
+        return;
     }
     t.vectors.push_back({place, t.d.width, value.id(), isStored});
 }
@@ -281,10 +275,25 @@ void TranslateStructure(Translator& t) {
     }
 }
 
-void LoadHeldVector(Translator& t, const HeldVector& held) {
+const HeldPlace* FindHeldPlace(const Translator& t, const HeldPlace& place) {
+    const std::vector<HeldPlace>& places = t.plan.regions[t.region].places;
+    const auto held = std::find_if(places.begin(), places.end(),
+                                   [&](const HeldPlace& one) { return IsSamePlace(one, place); });
+    return held == places.end() ? nullptr : &*held;
+}
+
+void LoadHeldPlace(Translator& t, const HeldPlace& held) {
     t.a.mov(x86::rcx, CellMemory(held.place.cell, 8));
-    LoadFrom(t, x86::xmm(held.number), x86::ptr(x86::rcx, static_cast<int32_t>(held.place.offset)),
-             held.width);
+    const x86::Mem source = x86::ptr(x86::rcx, static_cast<int32_t>(held.place.offset));
+    const x86::Xmm vector = x86::xmm(held.number);
+    if (held.type == CellClass::Int) {
+        t.a.mov(x86::gpd(held.number), source);
+    } else if (held.width == 1) {
+        t.a.movss(vector, source);
+        t.a.cvtss2sd(vector, vector);
+    } else {
+        LoadFrom(t, vector, source, held.width);
+    }
 }
 
 void FollowChanges(Translator& t) {
@@ -305,10 +314,14 @@ void FollowChanges(Translator& t) {
     std::erase_if(t.vectors, [&](const KnownVector& known) {
         return MayMeet(t.areas, written, AreaOf(known.place, known.width));
     });
-    for (const HeldVector& held : t.plan.regions[t.region].vectors) {
-        const bool isKnown = t.d.width >= held.width && IsSame(held.place, place);
-        if (!isKnown && MayMeet(t.areas, written, AreaOf(held.place, held.width))) {
-            LoadHeldVector(t, held);
+    HeldPlace known = ScalarPlace(t.d); // what the instruction writes is in its register already
+    if (t.d.width > 0) {
+        known = {place, CellClass::Float, t.d.width};
+    }
+    for (const HeldPlace& held : t.plan.regions[t.region].places) {
+        if (!IsSamePlace(held, known) &&
+            MayMeet(t.areas, written, AreaOf(held.place, held.width))) {
+            LoadHeldPlace(t, held);
         }
     }
 }

@@ -111,6 +111,7 @@ asmjit::x86::Xmm LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
 asmjit::x86::Gp IntResult(const Translator& t);
 void SetInt(Translator& t, asmjit::x86::Gp value);
 void SetFloat(Translator& t, const asmjit::x86::Mem& value);
+void CopyFloat(Translator& t, const asmjit::x86::Xmm& value); // held as a number, not in xmm0
 void SetAddress(Translator& t, asmjit::x86::Gp value);
 // The same for a number that becomes any result. The value's register changes.
 asmjit::x86::Xmm NumberResult(const Translator& t);
@@ -126,6 +127,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function,
 // Puts the variables of a loop into their cells before something is called, and back.
 enum class Kept {
     None,
+    Addresses,      // and numbers may have changed
     SavedRegisters, // those that the calling convention saves
 };
 void StoreVariables(Translator& t);
@@ -150,8 +152,11 @@ void TranslateIndex(Translator& t); // the address of an element that is a struc
 void TranslateReference(Translator& t);
 void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
+void PrepareHandlerCalls(Translator& t); // once, when the function is entered
 void TranslateCall(Translator& t);
 
-void LoadHeldVector(Translator& t, const HeldVector& held);
+// The place's register in this loop; null: it has none.
+const HeldPlace* FindHeldPlace(const Translator& t, const HeldPlace& place);
+void LoadHeldPlace(Translator& t, const HeldPlace& held);
 // Forgets the vectors that the instruction changed in memory, or loads them again.
 void FollowChanges(Translator& t);

@@ -23,9 +23,8 @@ struct CellUse {
     bool isWritten = false;
 };
 
-struct VectorUse {
-    DecodedBase place;
-    int width = 0;
+struct PlaceUse {
+    HeldPlace place;
     int64_t all = 0; // weighted
 };
 
@@ -37,7 +36,7 @@ struct MemoryChange {
 struct RegionUses {
     std::vector<CellUse> uses; // by cell and class
     std::vector<int> used;     // the indices of those that aren't empty
-    std::vector<VectorUse> vectors;
+    std::vector<PlaceUse> places;
     std::vector<MemoryChange> changes;
     int64_t calls = 0; // weighted
 };
@@ -143,31 +142,31 @@ void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWri
     use.isWritten = use.isWritten || isWrite;
 }
 
-constexpr size_t maximumVectorUses = 32; // that are looked at in one region
+constexpr size_t maximumPlaces = 32; // that are looked at in one region
 
-void AddVectorUse(Planner& p, size_t instruction, const DecodedBase& place, int width) {
-    const bool isOwn = place.cell == p.function.dataCell ||
-                       (place.cell == p.function.globalsCell && p.pool.holdsGlobals);
+void AddPlaceUse(Planner& p, size_t instruction, const HeldPlace& place) {
+    const int base = place.place.cell;
+    const bool isOwn =
+        base == p.function.dataCell || (base == p.function.globalsCell && p.pool.holdsGlobals);
     if (p.plan.regionOf[instruction] == 0 || !isOwn) {
         return;
     }
-    std::vector<VectorUse>& vectors = p.loop.vectors;
-    auto use = std::find_if(vectors.begin(), vectors.end(), [&](const VectorUse& one) {
-        return one.place.cell == place.cell && one.place.offset == place.offset;
-    });
-    if (use == vectors.end() && vectors.size() < maximumVectorUses) {
-        use = vectors.insert(vectors.end(), {place});
+    std::vector<PlaceUse>& places = p.loop.places;
+    auto use = std::find_if(places.begin(), places.end(),
+                            [&](const PlaceUse& one) { return IsSamePlace(one.place, place); });
+    if (use == places.end() && places.size() < maximumPlaces) {
+        use = places.insert(places.end(), {place});
     }
-    if (use != vectors.end()) {
-        use->width = std::max(use->width, width);
+    if (use != places.end()) {
         use->all += Weight(p.depths[instruction]);
     }
 }
 
-// What a register for the vector saves: it is loaded again after each change from elsewhere.
-int64_t GainOf(const Planner& p, const RegionUses& uses, const VectorUse& vector) {
-    const MemoryArea area = {vector.place.cell, vector.place.offset, 4 * vector.width};
-    int64_t gain = vector.all - uses.calls;
+// What a register for the place saves: it is loaded again after each change from elsewhere.
+int64_t GainOf(const Planner& p, const RegionUses& uses, const PlaceUse& use) {
+    const HeldPlace& held = use.place;
+    const MemoryArea area = {held.place.cell, held.place.offset, 4 * held.width};
+    int64_t gain = use.all - uses.calls;
     for (const MemoryChange& change : uses.changes) {
         const bool isSame = change.area.base == area.base && change.area.offset == area.offset &&
                             change.area.bytes == area.bytes;
@@ -180,8 +179,8 @@ int64_t GainOf(const Planner& p, const RegionUses& uses, const VectorUse& vector
 void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
     struct Candidate {
         int64_t gain = 0;
-        int cell = -1;   // with its class, or
-        int vector = -1; // one of the vectors
+        int cell = -1;  // with its class, or
+        int place = -1; // one of the places
     };
     std::vector<Candidate> candidates;
     for (const int index : uses.used) {
@@ -192,8 +191,8 @@ void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
             candidates.push_back({use.all, index});
         }
     }
-    for (size_t k = 0; k < uses.vectors.size(); k++) {
-        const int64_t gain = GainOf(p, uses, uses.vectors[k]);
+    for (size_t k = 0; k < uses.places.size(); k++) {
+        const int64_t gain = GainOf(p, uses, uses.places[k]);
         if (gain > 0) {
             candidates.push_back({gain, -1, static_cast<int>(k)});
         }
@@ -202,11 +201,18 @@ void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
                      [](const Candidate& a, const Candidate& b) { return a.gain > b.gain; });
 
     size_t generalCount = 0, vectorCount = 0;
+    const auto takeRegister = [&](CellClass type, uint8_t& number) {
+        const bool isVector = type == CellClass::Float || type == CellClass::Number;
+        const std::vector<uint8_t>& registers = isVector ? p.pool.vector : p.pool.general;
+        size_t& count = isVector ? vectorCount : generalCount;
+        number = count < registers.size() ? registers[count] : uint8_t{0};
+        return count++ < registers.size();
+    };
     for (const Candidate& candidate : candidates) {
-        if (candidate.vector >= 0) {
-            if (vectorCount < p.pool.vector.size()) {
-                const VectorUse& use = uses.vectors[candidate.vector];
-                region.vectors.push_back({use.place, use.width, p.pool.vector[vectorCount++]});
+        if (candidate.place >= 0) {
+            HeldPlace held = uses.places[candidate.place].place;
+            if (takeRegister(held.type, held.number)) {
+                region.places.push_back(held);
             }
             continue;
         }
@@ -215,11 +221,7 @@ void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
         held.type = static_cast<CellClass>(candidate.cell % cellClasses);
         held.isVariable = held.cell < p.firstTemporary;
         held.isWritten = uses.uses[candidate.cell].isWritten;
-        const bool isVector = held.type == CellClass::Float || held.type == CellClass::Number;
-        const std::vector<uint8_t>& registers = isVector ? p.pool.vector : p.pool.general;
-        size_t& count = isVector ? vectorCount : generalCount;
-        if (count < registers.size()) {
-            held.number = registers[count++];
+        if (takeRegister(held.type, held.number)) {
             region.held.push_back(held);
         }
     }
@@ -227,7 +229,7 @@ void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
         uses.uses[index] = {};
     }
     uses.used.clear();
-    uses.vectors.clear();
+    uses.places.clear();
     uses.changes.clear();
     uses.calls = 0;
 }
@@ -269,7 +271,7 @@ void PlanRead(Planner& p, int i, int read, const CellRead& value) {
 // A vector in temporaries mostly is read once, right after it was computed.
 void PlanVectorRead(Planner& p, int i, const DecodedBase& place, int width) {
     if (place.cell != p.function.frameCell) {
-        AddVectorUse(p, i, place, width);
+        AddPlaceUse(p, i, {place, CellClass::Float, width});
         return;
     }
     const int cell = static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell)));
@@ -292,6 +294,9 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
             PlanVectorRead(p, i, place, d.width);
         }
     }
+    if (const HeldPlace scalar = ScalarPlace(d); scalar.place.cell >= 0) {
+        AddPlaceUse(p, i, scalar);
+    }
     for (int cell = std::max(d.memoryRead.first, p.firstTemporary);
          cell < d.memoryRead.first + d.memoryRead.count; cell++) {
         NeedInMemory(p, cell);
@@ -312,11 +317,12 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
             NoteWrite(p, i, d.memoryWritten.first + k, true);
         }
     }
-    if (const DecodedBase place = VectorOperand(d, 0); place.cell == p.function.frameCell) {
+    const DecodedBase place = VectorOperand(d, 0);
+    if (place.cell >= 0 && place.cell == p.function.frameCell) {
         NoteWrite(p, i, static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell))),
                   false);
     } else if (place.cell >= 0) {
-        AddVectorUse(p, i, place, d.width);
+        AddPlaceUse(p, i, {place, CellClass::Float, d.width});
     }
     const int written = d.address >= 0 ? d.address : d.result.cell;
     if (written >= 0) {
@@ -337,6 +343,19 @@ std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& d) {
              {d.bases[0].cell, CellClass::Address},
              {d.bases[1].cell, CellClass::Address},
              {d.bases[2].cell, CellClass::Address}}};
+}
+
+HeldPlace ScalarPlace(const DecodedInstruction& d) {
+    const bool isLoad = d.op == ScriptOp::LoadInt || d.op == ScriptOp::LoadFloat;
+    if (!isLoad && d.op != ScriptOp::Stores) {
+        return {};
+    }
+    return {d.bases[isLoad ? 1 : 0], static_cast<CellClass>(d.result.type)};
+}
+
+bool IsSamePlace(const HeldPlace& a, const HeldPlace& b) {
+    return a.place.cell == b.place.cell && a.place.offset == b.place.offset && a.type == b.type &&
+           a.width == b.width;
 }
 
 DecodedBase VectorOperand(const DecodedInstruction& d, int base) {

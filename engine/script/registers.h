@@ -24,23 +24,28 @@ struct HeldCell {
     bool isWritten = false;
 };
 
-// A vector or pixel that lies in the memory of the program or the function. What is written to it
-// also goes to memory, so that all others see it.
-struct HeldVector {
+// An int, a float or a vector that lies in the memory of the program or the function. What is
+// written to it also goes to memory, so that all others see it.
+struct HeldPlace {
     DecodedBase place;
-    int width = 0; // in floats
+    CellClass type = CellClass::Int; // of a vector Float
+    int width = 1;                   // of a vector: its floats
     uint8_t number = 0;
 };
 
 struct CodeRegion {
     std::vector<HeldCell> held;
-    std::vector<HeldVector> vectors;
+    std::vector<HeldPlace> places;
     bool isLoop = false;
 };
 
 // The operand of an instruction that computes with vectors; cell -1: it is none. The first one is
 // its result.
 DecodedBase VectorOperand(const DecodedInstruction& instruction, int base);
+
+// The int or float in memory that an instruction loads or stores; cell -1: none.
+HeldPlace ScalarPlace(const DecodedInstruction& instruction);
+bool IsSamePlace(const HeldPlace& a, const HeldPlace& b);
 
 // What an instruction reads.
 struct CellRead {

@@ -15,6 +15,19 @@ namespace {
 constexpr int maximumWidth = 255; // of a formatted number
 constexpr int maximumDecimals = 30;
 
+// What ScriptCall does for all functions, for those of this file alone: scripts call them so often
+// that it counts.
+ScriptText BytesOf(const ScriptCall& call, int argument) {
+    const ScriptCell* cells = call.cells + argumentCells * argument;
+    const bool isText = argument < call.count && (call.numbers >> argument & 1) == 0 &&
+                        cells[1].tag.kind == ScriptKind::String;
+    return isText ? TextOfArgument(cells) : ScriptText{};
+}
+
+std::string_view TextOf(const ScriptCall& call, int argument) {
+    return ViewText(BytesOf(call, argument));
+}
+
 size_t Count(const ScriptCall& call, int argument, size_t limit) {
     return std::min(static_cast<size_t>(std::max(0, call.Int(argument))), limit);
 }
@@ -26,7 +39,7 @@ std::string_view First(std::string_view text, const ScriptCall& call, int count)
 // ---- Memory
 
 int32_t FillMemory(ScriptCall& call) {
-    const ScriptText target = call.Bytes(0);
+    const ScriptText target = BytesOf(call, 0);
     if (target.writable) {
         std::fill_n(target.data, Count(call, 2, static_cast<size_t>(target.size)),
                     static_cast<char>(call.Int(1)));
@@ -35,7 +48,7 @@ int32_t FillMemory(ScriptCall& call) {
 }
 
 int32_t CopyMemory(ScriptCall& call) {
-    const ScriptText target = call.Bytes(0), source = call.Bytes(1);
+    const ScriptText target = BytesOf(call, 0), source = BytesOf(call, 1);
     if (target.writable && source.data != nullptr) {
         const auto room = static_cast<size_t>(std::min(target.size, source.size));
         std::memmove(target.data, source.data, Count(call, 2, room));
@@ -62,10 +75,10 @@ int32_t AssignText(ScriptCall& call) {
     CollectTexts(call.context);
     const ScriptCell* target = call.cells;
     if (target[1].tag.place != ScriptTextPlace::Variable) {
-        call.SetText(0, call.Text(1));
-    } else if (call.HasText(1)) {
+        WriteText(BytesOf(call, 0), TextOf(call, 1));
+    } else if (BytesOf(call, 1).data != nullptr) {
         ::AssignText(call.context.state.heap, *static_cast<ScriptCell*>(target[0].pointer),
-                     call.Text(1));
+                     TextOf(call, 1));
     } else {
         FreeText(call);
     }
@@ -73,79 +86,95 @@ int32_t AssignText(ScriptCall& call) {
 }
 
 int32_t HasText(ScriptCall& call) {
-    return call.HasText(0) ? 1 : 0;
+    return BytesOf(call, 0).data != nullptr ? 1 : 0;
 }
 
 // ---- Texts
 
 int32_t CompareTexts(ScriptCall& call) {
-    return call.Text(0) == call.Text(1) ? 0 : 1;
+    return TextOf(call, 0) == TextOf(call, 1) ? 0 : 1;
 }
 
 int32_t MatchText(ScriptCall& call) {
-    return call.Text(0).find(call.Text(1)) == std::string_view::npos ? 0 : 1;
+    return TextOf(call, 0).find(TextOf(call, 1)) == std::string_view::npos ? 0 : 1;
 }
 
 int32_t TextLength(ScriptCall& call) {
-    return static_cast<int32_t>(call.Text(0).size());
+    return static_cast<int32_t>(TextOf(call, 0).size());
 }
 
 int32_t CopyText(ScriptCall& call) {
-    call.SetText(0, call.Text(1));
+    WriteText(BytesOf(call, 0), TextOf(call, 1));
     return 0;
 }
 
 int32_t CopyTextFrom(ScriptCall& call) {
-    const std::string_view text = call.Text(1);
+    const std::string_view text = TextOf(call, 1);
     const int offset = call.Int(2);
     if (offset >= 0 && offset < static_cast<int>(text.size())) {
-        call.SetText(0, text.substr(static_cast<size_t>(offset)));
+        WriteText(BytesOf(call, 0), text.substr(static_cast<size_t>(offset)));
     }
     return 0;
 }
 
+bool Overlap(const ScriptText& a, const ScriptText& b) {
+    return a.data < b.data + b.size && b.data < a.data + a.size;
+}
+
 int32_t JoinTexts(ScriptCall& call) {
-    if (call.HasText(1) && call.HasText(3)) {
-        call.context.scratch = First(call.Text(1), call, 2);
-        call.context.scratch += First(call.Text(3), call, 4);
-        call.SetText(0, call.context.scratch);
+    ScriptText target = BytesOf(call, 0);
+    const ScriptText first = BytesOf(call, 1), second = BytesOf(call, 3);
+    if (first.data == nullptr || second.data == nullptr || target.data == nullptr) {
+        return 0;
+    }
+    const std::string_view start = First(ViewText(first), call, 2);
+    std::string_view end = First(ViewText(second), call, 4);
+    if (Overlap(target, second)) {
+        end = call.context.scratch = end;
+    }
+    if (WriteText(target, start) && start.size() < static_cast<size_t>(target.size)) {
+        target.data += start.size();
+        target.size -= static_cast<int32_t>(start.size());
+        WriteText(target, end);
     }
     return 0;
 }
 
 int32_t CopyStart(ScriptCall& call) {
-    if (call.HasText(1)) {
-        call.SetText(0, First(call.Text(1), call, 2));
+    const ScriptText source = BytesOf(call, 1);
+    if (source.data != nullptr) {
+        WriteText(BytesOf(call, 0), First(ViewText(source), call, 2));
     }
     return 0;
 }
 
 int32_t FindCharacter(ScriptCall& call) {
     const auto character = static_cast<char>(call.Int(1));
-    const size_t found = call.Text(0).find(character);
+    const size_t found = TextOf(call, 0).find(character);
     return found == std::string_view::npos ? -1 : static_cast<int32_t>(found);
 }
 
 int32_t CopyApostrophes(ScriptCall& call) {
-    const std::string_view text = call.Text(1);
+    const std::string_view text = TextOf(call, 1);
     const size_t start = text.find('\'');
     const size_t end = start == std::string_view::npos ? start : text.find('\'', start + 1);
-    call.SetText(0, end == std::string_view::npos ? "" : text.substr(start + 1, end - start - 1));
+    WriteText(BytesOf(call, 0),
+              end == std::string_view::npos ? "" : text.substr(start + 1, end - start - 1));
     return 0;
 }
 
 int32_t CopyBrackets(ScriptCall& call) {
-    const std::string_view text = call.Text(1);
+    const std::string_view text = TextOf(call, 1);
     const size_t start = text.find('[');
     int depth = 0;
     for (size_t i = start; i < text.size(); i++) {
         depth += text[i] == '[' ? 1 : text[i] == ']' ? -1 : 0;
         if (depth == 0) {
-            call.SetText(0, text.substr(start + 1, i - start - 1));
+            WriteText(BytesOf(call, 0), text.substr(start + 1, i - start - 1));
             return 0;
         }
     }
-    call.SetText(0, "");
+    WriteText(BytesOf(call, 0), "");
     return 0;
 }
 
@@ -229,7 +258,7 @@ void AppendVector(std::string& target, const Vec3& v) {
 int32_t FormatText(ScriptCall& call) {
     std::string& result = call.context.scratch;
     result.clear();
-    const std::string_view text = call.Text(1);
+    const std::string_view text = TextOf(call, 1);
     int argument = 2;
     for (size_t i = 0; i < text.size();) {
         const size_t percent = std::min(text.find('%', i), text.size());
@@ -252,7 +281,7 @@ int32_t FormatText(ScriptCall& call) {
                 result += static_cast<char>(call.Int(argument++));
                 break;
             case 's':
-                AppendPadded(result, call.Text(argument++), format);
+                AppendPadded(result, TextOf(call, argument++), format);
                 break;
             case 'v':
                 AppendVector(result, call.Vector(argument++));
@@ -264,7 +293,7 @@ int32_t FormatText(ScriptCall& call) {
                 result.append(text, percent, i - percent);
         }
     }
-    call.SetText(0, result);
+    WriteText(BytesOf(call, 0), result);
     return 0;
 }
 
@@ -277,8 +306,8 @@ void SetNumber(const ScriptCall& call, int argument, double value) {
 }
 
 int32_t ScanText(ScriptCall& call) {
-    std::string_view text = call.Text(0);
-    const std::string_view format = call.Text(1);
+    std::string_view text = TextOf(call, 0);
+    const std::string_view format = TextOf(call, 1);
     const auto takeWhile = [&](std::string_view characters, bool inside) {
         const size_t end =
             std::min(inside ? text.find_first_not_of(characters) : text.find_first_of(characters),
@@ -310,7 +339,7 @@ int32_t ScanText(ScriptCall& call) {
                 text.remove_prefix(1);
             }
         } else if (letter == 's') {
-            call.SetText(argument, takeWhile(" \t\n", false));
+            WriteText(BytesOf(call, argument), takeWhile(" \t\n", false));
         } else {
             continue;
         }

@@ -1,8 +1,6 @@
 #include "engine/script/values.h"
 
 #include <algorithm>
-#include <atomic>
-#include <cstring>
 
 namespace {
 
@@ -50,10 +48,6 @@ int64_t ScriptHeap::BytesInUse() {
     return bytesInUse;
 }
 
-ScriptBuffer* LoadBuffer(ScriptCell& variable) {
-    return std::atomic_ref(variable.buffer).load(std::memory_order_acquire);
-}
-
 void ReplaceBuffer(ScriptHeap& heap, ScriptCell& variable, ScriptBuffer* buffer) {
     heap.Release(std::atomic_ref(variable.buffer).exchange(buffer, std::memory_order_acq_rel));
 }
@@ -72,30 +66,7 @@ void AssignText(ScriptHeap& heap, ScriptCell& variable, std::string_view text) {
     }
 }
 
-ScriptText TextOfArgument(const ScriptCell* argument) {
-    const ScriptTag tag = argument[1].tag;
-    if (argument[0].pointer == nullptr) {
-        return {};
-    }
-    if (tag.place == ScriptTextPlace::Variable) {
-        const ScriptBuffer* buffer = LoadBuffer(*static_cast<ScriptCell*>(argument[0].pointer));
-        return buffer == nullptr ? ScriptText{}
-                                 : ScriptText{buffer->bytes.get(), buffer->size, true};
-    }
-    return {static_cast<char*>(argument[0].pointer), tag.size, tag.place == ScriptTextPlace::Bytes};
-}
-
-std::string_view ViewText(const ScriptText& text) {
-    if (text.size == 0) {
-        return {};
-    }
-    const void* end = std::memchr(text.data, 0, static_cast<size_t>(text.size));
-    return {text.data, end == nullptr
-                           ? static_cast<size_t>(text.size)
-                           : static_cast<size_t>(static_cast<const char*>(end) - text.data)};
-}
-
-bool WriteText(const ScriptText& target, std::string_view text) {
+bool WriteText(ScriptText target, std::string_view text) {
     if (!target.writable || target.size == 0) {
         return false;
     }

@@ -2,7 +2,9 @@
 
 // Where scripts keep their values: cells, texts and the arguments of a call.
 
+#include <atomic>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -77,7 +79,9 @@ private:
 };
 
 // The buffer of a string variable, which other threads may be replacing. Null: it has none.
-ScriptBuffer* LoadBuffer(ScriptCell& variable);
+inline ScriptBuffer* LoadBuffer(ScriptCell& variable) {
+    return std::atomic_ref(variable.buffer).load(std::memory_order_acquire);
+}
 
 // Puts the buffer, or null, in the place of the variable's own, which is released.
 void ReplaceBuffer(ScriptHeap& heap, ScriptCell& variable, ScriptBuffer* buffer);
@@ -92,10 +96,23 @@ struct ScriptText {
     bool writable = false;
 };
 
-ScriptText TextOfArgument(const ScriptCell* argument);
+inline ScriptText TextOfArgument(const ScriptCell* argument) {
+    const ScriptTag tag = argument[1].tag;
+    if (argument[0].pointer == nullptr) {
+        return {};
+    }
+    if (tag.place == ScriptTextPlace::Variable) {
+        const ScriptBuffer* buffer = LoadBuffer(*static_cast<ScriptCell*>(argument[0].pointer));
+        return buffer == nullptr ? ScriptText{}
+                                 : ScriptText{buffer->bytes.get(), buffer->size, true};
+    }
+    return {static_cast<char*>(argument[0].pointer), tag.size, tag.place == ScriptTextPlace::Bytes};
+}
 
 // The text up to its first zero byte.
-std::string_view ViewText(const ScriptText& text);
+inline std::string_view ViewText(ScriptText text) {
+    return {text.data, text.size == 0 ? 0 : strnlen(text.data, static_cast<size_t>(text.size))};
+}
 
 // Cuts what doesn't fit and ends the text with a zero. False: there is nowhere to write.
-bool WriteText(const ScriptText& target, std::string_view text);
+bool WriteText(ScriptText target, std::string_view text);
