@@ -35,7 +35,7 @@ struct SceneTextureSlot : ImageBuffer {
     int storedForm = 0;               // 2: the project stores jp2Data, else encodedData
     bool generated = false;           // a blank picture
     std::vector<uint8_t> glowPixels;  // prepared by a decoder for the next upload
-    std::vector<uint8_t> normalMap;   // the same, of a bump slot
+    ImageBuffer normalMap;            // the same, of a bump slot
     uint16_t detailsMode = 0;         // bit 0: the slot can show its preview
     uint8_t detailsState = 1;         // 0: the device shows the preview
     uint32_t averageColor = 0;        // R in the lowest byte
@@ -78,6 +78,9 @@ struct TextureSettings {
 
 TextureSettings TextureSettingsOf(const SceneTextureSlot& slot);
 
+// The A byte of pixels whose picture has no alpha of its own.
+uint8_t AlphaOfOpacity(int opacity);
+
 // The number of used slots before the first free one.
 int CountTextureSlots(const SceneTextures& textures);
 
@@ -116,7 +119,19 @@ void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings
 // After painting: renews the stored copy and shows the new pixels and heights.
 void TextureImageEncodePng(SceneTextures& textures, int slot);
 
-// ---- PNG copies
+// ---- The device's textures
+
+// Show a picture, the slot's own or its preview, as the slot's texture, and as its glow copy. An
+// empty one changes nothing: pixels may be let go after loading, and their textures stay.
+void ShowSlotTexture(const SceneTextures& textures, int slot, const ImageBuffer& picture);
+void ShowSlotGlow(const SceneTextures& textures, int slot, const ImageBuffer& picture);
+
+// ---- Stored copies
+
+// Reads the slot's copy as RGBA pixels. False: there is none, or it is damaged, and the picture
+// stays as it was.
+[[nodiscard]] bool LoadStoredPicture(const SceneTextureSlot& slot, uint8_t alpha,
+                                     ImageBuffer& picture);
 
 // On: new pictures are encoded on other threads, so encodedData is empty for a while. Off: waits
 // until all copies are there.
