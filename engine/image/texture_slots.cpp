@@ -204,6 +204,7 @@ void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings
     texture.glowParam = static_cast<uint16_t>(std::clamp(settings.red, 0, 15) |
                                               std::clamp(settings.green, 0, 15) << 4 |
                                               std::clamp(settings.blue, 0, 15) << 8);
+    texture.glowPixels.clear(); // prepared with other settings
     if (!hasAlpha) {
         FillImageAlpha(texture, AlphaOfOpacity(texture.opacity));
     }
@@ -273,14 +274,16 @@ void ShowSlotTexture(const SceneTextures& textures, int slot, const ImageBuffer&
                texture.hasAlpha || texture.opacity != 100);
 }
 
-void ShowSlotGlow(const SceneTextures& textures, int slot, const ImageBuffer& picture) {
+void ShowSlotGlow(SceneTextures& textures, int slot, const ImageBuffer& picture) {
     if (!IsTextureSlot(slot) || picture.pixels.empty()) {
         return;
     }
-    const SceneTextureSlot& texture = textures.textureSlots[slot];
+    SceneTextureSlot& texture = textures.textureSlots[slot];
     const TextureActions& actions = textures.textureActions;
-    const std::vector<uint8_t> glow =
-        ConvertImageGamma(picture, texture.glowParam, texture.glowMode);
+    std::vector<uint8_t> glow = std::exchange(texture.glowPixels, {});
+    if (glow.size() != picture.pixels.size()) {
+        glow = ConvertImageGamma(picture, texture.glowParam, texture.glowMode);
+    }
     if (!glow.empty()) {
         ShowPixels(actions, slot + glowTextureOffset, picture, glow, true);
     } else if (actions.shareTexture) {

@@ -25,9 +25,9 @@ struct PngEncoding; // at work on another thread
 // The pixels of a texture are RGBA; a bump slot holds heights, so it is grey.
 struct SceneTextureSlot : ImageBuffer {
     bool used = false;
-    std::vector<uint8_t> preview; // 512 x 512 pixels, while bit 0 of detailsMode is set
-    uint8_t opacity = 100;        // percent; the A bytes of pictures without alpha follow it
-    uint8_t glowMode = 0;         // of ConvertImageGamma
+    ImageBuffer preview;   // of previewSize, while bit 0 of detailsMode is set
+    uint8_t opacity = 100; // percent; the A bytes of pictures without alpha follow it
+    uint8_t glowMode = 0;  // of ConvertImageGamma
     uint16_t glowParam = 0;
     std::vector<uint8_t> encodedData; // a PNG file; heights are packed by the own coder
     std::vector<uint8_t> jp2Data;     // a JPEG 2000 file
@@ -52,6 +52,9 @@ struct TextureActions {
         createTexture;                                         // in the place of a freed one
     std::function<void(int texture, int source)> shareTexture; // the texture shows the source's
     std::function<void(int texture)> freeTexture;
+    std::function<void(int texture, int x, int y, int width, int height,
+                       std::span<const uint8_t> rgba)>
+        updateTexture; // a part of it
     std::function<void(int slot)> setBumpMapFromHeights;
     std::function<void()> textureSlotsChanged;
 };
@@ -124,7 +127,12 @@ void TextureImageEncodePng(SceneTextures& textures, int slot);
 // Show a picture, the slot's own or its preview, as the slot's texture, and as its glow copy. An
 // empty one changes nothing: pixels may be let go after loading, and their textures stay.
 void ShowSlotTexture(const SceneTextures& textures, int slot, const ImageBuffer& picture);
-void ShowSlotGlow(const SceneTextures& textures, int slot, const ImageBuffer& picture);
+void ShowSlotGlow(SceneTextures& textures, int slot, const ImageBuffer& picture);
+
+// What the device shows of the slot: its preview or all pixels.
+inline const ImageBuffer& ShownPicture(const SceneTextureSlot& slot) {
+    return (slot.detailsMode & 1) != 0 && slot.detailsState == 0 ? slot.preview : slot;
+}
 
 // ---- Stored copies
 
