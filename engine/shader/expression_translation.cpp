@@ -166,15 +166,6 @@ Operand TranslateLoopCounter(Translation& t, const Expression& call, const Opera
     return Write(t, destination, "float(" + t.loopCounters[loop] + ")", 1, "x");
 }
 
-// A function can write to the value itself.
-bool CanBeChanged(const Translation& t, const Expression& argument, const Operand& value) {
-    const auto named = t.names.find(argument.name);
-    const bool isPlace = named == t.names.end() || named->second.operand.name.starts_with("o.") ||
-                         argument.name == "Out";
-    return isPlace && !value.negative && !value.isLiteral && IsWriteMask(value.selector) &&
-           value.name.find('(') == std::string::npos;
-}
-
 Operand TranslateFunctionCall(Translation& t, const FunctionSource& function,
                               const Expression& call, const Operand& destination) {
     TranslateFunction(t.stage, function);
