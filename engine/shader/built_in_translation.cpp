@@ -173,6 +173,12 @@ int ArgumentWidth(const BuiltInFunction& function, int argument, const Operand& 
 
 void CheckArguments(Translation& t, const BuiltInCall& call) {
     const std::vector<Operand>& arguments = call.arguments;
+    const size_t matrix = call.text.starts_with("mul(") ? arguments.size() - 1 : arguments.size();
+    for (size_t i = 0; i < arguments.size(); i++) {
+        if ((arguments[i].form == OperandForm::Matrix) != (i == matrix)) {
+            Fail(t, EffectErrorKind::Modifiers);
+        }
+    }
     if (TextureArgument(call.function) == 0) {
         const size_t letters = arguments[1].selector.size();
         if (letters != 0 && letters != 2) { // no place in a texture
