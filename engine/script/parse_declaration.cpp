@@ -3,6 +3,7 @@
 
 #include "engine/script/arithmetic.h"
 #include "engine/script/parser.h"
+#include "engine/script/text_evaluation.h"
 
 namespace {
 
@@ -97,10 +98,10 @@ struct ArraySize {
 // False: the size was reported.
 bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t start) {
     const auto readOne = [&](int& count) {
-        const int node = ParseExpression(parser);
-        const std::optional<double> value =
-            node < 0 ? std::nullopt : EvaluateConstant(parser.syntax->nodes, node, nullptr);
-        count = value ? ToScriptInt(*value) : 0;
+        const size_t first = parser.position;
+        const bool isSound = ParseExpression(parser) >= 0;
+        const std::string text = TextOfTokens(parser.source, first, parser.position);
+        count = isSound ? EvaluateIntText(text) : 0;
         return Accept(parser, "]") && count > 0;
     };
     if (!Accept(parser, "[")) {
@@ -358,6 +359,15 @@ size_t FindType(const ScriptParser& parser) {
     return hasPrefix ? 1 : 0;
 }
 
+bool UsesSizeof(const ScriptParser& parser) {
+    size_t i = 0;
+    while (Ahead(parser, i).kind != ScriptTokenKind::End && Ahead(parser, i).text != ";" &&
+           Ahead(parser, i).text != "sizeof") {
+        i++;
+    }
+    return Ahead(parser, i).text == "sizeof";
+}
+
 // Adds a member, and behind a structure the members of that one. Returns what is wrong, or nothing.
 std::string_view AddField(ScriptStructDefinition& definition, const ScriptField& field,
                           const std::vector<ScriptStructDefinition>& structs) {
@@ -446,7 +456,7 @@ bool IsDeclaration(const ScriptParser& parser) {
 void ParseDeclaration(ScriptParser& parser, std::vector<ScriptStatement>* statements) {
     const size_t start = parser.position;
     const std::string text = StatementText(parser, start);
-    if (text.find("sizeof") != std::string::npos) {
+    if (UsesSizeof(parser)) {
         ReportHerePlain(parser, "you can not use 'sizeof' here...", text);
         SkipStatement(parser);
         return;

@@ -116,6 +116,13 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
     }
 }
 
+TEST_F(ScriptCompilerTest, SizesAreWholeNumbers) {
+    EXPECT_EQ(Run("int sizeofBoard = 3; int t[7/2+7/2] = {1, 2, 3, 4, 5, 6};"
+                  "int f() { return sizeofBoard; }"),
+              3);
+    EXPECT_EQ(program->globals[1].elementCount, 6);
+}
+
 TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {
     Compile("int f() {\nint a;\na = b + c;\na = d;\n}");
     EXPECT_THAT(compiler.scriptCompileErrors,
