@@ -305,6 +305,9 @@ void ScanSymbol(Scanner& s) {
 
 void SkipBlockComment(Scanner& s) {
     const size_t end = s.text.find("*/", s.position + 2);
+    if (end == std::string_view::npos) { // the rest of the script would be lost without a word
+        ReportAt(s.preprocessor, s.line, "syntax error...", "/*");
+    }
     const size_t stop = end == std::string_view::npos ? s.text.size() : end + 2;
     while (s.position < stop) {
         Step(s);

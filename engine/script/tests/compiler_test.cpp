@@ -43,6 +43,7 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
          "In line 1, In function f, \"\" -> [bracket missing ???]"},
         {"void f() {\nLOG(\"a);\n}", "In line 2, \"\" -> [quote missing ???]"},
         {"string s = \"a;\nint b;", "In line 1, \"\" -> [quote missing ???]"},
+        {"int a;\n/* int b;", "In line 2, \"/*\" -> [syntax error...]"},
         {"void f() { int a; a = 'ab'; }", "In line 1, \"\" -> [apostrophe missing ???]"},
         // Statements
         {"void f() { int a; a = 1\n a = 2; }", "In line 2, \"a=1\" -> [missing semicolon...]"},
