@@ -205,10 +205,12 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
     ScriptParser& parser = scope.parser;
     const bool isStruct = variable.kind == ScriptKind::Structure;
     const std::vector<ScriptStructDefinition>& structs = parser.program.structs;
-    const size_t room = isStruct ? static_cast<size_t>(structs[variable.structIndex].byteSize) / 4
-                        : variable.kind == ScriptKind::String
-                            ? static_cast<size_t>(std::max(0, variable.elementCount))
-                            : static_cast<size_t>(VariableBytes(structs, variable)) / 4;
+    if (variable.structIndex > quaternionStruct) { // its members may be of any kind
+        ReportHere(parser, "impossible initialisation of variable", text);
+        return;
+    }
+    const auto bytes = static_cast<size_t>(VariableBytes(structs, variable));
+    const size_t room = variable.kind == ScriptKind::String ? bytes : bytes / 4;
     if (items.size() > room) {
         ReportHerePlain(parser, "wrong sized array", text);
         return;
@@ -217,7 +219,7 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
         ReportHere(parser, "number of data do not match definition...", text);
         return;
     }
-    variable.initialData.assign(static_cast<size_t>(VariableBytes(structs, variable)), 0);
+    variable.initialData.assign(bytes, 0);
     variable.initialised = true;
     for (size_t i = 0; i < items.size(); i++) {
         if (const std::optional<double> value = InitialValue(scope, items[i])) {
@@ -226,8 +228,9 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
             ReportHere(parser, "impossible initialisation of variable", text);
             return;
         } else if (isStruct) {
-            AddAssignment(scope, variable, -1, structs[variable.structIndex].fields[i].name,
-                          items[i]);
+            const std::vector<ScriptField>& fields = structs[variable.structIndex].fields;
+            const int element = variable.isArray ? static_cast<int>(i / fields.size()) : -1;
+            AddAssignment(scope, variable, element, fields[i % fields.size()].name, items[i]);
         } else {
             AddAssignment(scope, variable, static_cast<int>(i), {}, items[i]);
         }

@@ -68,6 +68,8 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"int t[0];", "In line 1, \"int t[0]\" -> [error defining array...]"},
         {"int t[2000000000][2000000000];",
          "In line 1, \"int t[2000000000][2000000000]\" -> [error defining array...]"},
+        {"struct A { int a; } struct A x = {5};",
+         "In line 1, \"struct A x=\" -> [impossible initialisation of variable]"},
         {"int t[2] = {1, 2, 3};", "In line 1, \"int t[2]=\" -> [wrong sized array]"},
         {"void f() { int t[3] = {1, 2}; }",
          "In line 1, In function f, \"int t[3]=\" -> [number of data do not match definition...]"},
