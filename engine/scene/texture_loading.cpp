@@ -1,7 +1,6 @@
 #include "engine/scene/texture_loading.h"
 
 #include <algorithm>
-#include <cassert>
 #include <utility>
 
 #include "engine/image/glow.h"
@@ -266,10 +265,11 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
 void DeferTextures(SceneRecord& scene, unsigned loadFlags) {
     scene.textureLoading.reset(); // waits for the jobs of an earlier load
     const auto loading = std::make_shared<TextureLoading>(loadFlags);
-    ImageBuffer flat;
-    const bool created = CreateImage(flat, placeholderSize, placeholderSize, true);
-    assert(created);
-    std::fill(flat.pixels.begin(), flat.pixels.end(), 255);
+    const ImageBuffer flat = {
+        .pixels = std::vector<uint8_t>(size_t{1} * placeholderSize * placeholderSize, 255),
+        .width = placeholderSize,
+        .height = placeholderSize,
+        .grey = true};
     for (int i = 0; i < textureSlotCount; i++) {
         const SceneTextureSlot& texture = scene.textureSlots[i];
         if (!texture.used && !scene.bumpSlots[i].used) {
