@@ -185,6 +185,17 @@ bool ListHasDirectedEdge(const JunctionBand& band, int p, int q) {
                        [&](const auto& side) { return side.next == band.points[q].place; });
 }
 
+int CountOpenSides(const JunctionBand& band) {
+    int count = 0;
+    for (const JunctionTriangle& triangle : band.triangles) {
+        for (int i = 0; i < 3; i++) {
+            const int p = triangle[i], q = triangle[(i + 1) % 3];
+            count += IsLoopEdge(band, p, q) || ListHasDirectedEdge(band, q, p) ? 0 : 1;
+        }
+    }
+    return count;
+}
+
 int NextJoinedPosition(const JunctionBand& band, const JunctionLoop& loop, int after, int p,
                        int q) {
     int nearest = loop.count;

@@ -73,6 +73,8 @@ bool IsLoopEdge(const JunctionBand& band, int p, int q);
 bool ListHasEdge(const JunctionBand& band, int p, int q); // in either direction
 bool ListHasDirectedEdge(const JunctionBand& band, int p, int q);
 
+// Sides of triangles that border neither on another triangle nor on an object.
+int CountOpenSides(const JunctionBand& band);
 // The next position on the loop, after the given one, whose point a side joins to p or q. The
 // loop's count: there is none.
 int NextJoinedPosition(const JunctionBand& band, const JunctionLoop& loop, int after, int p, int q);
