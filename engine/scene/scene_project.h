@@ -54,8 +54,8 @@ struct SceneTextureExtras {
     bool rawDataInMemory = true;
     int textureLoadSetup = 0; // stored with the project
     int textureStorage = 1;
-    // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them, so the
-    // scene does that before it touches a slot.
+    // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them. They
+    // work on copies: slots may change meanwhile.
     std::shared_ptr<TextureLoading> textureLoading;
 };
 

@@ -83,14 +83,12 @@ std::span<float> ScriptValue::Floats() const {
 
 int32_t ScriptCall::Int(int argument) const {
     assert(function.isVariadic || Kind(argument) == ScriptKind::Int);
-    const ScriptCell* cell = ::Cells(*this, argument);
-    return IsNumber(*this, argument) ? ToScriptInt(cell->d) : cell->i;
+    return function.isVariadic ? ToScriptInt(Number(argument)) : ::Cells(*this, argument)->i;
 }
 
 float ScriptCall::Float(int argument) const {
     assert(function.isVariadic || Kind(argument) == ScriptKind::Float);
-    const ScriptCell* cell = ::Cells(*this, argument);
-    return IsNumber(*this, argument) ? static_cast<float>(cell->d) : cell->f;
+    return function.isVariadic ? static_cast<float>(Number(argument)) : ::Cells(*this, argument)->f;
 }
 
 double ScriptCall::Number(int argument) const {

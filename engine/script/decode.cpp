@@ -5,8 +5,8 @@
 namespace {
 
 DecodedOperand Operand(int type, int cell) {
-    const auto cellType = static_cast<CellType>(type);
-    return {cellType, cellType == CellType::Constant ? -1 : cell};
+    const auto cellType = static_cast<CellClass>(type);
+    return {cellType, cellType == CellClass::Constant ? -1 : cell};
 }
 
 void DecodeArithmetic(DecodedInstruction& d, const ScriptInstruction& i, int number) {
@@ -31,10 +31,10 @@ void DecodeElementwise(DecodedInstruction& d, const ScriptInstruction& i, int nu
     SetStructureBases(d, i, 4 * d.width);
     if (shape == OperandShape::Right) {
         d.bases[1] = {};
-        d.left = {CellType::Float, i.b};
+        d.left = {CellClass::Float, i.b};
     } else if (shape == OperandShape::Left) {
         d.bases[2] = {};
-        d.right = {CellType::Float, i.c};
+        d.right = {CellClass::Float, i.c};
     }
 }
 
@@ -59,15 +59,15 @@ void DecodeFamily(DecodedInstruction& d, const ScriptInstruction& i) {
     } else if (const int whole = numberIn(ScriptOp::IntArithmetics); whole >= 0) {
         d.op = ScriptOp::IntArithmetics;
         d.operation = whole / 2;
-        d.left = {CellType::Int, i.b};
-        d.right = whole % 2 != 0 ? DecodedOperand{} : DecodedOperand{CellType::Int, i.c};
-        d.result = {CellType::Int, i.a};
+        d.left = {CellClass::Int, i.b};
+        d.right = whole % 2 != 0 ? DecodedOperand{} : DecodedOperand{CellClass::Int, i.c};
+        d.result = {CellClass::Int, i.a};
     } else if (const int element = numberIn(ScriptOp::ElementStores); element >= 0) {
         d.op = ScriptOp::ElementStores;
         d.left = Operand(element % 4, i.a);
         d.result = Operand(element / 4, -1);
         d.bases[0] = {i.b, i.x};
-        d.writtenBytes = (d.result.type == CellType::Number ? int64_t{1} : int64_t{4}) * i.y;
+        d.writtenBytes = (d.result.type == CellClass::Number ? int64_t{1} : int64_t{4}) * i.y;
         d.index = i.c;
     } else if (const int named = numberIn(ScriptOp::NamedStores); named >= 0) {
         d.op = ScriptOp::NamedStores;
@@ -100,37 +100,37 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
         case ScriptOp::ReturnConstant:
             break;
         case ScriptOp::CountLoop:
-            d.right = {CellType::Int, i.b};
+            d.right = {CellClass::Int, i.b};
             [[fallthrough]];
         case ScriptOp::CountLoopTo:
-            d.left = d.result = {CellType::Int, i.a};
+            d.left = d.result = {CellClass::Int, i.a};
             break;
         case ScriptOp::Switch:
         case ScriptOp::ReturnInt:
-            d.left = {CellType::Int, i.a};
+            d.left = {CellClass::Int, i.a};
             break;
         case ScriptOp::ReturnFloat:
-            d.left = {CellType::Float, i.a};
+            d.left = {CellClass::Float, i.a};
             break;
         case ScriptOp::ReturnNumber:
-            d.left = {CellType::Number, i.a};
+            d.left = {CellClass::Number, i.a};
             break;
 
         case ScriptOp::CallScript: {
             const auto& callee = *static_cast<const ScriptFunction*>(i.pointer);
             d.memoryRead = {i.a, argumentCells * static_cast<int>(callee.parameters.size())};
-            d.result = {CellType::Number, i.a};
+            d.result = {CellClass::Number, i.a};
             break;
         }
         case ScriptOp::CallInt:
         case ScriptOp::CallFloatToInt:
             d.memoryRead = d.memoryWritten = {i.a, argumentCells * i.b};
-            d.result = {CellType::Int, i.c};
+            d.result = {CellClass::Int, i.c};
             break;
         case ScriptOp::CallFloat:
         case ScriptOp::CallIntToFloat:
             d.memoryRead = d.memoryWritten = {i.a, argumentCells * i.b};
-            d.result = {CellType::Float, i.c};
+            d.result = {CellClass::Float, i.c};
             break;
 
         case ScriptOp::CopyArgument:
@@ -150,10 +150,10 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
             break;
 
         case ScriptOp::LoadNamedInt:
-            d.result = {CellType::Int, i.a};
+            d.result = {CellClass::Int, i.a};
             break;
         case ScriptOp::LoadNamedFloat:
-            d.result = {CellType::Float, i.a};
+            d.result = {CellClass::Float, i.a};
             break;
         case ScriptOp::LoadIntElement:
         case ScriptOp::LoadByteElement:
@@ -162,29 +162,29 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
             [[fallthrough]];
         case ScriptOp::LoadInt:
             d.bases[1] = {i.b, i.x};
-            d.result = {CellType::Int, i.a};
+            d.result = {CellClass::Int, i.a};
             break;
         case ScriptOp::LoadFloatElement:
             d.index = i.c;
             [[fallthrough]];
         case ScriptOp::LoadFloat:
             d.bases[1] = {i.b, i.x};
-            d.result = {CellType::Float, i.a};
+            d.result = {CellClass::Float, i.a};
             break;
         case ScriptOp::StoreTextByte:
             d.bases[1] = {i.b, i.x};
             d.index = i.c;
-            d.left = {CellType::Int, i.a};
+            d.left = {CellClass::Int, i.a};
             break;
         case ScriptOp::LoadArgumentByte:
             d.memoryRead = {i.b, argumentCells};
             d.index = i.c;
-            d.result = {CellType::Int, i.a};
+            d.result = {CellClass::Int, i.a};
             break;
         case ScriptOp::StoreArgumentByte:
             d.memoryRead = {i.b, argumentCells};
             d.index = i.c;
-            d.left = {CellType::Int, i.a};
+            d.left = {CellClass::Int, i.a};
             break;
         case ScriptOp::IndexAddress:
             d.bases[1] = {i.b, i.x};
@@ -203,7 +203,7 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
         case ScriptOp::Dot3:
             d.width = d.op == ScriptOp::Dot2 ? 2 : 3;
             d.bases = {{{}, {i.b, i.x}, {i.c, i.y}}};
-            d.result = {CellType::Number, i.a};
+            d.result = {CellClass::Number, i.a};
             break;
         case ScriptOp::Cross:
         case ScriptOp::TransformVector:
@@ -220,16 +220,16 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
             break;
 
         case ScriptOp::MathInt:
-            d.left = {CellType::Int, i.b};
-            d.result = {CellType::Number, i.a};
+            d.left = {CellClass::Int, i.b};
+            d.result = {CellClass::Number, i.a};
             break;
         case ScriptOp::MathFloat:
-            d.left = {CellType::Float, i.b};
-            d.result = {CellType::Number, i.a};
+            d.left = {CellClass::Float, i.b};
+            d.result = {CellClass::Number, i.a};
             break;
         case ScriptOp::MathNumber:
-            d.left = {CellType::Number, i.b};
-            d.result = {CellType::Number, i.a};
+            d.left = {CellClass::Number, i.b};
+            d.result = {CellClass::Number, i.a};
             break;
         default:
             DecodeFamily(d, i);

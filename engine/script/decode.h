@@ -7,9 +7,20 @@
 
 #include "engine/script/instructions.h"
 
+// What a cell holds. The first four are those of CellType.
+enum class CellClass : uint8_t {
+    Int,
+    Float,
+    Number,
+    Constant,
+    Whole, // a number that is computed in 64-bit integers, see whole_numbers.h
+    Address,
+};
+constexpr int cellClasses = 6;
+
 // A value in a cell, or the instruction's constant.
 struct DecodedOperand {
-    CellType type = CellType::Constant;
+    CellClass type = CellClass::Constant;
     int cell = -1;
 };
 

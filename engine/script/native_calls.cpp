@@ -117,7 +117,7 @@ void TranslateHandlerCall(Translator& t) {
     if (isFloat) {
         t.a.cvtss2sd(x86::xmm0, x86::xmm0);
         SetNumber(t, x86::xmm0);
-    } else if (t.d.result.type == CellType::Int) {
+    } else if (t.d.result.type == CellClass::Int) {
         SetInt(t, x86::eax);
     } else {
         t.a.xorps(x86::xmm0, x86::xmm0);

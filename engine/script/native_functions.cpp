@@ -8,6 +8,7 @@
 #include "engine/script/arithmetic.h"
 #include "engine/script/frames.h"
 #include "engine/script/native_translator.h"
+#include "engine/script/whole_numbers.h"
 
 using namespace asmjit;
 
@@ -36,7 +37,7 @@ void StoreHeld(Translator& t, const HeldCell& held) {
         case CellClass::Number:
             t.a.movsd(CellMemory(held.cell, 8), vector);
             break;
-        case CellClass::Address:
+        default:
             t.a.mov(CellMemory(held.cell, 8), x86::gpq(held.number));
     }
 }
@@ -54,7 +55,7 @@ void LoadHeld(Translator& t, const HeldCell& held) {
         case CellClass::Number:
             t.a.movsd(vector, CellMemory(held.cell, 8));
             break;
-        case CellClass::Address:
+        default:
             t.a.mov(x86::gpq(held.number), CellMemory(held.cell, 8));
     }
 }
@@ -153,10 +154,6 @@ void JumpWhen(Translator& t, x86::CondCode condition) {
     }
 }
 
-bool IsIntConstant(double value) {
-    return value == std::trunc(value) && std::fabs(value) < 2147483648.0;
-}
-
 x86::CondCode IntCondition(Comparison comparison) {
     switch (comparison) {
         case Comparison::Equal:
@@ -175,31 +172,29 @@ x86::CondCode IntCondition(Comparison comparison) {
     return x86::CondCode::kGE;
 }
 
-// The value as an int, in its register or in the other one.
-x86::Gp ReadAsInt(Translator& t, int read, CellType type, x86::Gp scratch) {
-    if (type == CellType::Int) {
-        return ReadInt(t, read, scratch);
-    }
-    ConvertToInt(t, scratch, ReadNumber(t, read, x86::xmm0));
-    return scratch;
-}
-
 void TranslateComparison(Translator& t) {
     const auto comparison = static_cast<Comparison>(t.d.operation);
-    const bool isConstant = t.d.right.type == CellType::Constant;
+    const bool isConstant = t.d.right.type == CellClass::Constant;
     const bool isEquality = comparison == Comparison::Equal || comparison == Comparison::NotEqual;
     const bool areInts =
-        t.d.left.type == CellType::Int &&
-        (t.d.right.type == CellType::Int || (isConstant && IsIntConstant(t.i->number)));
+        t.d.left.type == CellClass::Int &&
+        (t.d.right.type == CellClass::Int || (isConstant && IsIntConstant(t.i->number)));
     x86::CondCode condition = IntCondition(comparison);
     if (areInts || isEquality) {
-        const x86::Gp left = ReadAsInt(t, leftRead, t.d.left.type, x86::eax);
+        const x86::Gp left = ReadAsInt(t, leftRead, x86::eax);
         if (isConstant) {
             t.a.cmp(left, ToScriptInt(t.i->number));
-        } else if (t.d.right.type == CellType::Int) {
+        } else if (t.d.right.type == CellClass::Int) {
             t.a.emit(x86::Inst::kIdCmp, left, IntSource(t, rightRead));
         } else {
-            t.a.cmp(left, ReadAsInt(t, rightRead, t.d.right.type, x86::ecx));
+            t.a.cmp(left, ReadAsInt(t, rightRead, x86::ecx));
+        }
+    } else if (t.d.left.type == CellClass::Whole || t.d.right.type == CellClass::Whole) {
+        const x86::Gp left = ReadWhole(t, leftRead, x86::rax);
+        if (isConstant) {
+            t.a.cmp(left, static_cast<int32_t>(t.i->number));
+        } else {
+            t.a.cmp(left, ReadWhole(t, rightRead, x86::rcx));
         }
     } else {
         // Above and above-or-equal are false for NaNs, so the larger side comes first.
@@ -307,8 +302,8 @@ std::vector<bool> FindUsedCells(const Translator& t, int count) {
             isUsed[variable.place] = true;
         }
     }
-    for (const ScriptInstruction& instruction : t.function.code) {
-        for (const DecodedBase& base : DecodeInstruction(instruction).bases) {
+    for (const DecodedInstruction& instruction : t.plan.instructions) {
+        for (const DecodedBase& base : instruction.bases) {
             if (base.cell >= 0 && base.cell < count) {
                 isUsed[base.cell] = true;
             }
@@ -569,7 +564,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
         }
         t.position = static_cast<int>(k);
         t.i = &function.code[k];
-        t.d = DecodeInstruction(*t.i);
+        t.d = plan.instructions[k];
         t.reads = ReadsOf(t.d);
         t.end = {};
         TranslateInstruction(t);

@@ -29,7 +29,7 @@ void TolerateRarely(Translator& t, Label bad,
     t.a.jnz(isTolerated);
     Fail(t);
     t.a.bind(isTolerated);
-    if (t.d.result.cell >= 0 && t.d.result.type == CellType::Int) {
+    if (t.d.result.cell >= 0 && t.d.result.type == CellClass::Int) {
         t.a.xor_(x86::eax, x86::eax);
         SetInt(t, x86::eax);
     } else if (t.d.result.cell >= 0) {
@@ -115,7 +115,7 @@ void TranslateLoad(Translator& t) {
         source = ReadBase(t, 1, x86::rdx);
     }
     source.setSize(isByte ? 1 : 4);
-    if (t.d.result.type == CellType::Int) {
+    if (t.d.result.type == CellClass::Int) {
         const x86::Gp target = IntResult(t);
         if (isByte) {
             t.a.movzx(target, source);
@@ -129,9 +129,15 @@ void TranslateLoad(Translator& t) {
 }
 
 void TranslateStore(Translator& t) {
-    // The address first: a bad index ends the instruction.
+    // The value first: it may need the registers of the address.
+    const bool isFloat = t.d.result.type == CellClass::Float;
+    const bool isByte = t.d.op == ScriptOp::ElementStores && t.d.result.type == CellClass::Number;
+    const bool isConstant = t.d.left.type == CellClass::Constant;
+    x86::Gp value = x86::eax;
+    if (!isFloat && !isConstant) {
+        value = ReadAsInt(t, leftRead, x86::eax);
+    }
     x86::Mem target;
-    const bool isByte = t.d.op == ScriptOp::ElementStores && t.d.result.type == CellType::Number;
     if (t.d.op == ScriptOp::NamedStores) {
         t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.i->pointer));
         target = x86::ptr(x86::rdx);
@@ -141,30 +147,22 @@ void TranslateStore(Translator& t) {
         target = ReadElement(t, 0, isByte ? 0 : 2);
     }
     target.setSize(isByte ? 1 : 4);
+
     const HeldPlace* const held = FindHeldPlace(t, ScalarPlace(t.d));
-    if (t.d.result.type == CellType::Float) {
-        const x86::Xmm value = held == nullptr ? x86::xmm0 : x86::xmm(held->number);
-        t.a.movss(target, LoadFloat(t, leftRead, value));
+    if (isFloat) {
+        const x86::Xmm number = held == nullptr ? x86::xmm0 : x86::xmm(held->number);
+        t.a.movss(target, LoadFloat(t, leftRead, number));
         if (held != nullptr) {
-            t.a.cvtss2sd(value, value);
+            t.a.cvtss2sd(number, number);
         }
-    } else if (t.d.left.type == CellType::Constant) {
-        const int32_t value = ToScriptInt(t.i->number);
-        t.a.mov(target, isByte ? value & 255 : value);
-        if (held != nullptr) {
-            t.a.mov(x86::gpd(held->number), value);
-        }
-    } else {
-        x86::Gp value = x86::eax;
-        if (t.d.left.type == CellType::Int) {
-            value = ReadInt(t, leftRead, x86::eax);
-        } else {
-            ConvertToInt(t, value, ReadNumber(t, leftRead, x86::xmm0));
-        }
-        t.a.mov(target, isByte ? value.r8() : value);
-        if (held != nullptr) {
-            t.a.mov(x86::gpd(held->number), value);
-        }
+        return;
+    }
+    const int32_t constant = isConstant ? ToScriptInt(t.i->number) : 0;
+    const Operand source = isConstant ? Operand(Imm(isByte ? constant & 255 : constant))
+                                      : Operand(isByte ? value.r8() : value);
+    t.a.emit(x86::Inst::kIdMov, target, source);
+    if (held != nullptr) {
+        t.a.emit(x86::Inst::kIdMov, x86::gpd(held->number), source);
     }
 }
 

@@ -3,6 +3,7 @@
 
 #include "engine/script/arithmetic.h"
 #include "engine/script/native_translator.h"
+#include "engine/script/whole_numbers.h"
 
 using namespace asmjit;
 
@@ -26,7 +27,7 @@ int HeldRead(const Translator& t, int read) {
 }
 
 int HeldResult(const Translator& t) {
-    return HeldRegister(t, t.d.result.cell, static_cast<CellClass>(t.d.result.type));
+    return HeldRegister(t, t.d.result.cell, t.d.result.type);
 }
 
 bool IsResultInMemory(const Translator& t) {
@@ -39,13 +40,12 @@ const DecodedOperand& Value(const Translator& t, int read) {
 
 // An int, or a constant that is one.
 bool IsInt(const Translator& t, const DecodedOperand& operand) {
-    return operand.type == CellType::Int ||
-           (operand.type == CellType::Constant && t.i->number == std::trunc(t.i->number) &&
-            std::fabs(t.i->number) < 2147483648.0);
+    return operand.type == CellClass::Int ||
+           (operand.type == CellClass::Constant && IsIntConstant(t.i->number));
 }
 
 Operand IntOrConstant(const Translator& t, int read) {
-    if (Value(t, read).type == CellType::Constant) {
+    if (Value(t, read).type == CellClass::Constant) {
         return Imm(static_cast<int32_t>(t.i->number));
     }
     return IntSource(t, read);
@@ -78,6 +78,47 @@ void TranslateIntResult(Translator& t) {
         t.a.jmp(done);
     }
     SetInt(t, target);
+}
+
+// Sums, differences and products of whole numbers. They always have room in 64 bits.
+void TranslateWholeResult(Translator& t) {
+    const int held = HeldResult(t);
+    const bool isWhole = t.d.result.type == CellClass::Whole;
+    x86::Gp target = isWhole && held >= 0 ? x86::gpq(static_cast<uint32_t>(held)) : x86::rax;
+    Operand right = t.d.right.type == CellClass::Constant
+                        ? Operand(Imm(static_cast<int32_t>(t.i->number)))
+                        : Operand(ReadWhole(t, rightRead, x86::rcx));
+    if (right == target) {
+        target = x86::rax;
+    }
+    if (t.d.left.type == CellClass::Constant) {
+        t.a.mov(target, static_cast<int32_t>(t.i->number));
+    } else {
+        const x86::Gp left = ReadWhole(t, leftRead, target);
+        if (left != target) {
+            t.a.mov(target, left);
+        }
+    }
+    const auto operation = static_cast<Arithmetic>(t.d.operation);
+    if (operation == Arithmetic::Multiply && right.isImm()) {
+        t.a.emit(x86::Inst::kIdImul, target, target, right);
+    } else {
+        t.a.emit(operation == Arithmetic::Add        ? x86::Inst::kIdAdd
+                 : operation == Arithmetic::Subtract ? x86::Inst::kIdSub
+                                                     : x86::Inst::kIdImul,
+                 target, right);
+    }
+    if (!isWhole) {
+        CutToInt(t, target);
+        SetInt(t, target.r32());
+        return;
+    }
+    if (held >= 0 && target.id() != static_cast<uint32_t>(held)) {
+        t.a.mov(x86::gpq(static_cast<uint32_t>(held)), target);
+    }
+    if (IsResultInMemory(t)) {
+        t.a.mov(CellMemory(t.d.result.cell, 8), target);
+    }
 }
 
 // By 0 and by -1, which the processor can't.
@@ -167,6 +208,37 @@ x86::Gp ReadInt(Translator& t, int read, x86::Gp scratch) {
     return scratch.r32();
 }
 
+x86::Gp ReadWhole(Translator& t, int read, x86::Gp scratch) {
+    const int held = HeldRead(t, read);
+    if (Value(t, read).type == CellClass::Int) {
+        t.a.emit(x86::Inst::kIdMovsxd, scratch.r64(), IntSource(t, read));
+        return scratch.r64();
+    }
+    if (held >= 0) {
+        return x86::gpq(static_cast<uint32_t>(held));
+    }
+    t.a.mov(scratch.r64(), CellMemory(t.reads[read].cell, 8));
+    return scratch.r64();
+}
+
+x86::Gp ReadAsInt(Translator& t, int read, x86::Gp scratch) {
+    switch (Value(t, read).type) {
+        case CellClass::Int:
+            return ReadInt(t, read, scratch);
+        case CellClass::Whole: {
+            const x86::Gp value = ReadWhole(t, read, scratch);
+            if (value != scratch.r64()) {
+                t.a.mov(scratch.r64(), value);
+            }
+            CutToInt(t, scratch.r64());
+            break;
+        }
+        default:
+            ConvertToInt(t, scratch.r32(), ReadNumber(t, read, x86::xmm0));
+    }
+    return scratch.r32();
+}
+
 x86::Mem ReadBase(Translator& t, int base, x86::Gp scratch) {
     const DecodedBase& place = t.d.bases[base];
     const auto offset = static_cast<int32_t>(place.offset);
@@ -184,25 +256,28 @@ x86::Mem ReadBase(Translator& t, int base, x86::Gp scratch) {
 void LoadNumber(Translator& t, int read, x86::Xmm target) {
     const int held = HeldRead(t, read);
     switch (Value(t, read).type) {
-        case CellType::Int:
+        case CellClass::Int:
             t.a.xorps(target, target);
             t.a.emit(x86::Inst::kIdCvtsi2sd, target, IntSource(t, read));
             break;
-        case CellType::Float:
+        case CellClass::Float:
             if (held < 0) {
                 t.a.movss(target, CellMemory(t.reads[read].cell, 4));
                 t.a.cvtss2sd(target, target);
                 break;
             }
             [[fallthrough]];
-        case CellType::Number:
+        case CellClass::Number:
             if (held < 0) {
                 t.a.movsd(target, CellMemory(t.reads[read].cell, 8));
             } else if (target.id() != static_cast<uint32_t>(held)) {
                 t.a.movapd(target, x86::xmm(static_cast<uint32_t>(held)));
             }
             break;
-        case CellType::Constant:
+        case CellClass::Whole:
+        case CellClass::Address:
+            break;
+        case CellClass::Constant:
             if (t.i->number == 0 && !std::signbit(t.i->number)) {
                 t.a.xorps(target, target);
             } else {
@@ -213,8 +288,8 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
 
 x86::Xmm ReadNumber(Translator& t, int read, x86::Xmm scratch) {
     const int held = HeldRead(t, read);
-    const CellType type = Value(t, read).type;
-    if (held >= 0 && (type == CellType::Float || type == CellType::Number)) {
+    const CellClass type = Value(t, read).type;
+    if (held >= 0 && (type == CellClass::Float || type == CellClass::Number)) {
         return x86::xmm(static_cast<uint32_t>(held));
     }
     LoadNumber(t, read, scratch);
@@ -222,7 +297,7 @@ x86::Xmm ReadNumber(Translator& t, int read, x86::Xmm scratch) {
 }
 
 x86::Xmm LoadFloat(Translator& t, int read, x86::Xmm target) {
-    if (Value(t, read).type == CellType::Float && HeldRead(t, read) < 0) {
+    if (Value(t, read).type == CellClass::Float && HeldRead(t, read) < 0) {
         t.a.movss(target, CellMemory(t.reads[read].cell, 4));
     } else {
         LoadNumber(t, read, target);
@@ -235,7 +310,7 @@ x86::Xmm LoadFloat(Translator& t, int read, x86::Xmm target) {
 
 x86::Gp IntResult(const Translator& t) {
     const int held = HeldResult(t);
-    return held >= 0 && t.d.result.type == CellType::Int
+    return held >= 0 && t.d.result.type == CellClass::Int
                ? x86::Gp(x86::gpd(static_cast<uint32_t>(held)))
                : x86::Gp(x86::eax);
 }
@@ -285,8 +360,21 @@ void SetAddress(Translator& t, x86::Gp value) {
 
 x86::Xmm NumberResult(const Translator& t) {
     const int held = HeldResult(t);
-    return held >= 0 && t.d.result.type != CellType::Int ? x86::xmm(static_cast<uint32_t>(held))
+    return held >= 0 && t.d.result.type != CellClass::Int ? x86::xmm(static_cast<uint32_t>(held))
                                                          : x86::xmm0;
+}
+
+void CutToInt(Translator& t, x86::Gp value) {
+    const Label tooLarge = t.a.newLabel(), done = t.a.newLabel();
+    t.a.movsxd(x86::rdx, value.r32());
+    t.a.cmp(x86::rdx, value);
+    t.a.jne(tooLarge);
+    t.a.mov(value.r32(), value.r32()); // ints are held with zeros above them
+    t.a.bind(done);
+    const RareCode rare(t.b);
+    t.a.bind(tooLarge);
+    t.a.mov(value.r32(), lowest);
+    t.a.jmp(done);
 }
 
 void ConvertToInt(Translator& t, x86::Gp target, x86::Xmm value) {
@@ -308,13 +396,13 @@ void ConvertToInt(Translator& t, x86::Gp target, x86::Xmm value) {
 }
 
 void SetNumber(Translator& t, x86::Xmm value) {
-    if (t.d.result.type == CellType::Int) {
+    if (t.d.result.type == CellClass::Int) {
         const x86::Gp target = IntResult(t);
         ConvertToInt(t, target, value);
         SetInt(t, target);
         return;
     }
-    const bool isFloat = t.d.result.type == CellType::Float;
+    const bool isFloat = t.d.result.type == CellClass::Float;
     if (isFloat) {
         t.a.cvtsd2ss(value, value);
     }
@@ -339,16 +427,21 @@ void SetNumber(Translator& t, x86::Xmm value) {
 
 void TranslateArithmetic(Translator& t) {
     const auto operation = static_cast<Arithmetic>(t.d.operation);
-    if (t.d.result.type == CellType::Int && operation != Arithmetic::Divide && IsInt(t, t.d.left) &&
+    if (t.d.result.type == CellClass::Int && operation != Arithmetic::Divide && IsInt(t, t.d.left) &&
         IsInt(t, t.d.right)) {
         TranslateIntResult(t);
         return;
     }
+    if (t.d.left.type == CellClass::Whole || t.d.right.type == CellClass::Whole ||
+        t.d.result.type == CellClass::Whole) {
+        TranslateWholeResult(t);
+        return;
+    }
     // The right operand may stand in the result's register.
     Operand right;
-    if (t.d.right.type == CellType::Constant) {
+    if (t.d.right.type == CellClass::Constant) {
         right = ConstantMemory(t.b, t.i->number);
-    } else if (t.d.right.type == CellType::Number && HeldRead(t, rightRead) < 0) {
+    } else if (t.d.right.type == CellClass::Number && HeldRead(t, rightRead) < 0) {
         right = CellMemory(t.d.right.cell, 8);
     } else {
         right = ReadNumber(t, rightRead, x86::xmm1);
@@ -365,7 +458,7 @@ void TranslateArithmetic(Translator& t) {
 
 void TranslateIntArithmetic(Translator& t) {
     const auto operation = static_cast<IntArithmetic>(t.d.operation);
-    const bool hasConstant = t.d.right.type == CellType::Constant;
+    const bool hasConstant = t.d.right.type == CellClass::Constant;
     if (operation == IntArithmetic::Divide || operation == IntArithmetic::Remainder) {
         const bool isRemainder = operation == IntArithmetic::Remainder;
         if (hasConstant) {
@@ -410,19 +503,16 @@ void TranslateIntArithmetic(Translator& t) {
 }
 
 void TranslateMove(Translator& t) {
-    if (t.d.result.type == CellType::Int && t.d.left.type != CellType::Float &&
-        t.d.left.type != CellType::Number) {
-        const Operand source = t.d.left.type == CellType::Constant
-                                   ? Operand(Imm(ToScriptInt(t.i->number)))
-                                   : IntSource(t, leftRead);
-        const x86::Gp target = IntResult(t);
-        if (source != target) {
-            t.a.emit(x86::Inst::kIdMov, target, source);
-        }
-        SetInt(t, target);
+    if (t.d.result.type == CellClass::Int && t.d.left.type == CellClass::Constant) {
+        t.a.mov(IntResult(t), ToScriptInt(t.i->number));
+        SetInt(t, IntResult(t));
         return;
     }
-    if (t.d.result.type == CellType::Float && t.d.left.type == CellType::Float) {
+    if (t.d.result.type == CellClass::Int) {
+        SetInt(t, ReadAsInt(t, leftRead, IntResult(t)));
+        return;
+    }
+    if (t.d.result.type == CellClass::Float && t.d.left.type == CellClass::Float) {
         CopyFloat(t, ReadNumber(t, leftRead, x86::xmm1));
         return;
     }

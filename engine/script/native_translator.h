@@ -95,6 +95,10 @@ asmjit::x86::Mem AbsoluteMask(NativeBuilder& b, int bytes);
 
 // In its register, or else loaded into the other one.
 asmjit::x86::Gp ReadInt(Translator& t, int read, asmjit::x86::Gp scratch);
+// A whole number or an int in 64 bits, in its register or the other one.
+asmjit::x86::Gp ReadWhole(Translator& t, int read, asmjit::x86::Gp scratch);
+// What an int keeps of any number, likewise.
+asmjit::x86::Gp ReadAsInt(Translator& t, int read, asmjit::x86::Gp scratch);
 // In its register or in memory.
 asmjit::Operand IntSource(const Translator& t, int read);
 // The memory of a structure or array. The scratch register may become its base.
@@ -116,6 +120,8 @@ void SetAddress(Translator& t, asmjit::x86::Gp value);
 // The same for a number that becomes any result. The value's register changes.
 asmjit::x86::Xmm NumberResult(const Translator& t);
 void SetNumber(Translator& t, asmjit::x86::Xmm value);
+// What an int keeps of the whole number in the 64-bit register. Uses rdx.
+void CutToInt(Translator& t, asmjit::x86::Gp value);
 // What an int keeps of the number.
 void ConvertToInt(Translator& t, asmjit::x86::Gp target, asmjit::x86::Xmm value);
 

@@ -4,6 +4,7 @@
 
 #include "engine/script/memory_areas.h"
 #include "engine/script/program.h"
+#include "engine/script/whole_numbers.h"
 
 namespace {
 
@@ -103,7 +104,7 @@ void FindRegions(Planner& p) {
 }
 
 // Variables that are used as memory and written in between need their cells.
-void FindMemoryVariables(Planner& p, const std::vector<DecodedInstruction>& decoded) {
+void FindMemoryVariables(Planner& p) {
     const auto count = static_cast<size_t>(p.firstTemporary);
     std::vector<bool> readAsMemory(count), written(count);
     p.staysInMemory.assign(count, false);
@@ -113,7 +114,7 @@ void FindMemoryVariables(Planner& p, const std::vector<DecodedInstruction>& deco
             cells[cell] = true;
         }
     };
-    for (const DecodedInstruction& d : decoded) {
+    for (const DecodedInstruction& d : p.plan.instructions) {
         mark(readAsMemory, d.memoryRead);
         mark(p.staysInMemory, d.memoryWritten);
         if (d.result.cell >= 0) {
@@ -330,15 +331,15 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
             NoteWrite(p, i, written, false);
         }
         AddUse(p, i, written,
-               d.address >= 0 ? CellClass::Address : static_cast<CellClass>(d.result.type), true);
+               d.address >= 0 ? CellClass::Address : d.result.type, true);
     }
 }
 
 } // namespace
 
 std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& d) {
-    return {{{d.left.cell, static_cast<CellClass>(d.left.type)},
-             {d.right.cell, static_cast<CellClass>(d.right.type)},
+    return {{{d.left.cell, d.left.type},
+             {d.right.cell, d.right.type},
              {d.index, CellClass::Int},
              {d.bases[0].cell, CellClass::Address},
              {d.bases[1].cell, CellClass::Address},
@@ -350,7 +351,7 @@ HeldPlace ScalarPlace(const DecodedInstruction& d) {
     if (!isLoad && d.op != ScriptOp::Stores) {
         return {};
     }
-    return {d.bases[isLoad ? 1 : 0], static_cast<CellClass>(d.result.type)};
+    return {d.bases[isLoad ? 1 : 0], d.result.type};
 }
 
 bool IsSamePlace(const HeldPlace& a, const HeldPlace& b) {
@@ -388,12 +389,12 @@ RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& p
                      static_cast<int>(function.initialCells.size())};
     const size_t count = function.code.size();
     FindRegions(p);
-    std::vector<DecodedInstruction> decoded;
-    decoded.reserve(count);
+    p.plan.instructions.reserve(count);
     for (const ScriptInstruction& instruction : function.code) {
-        decoded.push_back(DecodeInstruction(instruction));
+        p.plan.instructions.push_back(DecodeInstruction(instruction));
     }
-    FindMemoryVariables(p, decoded);
+    FindWholeNumbers(function, p.firstTemporary, p.plan.instructions);
+    FindMemoryVariables(p);
 
     p.plan.readsFromMemory.assign(count, 0);
     p.plan.writesToMemory.assign(count, 0);
@@ -410,7 +411,7 @@ RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& p
             p.lastCall = i;
         }
         p.lastTarget = p.plan.isTarget[i] != 0 ? i : p.lastTarget;
-        PlanInstruction(p, i, decoded[i]);
+        PlanInstruction(p, i, p.plan.instructions[i]);
     }
     ChooseRegisters(p, p.outside, p.plan.regions.front());
     return std::move(p.plan);

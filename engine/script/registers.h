@@ -13,9 +13,6 @@
 
 struct ScriptFunction;
 
-enum class CellClass : uint8_t { Int, Float, Number, Address };
-constexpr int cellClasses = 4;
-
 struct HeldCell {
     int cell = 0;
     CellClass type = CellClass::Int;
@@ -58,6 +55,7 @@ constexpr int maximumReads = 6;
 std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& instruction);
 
 struct RegisterPlan {
+    std::vector<DecodedInstruction> instructions;
     std::vector<CodeRegion> regions;      // the first one is all that stands in no loop
     std::vector<uint16_t> regionOf;       // of each instruction
     std::vector<uint8_t> readsFromMemory; // a bit for each read: what it needs isn't in a register

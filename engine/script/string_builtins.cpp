@@ -59,8 +59,7 @@ int32_t CopyMemory(ScriptCall& call) {
 int32_t FreeText(ScriptCall& call) {
     CollectTexts(call.context);
     const ScriptCell* text = call.cells;
-    if (call.count > 0 && text[0].pointer != nullptr &&
-        text[1].tag.place == ScriptTextPlace::Variable) {
+    if (BytesOf(call, 0).data != nullptr && text[1].tag.place == ScriptTextPlace::Variable) {
         ReplaceBuffer(call.context.state.heap, *static_cast<ScriptCell*>(text[0].pointer), nullptr);
     }
     return 0;

@@ -21,8 +21,9 @@ public:
         for (functions = 0; functions < 4; functions++) {
             AddFunction();
         }
-        text += "int f() { m.Transform(0.5, 1, 2, 3, 4, 5); return f0(3, 2.5) + f1(g0, h0) + "
-                "f2(-2, 0.25) + f3(5, h1); }\n";
+        text +=
+            "int f() { m.Transform(0.5, 1, 2, 3, 4, 5); return f0(3, 2.5) + f1(g0, h0) + "
+            "f2(-2, 0.25) + f3(5, h1); }\n";
         return text;
     }
 
@@ -36,7 +37,7 @@ private:
 
     std::string Index(int count) {
         // Mostly inside of the array.
-        return Random(30) == 0 ? Int(1)
+        return Random(30) == 0  ? Int(1)
                : Random(2) == 0 ? std::to_string(Random(count))
                                 : "k" + std::to_string(Random(2)) + "%" + std::to_string(count);
     }
@@ -157,8 +158,8 @@ private:
                 break;
             case 1:
                 text += Pick({"m=m*n", "n=m", "p=p*0.5", "p=p+p", "n.Rotation(x0,1,0)",
-                              "v0.Init(x0,i0,2)", "sprintf(buffer,\"%d %f\",i0,x0)",
-                              "title=buffer", "strcpy(s.n,title)", "q=q*q"});
+                              "v0.Init(x0,i0,2)", "sprintf(buffer,\"%d %f\",i0,x0)", "title=buffer",
+                              "strcpy(s.n,title)", "q=q*q"});
                 break;
             case 2:
                 text += IntVariable() + Pick({"++", "--"});
@@ -184,7 +185,8 @@ private:
                 text += "{" + counter + "++;\n";
                 break;
             case 1:
-                text += "for(" + counter + "=10;" + counter + ">" + limit + ";" + counter + "-=3){\n";
+                text +=
+                    "for(" + counter + "=10;" + counter + ">" + limit + ";" + counter + "-=3){\n";
                 break;
             default:
                 text += "for(" + counter + "=" + Pick({"0", "i0%3", "-2"}) + ";" + counter + "<" +
@@ -235,9 +237,7 @@ private:
         text += Pick({"int f", "float f"}) + std::to_string(functions) + "(int a, float b)\n{\n" +
                 "int i0,i1,i2=4,k0,k1,k2,l0=6,g2=3; float x0,x1=1.5,x2;\n";
         // Variables that outlast a call make it slower, so some functions have none.
-        text += Random(3) == 0 && functions > 0
-                    ? "int l0_; int unused;\n"
-                    : "";
+        text += Random(3) == 0 && functions > 0 ? "int l0_; int unused;\n" : "";
         text += "int l[5]; vector v0,v1={1,0.5,-2}; matrix n; pixel q={1,2};\n";
         for (int i = 0; i < 4; i++) {
             AddStatement(3);

@@ -1,5 +1,6 @@
 // Programs that nobody wrote: they compile or not, run or stop, but never do harm.
 
+#include "engine/script/tests/program_contents.h"
 #include "engine/script/tests/script_fixture.h"
 #include "platform/basics/random.h"
 
@@ -162,16 +163,26 @@ TEST_F(RandomScriptTest, DamagedSourcesDoNoHarm) {
         for (const std::string_view word : damaged) {
             text += word;
         }
-        program = Compile(text);
-        const int f = program == nullptr ? -1 : FindScriptFunction(*program, "f");
-        if (f < 0) {
-            continue;
-        }
-        compiled++;
+        // Both ways to run leave the same behind.
         state.badIndexIsError = Random(2) == 0;
-        context.failed = false;
-        context.roundsLeft = 300000;
-        RunScriptFunction(context, *FunctionAt(*program, f));
+        std::string contents[2];
+        bool wasStopped = false;
+        for (const bool native : {false, true}) {
+            compiler.nativeCode = native;
+            program = Compile(text);
+            const int f = program == nullptr ? -1 : FindScriptFunction(*program, "f");
+            if (f < 0) {
+                break;
+            }
+            compiled++;
+            context.failed = false;
+            context.scriptErrorMessage.clear();
+            context.roundsLeft = 300000;
+            RunScriptFunction(context, *FunctionAt(*program, f));
+            contents[native] = context.scriptErrorMessage + ContentsOf(*program);
+            wasStopped = wasStopped || context.scriptErrorMessage == "Stopped.";
+        }
+        EXPECT_TRUE(wasStopped || contents[0] == contents[1]) << text;
     }
     EXPECT_GT(compiled, 100);
     program.reset();
