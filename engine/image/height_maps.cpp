@@ -1,7 +1,6 @@
 #include "engine/image/height_maps.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cmath>
 #include <cstdlib>
@@ -34,6 +33,36 @@ void WriteNormal(uint8_t* pixel, float gradientX, float gradientY, int height) {
     pixel[1] = static_cast<uint8_t>(128 - scale * gradientY);
     pixel[2] = static_cast<uint8_t>(0.8f * scale + 128);
     pixel[3] = static_cast<uint8_t>(std::max(height - 32, 0));
+}
+
+// Down the columns, for each pixel of the area. Columns are copied out some at a time, so that what
+// the cache fetches is used whole.
+std::vector<float> ColumnGradients(const ImageBuffer& heights, const PictureRect& area) {
+    constexpr int blockWidth = 32;
+    const size_t height = heights.height;
+    const size_t stride = height + 72; // columns must not share lines of the cache
+    std::vector<uint8_t> columns(stride * blockWidth);
+    std::vector<float> slopes(stride * blockWidth);
+    std::vector<float> gradients(size_t{1} * area.width * area.height);
+    for (int left = 0; left < area.width; left += blockWidth) {
+        const int count = std::min(blockWidth, area.width - left);
+        for (size_t y = 0; y < height; y++) {
+            const uint8_t* row = &heights.pixels[y * heights.width + area.x + left];
+            for (int i = 0; i < count; i++) {
+                columns[i * stride + y] = row[i];
+            }
+        }
+        for (int i = 0; i < count; i++) {
+            HeightLineSlopes({&columns[i * stride], height}, {&slopes[i * stride], height});
+        }
+        for (int y = 0; y < area.height; y++) {
+            float* row = &gradients[size_t{1} * y * area.width + left];
+            for (int i = 0; i < count; i++) {
+                row[i] = GradientAt({&slopes[i * stride], height}, area.y + y);
+            }
+        }
+    }
+    return gradients;
 }
 
 size_t PixelBytes(const PictureRect& area) {
@@ -92,22 +121,8 @@ std::vector<uint8_t> BumpToNormalMap(const ImageBuffer& heights, const PictureRe
         return normals;
     }
     const int width = heights.width;
-    const int height = heights.height;
-
-    // Slopes of the area's columns, then of its rows.
-    std::vector<float> gradientsY(size_t{1} * area.width * area.height);
-    std::vector<uint8_t> column(height);
-    std::vector<float> slopes(height);
-    for (int x = 0; x < area.width; x++) {
-        for (int y = 0; y < height; y++) {
-            column[y] = heights.pixels[size_t{1} * y * width + area.x + x];
-        }
-        HeightLineSlopes(column, slopes);
-        for (int y = 0; y < area.height; y++) {
-            gradientsY[size_t{1} * y * area.width + x] = GradientAt(slopes, area.y + y);
-        }
-    }
-    slopes.resize(width);
+    const std::vector<float> gradientsY = ColumnGradients(heights, area);
+    std::vector<float> slopes(width);
     uint8_t* pixel = normals.data();
     const float* gradientY = gradientsY.data();
     for (int y = 0; y < area.height; y++) {
@@ -172,42 +187,41 @@ std::vector<uint8_t> HorizonMap(const ImageBuffer& softened, const PictureRect& 
         int x, y, sign;
     };
     constexpr Direction directions[] = {{1, 0, 1}, {0, 1, 1}, {-1, 0, 1}, {0, -1, -1}};
-    constexpr int reach = 7; // pixels
+    constexpr int reach = 7;        // pixels
+    constexpr int slopeUnits = 420; // of a slope of 1: a multiple of each distance
 
-    // The cosine of the angle up to each height difference at each distance, as a byte.
-    static const auto openness = [] {
-        std::array<std::array<uint8_t, 256>, reach + 1> table{};
-        for (int distance = 1; distance <= reach; distance++) {
-            for (int rise = 0; rise < 256; rise++) {
-                const float run = static_cast<float>(distance);
-                table[distance][rise] = static_cast<uint8_t>(
-                    255 * (run / std::sqrt(run * run + static_cast<float>(rise * rise))));
-            }
-        }
-        return table;
-    }();
-
-    const int width = softened.width;
-    const int height = softened.height;
+    const auto wrap = [](int value, int size) { return (value % size + size) % size; };
     std::vector<uint8_t> pixels(PixelBytes(area));
+    std::vector<uint8_t> wideRow(area.width + 2 * reach); // goes on beyond the edges
+    std::vector<int> steepest(area.width);
     uint8_t* pixel = pixels.data();
     for (int y = area.y; y < area.y + area.height; y++) {
-        for (int x = area.x; x < area.x + area.width; x++) {
-            const int own = softened.pixels[size_t{1} * y * width + x];
-            for (const Direction& direction : directions) {
-                uint8_t open = 255;
-                int otherX = x;
-                int otherY = y;
-                for (int distance = 1; distance <= reach; distance++) {
-                    otherX = (otherX + direction.x + width) % width;
-                    otherY = (otherY + direction.y + height) % height;
-                    const int other = softened.pixels[size_t{1} * otherY * width + otherX];
-                    const int rise = (other - own) * direction.sign;
-                    open = std::min(open, openness[distance][std::max(rise, 0)]);
+        const auto rowAt = [&](int row) {
+            return &softened.pixels[size_t{1} * wrap(row, softened.height) * softened.width];
+        };
+        for (int i = 0; i < area.width + 2 * reach; i++) {
+            wideRow[i] = rowAt(y)[wrap(area.x + i - reach, softened.width)];
+        }
+        const uint8_t* own = &wideRow[reach];
+        for (int channel = 0; channel < 4; channel++) {
+            const Direction& direction = directions[channel];
+            std::fill(steepest.begin(), steepest.end(), 0);
+            for (int distance = 1; distance <= reach; distance++) {
+                const uint8_t* other = direction.x != 0
+                                           ? own + direction.x * distance
+                                           : rowAt(y + direction.y * distance) + area.x;
+                const int scale = direction.sign * (slopeUnits / distance);
+                for (int x = 0; x < area.width; x++) {
+                    steepest[x] = std::max(steepest[x], (other[x] - own[x]) * scale);
                 }
-                *pixel++ = open;
+            }
+            for (int x = 0; x < area.width; x++) {
+                const float slope = static_cast<float>(steepest[x]) / slopeUnits;
+                pixel[4 * x + channel] =
+                    static_cast<uint8_t>(255 / std::sqrt(1 + slope * slope)); // the cosine
             }
         }
+        pixel += size_t{4} * area.width;
     }
     return pixels;
 }

@@ -1,5 +1,7 @@
 #include "engine/scene/bump_maps.h"
 
+#include "engine/scene/prelit_textures.h"
+
 namespace {
 
 bool IsTextureSlot(int slot) {
@@ -28,6 +30,7 @@ void SetBumpMapFromHeights(SceneRecord& scene, int slot, const ImageBuffer& heig
     const bool fits = prepared.width == heights.width && prepared.height == heights.height;
     ShowMap(actions, slot + normalMapOffset, heights,
             fits ? prepared.pixels : BumpToNormalMap(heights));
+    BuildPrelitTexture(scene, slot, heights);
 
     const bool relief = scene.bumpMode != 0 && !heights.pixels.empty();
     const PictureRect whole = {0, 0, heights.width, heights.height};

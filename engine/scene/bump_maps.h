@@ -1,7 +1,8 @@
 #pragma once
 
 // The device textures that give a texture its relief, made from the heights of its bump slot: the
-// normal map and, while the scene's bumpMode is on, the displace and horizon maps.
+// normal map and, while the scene's bumpMode is on, the displace and horizon maps. The texture's
+// pre-lit copy is renewed with them.
 
 #include "engine/image/height_maps.h"
 #include "engine/scene/scene_record.h"

@@ -84,6 +84,13 @@ struct SceneObjectState {
     std::shared_ptr<VertexBuffer> shadowBuffer; // shadow volume; of a lit world object, see below
 };
 
+// The baked light of a patch: eight tiles with successive numbers. The first one and the last six
+// hold the light of each combination of its first three lamps, the second one its direction.
+struct LightmapSet {
+    int cells = 4;                                  // a side of each tile: 1, 2 or 4
+    std::array<std::vector<uint8_t>, 8> tiles = {}; // RGBA pixels
+};
+
 // What baking light keeps for an object (patches, tiles that wait for their upload) belongs here,
 // too: it then goes with the object.
 struct WorldObjectState : SceneObjectState {
@@ -108,6 +115,7 @@ struct WorldObjectState : SceneObjectState {
     std::unique_ptr<Object3D> precalculatedBump; // while the scene's bumpMode is on
     int firstLightmapTile = 0;
     int lightmapPatchCount = 0;
+    std::vector<LightmapSet> pendingLightmaps; // see UploadPendingLightmapTiles
 
     // How the object was when the game began; see SaveWorldStartTransforms.
     struct VertexBones {

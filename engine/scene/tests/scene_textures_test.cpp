@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 
+#include "engine/render/render_device.h"
 #include "engine/scene/scene_settings.h"
 
 namespace {
@@ -119,5 +120,16 @@ TEST_F(SceneTexturesTest, DetailStates) {
     for (const auto& [state, width] : {std::pair{0, 5}, {666, 5}, {7, 5}, {1, 20}, {666, 20}}) {
         SetTextureDetailState(scene, 3, state);
         EXPECT_EQ(widths[3], width) << state;
+    }
+}
+
+TEST_F(SceneTexturesTest, DrawHooks) {
+    RenderDevice device;
+    scene.device = &device;
+    ConnectSceneTextures(scene);
+    VertexBuffer effect;
+    for (const auto& [hook, hookValue, draws] :
+         {std::tuple{0, 1, 1}, {0, 6, 0}, {1, 1, 0}, {1, 3, 1}, {2, 4, 1}, {2, 3, 0}, {3, 0, 1}}) {
+        EXPECT_EQ(ApplyDrawHook(scene.textureDrawHooks[hook], effect, 5, 0, hookValue), draws);
     }
 }
