@@ -137,25 +137,25 @@ bool ZipLoops(JunctionBand& band) {
 }
 
 // Strips that never turn back suit bends, and free ones loops that stand askew. The fullest band
-// wins, and of equal ones that with the fewest open sides. False: no triangle finds room.
+// wins, and of equal ones the one with the smallest gaps. False: no triangle finds room.
 template <typename Fill>
 bool FillBest(JunctionBand& band, Fill fill) {
     // A band without gaps has a triangle for each point, and two more where it branches.
     const size_t fullCount = band.points.size() + 2 * (band.loops.size() - 2);
     std::vector<JunctionTriangle> best;
-    int leastOpenSides = 0;
+    size_t leastMissing = 0; // sides
     const auto attempt = [&](auto fillBand) {
-        if (best.size() >= fullCount && leastOpenSides == 0) {
+        if (best.size() >= fullCount && leastMissing == 0) {
             return;
         }
         ClearTriangles(band);
         if (!fillBand(band) || band.triangles.size() < best.size()) {
             return;
         }
-        const int openSides = CountOpenSides(band);
-        if (band.triangles.size() > best.size() || openSides < leastOpenSides) {
+        const size_t missing = FindMissingSides(band).size();
+        if (band.triangles.size() > best.size() || missing < leastMissing) {
             best = band.triangles;
-            leastOpenSides = openSides;
+            leastMissing = missing;
         }
     };
     for (const bool mayTurnBack : {false, true}) {

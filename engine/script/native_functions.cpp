@@ -1,7 +1,6 @@
-// The frame of a function, its jumps, and the registers of its loops.
+// The jumps of a function and the registers of its loops.
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstddef>
 
@@ -13,9 +12,6 @@
 using namespace asmjit;
 
 namespace {
-
-constexpr x86::Mem roundsMemory =
-    x86::dword_ptr(runRegister, static_cast<int32_t>(offsetof(ScriptRunState, roundsUntilPoll)));
 
 bool IsInLoop(const Translator& t) {
     return t.plan.regions[t.region].isLoop;
@@ -252,142 +248,12 @@ void TranslateSwitch(Translator& t) {
     TranslateCases(t, cases, JumpLabel(t, table.otherwise));
 }
 
-// ---- Frames
-
-// Functions with variables that outlast a call, or with texts of their own.
-bool HasData(const ScriptFunction& function) {
-    return function.dataCell >= 0 || function.ownsTexts;
-}
-
-void EmitLeave(Translator& t) {
-    if (HasData(t.function)) {
-        t.a.movsd(x86::qword_ptr(x86::rsp), x86::xmm0);
-        t.a.mov(x86::rdi, runRegister);
-        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(LeaveFunction));
-        t.a.call(x86::rax);
-        t.a.movsd(x86::xmm0, x86::qword_ptr(x86::rsp));
-    } else {
-        t.a.sub(x86::qword_ptr(runRegister, offsetof(ScriptRunState, frame)), sizeof(ScriptFrame));
-    }
-    t.a.add(x86::rsp, callRecordBytes);
-    t.a.ret();
-}
-
 void TranslateReturn(Translator& t) {
     LoadNumber(t, leftRead, x86::xmm0);
     if (IsInLoop(t)) {
         t.a.mov(roundsMemory, roundsRegister);
     }
-    if (HasData(t.function)) {
-        t.a.jmp(t.leave);
-    } else {
-        EmitLeave(t);
-    }
-}
-
-void SetCell(Translator& t, int cell, uint64_t value) {
-    if (value == static_cast<uint64_t>(static_cast<int32_t>(value))) {
-        t.a.mov(CellMemory(cell, 8), static_cast<int32_t>(value));
-    } else {
-        t.a.mov(x86::rax, value);
-        t.a.mov(CellMemory(cell, 8), x86::rax);
-    }
-}
-
-// Cells that no instruction follows, like the address of globals that the function doesn't use.
-std::vector<bool> FindUsedCells(const Translator& t, int count) {
-    std::vector<bool> isUsed(static_cast<size_t>(count));
-    for (const ScriptVariable& variable : t.function.variables) {
-        if (IsFrameScalar(variable.kind)) {
-            isUsed[variable.place] = true;
-        }
-    }
-    for (const DecodedInstruction& instruction : t.plan.instructions) {
-        for (const DecodedBase& base : instruction.bases) {
-            if (base.cell >= 0 && base.cell < count) {
-                isUsed[base.cell] = true;
-            }
-        }
-    }
-    return isUsed;
-}
-
-bool CallsHandlers(const ScriptFunction& function) {
-    return std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
-        const auto op = static_cast<ScriptOp>(i.op);
-        return op >= ScriptOp::CallInt && op <= ScriptOp::CallFloatToInt;
-    });
-}
-
-// Does what EnterFunction does. The interpreter runs the function when there is no room for it.
-void TranslateEntry(Translator& t) {
-    const Label elsewhere = t.a.newLabel();
-    t.a.cmp(x86::rsp, x86::qword_ptr(runRegister, offsetof(ScriptRunState, stackLimit)));
-    t.a.jb(elsewhere);
-    if (HasData(t.function)) {
-        const Label entered = t.a.newLabel();
-        t.a.sub(x86::rsp, callRecordBytes);
-        t.a.mov(x86::rdi, runRegister);
-        t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(&t.function));
-        t.a.mov(x86::rdx, cellsRegister);
-        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(EnterFunction));
-        t.a.call(x86::rax);
-        t.a.test(x86::al, x86::al);
-        t.a.jnz(entered);
-        t.a.xorps(x86::xmm0, x86::xmm0);
-        t.a.add(x86::rsp, callRecordBytes);
-        t.a.ret();
-        t.a.bind(entered);
-    } else {
-        t.a.mov(x86::rcx, x86::qword_ptr(runRegister, offsetof(ScriptRunState, frame)));
-        t.a.add(x86::rcx, sizeof(ScriptFrame));
-        t.a.cmp(x86::rcx, x86::qword_ptr(runRegister, offsetof(ScriptRunState, lastFrame)));
-        t.a.ja(elsewhere);
-        t.a.lea(x86::rax, CellMemory(t.function.frameCells, 8));
-        t.a.cmp(x86::rax, x86::qword_ptr(runRegister, offsetof(ScriptRunState, endOfCells)));
-        t.a.ja(elsewhere);
-        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function));
-        t.a.mov(x86::qword_ptr(x86::rcx, offsetof(ScriptFrame, function)), x86::rax);
-        t.a.mov(x86::qword_ptr(x86::rcx, offsetof(ScriptFrame, cells)), cellsRegister);
-        t.a.mov(x86::qword_ptr(x86::rcx, offsetof(ScriptFrame, data)), 0);
-        t.a.mov(x86::qword_ptr(runRegister, offsetof(ScriptRunState, frame)), x86::rcx);
-        t.a.sub(x86::rsp, callRecordBytes);
-        const int first = argumentCells * static_cast<int>(t.function.parameters.size());
-        const int count = first + static_cast<int>(t.function.initialCells.size());
-        const std::vector<bool> isUsed = FindUsedCells(t, count);
-        for (int cell = first; cell < count; cell++) {
-            if (cell == t.function.frameCell) {
-                t.a.mov(CellMemory(cell, 8), cellsRegister);
-            } else if (isUsed[cell]) {
-                const ScriptCell& value = t.function.initialCells[cell - first];
-                SetCell(t, cell, std::bit_cast<uint64_t>(value));
-            }
-        }
-    }
-
-    if (CallsHandlers(t.function)) {
-        PrepareHandlerCalls(t);
-    }
-    const Label poll = t.a.newLabel(), start = t.a.newLabel();
-    t.a.dec(roundsMemory);
-    t.a.js(poll);
-    t.a.bind(start);
-
-    const RareCode rare(t.b);
-    t.a.bind(elsewhere);
-    t.a.mov(x86::rdi, runRegister);
-    t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(&t.function));
-    t.a.mov(x86::rdx, cellsRegister);
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(InterpretFunction));
-    t.a.jmp(x86::rax);
-    t.a.bind(poll);
-    t.a.mov(x86::rdi, runRegister);
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(ContinueLoop));
-    t.a.call(x86::rax);
-    t.a.test(x86::al, x86::al);
-    t.a.jnz(start);
-    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.function.code.data()));
-    t.a.jmp(t.fail);
+    LeaveFrame(t);
 }
 
 // Structures are computed in the lower vector registers.
@@ -533,7 +399,6 @@ void Fail(Translator& t) {
 void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const Label& entry) {
     const RegisterPlan plan = PlanRegisters(function, PoolFor(b, function));
     Translator t = {b, b.a, function, plan};
-    t.leave = t.a.newLabel();
     t.fail = t.a.newLabel();
     t.registers.assign(static_cast<size_t>(function.frameCells + argumentCells) * cellClasses, -1);
     t.labels.resize(function.code.size());
@@ -543,7 +408,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
         }
     }
     t.a.bind(entry);
-    TranslateEntry(t);
+    EnterFrame(t);
     EnterRegion(t, plan.regionOf.front());
     LoadVariables(t, Kept::None);
 
@@ -583,6 +448,5 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(StopFunction));
     t.a.call(x86::rax);
     t.a.xorps(x86::xmm0, x86::xmm0);
-    t.a.bind(t.leave);
-    EmitLeave(t);
+    LeaveFrame(t);
 }

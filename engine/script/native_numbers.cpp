@@ -361,7 +361,7 @@ void SetAddress(Translator& t, x86::Gp value) {
 x86::Xmm NumberResult(const Translator& t) {
     const int held = HeldResult(t);
     return held >= 0 && t.d.result.type != CellClass::Int ? x86::xmm(static_cast<uint32_t>(held))
-                                                         : x86::xmm0;
+                                                          : x86::xmm0;
 }
 
 void CutToInt(Translator& t, x86::Gp value) {
@@ -427,8 +427,8 @@ void SetNumber(Translator& t, x86::Xmm value) {
 
 void TranslateArithmetic(Translator& t) {
     const auto operation = static_cast<Arithmetic>(t.d.operation);
-    if (t.d.result.type == CellClass::Int && operation != Arithmetic::Divide && IsInt(t, t.d.left) &&
-        IsInt(t, t.d.right)) {
+    if (t.d.result.type == CellClass::Int && operation != Arithmetic::Divide &&
+        IsInt(t, t.d.left) && IsInt(t, t.d.right)) {
         TranslateIntResult(t);
         return;
     }

@@ -15,6 +15,7 @@
 
 #include <asmjit/x86.h>
 
+#include <cstddef>
 #include <vector>
 
 #include "engine/script/context.h"
@@ -42,9 +43,12 @@ struct NativeBuilder {
 
 // Emits into the rare section as long as it lives.
 struct RareCode {
-    explicit RareCode(NativeBuilder& b) : b(b) { b.a.section(b.rare); }
-    ~RareCode() { b.a.section(b.holder.textSection()); }
+    explicit RareCode(NativeBuilder& b) : b(b), before(b.a.currentSection()) {
+        b.a.section(b.rare);
+    }
+    ~RareCode() { b.a.section(before); }
     NativeBuilder& b;
+    asmjit::Section* before;
 };
 
 constexpr int callRecordBytes = 40; // on the stack of each function, for what it calls
@@ -63,7 +67,7 @@ struct Translator {
     const ScriptFunction& function;
     const RegisterPlan& plan;
     std::vector<asmjit::Label> labels;  // of each instruction that is a target
-    asmjit::Label leave, fail;          // fail: with the next instruction's address in rdx
+    asmjit::Label fail = {};            // with the next instruction's address in rdx
     std::vector<int8_t> registers = {}; // of the current region, by cell and class; -1: none
 
     int region = 0;
@@ -84,6 +88,8 @@ constexpr int leftRead = 0, rightRead = 1, indexRead = 2, firstBaseRead = 3;
 
 constexpr asmjit::x86::Gp runRegister = asmjit::x86::rbx, cellsRegister = asmjit::x86::rbp;
 constexpr asmjit::x86::Gp roundsRegister = asmjit::x86::r15d;
+constexpr asmjit::x86::Mem roundsMemory = asmjit::x86::dword_ptr(
+    runRegister, static_cast<int32_t>(offsetof(ScriptRunState, roundsUntilPoll)));
 
 asmjit::x86::Mem CellMemory(int cell, uint32_t size);
 asmjit::x86::Mem ConstantMemory(NativeBuilder& b, double value);
@@ -138,6 +144,10 @@ enum class Kept {
 };
 void StoreVariables(Translator& t);
 void LoadVariables(Translator& t, Kept kept);
+
+// Begins a call with the arguments in the cells, and ends it with the result in xmm0.
+void EnterFrame(Translator& t);
+void LeaveFrame(Translator& t);
 
 asmjit::Label EndOfInstruction(Translator& t);
 // Calls a function with the context and the instruction, from the rare section. Keeps the registers

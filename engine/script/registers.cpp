@@ -330,8 +330,7 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
         if (written >= p.firstTemporary) {
             NoteWrite(p, i, written, false);
         }
-        AddUse(p, i, written,
-               d.address >= 0 ? CellClass::Address : d.result.type, true);
+        AddUse(p, i, written, d.address >= 0 ? CellClass::Address : d.result.type, true);
     }
 }
 

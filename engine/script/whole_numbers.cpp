@@ -8,15 +8,15 @@
 namespace {
 
 constexpr double intLimit = 2147483648.0;
-constexpr double exactLimit = 9007199254740992.0;       // 2^53: floating point has all whole numbers
+constexpr double exactLimit = 9007199254740992.0;      // 2^53: floating point has all whole numbers
 constexpr double integerLimit = 4611686018427387904.0; // 2^62: what becomes an int has room
 
 // What is known about an instruction.
 struct WholeResult {
-    double limit = 0;         // the result is whole and not beyond it; 0: it may not be
+    double limit = 0;          // the result is whole and not beyond it; 0: it may not be
     int writers[2] = {-1, -1}; // who computed its left and right operand, if these are numbers
-    int reader = -1;          // who uses the result; several: none is known
-    bool areWhole = false;    // its operands
+    int reader = -1;           // who uses the result; several: none is known
+    bool areWhole = false;     // its operands
     bool isWhole = false;
 };
 
@@ -110,10 +110,10 @@ void FindWholeNumbers(const ScriptFunction& function, int firstTemporary,
     // that became floating point later could have lost the sign of its zero.
     for (int i = count - 1; i >= 0; i--) {
         const int reader = results[i].reader;
-        results[i].isWhole = results[i].limit > 0 && reader >= 0 && results[reader].areWhole &&
-                             (!IsSum(instructions[reader]) ||
-                              instructions[reader].result.type == CellClass::Int ||
-                              results[reader].isWhole);
+        results[i].isWhole =
+            results[i].limit > 0 && reader >= 0 && results[reader].areWhole &&
+            (!IsSum(instructions[reader]) || instructions[reader].result.type == CellClass::Int ||
+             results[reader].isWhole);
     }
     for (int i = 0; i < count; i++) {
         if (results[i].isWhole) {

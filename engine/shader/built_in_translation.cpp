@@ -171,20 +171,22 @@ int ArgumentWidth(const BuiltInFunction& function, int argument, const Operand& 
     return function.width == 0 && !isSelected ? OperandWidth(destination) : 4;
 }
 
+// What the shader compiler would refuse, or take for something else.
 void CheckArguments(Translation& t, const BuiltInCall& call) {
     const std::vector<Operand>& arguments = call.arguments;
+    // Only functions that end in a product with a matrix take one, as the last argument.
     const size_t matrix = call.text.starts_with("mul(") ? arguments.size() - 1 : arguments.size();
     for (size_t i = 0; i < arguments.size(); i++) {
         if ((arguments[i].form == OperandForm::Matrix) != (i == matrix)) {
             Fail(t, EffectErrorKind::Modifiers);
         }
     }
-    if (TextureArgument(call.function) == 0) {
-        const size_t letters = arguments[1].selector.size();
-        if (letters != 0 && letters != 2) { // no place in a texture
-            Fail(t, EffectErrorKind::Modifiers);
-        }
+    // A place in a texture has two components.
+    if (TextureArgument(call.function) == 0 && !arguments[1].selector.empty() &&
+        arguments[1].selector.size() != 2) {
+        Fail(t, EffectErrorKind::Modifiers);
     }
+    // Functions without a value change the last argument.
     if (call.text.ends_with('\n') && !(IsPlain(call.call.parts.back()) &&
                                        CanBeChanged(t, call.call.parts.back(), arguments.back()))) {
         Fail(t, EffectErrorKind::Parameters);

@@ -1,0 +1,197 @@
+// Where the code of a function begins and ends. Does what frames.h does for the interpreter.
+
+#include <algorithm>
+#include <bit>
+#include <cstddef>
+
+#include "engine/script/frames.h"
+#include "engine/script/native_translator.h"
+
+using namespace asmjit;
+
+namespace {
+
+constexpr x86::Mem frameMemory =
+    x86::qword_ptr(runRegister, static_cast<int32_t>(offsetof(ScriptRunState, frame)));
+
+x86::Mem InFrame(size_t offset) {
+    return x86::qword_ptr(x86::rcx, static_cast<int32_t>(offset));
+}
+
+// Whether the frame is so simple that no function has to be called for it.
+bool IsPlain(const Translator& t) {
+    const bool sharesData = t.function.dataCell >= 0 && !t.b.holdsGlobals;
+    return !t.function.ownsTexts && !sharesData;
+}
+
+void CallEnterFunction(Translator& t) {
+    const Label entered = t.a.newLabel();
+    t.a.sub(x86::rsp, callRecordBytes);
+    t.a.mov(x86::rdi, runRegister);
+    t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(&t.function));
+    t.a.mov(x86::rdx, cellsRegister);
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(EnterFunction));
+    t.a.call(x86::rax);
+    t.a.test(x86::al, x86::al);
+    t.a.jnz(entered);
+    t.a.xorps(x86::xmm0, x86::xmm0);
+    t.a.add(x86::rsp, callRecordBytes);
+    t.a.ret();
+    t.a.bind(entered);
+}
+
+void CallLeaveFunction(Translator& t) {
+    t.a.movsd(x86::qword_ptr(x86::rsp), x86::xmm0);
+    t.a.mov(x86::rdi, runRegister);
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(LeaveFunction));
+    t.a.call(x86::rax);
+    t.a.movsd(x86::xmm0, x86::qword_ptr(x86::rsp));
+    t.a.add(x86::rsp, callRecordBytes);
+    t.a.ret();
+}
+
+void SetCell(Translator& t, int cell, uint64_t value) {
+    if (value == static_cast<uint64_t>(static_cast<int32_t>(value))) {
+        t.a.mov(CellMemory(cell, 8), static_cast<int32_t>(value));
+    } else {
+        t.a.mov(x86::rax, value);
+        t.a.mov(CellMemory(cell, 8), x86::rax);
+    }
+}
+
+// Cells that no instruction follows, like the address of globals that the function doesn't use,
+// stay as they are.
+std::vector<bool> FindUsedCells(const Translator& t, int count) {
+    std::vector<bool> isUsed(static_cast<size_t>(count));
+    for (const ScriptVariable& variable : t.function.variables) {
+        if (IsFrameScalar(variable.kind)) {
+            isUsed[variable.place] = true;
+        }
+    }
+    for (const DecodedInstruction& instruction : t.plan.instructions) {
+        for (const DecodedBase& base : instruction.bases) {
+            if (base.cell >= 0 && base.cell < count) {
+                isUsed[base.cell] = true;
+            }
+        }
+    }
+    return isUsed;
+}
+
+void SetInitialCells(Translator& t) {
+    const int first = argumentCells * static_cast<int>(t.function.parameters.size());
+    const int count = first + static_cast<int>(t.function.initialCells.size());
+    const std::vector<bool> isUsed = FindUsedCells(t, count);
+    for (int cell = first; cell < count; cell++) {
+        if (cell == t.function.frameCell) {
+            t.a.mov(CellMemory(cell, 8), cellsRegister);
+        } else if (cell == t.function.dataCell) {
+            SetCell(t, cell, reinterpret_cast<uint64_t>(t.function.data.cells.data()));
+        } else if (isUsed[cell]) {
+            SetCell(t, cell, std::bit_cast<uint64_t>(t.function.initialCells[cell - first]));
+        }
+    }
+}
+
+// The function's own data, unless a call further out uses it.
+void TakeData(Translator& t, const Label& entered) {
+    const Label busy = t.a.newLabel();
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
+    t.a.cmp(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
+    t.a.jne(busy);
+    t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 1);
+    t.a.mov(InFrame(offsetof(ScriptFrame, data)), x86::rax);
+
+    const RareCode rare(t.b);
+    t.a.bind(busy);
+    CallEnterFunction(t);
+    t.a.jmp(entered);
+}
+
+void PushFrame(Translator& t, const Label& elsewhere) {
+    const Label entered = t.a.newLabel();
+    t.a.mov(x86::rcx, frameMemory);
+    t.a.add(x86::rcx, sizeof(ScriptFrame));
+    t.a.cmp(x86::rcx, x86::qword_ptr(runRegister, offsetof(ScriptRunState, lastFrame)));
+    t.a.ja(elsewhere);
+    t.a.lea(x86::rax, CellMemory(t.function.frameCells, 8));
+    t.a.cmp(x86::rax, x86::qword_ptr(runRegister, offsetof(ScriptRunState, endOfCells)));
+    t.a.ja(elsewhere);
+    if (t.function.dataCell >= 0) {
+        TakeData(t, entered);
+    } else {
+        t.a.mov(InFrame(offsetof(ScriptFrame, data)), 0);
+    }
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function));
+    t.a.mov(InFrame(offsetof(ScriptFrame, function)), x86::rax);
+    t.a.mov(InFrame(offsetof(ScriptFrame, cells)), cellsRegister);
+    t.a.mov(frameMemory, x86::rcx);
+    t.a.sub(x86::rsp, callRecordBytes);
+    SetInitialCells(t);
+    t.a.bind(entered);
+}
+
+bool CallsHandlers(const ScriptFunction& function) {
+    return std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
+        const auto op = static_cast<ScriptOp>(i.op);
+        return op >= ScriptOp::CallInt && op <= ScriptOp::CallFloatToInt;
+    });
+}
+
+} // namespace
+
+void EnterFrame(Translator& t) {
+    const Label elsewhere = t.a.newLabel(), poll = t.a.newLabel(), start = t.a.newLabel();
+    t.a.cmp(x86::rsp, x86::qword_ptr(runRegister, offsetof(ScriptRunState, stackLimit)));
+    t.a.jb(elsewhere);
+    if (IsPlain(t)) {
+        PushFrame(t, elsewhere);
+    } else {
+        CallEnterFunction(t);
+    }
+    if (CallsHandlers(t.function)) {
+        PrepareHandlerCalls(t);
+    }
+    t.a.dec(roundsMemory);
+    t.a.js(poll);
+    t.a.bind(start);
+
+    // The interpreter runs the function when there is no room for it.
+    const RareCode rare(t.b);
+    t.a.bind(elsewhere);
+    t.a.mov(x86::rdi, runRegister);
+    t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(&t.function));
+    t.a.mov(x86::rdx, cellsRegister);
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(InterpretFunction));
+    t.a.jmp(x86::rax);
+
+    t.a.bind(poll);
+    t.a.mov(x86::rdi, runRegister);
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(ContinueLoop));
+    t.a.call(x86::rax);
+    t.a.test(x86::al, x86::al);
+    t.a.jnz(start);
+    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.function.code.data()));
+    t.a.jmp(t.fail);
+}
+
+void LeaveFrame(Translator& t) {
+    if (!IsPlain(t)) {
+        CallLeaveFunction(t);
+        return;
+    }
+    if (t.function.dataCell >= 0) {
+        const Label isCopy = t.a.newLabel();
+        t.a.mov(x86::rcx, frameMemory);
+        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
+        t.a.cmp(InFrame(offsetof(ScriptFrame, data)), x86::rax);
+        t.a.jne(isCopy);
+        t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
+        const RareCode rare(t.b);
+        t.a.bind(isCopy);
+        CallLeaveFunction(t);
+    }
+    t.a.sub(frameMemory, sizeof(ScriptFrame));
+    t.a.add(x86::rsp, callRecordBytes);
+    t.a.ret();
+}
