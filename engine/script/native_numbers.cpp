@@ -1,3 +1,4 @@
+#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -151,8 +152,8 @@ void TranslateDivision(Translator& t, bool isRemainder) {
 }
 
 void TranslateDivisionBy(Translator& t, int32_t divisor, bool isRemainder) {
+    t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
     if (divisor == 0 || divisor == -1) {
-        t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
         if (isRemainder) {
             t.a.xor_(x86::eax, x86::eax);
         } else if (divisor == -1) {
@@ -160,14 +161,25 @@ void TranslateDivisionBy(Translator& t, int32_t divisor, bool isRemainder) {
         } else {
             t.a.mov(x86::eax, divisionByZeroResult);
         }
-        return;
-    }
-    t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
-    t.a.mov(x86::ecx, divisor);
-    t.a.cdq();
-    t.a.idiv(x86::ecx);
-    if (isRemainder) {
-        t.a.mov(x86::eax, x86::edx);
+    } else if (divisor > 0 && std::has_single_bit(static_cast<uint32_t>(divisor))) {
+        // Negative numbers are made larger, as the bits are cut downwards.
+        t.a.mov(x86::ecx, x86::eax);
+        t.a.sar(x86::ecx, 31);
+        t.a.and_(x86::ecx, divisor - 1);
+        t.a.add(x86::eax, x86::ecx);
+        if (isRemainder) {
+            t.a.and_(x86::eax, divisor - 1);
+            t.a.sub(x86::eax, x86::ecx);
+        } else {
+            t.a.sar(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
+        }
+    } else {
+        t.a.mov(x86::ecx, divisor);
+        t.a.cdq();
+        t.a.idiv(x86::ecx);
+        if (isRemainder) {
+            t.a.mov(x86::eax, x86::edx);
+        }
     }
 }
 

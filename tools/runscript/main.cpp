@@ -1,6 +1,6 @@
 // Runs a script file and prints what it logs:
 //
-//     runscript [--loops N] FILE
+//     runscript [--checked] [--loops N] FILE     checked: in the interpreter, not as machine code
 //     runscript --check FILE...     compares with the lines that the files' comments expect
 
 #include <cstdio>
@@ -30,6 +30,8 @@ int main(int count, char** values) {
     if (arguments.size() > 1 && std::string_view(arguments[0]) == "--check") {
         return Check(arguments.subspan(1));
     }
+    const bool isChecked = !arguments.empty() && std::string_view(arguments[0]) == "--checked";
+    arguments = arguments.subspan(isChecked ? 1 : 0);
     int loops = 1;
     if (arguments.size() > 2 && std::string_view(arguments[0]) == "--loops") {
         loops = ParseInt(arguments[1]);
@@ -37,10 +39,11 @@ int main(int count, char** values) {
     }
     if (arguments.size() != 1) {
         std::fprintf(stderr,
-                     "usage: runscript [--loops N] FILE\n       runscript --check FILE...\n");
+                     "usage: runscript [--checked] [--loops N] FILE\n"
+                     "       runscript --check FILE...\n");
         return 2;
     }
-    const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), loops);
+    const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), loops, !isChecked);
     for (const std::string& line : run.lines) {
         std::printf("%s\n", line.c_str());
     }

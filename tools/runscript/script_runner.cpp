@@ -32,7 +32,8 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loops) {
+ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loops,
+                        bool nativeCode) {
     ScriptRun run;
     ScriptState state;
     InitScriptState(state);
@@ -42,6 +43,7 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
     ScriptCompiler compiler;
     compiler.api = &state.api;
     compiler.names = &state.names;
+    compiler.nativeCode = nativeCode;
     compiler.readInclude = [&](std::string_view name) -> std::optional<std::string> {
         const std::string path = ResolvePathInside(folder, name);
         return path.empty() ? std::nullopt : ReadScriptFile(path);
@@ -62,12 +64,12 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
     return run;
 }
 
-ScriptRun RunScriptFile(std::string_view path, int loops) {
+ScriptRun RunScriptFile(std::string_view path, int loops, bool nativeCode) {
     const std::optional<std::string> text = ReadScriptFile(path);
     if (!text) {
         return {false, {"can't read " + std::string(path)}};
     }
-    return RunScriptText(*text, FolderOfPath(path), loops);
+    return RunScriptText(*text, FolderOfPath(path), loops, nativeCode);
 }
 
 std::vector<std::string> ExpectedLines(std::string_view text) {
@@ -84,13 +86,15 @@ std::vector<std::string> ExpectedLines(std::string_view text) {
 
 std::string CheckScriptFile(std::string_view path) {
     const std::vector<std::string> expected = ExpectedLines(ReadScriptFile(path).value_or(""));
-    const std::vector<std::string> lines = RunScriptFile(path).lines;
-    for (size_t i = 0; i < std::max(lines.size(), expected.size()); i++) {
-        const std::string got = i < lines.size() ? "\"" + lines[i] + "\"" : "nothing";
-        const std::string wanted = i < expected.size() ? "\"" + expected[i] + "\"" : "nothing";
-        if (got != wanted) {
-            return "line " + std::to_string(i + 1) + " of the output is " + got + ", expected " +
-                   wanted;
+    for (const bool nativeCode : {false, true}) {
+        const std::vector<std::string> lines = RunScriptFile(path, 1, nativeCode).lines;
+        for (size_t i = 0; i < std::max(lines.size(), expected.size()); i++) {
+            const std::string got = i < lines.size() ? "\"" + lines[i] + "\"" : "nothing";
+            const std::string wanted = i < expected.size() ? "\"" + expected[i] + "\"" : "nothing";
+            if (got != wanted) {
+                return std::string(nativeCode ? "machine code: " : "interpreter: ") + "line " +
+                       std::to_string(i + 1) + " of the output is " + got + ", expected " + wanted;
+            }
         }
     }
     return expected.empty() ? "it expects nothing" : "";

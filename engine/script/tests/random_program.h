@@ -12,18 +12,23 @@ public:
     explicit RandomProgram(uint32_t seed) : random{seed} {}
 
     std::string Make() {
+        // Some have numbers only, as structures change how a function is compiled.
+        hasStructures = Random(4) != 0;
         text =
-            "struct Item { int a, c[3]; float b; vector v; char n[6]; }\n"
             "int g0 = 3, g1 = -7, t[8] = {5, 0, -2, 9, 1, 2, 3, 4}, t2[3][4];\n"
-            "float h0 = 0.5, h1 = 1000.25, u[8] = {1.5, -2, 0, 7, 0.1, 2, 3, 4};\n"
-            "struct Item s, r[4];\nvector w = {1, 2, 3};\nmatrix m;\npixel p = {2, 5};\n"
-            "string title = \"title\"; char buffer[12];\n";
+            "float h0 = 0.5, h1 = 1000.25, u[8] = {1.5, -2, 0, 7, 0.1, 2, 3, 4};\n";
+        if (hasStructures) {
+            text +=
+                "struct Item { int a, c[3]; float b; vector v; char n[6]; }\n"
+                "struct Item s, r[4];\nvector w = {1, 2, 3};\nmatrix m;\npixel p = {2, 5};\n"
+                "string title = \"title\"; char buffer[12];\n";
+        }
         for (functions = 0; functions < 4; functions++) {
             AddFunction();
         }
-        text +=
-            "int f() { m.Transform(0.5, 1, 2, 3, 4, 5); return f0(3, 2.5) + f1(g0, h0) + "
-            "f2(-2, 0.25) + f3(5, h1); }\n";
+        text += "int f() {\n";
+        text += hasStructures ? "m.Transform(0.5, 1, 2, 3, 4, 5);\n" : "";
+        text += "return f0(3, 2.5) + f1(g0, h0) + f2(-2, 0.25) + f3(5, h1);\n}\n";
         return text;
     }
 
@@ -35,28 +40,29 @@ private:
         return choices[Random(count)];
     }
 
+    // Mostly inside of the array.
     std::string Index(int count) {
-        // Mostly inside of the array.
+        const std::string size = std::to_string(count);
         return Random(30) == 0  ? Int(1)
                : Random(2) == 0 ? std::to_string(Random(count))
-                                : "k" + std::to_string(Random(2)) + "%" + std::to_string(count);
+                                : Pick({"k0%", "k1%", "abs(k0-5)/2%", "(k1*3+1)%"}) + size;
     }
 
     std::string IntVariable() {
-        switch (Random(9)) {
+        switch (Random(hasStructures ? 10 : 6)) {
             case 0:
                 return Pick({"g0", "g1"});
             case 1:
                 return "t[" + Index(8) + "]";
             case 2:
                 return "t2[" + Index(3) + "][" + Index(4) + "]";
-            case 3:
-                return Pick({"s.a", "s.c[1]", "r[2].a"});
-            case 4:
-                return "r[" + Index(4) + "].c[" + Index(3) + "]";
-            case 5:
-                return "l[" + Index(5) + "]";
             case 6:
+                return Pick({"s.a", "s.c[1]", "r[2].a"});
+            case 7:
+                return "r[" + Index(4) + "].c[" + Index(3) + "]";
+            case 8:
+                return "l[" + Index(5) + "]";
+            case 9:
                 return Pick({"a", "s.n[2]", "buffer[3]", "title[1]"});
             default:
                 return Pick({"i0", "i1", "i2"});
@@ -64,14 +70,15 @@ private:
     }
 
     std::string FloatVariable() {
-        switch (Random(8)) {
+        switch (Random(hasStructures ? 8 : 5)) {
             case 0:
                 return Pick({"h0", "h1", "b"});
             case 1:
                 return "u[" + Index(8) + "]";
-            case 2:
+            case 5:
+            case 6:
                 return Pick({"s.b", "w.x", "v0.y", "r[1].v.z", "p.y", "m.a23"});
-            case 3:
+            case 7:
                 return "r[" + Index(4) + "].b";
             default:
                 return Pick({"x0", "x1", "x2"});
@@ -94,23 +101,27 @@ private:
     }
 
     std::string Expression(int depth) {
-        switch (Random(14)) {
+        switch (Random(hasStructures ? 15 : 13)) {
             case 0:
                 return Pick({"abs(", "sqrt(", "sin(", "cos(", "sinq(", "cosp(", "atan("}) +
                        Number(depth) + ")";
             case 1:
-                return "(" + Number(depth) + Pick({"%", "<<", ">>"}) + Number(depth) + ")";
+                return "(" + Number(depth) + Pick({"%", "<<", ">>"}) +
+                       (Random(2) == 0 ? Pick({"1", "2", "8", "10", "-3", "0"}) : Number(depth)) +
+                       ")";
             case 2:
                 return "(" + Condition(depth) + ")";
             case 3:
-                return "(" + VectorVariable() + "|" + VectorVariable() + ")";
+                return "(" + Int(depth) + Pick({"+", "-", "*"}) + Int(depth) + ")";
             case 4:
                 if (functions > 0 && loops < 2) {
                     return "f" + std::to_string(Random(functions)) + "(" + Number(depth) + "," +
                            Number(depth) + ")";
                 }
-                [[fallthrough]];
-            case 5:
+                return Number(depth);
+            case 13:
+                return "(" + VectorVariable() + "|" + VectorVariable() + ")";
+            case 14:
                 return "strlen(" + Pick({"title", "buffer", "s.n"}) + ")";
             default:
                 return "(" + Number(depth) + Pick({"+", "-", "*", "/", "+", "-", "*"}) +
@@ -152,22 +163,22 @@ private:
 
     void AddAssignment() {
         const std::string operation = Pick({"=", "=", "=", "+=", "-=", "*=", "/="});
-        switch (Random(8)) {
+        switch (Random(hasStructures ? 8 : 6)) {
             case 0:
-                text += VectorVariable() + "=" + Vector(2);
+                text += IntVariable() + Pick({"++", "--"});
                 break;
             case 1:
+            case 2:
+            case 3:
+                text += IntVariable() + operation + Number(2);
+                break;
+            case 6:
+                text += VectorVariable() + "=" + Vector(2);
+                break;
+            case 7:
                 text += Pick({"m=m*n", "n=m", "p=p*0.5", "p=p+p", "n.Rotation(x0,1,0)",
                               "v0.Init(x0,i0,2)", "sprintf(buffer,\"%d %f\",i0,x0)", "title=buffer",
                               "strcpy(s.n,title)", "q=q*q"});
-                break;
-            case 2:
-                text += IntVariable() + Pick({"++", "--"});
-                break;
-            case 3:
-            case 4:
-            case 5:
-                text += IntVariable() + operation + Number(2);
                 break;
             default:
                 text += FloatVariable() + operation + Number(2);
@@ -234,11 +245,10 @@ private:
     }
 
     void AddFunction() {
-        text += Pick({"int f", "float f"}) + std::to_string(functions) + "(int a, float b)\n{\n" +
-                "int i0,i1,i2=4,k0,k1,k2,l0=6,g2=3; float x0,x1=1.5,x2;\n";
-        // Variables that outlast a call make it slower, so some functions have none.
-        text += Random(3) == 0 && functions > 0 ? "int l0_; int unused;\n" : "";
-        text += "int l[5]; vector v0,v1={1,0.5,-2}; matrix n; pixel q={1,2};\n";
+        text += Pick({"int f", "float f"}) + std::to_string(functions) +
+                "(int a, float b)\n{\nint i0,i1,i2=4,k0,k1,k2,l0=6,g2=3; float x0,x1=1.5,x2;\n";
+        text +=
+            hasStructures ? "int l[5]; vector v0,v1={1,0.5,-2}; matrix n; pixel q={1,2};\n" : "";
         for (int i = 0; i < 4; i++) {
             AddStatement(3);
         }
@@ -247,5 +257,6 @@ private:
 
     RandomGenerator random;
     std::string text;
+    bool hasStructures = true;
     int functions = 0, loops = 0;
 };
