@@ -7,11 +7,9 @@
 #include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
-#include "engine/script/native_code.h"
 
 namespace {
 
-constexpr int64_t nativeStackBytes = int64_t{1} << 20;
 constexpr int64_t roomInOwnTexts = 256; // behind a literal that a function may lengthen
 
 // The statement that holds the instruction before this one.
@@ -106,8 +104,6 @@ double Run(ScriptContext& context, const ScriptFunction& function,
         }
     }
     if (context.runDepth++ == 0) {
-        context.stackLimit =
-            static_cast<const char*>(__builtin_frame_address(0)) - nativeStackBytes;
         context.state.runningContexts++;
     }
     double result = 0;
@@ -130,12 +126,6 @@ double Run(ScriptContext& context, const ScriptFunction& function,
 }
 
 } // namespace
-
-double RunFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells) {
-    return function.nativeCode == nullptr
-               ? InterpretFunction(context, function, cells)
-               : function.nativeCode->enter(&context, cells, function.nativeEntry);
-}
 
 void InitScriptState(ScriptState& state) {
     state.api = MakeGameScriptApi();

@@ -58,7 +58,6 @@ struct ScriptRunState {
     ScriptFrame* lastFrame = nullptr;
     ScriptCell* freeCells = nullptr; // behind those in use when a handler runs
     ScriptCell* endOfCells = nullptr;
-    const char* stackLimit = nullptr; // native code doesn't let the thread's stack grow beyond
     int32_t roundsUntilPoll = 0; // of loops and calls, until somebody looks if the run shall end
 
     // The first error stays until OPEN, LOOP or CLOSE runs again.

@@ -236,3 +236,13 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
     }
     return d;
 }
+
+bool IsFloatArithmetic(const DecodedInstruction& d, double constant) {
+    const auto isFloat = [&](const DecodedOperand& operand) {
+        return operand.type == CellClass::Float ||
+               (operand.type == CellClass::Constant &&
+                constant == static_cast<double>(static_cast<float>(constant)));
+    };
+    return d.op == ScriptOp::Arithmetics && d.result.type == CellClass::Float && isFloat(d.left) &&
+           isFloat(d.right);
+}

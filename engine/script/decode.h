@@ -53,3 +53,6 @@ struct DecodedInstruction {
 };
 
 DecodedInstruction DecodeInstruction(const ScriptInstruction& instruction);
+
+// Whether an arithmetic operation works on floats alone, its constant included.
+bool IsFloatArithmetic(const DecodedInstruction& instruction, double constant);

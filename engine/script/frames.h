@@ -1,7 +1,7 @@
 #pragma once
 
-// The frames of running script functions: shared by the interpreter and what it calls in rare
-// cases.
+// The frames of running script functions: shared by the interpreter, native code and what both call
+// in rare cases.
 
 #include <algorithm>
 
@@ -79,4 +79,3 @@ void CollectTexts(ScriptContext& context);
 
 // Runs a function in the script language: its native code, or else the interpreter.
 double RunFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells);
-double InterpretFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells);

@@ -7,6 +7,7 @@
 #include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
+#include "engine/script/native_code.h"
 #include "engine/script/parallel.h"
 
 namespace {
@@ -635,7 +636,9 @@ double RunFrame(ScriptContext& context) {
 
 } // namespace
 
-double InterpretFunction(ScriptContext& context, const ScriptFunction& function,
-                         ScriptCell* cells) {
+double RunFunction(ScriptContext& context, const ScriptFunction& function, ScriptCell* cells) {
+    if (function.nativeCode != nullptr) {
+        return function.nativeCode->enter(&context, cells, function.nativeEntry);
+    }
     return EnterFunction(context, function, cells) ? RunFrame(context) : 0;
 }

@@ -114,7 +114,9 @@ void TranslateHandlerCall(Translator& t) {
     t.a.mov(x86::rdi, x86::rsp);
     t.a.call(x86::qword_ptr(x86::rax));
     LoadVariables(t, SeesVariables(callee) ? Kept::Addresses : Kept::SavedRegisters);
-    if (isFloat) {
+    if (isFloat && t.d.result.type == CellClass::Float) {
+        SetFloat(t, x86::xmm0);
+    } else if (isFloat) {
         t.a.cvtss2sd(x86::xmm0, x86::xmm0);
         SetNumber(t, x86::xmm0);
     } else if (t.d.result.type == CellClass::Int) {

@@ -127,10 +127,13 @@ NativeCode::~NativeCode() {
 }
 
 bool CompileNativeCode(std::span<ScriptFunction* const> functions) {
-    if (!CpuInfo::host().features().x86().hasSSE4_1()) {
-        return false;
-    }
+    const CpuFeatures::X86& features = CpuInfo::host().features().x86();
+    return features.hasSSE4_1() && CompileNativeCodeFor(functions, features.hasAVX());
+}
+
+bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAvx) {
     NativeBuilder b;
+    b.hasAvx = hasAvx;
     b.holdsGlobals = !HasParallels(*functions.front()->program);
     const Label enter = b.a.newLabel();
     b.a.bind(enter);

@@ -23,3 +23,5 @@ struct NativeCode {
 // Translates functions that are compiled and don't move any more. False: they stay as they are,
 // because the system gives no memory that can be executed, or the processor is another one.
 bool CompileNativeCode(std::span<ScriptFunction* const> functions);
+// The same for processors without AVX, or with it.
+bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAvx);

@@ -24,6 +24,7 @@ bool IsPlain(const Translator& t) {
     return !t.function.ownsTexts && !sharesData;
 }
 
+// Also when there is no room for the frame, which is an error.
 void CallEnterFunction(Translator& t) {
     const Label entered = t.a.newLabel();
     t.a.sub(x86::rsp, callRecordBytes);
@@ -93,32 +94,22 @@ void SetInitialCells(Translator& t) {
     }
 }
 
-// The function's own data, unless a call further out uses it.
-void TakeData(Translator& t, const Label& entered) {
-    const Label busy = t.a.newLabel();
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
-    t.a.cmp(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
-    t.a.jne(busy);
-    t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 1);
-    t.a.mov(InFrame(offsetof(ScriptFrame, data)), x86::rax);
-
-    const RareCode rare(t.b);
-    t.a.bind(busy);
-    CallEnterFunction(t);
-    t.a.jmp(entered);
-}
-
-void PushFrame(Translator& t, const Label& elsewhere) {
-    const Label entered = t.a.newLabel();
+// What can't be done here goes the long way.
+void PushFrame(Translator& t) {
+    const Label longWay = t.a.newLabel(), entered = t.a.newLabel();
     t.a.mov(x86::rcx, frameMemory);
     t.a.add(x86::rcx, sizeof(ScriptFrame));
     t.a.cmp(x86::rcx, x86::qword_ptr(runRegister, offsetof(ScriptRunState, lastFrame)));
-    t.a.ja(elsewhere);
+    t.a.ja(longWay);
     t.a.lea(x86::rax, CellMemory(t.function.frameCells, 8));
     t.a.cmp(x86::rax, x86::qword_ptr(runRegister, offsetof(ScriptRunState, endOfCells)));
-    t.a.ja(elsewhere);
-    if (t.function.dataCell >= 0) {
-        TakeData(t, entered);
+    t.a.ja(longWay);
+    if (t.function.dataCell >= 0) { // a call further out may be using the data
+        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
+        t.a.cmp(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
+        t.a.jne(longWay);
+        t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 1);
+        t.a.mov(InFrame(offsetof(ScriptFrame, data)), x86::rax);
     } else {
         t.a.mov(InFrame(offsetof(ScriptFrame, data)), 0);
     }
@@ -129,6 +120,11 @@ void PushFrame(Translator& t, const Label& elsewhere) {
     t.a.sub(x86::rsp, callRecordBytes);
     SetInitialCells(t);
     t.a.bind(entered);
+
+    const RareCode rare(t.b);
+    t.a.bind(longWay);
+    CallEnterFunction(t);
+    t.a.jmp(entered);
 }
 
 bool CallsHandlers(const ScriptFunction& function) {
@@ -141,30 +137,20 @@ bool CallsHandlers(const ScriptFunction& function) {
 } // namespace
 
 void EnterFrame(Translator& t) {
-    const Label elsewhere = t.a.newLabel(), poll = t.a.newLabel(), start = t.a.newLabel();
-    t.a.cmp(x86::rsp, x86::qword_ptr(runRegister, offsetof(ScriptRunState, stackLimit)));
-    t.a.jb(elsewhere);
     if (IsPlain(t)) {
-        PushFrame(t, elsewhere);
+        PushFrame(t);
     } else {
         CallEnterFunction(t);
     }
     if (CallsHandlers(t.function)) {
         PrepareHandlerCalls(t);
     }
+    const Label poll = t.a.newLabel(), start = t.a.newLabel();
     t.a.dec(roundsMemory);
     t.a.js(poll);
     t.a.bind(start);
 
-    // The interpreter runs the function when there is no room for it.
     const RareCode rare(t.b);
-    t.a.bind(elsewhere);
-    t.a.mov(x86::rdi, runRegister);
-    t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(&t.function));
-    t.a.mov(x86::rdx, cellsRegister);
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(InterpretFunction));
-    t.a.jmp(x86::rax);
-
     t.a.bind(poll);
     t.a.mov(x86::rdi, runRegister);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(ContinueLoop));

@@ -26,9 +26,11 @@ void StoreHeld(Translator& t, const HeldCell& held) {
             t.a.mov(CellMemory(held.cell, 4), x86::gpd(held.number));
             break;
         case CellClass::Float:
-            t.a.xorps(x86::xmm0, x86::xmm0);
-            t.a.cvtsd2ss(x86::xmm0, vector);
-            t.a.movss(CellMemory(held.cell, 4), x86::xmm0);
+            if (held.isWidened) {
+                t.a.movapd(x86::xmm1, vector);
+                t.a.cvtsd2ss(x86::xmm1, x86::xmm1);
+            }
+            t.a.movss(CellMemory(held.cell, 4), held.isWidened ? x86::xmm1 : vector);
             break;
         case CellClass::Number:
             t.a.movsd(CellMemory(held.cell, 8), vector);
@@ -46,7 +48,9 @@ void LoadHeld(Translator& t, const HeldCell& held) {
             break;
         case CellClass::Float:
             t.a.movss(vector, CellMemory(held.cell, 4));
-            t.a.cvtss2sd(vector, vector);
+            if (held.isWidened) {
+                t.a.cvtss2sd(vector, vector);
+            }
             break;
         case CellClass::Number:
             t.a.movsd(vector, CellMemory(held.cell, 8));
@@ -90,7 +94,9 @@ void EnterRegion(Translator& t, int region) {
     const auto set = [&](bool isHeld) {
         for (const HeldCell& held : t.plan.regions[t.region].held) {
             t.registers[held.cell * cellClasses + static_cast<int>(held.type)] =
-                isHeld ? static_cast<int8_t>(held.number) : int8_t{-1};
+                !isHeld          ? int8_t{-1}
+                : held.isWidened ? static_cast<int8_t>(held.number + widened)
+                                 : static_cast<int8_t>(held.number);
         }
     };
     set(false);

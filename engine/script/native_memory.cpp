@@ -100,7 +100,7 @@ void TranslateLoad(Translator& t) {
         if (held->type == CellClass::Int) {
             SetInt(t, x86::gpd(held->number));
         } else {
-            CopyFloat(t, x86::xmm(held->number));
+            SetFloat(t, x86::xmm(held->number));
         }
         return;
     }
@@ -124,7 +124,8 @@ void TranslateLoad(Translator& t) {
         }
         SetInt(t, target);
     } else {
-        SetFloat(t, source);
+        t.a.movss(NumberResult(t), source);
+        SetFloat(t, NumberResult(t));
     }
 }
 
@@ -150,10 +151,10 @@ void TranslateStore(Translator& t) {
 
     const HeldPlace* const held = FindHeldPlace(t, ScalarPlace(t.d));
     if (isFloat) {
-        const x86::Xmm number = held == nullptr ? x86::xmm0 : x86::xmm(held->number);
-        t.a.movss(target, LoadFloat(t, leftRead, number));
+        const x86::Xmm number = ReadFloat(t, leftRead, x86::xmm0);
+        t.a.movss(target, number);
         if (held != nullptr) {
-            t.a.cvtss2sd(number, number);
+            t.a.movaps(x86::xmm(held->number), number);
         }
         return;
     }

@@ -18,17 +18,32 @@ x86::Mem AddConstant(NativeBuilder& b, const void* data, size_t size) {
 
 constexpr int32_t lowest = std::numeric_limits<int32_t>::min();
 
-int HeldRegister(const Translator& t, int cell, CellClass type) {
+int FindRegister(const Translator& t, int cell, CellClass type) {
     return cell < 0 ? -1 : t.registers[cell * cellClasses + static_cast<int>(type)];
 }
 
-int HeldRead(const Translator& t, int read) {
+int FindReadRegister(const Translator& t, int read) {
     const bool isInMemory = (t.plan.readsFromMemory[t.position] >> read & 1) != 0;
-    return isInMemory ? -1 : HeldRegister(t, t.reads[read].cell, t.reads[read].type);
+    return isInMemory ? -1 : FindRegister(t, t.reads[read].cell, t.reads[read].type);
+}
+
+// The register's number; -1: there is none.
+int HeldRead(const Translator& t, int read) {
+    const int found = FindReadRegister(t, read);
+    return found >= widened ? found - widened : found;
 }
 
 int HeldResult(const Translator& t) {
-    return HeldRegister(t, t.d.result.cell, t.d.result.type);
+    const int found = FindRegister(t, t.d.result.cell, t.d.result.type);
+    return found >= widened ? found - widened : found;
+}
+
+bool IsReadWidened(const Translator& t, int read) {
+    return FindReadRegister(t, read) >= widened;
+}
+
+bool IsResultWidened(const Translator& t) {
+    return FindRegister(t, t.d.result.cell, t.d.result.type) >= widened;
 }
 
 bool IsResultInMemory(const Translator& t) {
@@ -122,6 +137,32 @@ void TranslateWholeResult(Translator& t) {
     }
 }
 
+// One operation on floats gives the same in floats: a number has more than twice their digits, so
+// that rounding it once more changes nothing. It takes a third of the time.
+void TranslateFloatResult(Translator& t) {
+    constexpr VectorInstruction operations[] = {{x86::Inst::kIdAddss, x86::Inst::kIdVaddss},
+                                                {x86::Inst::kIdSubss, x86::Inst::kIdVsubss},
+                                                {x86::Inst::kIdMulss, x86::Inst::kIdVmulss},
+                                                {x86::Inst::kIdDivss, x86::Inst::kIdVdivss}};
+    const auto constant = static_cast<float>(t.i->number);
+    Operand right;
+    if (t.d.right.type == CellClass::Constant) {
+        right = FloatMemory(t.b, constant);
+    } else if (HeldRead(t, rightRead) < 0) {
+        right = CellMemory(t.d.right.cell, 4);
+    } else {
+        right = ReadFloat(t, rightRead, x86::xmm1);
+    }
+    x86::Xmm left = x86::xmm0;
+    if (t.d.left.type == CellClass::Constant) {
+        t.a.movss(left, FloatMemory(t.b, constant));
+    } else {
+        left = ReadFloat(t, leftRead, left);
+    }
+    Calculate(t.b, operations[t.d.operation], NumberResult(t), left, right);
+    SetFloat(t, NumberResult(t));
+}
+
 // By 0 and by -1, which the processor can't.
 void TranslateDivision(Translator& t, bool isRemainder) {
     const Label special = t.a.newLabel(), done = t.a.newLabel();
@@ -203,6 +244,22 @@ x86::Mem AbsoluteMask(NativeBuilder& b, int bytes) {
     return AddConstant(b, mask, sizeof(mask));
 }
 
+void Calculate(NativeBuilder& b, const VectorInstruction& instruction, x86::Xmm target,
+               x86::Xmm left, const Operand& right) {
+    if (b.hasAvx) {
+        b.a.emit(instruction.separate, target, left, right);
+        return;
+    }
+    const x86::Xmm changed = right == target && left != target ? x86::xmm2 : target;
+    if (changed != left) {
+        b.a.movaps(changed, left);
+    }
+    b.a.emit(instruction.plain, changed, right);
+    if (changed != target) {
+        b.a.movaps(target, changed);
+    }
+}
+
 // ---- Reading
 
 Operand IntSource(const Translator& t, int read) {
@@ -273,8 +330,8 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
             t.a.emit(x86::Inst::kIdCvtsi2sd, target, IntSource(t, read));
             break;
         case CellClass::Float:
-            if (held < 0) {
-                t.a.movss(target, CellMemory(t.reads[read].cell, 4));
+            if (!IsReadWidened(t, read)) {
+                LoadFloat(t, read, target);
                 t.a.cvtss2sd(target, target);
                 break;
             }
@@ -301,21 +358,32 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
 x86::Xmm ReadNumber(Translator& t, int read, x86::Xmm scratch) {
     const int held = HeldRead(t, read);
     const CellClass type = Value(t, read).type;
-    if (held >= 0 && (type == CellClass::Float || type == CellClass::Number)) {
+    if (held >= 0 && (type == CellClass::Number || IsReadWidened(t, read))) {
         return x86::xmm(static_cast<uint32_t>(held));
     }
     LoadNumber(t, read, scratch);
     return scratch;
 }
 
-x86::Xmm LoadFloat(Translator& t, int read, x86::Xmm target) {
-    if (Value(t, read).type == CellClass::Float && HeldRead(t, read) < 0) {
-        t.a.movss(target, CellMemory(t.reads[read].cell, 4));
-    } else {
+void LoadFloat(Translator& t, int read, x86::Xmm target) {
+    const int held = HeldRead(t, read);
+    if (Value(t, read).type != CellClass::Float || IsReadWidened(t, read)) {
         LoadNumber(t, read, target);
         t.a.cvtsd2ss(target, target);
+    } else if (held < 0) {
+        t.a.movss(target, CellMemory(t.reads[read].cell, 4));
+    } else if (target.id() != static_cast<uint32_t>(held)) {
+        t.a.movaps(target, x86::xmm(static_cast<uint32_t>(held)));
     }
-    return target;
+}
+
+x86::Xmm ReadFloat(Translator& t, int read, x86::Xmm scratch) {
+    const int held = HeldRead(t, read);
+    if (held >= 0 && Value(t, read).type == CellClass::Float && !IsReadWidened(t, read)) {
+        return x86::xmm(static_cast<uint32_t>(held));
+    }
+    LoadFloat(t, read, scratch);
+    return scratch;
 }
 
 // ---- Results
@@ -336,32 +404,20 @@ void SetInt(Translator& t, x86::Gp value) {
     }
 }
 
-void SetFloat(Translator& t, const x86::Mem& value) {
-    const int held = HeldResult(t);
-    const x86::Xmm target = held >= 0 ? x86::xmm(static_cast<uint32_t>(held)) : x86::xmm0;
-    t.a.movss(target, value);
+void SetFloat(Translator& t, x86::Xmm value) {
     if (IsResultInMemory(t)) {
-        t.a.movss(CellMemory(t.d.result.cell, 4), target);
+        t.a.movss(CellMemory(t.d.result.cell, 4), value);
     }
-    if (held >= 0) {
-        t.a.cvtss2sd(target, target);
+    if (HeldResult(t) >= 0 && NumberResult(t) != value) {
+        t.a.movaps(NumberResult(t), value);
     }
-}
-
-void CopyFloat(Translator& t, const x86::Xmm& value) {
-    const int held = HeldResult(t);
-    if (held >= 0 && value.id() != static_cast<uint32_t>(held)) {
-        t.a.movapd(x86::xmm(static_cast<uint32_t>(held)), value);
-    }
-    if (IsResultInMemory(t)) {
-        t.a.xorps(x86::xmm0, x86::xmm0);
-        t.a.cvtsd2ss(x86::xmm0, value);
-        t.a.movss(CellMemory(t.d.result.cell, 4), x86::xmm0);
+    if (IsResultWidened(t)) {
+        t.a.cvtss2sd(NumberResult(t), NumberResult(t));
     }
 }
 
 void SetAddress(Translator& t, x86::Gp value) {
-    const int held = HeldRegister(t, t.d.address, CellClass::Address);
+    const int held = FindRegister(t, t.d.address, CellClass::Address);
     if (held >= 0) {
         t.a.mov(x86::gpq(static_cast<uint32_t>(held)), value);
     }
@@ -414,24 +470,16 @@ void SetNumber(Translator& t, x86::Xmm value) {
         SetInt(t, target);
         return;
     }
-    const bool isFloat = t.d.result.type == CellClass::Float;
-    if (isFloat) {
+    if (t.d.result.type == CellClass::Float) {
         t.a.cvtsd2ss(value, value);
+        SetFloat(t, value);
+        return;
     }
     if (IsResultInMemory(t)) {
-        if (isFloat) {
-            t.a.movss(CellMemory(t.d.result.cell, 4), value);
-        } else {
-            t.a.movsd(CellMemory(t.d.result.cell, 8), value);
-        }
+        t.a.movsd(CellMemory(t.d.result.cell, 8), value);
     }
-    if (HeldResult(t) >= 0) {
-        if (isFloat) {
-            t.a.cvtss2sd(value, value);
-        }
-        if (NumberResult(t) != value) {
-            t.a.movapd(NumberResult(t), value);
-        }
+    if (HeldResult(t) >= 0 && NumberResult(t) != value) {
+        t.a.movapd(NumberResult(t), value);
     }
 }
 
@@ -449,7 +497,15 @@ void TranslateArithmetic(Translator& t) {
         TranslateWholeResult(t);
         return;
     }
-    // The right operand may stand in the result's register.
+    if (IsFloatArithmetic(t.d, t.i->number) && !IsReadWidened(t, leftRead) &&
+        !IsReadWidened(t, rightRead)) {
+        TranslateFloatResult(t);
+        return;
+    }
+    constexpr VectorInstruction operations[] = {{x86::Inst::kIdAddsd, x86::Inst::kIdVaddsd},
+                                                {x86::Inst::kIdSubsd, x86::Inst::kIdVsubsd},
+                                                {x86::Inst::kIdMulsd, x86::Inst::kIdVmulsd},
+                                                {x86::Inst::kIdDivsd, x86::Inst::kIdVdivsd}};
     Operand right;
     if (t.d.right.type == CellClass::Constant) {
         right = ConstantMemory(t.b, t.i->number);
@@ -458,14 +514,9 @@ void TranslateArithmetic(Translator& t) {
     } else {
         right = ReadNumber(t, rightRead, x86::xmm1);
     }
-    const x86::Xmm target = right == NumberResult(t) ? x86::xmm0 : NumberResult(t);
-    LoadNumber(t, leftRead, target);
-    t.a.emit(operation == Arithmetic::Add        ? x86::Inst::kIdAddsd
-             : operation == Arithmetic::Subtract ? x86::Inst::kIdSubsd
-             : operation == Arithmetic::Multiply ? x86::Inst::kIdMulsd
-                                                 : x86::Inst::kIdDivsd,
-             target, right);
-    SetNumber(t, target);
+    const x86::Xmm left = ReadNumber(t, leftRead, x86::xmm0);
+    Calculate(t.b, operations[t.d.operation], NumberResult(t), left, right);
+    SetNumber(t, NumberResult(t));
 }
 
 void TranslateIntArithmetic(Translator& t) {
@@ -525,7 +576,7 @@ void TranslateMove(Translator& t) {
         return;
     }
     if (t.d.result.type == CellClass::Float && t.d.left.type == CellClass::Float) {
-        CopyFloat(t, ReadNumber(t, leftRead, x86::xmm1));
+        SetFloat(t, ReadFloat(t, leftRead, x86::xmm0));
         return;
     }
     const x86::Xmm target = NumberResult(t);

@@ -20,8 +20,12 @@ bool IsSame(const DecodedBase& a, const DecodedBase& b) {
     return a.cell == b.cell && a.offset == b.offset;
 }
 
-// Shuffles for integers would be one instruction, but the processor loses a cycle between the two.
+// Shuffles for integers take a source apart, too, but the processor loses a cycle between the two.
 void Shuffle(Translator& t, const x86::Xmm& target, const x86::Xmm& source, int order) {
+    if (t.b.hasAvx) {
+        t.a.vshufps(target, source, source, order);
+        return;
+    }
     if (target != source) {
         t.a.movaps(target, source);
     }
@@ -122,10 +126,11 @@ void TranslateElementwise(Translator& t) {
     const x86::Xmm left = ReadOperand(t, leftRead, x86::xmm0, x86::xmm0);
     const x86::Xmm right = ReadOperand(t, rightRead, x86::xmm1, left);
     const x86::Xmm result = VectorResult(t, left, right);
-    constexpr InstId operations[] = {x86::Inst::kIdAddps, x86::Inst::kIdSubps, x86::Inst::kIdMulps,
-                                     x86::Inst::kIdDivps};
-    t.a.movaps(result, left);
-    t.a.emit(operations[t.d.operation], result, right);
+    constexpr VectorInstruction operations[] = {{x86::Inst::kIdAddps, x86::Inst::kIdVaddps},
+                                                {x86::Inst::kIdSubps, x86::Inst::kIdVsubps},
+                                                {x86::Inst::kIdMulps, x86::Inst::kIdVmulps},
+                                                {x86::Inst::kIdDivps, x86::Inst::kIdVdivps}};
+    Calculate(t.b, operations[t.d.operation], result, left, right);
     WriteVector(t, result);
 }
 
@@ -290,7 +295,6 @@ void LoadHeldPlace(Translator& t, const HeldPlace& held) {
         t.a.mov(x86::gpd(held.number), source);
     } else if (held.width == 1) {
         t.a.movss(vector, source);
-        t.a.cvtss2sd(vector, vector);
     } else {
         LoadFrom(t, vector, source, held.width);
     }

@@ -8,7 +8,7 @@
 //   rbp                the cells of the running function
 //   r15d               in loops: ScriptRunState::roundsUntilPoll
 //   rax, rcx, rdx      free within one instruction, as are the lowest vector registers
-//   all others         hold cells as registers.h plans it; floats are held as numbers
+//   all others         hold cells as registers.h plans it
 //
 // A script function's code keeps rbx and rbp and changes all others. It returns a number in xmm0.
 // What happens rarely stands in a section of its own, so that it doesn't lie in the way.
@@ -34,6 +34,7 @@ struct NativeBuilder {
     asmjit::ConstPool constants;
     asmjit::Label constantsLabel;
     bool holdsGlobals = false; // see RegisterPool
+    bool hasAvx = false;
 
     // Calls the function in rax with the run and rdx. Keeps all registers that may hold cells.
     asmjit::Label callKeepingRegisters;
@@ -51,7 +52,9 @@ struct RareCode {
     asmjit::Section* before;
 };
 
-constexpr int callRecordBytes = 40; // on the stack of each function, for what it calls
+// On the stack of each function, for what it calls. With the return address these are 48 bytes, so
+// that the deepest calls take half a megabyte.
+constexpr int callRecordBytes = 40;
 
 // A vector register that holds what lies in memory, until somebody writes there or jumps in.
 struct KnownVector {
@@ -68,7 +71,8 @@ struct Translator {
     const RegisterPlan& plan;
     std::vector<asmjit::Label> labels;  // of each instruction that is a target
     asmjit::Label fail = {};            // with the next instruction's address in rdx
-    std::vector<int8_t> registers = {}; // of the current region, by cell and class; -1: none
+    std::vector<int8_t> registers = {}; // of the current region, by cell and class; -1: none, and
+                                        // more than 15 for a float that is held as a number
 
     int region = 0;
     std::vector<KnownVector> vectors = {};
@@ -83,6 +87,8 @@ struct Translator {
     asmjit::Label end = {}; // behind it, if something jumps there
 };
 
+constexpr int widened = 16;
+
 // The reads of an instruction, as registers.h orders them.
 constexpr int leftRead = 0, rightRead = 1, indexRead = 2, firstBaseRead = 3;
 
@@ -96,6 +102,14 @@ asmjit::x86::Mem ConstantMemory(NativeBuilder& b, double value);
 asmjit::x86::Mem FloatMemory(NativeBuilder& b, float value);
 // All bits but the sign, of a number that has so many bytes.
 asmjit::x86::Mem AbsoluteMask(NativeBuilder& b, int bytes);
+
+// An instruction on vector registers, and its newer form that takes the target apart from the left
+// operand. That saves copies, and a cycle each.
+struct VectorInstruction {
+    asmjit::InstId plain, separate;
+};
+void Calculate(NativeBuilder& b, const VectorInstruction& instruction, asmjit::x86::Xmm target,
+               asmjit::x86::Xmm left, const asmjit::Operand& right);
 
 // ---- What an instruction reads
 
@@ -112,16 +126,16 @@ asmjit::x86::Mem ReadBase(Translator& t, int base, asmjit::x86::Gp scratch);
 // The number of any operand.
 asmjit::x86::Xmm ReadNumber(Translator& t, int read, asmjit::x86::Xmm scratch);
 void LoadNumber(Translator& t, int read, asmjit::x86::Xmm target);
-// The operand as a float.
-asmjit::x86::Xmm LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
+// The same as a float.
+asmjit::x86::Xmm ReadFloat(Translator& t, int read, asmjit::x86::Xmm scratch);
+void LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
 
 // ---- What it computes
 
 // Where an int result is best computed: its register, or eax.
 asmjit::x86::Gp IntResult(const Translator& t);
 void SetInt(Translator& t, asmjit::x86::Gp value);
-void SetFloat(Translator& t, const asmjit::x86::Mem& value);
-void CopyFloat(Translator& t, const asmjit::x86::Xmm& value); // held as a number, not in xmm0
+void SetFloat(Translator& t, asmjit::x86::Xmm value);
 void SetAddress(Translator& t, asmjit::x86::Gp value);
 // The same for a number that becomes any result. The value's register changes.
 asmjit::x86::Xmm NumberResult(const Translator& t);

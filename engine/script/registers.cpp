@@ -21,6 +21,7 @@ bool IsJump(const ScriptInstruction& i) {
 // How a region uses a cell as one class.
 struct CellUse {
     int64_t reads = 0, all = 0; // weighted
+    int64_t numberReads = 0;    // of a float: as a number
     bool isWritten = false;
 };
 
@@ -126,6 +127,14 @@ void FindMemoryVariables(Planner& p) {
     }
 }
 
+// Whether the instruction widens floats before it works with them.
+bool ReadsNumbers(const Planner& p, size_t instruction) {
+    const DecodedInstruction& d = p.plan.instructions[instruction];
+    return d.op == ScriptOp::Jumps || d.op == ScriptOp::MathFloat ||
+           (d.op == ScriptOp::Arithmetics &&
+            !IsFloatArithmetic(d, p.function.code[instruction].number));
+}
+
 void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWrite) {
     const bool isLoop = p.plan.regionOf[instruction] != 0;
     if (cell < p.firstTemporary && (!isLoop || p.staysInMemory[cell])) {
@@ -140,6 +149,8 @@ void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWri
     const int64_t weight = Weight(p.depths[instruction]);
     use.all += weight;
     use.reads += isWrite ? 0 : weight;
+    use.numberReads +=
+        !isWrite && type == CellClass::Float && ReadsNumbers(p, instruction) ? weight : 0;
     use.isWritten = use.isWritten || isWrite;
 }
 
@@ -221,7 +232,9 @@ void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
         held.cell = candidate.cell / cellClasses;
         held.type = static_cast<CellClass>(candidate.cell % cellClasses);
         held.isVariable = held.cell < p.firstTemporary;
-        held.isWritten = uses.uses[candidate.cell].isWritten;
+        const CellUse& use = uses.uses[candidate.cell];
+        held.isWritten = use.isWritten;
+        held.isWidened = held.isVariable && use.numberReads > use.all - use.numberReads;
         if (takeRegister(held.type, held.number)) {
             region.held.push_back(held);
         }

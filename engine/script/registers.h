@@ -19,6 +19,7 @@ struct HeldCell {
     uint8_t number = 0; // of the general register, or for floats and numbers of the vector register
     bool isVariable = false;
     bool isWritten = false;
+    bool isWidened = false; // a float that is held as a number, because it is mostly read as one
 };
 
 // An int, a float or a vector that lies in the memory of the program or the function. What is

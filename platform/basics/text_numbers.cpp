@@ -31,6 +31,46 @@ double BeyondRange(std::string_view digits) {
     return strtod_l(std::string(digits).c_str(), nullptr, decimalPoint);
 }
 
+// Most numbers have room in integers, which takes a third of the time.
+constexpr double quickLimit = 1e9;
+constexpr int quickDecimals = 9;
+
+// The value times a power of ten, rounded to the nearest whole number; between two to the even one.
+uint64_t Scale(double value, uint64_t power) {
+    int exponent;
+    const double fraction = std::frexp(value, &exponent);
+    const int shift = 53 - exponent;
+    if (shift > 120) {
+        return 0;
+    }
+    __extension__ using Wide = unsigned __int128;
+    const Wide product = static_cast<Wide>(std::ldexp(fraction, 53)) * power;
+    const Wide half = Wide{1} << (shift - 1), rest = product & (2 * half - 1);
+    const auto whole = static_cast<uint64_t>(product >> shift);
+    return rest > half || (rest == half && whole % 2 != 0) ? whole + 1 : whole;
+}
+
+std::string FormatQuickly(double value, int decimals) {
+    uint64_t power = 1;
+    for (int i = 0; i < decimals; i++) {
+        power *= 10;
+    }
+    uint64_t scaled = Scale(std::fabs(value), power);
+    char text[32];
+    char* start = std::end(text);
+    for (int digits = 0; digits <= decimals || scaled != 0; digits++) {
+        if (digits == decimals && decimals > 0) {
+            *--start = '.';
+        }
+        *--start = static_cast<char>('0' + scaled % 10);
+        scaled /= 10;
+    }
+    if (std::signbit(value)) {
+        *--start = '-';
+    }
+    return {start, std::end(text)};
+}
+
 } // namespace
 
 std::optional<double> TakeDouble(std::string_view& text) {
@@ -77,6 +117,9 @@ int ParseInt(std::string_view text, int valueIfNone) {
 std::string FormatFixed(double value, int decimals) {
     if (std::isnan(value)) {
         return "nan"; // its sign depends on how it was computed
+    }
+    if (std::fabs(value) < quickLimit && decimals >= 0 && decimals <= quickDecimals) {
+        return FormatQuickly(value, decimals);
     }
     char text[512];
     const auto [end, error] =

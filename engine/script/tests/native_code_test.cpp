@@ -2,6 +2,9 @@
 
 #include "engine/script/native_code.h"
 
+#include <cstdio>
+#include <fstream>
+
 #include "engine/script/tests/program_contents.h"
 #include "engine/script/tests/random_program.h"
 #include "engine/script/tests/script_fixture.h"
@@ -17,6 +20,13 @@ protected:
             return "doesn't compile";
         }
         EXPECT_EQ(program->LOOP->nativeCode != nullptr, native);
+        if (native && !hasAvx) {
+            std::vector<ScriptFunction*> functions;
+            for (const auto& function : program->functions) {
+                functions.push_back(function.get());
+            }
+            EXPECT_TRUE(CompileNativeCodeFor(functions, false));
+        }
         std::string outcome;
         context.roundsLeft = 1000000;
         const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
@@ -36,17 +46,70 @@ protected:
         }
         return context.scriptErrorMessage == "Stopped." ? "" : outcome + ContentsOf(*program);
     }
+
+    bool hasAvx = true;
 };
 
 TEST_F(NativeCodeTest, RandomProgramsGiveTheSame) {
     for (uint32_t seed = 1; seed <= 2000; seed++) {
         const std::string text = RandomProgram(seed * 7919).Make();
         state.badIndexIsError = seed % 8 == 0;
+        hasAvx = seed % 4 != 0;
         const std::string checked = Outcome(text, false);
         ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0] << text;
         const std::string native = Outcome(text, true);
         if (!checked.empty() && !native.empty()) {
             ASSERT_EQ(checked, native) << text;
         }
+    }
+}
+
+// Pages are written or executed, never both.
+TEST_F(NativeCodeTest, MemoryIsNeverWritableAndExecutable) {
+    program = Compile("int f() { return 1; }");
+    std::ifstream maps("/proc/self/maps");
+    bool foundCode = false;
+    const auto address = reinterpret_cast<uintptr_t>(program->LOOP->nativeEntry);
+    for (std::string line; std::getline(maps, line);) {
+        uintptr_t start = 0, end = 0;
+        char access[5] = {};
+        ASSERT_EQ(std::sscanf(line.c_str(), "%lx-%lx %4s", &start, &end, access), 3);
+        if (address >= start && address < end) {
+            EXPECT_STREQ(access, "r-xp");
+            foundCode = true;
+        }
+    }
+    EXPECT_TRUE(foundCode);
+}
+
+TEST_F(NativeCodeTest, RunsCanBeEnded) {
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        for (const char* text :
+             {"int f() { while (1) {} }", "int f() { int i; for (i = 0; i < 9; i--) ; }",
+              "int g(int n) { if (n > 0) { g(n - 1); g(n - 1); } }"
+              "int f() { g(100); }"}) {
+            program = Compile(text);
+            context.failed = false;
+            context.roundsLeft = 200000;
+            RunScriptFunction(context, *FunctionAt(*program, FindScriptFunction(*program, "f")));
+            EXPECT_EQ(context.scriptErrorMessage, "Stopped.") << text;
+            context.scriptErrorMessage.clear();
+        }
+    }
+}
+
+// Two calls of itself in one statement: the first one that has no room ends them all.
+TEST_F(NativeCodeTest, EndlessCallsEnd) {
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        context.failed = false;
+        context.scriptErrorMessage.clear();
+        Run("int g(int n) { return g(n + 1) + g(n + 2); } int f() { return g(1); }");
+        EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.");
+        context.failed = false;
+        EXPECT_EQ(Run("int g(int n) { int t[2]; t[1] = n; if (n <= 0) return 0;"
+                      "return g(n - 1) + t[1] - n + 1; } int f() { return g(9000); }"),
+                  9000);
     }
 }
