@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <vector>
 
 #include "engine/mesh/measures.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -22,7 +22,7 @@ public:
         cellSize = std::max(shortest / cellsAcross, longest / maximumCells);
         cellSize = cellSize > 0 ? cellSize : 1;
         const auto countCells = [&](float length) {
-            return std::clamp(static_cast<int>(length / cellSize) + 1, 1, maximumCells);
+            return TruncateToRange(length / cellSize, 0, maximumCells - 1) + 1;
         };
         counts = {countCells(size.x), countCells(size.y), countCells(size.z)};
         cells.resize(static_cast<size_t>(counts[0]) * counts[1] * counts[2]);
@@ -36,7 +36,7 @@ public:
     int IndexAt(const Vec3& point) const {
         const Vec3 p = (point - start) * (1 / cellSize);
         const auto cell = [&](float value, int axis) {
-            return static_cast<int>(std::clamp(value, 0.0f, static_cast<float>(counts[axis] - 1)));
+            return TruncateToRange(value, 0, counts[axis] - 1);
         };
         return (cell(p.x, 0) * counts[1] + cell(p.y, 1)) * counts[2] + cell(p.z, 2);
     }
@@ -47,8 +47,7 @@ public:
         const Vec3 side = corners[1] - corners[0], otherSide = corners[2] - corners[0];
         const float longest = std::max(
             {Vec3Length(side), Vec3Length(otherSide), Vec3Length(corners[2] - corners[1])});
-        const int steps =
-            static_cast<int>(std::min(2 * longest / cellSize, 4.0f * maximumCells)) + 1;
+        const int steps = TruncateToRange(2 * longest / cellSize, 0, 4 * maximumCells) + 1;
         const float step = 1 / static_cast<float>(steps);
         for (int i = 0; i <= steps; i++) {
             for (int j = 0; i + j <= steps; j++) {

@@ -164,6 +164,9 @@ private:
 // False: there is no knowing which vertices to hand over.
 template <typename Edit>
 bool EditTree(Object3D& object, Skeleton& skeleton, Edit edit) {
+    if (skeleton.root == -1) {
+        return true; // the vertices may name bones of another tree
+    }
     if (!EnsureObjectLoaded(object)) {
         return false;
     }

@@ -5,7 +5,8 @@
 //
 // When an operation is done, the bones' ids are their places in the walk from the root, and all
 // four bone indices of every vertex follow them. An index that names no bone becomes the root's.
-// False: the object is swapped out and can't be brought back, and nothing changed.
+// Without a root nothing changes. False: the object is swapped out and can't be brought back, and
+// nothing changed.
 
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/object3d.h"

@@ -390,8 +390,8 @@ BoneGrowth BuildTrunkBones(Object3D& object, Skeleton& bones, int mode, JobContr
     return tree.Finish(bones, true);
 }
 
-bool FitQuadrupedSkeleton(const Object3D& object, std::unique_ptr<Skeleton>& skeleton) {
-    if (skeleton != nullptr || object.vertices.empty()) {
+bool FitQuadrupedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton) {
+    if (skeleton != nullptr || !EnsureObjectLoaded(object) || object.vertices.empty()) {
         return false;
     }
     skeleton = std::make_unique<Skeleton>();

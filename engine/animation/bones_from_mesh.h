@@ -33,4 +33,4 @@ BoneGrowth BuildTrunkBones(Object3D& object, Skeleton& bones, int mode,
 
 // Gives the object the skeleton of a quadruped in its size. False: it has one already, or there is
 // no vertex, and nothing changes.
-bool FitQuadrupedSkeleton(const Object3D& object, std::unique_ptr<Skeleton>& skeleton);
+bool FitQuadrupedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton);

@@ -51,13 +51,11 @@ std::vector<int> SelectedObjects(const AnimatedScene& scene, const ObjectSelecti
 }
 
 // Where the selected object is in this key, or null.
-template <typename Track>
-auto* FindSelectedPlace(Track& track, const ObjectSelection& selection, int key) {
-    using Place = std::conditional_t<std::is_const_v<Track>, const ObjectPlace, ObjectPlace>;
+ObjectPlace* FindSelectedPlace(KeyframeTrack& track, const ObjectSelection& selection, int key) {
     const int object = selection.selectedObjectIndex;
     return selection.editTargetAdded
-               ? static_cast<Place*>(FindObjectKey(track.addedObjects, object, key))
-               : static_cast<Place*>(FindObjectKey(track.worldObjects, object, key));
+               ? static_cast<ObjectPlace*>(FindObjectKey(track.addedObjects, object, key))
+               : FindObjectKey(track.worldObjects, object, key);
 }
 
 // Keys from the first to the last one of the range; 0: there is no range.
@@ -360,7 +358,9 @@ std::string_view InterpolateCameraKeyRange(KeyframeTrack& track) {
     return filled ? "CAMERA INTERPOL" : "";
 }
 
-std::string_view InterpolateMorphKeyRange(KeyframeTrack& track, const ObjectSelection& selection) {
+std::string_view InterpolateMorphKeyRange(KeyframeTrack& track, const AnimatedScene& scene,
+                                          const ObjectSelection& selection) {
+    FollowObjects(track, scene);
     if (FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
         return {};
     }
@@ -380,8 +380,10 @@ std::string_view InterpolateMorphKeyRange(KeyframeTrack& track, const ObjectSele
 
 // ---- Move along a shape
 
-std::string_view MoveObjectAlongShape(KeyframeTrack& track, const ObjectSelection& selection,
+std::string_view MoveObjectAlongShape(KeyframeTrack& track, const AnimatedScene& scene,
+                                      const ObjectSelection& selection,
                                       std::span<const Vec3> shapePath) {
+    FollowObjects(track, scene);
     if (FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
         return {};
     }
@@ -391,8 +393,10 @@ std::string_view MoveObjectAlongShape(KeyframeTrack& track, const ObjectSelectio
     return moved ? "OBJECT MOVES TO SHAPE" : "";
 }
 
-std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const ObjectSelection& selection,
+std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const AnimatedScene& scene,
+                                          const ObjectSelection& selection,
                                           std::span<const Vec3> shapePath, int axis) {
+    FollowObjects(track, scene);
     const int object = selection.selectedObjectIndex;
     const int length = RangeLength(track);
     if (!selection.editTargetAdded || length == 0 || shapePath.empty() ||
@@ -438,8 +442,10 @@ std::string_view MoveTargetAlongShape(KeyframeTrack& track, std::span<const Vec3
     return moved ? "TARGET TO SHAPE" : "";
 }
 
-std::string_view CopyObjectPathToShape(const KeyframeTrack& track, const ObjectSelection& selection,
+std::string_view CopyObjectPathToShape(KeyframeTrack& track, const AnimatedScene& scene,
+                                       const ObjectSelection& selection,
                                        std::vector<Vec3>& shapePath) {
+    FollowObjects(track, scene);
     const int length = RangeLength(track);
     if (length == 0 || FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
         return {};

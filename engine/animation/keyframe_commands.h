@@ -59,18 +59,22 @@ std::string_view InterpolateSelectedObjectKeys(KeyframeTrack& track, const Anima
                                                const ObjectSelection& selection);
 std::string_view InterpolateCameraKeyRange(KeyframeTrack& track);
 // Of the selected object: its skeleton's poses or its vertex keys.
-std::string_view InterpolateMorphKeyRange(KeyframeTrack& track, const ObjectSelection& selection);
+std::string_view InterpolateMorphKeyRange(KeyframeTrack& track, const AnimatedScene& scene,
+                                          const ObjectSelection& selection);
 
 // ---- Move along a shape, over the whole range
 
-std::string_view MoveObjectAlongShape(KeyframeTrack& track, const ObjectSelection& selection,
+std::string_view MoveObjectAlongShape(KeyframeTrack& track, const AnimatedScene& scene,
+                                      const ObjectSelection& selection,
                                       std::span<const Vec3> shapePath);
 // Turns this axis of an added object (0, 1 or 2) along the shape, which is closed.
-std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const ObjectSelection& selection,
+std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const AnimatedScene& scene,
+                                          const ObjectSelection& selection,
                                           std::span<const Vec3> shapePath, int axis);
 std::string_view MoveCameraAlongShape(KeyframeTrack& track, std::span<const Vec3> shapePath);
 // The zoom keys of the range become 0.
 std::string_view MoveTargetAlongShape(KeyframeTrack& track, std::span<const Vec3> shapePath);
 // The shape becomes the object's way.
-std::string_view CopyObjectPathToShape(const KeyframeTrack& track, const ObjectSelection& selection,
+std::string_view CopyObjectPathToShape(KeyframeTrack& track, const AnimatedScene& scene,
+                                       const ObjectSelection& selection,
                                        std::vector<Vec3>& shapePath);

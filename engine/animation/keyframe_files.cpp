@@ -270,7 +270,9 @@ bool ReadAnimationPath(KeyframeTrack& track, const AnimatedScene& scene, std::st
     return true;
 }
 
-bool ExportAnimationPathXml(const KeyframeTrack& track, std::string_view path) {
+bool ExportAnimationPathXml(KeyframeTrack& track, const AnimatedScene& scene,
+                            std::string_view path) {
+    FollowObjects(track, scene);
     return HasKeys(track) && SaveTextFile(path, WriteAnimationPath(track));
 }
 
@@ -317,7 +319,9 @@ bool ReadObjectPath(KeyframeTrack& track, int object, std::string_view text) {
     return true;
 }
 
-bool ExportObjectPathXml(const KeyframeTrack& track, int object, std::string_view path) {
+bool ExportObjectPathXml(KeyframeTrack& track, const AnimatedScene& scene, int object,
+                         std::string_view path) {
+    FollowObjects(track, scene);
     return FindObjectKey(track.addedObjects, object, 0) != nullptr &&
            SaveTextFile(path, WriteObjectPath(track, object));
 }

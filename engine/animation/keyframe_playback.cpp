@@ -10,15 +10,17 @@
 
 namespace {
 
-template <typename Value>
-Value ValueOf(std::span<const Value> values, int object, Value valueIfNone) {
-    return static_cast<size_t>(object) < values.size() ? values[object] : valueIfNone;
+// How the object takes part, from worldAnimated or addedAnimated.
+uint8_t AnimationOf(std::span<const uint8_t> animated, size_t object) {
+    return object < animated.size() ? animated[object] : 1;
 }
 
-Skeleton* SkeletonOf(const AnimatedScene& scene, int object) {
-    return static_cast<size_t>(object) < scene.worldSkeletons.size()
-               ? scene.worldSkeletons[object].get()
-               : nullptr;
+Prop* PropOf(const AnimatedScene& scene, size_t object) {
+    return object < scene.addedProps.size() ? scene.addedProps[object] : nullptr;
+}
+
+Skeleton* SkeletonOf(const AnimatedScene& scene, size_t object) {
+    return object < scene.worldSkeletons.size() ? scene.worldSkeletons[object].get() : nullptr;
 }
 
 void SetPlacementMatrix(Object3D& object, const Mat4& placement) {
@@ -90,7 +92,7 @@ void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int c
     for (size_t i = 0; i < worldCount; i++) {
         const WorldObjectKey& key = track.worldObjects[i].keys[column];
         PutObject(*scene.worldObjects[i], key);
-        if (Skeleton* skeleton = SkeletonOf(scene, static_cast<int>(i))) {
+        if (Skeleton* skeleton = SkeletonOf(scene, i)) {
             ReadBonesKey(*skeleton, TruncateToInt(key.bonesKey));
         }
     }
@@ -154,7 +156,7 @@ void InterpolateAddedObjectKeys(AnimatedScene& scene, const KeyframeTrack& track
         static_cast<ObjectPlace&>(key) = *from;
     }
     Object3D& moved = *scene.addedObjects[object];
-    if (ValueOf<uint8_t>(scene.addedAnimated, object, 1) == animatedWithoutRotation) {
+    if (AnimationOf(scene.addedAnimated, object) == animatedWithoutRotation) {
         key.rotation = PlaceOf(moved).rotation;
         key.orientation = {};
     }
@@ -214,16 +216,15 @@ void ShowMoment(KeyframeTrack& track, AnimatedScene& scene, float& frameDT) {
         InterpolateCameraKeys(scene, track, k1, k2, t);
     }
     for (int i = 0; i < static_cast<int>(scene.worldObjects.size()); i++) {
-        if (!scene.worldObjects[i]->skipAnimation &&
-            ValueOf<uint8_t>(scene.worldAnimated, i, 1) != 0) {
+        if (!scene.worldObjects[i]->skipAnimation && AnimationOf(scene.worldAnimated, i) != 0) {
             InterpolateWorldObjectKeys(scene, track, i, k1, k2, t);
         }
     }
     for (int i = 0; i < static_cast<int>(scene.addedObjects.size()); i++) {
-        if (ValueOf<Prop*>(scene.addedProps, i, nullptr) != nullptr) {
+        if (PropOf(scene, i) != nullptr) {
             continue;
         }
-        if (ValueOf<uint8_t>(scene.addedAnimated, i, 1) != 0) {
+        if (AnimationOf(scene.addedAnimated, i) != 0) {
             InterpolateAddedObjectKeys(scene, track, i, k1, k2, t);
         } else {
             SetPlacementMatrix(*scene.addedObjects[i], ObjectPlacement(*scene.addedObjects[i]));
@@ -263,51 +264,69 @@ bool PlaySceneAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& 
 void RewindAnimation(KeyframeTrack& track, AnimatedScene& scene, float& frameDT) {
     frameDT = 0;
     track.currentKey = track.previousKey = 0;
+    scene.gameRunActive = false; // else the objects would stay
     ApplyKeyframeColumn(track, scene, -1);
 }
 
 // ---- Recording
 
-bool CalculateScriptAnimation(KeyframeTrack& track, AnimatedScene& scene,
-                              const std::function<void(float frameStep)>& runFrame,
-                              JobControl* control) {
-    const int last = AnimationKeyCount(track);
-    if (last == 0) {
-        return false;
-    }
-    FollowObjects(track, scene);
-    const int objectCount = static_cast<int>(scene.addedObjects.size());
-    const auto propOf = [&](int object) {
-        return ValueOf<Prop*>(scene.addedProps, object, nullptr);
-    };
-    for (int i = 0; i < objectCount; i++) {
-        PutObject(*scene.addedObjects[i], track.addedObjects[i].start);
-        if (Prop* prop = propOf(i)) {
+namespace {
+
+void PutBodiesAtStart(const KeyframeTrack& track, const AnimatedScene& scene) {
+    for (size_t i = 0; i < scene.addedObjects.size(); i++) {
+        Object3D& object = *scene.addedObjects[i];
+        // What the game has placed already is recorded from the first key on.
+        const bool placed = object.placedByMatrix;
+        PutObject(object, track.addedObjects[i].start);
+        SetPlacementMatrix(object, ObjectPlacement(object));
+        object.placedByMatrix = placed;
+        if (Prop* prop = PropOf(scene, i)) {
             const AddedObjectKey start = MakeAddedObjectKey(track.addedObjects[i].start);
             prop->position = start.position;
             prop->orientation = start.orientation;
         }
     }
+}
+
+void RecordBodies(KeyframeTrack& track, const AnimatedScene& scene, int key) {
+    for (size_t i = 0; i < scene.addedObjects.size(); i++) {
+        const Prop* prop = PropOf(scene, i);
+        if (prop != nullptr && scene.addedObjects[i]->placedByMatrix) {
+            AddedObjectKey& recorded = track.addedObjects[i].keys[key];
+            recorded = {{prop->position, {}}, prop->orientation, recorded.morphKey};
+        }
+    }
+}
+
+} // namespace
+
+bool CalculateScriptAnimation(KeyframeTrack& track, AnimatedScene& scene,
+                              const std::function<AnimatedScene(float frameStep)>& runFrame,
+                              JobControl* control) {
+    if (AnimationKeyCount(track) == 0) {
+        return false;
+    }
+    FollowObjects(track, scene);
+    PutBodiesAtStart(track, scene);
 
     // A frame is as long as a key.
     const int speed = track.animationSpeed > 0 ? track.animationSpeed : defaultAnimationSpeed;
     const float frameStep = 1000 / static_cast<float>(speed);
     int key = 0;
-    for (; key < last && (control == nullptr || !control->cancelled); key++) {
+    for (; key < AnimationKeyCount(track); key++) {
         if (control != nullptr) {
-            control->progress = static_cast<float>(key) / static_cast<float>(last);
-        }
-        for (int i = 0; i < objectCount; i++) {
-            const Prop* prop = propOf(i);
-            if (prop != nullptr && scene.addedObjects[i]->placedByMatrix) {
-                AddedObjectKey& recorded = track.addedObjects[i].keys[key];
-                recorded = {{prop->position, {}}, prop->orientation, recorded.morphKey};
+            if (control->cancelled) {
+                break;
             }
+            control->progress =
+                static_cast<float>(key) / static_cast<float>(AnimationKeyCount(track));
         }
-        runFrame(frameStep);
+        RecordBodies(track, scene, key);
+        scene = runFrame(frameStep);
+        FollowObjects(track, scene);
     }
     for (const std::unique_ptr<Object3D>& object : scene.addedObjects) {
         object->placedByMatrix = false;
     }
-    return key == last;
+    return key == AnimationKeyCount(track);
 }

@@ -15,7 +15,8 @@
 void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int column);
 
 // ---- Between two keys: t is 0 at k1 and 1 at k2, and may lie beyond them. When k1 is static, only
-// the camera's zoom moves. Nothing happens without such keys or such an object.
+// the camera's zoom and the orientation of added objects change. Nothing happens without such keys
+// or such an object.
 
 void InterpolateCameraKeys(AnimatedScene& scene, const KeyframeTrack& track, int k1, int k2,
                            float t);
@@ -34,14 +35,16 @@ bool PlayAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frame
 bool PlaySceneAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frameDT,
                              float frameStep, bool singlePlay);
 
-// After playing: the clock and the objects return to where they started.
+// After playing, and after the game that ran with it: the clock and the objects return to where
+// they started.
 void RewindAnimation(KeyframeTrack& track, AnimatedScene& scene, float& frameDT);
 
 // ---- Recording
 
-// Records how a game's physics moves the added objects, into all keys but the last. runFrame runs
-// the game for one frame of this length. The caller starts the game before, and afterwards stops it
-// and rewinds the animation. False: it was cancelled, or there is nothing to record into.
+// Records how a game's physics moves the added objects, into all keys but the last. The caller
+// starts the game before, and afterwards stops it and rewinds the animation. runFrame runs the game
+// for one frame of this length and returns the scene anew, since scripts make and delete objects.
+// False: it was cancelled, or there is nothing to record into.
 bool CalculateScriptAnimation(KeyframeTrack& track, AnimatedScene& scene,
-                              const std::function<void(float frameStep)>& runFrame,
+                              const std::function<AnimatedScene(float frameStep)>& runFrame,
                               JobControl* control = nullptr);

@@ -374,5 +374,6 @@ bool FillBranchingBand(JunctionBand& band) {
             added |= CloseJoinedEdges(band, fork.trunk, branch, [](int, int, int) { return true; });
         }
     }
+    CloseCorners(band);
     return !band.triangles.empty();
 }

@@ -144,6 +144,24 @@ void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, const JobCont
     }
 }
 
+int FindLeafOfFace(std::span<const PartitionNode> nodes, const std::array<Vec3, 3>& corners,
+                   float thresholdScale) {
+    const float threshold = TINY_EPSILON * thresholdScale;
+    int node = nodes.empty() ? outsideLeaf : 0;
+    while (node >= 0) {
+        const PartitionNode& plane = nodes[node];
+        const auto isInFront = [&](const Vec3& corner) {
+            return Vec3Dot(corner, plane.normal) + plane.distance > threshold;
+        };
+        const bool inFront = isInFront(corners[0]);
+        if (isInFront(corners[1]) != inFront || isInFront(corners[2]) != inFront) {
+            break;
+        }
+        node = inFront ? plane.front : plane.back;
+    }
+    return node;
+}
+
 void CollectPartitionPlanes(FacePartitionTree& tree) {
     std::vector<int> open;
     if (!tree.nodes.empty()) {

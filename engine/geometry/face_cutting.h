@@ -38,6 +38,9 @@ void LoadCutFaces(FacePartitionTree& tree, const Object3D& object, Test takes) {
 void CutFacesByTree(FacePartitionTree& tree, float thresholdScale,
                     const JobControl* control = nullptr);
 
+// The leaf where CutFacesByTree puts the whole triangle, or the node whose plane crosses it.
+int FindLeafOfFace(std::span<const PartitionNode> nodes, const std::array<Vec3, 3>& corners,
+                   float thresholdScale);
 // Appends the tree's planes to its list, each once, whichever way they face.
 void CollectPartitionPlanes(FacePartitionTree& tree);
 

@@ -33,9 +33,13 @@ bool AreLoopsApart(const std::vector<BoundaryLoop>& loops) {
     return !ScaledBoxesOverlap(a, b, 0.9f) && !ScaledBoxesOverlap(b, a, 0.9f);
 }
 
-// The whole loop, with the point that is closest to the other loop in the middle.
-JunctionStretch StartAtClosestPoint(const JunctionBand& band, const JunctionLoop& loop,
-                                    const JunctionLoop& other) {
+float PointDistance(const JunctionBand& band, int p, int q) {
+    return Vec3Length(band.points[p].position - band.points[q].position);
+}
+
+// The position on the loop of the point that is closest to the other loop.
+int FindClosestPosition(const JunctionBand& band, const JunctionLoop& loop,
+                        const JunctionLoop& other) {
     int closest = 0;
     float least = std::numeric_limits<float>::infinity();
     for (int i = 0; i < loop.count; i++) {
@@ -47,7 +51,7 @@ JunctionStretch StartAtClosestPoint(const JunctionBand& band, const JunctionLoop
             closest = i;
         }
     }
-    return {loop, closest - loop.count / 2, loop.count};
+    return closest;
 }
 
 void JoinMidpoints(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others) {
@@ -65,8 +69,9 @@ bool FillSingleBand(JunctionBand& band) {
     const bool isFirstLonger = band.loops[0].count >= band.loops[1].count;
     const JunctionLoop longer = band.loops[isFirstLonger ? 0 : 1];
     const JunctionLoop shorter = band.loops[isFirstLonger ? 1 : 0];
+    const int middle = FindClosestPosition(band, longer, shorter);
     JoinOppositePoints(
-        band, StartAtClosestPoint(band, longer, shorter), shorter, 1.5f,
+        band, {longer, middle - longer.count / 2, longer.count}, shorter, 1.5f,
         [&](int p, int q, int r) { // the strip may not fold over
             const int next = longer.At(q - longer.first + 1);
             return Vec3Dot(TriangleNormal(band, {q, next, r}), TriangleNormal(band, {p, q, r})) > 0;
@@ -96,22 +101,69 @@ bool FillSingleBand(JunctionBand& band) {
     return !band.triangles.empty();
 }
 
-// Strips that never turn back suit bends, and free ones loops that stand askew: the fuller band
-// wins. False: no triangle finds room.
+float LoopLength(const JunctionBand& band, const JunctionLoop& loop) {
+    float length = 0;
+    for (int i = 0; i < loop.count; i++) {
+        length += PointDistance(band, loop.At(i), loop.At(i + 1));
+    }
+    return length;
+}
+
+// Runs round both loops at once, from where they are closest, and keeps equal shares of them behind
+// it. Nothing is left open unless something is in the way. False: no triangle finds room.
+bool ZipLoops(JunctionBand& band) {
+    const JunctionLoop &loop = band.loops[0], &other = band.loops[1];
+    const float length = LoopLength(band, loop), otherLength = LoopLength(band, other);
+    int i = FindClosestPosition(band, loop, other);
+    int k = NearestLoopPoint(band, other, band.points[loop.At(i)].position) - other.first;
+    const int endI = i + loop.count, endK = k - other.count; // the loops run against each other
+    float done = 0, otherDone = 0;
+    while (i < endI || k > endK) {
+        const int p = loop.At(i), next = loop.At(i + 1);
+        const int r = other.At(k), nextR = other.At(k - 1);
+        const float step = PointDistance(band, p, next) / length;
+        const float otherStep = PointDistance(band, r, nextR) / otherLength;
+        if (k == endK || (i < endI && done + step <= otherDone + otherStep)) {
+            AddTriangle(band, {p, next, r});
+            done += step;
+            i++;
+        } else {
+            AddTriangle(band, {nextR, r, p});
+            otherDone += otherStep;
+            k--;
+        }
+    }
+    return !band.triangles.empty();
+}
+
+// Strips that never turn back suit bends, and free ones loops that stand askew. The fullest band
+// wins, and of equal ones the one with the smallest gaps. False: no triangle finds room.
 template <typename Fill>
 bool FillBest(JunctionBand& band, Fill fill) {
     // A band without gaps has a triangle for each point, and two more where it branches.
     const size_t fullCount = band.points.size() + 2 * (band.loops.size() - 2);
     std::vector<JunctionTriangle> best;
-    for (const bool mayTurnBack : {false, true}) {
+    size_t leastMissing = 0; // sides
+    const auto attempt = [&](auto fillBand) {
+        if (best.size() >= fullCount && leastMissing == 0) {
+            return;
+        }
         ClearTriangles(band);
-        band.mayTurnBack = mayTurnBack;
-        if (fill(band) && band.triangles.size() > best.size()) {
+        if (!fillBand(band) || band.triangles.size() < best.size()) {
+            return;
+        }
+        const size_t missing = FindMissingSides(band).size();
+        if (band.triangles.size() > best.size() || missing < leastMissing) {
             best = band.triangles;
+            leastMissing = missing;
         }
-        if (best.size() >= fullCount) {
-            break;
-        }
+    };
+    for (const bool mayTurnBack : {false, true}) {
+        band.mayTurnBack = mayTurnBack;
+        attempt(fill);
+    }
+    if (band.loops.size() == 2) {
+        attempt(ZipLoops);
     }
     band.triangles = std::move(best);
     return !band.triangles.empty();

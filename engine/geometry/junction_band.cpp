@@ -185,6 +185,27 @@ bool ListHasDirectedEdge(const JunctionBand& band, int p, int q) {
                        [&](const auto& side) { return side.next == band.points[q].place; });
 }
 
+std::vector<std::pair<int, int>> FindMissingSides(const JunctionBand& band) {
+    std::vector<std::pair<int, int>> missing;
+    for (const JunctionTriangle& triangle : band.triangles) {
+        for (int i = 0; i < 3; i++) {
+            const int p = triangle[i], q = triangle[(i + 1) % 3];
+            if (!IsLoopEdge(band, p, q) && !ListHasDirectedEdge(band, q, p)) {
+                missing.emplace_back(q, p);
+            }
+        }
+    }
+    for (const JunctionLoop& loop : band.loops) {
+        for (int i = 0; i < loop.count; i++) {
+            if (!ListHasEdge(band, loop.At(i), loop.At(i + 1))) {
+                missing.emplace_back(loop.At(i), loop.At(i + 1));
+            }
+        }
+    }
+    std::sort(missing.begin(), missing.end());
+    return missing;
+}
+
 int NextJoinedPosition(const JunctionBand& band, const JunctionLoop& loop, int after, int p,
                        int q) {
     int nearest = loop.count;
@@ -317,4 +338,25 @@ bool CloseSkippedPoints(JunctionBand& band, const JunctionLoop& edges, const Jun
         }
     }
     return added;
+}
+
+void CloseCorners(JunctionBand& band) {
+    const auto areOnOneLoop = [&](int p, int q, int r) {
+        return std::any_of(band.loops.begin(), band.loops.end(), [&](const JunctionLoop& loop) {
+            return std::min({p, q, r}) >= loop.first &&
+                   std::max({p, q, r}) < loop.first + loop.count;
+        });
+    };
+    bool added = true;
+    while (added) {
+        added = false;
+        const std::vector<std::pair<int, int>> missing = FindMissingSides(band);
+        for (const auto& [p, q] : missing) {
+            auto next = std::lower_bound(missing.begin(), missing.end(), std::pair(q, 0));
+            for (; next != missing.end() && next->first == q; ++next) {
+                const int r = next->second;
+                added |= !areOnOneLoop(p, q, r) && AddTriangle(band, {p, q, r});
+            }
+        }
+    }
 }

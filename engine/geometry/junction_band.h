@@ -6,6 +6,7 @@
 #include <array>
 #include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "engine/geometry/boundary_loops.h"
@@ -73,6 +74,8 @@ bool IsLoopEdge(const JunctionBand& band, int p, int q);
 bool ListHasEdge(const JunctionBand& band, int p, int q); // in either direction
 bool ListHasDirectedEdge(const JunctionBand& band, int p, int q);
 
+// The sides that triangles need to have, from one point to another, to leave no gap. Sorted.
+std::vector<std::pair<int, int>> FindMissingSides(const JunctionBand& band);
 // The next position on the loop, after the given one, whose point a side joins to p or q. The
 // loop's count: there is none.
 int NextJoinedPosition(const JunctionBand& band, const JunctionLoop& loop, int after, int p, int q);
@@ -140,3 +143,5 @@ bool CloseJoinedEdges(JunctionBand& band, const JunctionLoop& edges, const Junct
 // Closes gaps over two open edges of a loop, whose outer ends are joined to the same point of the
 // other loop. True: any triangle was added.
 bool CloseSkippedPoints(JunctionBand& band, const JunctionLoop& edges, const JunctionLoop& others);
+// Closes gaps of any shape, from the corners where two of their sides meet.
+void CloseCorners(JunctionBand& band);

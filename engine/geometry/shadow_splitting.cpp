@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <tuple>
+#include <unordered_map>
 #include <utility>
 
 #include "engine/geometry/face_cutting.h"
@@ -112,52 +113,104 @@ void AppendObject(Object3D& object, const Object3D& added) {
     }
 }
 
+// Some faces of an object and their vertices.
+Object3D CopyFaces(const Object3D& object, const std::vector<int>& numbers) {
+    Object3D copy;
+    CopyObjectHeader(copy, object);
+    std::unordered_map<int, int> newNumbers; // of the vertices
+    for (const int number : numbers) {
+        ObjectFace& face = copy.faces.emplace_back(object.faces[number]);
+        for (int corner = 0; corner < 3; corner++) {
+            int& vertex = Corner(face, corner);
+            const auto [entry, isNew] = newNumbers.try_emplace(vertex, VertexCount(copy));
+            if (isNew) {
+                copy.vertices.push_back(object.vertices[vertex]);
+            }
+            vertex = entry->second;
+        }
+    }
+    return copy;
+}
+
+// Takes the bit off the faces that a volume shades whole, and returns those that its planes cross.
+// facesLight(corners, normal) tells for a face in the world.
+template <typename FacesLight>
+std::vector<int> ShadeWholeFaces(const BspVolume& volume, Object3D& object, int bit,
+                                 const FacesLight& facesLight) {
+    const float side = object.status != 0 ? -1.0f : 1.0f;
+    return CollectInOrder<int>(
+        FaceCount(object), parallelGrain, [&](int begin, int end, std::vector<int>& crossed) {
+            for (int i = begin; i < end; i++) {
+                ObjectFace& face = object.faces[i];
+                const std::array<Vec3, 3> corners = FaceCalcCorners(object, face);
+                const bool mayBeLit =
+                    Vec3LengthSquared(face.normal) < 0.01f ||
+                    ((face.tag & bit) != 0 && facesLight(corners, face.calcNormal * side));
+                const int place =
+                    mayBeLit ? FindLeafOfFace(volume, corners, surfaceInside) : insideLeaf;
+                if (place >= 0) {
+                    crossed.push_back(i);
+                } else if (place == insideLeaf) {
+                    face.tag &= ~bit;
+                }
+            }
+        });
+}
+
 // Takes the bit off all that a volume shades, and cuts the faces that the border of the shadow
-// crosses. facesLight(corners, normal) tells for a face in the world. Returns whether it cut any.
+// crosses. Returns whether it cut any. Calculated positions have to be up to date, and stay so.
 template <typename FacesLight>
 bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesLight& facesLight) {
-    TransformObjectVertices(object);
+    const std::vector<int> crossed = ShadeWholeFaces(volume, object, bit, facesLight);
+    if (crossed.empty()) {
+        return false;
+    }
+    const Object3D whole = CopyFaces(object, crossed);
     FacePartitionTree tree;
     tree.nodes = volume;
-    const float side = object.status != 0 ? -1.0f : 1.0f;
-    LoadCutFaces(tree, object, [&](const ObjectFace& face) {
-        return Vec3LengthSquared(face.normal) < 0.01f ||
-               ((face.tag & bit) != 0 &&
-                facesLight(FaceCalcCorners(object, face), face.calcNormal * side));
-    });
+    LoadCutFaces(tree, whole, [](const ObjectFace&) { return true; });
     CutFacesByTree(tree, surfaceInside);
 
     struct Parts {
         bool lit = false, shaded = false;
     };
-    std::vector<Parts> partsOf(object.faces.size());
+    std::vector<Parts> partsOf(crossed.size());
     for (CutFace& piece : tree.cutFaces) {
         Parts& parts = partsOf[piece.source];
         const bool isShaded = piece.tag == cutFaceInside;
         (isShaded ? parts.shaded : parts.lit) = true;
-        const int tag = object.faces[piece.source].tag;
+        const int tag = whole.faces[piece.source].tag;
         piece.tag = isShaded ? tag & ~bit : tag;
     }
-    for (size_t i = 0; i < partsOf.size(); i++) {
-        if (!partsOf[i].lit) {
-            object.faces[i].tag &= ~bit;
+    const auto isOnBorder = [&](size_t i) { return partsOf[i].lit && partsOf[i].shaded; };
+    std::vector<char> isReplaced(object.faces.size());
+    bool isCut = false;
+    for (size_t i = 0; i < crossed.size(); i++) {
+        if (isOnBorder(i)) {
+            isReplaced[crossed[i]] = 1;
+            isCut = true;
+        } else if (partsOf[i].shaded) {
+            object.faces[crossed[i]].tag &= ~bit;
         }
     }
-    const auto isOnBorder = [](const Parts& parts) { return parts.lit && parts.shaded; };
-    if (std::none_of(partsOf.begin(), partsOf.end(), isOnBorder)) {
+    if (!isCut) {
         return false;
     }
-    Object3D pieces = ExtractPieces(
-        object, tree, [&](const CutFace& piece) { return isOnBorder(partsOf[piece.source]); });
+
     size_t kept = 0;
-    for (size_t i = 0; i < partsOf.size(); i++) {
-        if (!isOnBorder(partsOf[i])) {
+    for (size_t i = 0; i < isReplaced.size(); i++) {
+        if (isReplaced[i] == 0) {
             object.faces[kept++] = object.faces[i];
         }
     }
     object.faces.resize(kept);
     object.keys.clear();
-    AppendObject(object, *JoinPieces(pieces));
+    Object3D pieces =
+        ExtractPieces(whole, tree, [&](const CutFace& piece) { return isOnBorder(piece.source); });
+    const std::unique_ptr<Object3D> joined = JoinPieces(pieces);
+    CopyObjectHeader(*joined, object);
+    TransformObjectVertices(*joined);
+    AppendObject(object, *joined);
     return true;
 }
 

@@ -26,10 +26,6 @@ bool IsTextureSlot(int slot) {
     return slot >= 0 && slot < textureSlotCount;
 }
 
-uint8_t AlphaOfOpacity(int opacity) {
-    return static_cast<uint8_t>(std::clamp(opacity, 0, 100) * 255 / 100);
-}
-
 std::vector<uint8_t> EncodePng(const ImageBuffer& picture) {
     constexpr int filter = 2; // up: quick and good for photographs
     return picture.hasAlpha ? EncodePngRgba(picture, filter) : EncodePngRgb(picture, filter);
@@ -75,14 +71,14 @@ bool FillSlot(SceneTextures& textures, int slot, ImageBuffer picture,
     return true;
 }
 
-// Replaces a texture of the device by pixels of the slot's size.
-void ShowPixels(const TextureActions& actions, int texture, const SceneTextureSlot& slot,
+// Replaces a texture of the device by pixels of the picture's size.
+void ShowPixels(const TextureActions& actions, int texture, const ImageBuffer& picture,
                 std::span<const uint8_t> rgba, bool hasAlpha) {
     if (actions.freeTexture) {
         actions.freeTexture(texture);
     }
     if (actions.createTexture) {
-        actions.createTexture(texture, slot.width, slot.height, rgba, hasAlpha);
+        actions.createTexture(texture, picture.width, picture.height, rgba, hasAlpha);
     }
 }
 
@@ -113,6 +109,10 @@ void AdvancePlaceholderColour(SceneTextures& textures) {
 TextureSettings TextureSettingsOf(const SceneTextureSlot& slot) {
     return {slot.opacity, slot.glowMode, slot.glowParam & 15, slot.glowParam >> 4 & 15,
             slot.glowParam >> 8 & 15};
+}
+
+uint8_t AlphaOfOpacity(int opacity) {
+    return static_cast<uint8_t>(std::clamp(opacity, 0, 100) * 255 / 100);
 }
 
 int CountTextureSlots(const SceneTextures& textures) {
@@ -204,23 +204,17 @@ void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings
     texture.glowParam = static_cast<uint16_t>(std::clamp(settings.red, 0, 15) |
                                               std::clamp(settings.green, 0, 15) << 4 |
                                               std::clamp(settings.blue, 0, 15) << 8);
+    texture.glowPixels.clear(); // prepared with other settings
     if (!hasAlpha) {
         FillImageAlpha(texture, AlphaOfOpacity(texture.opacity));
     }
 
-    const TextureActions& actions = textures.textureActions;
-    ShowPixels(actions, slot, texture, texture.pixels, hasAlpha || texture.opacity != 100);
+    ShowSlotTexture(textures, slot, texture);
     if (textures.glowTextures) {
-        const std::vector<uint8_t> glow =
-            ConvertImageGamma(texture, texture.glowParam, texture.glowMode);
-        if (!glow.empty()) {
-            ShowPixels(actions, slot + glowTextureOffset, texture, glow, true);
-        } else if (actions.shareTexture) {
-            actions.shareTexture(slot + glowTextureOffset, slot);
-        }
+        ShowSlotGlow(textures, slot, texture);
     }
-    if (actions.textureSlotsChanged) {
-        actions.textureSlotsChanged();
+    if (textures.textureActions.textureSlotsChanged) {
+        textures.textureActions.textureSlotsChanged();
     }
 }
 
@@ -233,20 +227,12 @@ bool TextureImageUploadStored(SceneTextures& textures, int slot, const TextureSe
     FinishPngEncoding(texture);
     const uint8_t alpha = AlphaOfOpacity(settings.opacity);
     ImageBuffer picture;
-    if (!texture.encodedData.empty()) {
-        if (!LoadPngMemory(texture.encodedData, picture, 6, alpha)) {
-            return false;
-        }
-    } else if (!texture.jp2Data.empty()) {
-        if (!LoadJp2Stored(texture.jp2Data, picture, alpha)) {
-            return false;
-        }
-    } else if (!texture.pixels.empty()) {
+    const bool stored = !texture.encodedData.empty() || !texture.jp2Data.empty();
+    if (!stored && !texture.pixels.empty()) {
         picture = texture;
-    } else {
+    } else if (!LoadStoredPicture(texture, alpha, picture)) {
         return false;
     }
-    ExpandGreyImage(picture);
     if (forceOpacity) {
         FillImageAlpha(picture, alpha);
     }
@@ -277,6 +263,45 @@ void TextureImageEncodePng(SceneTextures& textures, int slot) {
             textures.textureActions.setBumpMapFromHeights(slot);
         }
     }
+}
+
+void ShowSlotTexture(const SceneTextures& textures, int slot, const ImageBuffer& picture) {
+    if (!IsTextureSlot(slot) || picture.pixels.empty()) {
+        return;
+    }
+    const SceneTextureSlot& texture = textures.textureSlots[slot];
+    ShowPixels(textures.textureActions, slot, picture, picture.pixels,
+               texture.hasAlpha || texture.opacity != 100);
+}
+
+void ShowSlotGlow(SceneTextures& textures, int slot, const ImageBuffer& picture) {
+    if (!IsTextureSlot(slot) || picture.pixels.empty()) {
+        return;
+    }
+    SceneTextureSlot& texture = textures.textureSlots[slot];
+    const TextureActions& actions = textures.textureActions;
+    std::vector<uint8_t> glow = std::exchange(texture.glowPixels, {});
+    if (glow.size() != picture.pixels.size()) {
+        glow = ConvertImageGamma(picture, texture.glowParam, texture.glowMode);
+    }
+    if (!glow.empty()) {
+        ShowPixels(actions, slot + glowTextureOffset, picture, glow, true);
+    } else if (actions.shareTexture) {
+        actions.shareTexture(slot + glowTextureOffset, slot);
+    }
+}
+
+bool LoadStoredPicture(const SceneTextureSlot& slot, uint8_t alpha, ImageBuffer& picture) {
+    const bool read = slot.encodedData.empty() ? LoadJp2Stored(slot.jp2Data, picture, alpha)
+                                               : LoadPngMemory(slot.encodedData, picture, 6, alpha);
+    if (!read) {
+        return false;
+    }
+    if (picture.grey) {
+        ExpandGreyImage(picture);
+        FillImageAlpha(picture, alpha);
+    }
+    return true;
 }
 
 void SetThreadedPngEncoding(SceneTextures& textures, bool on) {

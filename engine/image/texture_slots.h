@@ -25,9 +25,9 @@ struct PngEncoding; // at work on another thread
 // The pixels of a texture are RGBA; a bump slot holds heights, so it is grey.
 struct SceneTextureSlot : ImageBuffer {
     bool used = false;
-    std::vector<uint8_t> preview; // 512 x 512 pixels, while bit 0 of detailsMode is set
-    uint8_t opacity = 100;        // percent; the A bytes of pictures without alpha follow it
-    uint8_t glowMode = 0;         // of ConvertImageGamma
+    ImageBuffer preview;   // of previewSize, while bit 0 of detailsMode is set
+    uint8_t opacity = 100; // percent; the A bytes of pictures without alpha follow it
+    uint8_t glowMode = 0;  // of ConvertImageGamma
     uint16_t glowParam = 0;
     std::vector<uint8_t> encodedData; // a PNG file; heights are packed by the own coder
     std::vector<uint8_t> jp2Data;     // a JPEG 2000 file
@@ -35,7 +35,7 @@ struct SceneTextureSlot : ImageBuffer {
     int storedForm = 0;               // 2: the project stores jp2Data, else encodedData
     bool generated = false;           // a blank picture
     std::vector<uint8_t> glowPixels;  // prepared by a decoder for the next upload
-    std::vector<uint8_t> normalMap;   // the same, of a bump slot
+    ImageBuffer normalMap;            // the same, of a bump slot
     uint16_t detailsMode = 0;         // bit 0: the slot can show its preview
     uint8_t detailsState = 1;         // 0: the device shows the preview
     uint32_t averageColor = 0;        // R in the lowest byte
@@ -52,6 +52,9 @@ struct TextureActions {
         createTexture;                                         // in the place of a freed one
     std::function<void(int texture, int source)> shareTexture; // the texture shows the source's
     std::function<void(int texture)> freeTexture;
+    std::function<void(int texture, int x, int y, int width, int height,
+                       std::span<const uint8_t> rgba)>
+        updateTexture; // a part of it
     std::function<void(int slot)> setBumpMapFromHeights;
     std::function<void()> textureSlotsChanged;
 };
@@ -77,6 +80,9 @@ struct TextureSettings {
 };
 
 TextureSettings TextureSettingsOf(const SceneTextureSlot& slot);
+
+// The A byte of pixels whose picture has no alpha of its own.
+uint8_t AlphaOfOpacity(int opacity);
 
 // The number of used slots before the first free one.
 int CountTextureSlots(const SceneTextures& textures);
@@ -116,7 +122,24 @@ void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings
 // After painting: renews the stored copy and shows the new pixels and heights.
 void TextureImageEncodePng(SceneTextures& textures, int slot);
 
-// ---- PNG copies
+// ---- The device's textures
+
+// Show a picture, the slot's own or its preview, as the slot's texture, and as its glow copy. An
+// empty one changes nothing: pixels may be let go after loading, and their textures stay.
+void ShowSlotTexture(const SceneTextures& textures, int slot, const ImageBuffer& picture);
+void ShowSlotGlow(SceneTextures& textures, int slot, const ImageBuffer& picture);
+
+// What the device shows of the slot: its preview or all pixels.
+inline const ImageBuffer& ShownPicture(const SceneTextureSlot& slot) {
+    return (slot.detailsMode & 1) != 0 && slot.detailsState == 0 ? slot.preview : slot;
+}
+
+// ---- Stored copies
+
+// Reads the slot's copy as RGBA pixels. False: there is none, or it is damaged, and the picture
+// stays as it was.
+[[nodiscard]] bool LoadStoredPicture(const SceneTextureSlot& slot, uint8_t alpha,
+                                     ImageBuffer& picture);
 
 // On: new pictures are encoded on other threads, so encodedData is empty for a while. Off: waits
 // until all copies are there.

@@ -87,13 +87,15 @@ void DrawLine2DAlpha(RenderDevice& device, float x1, float y1, float x2, float y
                      float b, float a);
 void DrawLine2DDepth(RenderDevice& device, float x1, float y1, float z1, float w1, float x2,
                      float y2, float z2, float w2, float r, float g, float b);
-// Points in the space of the world matrix; the first form is drawn over everything.
+// Points in the space of the world matrix. The first form makes a 2D line of them, whose depth is
+// always the same.
 void DrawLine3DProjected(RenderDevice& device, const Vec3& point1, const Vec3& point2, float r,
                          float g, float b);
 void DrawLine3D(RenderDevice& device, const Vec3& point1, const Vec3& point2, float r, float g,
                 float b);
 
-// ---- Shapes that are drawn at once
+// ---- Shapes that are drawn at once: the first one over all quads so far, the others below those
+// that are still queued
 
 void DrawQuad3D(RenderDevice& device, std::span<const Vec3, 4> corners, float r, float g, float b);
 void DrawTexturedQuad4(RenderDevice& device, std::span<const ObjectVertex* const, 4> corners,
@@ -106,7 +108,7 @@ void DrawTriangle3D(RenderDevice& device, std::span<const Vec3, 3> corners, floa
 void DrawTriangle2DColors(RenderDevice& device, float x0, float y0, float x1, float y1, float x2,
                           float y2, std::span<const Vec3, 3> colors);
 
-// A glow over the current texture, gathered in n steps.
+// A glow over the current texture, gathered in n steps (1 to 4,096).
 void DrawParamQuad(RenderDevice& device, float x, float y, float w, float h, float step, int n,
                    float intensity, float aspect);
 void DrawParamQuad2(RenderDevice& device, float x, float y, float w, float h, float step, int n,

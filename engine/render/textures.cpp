@@ -257,6 +257,10 @@ void ConnectTextureActions(RenderDevice& device, TextureActions& actions) {
         ShareTexture(device, texture, source);
     };
     actions.freeTexture = [&device](int texture) { FreeTexture(device, texture); };
+    actions.updateTexture = [&device](int texture, int x, int y, int width, int height,
+                                      std::span<const uint8_t> rgba) {
+        UpdateTextureRectFromData(device, texture, x, y, width, height, rgba);
+    };
 }
 
 // ---- Any table

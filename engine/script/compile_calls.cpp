@@ -137,8 +137,9 @@ void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
     }
 }
 
-// Without a declaration an argument is a text, a structure or a number. True: a number.
-bool CompileFreeArgument(FunctionCompiler& c, int index, int cell) {
+// Without a declaration an argument is a text, a structure or a number. True: a number. As memory
+// it may also be a structure's member of any kind.
+bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind == ExpressionKind::Text) {
         CompileTextArgument(c, index, cell);
@@ -149,6 +150,11 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell) {
         const size_t label = c.lastLabel;
         const int mark = c.freeCell;
         const Place place = ResolvePlace(c, index);
+        if (asMemory && place.kind == PlaceKind::Memory && place.bytes > 0) {
+            EmitReference(c, cell, place.address,
+                          {place.bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});
+            return false;
+        }
         if (place.kind != PlaceKind::Text && place.kind != PlaceKind::Structure) {
             if (place.kind != PlaceKind::None) {
                 c.freeCell = mark;
@@ -172,15 +178,16 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell) {
     return true;
 }
 
-// Puts the arguments into cells from the next free one on and returns that.
+// Puts the arguments into cells from the next free one on and returns that. The first ones may be
+// memory.
 int CompileArguments(FunctionCompiler& c, const std::vector<int>& nodes,
-                     const ScriptFunction& callee, uint32_t& numbers) {
+                     const ScriptFunction& callee, uint32_t& numbers, size_t memories = 0) {
     const int first = c.freeCell;
     for (size_t i = 0; i < nodes.size(); i++) {
         const int cell = first + argumentCells * static_cast<int>(i);
         c.freeCell = cell;
         if (callee.isVariadic) {
-            numbers |= CompileFreeArgument(c, nodes[i], cell) ? 1u << i : 0;
+            numbers |= CompileFreeArgument(c, nodes[i], cell, i < memories) ? 1u << i : 0;
         } else {
             CompileDeclaredArgument(c, nodes[i], cell, callee.parameters[i]);
         }
@@ -228,7 +235,8 @@ void StoreTargets(FunctionCompiler& c, const std::vector<int>& nodes, int first,
 NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& builtin,
                                    const std::vector<int>& nodes) {
     uint32_t numbers = 0;
-    const int first = CompileArguments(c, nodes, builtin.function, numbers);
+    const size_t memories = builtin.function.name == "memcpy" ? 2 : 1;
+    const int first = CompileArguments(c, nodes, builtin.function, numbers, memories);
     for (size_t i = 0; i < nodes.size(); i++) {
         const ExpressionNode& node = c.syntax.nodes[nodes[i]];
         const bool isWritten = i == 0 ? builtin.writes : builtin.firstTarget >= 0;

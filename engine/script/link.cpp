@@ -63,7 +63,11 @@ std::vector<ScriptFunction*> AllFunctions(ScriptProgram& program) {
 void CompileWithVariables(ScriptCompiler& compiler, ScriptFunction& function) {
     compiler.compileFunctionName = function.name;
     CompileScriptFunction(compiler, function);
-    ResetFunctionVariables(function);
+    for (const ScriptVariable& variable : function.variables) {
+        if (!IsFrameScalar(variable.kind)) {
+            ResetVariable(*function.program, variable, function.data);
+        }
+    }
     function.syntax.reset();
 }
 

@@ -3,6 +3,7 @@
 
 #include "engine/script/arithmetic.h"
 #include "engine/script/parser.h"
+#include "engine/script/text_evaluation.h"
 
 namespace {
 
@@ -97,10 +98,10 @@ struct ArraySize {
 // False: the size was reported.
 bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t start) {
     const auto readOne = [&](int& count) {
-        const int node = ParseExpression(parser);
-        const std::optional<double> value =
-            node < 0 ? std::nullopt : EvaluateConstant(parser.syntax->nodes, node, nullptr);
-        count = value ? ToScriptInt(*value) : 0;
+        const size_t first = parser.position;
+        const bool isSound = ParseExpression(parser) >= 0;
+        const std::string text = TextOfTokens(parser.source, first, parser.position);
+        count = isSound ? EvaluateIntText(text) : 0;
         return Accept(parser, "]") && count > 0;
     };
     if (!Accept(parser, "[")) {
@@ -204,10 +205,12 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
     ScriptParser& parser = scope.parser;
     const bool isStruct = variable.kind == ScriptKind::Structure;
     const std::vector<ScriptStructDefinition>& structs = parser.program.structs;
-    const size_t room = isStruct ? static_cast<size_t>(structs[variable.structIndex].byteSize) / 4
-                        : variable.kind == ScriptKind::String
-                            ? static_cast<size_t>(std::max(0, variable.elementCount))
-                            : static_cast<size_t>(VariableBytes(structs, variable)) / 4;
+    if (variable.structIndex > quaternionStruct) { // its members may be of any kind
+        ReportHere(parser, "impossible initialisation of variable", text);
+        return;
+    }
+    const auto bytes = static_cast<size_t>(VariableBytes(structs, variable));
+    const size_t room = variable.kind == ScriptKind::String ? bytes : bytes / 4;
     if (items.size() > room) {
         ReportHerePlain(parser, "wrong sized array", text);
         return;
@@ -216,7 +219,7 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
         ReportHere(parser, "number of data do not match definition...", text);
         return;
     }
-    variable.initialData.assign(static_cast<size_t>(VariableBytes(structs, variable)), 0);
+    variable.initialData.assign(bytes, 0);
     variable.initialised = true;
     for (size_t i = 0; i < items.size(); i++) {
         if (const std::optional<double> value = InitialValue(scope, items[i])) {
@@ -225,8 +228,9 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
             ReportHere(parser, "impossible initialisation of variable", text);
             return;
         } else if (isStruct) {
-            AddAssignment(scope, variable, -1, structs[variable.structIndex].fields[i].name,
-                          items[i]);
+            const std::vector<ScriptField>& fields = structs[variable.structIndex].fields;
+            const int element = variable.isArray ? static_cast<int>(i / fields.size()) : -1;
+            AddAssignment(scope, variable, element, fields[i % fields.size()].name, items[i]);
         } else {
             AddAssignment(scope, variable, static_cast<int>(i), {}, items[i]);
         }
@@ -358,6 +362,15 @@ size_t FindType(const ScriptParser& parser) {
     return hasPrefix ? 1 : 0;
 }
 
+bool UsesSizeof(const ScriptParser& parser) {
+    size_t i = 0;
+    while (Ahead(parser, i).kind != ScriptTokenKind::End && Ahead(parser, i).text != ";" &&
+           Ahead(parser, i).text != "sizeof") {
+        i++;
+    }
+    return Ahead(parser, i).text == "sizeof";
+}
+
 // Adds a member, and behind a structure the members of that one. Returns what is wrong, or nothing.
 std::string_view AddField(ScriptStructDefinition& definition, const ScriptField& field,
                           const std::vector<ScriptStructDefinition>& structs) {
@@ -446,7 +459,7 @@ bool IsDeclaration(const ScriptParser& parser) {
 void ParseDeclaration(ScriptParser& parser, std::vector<ScriptStatement>* statements) {
     const size_t start = parser.position;
     const std::string text = StatementText(parser, start);
-    if (text.find("sizeof") != std::string::npos) {
+    if (UsesSizeof(parser)) {
         ReportHerePlain(parser, "you can not use 'sizeof' here...", text);
         SkipStatement(parser);
         return;

@@ -18,11 +18,10 @@ ScriptStatement NewStatement(const ScriptParser& parser, StatementKind kind) {
 
 void AddStatement(ScriptParser& parser, std::vector<ScriptStatement>& statements,
                   ScriptStatement statement) {
-    if (++parser.statementCount == maximumStatements) {
-        ReportHere(parser, "Maximum number of lines in a function reached.", "");
-    }
-    if (parser.statementCount < maximumStatements) {
+    if (++parser.statementCount <= maximumStatements) {
         statements.push_back(std::move(statement));
+    } else if (parser.statementCount == maximumStatements + 1) {
+        ReportHere(parser, "Maximum number of lines in a function reached.", "");
     }
 }
 

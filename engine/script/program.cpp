@@ -137,9 +137,13 @@ void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, Scrip
     const size_t bytes = static_cast<size_t>(VariableBytes(program.structs, variable));
     const size_t cell = static_cast<size_t>(variable.place) / sizeof(ScriptCell);
     if (variable.kind == ScriptKind::String) {
-        ScriptBuffer* buffer = variable.elementCount < 0
-                                   ? nullptr
-                                   : program.state.heap.Allocate(variable.elementCount);
+        if (variable.elementCount < 0) { // what the script allocated stays
+            if (const ScriptBuffer* own = LoadBuffer(data.cells[cell]); own != nullptr) {
+                std::fill_n(own->bytes.get(), own->size, '\0');
+            }
+            return;
+        }
+        ScriptBuffer* buffer = program.state.heap.Allocate(variable.elementCount);
         if (buffer != nullptr) {
             std::copy(variable.initialData.begin(), variable.initialData.end(),
                       buffer->bytes.get());
@@ -161,7 +165,7 @@ void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, Scrip
 
 void ResetFunctionVariables(ScriptFunction& function) {
     for (const ScriptVariable& variable : function.variables) {
-        if (!IsFrameScalar(variable.kind)) {
+        if (!IsFrameScalar(variable.kind) && variable.kind != ScriptKind::String) {
             ResetVariable(*function.program, variable, function.data);
         }
     }

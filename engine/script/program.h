@@ -185,7 +185,8 @@ void ReleaseTexts(ScriptHeap& heap, const std::vector<ScriptVariable>& variables
 
 // Gives a variable in the data its declared content, or zeros.
 void ResetVariable(ScriptProgram& program, const ScriptVariable& variable, ScriptData& data);
-void ResetFunctionVariables(ScriptFunction& function); // those that outlast a call
+// Those that outlast a call, but for texts.
+void ResetFunctionVariables(ScriptFunction& function);
 
 // Int and float globals get their declared values: when a game starts.
 void ResetScriptGlobals(ScriptProgram& program);

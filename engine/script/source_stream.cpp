@@ -117,7 +117,7 @@ void ScanCharacter(Scanner& s) {
     char c = s.At(1);
     size_t length = 3;
     if (c == '\\' && s.At(3) == '\'') {
-        constexpr std::string_view escapes = "0\0n\nt\tr\r";
+        constexpr std::string_view escapes("0\0n\nt\tr\r", 8); // it holds a zero byte
         const size_t found = escapes.find(s.At(2));
         c = found % 2 == 0 ? escapes[found + 1] : s.At(2);
         length = 4;
@@ -277,8 +277,7 @@ void ScanHash(Scanner& s) {
     if (s.braces != 1) {
         return;
     }
-    std::string_view line = s.text.substr(start, s.position - start);
-    line = line.substr(0, line.find("//"));
+    const std::string_view line = s.text.substr(start, s.position - start);
     FlushTokens(s); // what stands before the line keeps its names
     if (line.starts_with("include")) {
         IncludeFile(s, line.substr(7));
@@ -306,6 +305,9 @@ void ScanSymbol(Scanner& s) {
 
 void SkipBlockComment(Scanner& s) {
     const size_t end = s.text.find("*/", s.position + 2);
+    if (end == std::string_view::npos) { // the rest of the script would be lost without a word
+        ReportAt(s.preprocessor, s.line, "syntax error...", "/*");
+    }
     const size_t stop = end == std::string_view::npos ? s.text.size() : end + 2;
     while (s.position < stop) {
         Step(s);
@@ -318,7 +320,7 @@ void ScanAll(Scanner& s) {
         if (IsBlank(c)) {
             Step(s);
         } else if (c == '/' && s.At(1) == '/') {
-            s.position = std::min(s.text.find('\n', s.position), s.text.size());
+            s.position = std::min(s.text.find_first_of("\r\n", s.position), s.text.size());
         } else if (c == '/' && s.At(1) == '*') {
             SkipBlockComment(s);
         } else if (c == '#') {

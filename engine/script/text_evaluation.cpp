@@ -46,7 +46,12 @@ double EvaluateInParentheses(Evaluation& e) {
 
 double EvaluateOperand(Evaluation& e) {
     if (Accept(e, "-")) {
-        return ++e.depth > maximumDepth ? Fail(e) : -EvaluateOperand(e);
+        if (++e.depth > maximumDepth) {
+            return Fail(e);
+        }
+        const double value = EvaluateOperand(e);
+        e.depth--;
+        return -value;
     }
     if (Accept(e, "(")) {
         return EvaluateInParentheses(e);

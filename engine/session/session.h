@@ -9,6 +9,7 @@
 
 #include <memory>
 
+#include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
 #include "platform/basics/random.h"
 #include "platform/files/program_folders.h"
@@ -19,5 +20,6 @@ struct Session {
     ProgramFolders folders;
     RandomGenerator random;
     ScriptState script;
+    Scenes scenes;
     std::shared_ptr<EditorState> editor; // null in players
 };

@@ -96,8 +96,8 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"min", 2, 0, "x", "min( $0 , $1 )"},
     {"clamp", 3, 0, "x", "clamp( $0 , $1 , $2 )"},
     {"sat saturate", 1, 0, "x", "saturate( $0 )"},
-    {"borderize", 1, 0, "", "clamp( $d , 0.0001f , 0.9999f )"},
-    {"pow", 2, 0, "x", "pow( abs($0) , $1 )"},
+    {"borderize", anyArguments, 0, "", "clamp( $d , 0.0001f , 0.9999f )"},
+    {"pow", 2, 0, "0", "pow( abs($0) , $1 )"},
     {"log2", 1, 0, "x", "log2( $0 )"},
     {"log", 1, 0, "x", "log( $0 )"},
     {"exp2", 1, 0, "x", "exp2( $0 )"},
@@ -248,12 +248,14 @@ constexpr BuiltInFunction builtInFunctions[] = {
     {"BoundsView", 1, 1, "w",
      "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 0.0f : 1.0f", none,
      parameters},
-    {"BoundsViewAffect", 1, 1, "",
-     "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 0.0f : $d.x", none,
-     parameters},
-    {"BoundsViewIntegrate", 1, 1, "",
-     "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 1.0f : $d.x", none,
-     parameters},
+    {"BoundsViewAffect", 1, 0, "",
+     "*$t.# = max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 0.0f : "
+     "$d.#;\n$t",
+     none, parameters},
+    {"BoundsViewIntegrate", 1, 0, "",
+     "*$t.# = max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 1.0f : "
+     "$d.#;\n$t",
+     none, parameters},
     // 1 where the map has nothing in front of the depth, and where it tells nothing.
     {"CalculateShadowMappingIntegrate", 3, 1, "x",
      "$t.x = dot( $s2{$0.xy} , "
@@ -270,8 +272,9 @@ constexpr BuiltInFunction builtInFunctions[] = {
      pixel, parameters},
     {"ConvertClipZ", 1, 0, "", "$0", none, ArgumentCheck::Syntax, "0.5f - 0.5f * $0"},
 
-    {"getImpostorPosition", 0, 4, "", "float4( $[iTexture1].xy , $[iTexture2].x , 1.0f )"},
-    {"getImpostorRadius", 0, 4, "", "float4( $[iTexture2].y , 0.0f , 0.0f , 0.0f )"},
+    {"getImpostorPosition", anyArguments, 4, "",
+     "float4( $[iTexture1].xy , $[iTexture2].x , 1.0f )"},
+    {"getImpostorRadius", anyArguments, 4, "", "float4( $[iTexture2].y , 0.0f , 0.0f , 0.0f )"},
 };
 
 using FunctionsByName = std::unordered_map<std::string_view, const BuiltInFunction*>;

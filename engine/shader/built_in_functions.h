@@ -4,7 +4,7 @@
 // but a row needs no other code.
 //
 // The text gives the function's value in HLSL, after lines with temporary registers if it needs
-// any. Without a value the function only changes its arguments.
+// any. Without a value the function only changes its last argument.
 //   $0 $1 ...     the arguments, each with as many components as the narrowest vector among them
 //   %0 %1 ...     the same, of a vector without selector only three components
 //   $0.xy         components of an argument as it is
@@ -28,6 +28,7 @@ enum class TextureReading {
 enum class ArgumentCheck { Syntax, Parameters };
 
 constexpr int widthOfArguments = -1;
+constexpr int anyArguments = -1; // the function reads none of them
 
 struct BuiltInFunction {
     std::string_view name; // several with blanks between them
@@ -36,7 +37,8 @@ struct BuiltInFunction {
     // than the destination takes; widthOfArguments: all of them, as each depends on all others.
     int width = 0;
     // Components that a single number, or a value of fewer components, goes to when the destination
-    // has no selector. Empty: a number goes to all of them.
+    // has no selector. Empty: a number goes to all of them. "0": those that argument 0 selects if
+    // the other is a number, else the first ones.
     std::string_view written;
     std::string_view text;
     TextureReading texture = TextureReading::None;

@@ -161,6 +161,49 @@ int WidthOfArguments(const BuiltInCall& call) {
     return width;
 }
 
+// Components that an argument is worked out with: what the destination takes, but all where the
+// text selects some itself.
+int ArgumentWidth(const BuiltInFunction& function, int argument, const Operand& destination) {
+    const std::string mark = "$" + std::to_string(argument) + ".";
+    const size_t found = function.text.find(mark);
+    const bool isSelected =
+        found != function.text.npos && function.text[found + mark.size()] != '#';
+    return function.width == 0 && !isSelected ? OperandWidth(destination) : 4;
+}
+
+// What the shader compiler would refuse, or take for something else.
+void CheckArguments(Translation& t, const BuiltInCall& call) {
+    const std::vector<Operand>& arguments = call.arguments;
+    // Only functions that end in a product with a matrix take one, as the last argument.
+    const size_t matrix = call.text.starts_with("mul(") ? arguments.size() - 1 : arguments.size();
+    for (size_t i = 0; i < arguments.size(); i++) {
+        if ((arguments[i].form == OperandForm::Matrix) != (i == matrix)) {
+            Fail(t, EffectErrorKind::Modifiers);
+        }
+    }
+    // A place in a texture has two components.
+    if (TextureArgument(call.function) == 0 && !arguments[1].selector.empty() &&
+        arguments[1].selector.size() != 2) {
+        Fail(t, EffectErrorKind::Modifiers);
+    }
+    // Functions without a value change the last argument.
+    if (call.text.ends_with('\n') && !(IsPlain(call.call.parts.back()) &&
+                                       CanBeChanged(t, call.call.parts.back(), arguments.back()))) {
+        Fail(t, EffectErrorKind::Parameters);
+    }
+}
+
+// Components that the value goes to, as BuiltInFunction::written tells.
+std::string_view WrittenComponents(const BuiltInCall& call) {
+    const std::string_view written = call.function.written;
+    if (written != "0") {
+        return written == "@" ? call.variant : written;
+    }
+    const std::string& selector = call.arguments[0].selector;
+    const bool isSelected = selector.size() > 1 && IsWriteMask(selector);
+    return isSelected && call.arguments[1].isLiteral ? std::string_view(selector) : "x";
+}
+
 void FailArguments(Translation& t, const BuiltInFunction& function, const Expression& call) {
     const size_t wanted = function.arguments;
     if (function.check == ArgumentCheck::Parameters) {
@@ -193,7 +236,8 @@ Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const 
         Fail(t, EffectErrorKind::UndefinedFunction, call.text);
         return destination;
     }
-    if (call.parts.size() != static_cast<size_t>(function.arguments)) {
+    if (function.arguments != anyArguments &&
+        call.parts.size() != static_cast<size_t>(function.arguments)) {
         FailArguments(t, function, call);
         return destination;
     }
@@ -208,9 +252,11 @@ Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const 
     }
     const int texture = TextureArgument(function);
     for (int i = 0; i < function.arguments; i++) {
-        const int width = function.width == 0 ? OperandWidth(destination) : 4;
-        filling.arguments.push_back(i == texture ? Operand() : ValueOf(t, call.parts[i], width));
+        filling.arguments.push_back(
+            i == texture ? Operand()
+                         : ValueOf(t, call.parts[i], ArgumentWidth(function, i, destination)));
     }
+    CheckArguments(t, filling);
     const bool hasOwnWidth = function.width == 0 && !filling.variant.empty();
     filling.width =
         hasOwnWidth ? static_cast<int>(filling.variant.size()) : WidthOfArguments(filling);
@@ -232,5 +278,5 @@ Operand TranslateBuiltIn(Translation& t, const BuiltInFunction& function, const 
     }
     const std::string value = FillIn(t, filling, text);
     return Write(t, destination, value, function.width <= 0 ? filling.width : function.width,
-                 function.written == "@" ? filling.variant : function.written);
+                 WrittenComponents(filling));
 }

@@ -11,6 +11,14 @@ namespace {
 
 // ---- Operators ----
 
+Operand TermOf(Translation& t, const Expression& expression, const Operand& destination) {
+    Operand term = ValueOf(t, expression, OperandWidth(destination));
+    if (term.form == OperandForm::Matrix) { // that takes "*4"
+        Fail(t, EffectErrorKind::Modifiers);
+    }
+    return term;
+}
+
 // Numbers stay as they are: they go with vectors of any size.
 std::string TermText(const Operand& operand, int width) {
     return OperandText(operand.form == OperandForm::Number ? operand
@@ -28,7 +36,7 @@ Operand TranslateSum(Translation& t, const Expression& sum, const Operand& desti
     std::vector<Operand> terms;
     int width = 0;
     for (const Expression& part : sum.parts) {
-        terms.push_back(ValueOf(t, part, OperandWidth(destination)));
+        terms.push_back(TermOf(t, part, destination));
         const int termWidth = OperandWidth(terms.back());
         const bool isComplement = terms.size() == 2 && sum.parts[0].name == "1" && part.subtracted;
         if (width != 0 && width != termWidth && !isComplement && !(width == 1 && !IsPlain(part))) {
@@ -60,8 +68,8 @@ std::string_view ProductMask(const Operand& left, const Operand& right) {
 }
 
 Operand TranslateProduct(Translation& t, const Expression& product, const Operand& destination) {
-    const Operand left = ValueOf(t, product.parts[0], OperandWidth(destination));
-    const Operand right = ValueOf(t, product.parts[1], OperandWidth(destination));
+    const Operand left = TermOf(t, product.parts[0], destination);
+    const Operand right = TermOf(t, product.parts[1], destination);
     const int leftWidth = OperandWidth(left);
     const int rightWidth = OperandWidth(right);
     const int wider = std::max(leftWidth, rightWidth);
@@ -76,8 +84,8 @@ Operand TranslateProduct(Translation& t, const Expression& product, const Operan
 }
 
 Operand TranslateQuotient(Translation& t, const Expression& quotient, const Operand& destination) {
-    const Operand left = ValueOf(t, quotient.parts[0], OperandWidth(destination));
-    const Operand right = ValueOf(t, quotient.parts[1], OperandWidth(destination));
+    const Operand left = TermOf(t, quotient.parts[0], destination);
+    const Operand right = TermOf(t, quotient.parts[1], destination);
     const int width = IsWhole(destination) && IsComponent(left)
                           ? 1
                           : CommonWidth(OperandWidth(left), OperandWidth(right), destination);
@@ -164,15 +172,6 @@ Operand TranslateLoopCounter(Translation& t, const Expression& call, const Opera
         return destination;
     }
     return Write(t, destination, "float(" + t.loopCounters[loop] + ")", 1, "x");
-}
-
-// A function can write to the value itself.
-bool CanBeChanged(const Translation& t, const Expression& argument, const Operand& value) {
-    const auto named = t.names.find(argument.name);
-    const bool isPlace = named == t.names.end() || named->second.operand.name.starts_with("o.") ||
-                         argument.name == "Out";
-    return isPlace && !value.negative && !value.isLiteral && IsWriteMask(value.selector) &&
-           value.name.find('(') == std::string::npos;
 }
 
 Operand TranslateFunctionCall(Translation& t, const FunctionSource& function,

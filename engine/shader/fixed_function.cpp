@@ -99,7 +99,8 @@ void AddTextureStages(EffectPass& pass) {
     constexpr int stages = 4;
     const auto& slots = pass.renderStates.slots;
     pass.pixel.main.registers.assign(3, RegisterType::Vector);
-    if (slots[slotColorOp0] == stateNotSet) {
+    // Without a first stage there are no later ones either.
+    if (slots[slotColorOp0] == stateNotSet || slots[slotColorOp0] == stateDisable) {
         AddLine(pass, "r0 = float4(1.0f,1.0f,1.0f,1.0f);");
         return;
     }

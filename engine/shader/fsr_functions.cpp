@@ -7,6 +7,8 @@ namespace {
 //   e f g h
 //   i j k l
 //     n o
+// Gathering takes the four texels around the corner to the upper left of a place. Places lie a
+// quarter of a texel beyond their corner, because at 1600 columns rounding would move every third.
 constexpr std::string_view easuText = R"(static float2 easuTexel;
 static float2 easuScale;
 void FsrEasuCon(float viewX,float viewY,float sizeX,float sizeY,float outputX,float outputY)
@@ -37,7 +39,7 @@ float3 FsrEasuF(float2 pixel)
 float2 place = pixel * easuScale + 0.5f * easuScale - 0.5f;
 float2 f0 = floor(place);
 float2 p = place - f0;
-float2 uv = (f0 + float2(1.0f,-1.0f)) * easuTexel;
+float2 uv = (f0 + float2(1.25f,-0.75f)) * easuTexel;
 float2 uvL = uv + float2(-1.0f,2.0f) * easuTexel;
 float2 uvR = uv + float2(1.0f,2.0f) * easuTexel;
 float2 uvD = uv + float2(0.0f,4.0f) * easuTexel;

@@ -17,12 +17,8 @@ std::string Number(size_t number) {
 
 std::string MetalWord(std::string_view word) {
     static const std::unordered_map<std::string_view, std::string_view> words = {
-        {"lerp", "mix"},
-        {"frac", "fract"},
-        {"ddx", "dfdx"},
-        {"ddy", "dfdy"},
-        {"static", ""},
-        {"discard", "discard_fragment()"},
+        {"lerp", "mix"}, {"frac", "fract"}, {"ddx", "dfdx"},
+        {"ddy", "dfdy"}, {"static", ""},    {"discard", "discard_fragment()"},
     };
     const auto found = words.find(word);
     return std::string(found == words.end() ? word : found->second);

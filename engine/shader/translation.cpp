@@ -283,6 +283,14 @@ Operand SelectedBy(Translation& t, const Operand& operand, std::string_view lett
     return SelectComponents(operand, selector);
 }
 
+bool CanBeChanged(const Translation& t, const Expression& argument, const Operand& value) {
+    const auto named = t.names.find(argument.name);
+    const bool isPlace = named == t.names.end() || named->second.operand.name.starts_with("o.") ||
+                         argument.name == "Out";
+    return isPlace && !value.negative && !value.isLiteral && IsWriteMask(value.selector) &&
+           value.name.find('(') == std::string::npos;
+}
+
 Operand ValueOf(Translation& t, const Expression& expression, int width) {
     return IsPlain(expression) ? PlainOperand(t, expression)
                                : Translate(t, expression, TakeTemporary(t, width));

@@ -134,6 +134,9 @@ Operand ElementOf(Translation& t, const Expression& expression);
 Operand PlainOperand(Translation& t, const Expression& expression);
 Operand SelectedBy(Translation& t, const Operand& operand, std::string_view letters);
 
+// A function can write to the value of this argument itself.
+bool CanBeChanged(const Translation& t, const Expression& argument, const Operand& value);
+
 // Works the expression out, in a temporary register with this many components unless it is plain.
 Operand ValueOf(Translation& t, const Expression& expression, int width = 4);
 

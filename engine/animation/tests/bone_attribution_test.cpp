@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/object_merge.h"
@@ -35,4 +36,20 @@ TEST(PropagateBoneAttribution, TakesTheNearestBone) {
     std::vector<uint16_t> none(given.size(), unattributedBone);
     PropagateBoneAttribution(object, none);
     EXPECT_EQ(std::ranges::count(none, unattributedBone), none.size());
+}
+
+// As damaged files have them.
+TEST(PropagateBoneAttribution, PlacesThatAreNoNumbers) {
+    for (const float x :
+         {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity(), 3e38f}) {
+        Object3D object;
+        CreateBoxMeshShared(object, 1, 1, 1);
+        BuildFaceNeighbours(object);
+        object.vertices[0].x = x;
+        object.vertices[1].x = -x;
+        std::vector<uint16_t> bones(object.vertices.size(), 2);
+        bones.back() = unattributedBone;
+        PropagateBoneAttribution(object, bones);
+        EXPECT_EQ(bones.back(), 2);
+    }
 }

@@ -99,9 +99,11 @@ TEST(BoneTree, StaysSoundInEveryEdit) {
     }
     Rig none;
     none.object.vertices.resize(1);
+    none.object.vertices[0].bones = {5, 6, 0, 0}; // of the skeleton that poses the object
     for (const std::function<bool(Rig&)>& edit : edits) {
         EXPECT_TRUE(edit(none));
         EXPECT_EQ(CountBones(none.skeleton), 0);
+        EXPECT_THAT(none.object.vertices[0].bones, ElementsAre(5, 6, 0, 0));
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "engine/animation/tests/limb_fixtures.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/mesh/primitives.h"
 
 namespace {
@@ -141,6 +142,7 @@ TEST(FitQuadrupedSkeleton, TakesTheObjectsSize) {
     EXPECT_FALSE(FitQuadrupedSkeleton(object, skeleton));
     CreateBoxMesh(object, 2, 3, 4);
     object.x = 5;
+    ASSERT_GT(SwapObjectOut(object), 0); // sleeping objects too
     ASSERT_TRUE(FitQuadrupedSkeleton(object, skeleton));
     const PivotExtents extents = ComputePivotExtents(*skeleton, skeleton->root);
     const Vec3 size = extents.largest - extents.smallest;

@@ -128,7 +128,7 @@ TEST(KeyframeCommands, InterpolateARange) {
     EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, {false, 0, false, {}}), "INTERPOLATION");
     EXPECT_THAT(KeyPlaces(track.worldObjects[0]), ElementsAre(0, 10, 20, 40, 60, 80, 100));
     EXPECT_EQ(track.worldObjects[0].keys[4].bonesKey, 4);
-    EXPECT_EQ(InterpolateMorphKeyRange(track, Added(0)), "INTERPOLATION");
+    EXPECT_EQ(InterpolateMorphKeyRange(track, scene, Added(0)), "INTERPOLATION");
     EXPECT_EQ(track.addedObjects[0].keys[4].morphKey, 4);
     EXPECT_EQ(track.addedObjects[0].keys[4].position.x, 40);
     EXPECT_EQ(InterpolateCameraKeyRange(track), "CAMERA INTERPOL");
@@ -138,7 +138,7 @@ TEST(KeyframeCommands, InterpolateARange) {
     for (const auto& [previousKey, currentKey] : {std::pair(5, 6), {6, 2}, {2, 7}, {-1, 6}}) {
         SetRange(track, previousKey, currentKey);
         EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, Added(0)), "");
-        EXPECT_EQ(InterpolateMorphKeyRange(track, Added(0)), "");
+        EXPECT_EQ(InterpolateMorphKeyRange(track, scene, Added(0)), "");
         EXPECT_EQ(InterpolateCameraKeyRange(track), "");
     }
 }
@@ -187,43 +187,49 @@ TEST(KeyframeCommands, LinkedObjectsFollow) {
 }
 
 TEST(KeyframeCommands, MoveAlongShapes) {
-    const SceneFixture fixture(0, 1);
+    SceneFixture fixture(0, 1);
     std::vector<Vec3> shape;
     for (int i = 0; i < 9; i++) {
         shape.push_back({static_cast<float>(i), 0, 0});
     }
     KeyframeTrack track = MakeNumberedTrack(fixture.View(), 6);
+    SceneFixture::Add(fixture.addedObjects, {}); // since the keys were made
+    const AnimatedScene scene = fixture.View();
     track.cameraKeys[3].zoom = 5;
     SetRange(track, 1, 5);
-    EXPECT_EQ(MoveObjectAlongShape(track, Added(0), shape), "OBJECT MOVES TO SHAPE");
+    EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(0), shape), "OBJECT MOVES TO SHAPE");
     EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 0, 2, 4, 6, 8, 60));
+    EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(1), shape), "OBJECT MOVES TO SHAPE");
+    EXPECT_THAT(KeyPlaces(track.addedObjects[1]), ElementsAre(0, 0, 2, 4, 6, 8, 0));
     EXPECT_EQ(MoveCameraAlongShape(track, shape), "CAMERA TO SHAPE");
     EXPECT_EQ(track.cameraKeys[3].eye.x, 4);
     EXPECT_EQ(track.cameraKeys[3].zoom, 5);
     EXPECT_EQ(MoveTargetAlongShape(track, shape), "TARGET TO SHAPE");
     EXPECT_EQ(track.cameraKeys[3].target.x, 4);
     EXPECT_EQ(track.cameraKeys[3].zoom, 0);
-    EXPECT_EQ(CopyObjectPathToShape(track, Added(0), shape), "OBJECT MOVES TO SHAPE");
+    EXPECT_EQ(CopyObjectPathToShape(track, scene, Added(0), shape), "OBJECT MOVES TO SHAPE");
     ASSERT_EQ(shape.size(), 5u);
     EXPECT_EQ(shape[4].x, 8);
 
-    EXPECT_EQ(MoveObjectAlongShape(track, Added(1), shape), "");
+    EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(2), shape), "");
     EXPECT_EQ(MoveCameraAlongShape(track, {}), "");
     SetRange(track, 5, 5);
-    EXPECT_EQ(MoveObjectAlongShape(track, Added(0), shape), "");
+    EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(0), shape), "");
     EXPECT_EQ(MoveTargetAlongShape(track, shape), "");
-    EXPECT_EQ(CopyObjectPathToShape(track, Added(0), shape), "");
+    EXPECT_EQ(CopyObjectPathToShape(track, scene, Added(0), shape), "");
     EXPECT_EQ(shape.size(), 5u);
 }
 
 TEST(KeyframeCommands, TurnAlongAClosedShape) {
     const SceneFixture fixture(0, 1);
+    const AnimatedScene scene = fixture.View();
     const std::vector<Vec3> square = {{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}};
     const std::vector<Vec3> directions = {{1, 0, 0}, {0, 0, 1}, {-1, 0, 0}, {0, 0, -1}};
     for (int axis = 0; axis < 3; axis++) {
-        KeyframeTrack track = MakeNumberedTrack(fixture.View(), 3);
+        KeyframeTrack track = MakeNumberedTrack(scene, 3);
         SetRange(track, 0, 3);
-        EXPECT_EQ(MoveObjectAlongShapeAxis(track, Added(0), square, axis), "OBJECT MOVES TO SHAPE");
+        EXPECT_EQ(MoveObjectAlongShapeAxis(track, scene, Added(0), square, axis),
+                  "OBJECT MOVES TO SHAPE");
         for (int k = 0; k < 4; k++) {
             const AddedObjectKey& key = track.addedObjects[0].keys[k];
             EXPECT_EQ(key.position, square[k]);
@@ -232,12 +238,12 @@ TEST(KeyframeCommands, TurnAlongAClosedShape) {
             const Vec3 along = {turn[axis * 4], turn[axis * 4 + 1], turn[axis * 4 + 2]};
             EXPECT_NEAR(Vec3Dot(along, directions[k]), 1, 1e-5f) << axis << " " << k;
         }
-        EXPECT_EQ(MoveObjectAlongShapeAxis(track, {false, 0, false, {}}, square, axis), "");
+        EXPECT_EQ(MoveObjectAlongShapeAxis(track, scene, {false, 0, false, {}}, square, axis), "");
     }
     // A shape of one point has no direction.
-    KeyframeTrack track = MakeNumberedTrack(fixture.View(), 3);
+    KeyframeTrack track = MakeNumberedTrack(scene, 3);
     SetRange(track, 0, 3);
-    MoveObjectAlongShapeAxis(track, Added(0), std::vector<Vec3>{{7, 0, 0}}, 0);
+    MoveObjectAlongShapeAxis(track, scene, Added(0), std::vector<Vec3>{{7, 0, 0}}, 0);
     EXPECT_EQ(track.addedObjects[0].keys[3].position.x, 7);
     EXPECT_EQ(track.addedObjects[0].keys[3].orientation, Quat());
 }

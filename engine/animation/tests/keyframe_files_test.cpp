@@ -120,13 +120,14 @@ TEST(KeyframeFiles, Files) {
     const AnimatedScene scene = fixture.View();
     KeyframeTrack track = MakeNumberedTrack(scene, 2);
     EXPECT_EQ(ImportAnimationPathXml(track, scene, path), AnimationFileResult::NoFile);
-    EXPECT_FALSE(ExportAnimationPathXml({}, path));
-    EXPECT_FALSE(ExportObjectPathXml(track, 1, path));
-    EXPECT_TRUE(ExportObjectPathXml(track, 0, path));
+    KeyframeTrack none;
+    EXPECT_FALSE(ExportAnimationPathXml(none, scene, path));
+    EXPECT_FALSE(ExportObjectPathXml(track, scene, 1, path));
+    EXPECT_TRUE(ExportObjectPathXml(track, scene, 0, path));
     EXPECT_EQ(ImportObjectPathXml(track, scene, 0, path), AnimationFileResult::Done);
     EXPECT_EQ(ImportObjectPathXml(track, scene, 1, path), AnimationFileResult::NoObject);
     EXPECT_EQ(ImportAnimationPathXml(track, scene, path), AnimationFileResult::Damaged);
-    EXPECT_TRUE(ExportAnimationPathXml(track, path));
+    EXPECT_TRUE(ExportAnimationPathXml(track, scene, path));
     EXPECT_EQ(ImportAnimationPathXml(track, scene, path), AnimationFileResult::Done);
     std::filesystem::remove_all(folder);
 }

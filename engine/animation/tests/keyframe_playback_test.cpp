@@ -184,6 +184,7 @@ TEST(KeyframePlayback, SinglePlaysEnd) {
     EXPECT_EQ(countFrames(PlayAnimationFrame), 6);      // three keys, the way back included
     EXPECT_EQ(countFrames(PlaySceneAnimationFrame), 4); // two
     float time = 1.5f;
+    scene.gameRunActive = true; // it played along
     RewindAnimation(track, scene, time);
     EXPECT_EQ(time, 0);
     EXPECT_EQ(fixture.addedObjects[0]->x, 1);
@@ -221,7 +222,7 @@ TEST(KeyframePlayback, OnlyMovesWhatIsAnimated) {
 }
 
 TEST(KeyframePlayback, RecordsAGame) {
-    const SceneFixture fixture(0, 2);
+    SceneFixture fixture(0, 2);
     AnimatedScene scene = fixture.View();
     KeyframeTrack track = MakeNumberedTrack(scene, 4);
     track.animationSpeed = 0; // a script can do that
@@ -229,7 +230,7 @@ TEST(KeyframePlayback, RecordsAGame) {
     Prop body;
     const std::vector<Prop*> props = {nullptr, &body};
     scene.addedProps = props;
-    // The body falls, and from the second frame on it moves its object.
+    // The body falls, and from the second key on it moves its object. Scripts make others.
     int frames = 0;
     const auto runFrame = [&](float frameStep) {
         EXPECT_EQ(frameStep, 100);
@@ -237,6 +238,10 @@ TEST(KeyframePlayback, RecordsAGame) {
         body.position.y += 1;
         fixture.addedObjects[1]->placedByMatrix = true;
         frames++;
+        SceneFixture::Add(fixture.addedObjects, {50, 0, 0});
+        AnimatedScene next = fixture.View();
+        next.addedProps = props;
+        return next;
     };
     EXPECT_TRUE(CalculateScriptAnimation(track, scene, runFrame));
     EXPECT_EQ(frames, 4);
@@ -249,9 +254,15 @@ TEST(KeyframePlayback, RecordsAGame) {
     EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 10, 20, 30, 40));
     EXPECT_EQ(track.addedObjects[1].keys[1].morphKey, 3);
     EXPECT_FALSE(fixture.addedObjects[1]->placedByMatrix);
+    EXPECT_THAT(KeyPlaces(track.addedObjects[5]), ElementsAre(50, 50, 50, 50, 50));
+
+    // What the game has placed before the first frame is recorded from there on.
+    fixture.addedObjects[1]->placedByMatrix = true;
+    EXPECT_TRUE(CalculateScriptAnimation(track, scene, runFrame));
+    EXPECT_THAT(KeyPlaces(track.addedObjects[1]), ElementsAre(2, 2, 2, 2, 40));
 
     JobControl control;
     control.cancelled = true;
     EXPECT_FALSE(CalculateScriptAnimation(track, scene, runFrame, &control));
-    EXPECT_EQ(frames, 4);
+    EXPECT_EQ(frames, 8);
 }

@@ -32,6 +32,18 @@ TEST(BranchingJunction, JoinsOneLoopToTwo) {
     }
 }
 
+// Strips from fine branches to a coarse trunk leave gaps with any number of sides.
+TEST(BranchingJunction, ClosesOntoAFewPoints) {
+    for (const int segments : {3, 4}) {
+        Object3D trunk = MakeCup({{0, 0, 0}, {0, 3, 0}, segments, 0.9f});
+        Object3D branches = MakeCups({{-1.55f, 8, 0}, {-1.55f, 5, 0}, 14, 0.7f},
+                                     {{1.55f, 8, 0}, {1.55f, 5, 0}, 26, 0.7f});
+        const auto junction = BuildJunction(trunk, branches);
+        ASSERT_NE(junction, nullptr);
+        EXPECT_TRUE(MeasureJoined(trunk, branches, *junction).IsClosed()) << segments;
+    }
+}
+
 // A wall between the branches is in the way of the crotch.
 TEST(BranchingJunction, FailsWhereTheCrotchIsBlocked) {
     Object3D trunk = MakeCup({{0, 0, 0}, {0, 3, 0}});

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "engine/geometry/tests/junction_fixtures.h"
 
 namespace {
@@ -60,6 +62,23 @@ TEST(Junction, ClosesTheGapBetweenTwoObjects) {
         const SolidMeasure joined = MeasureJoined(first, second, *junction);
         EXPECT_TRUE(joined.IsClosed()) << c.name;
         EXPECT_NEAR(joined.volume, c.volume, c.tolerance) << c.name;
+    }
+}
+
+// Loops of any size that don't quite face each other.
+TEST(Junction, ClosesWhateverTheLoopsHave) {
+    std::mt19937 random(3);
+    const auto between = [&](float low, float high) {
+        return std::uniform_real_distribution<float>(low, high)(random);
+    };
+    for (int i = 0; i < 60; i++) {
+        const Vec3 rim = {between(-1, 1), between(3, 5), between(-1, 1)};
+        const Vec3 bottom = rim + Vec3{between(-0.5f, 0.5f), 2, between(-0.5f, 0.5f)};
+        Object3D first = MakeCup({{0, 0, 0}, {0, 2, 0}, 20 + i, between(0.5f, 2)});
+        Object3D second = MakeCup({bottom, rim, 70 - i, between(0.5f, 2)});
+        const auto junction = BuildJunction(first, second);
+        ASSERT_NE(junction, nullptr) << i;
+        EXPECT_TRUE(MeasureJoined(first, second, *junction).IsClosed()) << i;
     }
 }
 

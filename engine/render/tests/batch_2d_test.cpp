@@ -1,6 +1,7 @@
 #include "engine/render/batch_2d.h"
 
 #include "engine/mesh/object3d.h"
+#include "engine/render/object_buffers.h"
 #include "engine/render/tests/device_test.h"
 
 namespace {
@@ -297,4 +298,45 @@ TEST_F(Batches, LinesInSpace) {
     EXPECT_EQ(Drawn(20, 32), noPixel);
     DrawLine3D(device, {-1, -1.03f, 2}, {1, -1.03f, 2}, 0, 0, 1);
     EXPECT_EQ(Drawn(32, 15), blue);
+}
+
+TEST_F(Batches, ShapesAndPointsInSpace) {
+    SetProjectionFov(device, 90);
+    SetViewMatrix(device, Mat4());
+    SetWorldMatrix(device, Mat4());
+    MakeTexture(1, {0, 255, 0, 255});
+    SetCurrentTexture(device, 1);
+    // The upper left quarter of the view, and a triangle in its lower right one.
+    std::array<ObjectVertex, 4> corners;
+    SetPosition(corners[0], {-2, -2, 2});
+    SetPosition(corners[1], {0, -2, 2});
+    SetPosition(corners[2], {0, 0, 2});
+    SetPosition(corners[3], {-2, 0, 2});
+    const std::array<const ObjectVertex*, 4> pointers = {&corners[0], &corners[1], &corners[2],
+                                                         &corners[3]};
+    DrawTexturedQuad4(device, pointers, 1, 1, 1, 1);
+    const std::array<Vec3, 3> triangle = {{{0, 0, 2}, {2, 0, 2}, {0, 2, 2}}};
+    DrawTriangle3D(device, triangle, 1, 0, 0);
+    EXPECT_EQ(At(1, 1), green);
+    EXPECT_EQ(At(31, 31), green);
+    EXPECT_EQ(At(33, 33), red);
+    EXPECT_EQ(At(62, 62), noPixel);
+    DrawTriangle2DColors(device, 40, 0, 60, 0, 40, 20, triangle); // its numbers as colours
+    EXPECT_EQ(At(41, 1)[2], 254);                                 // 2 wraps
+
+    // A point two units away, of size 1: a quarter of the view.
+    Object3D cloud;
+    SetPosition(cloud.vertices.emplace_back(), {0, 0, 2});
+    SetVertexColour(cloud.vertices[0], {0, 0, 1, 1});
+    const auto points = CreatePointSpriteBuffer(device, cloud);
+    ClearTargetBlack(device);
+    PreparePointSpriteEffect(device, 1, {1, 1, 1});
+    SetCurrentVertexBuffer(device, points.get());
+    DrawVertexBuffer(device);
+    SetCurrentEffectBuffer(device, nullptr);
+    EXPECT_EQ(At(25, 25), blue);
+    EXPECT_EQ(At(38, 25), blue);
+    EXPECT_EQ(At(32, 37), blue); // it is a triangle
+    EXPECT_EQ(At(22, 32), noPixel);
+    EXPECT_EQ(At(32, 41), noPixel);
 }

@@ -43,6 +43,7 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
          "In line 1, In function f, \"\" -> [bracket missing ???]"},
         {"void f() {\nLOG(\"a);\n}", "In line 2, \"\" -> [quote missing ???]"},
         {"string s = \"a;\nint b;", "In line 1, \"\" -> [quote missing ???]"},
+        {"int a;\n/* int b;", "In line 2, \"/*\" -> [syntax error...]"},
         {"void f() { int a; a = 'ab'; }", "In line 1, \"\" -> [apostrophe missing ???]"},
         // Statements
         {"void f() { int a; a = 1\n a = 2; }", "In line 2, \"a=1\" -> [missing semicolon...]"},
@@ -69,6 +70,8 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"int t[0];", "In line 1, \"int t[0]\" -> [error defining array...]"},
         {"int t[2000000000][2000000000];",
          "In line 1, \"int t[2000000000][2000000000]\" -> [error defining array...]"},
+        {"struct A { int a; } struct A x = {5};",
+         "In line 1, \"struct A x=\" -> [impossible initialisation of variable]"},
         {"int t[2] = {1, 2, 3};", "In line 1, \"int t[2]=\" -> [wrong sized array]"},
         {"void f() { int t[3] = {1, 2}; }",
          "In line 1, In function f, \"int t[3]=\" -> [number of data do not match definition...]"},
@@ -116,6 +119,13 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         ASSERT_THAT(compiler.scriptCompileErrors, Not(IsEmpty())) << c.text;
         EXPECT_EQ(compiler.scriptCompileErrors[0], c.error) << c.text;
     }
+}
+
+TEST_F(ScriptCompilerTest, SizesAreWholeNumbers) {
+    EXPECT_EQ(Run("int sizeofBoard = 3; int t[7/2+7/2] = {1, 2, 3, 4, 5, 6};"
+                  "int f() { return sizeofBoard; }"),
+              3);
+    EXPECT_EQ(program->globals[1].elementCount, 6);
 }
 
 TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {

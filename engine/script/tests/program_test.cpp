@@ -29,6 +29,17 @@ TEST_F(ScriptProgramTest, ResetsVariables) {
     EXPECT_EQ(run("f"), 5);
 }
 
+TEST_F(ScriptProgramTest, ResetsKeepAllocatedTexts) {
+    EXPECT_EQ(Run("string s; int isReady;\n"
+                  "int f() { string p; if (isReady == 0) { alloc(p, 9); alloc(s, 9); isReady = 1; }"
+                  "strcpy(p, \"abc\"); strcpy(s, p); return strlen(s); }"),
+              3);
+    ResetProgramVariables(*program);
+    ResetGlobalVariableByName(*program, "s");
+    const int f = FindScriptFunction(*program, "f");
+    EXPECT_EQ(RunScriptFunction(context, *FunctionAt(*program, f)), 3);
+}
+
 TEST_F(ScriptProgramTest, GivesItsMemoryBack) {
     for (int i = 0; i < 3; i++) {
         Run("string s = \"text\"; char *p; char q[100];\n"

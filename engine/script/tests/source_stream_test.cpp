@@ -24,6 +24,8 @@ TEST_F(ScriptSourceTest, PutsDefinitionsInTheirPlaces) {
              Case{"{\nN #define N 5\nN MAXN NX \"N\" 'N'\n}", "{N 5 MAXN NX\"N\"78}"},
              Case{"{\n#define A B + 1\n#define B 2 // two\nA\n}", "{2+1}"},
              Case{"{\n#define A A\nA\n#define A 3\nA\n}", "{A 3}"},
+             Case{"{\n#define URL \"http://a\" // b\nURL\r'\\n' // c\r'\\t'\n}",
+                  "{\"http://a\"10 9}"},
              // Calls into the script of another scene
              Case{"{\n#class ship 3\nship.fire(1,2) shipf.speed() ship.x\n}",
                   "{secondarySceneExecuteMethod(3,\"fire\",1,2)secondarySceneExecuteMethodFloat(3,"

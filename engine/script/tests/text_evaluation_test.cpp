@@ -19,6 +19,12 @@ TEST(ScriptTextEvaluation, WholeNumbers) {
         EXPECT_EQ(EvaluateIntText(c.text), c.value) << c.text;
     }
     EXPECT_EQ(EvaluateIntText(std::string(100000, '(')), 0);
+    EXPECT_EQ(EvaluateIntText(std::string(100000, '-')), 0);
+    std::string sum = "0";
+    for (int i = 0; i < 1000; i++) {
+        sum += "+-1";
+    }
+    EXPECT_EQ(EvaluateIntText(sum), -1000);
 }
 
 TEST(ScriptTextEvaluation, Fractions) {

@@ -285,6 +285,7 @@ TEST_F(EffectValues, BuiltInFunctions) {
              Case{"z = SIZETEX-SIZETEX.yxwz; n = normalise(z); o.x = slt(n.x,1.0);", "0,9,9,9"},
              Case{"o = borderize(o);", "0.9999,0.9999,0.9999,0.9999"},
              Case{"o = pow(b.xyz,2.0);", "0.25,1,4,9"},
+             Case{"o = pow(b.zw,2.0);", "9,9,4,0.0625"},
              Case{"o = log2(h);", "-2.32193,-1.32193,-0.73697,-0.32193"},
              Case{"o = log(h);", "-1.60944,-0.91629,-0.51083,-0.22314"},
              Case{"o = exp2(h);", "1.1487,1.31951,1.51572,1.7411"},
@@ -341,6 +342,7 @@ TEST_F(EffectValues, RangesPackingAndShading) {
                   "0.625,0.75,0.6,0.7"},
              Case{"o = BoundsView(h); o.x = BoundsView(a);", "0,9,9,1"},
              Case{"o.x = BoundsViewAffect(h); o.y = BoundsViewIntegrate(c);", "9,1,9,9"},
+             Case{"o = a; o = BoundsViewAffect(h); o.zw = BoundsViewAffect(c);", "1,2,0,0"},
              Case{"o.xy = SecondarySign; o.z = ConvertClipZ(h.x);", "-1,-1,0.2,9", "1,1,0.4,9"},
          }) {
         Check(c, false);
@@ -352,6 +354,7 @@ TEST_F(EffectValues, Textures) {
              Case{"o = sample(0,vec2(0.375,0.625));", "0.2,0.4,1,0.2"},
              Case{"o.x = sampleLOD(0,h); o.yz = sample.yx(0,h.yz);", "0,0.4,0.2,9"},
              Case{"o.xy = sample.xyz(0,h.yz); o.z = RGBToValue(0.5);", "0.2,0.4,0.50196,9"},
+             Case{"o.x = sample.y(0,h.xx+h.xy);", "0.4,9,9,9"},
              Case{"o = samplehalf(0,h.yz);", "-0.6,-0.2,1,0.2"},
              Case{"o = samplehalf.xw(0,h.yz);", "-0.6,0.4,1,-0.6"},
              Case{"o = samplesecondaryhalf(0,h.yz);", "-0.6,-0.2,1,-0.6", "-0.6,-0.6,1,-0.6"},

@@ -1,0 +1,202 @@
+#include "engine/scene/light_lists.h"
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "engine/render/render_device.h"
+#include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_bounds.h"
+
+namespace {
+
+constexpr int roomStatus = 0;
+constexpr int exteriorStatus = 2;
+constexpr int daylitStatus = 2;         // in the lowest two bits of status2
+constexpr float largeObjectRadius = 32; // added objects that stand for ground
+constexpr int linkedRoomSteps = 4;
+constexpr int longestPath = 5;
+constexpr int unreachable = 100; // behind all lights with a path
+constexpr size_t maximumCandidates = 15;
+constexpr int storedLightCount = 6;
+constexpr int roomLightCount = 3; // that objects take from their room
+
+struct LightCandidate {
+    int light;
+    int rank; // the lowest first
+};
+using LightCandidates = std::vector<LightCandidate>;
+
+// Finished projects look as this order leaves lights of equal rank.
+void SortCandidates(LightCandidates& candidates) {
+    for (size_t i = 0; i < candidates.size(); i++) {
+        for (size_t later = i + 1; later < candidates.size(); later++) {
+            if (candidates[later].rank < candidates[i].rank) {
+                std::swap(candidates[i], candidates[later]);
+            }
+        }
+    }
+}
+
+void StoreLights(std::array<int, maximumObjectLights>& slots, LightCandidates& candidates,
+                 bool daylightFirst) {
+    SortCandidates(candidates);
+    slots = Object3D::MakeEmptySlots();
+    int count = 0;
+    if (daylightFirst) {
+        slots[count++] = daylightNumber;
+    }
+    for (const LightCandidate& candidate : candidates) {
+        if (count < storedLightCount) {
+            slots[count++] = candidate.light;
+        }
+    }
+}
+
+// ---- Rooms
+
+int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
+    int room = -1, ground = -1;
+    const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };
+    ForEachWorldObjectNear(scene, {place, place}, [&](int i) {
+        const Object3D& object = *scene.worldObjects[i];
+        if (object.faces.empty() || scene.worldSkeletons[i] != nullptr ||
+            !IsInsideBox(place, object.calcBox)) {
+            return;
+        }
+        if (object.status == roomStatus && isEarlier(i, room)) {
+            room = i;
+        }
+        const auto isOpenRoom = [&](int neighbour) {
+            const Object3D& other = *scene.worldObjects[neighbour];
+            return other.status == roomStatus && other.keys.empty();
+        };
+        if (object.status == exteriorStatus && isEarlier(i, ground) &&
+            std::ranges::any_of(scene.worldStates[i].neighbours, isOpenRoom)) {
+            ground = i;
+        }
+    });
+    if (room >= 0 || ground >= 0) {
+        return room >= 0 ? room : ground;
+    }
+    const auto distance = [&](const std::unique_ptr<Object3D>& object) {
+        return Vec3LengthSquared(Vec3{object->x, object->y, object->z} - place);
+    };
+    const auto nearest = std::ranges::min_element(scene.worldObjects, {}, distance);
+    return nearest != scene.worldObjects.end()
+               ? static_cast<int>(nearest - scene.worldObjects.begin())
+               : -1;
+}
+
+// Lengths of paths from room to room that end in the target. Of several paths the last one counts,
+// in the order of the neighbours, not the shortest.
+struct PathsToRoom {
+    const SceneRecord& scene;
+    int target;
+    std::map<std::tuple<int, int, int>, int> known;
+
+    // -1: there is none.
+    int Length(int previous, int room, int depth) {
+        if (depth > longestPath) {
+            return -1;
+        }
+        if (room == target) {
+            return depth;
+        }
+        const auto [entry, isNew] = known.try_emplace({previous, room, depth}, -1);
+        if (isNew) {
+            entry->second = LengthFrom(previous, room, depth + 1);
+        }
+        return entry->second;
+    }
+
+    int LengthFrom(int previous, int room, int depth) {
+        int last = -1;
+        for (const int next : scene.worldStates[room].neighbours) {
+            const int length = next != previous ? Length(room, next, depth) : -1;
+            last = length >= 0 ? length : last;
+        }
+        return last;
+    }
+};
+
+void ComputeWorldLightLists(SceneRecord& scene) {
+    std::vector<LightCandidates> candidates(scene.worldObjects.size());
+    for (int light = 0; light < scene.lightCount; light++) {
+        const int room = FindRoomOfLight(scene, scene.device->lights[light].position);
+        const std::vector<bool> linked = FindLinkedWorldObjects(scene, room, linkedRoomSteps);
+        PathsToRoom paths = {scene, room, {}};
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            if (!linked[i] || scene.worldObjects[i]->faces.empty() ||
+                candidates[i].size() >= maximumCandidates) {
+                continue;
+            }
+            const int length = i == room ? 0 : paths.LengthFrom(-1, i, 1);
+            candidates[i].push_back({light, length >= 0 ? length : unreachable});
+        }
+    }
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        Object3D& object = *scene.worldObjects[i];
+        StoreLights(object.lightSlots, candidates[i],
+                    object.status == exteriorStatus || object.faces.empty());
+    }
+}
+
+// ---- Added objects and figures
+
+void TakeLightsOfRoom(SceneRecord& scene, Object3D& object) {
+    object.worldIndex = FindWorldObjectInsider(scene, {object.x, object.y, object.z});
+    if (object.worldIndex >= 0) {
+        const Object3D& room = *scene.worldObjects[object.worldIndex];
+        std::copy_n(room.lightSlots.begin(), roomLightCount, object.lightSlots.begin());
+    }
+}
+
+void ComputeAddedLists(SceneRecord& scene, int first, bool daylightFirst) {
+    for (int i = std::max(first, 0); i < AddedObjectCount(scene); i++) {
+        Object3D& object = *scene.addedObjects[i];
+        LightCandidates candidates;
+        for (int light = 0; light < scene.lightCount && candidates.size() < maximumCandidates;
+             light++) {
+            const Vec3 way =
+                scene.device->lights[light].position - Vec3{object.x, object.y, object.z};
+            candidates.push_back({light, static_cast<int>(std::min(Vec3Length(way), 32767.0f))});
+        }
+        StoreLights(object.secondLightSlots, candidates, daylightFirst);
+        TakeLightsOfRoom(scene, object);
+    }
+}
+
+bool IsDaylightFirst(const SceneRecord& scene) {
+    const auto isExterior = [](const auto& object) { return object->status == exteriorStatus; };
+    const auto isDaylit = [](const auto& object) { return (object->status2 & 3) == daylitStatus; };
+    const auto isLarge = [](const auto& object) { return object->radius > largeObjectRadius; };
+    return std::ranges::any_of(scene.worldObjects, isExterior) ||
+           (std::ranges::any_of(scene.addedObjects, isDaylit) &&
+            (scene.worldObjects.empty() || std::ranges::any_of(scene.addedObjects, isLarge)));
+}
+
+} // namespace
+
+void ComputeLightLists(SceneRecord& scene) {
+    if (scene.device == nullptr) {
+        return;
+    }
+    ComputeWorldLightLists(scene);
+    for (const std::unique_ptr<Object3D>& object : scene.addedObjects) {
+        object->lightSlots = Object3D::MakeEmptySlots();
+    }
+    ComputeAddedLists(scene, 0, IsDaylightFirst(scene));
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (scene.worldSkeletons[i] != nullptr) {
+            TakeLightsOfRoom(scene, *scene.worldObjects[i]);
+        }
+    }
+}
+
+void ComputeAddedLightLists(SceneRecord& scene, int first) {
+    if (scene.device != nullptr) {
+        ComputeAddedLists(scene, first, scene.worldObjects.empty());
+    }
+}

@@ -1,0 +1,101 @@
+#include "engine/scene/light_selection.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "engine/render/render_device.h"
+#include "engine/scene/view_culling.h"
+
+namespace {
+
+constexpr float farthestLightSquared = 1e7f;
+
+// What is stored may be older than the lights.
+int StoredLight(const SceneRecord& scene, const Object3D& object, int slot) {
+    const int light = object.lightSlots[slot];
+    return light == daylightNumber || IsSceneLight(scene, light) ? light : -1;
+}
+
+ObjectLights StoredLights(const SceneRecord& scene, const Object3D& object) {
+    return {StoredLight(scene, object, 0), StoredLight(scene, object, 1),
+            StoredLight(scene, object, 2)};
+}
+
+// The nearest visible light that reaches the point and isn't chosen yet, or -1.
+int FindVisibleLight(const SceneRecord& scene, const Vec3& point, const ObjectLights& chosen) {
+    int nearest = -1;
+    float nearestDistance = farthestLightSquared;
+    for (const SceneLighting::VisibleLight& candidate : scene.visibleLights) {
+        const float distance = Vec3LengthSquared(candidate.centre - point);
+        if (distance < candidate.reachSquared && distance < nearestDistance &&
+            std::ranges::find(chosen, candidate.light) == chosen.end()) {
+            nearest = candidate.light;
+            nearestDistance = distance;
+        }
+    }
+    return nearest;
+}
+
+void FillWithVisibleLights(const SceneRecord& scene, const Vec3& point, ObjectLights& lights) {
+    for (const int slot : {1, 2}) {
+        if (lights[slot] < 0 && lights[slot] != daylightNumber) {
+            lights[slot] = FindVisibleLight(scene, point, lights);
+        }
+    }
+}
+
+} // namespace
+
+void ComputeVisibleLights(SceneRecord& scene) {
+    scene.visibleLights.clear();
+    if (scene.device == nullptr) {
+        return;
+    }
+    for (int i = 0; i < std::min(scene.lightCount, deviceLightCount); i++) {
+        const DeviceLight& light = scene.device->lights[i];
+        if (TestSphereOcclusion(scene, light.position, 1.1f * light.range)) {
+            scene.visibleLights.push_back({i, light.position, 1.2f * light.range * light.range});
+        }
+    }
+    std::ranges::stable_sort(scene.visibleLights, {},
+                             [&](const SceneLighting::VisibleLight& light) {
+                                 return Vec3LengthSquared(light.centre - scene.camera);
+                             });
+}
+
+ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& object,
+                                     const Vec3& point) {
+    ObjectLights lights = StoredLights(scene, object);
+    const auto distance = [&](int light) {
+        return IsSceneLight(scene, light) && scene.device != nullptr
+                   ? Vec3LengthSquared(scene.device->lights[light].position - point)
+                   : std::numeric_limits<float>::max();
+    };
+    const auto order = [&](int a, int b) {
+        if (distance(lights[b]) < distance(lights[a])) {
+            std::swap(lights[a], lights[b]);
+        }
+    };
+    if (lights[0] != daylightNumber) {
+        order(0, 1);
+        order(0, 2);
+    }
+    order(1, 2);
+    FillWithVisibleLights(scene, point, lights);
+    return lights;
+}
+
+ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object,
+                                const Vec3& point) {
+    ObjectLights lights = {daylightNumber, -1, -1};
+    if (object != nullptr) {
+        lights = StoredLights(scene, *object);
+    }
+    FillWithVisibleLights(scene, point, lights);
+    return lights;
+}
+
+int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object) {
+    return object != nullptr ? StoredLight(scene, *object, 0) : daylightNumber;
+}

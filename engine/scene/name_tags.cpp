@@ -1,0 +1,283 @@
+#include "engine/scene/name_tags.h"
+
+#include <algorithm>
+
+#include "engine/mesh/measures.h"
+#include "engine/scene/scene_project.h"
+#include "platform/basics/convert.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
+
+namespace {
+
+constexpr float lightDistance = 0.4f; // from the object, of lights above and below it
+constexpr std::array<float, 6> penumbras = {0.042f, 0.17f, 0.35f, 0.55f, 0.75f, 0.95f};
+
+bool Has(std::string_view text, std::string_view word) {
+    return text.find(word) != std::string_view::npos;
+}
+
+std::string_view Behind(std::string_view text, std::string_view word) {
+    const size_t found = text.find(word);
+    return found != std::string_view::npos ? text.substr(found + word.size()) : "";
+}
+
+// A line, cut at its first colon.
+struct TagLine {
+    std::string_view whole, key, value;
+    bool hasValue = false;
+};
+
+template <typename Use>
+void ForEachTag(std::string_view text, Use use) {
+    size_t position = 0;
+    while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
+        const size_t colon = line->find(':');
+        const bool hasValue = colon != std::string_view::npos;
+        use(TagLine{*line, line->substr(0, colon), hasValue ? line->substr(colon + 1) : "",
+                    hasValue});
+    }
+}
+
+// ---- Words about drawing. Of several in a line the last one in this table counts.
+
+struct DrawWord {
+    std::string_view word;
+    void (*apply)(AddedObjectState& object);
+};
+
+void DrawLast(AddedObjectState& object) {
+    object.drawOrder = 1;
+}
+void DrawFirst(AddedObjectState& object) {
+    object.drawOrder = -1;
+}
+void DrawFlat(AddedObjectState& object) {
+    object.drawFlat = true;
+}
+void DrawFlatAfter(AddedObjectState& object) {
+    object.drawFlat = true;
+    object.drawOrder = 1;
+}
+void NoCollide(AddedObjectState& object) {
+    object.noCollide = true;
+}
+void NoLodDraw(AddedObjectState& object) {
+    object.lodOff = true;
+}
+void OnlyShadow(AddedObjectState& object) {
+    object.onlyShadow = true;
+}
+
+constexpr DrawWord drawWords[] = {
+    {"DRAWLAST", DrawLast},     {"DRAWAFTER", DrawLast},     {"NOCOLLIDE", NoCollide},
+    {"NOLODDRAW", NoLodDraw},   {"DRAWFIRST", DrawFirst},    {"DRAWBEFORE", DrawFirst},
+    {"DRAWFLAT", DrawFlat},     {"ONLYSHADOW", OnlyShadow},  {"DRAWFLATAFTER", DrawFlatAfter},
+    {"DRAW LAST", DrawLast},    {"DRAW AFTER", DrawLast},    {"NO COLLIDE", NoCollide},
+    {"NO LOD DRAW", NoLodDraw}, {"DRAW FIRST", DrawFirst},   {"DRAW BEFORE", DrawFirst},
+    {"DRAW FLAT", DrawFlat},    {"ONLY SHADOW", OnlyShadow}, {"DRAW FLAT AFTER", DrawFlatAfter},
+};
+
+// ---- Numbers
+
+// From the first digit behind the word on: signs in front of it are skipped.
+float NumberBehind(std::string_view text, std::string_view word, float valueIfNone) {
+    const std::string_view rest = Behind(text, word);
+    return ParseFloat(rest.substr(std::min(rest.find_first_of("0123456789"), rest.size())),
+                      valueIfNone);
+}
+
+Vec3 ThreeNumbers(std::string_view text) {
+    text = text.substr(std::min(text.find_first_of("0123456789-."), text.size()));
+    Vec3 numbers;
+    for (float* number : {&numbers.x, &numbers.y, &numbers.z}) {
+        const std::optional<double> value = TakeDouble(text);
+        if (!value) {
+            break;
+        }
+        *number = static_cast<float>(*value);
+    }
+    return numbers;
+}
+
+// ---- Instances
+
+// The last added object of this name, or -1.
+int FindAddedObject(const SceneObjects& scene, std::string_view name) {
+    for (int i = AddedObjectCount(scene) - 1; i >= 0; i--) {
+        if (scene.addedObjects[i]->name == name) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+std::string_view InDoubleQuotes(std::string_view text) {
+    const std::string_view quoted = Behind(text, "\"");
+    const size_t end = quoted.find('"');
+    return end != std::string_view::npos ? quoted.substr(0, end) : "";
+}
+
+// Whether the object can show the source: it exists, and neither is part of a chain.
+bool IsSourceFor(const SceneObjects& scene, int source, int object) {
+    return IsAddedObject(scene, source) && source != object &&
+           scene.addedObjects[source]->impostorIndex < 0 &&
+           std::ranges::none_of(scene.addedObjects, [&](const std::unique_ptr<Object3D>& other) {
+               return other->impostorIndex == object;
+           });
+}
+
+int FindSource(const SceneObjects& scene, int object, std::string_view text) {
+    int source = -1;
+    ForEachTag(text, [&](const TagLine& line) {
+        if (Has(line.whole, "IMPOSTORNAME")) {
+            const std::string_view name = InDoubleQuotes(line.whole);
+            source = name.empty() ? -1 : FindAddedObject(scene, name);
+        } else if (Has(line.key, "IMPOSTOR") && !Has(line.key, "NOIMPOSTORBASED")) {
+            source = line.hasValue ? ParseInt(StripBlanks(line.value), source)
+                                   : ParseInt(Behind(line.key, "IMPOSTOR"), source);
+        }
+    });
+    return source >= 0 && IsSourceFor(scene, source, object) ? source : -1;
+}
+
+// ---- Lights
+
+// Where the light stands in the space of the mesh.
+Vec3 AnchorOf(const Object3D& mesh, std::string_view value) {
+    Vec3 place;
+    if (mesh.vertices.empty()) {
+        return place;
+    }
+    if (Has(value, " TOP")) {
+        place = {0, VertexBounds(mesh).min.y - lightDistance, 0};
+    }
+    if (Has(value, " CENTER")) {
+        ObjectVertexCentroid(mesh, place);
+    }
+    if (Has(value, " BOTTOM")) {
+        place = {0, VertexBounds(mesh).max.y + lightDistance, 0};
+    }
+    return place;
+}
+
+// The value without light words leaves no light.
+AttachedLight ReadLight(const Object3D& mesh, std::string_view value, bool isFirst) {
+    AttachedLight light;
+    const bool isSpotMap = Has(value, "SPOTMAP");
+    const bool isSpotLight = !isSpotMap && Has(value, "SPOTLIGHT");
+    if (!isSpotMap && !isSpotLight && !Has(value, "LIGHT")) {
+        return light;
+    }
+    light.kind = isSpotMap ? 666 : isSpotLight ? 1 : 0;
+    if (Has(value, " BOTTOM")) {
+        light.kind = -light.kind;
+    }
+    light.notSelf = !Has(value, isSpotMap || isSpotLight ? "SELF" : "SELFLIGHT");
+    light.castsShadows = !Has(value, " NO SHADOW");
+    light.anchor = Has(value, "BOTTOM") ? 3 : Has(value, "CENTER") ? 2 : Has(value, "TOP") ? 1 : 0;
+    light.position = AnchorOf(mesh, value);
+    if (!isSpotMap && Has(value, " COORD")) {
+        light.position += ThreeNumbers(TextInsideParentheses(value).value_or(""));
+        value = Has(value, ")") ? Behind(value, ")") : value;
+    }
+
+    const Vec3 color = ThreeNumbers(value);
+    light.color = {color.x, color.y, color.z, 1};
+    light.range = NumberBehind(value, " RANGE", light.range);
+    light.attenuation = 0.5f;
+    if (isSpotMap) {
+        light.scale = NumberBehind(value, " RAD", NumberBehind(value, " SCALE", 1));
+        light.spotMapTexture = TruncateToInt(NumberBehind(value, " NT", noTexture));
+    } else {
+        light.attenuation = NumberBehind(value, " ATT", light.attenuation);
+    }
+    light.detail = Has(value, " LOWD")      ? 2
+                   : Has(value, " MEDIUMD") ? 1
+                   : Has(value, " HIGHD")   ? 0
+                                            : 1;
+    if (isFirst && !isSpotMap && Has(value, " DISTANT")) {
+        light.detail += 8;
+    }
+    for (int i = 0; i < static_cast<int>(penumbras.size()); i++) {
+        if (Has(value, " PENUMBRA" + std::to_string(i))) {
+            light.penumbra = penumbras[i];
+            light.penumbraClass = i;
+        }
+    }
+    return light;
+}
+
+void AddLight(AddedObjectState& state, const Object3D& mesh, std::string_view value) {
+    for (AttachedLight& light : state.attachedLights) {
+        if (light.attenuation >= 0) {
+            continue;
+        }
+        const bool isFirst = &light == state.attachedLights.data();
+        light = ReadLight(mesh, value, isFirst);
+        if (isFirst && (Has(value, " NOTTHIS") || Has(value, " NOT THIS"))) {
+            state.notThis = true;
+        }
+        return;
+    }
+}
+
+} // namespace
+
+void ParseObjectNameTags(SceneRecord& scene, int object) {
+    if (!IsAddedObject(scene, object)) {
+        return;
+    }
+    Object3D& mesh = *scene.addedObjects[object];
+    AddedObjectState& state = scene.addedStates[object];
+    state.drawOrder = 0;
+    state.drawFlat = state.noCollide = state.onlyShadow = state.notThis = state.lodOff = false;
+    state.lodFactor = 1;
+    state.attachedLights = {};
+    mesh.impostorIndex = -1;
+    mesh.objectText = RemoveEmptyLines(mesh.objectText);
+    const std::string_view text = mesh.objectText;
+
+    mesh.impostorIndex = FindSource(scene, object, text);
+    const bool hasOwnLights = mesh.impostorIndex < 0 || Has(text, "NOIMPOSTORBASED");
+    const Object3D& litMesh = hasOwnLights ? mesh : *scene.addedObjects[mesh.impostorIndex];
+    ForEachTag(text, [&](const TagLine& line) {
+        for (const DrawWord& word : drawWords) {
+            if (Has(line.key, word.word)) {
+                word.apply(state);
+            }
+        }
+        if (Has(line.key, "LOD") && !Has(line.key, "NOLODDRAW")) {
+            state.lodFactor = NumberBehind(line.whole, "LOD", 1);
+        }
+        if (line.hasValue && Has(line.key, "INIT")) {
+            AddLight(state, litMesh, line.value);
+        }
+    });
+}
+
+void ParseAllNameTags(SceneRecord& scene) {
+    for (const auto& object : scene.addedObjects) {
+        object->impostorIndex = -1;
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        ParseObjectNameTags(scene, i);
+    }
+}
+
+bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text) {
+    return IsAddedObject(scene, object) && !scene.addedObjects[object]->objectText.empty() &&
+           !Has(text, "\n") && Has(scene.addedObjects[object]->objectText, text);
+}
+
+std::string RemoveEmptyLines(std::string_view text) {
+    std::string kept;
+    size_t position = 0;
+    while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
+        if (!line->empty()) {
+            kept += *line;
+            kept += '\n';
+        }
+    }
+    return kept;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+// What users and scripts write into the text of an added object, line by line:
+//
+//     DRAWLAST
+//     LOD: 2
+//     IMPOSTORNAME "tree"
+//     INIT: SPOTLIGHT 1 0.9 0.8 TOP RANGE 30 PENUMBRA2
+//
+// Words can stand anywhere in a line, in capitals.
+
+#include <string>
+#include <string_view>
+
+#include "engine/scene/scene_record.h"
+
+// Sets what the tags say about the object: the fields of AddedObjectState that come from them, and
+// its impostorIndex. Instances get the buffers of their source with the next refresh.
+void ParseObjectNameTags(SceneRecord& scene, int object);
+// After loading, and when several objects changed: old instances don't stand in the way of new
+// ones.
+void ParseAllNameTags(SceneRecord& scene);
+
+// Whether a line of the object's text contains this one.
+bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text);
+
+// Every line that is left ends in a line feed.
+std::string RemoveEmptyLines(std::string_view text);

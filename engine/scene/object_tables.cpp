@@ -1,0 +1,477 @@
+#include "engine/scene/object_tables.h"
+
+#include <algorithm>
+#include <string>
+
+#include "engine/animation/skeleton_tools.h"
+#include "engine/render/render_device.h"
+
+namespace {
+
+// Lists of light numbers at the start of lightSlots and secondLightSlots.
+constexpr int storedLightCount = 6;
+
+// ---- Tables
+
+template <typename Table>
+void MoveLastInto(Table& table, int index) {
+    if (static_cast<size_t>(index) + 1 < table.size()) {
+        table[index] = std::move(table.back());
+    }
+    table.pop_back();
+}
+
+// ---- What names objects by their numbers. The functions get a functor that gives an object its
+// new number, or -1.
+
+// The object is gone, and the last one has its number.
+struct ObjectRemoval {
+    int removed, last;
+
+    void operator()(int& number) const {
+        if (number == removed) {
+            number = -1;
+        } else if (number == last) {
+            number = removed;
+        }
+    }
+};
+
+struct AllRemoved {
+    void operator()(int& number) const { number = -1; }
+};
+
+template <typename Link, typename Renumber>
+void RenumberLinks(std::vector<Link>& links, const Renumber& renumber) {
+    for (Link& link : links) {
+        renumber(link.parent);
+        renumber(link.child);
+    }
+    std::erase_if(links, [](const Link& link) { return link.parent < 0 || link.child < 0; });
+}
+
+template <typename Renumber>
+void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
+    for (const auto& object : scene.worldObjects) {
+        renumber(object->worldIndex);
+    }
+    for (WorldObjectState& state : scene.worldStates) {
+        renumber(state.environment);
+        std::ranges::for_each(state.neighbours, renumber);
+        std::erase(state.neighbours, -1);
+    }
+    for (const auto& object : scene.addedObjects) {
+        renumber(object->worldIndex);
+    }
+    for (AddedObjectState& state : scene.addedStates) {
+        renumber(state.environment);
+    }
+    for (Clone& clone : scene.clones) {
+        renumber(clone.insider);
+        if (!ShowsAddedObject(clone.kind)) {
+            renumber(clone.source);
+        }
+    }
+    RenumberLinks(scene.worldLinks, renumber);
+    renumber(scene.reflectionPlaneIndex);
+}
+
+template <typename Renumber>
+void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            renumber(object->impostorIndex);
+            renumber(object->collisionSource);
+        }
+    }
+    for (Clone& clone : scene.clones) {
+        if (ShowsAddedObject(clone.kind)) {
+            renumber(clone.source);
+        }
+    }
+    RenumberLinks(scene.addedLinks, renumber);
+    renumber(scene.lodRedirectIndex);
+    renumber(scene.lightOwnerObject);
+    renumber(scene.cloneShadowMappedAdded);
+}
+
+// Before the mesh goes; null: all meshes of a table do.
+void ForgetMesh(SceneRecord& scene, const Object3D* mesh) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            if (mesh == nullptr || object->sharedBuffer == mesh) {
+                object->sharedBuffer = nullptr;
+            }
+        }
+    }
+}
+
+// ---- Deleting
+
+void RemoveWorldObject(SceneRecord& scene, int object) {
+    RenumberWorldNavigationMarkers(scene, object);
+    RemoveWorldObjectTrack(scene.keyframeTrack, AnimatedSceneOf(scene), object);
+    ForgetMesh(scene, scene.worldObjects[object].get());
+    const int last = WorldObjectCount(scene) - 1;
+    MoveLastInto(scene.worldObjects, object);
+    MoveLastInto(scene.worldSkeletons, object);
+    MoveLastInto(scene.worldAnimated, object);
+    MoveLastInto(scene.worldStates, object);
+    scene.worldBoxes.reset();
+    RenumberWorldObjects(scene, ObjectRemoval{object, last});
+    if (object < last) {
+        scene.worldObjects[object]->changed = true;
+    }
+}
+
+void RemoveAddedObject(SceneRecord& scene, int object) {
+    RenumberNavigationMarkers(scene, object);
+    RemoveAddedObjectTrack(scene.keyframeTrack, AnimatedSceneOf(scene), object);
+    ForgetMesh(scene, scene.addedObjects[object].get());
+    const int last = AddedObjectCount(scene) - 1;
+    MoveLastInto(scene.addedObjects, object);
+    MoveLastInto(scene.addedAnimated, object);
+    MoveLastInto(scene.addedProps, object);
+    MoveLastInto(scene.addedStates, object);
+    RenumberAddedObjects(scene, ObjectRemoval{object, last});
+    if (object < last) {
+        scene.addedObjects[object]->changed = true;
+    }
+}
+
+// As it will be numbered when the object is deleted; -1: there is no other.
+int NearestOther(const std::vector<std::unique_ptr<Object3D>>& objects, int object) {
+    const Vec3 place = PlaceOf(*objects[object]).position;
+    int nearest = -1;
+    float nearestDistance = 0;
+    for (int i = 0; i < static_cast<int>(objects.size()); i++) {
+        const float distance = Vec3LengthSquared(PlaceOf(*objects[i]).position - place);
+        if (i != object && (nearest < 0 || distance < nearestDistance)) {
+            nearest = i;
+            nearestDistance = distance;
+        }
+    }
+    return nearest == static_cast<int>(objects.size()) - 1 ? object : nearest;
+}
+
+void Select(SceneRecord& scene, const std::vector<std::unique_ptr<Object3D>>& objects, int object) {
+    scene.selectedObjectIndex[0] = object;
+    if (object >= 0) {
+        objects[object]->changed = true;
+    }
+}
+
+void LimitSelection(SceneRecord& scene, int count) {
+    for (int& selected : scene.selectedObjectIndex) {
+        selected = std::min(selected, count - 1);
+    }
+}
+
+// ---- Markers
+
+void RenumberMarkers(const std::vector<std::unique_ptr<Object3D>>& objects, int object,
+                     const std::string& prefix) {
+    const int last = static_cast<int>(objects.size()) - 1;
+    const std::string ofObject = prefix + std::to_string(object);
+    const std::string ofLast = prefix + std::to_string(last);
+    if (objects[last]->name == ofLast) {
+        objects[last]->name = "TRASH";
+        return;
+    }
+    for (int i = 0; i <= last; i++) {
+        if (i == object) {
+            continue;
+        }
+        std::string& name = objects[i]->name;
+        if (name == ofObject) {
+            name = "TRASH" + std::to_string(object);
+        } else if (name == ofLast) {
+            name = ofObject;
+        }
+    }
+}
+
+// ---- Lights
+
+void RemoveStoredLight(std::array<int, maximumObjectLights>& slots, const ObjectRemoval& renumber) {
+    const auto end = slots.begin() + storedLightCount;
+    std::for_each(slots.begin(), end, renumber);
+    std::fill(std::remove(slots.begin(), end, -1), end, -1);
+}
+
+} // namespace
+
+int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,
+                   std::unique_ptr<Skeleton> skeleton) {
+    if (WorldObjectCount(scene) >= maximumSceneObjects) {
+        return -1;
+    }
+    scene.worldObjects.push_back(std::move(object));
+    scene.worldSkeletons.push_back(std::move(skeleton));
+    scene.worldAnimated.push_back(1);
+    scene.worldStates.emplace_back();
+    scene.worldBoxes.reset();
+    return WorldObjectCount(scene) - 1;
+}
+
+int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object) {
+    if (AddedObjectCount(scene) >= maximumSceneObjects) {
+        return -1;
+    }
+    scene.addedObjects.push_back(std::move(object));
+    scene.addedAnimated.push_back(1);
+    scene.addedProps.push_back(nullptr);
+    scene.addedStates.emplace_back();
+    return AddedObjectCount(scene) - 1;
+}
+
+void DeleteWorldObject(SceneRecord& scene, int object) {
+    if (!IsWorldObject(scene, object)) {
+        return;
+    }
+    const int last = WorldObjectCount(scene) - 1;
+    for (int& selected : scene.selectedObjectIndex) {
+        if (selected > object) {
+            selected = selected == last ? object : selected - 1;
+        }
+    }
+    RemoveWorldObject(scene, object);
+    LimitSelection(scene, WorldObjectCount(scene));
+}
+
+void DeleteAddedObject(SceneRecord& scene, int object) {
+    if (!IsAddedObject(scene, object)) {
+        return;
+    }
+    RemoveAddedObject(scene, object);
+    const int count = AddedObjectCount(scene);
+    for (int& selected : scene.selectedObjectIndex) {
+        if (selected >= count) {
+            selected = count > 0 ? 0 : -1;
+        }
+    }
+}
+
+void DeleteCurrentWorldObject(SceneRecord& scene) {
+    const int object = scene.selectedObjectIndex[0];
+    if (!IsWorldObject(scene, object)) {
+        return;
+    }
+    const int nearest = NearestOther(scene.worldObjects, object);
+    RemoveWorldObject(scene, object);
+    Select(scene, scene.worldObjects, nearest);
+    LimitSelection(scene, WorldObjectCount(scene));
+}
+
+void DeleteCurrentAddedObject(SceneRecord& scene) {
+    const int object = scene.selectedObjectIndex[0];
+    if (!IsAddedObject(scene, object)) {
+        return;
+    }
+    const int nearest = NearestOther(scene.addedObjects, object);
+    RemoveAddedObject(scene, object);
+    Select(scene, scene.addedObjects, nearest);
+    LimitSelection(scene, AddedObjectCount(scene));
+}
+
+void DeleteAllWorldObjects(SceneRecord& scene) {
+    ForgetMesh(scene, nullptr);
+    scene.worldObjects.clear();
+    scene.worldSkeletons.clear();
+    scene.worldAnimated.clear();
+    scene.worldStates.clear();
+    scene.worldBoxes.reset();
+    RenumberWorldObjects(scene, AllRemoved());
+    FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
+}
+
+void DeleteAllAddedObjects(SceneRecord& scene) {
+    ForgetMesh(scene, nullptr);
+    scene.addedObjects.clear();
+    scene.addedAnimated.clear();
+    scene.addedProps.clear();
+    scene.addedStates.clear();
+    RenumberAddedObjects(scene, AllRemoved());
+    FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
+}
+
+void ReplaceWorldObject(SceneRecord& scene, int object, std::unique_ptr<Object3D> mesh) {
+    if (!IsWorldObject(scene, object)) {
+        return;
+    }
+    ForgetMesh(scene, scene.worldObjects[object].get());
+    scene.worldObjects[object] = std::move(mesh);
+    scene.worldBoxes.reset();
+    WorldObjectState& state = scene.worldStates[object];
+    state.keyBuffers.clear();
+    for (auto* buffer :
+         {&state.buffer, &state.shadowBuffer, &state.plainBuffer, &state.furtherBuffer,
+          &state.pointCloudBuffer, &state.vegetalShadowBuffer, &state.emittanceBuffer}) {
+        buffer->reset();
+    }
+    state.precalculated.reset();
+    state.precalculatedBump.reset();
+    state.cloneOcclusion = {};
+}
+
+void ReplaceAddedObject(SceneRecord& scene, int object, std::unique_ptr<Object3D> mesh) {
+    if (!IsAddedObject(scene, object)) {
+        return;
+    }
+    ForgetMesh(scene, scene.addedObjects[object].get());
+    scene.addedObjects[object] = std::move(mesh);
+    AddedObjectState& state = scene.addedStates[object];
+    for (auto* buffer :
+         {&state.buffer, &state.shadowBuffer, &state.deformableBuffer, &state.diffuseBuffer}) {
+        buffer->reset();
+    }
+    state.cloneOcclusion = {};
+}
+
+void RestoreBaseAdded(SceneRecord& scene) {
+    // From the end on: the objects that move have been looked at.
+    for (int i = AddedObjectCount(scene) - 1; i >= 0; i--) {
+        if (scene.addedStates[i].createdInRun) {
+            DeleteAddedObject(scene, i);
+        }
+    }
+}
+
+void DeleteSceneLight(SceneRecord& scene, int light) {
+    if (!IsSceneLight(scene, light)) {
+        return;
+    }
+    const int last = scene.lightCount - 1;
+    if (scene.device != nullptr) {
+        RenderDevice& device = *scene.device;
+        const DeviceLight moved = device.lights[last];
+        DisableLight(device, last);
+        DisableLight(device, light);
+        device.lights[light] = moved;
+        device.lights[light].active = false;
+        if (moved.active && light != last) {
+            EnableLight(device, light);
+        }
+        device.lightCount = last;
+    }
+    scene.lights[light] = std::move(scene.lights[last]);
+    scene.lights[last] = {};
+    scene.lightCount = last;
+    scene.lightsChanged = true;
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            RemoveStoredLight(object->lightSlots, {light, last});
+            RemoveStoredLight(object->secondLightSlots, {light, last});
+        }
+    }
+}
+
+void RenumberNavigationMarkers(SceneObjects& scene, int object) {
+    if (IsAddedObject(scene, object)) {
+        RenumberMarkers(scene.addedObjects, object, "NAVADD");
+    }
+}
+
+void RenumberWorldNavigationMarkers(SceneObjects& scene, int object) {
+    if (IsWorldObject(scene, object)) {
+        RenumberMarkers(scene.worldObjects, object, "NAV");
+    }
+}
+
+void SaveWorldStartTransforms(SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        std::unique_ptr<WorldObjectState::Start>& start = scene.worldStates[i].start;
+        start.reset();
+        if (scene.worldSkeletons[i] != nullptr) {
+            start = std::make_unique<WorldObjectState::Start>();
+            const ObjectPlace place = PlaceOf(*scene.worldObjects[i]);
+            start->position = place.position;
+            start->rotation = place.rotation;
+        }
+    }
+}
+
+void ReplaceWorldSkeleton(SceneRecord& scene, int object, std::unique_ptr<Skeleton> skeleton) {
+    if (!IsWorldObject(scene, object)) {
+        return;
+    }
+    WorldObjectState::Start* start = scene.worldStates[object].start.get();
+    if (start != nullptr && start->skeleton == nullptr) {
+        start->skeleton = std::move(scene.worldSkeletons[object]);
+        for (const ObjectVertex& vertex : scene.worldObjects[object]->vertices) {
+            start->vertices.push_back({vertex.bones, vertex.weights});
+        }
+    }
+    scene.worldSkeletons[object] = std::move(skeleton);
+}
+
+std::vector<int> RestoreWorldStartState(SceneRecord& scene) {
+    std::vector<int> withoutBuffers;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const std::unique_ptr<WorldObjectState::Start> start =
+            std::move(scene.worldStates[i].start);
+        if (start == nullptr) {
+            continue;
+        }
+        Object3D& object = *scene.worldObjects[i];
+        PutObject(object, {start->position, start->rotation});
+        if (start->skeleton == nullptr) {
+            continue;
+        }
+        scene.worldSkeletons[i] = std::move(start->skeleton);
+        // A script may have replaced the mesh, too.
+        const size_t count = std::min(object.vertices.size(), start->vertices.size());
+        for (size_t v = 0; v < count; v++) {
+            object.vertices[v].bones = start->vertices[v].bones;
+            object.vertices[v].weights = start->vertices[v].weights;
+        }
+        object.changed = true;
+        scene.worldStates[i].buffer.reset();
+        withoutBuffers.push_back(i);
+    }
+    return withoutBuffers;
+}
+
+void AssignLinkDepths(SceneRecord& scene) {
+    const int count = AddedObjectCount(scene);
+    std::vector<bool> follows(count), leads(count);
+    for (const ObjectLink& link : scene.addedLinks) {
+        if (IsAddedObject(scene, link.parent) && IsAddedObject(scene, link.child)) {
+            leads[link.parent] = true;
+            follows[link.child] = true;
+        }
+    }
+    for (AddedObjectState& state : scene.addedStates) {
+        state.linkDepth = 1;
+    }
+    for (int i = 0; i < count; i++) {
+        if (!leads[i] || follows[i]) {
+            continue;
+        }
+        const std::vector<int> depths = AssignLinkDepths(scene.addedLinks, count, i);
+        for (int object = 0; object < count; object++) {
+            if (depths[object] > 0 && scene.addedStates[object].linkDepth == 1) {
+                scene.addedStates[object].linkDepth = depths[object] + 1;
+            }
+        }
+    }
+}
+
+void UpdateSkeletonKeyExtents(SceneRecord& scene) {
+    for (const std::unique_ptr<Skeleton>& skeleton : scene.worldSkeletons) {
+        if (skeleton != nullptr) {
+            ComputeKeyMaxTranslations(*skeleton);
+        }
+    }
+}
+
+void CopyObjectRadii(SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        scene.worldStates[i].drawRadius = scene.worldObjects[i]->radius;
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const int source = scene.addedObjects[i]->impostorIndex;
+        scene.addedStates[i].drawRadius =
+            scene.addedObjects[IsAddedObject(scene, source) ? source : i]->radius;
+    }
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+// Adding, deleting and replacing the objects of a scene.
+//
+// These are the only functions that change the tables of SceneObjects. Deleting moves the last
+// object into the free place with all that belongs to it, and renumbers whatever names objects by
+// number in the scene: links, clones, rooms, neighbours, instances, physics worlds, markers, keys.
+// Whoever keeps such a number in the scene adds it to the lists in object_tables.cpp. Outside it,
+// physics bodies and colliders point to the meshes: take them out of their worlds first.
+
+#include <memory>
+#include <vector>
+
+#include "engine/scene/scene_record.h"
+
+// The object's number; -1: the table is full, and the object is gone.
+int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,
+                   std::unique_ptr<Skeleton> skeleton = nullptr);
+int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object);
+
+// ---- Deleting. Objects that don't exist are ignored.
+
+// Selected world objects behind the deleted one move up by one number, and the last one to the free
+// place.
+void DeleteWorldObject(SceneRecord& scene, int object);
+// The selection stays if there still is an object of its number; else it becomes the first.
+void DeleteAddedObject(SceneRecord& scene, int object);
+// The selected object; then the nearest one is selected, or none.
+void DeleteCurrentWorldObject(SceneRecord& scene);
+void DeleteCurrentAddedObject(SceneRecord& scene);
+
+void DeleteAllWorldObjects(SceneRecord& scene);
+void DeleteAllAddedObjects(SceneRecord& scene);
+
+// Another mesh in the object's place. Its buffers and baked light go: they are to be built again.
+void ReplaceWorldObject(SceneRecord& scene, int object, std::unique_ptr<Object3D> mesh);
+void ReplaceAddedObject(SceneRecord& scene, int object, std::unique_ptr<Object3D> mesh);
+
+// Drops the added objects that the running game created.
+void RestoreBaseAdded(SceneRecord& scene);
+
+// The last light takes the place of the deleted one, also in the lists of lights that objects
+// store.
+void DeleteSceneLight(SceneRecord& scene, int light);
+
+// ---- Navigation markers are objects named after the number of the one that they belong to:
+// "NAVADD5" that of added object 5, "NAV5" that of world object 5. Deleting calls these first:
+// markers of the deleted object become trash, those of the last one get its new number.
+void RenumberNavigationMarkers(SceneObjects& scene, int object);
+void RenumberWorldNavigationMarkers(SceneObjects& scene, int object);
+
+// ---- The start of a game
+
+// Keeps places and skeletons of the world objects that have bones.
+void SaveWorldStartTransforms(SceneRecord& scene);
+// Use it while a game may run, so that the skeleton comes back at its end.
+void ReplaceWorldSkeleton(SceneRecord& scene, int object, std::unique_ptr<Skeleton> skeleton);
+// Brings back what was saved. Returns the objects whose buffers are gone and have to be made again,
+// since a script had replaced their skeletons.
+std::vector<int> RestoreWorldStartState(SceneRecord& scene);
+
+// ---- Measures of all objects
+
+// linkDepth: 1 for objects that follow none.
+void AssignLinkDepths(SceneRecord& scene);
+void UpdateSkeletonKeyExtents(SceneRecord& scene);
+// drawRadius; an instance has that of its source.
+void CopyObjectRadii(SceneRecord& scene);

@@ -1,0 +1,9 @@
+#pragma once
+
+// Copies of textures with daylight on their relief, for world objects around plants.
+
+#include "engine/scene/scene_record.h"
+
+// Shows texture + prelitTextureOffset: the slot's pixels, lit as these heights are. Only while the
+// scene has plants and prelitTextures is on. Without pixels or heights an old copy stays.
+void BuildPrelitTexture(SceneRecord& scene, int slot, const ImageBuffer& heights);

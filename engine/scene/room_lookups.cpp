@@ -1,0 +1,293 @@
+#include "engine/scene/room_lookups.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "engine/mesh/ray_tests.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/view_culling.h"
+
+namespace {
+
+constexpr int exteriorStatus = 2;
+constexpr float anyHeight = std::numeric_limits<float>::max();
+constexpr float groundDepth = 4; // exterior reaches this far above its highest point
+constexpr float exteriorMargin = 2.5f;
+constexpr float farExteriorMargin = 6;
+constexpr float noHitDistance = 10000;
+constexpr float farthestHit = 1000;
+constexpr float footprintMargin = 0.3f;
+constexpr float smallRoomArea = 18;
+
+Vec3 PositionOf(const Object3D& object) {
+    return {object.x, object.y, object.z};
+}
+
+// Seen from above.
+bool IsOverBox(const Vec3& p, const std::array<float, 6>& box, float margin = 0) {
+    return p.x > box[0] - margin && p.x < box[1] + margin && p.z > box[4] - margin &&
+           p.z < box[5] + margin;
+}
+
+PositionBox Around(const Vec3& p, float margin, float height) {
+    return {{p.x - margin, p.y - height, p.z - margin}, {p.x + margin, p.y + height, p.z + margin}};
+}
+
+// The lowest number for which the test holds, or -1.
+template <typename Test>
+int FindFirst(const SceneRecord& scene, const PositionBox& bounds, Test test) {
+    int first = -1;
+    ForEachWorldObjectNear(scene, bounds, [&](int object) {
+        if ((first < 0 || object < first) && test(*scene.worldObjects[object])) {
+            first = object;
+        }
+    });
+    return first;
+}
+
+// The object with the lowest value; of equal ones the first.
+struct LowestValue {
+    int object = -1;
+    float value = std::numeric_limits<float>::max();
+
+    void Offer(int candidate, float itsValue) {
+        if (itsValue < value || (itsValue == value && candidate < object)) {
+            object = candidate;
+            value = itsValue;
+        }
+    }
+};
+
+bool IsRoom(const SceneRecord& scene, int object) {
+    const Object3D& mesh = *scene.worldObjects[object];
+    return mesh.keys.empty() && !mesh.faces.empty() && scene.worldSkeletons[object] == nullptr;
+}
+
+float HitDistance(Object3D& object, const Vec3& from, const Vec3& to) {
+    return RayHitsObject(object, from, to, from) ? Vec3Length(object.hit.point - from)
+                                                 : noHitDistance;
+}
+
+// Whether the surface of the exterior stands between the point and the room's. Rays towards the
+// nearer of the two tell; where one passes by, others are tried.
+bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
+    const bool roomIsNearer = Vec3LengthSquared(PositionOf(room) - point) <
+                              Vec3LengthSquared(PositionOf(exterior) - point);
+    const Object3D& nearer = roomIsNearer ? room : exterior;
+    const std::array<float, 6>& box = nearer.calcBox;
+    const Vec3 middle = PositionOf(nearer);
+    const auto towards = [](float side, float from) { return 0.85f * side + 0.15f * from; };
+    const float left = towards(box[0], middle.x), right = towards(box[1], middle.x);
+    const float front = towards(box[4], middle.z), back = towards(box[5], middle.z);
+    const float y = middle.y;
+    const Vec3 targets[] = {middle,
+                            {left, y, front},
+                            {right, y, front},
+                            {left, y, back},
+                            {right, y, back},
+                            {left, y, middle.z},
+                            {right, y, middle.z},
+                            {middle.x, y, front},
+                            {middle.x, y, back}};
+    for (const Vec3& target : targets) {
+        const float toRoom = HitDistance(room, point, target);
+        const float toExterior = HitDistance(exterior, point, target);
+        const bool bothHit = toRoom <= farthestHit && toExterior <= farthestHit;
+        if (bothHit && toRoom > toExterior) {
+            return true;
+        }
+        if (bothHit && &target == targets) {
+            return false; // the first ray decides either way
+        }
+    }
+    return false;
+}
+
+float FootprintArea(const Object3D& object) {
+    const std::array<float, 6>& box = object.calcBox;
+    return (box[1] - box[0]) * (box[5] - box[4]);
+}
+
+void MarkSameExterior(const SceneRecord& scene, int object, std::vector<bool>& marks) {
+    const Object3D& ground = *scene.worldObjects[object];
+    if (ground.status != exteriorStatus) {
+        return;
+    }
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& other = *scene.worldObjects[i];
+        if (!marks[i] && other.status == exteriorStatus &&
+            (IsObjectInsideBounds(other, ground, 1) || IsObjectInsideBounds(ground, other, 1))) {
+            marks[i] = true;
+        }
+    }
+}
+
+void MarkLinked(const SceneRecord& scene, int object, int steps, std::vector<bool>& marks) {
+    if (steps == 0) {
+        return;
+    }
+    std::vector<int> next;
+    for (const int neighbour : scene.worldStates[object].neighbours) {
+        if (!marks[neighbour]) {
+            marks[neighbour] = true;
+            next.push_back(neighbour);
+        }
+    }
+    for (const int neighbour : next) {
+        MarkSameExterior(scene, neighbour, marks);
+    }
+    for (const int neighbour : next) {
+        MarkLinked(scene, neighbour, steps - 1, marks);
+    }
+}
+
+} // namespace
+
+int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
+    const PositionBox here = {point, point};
+    int found = FindFirst(scene, here, [&](const Object3D& object) {
+        return object.status != exteriorStatus && IsInsideBox(point, object.calcBox);
+    });
+    if (found < 0) {
+        found = FindFirst(scene, Around(point, 0, groundDepth), [&](const Object3D& object) {
+            std::array<float, 6> box = object.calcBox;
+            box[2] -= groundDepth;
+            return object.status == exteriorStatus && IsInsideBox(point, box);
+        });
+    }
+    if (found < 0) {
+        found = FindFirst(scene, Around(point, 0, anyHeight), [&](const Object3D& object) {
+            return object.status != exteriorStatus && IsOverBox(point, object.calcBox) &&
+                   point.y > object.calcBox[2];
+        });
+    }
+    if (found >= 0) {
+        return found;
+    }
+    LowestValue nearest;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        nearest.Offer(i, Vec3LengthSquared(PositionOf(*scene.worldObjects[i]) - point));
+    }
+    return nearest.object;
+}
+
+int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
+    // The box of a room counts from a little below its highest point to a little below its floor.
+    LowestValue interior, exterior;
+    ForEachWorldObjectNear(scene, Around(point, exteriorMargin, anyHeight), [&](int i) {
+        const Object3D& object = *scene.worldObjects[i];
+        const std::array<float, 6>& box = object.calcBox;
+        if (!IsRoom(scene, i)) {
+            return;
+        }
+        if (object.status == exteriorStatus) {
+            if (IsInsideBox(point, box, exteriorMargin)) {
+                exterior.Offer(i, Vec3LengthSquared(PositionOf(object) - point));
+            }
+            return;
+        }
+        const float shift = 0.05f * (box[3] - box[2]);
+        if (IsOverBox(point, box) && point.y > box[2] + shift && point.y < box[3] + shift) {
+            interior.Offer(i, -box[3]);
+        }
+    });
+    if (interior.object >= 0 && exterior.object >= 0) {
+        return IsExteriorFirst(*scene.worldObjects[interior.object],
+                               *scene.worldObjects[exterior.object], point)
+                   ? exterior.object
+                   : interior.object;
+    }
+    if (interior.object >= 0 || exterior.object >= 0) {
+        return std::max(interior.object, exterior.object);
+    }
+    int first = -1;
+    ForEachWorldObjectNear(scene, Around(point, farExteriorMargin, anyHeight), [&](int i) {
+        const Object3D& object = *scene.worldObjects[i];
+        if ((first < 0 || i < first) && object.status == exteriorStatus && IsRoom(scene, i) &&
+            IsOverBox(point, object.calcBox, farExteriorMargin)) {
+            first = i;
+        }
+    });
+    return first;
+}
+
+int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
+    LowestValue nearest;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const Object3D& object = *scene.addedObjects[i];
+        const float distance = Vec3Length(PositionOf(object) - point);
+        if (distance < 1.1f * object.radius) {
+            nearest.Offer(i, distance);
+        }
+    }
+    return nearest.object;
+}
+
+void ClearConnectedMarks(SceneRecord& scene) {
+    for (WorldObjectState& state : scene.worldStates) {
+        state.connectedMark = false;
+    }
+}
+
+void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
+    if (!IsWorldObject(scene, start)) {
+        return;
+    }
+    // By x, to find what stands in a room.
+    std::vector<std::pair<float, int>> byX;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        byX.emplace_back(scene.worldObjects[i]->x, i);
+    }
+    std::ranges::sort(byX);
+
+    // The way is walked to its end before the next one begins, so a room can be reached first by a
+    // longer way, and end it.
+    struct Step {
+        int object, previous, depth;
+    };
+    std::vector<Step> steps = {{start, -1, 0}};
+    std::vector<int> inside;
+    while (!steps.empty()) {
+        const Step step = steps.back();
+        steps.pop_back();
+        WorldObjectState& state = scene.worldStates[step.object];
+        if (step.depth > maxDepth || state.connectedMark) {
+            continue;
+        }
+        state.connectedMark = true;
+        const Object3D& room = *scene.worldObjects[step.object];
+
+        const size_t firstOfRoom = steps.size();
+        for (const int next : state.neighbours) {
+            if (next != step.previous) {
+                const bool isFree = FootprintArea(room) < smallRoomArea &&
+                                    FootprintArea(*scene.worldObjects[next]) < smallRoomArea;
+                steps.push_back({next, step.object, step.depth + (isFree ? 0 : 1)});
+            }
+        }
+        inside.clear();
+        const float from = room.calcBox[0] - footprintMargin;
+        for (auto entry = std::ranges::lower_bound(byX, std::pair(from, 0));
+             entry != byX.end() && entry->first < room.calcBox[1] + footprintMargin; ++entry) {
+            const Vec3 place = PositionOf(*scene.worldObjects[entry->second]);
+            if (entry->second != step.object && IsOverBox(place, room.calcBox, footprintMargin)) {
+                inside.push_back(entry->second);
+            }
+        }
+        std::ranges::sort(inside);
+        for (const int object : inside) {
+            steps.push_back({object, step.object, step.depth});
+        }
+        std::reverse(steps.begin() + static_cast<ptrdiff_t>(firstOfRoom), steps.end());
+    }
+}
+
+std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, int start, int maxDepth) {
+    std::vector<bool> marks(scene.worldObjects.size());
+    if (IsWorldObject(scene, start)) {
+        marks[start] = true;
+        MarkSameExterior(scene, start, marks);
+        MarkLinked(scene, start, std::max(maxDepth, 0), marks);
+    }
+    return marks;
+}

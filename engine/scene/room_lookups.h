@@ -1,0 +1,26 @@
+#pragma once
+
+// Which object is at a point, and which rooms can be reached from one. Answers are numbers of
+// objects, or -1, by the boxes of the last ComputeObjectBounds.
+
+#include "engine/scene/scene_record.h"
+
+// The object that the point is in or above; the nearest one where there is none.
+int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point);
+
+// The room, or the exterior, that things at the point belong to. Figures and keyed objects are no
+// rooms. One thread at a time.
+int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point);
+
+// The nearest added object that reaches the point.
+int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point);
+
+// Sets the connectedMark of all world objects that are at most maxDepth steps away from the start,
+// and of what stands in them. Steps between two small rooms are free. Marks that are set already
+// stay and end the way, so clear them before the first start.
+void ClearConnectedMarks(SceneRecord& scene);
+void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth);
+
+// For light: a mark for each world object that is linked to the start by at most maxDepth steps
+// from neighbour to neighbour. Exterior objects that stand in each other count as one.
+std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, int start, int maxDepth);

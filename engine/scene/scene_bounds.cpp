@@ -1,0 +1,171 @@
+#include "engine/scene/scene_bounds.h"
+
+#include <algorithm>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/object_contact.h"
+#include "engine/mesh/ray_tests.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+constexpr int exteriorStatus = 2;
+constexpr int solidStatus = 1;
+constexpr int largestTouchingFaceCount = 512; // larger objects are joined by their boxes alone
+constexpr float contactDistance = 0.1f;
+constexpr int groundSamples = 16;
+
+std::array<float, 6> CalculatedBox(const Object3D& object) {
+    std::array<float, 6> box = {1e7f, -1e7f, 1e7f, -1e7f, 1e7f, -1e7f};
+    for (const ObjectVertex& vertex : object.vertices) {
+        const Vec3& p = vertex.calcPosition;
+        box = {std::min(box[0], p.x), std::max(box[1], p.x), std::min(box[2], p.y),
+               std::max(box[3], p.y), std::min(box[4], p.z), std::max(box[5], p.z)};
+    }
+    return box;
+}
+
+PositionBox BoxOf(const Object3D& object) {
+    const std::array<float, 6>& box = object.calcBox;
+    return {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}};
+}
+
+Vec3 CentreOf(const Object3D& object) {
+    const PositionBox box = BoxOf(object);
+    return (box.min + box.max) * 0.5f;
+}
+
+bool IsExterior(const Object3D& object) {
+    return object.status == exteriorStatus;
+}
+
+void Measure(Object3D& object) {
+    object.calcBox = CalculatedBox(object);
+    object.radius = ObjectRadius(object);
+    ComputeBoxCentreAndHalfDiagonal(object);
+}
+
+bool HasGroundBelow(Object3D& object, const Vec3& from, float depth) {
+    return RayHitsObject(object, from, from + Vec3{0, depth, 0}, from);
+}
+
+// Of two different objects, the first with the lower number.
+bool AreNeighbours(const SceneRecord& scene, int a, int b) {
+    const Object3D& first = *scene.worldObjects[a];
+    const Object3D& second = *scene.worldObjects[b];
+    if (FaceCount(first) < largestTouchingFaceCount &&
+        FaceCount(second) < largestTouchingFaceCount && ObjectsInContact(first, second)) {
+        return AreWorldObjectsJoined(scene, a, b);
+    }
+    return IsExterior(first) == IsExterior(second) && IsInsideBox(CentreOf(second), first.calcBox);
+}
+
+// In ascending order.
+void FindObjectsNear(const SceneRecord& scene, const PositionBox& bounds, std::vector<int>& found) {
+    found.clear();
+    ForEachWorldObjectNear(scene, bounds, [&](int object) { found.push_back(object); });
+    std::ranges::sort(found);
+}
+
+void ConnectNeighbours(SceneRecord& scene) {
+    const int count = WorldObjectCount(scene);
+    const auto connect = [&](int a, int b) {
+        scene.worldStates[a].neighbours.push_back(b);
+        scene.worldStates[b].neighbours.push_back(a);
+    };
+    std::vector<int> near;
+    for (int i = 0; i < count; i++) {
+        if (scene.worldObjects[i]->vertices.empty()) {
+            continue;
+        }
+        FindObjectsNear(scene, WidenedBox(BoxOf(*scene.worldObjects[i]), contactDistance), near);
+        for (const int other : near) {
+            if (other > i && AreNeighbours(scene, i, other)) {
+                connect(i, other);
+            }
+        }
+    }
+
+    // Objects that stand alone belong to the rooms that they stand in.
+    for (int i = 0; i < count; i++) {
+        if (!scene.worldStates[i].neighbours.empty() || scene.worldObjects[i]->vertices.empty()) {
+            continue;
+        }
+        const Vec3 centre = CentreOf(*scene.worldObjects[i]);
+        FindObjectsNear(scene, {centre, centre}, near);
+        for (const int room : near) {
+            const Object3D& object = *scene.worldObjects[room];
+            if (object.status != solidStatus && IsInsideBox(centre, object.calcBox)) {
+                connect(room, i);
+            }
+        }
+    }
+}
+
+} // namespace
+
+void ComputeObjectBounds(SceneRecord& scene) {
+    std::vector<PositionBox> boxes;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        Measure(*scene.worldObjects[i]);
+        scene.worldStates[i].neighbours.clear();
+        boxes.push_back(BoxOf(*scene.worldObjects[i]));
+    }
+    scene.worldBoxes = std::make_unique<BoxTree>(BuildBoxTree(boxes));
+    ConnectNeighbours(scene);
+}
+
+void ComputeAddedObjectBounds(SceneRecord& scene, int first) {
+    const auto sourceOf = [&](int object) {
+        const int source = scene.addedObjects[object]->impostorIndex;
+        return IsAddedObject(scene, source) && source != object ? source : -1;
+    };
+    for (int i = std::max(first, 0); i < AddedObjectCount(scene); i++) {
+        if (sourceOf(i) < 0) {
+            TransformObjectVertices(*scene.addedObjects[i]);
+            Measure(*scene.addedObjects[i]);
+        }
+    }
+    for (int i = std::max(first, 0); i < AddedObjectCount(scene); i++) {
+        if (sourceOf(i) < 0) {
+            continue;
+        }
+        Object3D& object = *scene.addedObjects[i];
+        const Object3D& source = *scene.addedObjects[sourceOf(i)];
+        const std::array<float, 3> move = {object.x - source.x, object.y - source.y,
+                                           object.z - source.z};
+        for (int side = 0; side < 6; side++) {
+            object.calcBox[side] = source.calcBox[side] + move[side / 2];
+        }
+        object.radius = source.radius;
+        object.boxMin = source.boxMin;
+        object.boxMax = source.boxMax;
+        object.boxCentre = source.boxCentre;
+    }
+}
+
+bool AreWorldObjectsJoined(const SceneRecord& scene, int a, int b) {
+    Object3D& first = *scene.worldObjects[a];
+    Object3D& second = *scene.worldObjects[b];
+    if (!IsExterior(first) || !IsExterior(second)) {
+        return true;
+    }
+    const float depth =
+        std::max(first.calcBox[3] - first.calcBox[2], second.calcBox[3] - second.calcBox[2]);
+    const auto above = [](const Object3D& object) {
+        const Vec3 centre = CentreOf(object);
+        return Vec3{centre.x, object.calcBox[2] - 1, centre.z};
+    };
+    const Vec3 start = above(first);
+    const Vec3 end = above(second);
+    if (!HasGroundBelow(first, start, depth) || !HasGroundBelow(second, end, depth)) {
+        return true;
+    }
+    for (int i = 0; i < groundSamples; i++) {
+        const Vec3 p = start + (end - start) * (static_cast<float>(i) / groundSamples);
+        if (!HasGroundBelow(first, p, depth) && !HasGroundBelow(second, p, depth)) {
+            return false;
+        }
+    }
+    return true;
+}

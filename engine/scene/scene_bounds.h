@@ -1,0 +1,39 @@
+#pragma once
+
+// Boxes of objects, and the graph of rooms that touch each other. Both are as old as the last call:
+// objects that moved since still have their old box.
+
+#include "engine/scene/scene_record.h"
+
+// Half the diagonal of the box of the object's vertices.
+inline float BoxRadius(const Object3D& object) {
+    return Vec3Length(object.boxMax - object.boxMin) / 2;
+}
+
+inline bool IsInsideBox(const Vec3& p, const std::array<float, 6>& box, float margin = 0) {
+    return p.x > box[0] - margin && p.x < box[1] + margin && p.y > box[2] - margin &&
+           p.y < box[3] + margin && p.z > box[4] - margin && p.z < box[5] + margin;
+}
+
+// Boxes, radii and neighbours of the world objects. TransformObjectVertices comes first.
+void ComputeObjectBounds(SceneRecord& scene);
+
+// Boxes and radii of the added objects from this one on. An instance has those of its source, moved
+// to its place.
+void ComputeAddedObjectBounds(SceneRecord& scene, int first = 0);
+
+// Whether one can go from one object to the other. Two exterior ones need ground between them.
+bool AreWorldObjectsJoined(const SceneRecord& scene, int a, int b);
+
+// Calls use(object) for all world objects whose boxes meet the bounds, and maybe for others, in any
+// order.
+template <typename Use>
+void ForEachWorldObjectNear(const SceneObjects& scene, const PositionBox& bounds, Use use) {
+    if (scene.worldBoxes != nullptr) {
+        ForEachFaceInBounds(*scene.worldBoxes, bounds, use);
+        return;
+    }
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        use(i);
+    }
+}

@@ -1,0 +1,112 @@
+#include "engine/scene/scene_lifecycle.h"
+
+#include "engine/render/render_device.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+void ClearSlots(SceneRecord& scene, std::vector<SceneTextureSlot>& slots,
+                std::initializer_list<int> textureOffsets) {
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (slots[i].used && scene.device != nullptr) {
+            for (const int offset : textureOffsets) {
+                FreeTexture(*scene.device, i + offset);
+            }
+        }
+        slots[i] = {};
+    }
+}
+
+void ClearTextures(SceneRecord& scene) {
+    ClearSlots(scene, scene.textureSlots, {0, glowTextureOffset, prelitTextureOffset});
+    ClearSlots(scene, scene.bumpSlots, {normalMapOffset, displaceMapOffset, horizonMapOffset});
+    scene.textureSlotUndo.clear();
+    scene.bumpSlotUndo.clear();
+    scene.slotExtras.assign(textureSlotCount, {});
+    scene.blankFirstTexture = false;
+}
+
+void ClearLights(SceneRecord& scene) {
+    // A secondary scene's lights are not on the device while it isn't drawn.
+    if (scene.device != nullptr && !scene.isSecondaryScene) {
+        for (int i = 0; i < deviceLightCount; i++) {
+            DisableLight(*scene.device, i);
+        }
+        scene.device->lightCount = 0;
+    }
+    scene.lightCount = 0;
+    scene.visibleLights.clear();
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            object->lightSlots = object->secondLightSlots = Object3D::MakeEmptySlots();
+        }
+    }
+}
+
+} // namespace
+
+void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
+    scene.textureLoading.reset();
+    scene.textureSlotBase = 0;
+    scene.superRender = false;
+    scene.toolMode = 0;
+    scene.faceSelectMode = false;
+    scene.selectedObjectIndex = {-1, -1};
+    scene.registeredSecondaryScenes.clear();
+    scene.addedLinks.clear();
+    scene.worldLinks.clear();
+    scene.materialShaderContexts.clear();
+    scene.daylightShadowVolumes.reset();
+    for (SceneLight& light : scene.lights) {
+        light.shadowVolumes.reset();
+    }
+    scene.voxelObject.reset();
+    scene.voxelBuffer.reset();
+    scene.waterVoxelObject.reset();
+    for (AddedObjectState& state : scene.addedStates) {
+        state.impostor.reset();
+    }
+
+    if (options.addedObjects) {
+        DeleteAllAddedObjects(scene);
+    }
+    if (options.worldObjects) {
+        DeleteAllWorldObjects(scene);
+    }
+    if (options.vegetals) {
+        scene.vegetals.clear();
+        for (WorldObjectState& state : scene.worldStates) {
+            state.vegetalShadowBuffer.reset();
+        }
+    }
+    if (options.lights) {
+        ClearLights(scene);
+    }
+    if (options.textures) {
+        ClearTextures(scene);
+    }
+    if (options.packedFiles) {
+        scene.packedFiles.clear();
+    }
+}
+
+void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
+    std::vector<std::unique_ptr<ShaderContexts>> contexts = std::move(scene.materialShaderContexts);
+    ClearSceneObjects(scene, {.textures = freeTextures});
+    scene.materialShaderContexts = std::move(contexts);
+}
+
+void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
+    ClearSceneObjects(scene, options);
+    scene.clones.clear();
+    scene.infoCounters = {};
+    scene.partitionCells = {15, 15, 15, 15};
+    scene.partitionData.clear();
+    scene.description.clear();
+    scene.scriptShaders = {};
+    scene.preShaderExterior = scene.preShaderLighting = scene.preShaderDynamic = nullptr;
+    for (SceneLight& light : scene.lights) {
+        light = {};
+    }
+    scene.isSecondaryScene = false;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+// Emptying scenes. A new scene is a new SceneRecord, and releasing one is its end; but the main
+// scene lives as long as the program and is emptied before each load.
+
+#include "engine/scene/scene_record.h"
+
+// What goes.
+struct ClearOptions {
+    bool worldObjects = true;
+    bool addedObjects = true;
+    bool lights = true;
+    bool vegetals = true;
+    bool textures = true; // and bump maps
+    bool packedFiles = true;
+};
+
+// Makes room for another project. The view, daylight, render settings, options, effects, project
+// scripts and the camera's keys stay. Textures that are being decoded are cancelled first.
+void EmptyScene(SceneRecord& scene, const ClearOptions& options = {});
+
+// The part of it that lets go of objects and what belongs to them. Clones of those objects become
+// free ones.
+void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options = {});
+
+// The same for a scene that a project is loaded over, or that ends: all but its textures, which may
+// belong to another scene. Effects by texture stay.
+void ClearSceneContents(SceneRecord& scene, bool freeTextures);

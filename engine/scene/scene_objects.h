@@ -1,0 +1,214 @@
+#pragma once
+
+// The objects of a scene: world objects (rooms, solid masses, exterior ground, figures) and added
+// objects, which stand in the world and carry lights and tags.
+//
+// Each kind has a table without gaps. Deleting an object moves the last one into its place, so
+// numbers of objects change; everything that keeps one is listed in object_tables.cpp. The lists of
+// one kind below are parallel: only object_tables.h adds to them and takes from them. What belongs
+// to a single object and is not part of its mesh goes into WorldObjectState or AddedObjectState,
+// and follows the object by itself.
+//
+// An Object3D also holds what the scene computes for it:
+//     impostorIndex     added object whose buffers and measures this instance shares; -1: its own
+//     worldIndex        room that contains an added object or a figure; -1: none
+//     shadowed          throws shadows
+//     status            world: 0 room, 1 solid mass, 2 exterior, 3 dynamic, 55 emitter; added: bit
+//                       2 glass
+//     status2           bits 0 and 1 hold 2: lit by daylight; bit 3: throws no shadow; bit 4: has
+//                       normals for each group of textures
+//     radius, boxMin, boxMax, boxCentre   of its vertices, in object space
+//     calcBox           its box in the world; see scene_bounds.h
+//     lightSlots        0 to 5: lights of its room, the best first; 10 to 12: flags of these for
+//                       baked light
+//     secondLightSlots  0 to 5: an added object's own nearest lights
+//     planes            reflection planes, which also clip
+// A stored light number is that of a device light, daylightNumber or -1. Compare it with the
+// scene's lightCount before reading a light: see IsSceneLight.
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/animation/skeleton.h"
+#include "engine/geometry/box_tree.h"
+#include "engine/mesh/object3d.h"
+#include "engine/render/vertex_buffer.h"
+
+struct PhysicsWorld;   // engine/physics
+struct ScriptFunction; // engine/script
+
+constexpr int maximumSceneObjects = 8192; // of each kind
+constexpr int daylightNumber = -666;      // in lists of lights
+
+// Effects that a script put in the place of the built-in ones, by what the draw is for.
+struct ShaderContexts {
+    std::shared_ptr<VertexBuffer> ambient, light, lightSpotMapping, daylight, lightAndAmbient;
+    std::shared_ptr<VertexBuffer> lightShadowOne, lightShadowFourty, lightShadowSpotlight,
+        lightShadowSpot;
+    std::shared_ptr<VertexBuffer> zBuffer, zBufferMapping, edgesDG;
+};
+
+// A box that the clones of an object share for their visibility tests.
+struct CloneOcclusionBox {
+    bool computed = false;
+    float size = 0;
+    Vec3 centre;
+};
+
+// What both kinds of objects have.
+struct SceneObjectState {
+    bool visible = true;
+    bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
+    int tag = 0;              // for scripts
+    const ScriptFunction* method = nullptr;
+    CloneOcclusionBox cloneOcclusion;
+    float drawRadius = -1; // that draws use; see CopyObjectRadii
+
+    // Written each frame: whether it is drawn, whether it is near enough, and whether its room can
+    // be reached from the camera's. Nothing else may use these as marks.
+    bool inView = false;
+    bool inRange = false;
+    bool connectedMark = false;
+
+    std::unique_ptr<ShaderContexts> shaderContexts; // null: the built-in effects
+    bool ambientPass = true;
+    Vec4 vsParams, psParams; // "VSParams" and "PSParams"
+    int morphKey1 = 0, morphKey2 = 0;
+    float morphBlend = 0;
+
+    // An instance shares those of its source, which so outlive it.
+    std::shared_ptr<VertexBuffer> buffer;       // the main one
+    std::shared_ptr<VertexBuffer> shadowBuffer; // shadow volume; of a lit world object, see below
+};
+
+// The baked light of a patch: eight tiles with successive numbers. The first one and the last six
+// hold the light of each combination of its first three lamps, the second one its direction.
+struct LightmapSet {
+    int cells = 4;                                  // a side of each tile: 1, 2 or 4
+    std::array<std::vector<uint8_t>, 8> tiles = {}; // RGBA pixels
+};
+
+// What baking light keeps for an object (patches, tiles that wait for their upload) belongs here,
+// too: it then goes with the object.
+struct WorldObjectState : SceneObjectState {
+    // 0: sharp, with lightmaps; 1: smooth across connected faces, without lightmaps; others: smooth
+    // within lightmap patches, lit.
+    uint8_t smoothing = 1;
+    // World objects that touch it, as the graph of rooms, found with its box. Any number; an object
+    // may be its own neighbour.
+    std::vector<int> neighbours;
+
+    std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
+
+    // Lit objects: shadowBuffer is cut along the planes, or the same as buffer.
+    std::shared_ptr<VertexBuffer> plainBuffer; // without baked light, for lights that move
+    std::shared_ptr<VertexBuffer> furtherBuffer;
+    std::shared_ptr<VertexBuffer> pointCloudBuffer;
+    std::shared_ptr<VertexBuffer> vegetalShadowBuffer; // shadows of plants on it, or null
+    std::shared_ptr<VertexBuffer> emittanceBuffer;     // light of emitters on it, or null
+
+    // Baked light: copies that are drawn and stored with the project.
+    std::unique_ptr<Object3D> precalculated;
+    std::unique_ptr<Object3D> precalculatedBump; // while the scene's bumpMode is on
+    int firstLightmapTile = 0;
+    int lightmapPatchCount = 0;
+    std::vector<LightmapSet> pendingLightmaps; // see UploadPendingLightmapTiles
+
+    // How the object was when the game began; see SaveWorldStartTransforms.
+    struct VertexBones {
+        std::array<uint16_t, 4> bones;
+        std::array<float, 4> weights;
+    };
+    struct Start {
+        Vec3 position, rotation;
+        std::unique_ptr<Skeleton> skeleton; // that a script replaced; null: it is still in use
+        std::vector<VertexBones> vertices;  // as they were bound to it
+    };
+    std::unique_ptr<Start> start; // null: no game runs, or the object has no bones
+
+    // Physics. A world's number is that of the object that it was made for.
+    std::shared_ptr<PhysicsWorld> physicsWorld;
+    const ScriptFunction* collisionFunction = nullptr;
+    int environment = -1;                   // world that the object takes part in; -1: none
+    std::unique_ptr<Object3D> envObject;    // its shape as ground of its own world
+    std::unique_ptr<Object3D> physicObject; // and as a body in another one
+};
+
+// A light that an added object carries, as its tags describe it.
+struct AttachedLight {
+    Vec3 position; // in the object's space
+    Vec4 color = {1, 1, 1, 1};
+    float attenuation = -1; // negative: there is no light
+    float range = 12;
+    int kind = 0;        // 0 point light, 1 spot light, 666 spot map; negative: it shines downwards
+    bool notSelf = true; // doesn't light its owner
+    int detail = 1;      // of its shadow map: 0 high, 1 medium, 2 low; 8 more: seen from afar
+    float penumbra = 0.042f;
+    int penumbraClass = 0;
+    float scale = 1;           // of a spot map
+    int spotMapTexture = 1023; // 1023: none
+    // Apart from the owner's own `shadowed`: a lamp without shadows can stand on a post that has
+    // one.
+    bool castsShadows = true;
+    int anchor = 0; // 0 none, 1 top, 2 centre, 3 bottom
+};
+
+struct AddedObjectState : SceneObjectState {
+    // From the object's tags.
+    int drawOrder = 0; // -1 first, 1 last
+    bool drawFlat = false;
+    bool noCollide = false;
+    bool onlyShadow = false; // apart from onlyShadows, which scripts set
+    bool notThis = false;    // the first light doesn't light it
+    bool lodOff = false;
+    float lodFactor = 1; // of the distances of its levels of detail
+    std::array<AttachedLight, 2> attachedLights;
+
+    int linkDepth = 0;      // links above it; see AssignLinkDepths
+    int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
+    std::array<std::unique_ptr<Mat4>, 4> frames; // further places that scripts ask for
+    bool createdInRun = false;                   // by the running game; goes when it ends
+
+    std::shared_ptr<VertexBuffer> deformableBuffer;
+    std::shared_ptr<VertexBuffer> diffuseBuffer; // with a colour for each vertex
+
+    std::shared_ptr<Prop> impostor; // a body that scripts put it on
+    std::unique_ptr<Object3D> collisionMesh;
+    int environment = -1; // physics world that it takes part in; -1: none
+    int ballState = 1;
+};
+
+// The scene's share.
+struct SceneObjects {
+    // An entry for each world object.
+    std::vector<std::unique_ptr<Object3D>> worldObjects;   // never null
+    std::vector<std::unique_ptr<Skeleton>> worldSkeletons; // null: it has no bones
+    std::vector<uint8_t> worldAnimated;                    // 0: the keyframe track leaves it alone
+    std::vector<WorldObjectState> worldStates;
+    // Over their calcBox, for whoever looks for rooms. Null: the table changed since, and all
+    // objects are looked at.
+    std::unique_ptr<BoxTree> worldBoxes;
+
+    // An entry for each added object.
+    std::vector<std::unique_ptr<Object3D>> addedObjects; // never null
+    std::vector<uint8_t> addedAnimated;                  // also animatedWithoutRotation
+    std::vector<Prop*> addedProps; // the physics body that moves it, or null; not owned
+    std::vector<AddedObjectState> addedStates;
+};
+
+inline int WorldObjectCount(const SceneObjects& scene) {
+    return static_cast<int>(scene.worldObjects.size());
+}
+inline int AddedObjectCount(const SceneObjects& scene) {
+    return static_cast<int>(scene.addedObjects.size());
+}
+// For numbers from files, scripts and panels.
+inline bool IsWorldObject(const SceneObjects& scene, int object) {
+    return object >= 0 && object < WorldObjectCount(scene);
+}
+inline bool IsAddedObject(const SceneObjects& scene, int object) {
+    return object >= 0 && object < AddedObjectCount(scene);
+}

@@ -1,0 +1,136 @@
+#pragma once
+
+// What a scene holds beside its objects, lights and view: what its project file stores with it,
+// what the editor has selected, plants, and what a running game adds.
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/animation/camera_key.h"
+#include "engine/animation/keyframe_track.h"
+#include "engine/image/texture_slots.h"
+#include "engine/mesh/object3d.h"
+
+struct ScriptFunction;
+struct TextureLoading;   // texture decoding in the background, which ends with this record
+struct VegetationObject; // a plant's form
+struct VertexBuffer;
+
+constexpr int maximumVegetals = 8192;
+constexpr int noTexture = 1023;
+
+// Textures of the device that belong to texture slot n, beside n itself and glowTextureOffset.
+constexpr int normalMapOffset = 448;
+constexpr int horizonMapOffset = 1120;
+constexpr int displaceMapOffset = 2496;
+constexpr int prelitTextureOffset = 2944;
+
+// ---- Textures. The slots are those of SceneTextures.
+
+// Of a texture slot and the bump slot of the same number.
+struct TextureSlotExtra {
+    int textureAlphaOverride = 100; // alpha of all pixels while alphaOverride is on; negative: own
+    unsigned textureDetailsRequest = 0; // detailsMode for the next load
+    unsigned bumpDetailsRequest = 0;
+    bool slotDecoded = false;
+    // Written by scripts, and shown with the next frame.
+    bool pixelsChanged = false;
+    bool heightsChanged = false;
+};
+
+constexpr int keepAllPixels = 1;
+constexpr int keepTexturesOnly = 555; // heights are let go after loading
+
+struct SceneTextureExtras {
+    std::vector<TextureSlotExtra> slotExtras = std::vector<TextureSlotExtra>(textureSlotCount);
+    std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
+    int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
+    bool alphaOverride = false;
+    std::string rawDataSwapPath; // file that pixels are parked in between uses; empty: none
+    bool rawDataInMemory = true;
+    int textureLoadSetup = 0; // stored with the project
+    int textureStorage = 1;
+    // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them. They
+    // work on copies: slots may change meanwhile.
+    std::shared_ptr<TextureLoading> textureLoading;
+};
+
+// ---- Plants
+
+struct Vegetal {
+    std::shared_ptr<VegetationObject> displayed; // form, place and box
+    std::shared_ptr<VegetationObject> traced;    // form that rays meet
+    int shadowSize = 0;                          // side of its shadow map; 0: none
+    std::vector<uint8_t> shadowCoverage;         // the map, kept for reloads of textures
+};
+
+// ---- Files stored in the project
+
+struct PackedFile {
+    std::string path; // as the project names it
+    std::vector<uint8_t> data;
+};
+
+// ---- Shares
+
+struct SceneProject {
+    bool sceneLoaded = false; // else objects and clones are not drawn
+    bool loadAsMerge = false; // what is read joins what is there
+    bool projectVersion4 = true;
+    std::array<uint8_t, 360> header = {}; // of the project's file
+    std::string description;              // up to 4,095 characters are stored
+    std::array<std::string, 4> scripts;
+    std::vector<uint8_t> thumbnailPng;
+    std::vector<PackedFile> packedFiles;
+    std::function<void(float)> progressCallback; // gets the fraction done of a load
+    std::function<void(float)> saveProgressCallback;
+
+    KeyframeTrack keyframeTrack;
+    bool keyframeImported = false;
+    int animationPathKind = 0; // of key positions that are read and written as text
+    int activeAnimation = 0;
+
+    // Stored for the editor.
+    std::array<int, 2> panelState = {};
+    std::array<int, 4> partitionCells = {15, 15, 15, 15};
+    std::vector<uint8_t> partitionData;
+    std::vector<uint8_t> lightingBuffer;
+    std::array<int, 2> gridSizes = {27, 35};
+    std::array<int, 5> infoCounters = {};
+    int toolMode = 0;
+    int runFlags = 0;
+    std::array<uint8_t, 64> editorBlock = {};
+};
+
+struct BoneMarker {
+    Vec3 start, end;
+    int bone = 0;
+    int child = -1;   // bone that the marker runs to; -1: it is a point
+    float weight = 1; // number of the bone's children
+};
+
+struct SceneEditing {
+    // Object and target object, of the kind that is being edited; -1: none.
+    std::array<int, 2> selectedObjectIndex = {-1, -1};
+    OrbitAngles orbitAngles = {0, -512, 500000};
+    int editMode = 0;
+    bool faceSelectMode = false;
+    bool vertexSelectMode = false;
+    std::array<int, 2> viewOptions = {};
+
+    std::vector<BoneMarker> boneMarkers;
+    float boneMarkerSize = 0.3f;
+};
+
+struct SceneRun {
+    std::vector<Vegetal> vegetals;
+    std::unique_ptr<Object3D> voxelObject;
+    std::shared_ptr<VertexBuffer> voxelBuffer;
+    std::unique_ptr<Object3D> waterVoxelObject;
+    bool physicsActive = false;
+    bool worldMethodsOn = false, addedMethodsOn = false, cloneMethodsOn = false;
+};

@@ -1,0 +1,14 @@
+#include "engine/scene/scene_record.h"
+
+AnimatedScene AnimatedSceneOf(const SceneRecord& scene) {
+    AnimatedScene animated;
+    animated.worldObjects = scene.worldObjects;
+    animated.addedObjects = scene.addedObjects;
+    animated.worldSkeletons = scene.worldSkeletons;
+    animated.worldAnimated = scene.worldAnimated;
+    animated.addedAnimated = scene.addedAnimated;
+    animated.addedProps = scene.addedProps;
+    animated.addedLinks = scene.addedLinks;
+    animated.camera = {scene.camera, scene.target, {}, scene.orbitAngles.distance};
+    return animated;
+}

@@ -1,0 +1,121 @@
+#include "engine/scene/scene_settings.h"
+
+#include <algorithm>
+
+namespace {
+
+template <typename Value>
+struct SceneOption {
+    int code;
+    Value SceneRecord::*field;
+    Value value;
+};
+
+constexpr SceneOption<bool> switches[] = {
+    {1, &SceneRecord::singleLightSlot, true},
+    {2, &SceneRecord::singleLightSlot, false},
+    {2, &SceneRecord::precalcOptionB, false},
+    {3, &SceneRecord::vegetalLightmapShadows, false},
+    {4, &SceneRecord::vegetalLightmapShadows, true},
+    {5, &SceneRecord::precalcOptionB, true},
+    {6, &SceneRecord::prelitTextures, true},
+    {7, &SceneRecord::shadowDrawOption, false},
+    {8, &SceneRecord::shadowDrawOption, true},
+    {14, &SceneRecord::alphaOverride, true},
+    {15, &SceneRecord::alphaOverride, false},
+    {16, &SceneRecord::dynamicLightsOn, true},
+    {19, &SceneRecord::drawVariantOption, true},
+    {20, &SceneRecord::drawVariantOption, false},
+    {22, &SceneRecord::vegetalOpenSpaceTest, false},
+    {23, &SceneRecord::vegetalOpenSpaceTest, true},
+    {24, &SceneRecord::lightPassOption, true},
+    {25, &SceneRecord::lightPassOption, false},
+    {26, &SceneRecord::dynamicLightsOn, false},
+    {27, &SceneRecord::shadowVolumeCapTest, true},
+    {28, &SceneRecord::shadowVolumeCapTest, false},
+    {30, &SceneRecord::reflectionMode, true},
+    {30, &SceneRecord::bumpWaterOn, false},
+    {31, &SceneRecord::reflectionMode, false},
+    {31, &SceneRecord::bumpWaterOn, false},
+    {32, &SceneRecord::dayLightGlowOn, true},
+    {33, &SceneRecord::dayLightGlowOn, false},
+    {34, &SceneRecord::showInfo, false},
+    {35, &SceneRecord::showInfo, true},
+    {36, &SceneRecord::reflectionMode, true},
+    {36, &SceneRecord::bumpWaterOn, true},
+};
+
+constexpr SceneOption<int> choices[] = {
+    {9, &SceneRecord::vegetalShadowQuality, 1},
+    {10, &SceneRecord::vegetalShadowQuality, 0},
+    {11, &SceneRecord::keepTexturePixels, keepAllPixels},
+    {12, &SceneRecord::keepTexturePixels, 0},
+    {13, &SceneRecord::vegetalShadowQuality, -1},
+    {17, &SceneRecord::vegetalSunShadows, 0},
+    {18, &SceneRecord::vegetalSunShadows, 666},
+    {21, &SceneRecord::vegetalSunShadows, 1332},
+    {29, &SceneRecord::keepTexturePixels, keepTexturesOnly},
+};
+
+template <typename Options>
+void ApplyOptions(SceneRecord& scene, const Options& options, int code) {
+    for (const auto& option : options) {
+        if (option.code == code) {
+            scene.*option.field = option.value;
+        }
+    }
+}
+
+} // namespace
+
+void SetSceneOption(SceneRecord& scene, int code) {
+    ApplyOptions(scene, switches, code);
+    ApplyOptions(scene, choices, code);
+}
+
+void SetSceneCamera(SceneView& scene, const Vec3& eye, const Vec3& target) {
+    scene.camera = eye;
+    scene.target = target;
+    Mat4 view;
+    Mat4LookAlong(view, eye, target - eye, 0);
+    Mat4Multiply(scene.viewMatrix, view, scene.baseMatrix);
+}
+
+const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name) {
+    const auto found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
+        const std::string_view path = file.path;
+        return path.substr(path.find_last_of("/\\") + 1) == name;
+    });
+    return found != scene.packedFiles.end() ? &*found : nullptr;
+}
+
+Vec4 ProjectPointToScreen(const Vec4& point, const Mat4& matrix) {
+    const auto column = [&](int i) {
+        return point.x * matrix[i] + point.y * matrix[i + 4] + point.z * matrix[i + 8] +
+               point.w * matrix[i + 12];
+    };
+    const float w = column(3);
+    return w != 0 ? Vec4{column(0) / w, column(1) / w, column(2) / w, 1} : Vec4{0, 0, 0, 1};
+}
+
+void RestoreTextureSlotUndo(SceneRecord& scene, int slot) {
+    const auto restore = [slot](std::vector<SceneTextureSlot>& slots,
+                                std::vector<SceneTextureSlot>& undo) {
+        if (slot < 0 || static_cast<size_t>(slot) >= undo.size() || !slots[slot].used) {
+            return;
+        }
+        if (undo[slot].used) {
+            slots[slot] = std::move(undo[slot]);
+        }
+        undo[slot] = {};
+    };
+    restore(scene.textureSlots, scene.textureSlotUndo);
+    restore(scene.bumpSlots, scene.bumpSlotUndo);
+}
+
+void ResetGeometryThresholds(SceneLighting& scene) {
+    TINY_EPSILON = 1e-5f;
+    SMALL_EPSILON = 0.001f;
+    COARSE_EPSILON = 0.01f;
+    scene.precisionMode = 0;
+}

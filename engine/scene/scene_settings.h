@@ -1,0 +1,25 @@
+#pragma once
+
+// Settings of a scene that take more than an assignment, its camera, and what it looks up by name.
+
+#include <string_view>
+
+#include "engine/scene/scene_record.h"
+
+// Scripts and loaders set options by number, 1 to 36; others do nothing.
+void SetSceneOption(SceneRecord& scene, int code);
+
+void SetSceneCamera(SceneView& scene, const Vec3& eye, const Vec3& target);
+
+// The tolerances of all geometry (engine/math) and the scene's precisionMode.
+void ResetGeometryThresholds(SceneLighting& scene);
+
+// By the name of the file, whatever folder the project stored it under; null: there is none.
+const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name);
+
+// The point times the matrix, divided by its w, which becomes 1. Points without depth give zeros.
+Vec4 ProjectPointToScreen(const Vec4& point, const Mat4& matrix);
+
+// Puts back the texture and the bump map of the slot as they were before the last change. The
+// caller shows them again.
+void RestoreTextureSlotUndo(SceneRecord& scene, int slot);

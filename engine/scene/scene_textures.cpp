@@ -1,0 +1,339 @@
+#include "engine/scene/scene_textures.h"
+
+#include <algorithm>
+
+#include "engine/image/png.h"
+#include "engine/render/effect_parameters.h"
+#include "engine/render/render_device.h"
+#include "engine/scene/bump_maps.h"
+
+namespace {
+
+constexpr int flatBumpSize = 16;
+
+bool IsTextureSlot(int slot) {
+    return slot >= 0 && slot < textureSlotCount;
+}
+
+void FreeDeviceTextures(const SceneRecord& scene, int slot, std::initializer_list<int> offsets) {
+    for (const int offset : offsets) {
+        if (scene.textureActions.freeTexture) {
+            scene.textureActions.freeTexture(slot + offset);
+        }
+    }
+}
+
+void FreeTextureTextures(const SceneRecord& scene, int slot) {
+    FreeDeviceTextures(scene, slot, {0, glowTextureOffset});
+    if (scene.prelitTextures) {
+        FreeDeviceTextures(scene, slot, {prelitTextureOffset});
+    }
+}
+
+void FreeBumpTextures(const SceneRecord& scene, int slot) {
+    FreeDeviceTextures(scene, slot, {normalMapOffset, displaceMapOffset, horizonMapOffset});
+}
+
+void RebuildBumpMap(SceneRecord& scene, int slot) {
+    const SceneTextureSlot& bump = scene.bumpSlots[slot];
+    if (bump.used && !bump.pixels.empty()) {
+        SetBumpMapFromHeights(scene, slot, bump);
+    }
+}
+
+// The slot's own picture or, if its pixels were let go, that of its stored copy.
+const ImageBuffer& FullPicture(const SceneTextureSlot& slot, ImageBuffer& scratch) {
+    if (slot.pixels.empty() && LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), scratch)) {
+        return scratch;
+    }
+    return slot;
+}
+
+void ClearUndo(std::vector<SceneTextureSlot>& undo, int slot) {
+    if (!undo.empty()) {
+        undo[slot] = {};
+    }
+}
+
+void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int index) {
+    if (!slot.used) {
+        return;
+    }
+    FinishPngEncoding(slot);
+    undo.resize(textureSlotCount);
+    undo[index] = slot;
+}
+
+// Slots with a preview keep their stored copy, as their other pixels are read from it, and so do
+// those that wait for their decoding.
+void ReleaseStoredCopy(SceneTextureSlot& slot) {
+    if ((slot.detailsMode & 1) == 0 && !slot.pixels.empty()) {
+        slot.encodedData = {};
+        slot.jp2Data = {};
+    }
+}
+
+} // namespace
+
+void ConnectSceneTextures(SceneRecord& scene) {
+    if (scene.device == nullptr) {
+        return;
+    }
+    ConnectTextureActions(*scene.device, scene.textureActions);
+    scene.textureActions.setBumpMapFromHeights = [&scene](int slot) {
+        if (IsTextureSlot(slot)) {
+            SetBumpMapFromHeights(scene, slot, scene.bumpSlots[slot]);
+        }
+    };
+
+    // Ranges with one of the mask's bits are drawn.
+    const auto bind = [&scene](int mask, bool withBump) {
+        return DrawHook{
+            [&scene, mask, withBump](VertexBuffer& effect, int texture, int, int hookValue) {
+                if (mask != 0 && (hookValue & mask) == 0) {
+                    return 0;
+                }
+                SetEffectTexture(&effect, "Tex", texture + scene.textureSlotBase);
+                if (withBump) {
+                    SetEffectTexture(&effect, "Bump", texture + normalMapOffset);
+                }
+                return 1;
+            }};
+    };
+    scene.textureDrawHooks = {bind(1, true), bind(2, true),  bind(4, true),
+                              bind(0, true), bind(0, false), bind(0, true)};
+}
+
+// ---- Pictures from scripts
+
+bool SetTextureSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t> rgba, int width,
+                          int height) {
+    SceneTextureSlot filled;
+    if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
+        rgba.size() < size_t{4} * width * height || !CreateImage(filled, width, height)) {
+        return false;
+    }
+    std::copy_n(rgba.begin(), filled.pixels.size(), filled.pixels.begin());
+    filled.used = true;
+    filled.hasAlpha = true;
+    filled.encodedData = EncodePngRgba(filled, 2);
+    scene.textureSlots[slot] = std::move(filled);
+    scene.slotExtras[slot].pixelsChanged = true;
+    return true;
+}
+
+bool SetBumpSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t> heights, int width,
+                       int height) {
+    SceneTextureSlot filled;
+    if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
+        heights.size() < size_t{1} * width * height || !CreateImage(filled, width, height, true)) {
+        return false;
+    }
+    std::copy_n(heights.begin(), filled.pixels.size(), filled.pixels.begin());
+    filled.used = true;
+    scene.bumpSlots[slot] = std::move(filled);
+    scene.slotExtras[slot].heightsChanged = true;
+    return true;
+}
+
+void ShowChangedSlots(SceneRecord& scene) {
+    for (int i = 0; i < textureSlotCount; i++) {
+        TextureSlotExtra& extra = scene.slotExtras[i];
+        if (std::exchange(extra.pixelsChanged, false)) {
+            UploadSceneTexture(scene, i);
+        }
+        if (std::exchange(extra.heightsChanged, false)) {
+            RebuildBumpMap(scene, i);
+        }
+    }
+}
+
+// ---- Height maps for slots without one
+
+void CreateEmptyBumpMap(SceneRecord& scene, int slot, int width, int height) {
+    SceneTextureSlot filled;
+    if (!IsTextureSlot(slot) || scene.bumpSlots[slot].used ||
+        !CreateImage(filled, width, height, true)) {
+        return;
+    }
+    filled.used = true;
+    scene.bumpSlots[slot] = std::move(filled);
+    RebuildBumpMap(scene, slot);
+}
+
+void CreateFlatBumpMap(SceneRecord& scene, int slot) {
+    CreateEmptyBumpMap(scene, slot, flatBumpSize, flatBumpSize);
+}
+
+void CreateMissingBumpMaps(SceneRecord& scene) {
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (scene.textureSlots[i].used) {
+            CreateFlatBumpMap(scene, i);
+        }
+    }
+}
+
+// ---- The device's textures
+
+void UploadSceneTexture(SceneRecord& scene, int slot) {
+    if (IsTextureSlot(slot) && scene.textureSlots[slot].used) {
+        ShowSlotTexture(scene, slot, scene.textureSlots[slot]);
+        ShowSlotGlow(scene, slot, scene.textureSlots[slot]);
+    }
+}
+
+void ReloadTextureSlot(SceneRecord& scene, int slot) {
+    if (!IsTextureSlot(slot)) {
+        return;
+    }
+    if (scene.textureSlots[slot].used) {
+        ShowSlotTexture(scene, slot, scene.textureSlots[slot]);
+        if (scene.glowTextures) {
+            ShowSlotGlow(scene, slot, scene.textureSlots[slot]);
+        }
+    }
+    RebuildBumpMap(scene, slot);
+}
+
+void ReloadAllTextures(SceneRecord& scene) {
+    for (int i = 0; i < textureSlotCount; i++) {
+        ReloadTextureSlot(scene, i);
+    }
+}
+
+void RebuildAllBumpMaps(SceneRecord& scene) {
+    for (int i = 0; i < textureSlotCount; i++) {
+        RebuildBumpMap(scene, i);
+    }
+}
+
+void SetGlowTextures(SceneRecord& scene, bool on) {
+    const bool wasOn = std::exchange(scene.glowTextures, on);
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (!scene.textureSlots[i].used) {
+            continue;
+        }
+        if (!on) {
+            FreeDeviceTextures(scene, i, {glowTextureOffset});
+            continue;
+        }
+        ImageBuffer scratch;
+        const ImageBuffer& picture = FullPicture(scene.textureSlots[i], scratch);
+        if (!picture.pixels.empty()) {
+            ShowSlotGlow(scene, i, picture);
+        } else if (!wasOn && scene.textureActions.shareTexture) {
+            scene.textureActions.shareTexture(i + glowTextureOffset, i); // the best there is
+        }
+    }
+}
+
+void SetTextureDetailState(SceneRecord& scene, int slot, int state) {
+    if (!IsTextureSlot(slot) || (scene.textureSlots[slot].detailsMode & 1) == 0) {
+        return;
+    }
+    SceneTextureSlot& texture = scene.textureSlots[slot];
+    const int shown = texture.detailsState != 0 ? 1 : 0;
+    const int wanted = state == 666 ? shown : state;
+    if ((wanted != 0 && wanted != 1) || state == shown) {
+        return;
+    }
+    ImageBuffer scratch;
+    const ImageBuffer& picture = wanted == 1 ? FullPicture(texture, scratch) : texture.preview;
+    if (picture.pixels.empty()) {
+        return;
+    }
+    ShowSlotTexture(scene, slot, picture);
+    ShowSlotGlow(scene, slot, picture);
+    texture.detailsState = static_cast<uint8_t>(wanted);
+}
+
+void FreeTextureSlotDevice(SceneRecord& scene, int slot) {
+    if (IsTextureSlot(slot)) {
+        FreeTextureTextures(scene, slot);
+        FreeBumpTextures(scene, slot);
+    }
+}
+
+// ---- Freeing slots
+
+void FreeSceneTexture(SceneRecord& scene, int slot) {
+    if (!IsTextureSlot(slot)) {
+        return;
+    }
+    if (scene.textureSlots[slot].used) {
+        FreeTextureTextures(scene, slot);
+    }
+    scene.textureSlots[slot] = {};
+    DiscardTextureSlotUndo(scene, slot);
+}
+
+void FreeSceneBump(SceneRecord& scene, int slot) {
+    if (!IsTextureSlot(slot)) {
+        return;
+    }
+    if (scene.bumpSlots[slot].used) {
+        FreeBumpTextures(scene, slot);
+    }
+    scene.bumpSlots[slot] = {};
+    DiscardTextureSlotUndo(scene, slot);
+}
+
+void FreeSceneTextureAndBump(SceneRecord& scene, int slot) {
+    FreeSceneTexture(scene, slot);
+    FreeSceneBump(scene, slot);
+}
+
+// ---- Undo
+
+void SaveTextureSlotUndo(SceneRecord& scene, int slot) {
+    if (IsTextureSlot(slot)) {
+        SaveUndo(scene.textureSlotUndo, scene.textureSlots[slot], slot);
+        SaveUndo(scene.bumpSlotUndo, scene.bumpSlots[slot], slot);
+    }
+}
+
+void DiscardTextureSlotUndo(SceneRecord& scene, int slot) {
+    if (IsTextureSlot(slot)) {
+        ClearUndo(scene.textureSlotUndo, slot);
+        ClearUndo(scene.bumpSlotUndo, slot);
+    }
+}
+
+// ---- After loading
+
+void ReleaseLoadData(SceneRecord& scene) {
+    ReleaseEncodedTextureData(scene);
+    for (int i = 0; i < textureSlotCount; i++) {
+        SceneTextureSlot& texture = scene.textureSlots[i];
+        SceneTextureSlot& bump = scene.bumpSlots[i];
+        if (!texture.used) {
+            continue;
+        }
+        const bool bumpPreview = (bump.detailsMode & 1) != 0;
+        if (scene.keepTexturePixels == 0) {
+            texture.pixels = {};
+            // Heights with a preview need a stored copy to come back from.
+            if (!bumpPreview || !bump.jp2Data.empty()) {
+                bump.pixels = {};
+            }
+        } else if (scene.keepTexturePixels == keepTexturesOnly && !bumpPreview) {
+            bump = {};
+        }
+    }
+    scene.textureSlotUndo.clear();
+    scene.bumpSlotUndo.clear();
+    for (WorldObjectState& state : scene.worldStates) {
+        state.precalculated.reset();
+    }
+}
+
+void ReleaseEncodedTextureData(SceneRecord& scene) {
+    for (SceneTextureSlot& texture : scene.textureSlots) {
+        ReleaseStoredCopy(texture);
+        texture.generated = false;
+        texture.glowPixels = {};
+    }
+    for (SceneTextureSlot& bump : scene.bumpSlots) {
+        ReleaseStoredCopy(bump);
+    }
+}

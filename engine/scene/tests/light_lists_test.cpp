@@ -1,0 +1,68 @@
+#include "engine/scene/light_lists.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/render/render_device.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/tests/scene_fixture.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+// Seven rooms in a row.
+struct LightLists : ::testing::Test {
+    RenderDevice device;
+    SceneRecord scene;
+
+    void SetUp() override {
+        scene.device = &device;
+        for (int i = 0; i < 7; i++) {
+            AddBox(scene, {10.0f * i, 0, 0}, {10, 4, 10});
+        }
+        ComputeObjectBounds(scene);
+    }
+    void AddLight(float x, float y = 0) {
+        SetLight(device, scene.lightCount++, {x, y, 0}, 1, 1, 1, 0.5f, 12);
+    }
+    static std::vector<int> Stored(const std::array<int, maximumObjectLights>& slots) {
+        return {slots.begin(), slots.begin() + 6};
+    }
+};
+
+} // namespace
+
+TEST_F(LightLists, RoomsKnowTheLightsAroundThem) {
+    AddLight(60); // in the last room
+    AddLight(21); // in room 2
+    AddLight(11); // in room 1
+    ComputeLightLists(scene);
+    EXPECT_THAT(Stored(scene.worldObjects[0]->lightSlots), ElementsAre(2, 1, -1, -1, -1, -1));
+    EXPECT_THAT(Stored(scene.worldObjects[2]->lightSlots), ElementsAre(1, 2, 0, -1, -1, -1));
+    EXPECT_THAT(Stored(scene.worldObjects[6]->lightSlots), ElementsAre(0, 1, -1, -1, -1, -1));
+    scene.worldObjects[2]->status = exterior;
+    ComputeObjectBounds(scene);
+    ComputeLightLists(scene);
+    EXPECT_EQ(scene.worldObjects[2]->lightSlots[0], daylightNumber);
+}
+
+TEST_F(LightLists, AddedObjectsTakeTheNearest) {
+    AddNumberedObjects(scene, 0, 1);
+    scene.addedObjects[0]->x = 12;
+    AddLight(1e9f); // too far for a number of two bytes
+    for (int i = 0; i < 7; i++) {
+        AddLight(60 - 10.0f * i);
+    }
+    ComputeLightLists(scene);
+    EXPECT_EQ(scene.addedObjects[0]->worldIndex, 1);
+    EXPECT_THAT(Stored(scene.addedObjects[0]->secondLightSlots), ElementsAre(6, 5, 7, 4, 3, 2));
+    EXPECT_THAT(scene.addedObjects[0]->lightSlots[0], 6);
+
+    // Outside: daylight comes first, but not for those that are added later.
+    scene.worldObjects[0]->status = exterior;
+    ComputeLightLists(scene);
+    EXPECT_EQ(scene.addedObjects[0]->secondLightSlots[0], daylightNumber);
+    ComputeAddedLightLists(scene, 0);
+    EXPECT_EQ(scene.addedObjects[0]->secondLightSlots[0], 6);
+}

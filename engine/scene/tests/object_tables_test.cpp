@@ -1,0 +1,224 @@
+#include "engine/scene/object_tables.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/render/render_device.h"
+#include "engine/scene/tests/scene_fixture.h"
+
+using testing::ElementsAre;
+
+// Everything that belongs to the last object goes with it, and everything that names it follows.
+TEST(ObjectTables, DeletedAddedObject) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 1, 5);
+    scene.addedStates[4].visible = false;
+    scene.addedStates[4].tag = 44;
+    scene.addedAnimated[4] = 0;
+    scene.addedObjects[0]->impostorIndex = 4;
+    scene.addedObjects[1]->impostorIndex = 2;
+    scene.addedObjects[3]->sharedBuffer = scene.addedObjects[2].get();
+    scene.worldObjects[0]->collisionSource = 4;
+    AddAddedObjectLink(scene, 4, 1, {1, 0, 0});
+    AddAddedObjectLink(scene, 2, 3, {});
+    AddAddedObjectLink(scene, 0, 2, {});
+    AddAddedObjectLink(scene, 0, 3, {});
+    AddWorldObjectLink(scene, 2, 4, {}, 1);
+    scene.clones.resize(3);
+    scene.clones[0].source = 4;
+    scene.clones[0].kind = CloneKind::AddedObject;
+    scene.clones[1].source = 2;
+    scene.clones[1].kind = CloneKind::KeyedAddedObject;
+    scene.clones[2].source = 2; // of a world object
+
+    DeleteAddedObject(scene, 2);
+
+    ASSERT_EQ(AddedObjectCount(scene), 4);
+    EXPECT_EQ(scene.addedObjects[2]->name, "added4");
+    EXPECT_FALSE(scene.addedStates[2].visible);
+    EXPECT_EQ(scene.addedStates[2].tag, 44);
+    EXPECT_EQ(scene.addedAnimated[2], 0);
+    EXPECT_EQ(scene.addedObjects[0]->impostorIndex, 2);
+    EXPECT_EQ(scene.addedObjects[1]->impostorIndex, -1);
+    EXPECT_EQ(scene.addedObjects[3]->sharedBuffer, nullptr);
+    EXPECT_EQ(scene.worldObjects[0]->collisionSource, 2);
+    ASSERT_EQ(scene.addedLinks.size(), 2u);
+    EXPECT_EQ(scene.addedLinks[0].parent, 2);
+    EXPECT_EQ(scene.addedLinks[0].child, 1);
+    EXPECT_EQ(scene.addedLinks[1].parent, 0);
+    EXPECT_EQ(scene.addedLinks[1].child, 3);
+    EXPECT_EQ(scene.worldLinks[0].child, 4);
+    EXPECT_EQ(scene.clones[0].source, 2);
+    EXPECT_EQ(scene.clones[1].source, -1);
+    EXPECT_EQ(scene.clones[2].source, 2);
+}
+
+TEST(ObjectTables, DeletedWorldObject) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 4, 2);
+    scene.worldSkeletons[3] = std::make_unique<Skeleton>();
+    scene.worldStates[3].smoothing = 0;
+    scene.worldStates[0].neighbours = {1, 2, 3};
+    scene.worldStates[2].environment = 3;
+    scene.addedStates[0].environment = 1;
+    scene.addedObjects[0]->worldIndex = 3;
+    scene.addedObjects[1]->worldIndex = 1;
+    scene.clones.resize(1);
+    scene.clones[0].insider = 3;
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 1));
+
+    DeleteWorldObject(scene, 1);
+
+    EXPECT_EQ(scene.worldObjects[1]->name, "world3");
+    EXPECT_NE(scene.worldSkeletons[1], nullptr);
+    EXPECT_EQ(scene.worldStates[1].smoothing, 0);
+    EXPECT_THAT(scene.worldStates[0].neighbours, ElementsAre(2, 1));
+    EXPECT_EQ(scene.worldStates[2].environment, 1);
+    EXPECT_EQ(scene.addedStates[0].environment, -1);
+    EXPECT_EQ(scene.addedObjects[0]->worldIndex, 1);
+    EXPECT_EQ(scene.addedObjects[1]->worldIndex, -1);
+    EXPECT_EQ(scene.clones[0].insider, 1);
+    EXPECT_EQ(scene.keyframeTrack.worldObjects[1].keys[0].position.x, 3);
+}
+
+TEST(ObjectTables, SelectionAfterDeleting) {
+    struct Case {
+        void (*remove)(SceneRecord&);
+        int selected, second;
+        int expected, expectedSecond;
+    };
+    const auto deleteWorld1 = [](SceneRecord& scene) { DeleteWorldObject(scene, 1); };
+    const auto deleteAdded1 = [](SceneRecord& scene) { DeleteAddedObject(scene, 1); };
+    const auto deleteOther = [](SceneRecord& scene) { DeleteWorldObject(scene, 5); };
+    for (const Case& c : {
+             Case{deleteWorld1, 3, 4, 2, 1},
+             Case{deleteAdded1, 3, 4, 3, 0},
+             Case{deleteOther, 3, 4, 3, 4},
+             // The nearest object is the last one, which moves into the free place.
+             Case{DeleteCurrentWorldObject, 0, -1, 0, -1},
+             Case{DeleteCurrentAddedObject, 3, -1, 2, -1},
+             Case{DeleteCurrentAddedObject, 5, -1, 5, -1},
+         }) {
+        SceneRecord scene;
+        AddNumberedObjects(scene, 5, 5);
+        scene.worldObjects[4]->x = 0.5f;
+        scene.selectedObjectIndex = {c.selected, c.second};
+        c.remove(scene);
+        EXPECT_THAT(scene.selectedObjectIndex, ElementsAre(c.expected, c.expectedSecond));
+    }
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, 1);
+    scene.selectedObjectIndex[0] = 0;
+    DeleteCurrentAddedObject(scene);
+    EXPECT_EQ(scene.selectedObjectIndex[0], -1);
+}
+
+TEST(ObjectTables, MarkersFollowTheirObjects) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, 5);
+    scene.addedObjects[0]->name = "NAVADD1";
+    scene.addedObjects[2]->name = "NAVADD4";
+    scene.addedObjects[3]->name = "NAVADD3";
+    DeleteAddedObject(scene, 1);
+    EXPECT_EQ(scene.addedObjects[0]->name, "TRASH1");
+    EXPECT_EQ(scene.addedObjects[2]->name, "NAVADD1");
+    EXPECT_EQ(scene.addedObjects[3]->name, "NAVADD3");
+}
+
+TEST(ObjectTables, MarkersOfTheLastObject) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 3, 0);
+    scene.worldObjects[0]->name = "NAV2";
+    DeleteWorldObject(scene, 2);
+    EXPECT_EQ(scene.worldObjects[0]->name, "TRASH2");
+    // Its own marker.
+    scene.worldObjects[0]->name = "NAV0";
+    scene.worldObjects[1]->name = "NAV1";
+    DeleteWorldObject(scene, 0);
+    EXPECT_EQ(scene.worldObjects[0]->name, "TRASH");
+}
+
+TEST(ObjectTables, FullTable) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, maximumSceneObjects);
+    EXPECT_EQ(AddAddedObject(scene, std::make_unique<Object3D>()), -1);
+    EXPECT_EQ(AddedObjectCount(scene), maximumSceneObjects);
+}
+
+TEST(ObjectTables, GameObjectsGo) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, 6);
+    for (const int created : {1, 3, 5}) {
+        scene.addedStates[created].createdInRun = true;
+    }
+    RestoreBaseAdded(scene);
+    std::vector<std::string> names;
+    for (const auto& object : scene.addedObjects) {
+        names.push_back(object->name);
+    }
+    EXPECT_THAT(names, testing::UnorderedElementsAre("added0", "added2", "added4"));
+}
+
+TEST(ObjectTables, DeletedLight) {
+    RenderDevice device;
+    SceneRecord scene;
+    scene.device = &device;
+    AddNumberedObjects(scene, 1, 1);
+    scene.lightCount = device.lightCount = 4;
+    for (int i = 0; i < 4; i++) {
+        SetLight(device, i, {static_cast<float>(i), 0, 0}, 1, 1, 1, 0.5f, 12);
+        EnableLight(device, i);
+    }
+    scene.lights[3].shadowMapClass = 2;
+    scene.worldObjects[0]->lightSlots = {daylightNumber, 1, 3, 0, -1, -1, -1, -1, -1, -1, 3, 1, 1};
+    DeleteSceneLight(scene, 1);
+    EXPECT_EQ(device.lightCount, 3);
+    EXPECT_EQ(device.lights[1].position.x, 3);
+    EXPECT_THAT(device.activeLights, ElementsAre(0, 1, 2));
+    EXPECT_EQ(scene.lights[1].shadowMapClass, 2);
+    const auto& slots = scene.worldObjects[0]->lightSlots;
+    EXPECT_THAT(std::vector<int>(slots.begin(), slots.begin() + 6),
+                ElementsAre(daylightNumber, 1, 0, -1, -1, -1));
+    EXPECT_EQ(slots[10], 3); // no number of a light
+    DeleteSceneLight(scene, 3);
+    EXPECT_EQ(scene.lightCount, 3);
+}
+
+TEST(ObjectTables, SkeletonsComeBackAfterAGame) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 2, 0);
+    Object3D& figure = *scene.worldObjects[0];
+    figure.vertices.resize(1);
+    figure.vertices[0].bones = {5, 6, 0, 0};
+    figure.vertices[0].weights = {0.25f, 0.75f, 0, 0};
+    scene.worldSkeletons[0] = std::make_unique<Skeleton>();
+    const Skeleton* original = scene.worldSkeletons[0].get();
+
+    SaveWorldStartTransforms(scene);
+    for (int i = 0; i < 2; i++) {
+        ReplaceWorldSkeleton(scene, 0, std::make_unique<Skeleton>());
+        figure.vertices[0].bones = {1, 1, 1, 1};
+    }
+    figure.x = 100;
+    scene.worldObjects[1]->x = 100;
+    EXPECT_THAT(RestoreWorldStartState(scene), ElementsAre(0));
+    EXPECT_EQ(scene.worldSkeletons[0].get(), original);
+    EXPECT_THAT(figure.vertices[0].bones, ElementsAre(5, 6, 0, 0));
+    EXPECT_EQ(figure.x, 0);
+    EXPECT_EQ(scene.worldObjects[1]->x, 100); // has no bones
+    EXPECT_THAT(RestoreWorldStartState(scene), ElementsAre());
+}
+
+TEST(ObjectTables, DepthsOfLinks) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, 5);
+    AddAddedObjectLink(scene, 3, 1, {});
+    AddAddedObjectLink(scene, 1, 0, {});
+    AddWorldObjectLink(scene, 0, 4, {}, 1);
+    AssignLinkDepths(scene);
+    std::vector<int> depths;
+    for (const AddedObjectState& state : scene.addedStates) {
+        depths.push_back(state.linkDepth);
+    }
+    EXPECT_THAT(depths, ElementsAre(3, 2, 1, 1, 1));
+}

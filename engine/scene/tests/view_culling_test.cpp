@@ -1,0 +1,114 @@
+#include "engine/scene/view_culling.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/render/render_device.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+// An eye at the origin looks along +z at 90 degrees: what is seen at depth z lies within z of the
+// axis, vertically.
+struct ViewCulling : ::testing::Test {
+    RenderDevice device;
+    SceneRecord scene;
+
+    void SetUp() override {
+        device.projectionDistance = 450;
+        scene.device = &device;
+        scene.target = {0, 0, 1};
+        SetProjectionForSize(device, 900, 900);
+        SetViewMatrix(device, Mat4());
+    }
+};
+
+} // namespace
+
+TEST_F(ViewCulling, Cubes) {
+    scene.zfar = 100;
+    scene.zfarShadows = 50;
+    struct Case {
+        Vec3 centre;
+        float size;
+        bool seen, seenWithoutFar, shadow;
+    };
+    for (const Case& c : {
+             Case{{0, 0, 20}, 1, true, true, true},
+             Case{{0, 0, 80}, 1, true, true, false},
+             Case{{0, 0, 100.5f}, 1, true, true, false}, // across the far distance
+             Case{{0, 0, 200}, 1, false, true, false},
+             Case{{0, 0, -20}, 1, false, false, false},
+             Case{{0, 0, -20}, 25, true, true, true}, // around the eye
+             Case{{24, 0, 20}, 1, false, false, false},
+             Case{{24, 0, 20}, 5, true, true, true},
+             Case{{0, -24, 20}, 1, false, false, false},
+         }) {
+        SCOPED_TRACE(testing::Message() << c.centre.x << " " << c.centre.y << " " << c.centre.z);
+        EXPECT_EQ(TestSphereOcclusion(scene, c.centre, c.size), c.seen);
+        EXPECT_EQ(TestSphereOcclusionNoFar(scene, c.centre, c.size), c.seenWithoutFar);
+        EXPECT_EQ(IsBoxInView(scene, c.centre, c.size, c.size), c.seen);
+        EXPECT_EQ(IsBoxInViewNoFar(scene, c.centre, c.size, 0), c.seenWithoutFar);
+        EXPECT_EQ(IsShadowSphereInView(scene, c.centre, c.size), c.shadow);
+    }
+    scene.clipping = 2;
+    EXPECT_TRUE(TestSphereOcclusion(scene, {24, 0, 20}, 1));
+    EXPECT_TRUE(IsBoxInView(scene, {0, 0, -20}, 1, 21)); // the eye is near enough
+}
+
+TEST_F(ViewCulling, Objects) {
+    SetProjectionForSize(device, 1600, 900);
+    AddWorldObject(scene, std::make_unique<Object3D>());
+    AddAddedObject(scene, std::make_unique<Object3D>());
+    Object3D& added = *scene.addedObjects[0];
+    added.boxMin = {-0.1f, 0, 0};
+    added.boxMax = {0.1f, 0, 0};
+    added.z = 10;
+    // The view ends at 17.8 on this side, and added objects are drawn beyond.
+    added.boxCentre = {25, 0, 0};
+    EXPECT_TRUE(IsAddedObjectInView(scene, 0));
+    added.boxCentre = {33, 0, 0};
+    EXPECT_FALSE(IsAddedObjectInView(scene, 0));
+    added.placedByMatrix = true;
+    added.placementMatrix[12] = -33;
+    added.placementMatrix[14] = 10;
+    EXPECT_TRUE(IsAddedObjectInView(scene, 0));
+    EXPECT_TRUE(IsObjectSphereInView(scene, added));
+
+    scene.worldObjects[0]->calcBox = {20, 21, -1, 1, 9, 10};
+    EXPECT_FALSE(IsWorldObjectInView(scene, 0));
+    EXPECT_FALSE(IsWorldObjectInView(scene, 0, true));
+    scene.exteriorReflectionOcclusion = 2;
+    EXPECT_FALSE(IsWorldObjectInView(scene, 0));
+    EXPECT_TRUE(IsWorldObjectInView(scene, 0, true));
+}
+
+TEST(ViewCullingHelpers, InsideBounds) {
+    Object3D a, b;
+    b.calcBox = {0, 1, 0, 1, 0, 1};
+    a.x = 1.5f;
+    EXPECT_TRUE(IsObjectInsideBounds(a, b, 1));
+    a.x = 2;
+    EXPECT_FALSE(IsObjectInsideBounds(a, b, 1));
+    EXPECT_FALSE(IsObjectInsideBounds(b, b, 1));
+}
+
+TEST(ViewCullingHelpers, LightAxis) {
+    struct Case {
+        Vec3 point;
+        float radius;
+        bool result;
+        float axisEnd;
+    };
+    for (const Case& c : {
+             Case{{-1, 0, 0}, 1, false, 4}, // behind the light
+             Case{{4, 0, 0}, 1, true, 4},
+             Case{{4, 2, 0}, 1, false, 4}, // outside the cone, at its end
+             Case{{8, 9, 0}, 1, true, 8},
+             Case{{2, 0, 0}, 1, false, 2},
+             Case{{2, 0, 0}, 2, true, 2},
+         }) {
+        Vec3 axis = {4, 0, 0};
+        EXPECT_EQ(ProjectOntoLightAxis({}, axis, c.point, c.radius), c.result) << c.point.x;
+        EXPECT_FLOAT_EQ(axis.x, c.axisEnd);
+    }
+}

@@ -1,0 +1,321 @@
+#include "engine/scene/texture_loading.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/image/glow.h"
+#include "engine/image/jp2.h"
+#include "engine/io/delta_blocks.h"
+#include "engine/render/render_device.h"
+#include "engine/scene/bump_maps.h"
+#include "platform/jobs/jobs.h"
+
+struct DecodingJob {
+    enum class State { Waiting, Running, Ended };
+    State state = State::Ended;
+    SceneTextureSlot texture, bump; // as they were when it started
+    SceneTextureSlot decodedTexture, decodedBump;
+    bool textureRead = true, bumpRead = true;
+    Job job; // last: it ends before what it uses
+};
+
+struct TextureLoading {
+    explicit TextureLoading(unsigned loadFlags) : loadFlags(loadFlags) {}
+    // All are cancelled before the first one is waited for.
+    ~TextureLoading() {
+        for (DecodingJob& job : jobs) {
+            job.job.Cancel();
+        }
+    }
+
+    unsigned loadFlags;
+    std::vector<DecodingJob> jobs = std::vector<DecodingJob>(textureSlotCount);
+};
+
+namespace {
+
+constexpr int placeholderSize = 16;
+
+bool HasStoredCopy(const SceneTextureSlot& slot) {
+    return !slot.encodedData.empty() || !slot.jp2Data.empty();
+}
+
+bool HasPreview(const SceneTextureSlot& slot) {
+    return (slot.detailsMode & 1) != 0;
+}
+
+ImageBuffer Placeholder(uint32_t color) {
+    ImageBuffer picture;
+    if (CreateImage(picture, placeholderSize, placeholderSize)) {
+        for (size_t i = 0; i < picture.pixels.size(); i++) {
+            picture.pixels[i] = static_cast<uint8_t>(i % 4 == 3 ? 255 : color >> (i % 4 * 8));
+        }
+    }
+    return picture;
+}
+
+// The slot's heights as they are stored. False: damaged.
+bool ReadHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
+    if (!slot.jp2Data.empty()) {
+        if (!LoadJp2Memory(slot.jp2Data, heights, 6) || !heights.grey) {
+            return false;
+        }
+        // Too narrow to be seen.
+        return (heights.width > 16 && heights.height > 16) || CreateImage(heights, 16, 16, true);
+    }
+    if (!IsPictureSize(slot.width, slot.height)) {
+        return false;
+    }
+    const size_t size = size_t{1} * slot.width * slot.height;
+    if (slot.encodedData.empty()) {
+        heights.pixels = slot.pixels;
+    } else if (auto unpacked = InflateDeltaBlock({Prefilter::Delta1, size, slot.encodedData})) {
+        heights.pixels = std::move(*unpacked);
+    }
+    heights.width = slot.width;
+    heights.height = slot.height;
+    heights.grey = true;
+    return heights.pixels.size() == size;
+}
+
+void ReportDamage(SceneRecord& scene, const char* what, int slot) {
+    if (scene.device != nullptr) {
+        ReportMessage(*scene.device, std::string(what) + " " + std::to_string(slot) +
+                                         " of the project is damaged and can't be shown.");
+    }
+}
+
+void ReportDamages(SceneRecord& scene, int slot, bool textureRead, bool bumpRead) {
+    if (!textureRead) {
+        ReportDamage(scene, "Texture", slot);
+    }
+    if (!bumpRead) {
+        ReportDamage(scene, "Height map", slot);
+    }
+}
+
+// Only large pictures have a preview.
+void ChooseDetails(SceneTextureSlot& slot, unsigned request) {
+    const bool large = slot.width > 1024 && slot.height > 1024;
+    slot.detailsMode = static_cast<uint16_t>(large ? request : request & ~1u);
+    slot.detailsState = HasPreview(slot) ? 0 : 1;
+}
+
+void MakePreview(SceneTextureSlot& slot) {
+    slot.preview = {};
+    if (HasPreview(slot)) {
+        slot.preview = slot;
+        ImageResizeNearest(slot.preview, previewSize, previewSize);
+    }
+}
+
+// Gives the slot what a job decoded, unless it got something else meanwhile.
+void TakeDecoded(SceneTextureSlot& slot, const SceneTextureSlot& before,
+                 SceneTextureSlot& decoded) {
+    if (!slot.used || slot.pixels != before.pixels || slot.encodedData != before.encodedData ||
+        slot.jp2Data != before.jp2Data) {
+        return;
+    }
+    if (!decoded.used) {
+        slot = {};
+        return;
+    }
+    static_cast<ImageBuffer&>(slot) = std::move(static_cast<ImageBuffer&>(decoded));
+    slot.normalMap = std::move(decoded.normalMap);
+    if (slot.glowMode == before.glowMode && slot.glowParam == before.glowParam &&
+        slot.opacity == before.opacity) {
+        slot.glowPixels = std::move(decoded.glowPixels);
+    }
+}
+
+size_t StoredSize(const SceneTextureSlot& slot) {
+    return slot.jp2Data.empty() ? slot.encodedData.size() : slot.jp2Data.size();
+}
+
+// The waiting slot with the largest stored copy; -1: none waits.
+int NextWaitingSlot(const SceneRecord& scene) {
+    int next = -1;
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (scene.textureLoading->jobs[i].state == DecodingJob::State::Waiting &&
+            (next < 0 ||
+             StoredSize(scene.textureSlots[i]) > StoredSize(scene.textureSlots[next]))) {
+            next = i;
+        }
+    }
+    return next;
+}
+
+void StartDecoding(SceneRecord& scene, int slot) {
+    DecodingJob& job = scene.textureLoading->jobs[slot];
+    job.state = DecodingJob::State::Running;
+    job.texture = scene.textureSlots[slot];
+    job.bump = scene.bumpSlots[slot];
+    scene.slotExtras[slot].slotDecoded = true;
+    // The job has its own copies, so the scene's slots stay the caller's.
+    job.job = StartJob([&job, loadFlags = scene.textureLoading->loadFlags,
+                        glowOn = scene.glowTextures](JobControl& control) {
+        if (job.texture.used && !control.cancelled) {
+            job.decodedTexture = job.texture;
+            job.textureRead = DecodeTextureSlot(job.decodedTexture, loadFlags, glowOn);
+        }
+        if (job.bump.used && !control.cancelled) {
+            job.decodedBump = job.bump;
+            job.bumpRead = DecodeBumpSlot(job.decodedBump, loadFlags);
+        }
+    });
+}
+
+void FinishDecoding(SceneRecord& scene, int slot) {
+    const unsigned loadFlags = scene.textureLoading->loadFlags;
+    DecodingJob job = std::exchange(scene.textureLoading->jobs[slot], {});
+    TakeDecoded(scene.textureSlots[slot], job.texture, job.decodedTexture);
+    TakeDecoded(scene.bumpSlots[slot], job.bump, job.decodedBump);
+    ReportDamages(scene, slot, job.textureRead, job.bumpRead);
+    ShowDecodedSlot(scene, slot, loadFlags);
+}
+
+} // namespace
+
+bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) {
+    if (!HasStoredCopy(slot) && !slot.pixels.empty()) {
+        return true;
+    }
+    ImageBuffer picture;
+    const uint8_t alpha = AlphaOfOpacity(slot.opacity);
+    const bool read = LoadStoredPicture(slot, alpha, picture);
+    if (!read) {
+        picture = Placeholder(slot.averageColor);
+    }
+    DownscaleImage(picture, loadFlags);
+    if (!picture.hasAlpha) {
+        FillImageAlpha(picture, alpha);
+    }
+    slot.glowPixels.clear();
+    if (!HasPreview(slot) && glowOn && (loadFlags & withoutGlowCopies) == 0) {
+        slot.glowPixels = ConvertImageGamma(picture, slot.glowParam, slot.glowMode);
+    }
+    static_cast<ImageBuffer&>(slot) = std::move(picture);
+    return read;
+}
+
+bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
+    if (slot.width <= 32 && slot.height <= 32) {
+        slot = {};
+        return true;
+    }
+    ImageBuffer heights;
+    if (!ReadHeights(slot, heights)) {
+        slot = {};
+        return false;
+    }
+    DownscaleImage(heights, loadFlags);
+    static_cast<ImageBuffer&>(slot) = std::move(heights);
+    slot.normalMap = {};
+    if (!HasPreview(slot)) {
+        slot.normalMap = {
+            .pixels = BumpToNormalMap(slot), .width = slot.width, .height = slot.height};
+    }
+    return true;
+}
+
+bool DecodeSlotNow(SceneRecord& scene, int slot, unsigned loadFlags) {
+    if (slot < 0 || slot >= textureSlotCount || scene.slotExtras[slot].slotDecoded) {
+        return false;
+    }
+    scene.slotExtras[slot].slotDecoded = true;
+    SceneTextureSlot& texture = scene.textureSlots[slot];
+    SceneTextureSlot& bump = scene.bumpSlots[slot];
+    const bool textureRead =
+        !texture.used || DecodeTextureSlot(texture, loadFlags, scene.glowTextures);
+    const bool bumpRead = !bump.used || DecodeBumpSlot(bump, loadFlags);
+    ReportDamages(scene, slot, textureRead, bumpRead);
+    return texture.used;
+}
+
+void DecodeAllSlots(SceneRecord& scene, unsigned loadFlags) {
+    ParallelFor(textureSlotCount, 1, [&](int slot, int) { DecodeSlotNow(scene, slot, loadFlags); });
+}
+
+void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
+    SceneTextureSlot& texture = scene.textureSlots[slot];
+    const TextureSlotExtra& extra = scene.slotExtras[slot];
+    if (texture.used && !texture.pixels.empty()) {
+        ChooseDetails(texture, extra.textureDetailsRequest);
+        if (scene.alphaOverride && extra.textureAlphaOverride >= 0 && !HasPreview(texture)) {
+            FillImageAlpha(texture, static_cast<uint8_t>(extra.textureAlphaOverride));
+        } else if (!texture.hasAlpha) {
+            FillImageAlpha(texture, AlphaOfOpacity(texture.opacity));
+        }
+        MakePreview(texture);
+        ShowSlotTexture(scene, slot, ShownPicture(texture));
+        if (scene.glowTextures && (loadFlags & withoutGlowCopies) == 0) {
+            ShowSlotGlow(scene, slot, ShownPicture(texture));
+        } else if (scene.textureActions.freeTexture) {
+            scene.textureActions.freeTexture(slot + glowTextureOffset); // a placeholder's
+        }
+    }
+    SceneTextureSlot& bump = scene.bumpSlots[slot];
+    if (bump.used && !bump.pixels.empty()) {
+        ChooseDetails(bump, extra.bumpDetailsRequest);
+        MakePreview(bump);
+        SetBumpMapFromHeights(scene, slot, ShownPicture(bump));
+    }
+}
+
+void DeferTextures(SceneRecord& scene, unsigned loadFlags) {
+    scene.textureLoading.reset(); // waits for the jobs of an earlier load
+    const auto loading = std::make_shared<TextureLoading>(loadFlags);
+    const ImageBuffer flat = {
+        .pixels = std::vector<uint8_t>(size_t{1} * placeholderSize * placeholderSize, 255),
+        .width = placeholderSize,
+        .height = placeholderSize,
+        .grey = true};
+    for (int i = 0; i < textureSlotCount; i++) {
+        const SceneTextureSlot& texture = scene.textureSlots[i];
+        if (!texture.used && !scene.bumpSlots[i].used) {
+            continue;
+        }
+        scene.slotExtras[i].slotDecoded = false;
+        loading->jobs[i].state = DecodingJob::State::Waiting;
+        if (texture.used) {
+            const ImageBuffer placeholder = Placeholder(texture.averageColor);
+            ShowSlotTexture(scene, i, placeholder);
+            ShowSlotGlow(scene, i, placeholder);
+        }
+        SetBumpMapFromHeights(scene, i, flat);
+    }
+    scene.textureLoading = loading;
+    LoadDeferredTextures(scene);
+}
+
+bool LoadDeferredTextures(SceneRecord& scene) {
+    if (scene.textureLoading == nullptr) {
+        return false;
+    }
+    int running = 0;
+    for (int i = 0; i < textureSlotCount; i++) {
+        const DecodingJob& job = scene.textureLoading->jobs[i];
+        if (job.state == DecodingJob::State::Running && job.job.Done()) {
+            FinishDecoding(scene, i);
+        } else if (job.state == DecodingJob::State::Running) {
+            running++;
+        }
+    }
+
+    // As many as the pool has threads, so that other jobs needn't wait for all pictures.
+    const int limit = std::max(WorkerCount() - 1, 1);
+    int next = NextWaitingSlot(scene);
+    for (; next >= 0 && running < limit; next = NextWaitingSlot(scene)) {
+        if (scene.slotExtras[next].slotDecoded) {
+            scene.textureLoading->jobs[next].state = DecodingJob::State::Ended;
+            ShowDecodedSlot(scene, next, scene.textureLoading->loadFlags);
+        } else {
+            StartDecoding(scene, next);
+            running++;
+        }
+    }
+    if (next < 0 && running == 0) {
+        scene.textureLoading.reset();
+    }
+    return true;
+}
