@@ -40,6 +40,18 @@ for i = 0, 999999 do
     y = y + x * x
 end
 return y)"},
+    {"Integers",
+     R"(void OPEN() {} void CLOSE() {}
+int result;
+void LOOP() {
+    int i, s;
+    s = 1;
+    for (i = 0; i < 1000000; i++) { s = (s * 1103 + 12345) % 65537; }
+    result = s;
+})",
+     R"(local s = 1
+for i = 0, 999999 do s = (s * 1103 + 12345) % 65537 end
+return s)"},
     {"Array",
      R"(int t[1000];
 int sum;
@@ -130,6 +142,42 @@ for i = 0, 99999 do
             b.z * 0.25 + a.x * v.y - a.y * v.x)
 end
 return p.x * v.x + p.y * v.y + p.z * v.z)"},
+    {"Objects",
+     R"(struct Ball { vector pos, speed; int hits; };
+struct Ball balls[100];
+float step = 0.01;
+void OPEN() {
+    int i;
+    for (i = 0; i < 100; i++) { balls[i].speed.Init(0, 0.5, i); }
+}
+void CLOSE() {}
+void LOOP() {
+    int i, round;
+    for (round = 0; round < 1000; round++) {
+        for (i = 0; i < 100; i++) {
+            balls[i].pos += balls[i].speed * step;
+            if (balls[i].pos.y > 10 || balls[i].pos.y < -10) {
+                balls[i].speed = -balls[i].speed;
+                balls[i].hits++;
+            }
+        }
+    }
+})",
+     R"(if not balls then
+    balls = {}
+    for i = 1, 100 do balls[i] = {x = 0, y = 0, z = 0, sx = 0, sy = 0.5, sz = i - 1, hits = 0} end
+end
+local balls = balls
+for round = 1, 1000 do
+    for i = 1, 100 do
+        local b = balls[i]
+        b.x, b.y, b.z = b.x + b.sx * 0.01, b.y + b.sy * 0.01, b.z + b.sz * 0.01
+        if b.y > 10 or b.y < -10 then
+            b.sx, b.sy, b.sz = -b.sx, -b.sy, -b.sz
+            b.hits = b.hits + 1
+        end
+    end
+end)"},
     {"Engine",
      R"(void OPEN() {} void CLOSE() {}
 int result;

@@ -36,7 +36,7 @@ x86::Mem Record(size_t offset, uint32_t size) {
 // Errors are reported for the statement before the next instruction.
 void SetNext(Translator& t) {
     t.a.mov(x86::rcx, Run(offsetof(ScriptRunState, frame), 8));
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(t.i + 1));
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(t.instruction + 1));
     t.a.mov(x86::qword_ptr(x86::rcx, offsetof(ScriptFrame, next)), x86::rax);
 }
 
@@ -65,10 +65,10 @@ void CallAddress(Translator& t, const void* function) {
 }
 
 void TranslateScriptCall(Translator& t) {
-    const auto& callee = *static_cast<const ScriptFunction*>(t.i->pointer);
-    const int32_t move = t.i->a * static_cast<int32_t>(sizeof(ScriptCell));
+    const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
+    const int32_t move = t.instruction->a * static_cast<int32_t>(sizeof(ScriptCell));
     const Label pending = t.a.newLabel(), done = t.a.newLabel();
-    if (t.i->y != 0) {
+    if (t.instruction->y != 0) {
         t.a.cmp(Run(offsetof(ScriptRunState, failed), 1), 0);
         t.a.jne(pending);
     }
@@ -84,7 +84,7 @@ void TranslateScriptCall(Translator& t) {
     }
     LoadVariables(t, Kept::None);
     t.a.bind(done);
-    if (t.i->y != 0) {
+    if (t.instruction->y != 0) {
         const RareCode rare(t.b);
         t.a.bind(pending);
         t.a.xorps(x86::xmm0, x86::xmm0);
@@ -94,32 +94,33 @@ void TranslateScriptCall(Translator& t) {
 }
 
 void TranslateHandlerCall(Translator& t) {
-    const auto& callee = *static_cast<const ScriptFunction*>(t.i->pointer);
+    const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
     StoreVariables(t);
     SetNext(t);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee));
     t.a.mov(Record(offsetof(CallRecord, function), 8), x86::rax);
-    t.a.lea(x86::rax, CellMemory(t.i->a, 8));
+    t.a.lea(x86::rax, CellMemory(t.instruction->a, 8));
     t.a.mov(Record(offsetof(CallRecord, cells), 8), x86::rax);
-    t.a.mov(Record(offsetof(CallRecord, count), 4), static_cast<int32_t>(t.i->b));
-    t.a.mov(Record(offsetof(CallRecord, numbers), 4), t.i->y);
-    t.a.lea(x86::rax, CellMemory(t.i->a + argumentCells * t.i->b, 8));
+    t.a.mov(Record(offsetof(CallRecord, count), 4), static_cast<int32_t>(t.instruction->b));
+    t.a.mov(Record(offsetof(CallRecord, numbers), 4), t.instruction->y);
+    t.a.lea(x86::rax, CellMemory(t.instruction->a + argumentCells * t.instruction->b, 8));
     t.a.mov(Run(offsetof(ScriptRunState, freeCells), 8), x86::rax);
 
     // The handler may be bound later, so its address is read when it is called.
-    const bool isFloat = t.d.op == ScriptOp::CallFloat || t.d.op == ScriptOp::CallFloatToInt;
+    const bool isFloat =
+        t.decoded.op == ScriptOp::CallFloat || t.decoded.op == ScriptOp::CallFloatToInt;
     const void* const handler = isFloat ? static_cast<const void*>(&callee.floatHandler)
                                         : static_cast<const void*>(&callee.intHandler);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(handler));
     t.a.mov(x86::rdi, x86::rsp);
     t.a.call(x86::qword_ptr(x86::rax));
     LoadVariables(t, SeesVariables(callee) ? Kept::Addresses : Kept::SavedRegisters);
-    if (isFloat && t.d.result.type == CellClass::Float) {
+    if (isFloat && t.decoded.result.type == CellClass::Float) {
         SetFloat(t, x86::xmm0);
     } else if (isFloat) {
         t.a.cvtss2sd(x86::xmm0, x86::xmm0);
         SetNumber(t, x86::xmm0);
-    } else if (t.d.result.type == CellClass::Int) {
+    } else if (t.decoded.result.type == CellClass::Int) {
         SetInt(t, x86::eax);
     } else {
         t.a.xorps(x86::xmm0, x86::xmm0);
@@ -137,14 +138,14 @@ void PrepareHandlerCalls(Translator& t) {
 }
 
 void TranslateCall(Translator& t) {
-    switch (t.d.op) {
+    switch (t.decoded.op) {
         case ScriptOp::CheckError:
             CheckFailure(t);
             return;
         case ScriptOp::OwnText:
             StoreVariables(t);
             t.a.mov(x86::rdi, runRegister);
-            t.a.lea(x86::rsi, CellMemory(t.i->a, 8));
+            t.a.lea(x86::rsi, CellMemory(t.instruction->a, 8));
             CallAddress(t, reinterpret_cast<const void*>(OwnText));
             LoadVariables(t, Kept::SavedRegisters);
             return;
@@ -152,7 +153,7 @@ void TranslateCall(Translator& t) {
             StoreVariables(t);
             SetNext(t);
             t.a.mov(x86::rdi, runRegister);
-            t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(t.i->pointer));
+            t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(t.instruction->pointer));
             CallAddress(t, reinterpret_cast<const void*>(StartParallelFunction));
             LoadVariables(t, Kept::SavedRegisters);
             break;
@@ -162,13 +163,13 @@ void TranslateCall(Translator& t) {
         default:
             TranslateHandlerCall(t);
     }
-    if (t.i->x != 0) {
+    if (t.instruction->x != 0) {
         CheckFailure(t);
     }
 }
 
 void TranslateMath(Translator& t) {
-    const auto function = static_cast<MathFunction>(t.i->x);
+    const auto function = static_cast<MathFunction>(t.instruction->x);
     switch (function) {
         case MathFunction::Sqrt:
             LoadNumber(t, leftRead, NumberResult(t));
@@ -200,7 +201,7 @@ void TranslateMath(Translator& t) {
     }
     StoreVariables(t);
     LoadNumber(t, leftRead, x86::xmm0);
-    t.a.mov(x86::edi, t.i->x);
+    t.a.mov(x86::edi, t.instruction->x);
     CallAddress(t, reinterpret_cast<const void*>(CalculateMath));
     LoadVariables(t, Kept::SavedRegisters);
     SetNumber(t, x86::xmm0);

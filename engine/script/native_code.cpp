@@ -1,7 +1,7 @@
 #include "engine/script/native_code.h"
 
 #include <algorithm>
-#include <bit>
+#include <cassert>
 
 #include "engine/script/frames.h"
 #include "engine/script/native_translator.h"
@@ -110,8 +110,14 @@ std::shared_ptr<NativeCode> Install(CodeHolder& holder) {
 
 } // namespace
 
+void EncodingErrors::handleError(Error, const char*, BaseEmitter*) {
+    assert(false);
+    areThere = true;
+}
+
 NativeBuilder::NativeBuilder() : zone(4096), constants(&zone) {
     holder.init(Environment::host());
+    holder.setErrorHandler(&errors);
     holder.newSection(&rare, "rare", SIZE_MAX, SectionFlags::kExecutable, 16, 1);
     holder.attach(&a);
     constantsLabel = a.newLabel();
@@ -128,7 +134,8 @@ NativeCode::~NativeCode() {
 
 bool CompileNativeCode(std::span<ScriptFunction* const> functions) {
     const CpuFeatures::X86& features = CpuInfo::host().features().x86();
-    return features.hasSSE4_1() && CompileNativeCodeFor(functions, features.hasAVX());
+    return Environment::host().arch() == Arch::kX64 && features.hasSSE4_1() &&
+           CompileNativeCodeFor(functions, features.hasAVX());
 }
 
 bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAvx) {
@@ -148,7 +155,7 @@ bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAv
     EmitCallKeepingRegisters(b);
     b.a.embedConstPool(b.constantsLabel, b.constants);
 
-    const std::shared_ptr<NativeCode> code = Install(b.holder);
+    const std::shared_ptr<NativeCode> code = b.errors.areThere ? nullptr : Install(b.holder);
     if (code == nullptr) {
         return false;
     }

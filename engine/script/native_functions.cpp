@@ -107,7 +107,7 @@ void EnterRegion(Translator& t, int region) {
 // ---- Jumps
 
 int TargetOf(const Translator& t) {
-    return t.position + 1 + t.i->x;
+    return t.position + 1 + t.instruction->x;
 }
 
 // What to jump to for an instruction: where it begins, or a place that changes the registers first.
@@ -126,7 +126,7 @@ Label JumpLabel(Translator& t, int target) {
 }
 
 bool IsRound(const Translator& t) {
-    return t.i->x < 0;
+    return t.instruction->x < 0;
 }
 
 // Goes round a loop and looks from time to time whether the run shall end.
@@ -175,26 +175,27 @@ x86::CondCode IntCondition(Comparison comparison) {
 }
 
 void TranslateComparison(Translator& t) {
-    const auto comparison = static_cast<Comparison>(t.d.operation);
-    const bool isConstant = t.d.right.type == CellClass::Constant;
+    const auto comparison = static_cast<Comparison>(t.decoded.operation);
+    const bool isConstant = t.decoded.right.type == CellClass::Constant;
     const bool isEquality = comparison == Comparison::Equal || comparison == Comparison::NotEqual;
-    const bool areInts =
-        t.d.left.type == CellClass::Int &&
-        (t.d.right.type == CellClass::Int || (isConstant && IsIntConstant(t.i->number)));
+    const bool areInts = t.decoded.left.type == CellClass::Int &&
+                         (t.decoded.right.type == CellClass::Int ||
+                          (isConstant && IsIntConstant(t.instruction->number)));
     x86::CondCode condition = IntCondition(comparison);
     if (areInts || isEquality) {
         const x86::Gp left = ReadAsInt(t, leftRead, x86::eax);
         if (isConstant) {
-            t.a.cmp(left, ToScriptInt(t.i->number));
-        } else if (t.d.right.type == CellClass::Int) {
+            t.a.cmp(left, ToScriptInt(t.instruction->number));
+        } else if (t.decoded.right.type == CellClass::Int) {
             t.a.emit(x86::Inst::kIdCmp, left, IntSource(t, rightRead));
         } else {
             t.a.cmp(left, ReadAsInt(t, rightRead, x86::ecx));
         }
-    } else if (t.d.left.type == CellClass::Whole || t.d.right.type == CellClass::Whole) {
+    } else if (t.decoded.left.type == CellClass::Whole ||
+               t.decoded.right.type == CellClass::Whole) {
         const x86::Gp left = ReadWhole(t, leftRead, x86::rax);
         if (isConstant) {
-            t.a.cmp(left, static_cast<int32_t>(t.i->number));
+            t.a.cmp(left, static_cast<int32_t>(t.instruction->number));
         } else {
             t.a.cmp(left, ReadWhole(t, rightRead, x86::rcx));
         }
@@ -208,16 +209,16 @@ void TranslateComparison(Translator& t) {
                         ? x86::CondCode::kA
                         : x86::CondCode::kAE;
     }
-    JumpWhen(t, t.d.when ? condition : x86::negateCond(condition));
+    JumpWhen(t, t.decoded.when ? condition : x86::negateCond(condition));
 }
 
 void TranslateCount(Translator& t) {
     const x86::Gp counter = ReadInt(t, leftRead, x86::ecx);
-    t.a.lea(x86::eax, x86::ptr(counter.r64(), t.i->y));
-    if (t.d.op == ScriptOp::CountLoop) {
+    t.a.lea(x86::eax, x86::ptr(counter.r64(), t.instruction->y));
+    if (t.decoded.op == ScriptOp::CountLoop) {
         t.a.emit(x86::Inst::kIdCmp, x86::eax, IntSource(t, rightRead));
     } else {
-        t.a.cmp(x86::eax, t.i->integer);
+        t.a.cmp(x86::eax, t.instruction->integer);
     }
     t.a.jge(EndOfInstruction(t));
     SetInt(t, x86::eax);
@@ -245,7 +246,7 @@ void TranslateCases(Translator& t, std::span<const std::pair<int32_t, int32_t>> 
 }
 
 void TranslateSwitch(Translator& t) {
-    const auto& table = *static_cast<const ScriptJumpTable*>(t.i->pointer);
+    const auto& table = *static_cast<const ScriptJumpTable*>(t.instruction->pointer);
     std::vector<std::pair<int32_t, int32_t>> cases = table.cases;
     // Of equal values the first one counts.
     const auto isSame = [](const auto& a, const auto& b) { return a.first == b.first; };
@@ -282,7 +283,7 @@ RegisterPool PoolFor(const NativeBuilder& b, const ScriptFunction& function) {
 }
 
 void TranslateInstruction(Translator& t) {
-    switch (t.d.op) {
+    switch (t.decoded.op) {
         case ScriptOp::Jump:
         case ScriptOp::Loop:
             if (IsRound(t)) {
@@ -389,7 +390,7 @@ Label EndOfInstruction(Translator& t) {
 }
 
 void CallRarely(Translator& t, const void* function) {
-    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.i));
+    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.instruction));
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(function));
     t.a.call(t.b.callKeepingRegisters);
 }
@@ -398,7 +399,7 @@ void Fail(Translator& t) {
     if (IsInLoop(t)) {
         t.a.mov(roundsMemory, roundsRegister);
     }
-    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.i + 1));
+    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.instruction + 1));
     t.a.jmp(t.fail);
 }
 
@@ -420,7 +421,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
 
     for (size_t k = 0; k < function.code.size(); k++) {
         if (plan.regionOf[k] != t.region) {
-            const bool isReached = !EndsPath(t.d);
+            const bool isReached = !EndsPath(t.decoded);
             if (isReached) {
                 StoreVariables(t);
             }
@@ -434,12 +435,12 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
             t.vectors.clear();
         }
         t.position = static_cast<int>(k);
-        t.i = &function.code[k];
-        t.d = plan.instructions[k];
-        t.reads = ReadsOf(t.d);
+        t.instruction = &function.code[k];
+        t.decoded = plan.instructions[k];
+        t.reads = ReadsOf(t.decoded);
         t.end = {};
         TranslateInstruction(t);
-        if (t.d.width == 0) { // vectors do it themselves
+        if (t.decoded.width == 0) { // vectors do it themselves
             FollowChanges(t);
         }
         if (t.end.isValid()) {

@@ -29,10 +29,10 @@ void TolerateRarely(Translator& t, Label bad,
     t.a.jnz(isTolerated);
     Fail(t);
     t.a.bind(isTolerated);
-    if (t.d.result.cell >= 0 && t.d.result.type == CellClass::Int) {
+    if (t.decoded.result.cell >= 0 && t.decoded.result.type == CellClass::Int) {
         t.a.xor_(x86::eax, x86::eax);
         SetInt(t, x86::eax);
-    } else if (t.d.result.cell >= 0) {
+    } else if (t.decoded.result.cell >= 0) {
         t.a.xorps(x86::xmm0, x86::xmm0);
         SetNumber(t, x86::xmm0);
     }
@@ -43,7 +43,7 @@ void TolerateRarely(Translator& t, Label bad,
 x86::Mem ReadElement(Translator& t, int base, uint32_t shift) {
     const x86::Gp index = ReadInt(t, indexRead, x86::ecx);
     const Label bad = t.a.newLabel();
-    t.a.cmp(index, t.i->y);
+    t.a.cmp(index, t.instruction->y);
     t.a.jae(bad);
     TolerateRarely(t, bad, TolerateBadIndex);
     x86::Mem element = ReadBase(t, base, x86::rdx);
@@ -62,15 +62,15 @@ void ReadTextByte(Translator& t, TextAccess access) {
         t.a.jae(bad);
         t.a.mov(x86::rax, x86::qword_ptr(x86::rax, offsetof(ScriptBuffer, bytes)));
     };
-    if (t.d.bases[1].cell >= 0) {
+    if (t.decoded.bases[1].cell >= 0) {
         x86::Mem variable = ReadBase(t, 1, x86::rax);
         variable.setSize(8);
         t.a.mov(x86::rax, variable);
         readBuffer();
     } else {
-        const x86::Mem tag = CellMemory(t.i->b + 1, 8);
+        const x86::Mem tag = CellMemory(t.instruction->b + 1, 8);
         const Label isBytes = t.a.newLabel(), done = t.a.newLabel();
-        t.a.mov(x86::rax, CellMemory(t.i->b, 8));
+        t.a.mov(x86::rax, CellMemory(t.instruction->b, 8));
         t.a.test(x86::rax, x86::rax);
         t.a.jz(missing);
         t.a.movzx(x86::edx, tag.cloneAdjusted(offsetof(ScriptTag, place)).cloneResized(1));
@@ -96,7 +96,7 @@ void ReadTextByte(Translator& t, TextAccess access) {
 } // namespace
 
 void TranslateLoad(Translator& t) {
-    if (const HeldPlace* held = FindHeldPlace(t, ScalarPlace(t.d))) {
+    if (const HeldPlace* held = FindHeldPlace(t, ScalarPlace(t.decoded))) {
         if (held->type == CellClass::Int) {
             SetInt(t, x86::gpd(held->number));
         } else {
@@ -105,17 +105,17 @@ void TranslateLoad(Translator& t) {
         return;
     }
     x86::Mem source;
-    const bool isByte = t.d.op == ScriptOp::LoadByteElement;
-    if (t.d.op == ScriptOp::LoadNamedInt || t.d.op == ScriptOp::LoadNamedFloat) {
-        t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.i->pointer));
+    const bool isByte = t.decoded.op == ScriptOp::LoadByteElement;
+    if (t.decoded.op == ScriptOp::LoadNamedInt || t.decoded.op == ScriptOp::LoadNamedFloat) {
+        t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.instruction->pointer));
         source = x86::ptr(x86::rdx);
-    } else if (t.d.index >= 0) {
+    } else if (t.decoded.index >= 0) {
         source = ReadElement(t, 1, isByte ? 0 : 2);
     } else {
         source = ReadBase(t, 1, x86::rdx);
     }
     source.setSize(isByte ? 1 : 4);
-    if (t.d.result.type == CellClass::Int) {
+    if (t.decoded.result.type == CellClass::Int) {
         const x86::Gp target = IntResult(t);
         if (isByte) {
             t.a.movzx(target, source);
@@ -131,25 +131,26 @@ void TranslateLoad(Translator& t) {
 
 void TranslateStore(Translator& t) {
     // The value first: it may need the registers of the address.
-    const bool isFloat = t.d.result.type == CellClass::Float;
-    const bool isByte = t.d.op == ScriptOp::ElementStores && t.d.result.type == CellClass::Number;
-    const bool isConstant = t.d.left.type == CellClass::Constant;
+    const bool isFloat = t.decoded.result.type == CellClass::Float;
+    const bool isByte =
+        t.decoded.op == ScriptOp::ElementStores && t.decoded.result.type == CellClass::Number;
+    const bool isConstant = t.decoded.left.type == CellClass::Constant;
     x86::Gp value = x86::eax;
     if (!isFloat && !isConstant) {
         value = ReadAsInt(t, leftRead, x86::eax);
     }
     x86::Mem target;
-    if (t.d.op == ScriptOp::NamedStores) {
-        t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.i->pointer));
+    if (t.decoded.op == ScriptOp::NamedStores) {
+        t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.instruction->pointer));
         target = x86::ptr(x86::rdx);
-    } else if (t.d.op == ScriptOp::Stores) {
+    } else if (t.decoded.op == ScriptOp::Stores) {
         target = ReadBase(t, 0, x86::rdx);
     } else {
         target = ReadElement(t, 0, isByte ? 0 : 2);
     }
     target.setSize(isByte ? 1 : 4);
 
-    const HeldPlace* const held = FindHeldPlace(t, ScalarPlace(t.d));
+    const HeldPlace* const held = FindHeldPlace(t, ScalarPlace(t.decoded));
     if (isFloat) {
         const x86::Xmm number = ReadFloat(t, leftRead, x86::xmm0);
         t.a.movss(target, number);
@@ -158,7 +159,7 @@ void TranslateStore(Translator& t) {
         }
         return;
     }
-    const int32_t constant = isConstant ? ToScriptInt(t.i->number) : 0;
+    const int32_t constant = isConstant ? ToScriptInt(t.instruction->number) : 0;
     const Operand source = isConstant ? Operand(Imm(isByte ? constant & 255 : constant))
                                       : Operand(isByte ? value.r8() : value);
     t.a.emit(x86::Inst::kIdMov, target, source);
@@ -168,7 +169,7 @@ void TranslateStore(Translator& t) {
 }
 
 void TranslateTextByte(Translator& t) {
-    if (t.d.op == ScriptOp::LoadTextByte || t.d.op == ScriptOp::LoadArgumentByte) {
+    if (t.decoded.op == ScriptOp::LoadTextByte || t.decoded.op == ScriptOp::LoadArgumentByte) {
         ReadTextByte(t, TextAccess::Load);
         t.a.movzx(IntResult(t), x86::byte_ptr(x86::rax));
         SetInt(t, IntResult(t));
@@ -180,18 +181,18 @@ void TranslateTextByte(Translator& t) {
 
 void TranslateIndex(Translator& t) {
     const Label bad = t.a.newLabel(), done = t.a.newLabel();
-    const auto stride = static_cast<int32_t>(t.i->offset);
+    const auto stride = static_cast<int32_t>(t.instruction->offset);
     const bool needsSize = t.plan.writesToMemory[t.position] != 0;
     const x86::Gp index = ReadInt(t, indexRead, x86::ecx);
-    if (t.d.op == ScriptOp::IndexAddress) {
-        t.a.cmp(index, t.i->y);
+    if (t.decoded.op == ScriptOp::IndexAddress) {
+        t.a.cmp(index, t.instruction->y);
         t.a.jae(bad);
         t.a.mov(x86::eax, index);
         if (needsSize) {
             t.a.neg(x86::eax);
-            t.a.add(x86::eax, t.i->y);
+            t.a.add(x86::eax, t.instruction->y);
             t.a.imul(x86::eax, x86::eax, stride);
-            t.a.mov(CellMemory(t.i->a + 1, 4), x86::eax);
+            t.a.mov(CellMemory(t.instruction->a + 1, 4), x86::eax);
             t.a.mov(x86::eax, index);
         }
         t.a.imul(x86::rax, x86::rax, stride);
@@ -204,14 +205,14 @@ void TranslateIndex(Translator& t) {
         t.a.imul(x86::rax, x86::rax, stride);
         t.a.test(x86::rax, x86::rax);
         t.a.js(bad);
-        t.a.movsxd(x86::rdx, CellMemory(t.i->b + 1, 4));
+        t.a.movsxd(x86::rdx, CellMemory(t.instruction->b + 1, 4));
         t.a.sub(x86::rdx, x86::rax);
         t.a.cmp(x86::rdx, stride);
         t.a.jl(bad);
         if (needsSize) {
-            t.a.mov(CellMemory(t.i->a + 1, 4), x86::edx);
+            t.a.mov(CellMemory(t.instruction->a + 1, 4), x86::edx);
         }
-        t.a.add(x86::rax, CellMemory(t.i->b, 8));
+        t.a.add(x86::rax, CellMemory(t.instruction->b, 8));
     }
     t.a.bind(done);
     SetAddress(t, x86::rax);
@@ -219,29 +220,30 @@ void TranslateIndex(Translator& t) {
     const RareCode rare(t.b);
     t.a.bind(bad);
     CallRarely(t, reinterpret_cast<const void*>(TolerateBadAddress));
-    t.a.mov(CellMemory(t.i->a + 1, 4), stride);
+    t.a.mov(CellMemory(t.instruction->a + 1, 4), stride);
     t.a.test(x86::rax, x86::rax);
     t.a.jnz(done);
     Fail(t);
 }
 
 void TranslateReference(Translator& t) {
-    const x86::Mem target = CellMemory(t.i->a, 8), tag = CellMemory(t.i->a + 1, 8);
-    if (t.d.op == ScriptOp::CopyArgument) {
-        t.a.mov(x86::rax, CellMemory(t.i->b, 8));
-        t.a.mov(x86::rdx, CellMemory(t.i->b + 1, 8));
+    const x86::Mem target = CellMemory(t.instruction->a, 8),
+                   tag = CellMemory(t.instruction->a + 1, 8);
+    if (t.decoded.op == ScriptOp::CopyArgument) {
+        t.a.mov(x86::rax, CellMemory(t.instruction->b, 8));
+        t.a.mov(x86::rdx, CellMemory(t.instruction->b + 1, 8));
         t.a.mov(target, x86::rax);
         t.a.mov(tag, x86::rdx);
         return;
     }
     ScriptCell value;
-    if (t.d.op == ScriptOp::ReferenceLiteral) {
-        value.tag = {t.i->x, -1, ScriptKind::String, ScriptTextPlace::Literal};
-        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(t.i->pointer));
+    if (t.decoded.op == ScriptOp::ReferenceLiteral) {
+        value.tag = {t.instruction->x, -1, ScriptKind::String, ScriptTextPlace::Literal};
+        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(t.instruction->pointer));
     } else {
-        value.tag = t.i->tag;
+        value.tag = t.instruction->tag;
         if (value.tag.size == sizeInCell) {
-            t.a.mov(x86::ecx, CellMemory(t.i->b + 1, 4)); // a may be b
+            t.a.mov(x86::ecx, CellMemory(t.instruction->b + 1, 4)); // a may be b
         }
         t.a.lea(x86::rax, ReadBase(t, 1, x86::rax));
     }

@@ -68,25 +68,26 @@ x86::Xmm NewVector(Translator& t, const x86::Xmm& used, const x86::Xmm& alsoUsed
 
 // Two or three floats, in a register that stays as it is.
 x86::Xmm ReadVector(Translator& t, int base, const x86::Xmm& used = x86::xmm0) {
-    const DecodedBase& place = t.d.bases[base];
-    if (const HeldPlace* held = FindHeldPlace(t, {place, CellClass::Float, t.d.width})) {
+    const DecodedBase& place = t.decoded.bases[base];
+    if (const HeldPlace* held = FindHeldPlace(t, {place, CellClass::Float, t.decoded.width})) {
         return x86::xmm(held->number);
     }
     for (KnownVector& known : t.vectors) {
-        if (IsSame(known.place, place) && known.width >= t.d.width) {
+        if (IsSame(known.place, place) && known.width >= t.decoded.width) {
             known.isStored = true;
             return x86::xmm(known.number);
         }
     }
     const x86::Xmm target = NewVector(t, used, used);
-    LoadFrom(t, target, ReadBase(t, base, x86::rax), t.d.width);
-    t.vectors.push_back({place, t.d.width, target.id()});
+    LoadFrom(t, target, ReadBase(t, base, x86::rax), t.decoded.width);
+    t.vectors.push_back({place, t.decoded.width, target.id()});
     return target;
 }
 
 // Where the result is best computed from those two.
 x86::Xmm VectorResult(Translator& t, const x86::Xmm& left, const x86::Xmm& right) {
-    const HeldPlace* held = FindHeldPlace(t, {t.d.bases[0], CellClass::Float, t.d.width});
+    const HeldPlace* held =
+        FindHeldPlace(t, {t.decoded.bases[0], CellClass::Float, t.decoded.width});
     if (held != nullptr && held->number != left.id() && held->number != right.id()) {
         return x86::xmm(held->number);
     }
@@ -95,26 +96,26 @@ x86::Xmm VectorResult(Translator& t, const x86::Xmm& left, const x86::Xmm& right
 
 // Stores the result. The register stays as it is.
 void WriteVector(Translator& t, const x86::Xmm& value) {
-    const DecodedBase& place = t.d.bases[0];
+    const DecodedBase& place = t.decoded.bases[0];
     const bool isStored =
         place.cell != t.function.frameCell || t.plan.writesToMemory[t.position] != 0;
     if (isStored) {
-        StoreTo(t, ReadBase(t, 0, x86::rax), value, t.d.width);
+        StoreTo(t, ReadBase(t, 0, x86::rax), value, t.decoded.width);
     }
     FollowChanges(t);
-    if (const HeldPlace* held = FindHeldPlace(t, {place, CellClass::Float, t.d.width})) {
+    if (const HeldPlace* held = FindHeldPlace(t, {place, CellClass::Float, t.decoded.width})) {
         if (held->number != value.id()) {
             t.a.movaps(x86::xmm(held->number), value);
         }
         return;
     }
-    t.vectors.push_back({place, t.d.width, value.id(), isStored});
+    t.vectors.push_back({place, t.decoded.width, value.id(), isStored});
 }
 
 // A vector, or a float in all places.
 x86::Xmm ReadOperand(Translator& t, int read, const x86::Xmm& scratch, const x86::Xmm& used) {
     const int base = read + 1;
-    if (t.d.bases[base].cell >= 0) {
+    if (t.decoded.bases[base].cell >= 0) {
         return ReadVector(t, base, used);
     }
     LoadFloat(t, read, scratch);
@@ -130,7 +131,7 @@ void TranslateElementwise(Translator& t) {
                                                 {x86::Inst::kIdSubps, x86::Inst::kIdVsubps},
                                                 {x86::Inst::kIdMulps, x86::Inst::kIdVmulps},
                                                 {x86::Inst::kIdDivps, x86::Inst::kIdVdivps}};
-    Calculate(t.b, operations[t.d.operation], result, left, right);
+    Calculate(t.b, operations[t.decoded.operation], result, left, right);
     WriteVector(t, result);
 }
 
@@ -145,7 +146,7 @@ void TranslateDot(Translator& t) {
     t.a.addsd(x86::xmm1, x86::xmm0);
     t.a.unpckhpd(x86::xmm0, x86::xmm0);
     t.a.addsd(x86::xmm0, x86::xmm1);
-    if (t.d.width == 3) {
+    if (t.decoded.width == 3) {
         t.a.movhlps(x86::xmm1, left);
         t.a.movhlps(x86::xmm2, right);
         t.a.cvtss2sd(x86::xmm1, x86::xmm1);
@@ -239,7 +240,7 @@ void TranslateProduct(Translator& t) {
 
 // Only vectors, matrices and pixels are copied.
 void TranslateCopy(Translator& t) {
-    if (t.d.width <= 3) {
+    if (t.decoded.width <= 3) {
         WriteVector(t, ReadVector(t, 1));
         return;
     }
@@ -258,7 +259,7 @@ void TranslateCopy(Translator& t) {
 } // namespace
 
 void TranslateStructure(Translator& t) {
-    switch (t.d.op) {
+    switch (t.decoded.op) {
         case ScriptOp::Elementwise:
             TranslateElementwise(t);
             break;
@@ -301,26 +302,28 @@ void LoadHeldPlace(Translator& t, const HeldPlace& held) {
 }
 
 void FollowChanges(Translator& t) {
-    if (IsNativeCall(*t.i)) {
+    if (IsNativeCall(*t.instruction)) {
         t.vectors.clear();
         return;
     }
-    if (t.d.address >= 0) {
-        std::erase_if(t.vectors,
-                      [&](const KnownVector& known) { return known.place.cell == t.d.address; });
+    if (t.decoded.address >= 0) {
+        std::erase_if(t.vectors, [&](const KnownVector& known) {
+            return known.place.cell == t.decoded.address;
+        });
     }
-    NoteElementAddress(t.areas, *t.i, t.d);
-    if (t.d.writtenBytes == 0) {
+    NoteElementAddress(t.areas, *t.instruction, t.decoded);
+    if (t.decoded.writtenBytes == 0) {
         return;
     }
-    const DecodedBase& place = t.d.bases[0];
-    const MemoryArea written = {place.cell, place.offset, t.d.writtenBytes};
+    const DecodedBase& place = t.decoded.bases[0];
+    const MemoryArea written = {place.cell, place.offset, t.decoded.writtenBytes};
     std::erase_if(t.vectors, [&](const KnownVector& known) {
         return MayMeet(t.areas, written, AreaOf(known.place, known.width));
     });
-    HeldPlace known = ScalarPlace(t.d); // what the instruction writes is in its register already
-    if (t.d.width > 0) {
-        known = {place, CellClass::Float, t.d.width};
+    HeldPlace known =
+        ScalarPlace(t.decoded); // what the instruction writes is in its register already
+    if (t.decoded.width > 0) {
+        known = {place, CellClass::Float, t.decoded.width};
     }
     for (const HeldPlace& held : t.plan.regions[t.region].places) {
         if (!IsSamePlace(held, known) &&

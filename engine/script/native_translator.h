@@ -23,10 +23,18 @@
 #include "engine/script/memory_areas.h"
 #include "engine/script/registers.h"
 
+// An instruction that can't be encoded is our own mistake; the code is not used then.
+struct EncodingErrors : asmjit::ErrorHandler {
+    void handleError(asmjit::Error error, const char* message,
+                     asmjit::BaseEmitter* origin) override;
+    bool areThere = false;
+};
+
 // The code of some functions while it is made.
 struct NativeBuilder {
     NativeBuilder();
 
+    EncodingErrors errors;
     asmjit::CodeHolder holder;
     asmjit::x86::Assembler a;
     asmjit::Section* rare = nullptr;
@@ -81,8 +89,8 @@ struct Translator {
 
     // The current instruction.
     int position = 0;
-    const ScriptInstruction* i = nullptr;
-    DecodedInstruction d = {};
+    const ScriptInstruction* instruction = nullptr;
+    DecodedInstruction decoded = {};
     std::array<CellRead, maximumReads> reads = {};
     asmjit::Label end = {}; // behind it, if something jumps there
 };
@@ -123,23 +131,31 @@ asmjit::x86::Gp ReadAsInt(Translator& t, int read, asmjit::x86::Gp scratch);
 asmjit::Operand IntSource(const Translator& t, int read);
 // The memory of a structure or array. The scratch register may become its base.
 asmjit::x86::Mem ReadBase(Translator& t, int base, asmjit::x86::Gp scratch);
-// The number of any operand.
+// The number of any operand: in its register or the other one, always in the other one, or in
+// memory if it lies there.
 asmjit::x86::Xmm ReadNumber(Translator& t, int read, asmjit::x86::Xmm scratch);
 void LoadNumber(Translator& t, int read, asmjit::x86::Xmm target);
+asmjit::Operand NumberSource(Translator& t, int read, asmjit::x86::Xmm scratch);
 // The same as a float.
 asmjit::x86::Xmm ReadFloat(Translator& t, int read, asmjit::x86::Xmm scratch);
 void LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
+asmjit::Operand FloatSource(Translator& t, int read, asmjit::x86::Xmm scratch);
+// Whether the operand is a float that is held as a number.
+bool IsReadWidened(const Translator& t, int read);
 
 // ---- What it computes
 
-// Where an int result is best computed: its register, or eax.
+// Where a result is best computed: in its register, or else in eax, rax or xmm0.
 asmjit::x86::Gp IntResult(const Translator& t);
-void SetInt(Translator& t, asmjit::x86::Gp value);
-void SetFloat(Translator& t, asmjit::x86::Xmm value);
-void SetAddress(Translator& t, asmjit::x86::Gp value);
-// The same for a number that becomes any result. The value's register changes.
+asmjit::x86::Gp WholeResult(const Translator& t);
 asmjit::x86::Xmm NumberResult(const Translator& t);
+// Put it where it belongs. A whole number may become an int, a number all but an address. They may
+// change the value's register.
+void SetInt(Translator& t, asmjit::x86::Gp value);
+void SetWhole(Translator& t, asmjit::x86::Gp value);
+void SetFloat(Translator& t, asmjit::x86::Xmm value);
 void SetNumber(Translator& t, asmjit::x86::Xmm value);
+void SetAddress(Translator& t, asmjit::x86::Gp value);
 // What an int keeps of the whole number in the 64-bit register. Uses rdx.
 void CutToInt(Translator& t, asmjit::x86::Gp value);
 // What an int keeps of the number.
