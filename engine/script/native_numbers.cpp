@@ -1,5 +1,6 @@
 // Arithmetic on ints, floats and numbers.
 
+#include <algorithm>
 #include <bit>
 #include <limits>
 
@@ -125,6 +126,44 @@ void TranslateDivision(Translator& t, bool isRemainder) {
     }
 }
 
+// Divides eax by a power of two. Negative numbers are made larger, as the bits are cut downwards.
+void DivideByPower(Translator& t, int32_t divisor, bool isRemainder) {
+    t.a.mov(x86::ecx, x86::eax);
+    t.a.sar(x86::ecx, 31);
+    t.a.and_(x86::ecx, divisor - 1);
+    t.a.add(x86::eax, x86::ecx);
+    if (isRemainder) {
+        t.a.and_(x86::eax, divisor - 1);
+        t.a.sub(x86::eax, x86::ecx);
+    } else {
+        t.a.sar(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
+    }
+}
+
+// Divides eax by 2 or more, or by -2 or less. Multiplying by 2^n / divisor, rounded up, gives the
+// quotient, but one less for negative numbers (Granlund and Montgomery, Division by Invariant
+// Integers using Multiplication).
+void DivideByMultiplying(Translator& t, int32_t divisor, bool isRemainder) {
+    const uint32_t size =
+        divisor < 0 ? 0u - static_cast<uint32_t>(divisor) : static_cast<uint32_t>(divisor);
+    const int shift = 31 + std::max(1, static_cast<int>(std::bit_width(size - 1)));
+    t.a.movsxd(x86::rdx, x86::eax);
+    t.a.mov(x86::rcx, (int64_t{1} << shift) / size + 1);
+    t.a.imul(x86::rcx, x86::rdx);
+    t.a.sar(x86::rcx, shift);
+    t.a.shr(x86::edx, 31);
+    t.a.add(x86::ecx, x86::edx);
+    if (isRemainder) {
+        t.a.imul(x86::ecx, x86::ecx, static_cast<int32_t>(size));
+        t.a.sub(x86::eax, x86::ecx);
+        return;
+    }
+    t.a.mov(x86::eax, x86::ecx);
+    if (divisor < 0) {
+        t.a.neg(x86::eax);
+    }
+}
+
 void TranslateDivisionBy(Translator& t, int32_t divisor, bool isRemainder) {
     t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
     if (divisor == 0 || divisor == -1) {
@@ -136,24 +175,9 @@ void TranslateDivisionBy(Translator& t, int32_t divisor, bool isRemainder) {
             t.a.mov(x86::eax, divisionByZeroResult);
         }
     } else if (divisor > 0 && std::has_single_bit(static_cast<uint32_t>(divisor))) {
-        // Negative numbers are made larger, as the bits are cut downwards.
-        t.a.mov(x86::ecx, x86::eax);
-        t.a.sar(x86::ecx, 31);
-        t.a.and_(x86::ecx, divisor - 1);
-        t.a.add(x86::eax, x86::ecx);
-        if (isRemainder) {
-            t.a.and_(x86::eax, divisor - 1);
-            t.a.sub(x86::eax, x86::ecx);
-        } else {
-            t.a.sar(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
-        }
+        DivideByPower(t, divisor, isRemainder);
     } else {
-        t.a.mov(x86::ecx, divisor);
-        t.a.cdq();
-        t.a.idiv(x86::ecx);
-        if (isRemainder) {
-            t.a.mov(x86::eax, x86::edx);
-        }
+        DivideByMultiplying(t, divisor, isRemainder);
     }
 }
 

@@ -104,6 +104,10 @@ TEST_F(ScriptCallTest, FindsVariablesOfTheCallerByName) {
               5812);
     EXPECT_EQ(Run("int f() { return g(7); } int g(int p) { memoryZero(\"p\", 2); return p; }"), 9);
     EXPECT_EQ(Run("int f() { return memoryZero(\"none\", 2); }"), -1);
+    // Also those that a loop works with.
+    EXPECT_EQ(Run("int f() { int i, a; for (i = 0; i < 6; i++) { a += i; memoryZero(\"a\", 10);"
+                  "memoryZero(\"i\", 1); } return a * 10 + i; }"),
+              365);
 }
 
 TEST_F(ScriptCallTest, HandlersRunScriptFunctions) {

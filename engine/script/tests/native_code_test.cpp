@@ -64,6 +64,35 @@ TEST_F(NativeCodeTest, RandomProgramsGiveTheSame) {
     }
 }
 
+// Machine code divides by known numbers in other ways.
+TEST_F(NativeCodeTest, DividesByConstants) {
+    const int32_t divisors[] = {1,   2,     3,         7,          8,          10,
+                                100, 641,   65536,     -1,         -2,         -7,
+                                -8,  65537, 715827883, 1073741824, 2147483647, -2147483647};
+    const int32_t numbers[] = {0,    1,     -1,         7,           -7,       99,
+                               -100, 65536, 2147483647, -2147483647, INT32_MIN};
+    std::string text = "int r[36]; void f(int n) { int q;\n";
+    for (size_t k = 0; k < std::size(divisors); k++) {
+        const std::string divisor = std::to_string(divisors[k]), at = std::to_string(2 * k);
+        // The start of a loop is computed in whole numbers.
+        text += "for (q = n / (" + divisor + "); 0; q++) ; r[" + at + "] = q; r[" + at +
+                " + 1] = n % (" + divisor + ");\n";
+    }
+    program = Compile(text + "}");
+    ASSERT_NE(program, nullptr) << compiler.scriptCompileErrors[0];
+    const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
+    const auto* results = reinterpret_cast<const int32_t*>(program->data.cells.data());
+    for (const int32_t number : numbers) {
+        const ScriptArgument arguments[] = {number};
+        RunScriptFunction(context, f, arguments);
+        for (size_t k = 0; k < std::size(divisors); k++) {
+            const int64_t quotient = int64_t{number} / divisors[k];
+            EXPECT_EQ(results[2 * k], static_cast<int32_t>(quotient)) << number << divisors[k];
+            EXPECT_EQ(results[2 * k + 1], int64_t{number} % divisors[k]) << number << divisors[k];
+        }
+    }
+}
+
 // Pages are written or executed, never both.
 TEST_F(NativeCodeTest, MemoryIsNeverWritableAndExecutable) {
     program = Compile("int f() { return 1; }");
