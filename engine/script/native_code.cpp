@@ -5,6 +5,7 @@
 
 #include "engine/script/frames.h"
 #include "engine/script/native_translator.h"
+#include "engine/script/shared_globals.h"
 
 using namespace asmjit;
 
@@ -82,11 +83,6 @@ void EmitEnter(x86::Assembler& a) {
     a.ret();
 }
 
-bool HasParallels(const ScriptProgram& program) {
-    return std::any_of(program.functions.begin(), program.functions.end(),
-                       [](const auto& function) { return function->isParallel; });
-}
-
 // Copies the code to where it stays. Null: there is no memory for it.
 std::shared_ptr<NativeCode> Install(CodeHolder& holder) {
     const size_t pageSize = VirtMem::info().pageSize;
@@ -141,7 +137,7 @@ bool CompileNativeCode(std::span<ScriptFunction* const> functions) {
 bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAvx) {
     NativeBuilder b;
     b.hasAvx = hasAvx;
-    b.holdsGlobals = !HasParallels(*functions.front()->program);
+    b.sharedGlobals = FindSharedGlobals(*functions.front()->program);
     const Label enter = b.a.newLabel();
     b.a.bind(enter);
     EmitEnter(b.a);

@@ -18,12 +18,6 @@ x86::Mem InFrame(size_t offset) {
     return x86::qword_ptr(x86::rcx, static_cast<int32_t>(offset));
 }
 
-// Whether the frame is so simple that no function has to be called for it.
-bool IsPlain(const Translator& t) {
-    const bool sharesData = t.function.dataCell >= 0 && !t.b.holdsGlobals;
-    return !t.function.ownsTexts && !sharesData;
-}
-
 // Also when there is no room for the frame, which is an error.
 void CallEnterFunction(Translator& t) {
     const Label entered = t.a.newLabel();
@@ -104,11 +98,12 @@ void PushFrame(Translator& t) {
     t.a.lea(x86::rax, CellMemory(t.function.frameCells, 8));
     t.a.cmp(x86::rax, x86::qword_ptr(runRegister, offsetof(ScriptRunState, endOfCells)));
     t.a.ja(longWay);
-    if (t.function.dataCell >= 0) { // a call further out may be using the data
+    if (t.function.dataCell >= 0) { // a call further out may be using the data, or another thread
         t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
-        t.a.cmp(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
-        t.a.jne(longWay);
-        t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 1);
+        t.a.mov(x86::edx, 1);
+        t.a.xchg(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), x86::dl);
+        t.a.test(x86::dl, x86::dl);
+        t.a.jnz(longWay);
         t.a.mov(InFrame(offsetof(ScriptFrame, data)), x86::rax);
     } else {
         t.a.mov(InFrame(offsetof(ScriptFrame, data)), 0);
@@ -137,10 +132,10 @@ bool CallsHandlers(const ScriptFunction& function) {
 } // namespace
 
 void EnterFrame(Translator& t) {
-    if (IsPlain(t)) {
-        PushFrame(t);
-    } else {
+    if (t.function.ownsTexts) {
         CallEnterFunction(t);
+    } else {
+        PushFrame(t);
     }
     if (CallsHandlers(t.function)) {
         PrepareHandlerCalls(t);
@@ -162,7 +157,7 @@ void EnterFrame(Translator& t) {
 }
 
 void LeaveFrame(Translator& t) {
-    if (!IsPlain(t)) {
+    if (t.function.ownsTexts) {
         CallLeaveFunction(t);
         return;
     }

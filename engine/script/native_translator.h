@@ -41,7 +41,7 @@ struct NativeBuilder {
     asmjit::Zone zone;
     asmjit::ConstPool constants;
     asmjit::Label constantsLabel;
-    bool holdsGlobals = false; // see RegisterPool
+    std::vector<bool> sharedGlobals;
     bool hasAvx = false;
 
     // Calls the function in rax with the run and rdx. Keeps all registers that may hold cells.

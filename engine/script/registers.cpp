@@ -4,6 +4,7 @@
 
 #include "engine/script/memory_areas.h"
 #include "engine/script/program.h"
+#include "engine/script/shared_globals.h"
 #include "engine/script/whole_numbers.h"
 
 namespace {
@@ -157,9 +158,10 @@ void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWri
 constexpr size_t maximumPlaces = 32; // that are looked at in one region
 
 void AddPlaceUse(Planner& p, size_t instruction, const HeldPlace& place) {
-    const int base = place.place.cell;
-    const bool isOwn =
-        base == p.function.dataCell || (base == p.function.globalsCell && p.pool.holdsGlobals);
+    const DecodedBase& base = place.place;
+    const bool isOwn = base.cell == p.function.dataCell ||
+                       (base.cell == p.function.globalsCell && p.function.isEntry &&
+                        !p.pool.sharedGlobals[GlobalAt(*p.function.program, base.offset)]);
     if (p.plan.regionOf[instruction] == 0 || !isOwn) {
         return;
     }

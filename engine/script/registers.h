@@ -65,8 +65,8 @@ struct RegisterPlan {
 };
 
 struct RegisterPool {
-    std::vector<uint8_t> general, vector; // those that may be used, the best ones first
-    bool holdsGlobals = false;            // no other thread changes them
+    std::vector<uint8_t> general, vector;   // those that may be used, the best ones first
+    const std::vector<bool>& sharedGlobals; // which others may change at any time
 };
 
 // Whether other code runs in the middle of the instruction, which leaves nothing in registers.

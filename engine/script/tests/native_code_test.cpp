@@ -11,17 +11,18 @@
 
 class NativeCodeTest : public ScriptFixture {
 protected:
-    // All that a run of the function f leaves behind. Nothing when it took too long.
+    // All that two runs of LOOP leave behind. Nothing when they took too long.
     std::string Outcome(const std::string& text, bool native) {
         compiler.nativeCode = native;
         log.clear();
-        program = Compile(text);
+        compiler.scriptCompileErrors.clear();
+        program = CompileScript(compiler, state, WrapScriptText(text));
         if (program == nullptr) {
             return "doesn't compile";
         }
         EXPECT_EQ(program->LOOP->nativeCode != nullptr, native);
         if (native && !hasAvx) {
-            std::vector<ScriptFunction*> functions;
+            std::vector<ScriptFunction*> functions = {program->LOOP.get()};
             for (const auto& function : program->functions) {
                 functions.push_back(function.get());
             }
@@ -29,13 +30,8 @@ protected:
         }
         std::string outcome;
         context.roundsLeft = 1000000;
-        const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
         for (int run = 0; run < 2; run++) {
-            context.failed = false;
-            context.scriptErrorMessage.clear();
-            const float result = RunScriptFunctionFloat(context, f);
-            outcome += std::isnan(result) ? "nan" : std::to_string(result);
-            outcome += "\n";
+            RunScriptFunction(context, *program->LOOP);
             if (context.failed) {
                 outcome += context.scriptErrorMessage + context.scriptErrorFunction +
                            std::to_string(context.scriptErrorLine) + "\n";

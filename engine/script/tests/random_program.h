@@ -1,7 +1,7 @@
 #pragma once
 
 // Programs that nobody wrote but that compile: statements of all kinds on variables of all kinds.
-// Their function f ends soon.
+// Their LOOP ends soon.
 
 #include <string>
 
@@ -26,9 +26,13 @@ public:
         for (functions = 0; functions < 4; functions++) {
             AddFunction();
         }
-        text += "int f() {\n";
-        text += hasStructures ? "m.Transform(0.5, 1, 2, 3, 4, 5);\n" : "";
-        text += "return f0(3, 2.5) + f1(g0, h0) + f2(-2, 0.25) + f3(5, h1);\n}\n";
+        // Only LOOP uses these.
+        text += "int e0 = 2, e1; float y0 = 0.25, y1;\n";
+        text += hasStructures ? "vector z0 = {4, 5, 6}, z1;\n" : "";
+        isEntry = true;
+        text += "void OPEN() {}\nvoid CLOSE() {}\nvoid LOOP()\n{\nint a; float b;\n";
+        AddBody();
+        text += "h0 += f0(3, 2.5) + f1(g0, h0) + f2(-2, 0.25) + f3(5, h1);\n}\n";
         return text;
     }
 
@@ -65,7 +69,7 @@ private:
             case 9:
                 return Pick({"a", "s.n[2]", "buffer[3]", "title[1]"});
             default:
-                return Pick({"i0", "i1", "i2"});
+                return isEntry && Random(2) == 0 ? Pick({"e0", "e1"}) : Pick({"i0", "i1", "i2"});
         }
     }
 
@@ -81,7 +85,7 @@ private:
             case 7:
                 return "r[" + Index(4) + "].b";
             default:
-                return Pick({"x0", "x1", "x2"});
+                return isEntry && Random(2) == 0 ? Pick({"y0", "y1"}) : Pick({"x0", "x1", "x2"});
         }
     }
 
@@ -139,6 +143,9 @@ private:
     }
 
     std::string VectorVariable() {
+        if (isEntry && Random(2) == 0) {
+            return Pick({"z0", "z1"});
+        }
         return Random(4) == 0 ? "r[" + Index(4) + "].v" : Pick({"v0", "v1", "w", "s.v"});
     }
 
@@ -232,7 +239,7 @@ private:
             }
             text += "}\n";
         } else if (kind == 5 && Random(8) == 0) {
-            text += "return " + Number(2) + ";\n";
+            text += isEntry ? "return 0;\n" : "return " + Number(2) + ";\n";
         } else {
             AddAssignment();
         }
@@ -244,19 +251,24 @@ private:
         }
     }
 
-    void AddFunction() {
-        text += Pick({"int f", "float f"}) + std::to_string(functions) +
-                "(int a, float b)\n{\nint i0,i1,i2=4,k0,k1,k2,l0=6,g2=3; float x0,x1=1.5,x2;\n";
+    void AddBody() {
+        text += "int i0,i1,i2=4,k0,k1,k2,l0=6,g2=3; float x0,x1=1.5,x2;\n";
         text +=
             hasStructures ? "int l[5]; vector v0,v1={1,0.5,-2}; matrix n; pixel q={1,2};\n" : "";
+        text += isEntry && hasStructures ? "m.Transform(0.5,1,2,3,4,5);\n" : "";
         for (int i = 0; i < 4; i++) {
             AddStatement(3);
         }
+    }
+
+    void AddFunction() {
+        text += Pick({"int f", "float f"}) + std::to_string(functions) + "(int a, float b)\n{\n";
+        AddBody();
         text += "return i0+i1*x1;\n}\n";
     }
 
     RandomGenerator random;
     std::string text;
-    bool hasStructures = true;
+    bool hasStructures = true, isEntry = false;
     int functions = 0, loops = 0;
 };
