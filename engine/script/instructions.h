@@ -12,6 +12,10 @@
 // structures and texts lie in the data of the program or of the function; cells hold the addresses
 // of both. Handlers may read and write any variable of the calling function by its name, so during
 // a call of one with text arguments all variables must be in their cells.
+//
+// Native code also relies on this: in the order of the instructions a temporary is written before
+// it is read, by the last instruction that names it or by one on each way there. No later round of
+// a loop reads what an earlier one left in a temporary. Jumps back only go to where a loop begins.
 
 #include <cstdint>
 

@@ -302,7 +302,8 @@ void LoadHeldPlace(Translator& t, const HeldPlace& held) {
 }
 
 void FollowChanges(Translator& t) {
-    if (IsNativeCall(*t.instruction)) {
+    // A text may be the bytes of a structure.
+    if (IsNativeCall(*t.instruction) || t.decoded.op == ScriptOp::StoreArgumentByte) {
         t.vectors.clear();
         return;
     }

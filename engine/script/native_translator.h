@@ -179,6 +179,8 @@ void LoadVariables(Translator& t, Kept kept);
 void EnterFrame(Translator& t);
 void LeaveFrame(Translator& t);
 
+// What to jump to for an instruction: where it begins, or a place that changes the registers first.
+asmjit::Label JumpLabel(Translator& t, int target);
 asmjit::Label EndOfInstruction(Translator& t);
 // Calls a function with the context and the instruction, from the rare section. Keeps the registers
 // of all cells.
@@ -188,6 +190,7 @@ void Fail(Translator& t);
 
 // ---- Instructions
 
+void TranslateJump(Translator& t);
 void TranslateArithmetic(Translator& t);
 void TranslateIntArithmetic(Translator& t);
 void TranslateMove(Translator& t);

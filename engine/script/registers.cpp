@@ -14,11 +14,6 @@ int64_t Weight(int depth) {
     return int64_t{1} << (3 * std::min(depth, 10));
 }
 
-bool IsJump(const ScriptInstruction& i) {
-    const auto op = static_cast<ScriptOp>(i.op);
-    return op <= ScriptOp::CountLoopTo || (op >= ScriptOp::Jumps && op < ScriptOp::Elementwise);
-}
-
 // How a region uses a cell as one class.
 struct CellUse {
     int64_t reads = 0, all = 0; // weighted
@@ -56,7 +51,6 @@ struct Planner {
     const RegisterPool& pool;
     int firstTemporary;
     RegisterPlan plan = {};
-    std::vector<int> depths = {};         // of each instruction: loops around it
     std::vector<int> earlierWriters = {}; // of each instruction: others that wrote the same value
     std::vector<Temporary> temporaries = {};
     std::vector<bool> staysInMemory = {}; // of each variable's cell
@@ -64,46 +58,6 @@ struct Planner {
     RegionUses outside = {}, loop = {};
     int region = 0, lastCall = 0, lastTarget = 0; // of the instructions so far
 };
-
-// Finds the loops, which are where a jump goes back.
-void FindRegions(Planner& p) {
-    const std::vector<ScriptInstruction>& code = p.function.code;
-    const size_t count = code.size();
-    p.plan.isTarget.assign(count, 0);
-    std::vector<int> lastOfLoop(count, -1); // of the loop that begins here
-    for (size_t i = 0; i < count; i++) {
-        if (static_cast<ScriptOp>(code[i].op) == ScriptOp::Switch) {
-            const auto& table = *static_cast<const ScriptJumpTable*>(code[i].pointer);
-            p.plan.isTarget[table.otherwise] = 1;
-            for (const auto& [value, instruction] : table.cases) {
-                p.plan.isTarget[instruction] = 1;
-            }
-        } else if (IsJump(code[i])) {
-            const size_t target = i + 1 + static_cast<size_t>(static_cast<int64_t>(code[i].x));
-            p.plan.isTarget[target] = 1;
-            if (target <= i) {
-                lastOfLoop[target] = static_cast<int>(i);
-            }
-        }
-    }
-    p.depths.assign(count, 0);
-    p.plan.regionOf.assign(count, 0);
-    p.plan.regions.resize(1);
-    std::vector<int> ends; // of the loops around
-    int regionEnd = -1;
-    for (int i = 0; i < static_cast<int>(count); i++) {
-        std::erase_if(ends, [&](int end) { return end < i; });
-        if (lastOfLoop[i] >= 0) {
-            if (i > regionEnd) {
-                p.plan.regions.push_back({{}, {}, true});
-            }
-            ends.push_back(lastOfLoop[i]);
-            regionEnd = std::max(regionEnd, lastOfLoop[i]);
-        }
-        p.depths[i] = static_cast<int>(ends.size());
-        p.plan.regionOf[i] = i > regionEnd ? 0 : static_cast<uint16_t>(p.plan.regions.size() - 1);
-    }
-}
 
 // Variables that are used as memory and written in between need their cells.
 void FindMemoryVariables(Planner& p) {
@@ -137,7 +91,7 @@ bool ReadsNumbers(const Planner& p, size_t instruction) {
 }
 
 void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWrite) {
-    const bool isLoop = p.plan.regionOf[instruction] != 0;
+    const bool isLoop = p.plan.loops.regions[instruction] != 0;
     if (cell < p.firstTemporary && (!isLoop || p.staysInMemory[cell])) {
         return;
     }
@@ -147,7 +101,7 @@ void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWri
     if (use.all == 0) {
         region.used.push_back(index);
     }
-    const int64_t weight = Weight(p.depths[instruction]);
+    const int64_t weight = Weight(p.plan.loops.depths[instruction]);
     use.all += weight;
     use.reads += isWrite ? 0 : weight;
     use.numberReads +=
@@ -162,7 +116,7 @@ void AddPlaceUse(Planner& p, size_t instruction, const HeldPlace& place) {
     const bool isOwn = base.cell == p.function.dataCell ||
                        (base.cell == p.function.globalsCell && p.function.isEntry &&
                         !p.pool.sharedGlobals[GlobalAt(*p.function.program, base.offset)]);
-    if (p.plan.regionOf[instruction] == 0 || !isOwn) {
+    if (p.plan.loops.regions[instruction] == 0 || !isOwn) {
         return;
     }
     std::vector<PlaceUse>& places = p.loop.places;
@@ -172,7 +126,7 @@ void AddPlaceUse(Planner& p, size_t instruction, const HeldPlace& place) {
         use = places.insert(places.end(), {place});
     }
     if (use != places.end()) {
-        use->all += Weight(p.depths[instruction]);
+        use->all += Weight(p.plan.loops.depths[instruction]);
     }
 }
 
@@ -268,7 +222,7 @@ void NoteWrite(Planner& p, int instruction, int cell, bool isMemory) {
 // Whether the value is no longer in the register that the writer left it in.
 bool IsLost(const Planner& p, const Temporary& temporary, int reader) {
     return temporary.isInMemory || temporary.writer < p.lastCall ||
-           p.plan.regionOf[temporary.writer] != p.plan.regionOf[reader];
+           p.plan.loops.regions[temporary.writer] != p.plan.loops.regions[reader];
 }
 
 void PlanRead(Planner& p, int i, int read, const CellRead& value) {
@@ -317,14 +271,14 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
          cell < d.memoryRead.first + d.memoryRead.count; cell++) {
         NeedInMemory(p, cell);
     }
-    RegionUses& uses = p.plan.regionOf[i] != 0 ? p.loop : p.outside;
+    RegionUses& uses = p.plan.loops.regions[i] != 0 ? p.loop : p.outside;
     if (IsNativeCall(p.function.code[i])) {
         p.lastCall = i;
-        uses.calls += Weight(p.depths[i]);
+        uses.calls += Weight(p.plan.loops.depths[i]);
     }
     if (d.writtenBytes > 0 && d.bases[0].cell != p.function.frameCell) {
         uses.changes.push_back(
-            {{d.bases[0].cell, d.bases[0].offset, d.writtenBytes}, Weight(p.depths[i])});
+            {{d.bases[0].cell, d.bases[0].offset, d.writtenBytes}, Weight(p.plan.loops.depths[i])});
     }
     NoteElementAddress(p.areas, p.function.code[i], d);
 
@@ -402,7 +356,8 @@ RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& p
                  argumentCells * static_cast<int>(function.parameters.size()) +
                      static_cast<int>(function.initialCells.size())};
     const size_t count = function.code.size();
-    FindRegions(p);
+    p.plan.loops = FindLoops(function);
+    p.plan.regions.resize(static_cast<size_t>(p.plan.loops.regionCount));
     p.plan.instructions.reserve(count);
     for (const ScriptInstruction& instruction : function.code) {
         p.plan.instructions.push_back(DecodeInstruction(instruction));
@@ -417,14 +372,14 @@ RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& p
     p.outside.uses.resize(p.temporaries.size() * cellClasses);
     p.loop.uses.resize(p.temporaries.size() * cellClasses);
     for (int i = 0; i < static_cast<int>(count); i++) {
-        if (p.plan.regionOf[i] != p.region) {
+        if (p.plan.loops.regions[i] != p.region) {
             if (p.region != 0) {
                 ChooseRegisters(p, p.loop, p.plan.regions[p.region]);
             }
-            p.region = p.plan.regionOf[i];
+            p.region = p.plan.loops.regions[i];
             p.lastCall = i;
         }
-        p.lastTarget = p.plan.isTarget[i] != 0 ? i : p.lastTarget;
+        p.lastTarget = p.plan.loops.isTarget[i] != 0 ? i : p.lastTarget;
         PlanInstruction(p, i, p.plan.instructions[i]);
     }
     ChooseRegisters(p, p.outside, p.plan.regions.front());

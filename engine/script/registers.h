@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/script/decode.h"
+#include "engine/script/loops.h"
 
 struct ScriptFunction;
 
@@ -34,7 +35,6 @@ struct HeldPlace {
 struct CodeRegion {
     std::vector<HeldCell> held;
     std::vector<HeldPlace> places;
-    bool isLoop = false;
 };
 
 // The operand of an instruction that computes with vectors; cell -1: it is none. The first one is
@@ -57,11 +57,10 @@ std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& instruction
 
 struct RegisterPlan {
     std::vector<DecodedInstruction> instructions;
+    LoopMap loops;
     std::vector<CodeRegion> regions;      // the first one is all that stands in no loop
-    std::vector<uint16_t> regionOf;       // of each instruction
     std::vector<uint8_t> readsFromMemory; // a bit for each read: what it needs isn't in a register
     std::vector<uint8_t> writesToMemory;  // the result is also needed in its cells
-    std::vector<uint8_t> isTarget;        // something jumps there
 };
 
 struct RegisterPool {
