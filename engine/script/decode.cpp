@@ -1,5 +1,7 @@
 #include "engine/script/decode.h"
 
+#include <algorithm>
+
 #include "engine/script/program.h"
 
 namespace {
@@ -245,4 +247,34 @@ bool IsFloatArithmetic(const DecodedInstruction& d, double constant) {
     };
     return d.op == ScriptOp::Arithmetics && d.result.type == CellClass::Float && isFloat(d.left) &&
            isFloat(d.right);
+}
+
+bool CallsOtherCode(const ScriptInstruction& instruction) {
+    const auto op = static_cast<ScriptOp>(instruction.op);
+    if (op >= ScriptOp::MathInt && op <= ScriptOp::MathNumber) {
+        switch (static_cast<MathFunction>(instruction.x)) {
+            case MathFunction::Sin:
+            case MathFunction::Sinq:
+            case MathFunction::Cos:
+            case MathFunction::Cosq:
+            case MathFunction::Sqrt:
+            case MathFunction::Abs:
+                return false;
+            default:
+                return true;
+        }
+    }
+    return (op >= ScriptOp::CallScript && op <= ScriptOp::CallFloatToInt) ||
+           op == ScriptOp::OwnText;
+}
+
+bool LendsVariables(const ScriptInstruction& instruction) {
+    const auto op = static_cast<ScriptOp>(instruction.op);
+    if (op < ScriptOp::CallInt || op > ScriptOp::CallFloatToInt) {
+        return false;
+    }
+    const auto& callee = *static_cast<const ScriptFunction*>(instruction.pointer);
+    return callee.isVariadic || callee.callMode == ScriptCallMode::Program ||
+           std::any_of(callee.parameters.begin(), callee.parameters.end(),
+                       [](const ScriptParameter& p) { return p.kind == ScriptKind::String; });
 }

@@ -56,3 +56,9 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& instruction);
 
 // Whether an arithmetic operation works on floats alone, its constant included.
 bool IsFloatArithmetic(const DecodedInstruction& instruction, double constant);
+
+// Whether other code runs in the middle of the instruction, which leaves nothing in registers.
+bool CallsOtherCode(const ScriptInstruction& instruction);
+
+// Whether it calls a handler that may look for variables of the caller by their names.
+bool LendsVariables(const ScriptInstruction& instruction);

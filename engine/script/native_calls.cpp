@@ -40,15 +40,6 @@ void SetNext(Translator& t) {
     t.a.mov(x86::qword_ptr(x86::rcx, offsetof(ScriptFrame, next)), x86::rax);
 }
 
-// Whether the handler may look for variables of the caller by their names.
-bool SeesVariables(const ScriptFunction& function) {
-    bool hasText = function.isVariadic || function.callMode == ScriptCallMode::Program;
-    for (const ScriptParameter& parameter : function.parameters) {
-        hasText = hasText || parameter.kind == ScriptKind::String;
-    }
-    return hasText;
-}
-
 // Stops after the statement when something in it failed.
 void CheckFailure(Translator& t) {
     const Label failed = t.a.newLabel();
@@ -114,7 +105,7 @@ void TranslateHandlerCall(Translator& t) {
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(handler));
     t.a.mov(x86::rdi, x86::rsp);
     t.a.call(x86::qword_ptr(x86::rax));
-    LoadVariables(t, SeesVariables(callee) ? Kept::Addresses : Kept::SavedRegisters);
+    LoadVariables(t, LendsVariables(*t.instruction) ? Kept::Addresses : Kept::SavedRegisters);
     if (isFloat && t.decoded.result.type == CellClass::Float) {
         SetFloat(t, x86::xmm0);
     } else if (isFloat) {

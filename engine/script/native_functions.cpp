@@ -9,6 +9,8 @@ using namespace asmjit;
 
 namespace {
 
+constexpr uint32_t loopAlignment = 32; // processors read code in such pieces
+
 bool IsInLoop(const Translator& t) {
     return t.region != 0;
 }
@@ -280,6 +282,9 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
             }
         }
         if (t.labels[k].isValid()) {
+            if (plan.loops.lastSources[k] >= static_cast<int>(k)) {
+                t.a.align(AlignMode::kCode, loopAlignment);
+            }
             t.a.bind(t.labels[k]);
             t.vectors.clear();
         }

@@ -102,7 +102,26 @@ void TranslateComparison(Translator& t) {
     JumpWhen(t, t.decoded.when ? condition : x86::negateCond(condition));
 }
 
+// The rounds of a short loop that only computes are counted when it ends.
+bool TranslateShortLoop(Translator& t) {
+    const int number = t.plan.counted.innermost[t.position];
+    const bool isHeld = IntResult(t) != x86::eax;
+    if (number < 0 || !isHeld || t.plan.counted.loops[number].last != t.position ||
+        !t.plan.counted.loops[number].isInnermost) {
+        return false;
+    }
+    t.a.add(IntResult(t), t.instruction->y);
+    t.a.cmp(IntResult(t), t.instruction->integer);
+    t.a.jl(t.labels[TargetOf(t)]);
+    t.a.sub(IntResult(t), t.instruction->y);
+    t.a.sub(roundsRegister, t.plan.counted.loops[number].rounds);
+    return true;
+}
+
 void TranslateCount(Translator& t) {
+    if (TranslateShortLoop(t)) {
+        return;
+    }
     const x86::Gp counter = ReadInt(t, leftRead, x86::ecx);
     t.a.lea(x86::eax, x86::ptr(counter.r64(), t.instruction->y));
     if (t.decoded.op == ScriptOp::CountLoop) {

@@ -39,13 +39,25 @@ void TolerateRarely(Translator& t, Label bad,
     t.a.jmp(EndOfInstruction(t));
 }
 
+// Whether the index is the counter of a loop that stays within so many elements.
+bool IsIndexInside(const Translator& t, int count) {
+    const CountedLoops& counted = t.plan.counted;
+    int loop = counted.innermost[t.position];
+    while (loop >= 0 && counted.loops[loop].counter != t.decoded.index) {
+        loop = counted.loops[loop].outer;
+    }
+    return loop >= 0 && counted.loops[loop].from >= 0 && counted.loops[loop].to <= count;
+}
+
 // Checks the index. Uses ecx and rdx.
 x86::Mem ReadElement(Translator& t, int base, uint32_t shift) {
     const x86::Gp index = ReadInt(t, indexRead, x86::ecx);
-    const Label bad = t.a.newLabel();
-    t.a.cmp(index, t.instruction->y);
-    t.a.jae(bad);
-    TolerateRarely(t, bad, TolerateBadIndex);
+    if (!IsIndexInside(t, t.instruction->y)) {
+        const Label bad = t.a.newLabel();
+        t.a.cmp(index, t.instruction->y);
+        t.a.jae(bad);
+        TolerateRarely(t, bad, TolerateBadIndex);
+    }
     x86::Mem element = ReadBase(t, base, x86::rdx);
     element.setIndex(index.r64(), shift);
     return element;

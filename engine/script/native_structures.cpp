@@ -303,7 +303,7 @@ void LoadHeldPlace(Translator& t, const HeldPlace& held) {
 
 void FollowChanges(Translator& t) {
     // A text may be the bytes of a structure.
-    if (IsNativeCall(*t.instruction) || t.decoded.op == ScriptOp::StoreArgumentByte) {
+    if (CallsOtherCode(*t.instruction) || t.decoded.op == ScriptOp::StoreArgumentByte) {
         t.vectors.clear();
         return;
     }

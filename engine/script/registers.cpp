@@ -272,7 +272,7 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
         NeedInMemory(p, cell);
     }
     RegionUses& uses = p.plan.loops.regions[i] != 0 ? p.loop : p.outside;
-    if (IsNativeCall(p.function.code[i])) {
+    if (CallsOtherCode(p.function.code[i])) {
         p.lastCall = i;
         uses.calls += Weight(p.plan.loops.depths[i]);
     }
@@ -332,25 +332,6 @@ DecodedBase VectorOperand(const DecodedInstruction& d, int base) {
     return d.width == 0 || isMatrix ? DecodedBase{} : d.bases[base];
 }
 
-bool IsNativeCall(const ScriptInstruction& instruction) {
-    const auto op = static_cast<ScriptOp>(instruction.op);
-    if (op >= ScriptOp::MathInt && op <= ScriptOp::MathNumber) {
-        switch (static_cast<MathFunction>(instruction.x)) {
-            case MathFunction::Sin:
-            case MathFunction::Sinq:
-            case MathFunction::Cos:
-            case MathFunction::Cosq:
-            case MathFunction::Sqrt:
-            case MathFunction::Abs:
-                return false;
-            default:
-                return true;
-        }
-    }
-    return (op >= ScriptOp::CallScript && op <= ScriptOp::CallFloatToInt) ||
-           op == ScriptOp::OwnText;
-}
-
 RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& pool) {
     Planner p = {function, pool,
                  argumentCells * static_cast<int>(function.parameters.size()) +
@@ -364,6 +345,7 @@ RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& p
     }
     FindWholeNumbers(function, p.firstTemporary, p.plan.instructions);
     FindMemoryVariables(p);
+    p.plan.counted = FindCountedLoops(function, p.plan.loops, p.plan.instructions);
 
     p.plan.readsFromMemory.assign(count, 0);
     p.plan.writesToMemory.assign(count, 0);

@@ -58,6 +58,7 @@ std::array<CellRead, maximumReads> ReadsOf(const DecodedInstruction& instruction
 struct RegisterPlan {
     std::vector<DecodedInstruction> instructions;
     LoopMap loops;
+    CountedLoops counted;
     std::vector<CodeRegion> regions;      // the first one is all that stands in no loop
     std::vector<uint8_t> readsFromMemory; // a bit for each read: what it needs isn't in a register
     std::vector<uint8_t> writesToMemory;  // the result is also needed in its cells
@@ -67,8 +68,5 @@ struct RegisterPool {
     std::vector<uint8_t> general, vector;   // those that may be used, the best ones first
     const std::vector<bool>& sharedGlobals; // which others may change at any time
 };
-
-// Whether other code runs in the middle of the instruction, which leaves nothing in registers.
-bool IsNativeCall(const ScriptInstruction& instruction);
 
 RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& pool);

@@ -49,6 +49,7 @@ private:
         const std::string size = std::to_string(count);
         return Random(30) == 0  ? Int(1)
                : Random(2) == 0 ? std::to_string(Random(count))
+               : Random(2) == 0 ? Pick({"k0", "k1", "k2", "i0"})
                                 : Pick({"k0%", "k1%", "abs(k0-5)/2%", "(k1*3+1)%"}) + size;
     }
 
@@ -195,7 +196,7 @@ private:
 
     void AddLoop(int depth) {
         const std::string counter = "k" + std::to_string(loops++);
-        const std::string limit = Pick({"5", "9", "l0", "g2", "12.5"});
+        const std::string limit = Pick({"3", "4", "5", "8", "9", "l0", "g2", "12.5"});
         switch (Random(4)) {
             case 0:
                 text += counter + "=0; while(" + counter + "<7";
