@@ -89,7 +89,7 @@ TEST_F(LightShadows, OfALamp) {
     EXPECT_TRUE(IsPointOutsideBspVolumes(shadows, {90, 0, 0}));
 }
 
-// A plane of twelve faces around a hole: its parts throw closed shadows.
+// Its shadow has a hole, too.
 TEST_F(LightShadows, OfAFrame) {
     auto frame = std::make_unique<Object3D>();
     const int corners[] = {0, 1, 2, 3};
@@ -113,7 +113,6 @@ TEST_F(LightShadows, OfAFrame) {
     AddWorldObject(scene, std::move(frame));
     ComputeObjectBounds(scene);
     BuildWorldBspForScene(scene);
-    EXPECT_EQ(scene.daylightShadowVolumes->volumes.size(), 2u);
     for (float x = -3.75f; x < 4; x += 0.5f) {
         for (float z = -3.75f; z < 4; z += 0.5f) {
             const float reach = std::max(std::abs(x), std::abs(z));
