@@ -49,7 +49,8 @@ struct Light {
     Vec3 RayTo(const Vec3& point) const { return isDirection ? light : point - light; }
 };
 
-// Shadows begin where rays enter a mesh, so the normals have to point into it. Those of rooms do.
+// World objects have their normals turned inward: to the visible side of rooms, and away from that
+// of all others. Shadows begin at faces whose visible side is dark, so lit ones lie outside.
 void AddCaster(MeshMerger& casters, const Object3D& object) {
     const size_t first = casters.faces.size();
     MeshMergerAddObjectWorld(casters, object);
