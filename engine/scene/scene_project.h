@@ -14,10 +14,10 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/image/texture_slots.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/vegetation.h"
 
 struct ScriptFunction;
-struct TextureLoading;   // texture decoding in the background, which ends with this record
-struct VegetationObject; // a plant's form
+struct TextureLoading; // texture decoding in the background, which ends with this record
 struct VertexBuffer;
 
 constexpr int maximumVegetals = 8192;
@@ -50,6 +50,7 @@ struct SceneTextureExtras {
     std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
     int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
     bool alphaOverride = false;
+    bool bumpMapping = true;     // off: height maps are never shown
     std::string rawDataSwapPath; // file that pixels are parked in between uses; empty: none
     bool rawDataInMemory = true;
     int textureLoadSetup = 0; // stored with the project
@@ -57,15 +58,6 @@ struct SceneTextureExtras {
     // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them. They
     // work on copies: slots may change meanwhile.
     std::shared_ptr<TextureLoading> textureLoading;
-};
-
-// ---- Plants
-
-struct Vegetal {
-    std::shared_ptr<VegetationObject> displayed; // form, place and box
-    std::shared_ptr<VegetationObject> traced;    // form that rays meet
-    int shadowSize = 0;                          // side of its shadow map; 0: none
-    std::vector<uint8_t> shadowCoverage;         // the map, kept for reloads of textures
 };
 
 // ---- Files stored in the project
