@@ -14,10 +14,10 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/image/texture_slots.h"
 #include "engine/mesh/object3d.h"
-#include "engine/scene/vegetation.h"
 
 struct ScriptFunction;
-struct TextureLoading; // texture decoding in the background, which ends with this record
+struct TextureLoading;   // texture decoding in the background, which ends with this record
+struct VegetationObject; // a plant's form
 struct VertexBuffer;
 
 constexpr int maximumVegetals = 8192;
@@ -58,6 +58,15 @@ struct SceneTextureExtras {
     // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them. They
     // work on copies: slots may change meanwhile.
     std::shared_ptr<TextureLoading> textureLoading;
+};
+
+// ---- Plants
+
+struct Vegetal {
+    std::shared_ptr<VegetationObject> displayed; // form, place and box
+    std::shared_ptr<VegetationObject> traced;    // form that rays meet
+    int shadowSize = 0;                          // side of its shadow map; 0: none
+    std::vector<uint8_t> shadowCoverage;         // the map, kept for reloads of textures
 };
 
 // ---- Files stored in the project
