@@ -119,8 +119,8 @@ struct BoneMarker {
 struct SceneEditing {
     // Object and target object, of the kind that is being edited; -1: none.
     std::array<int, 2> selectedObjectIndex = {-1, -1};
+    bool editTargetAdded = false; // added objects are edited, not world objects
     OrbitAngles orbitAngles = {0, -512, 500000};
-    int editMode = 0;
     bool faceSelectMode = false;
     bool vertexSelectMode = false;
     std::array<int, 2> viewOptions = {};
