@@ -1,6 +1,5 @@
 #include "engine/scene/vegetal_shadow_textures.h"
 
-#include "engine/scene/prelit_textures.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -43,10 +42,7 @@ void ShowVegetalShadow(const SceneRecord& scene, int vegetal) {
     scene.textureActions.createTexture(texture, size, size, pixels, true);
 }
 
-void ReloadVegetalShadowTextures(SceneRecord& scene) {
-    for (int i = 0; i < textureSlotCount; i++) {
-        BuildPrelitTexture(scene, i, scene.bumpSlots[i]);
-    }
+void ReloadVegetalShadowTextures(const SceneRecord& scene) {
     for (int i = 0; i < static_cast<int>(scene.vegetals.size()); i++) {
         ShowVegetalShadow(scene, i);
     }

@@ -11,6 +11,6 @@ int VegetalShadowTexture(const SceneLighting& scene, int vegetal);
 // plant without a map gets no texture.
 void ShowVegetalShadow(const SceneRecord& scene, int vegetal);
 
-// After the device's textures went: those of all plants, and the pre-lit copies of textures.
-void ReloadVegetalShadowTextures(SceneRecord& scene);
+// Those of all plants.
+void ReloadVegetalShadowTextures(const SceneRecord& scene);
 void FreeVegetalShadowTextures(const SceneRecord& scene);
