@@ -1,4 +1,4 @@
-#include "engine/scene/shading_methods.h"
+#include "engine/scene/shading_switch.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,7 +7,7 @@
 
 using testing::ElementsAre;
 
-TEST(ShadingMethods, OfEachPass) {
+TEST(ShadingSwitch, OfEachPass) {
     SceneRecord scene;
     SetDynamicShadersMethod(scene, 2);
     EXPECT_THAT(scene.shadersMethod, ElementsAre(0, 0, 2));
@@ -23,7 +23,7 @@ TEST(ShadingMethods, OfEachPass) {
     }
 }
 
-TEST(ShadingMethods, OfScenesInside) {
+TEST(ShadingSwitch, OfScenesInside) {
     SceneRecord scene;
     SecondaryScene secondary;
     secondary.scene = std::make_shared<SceneRecord>();
