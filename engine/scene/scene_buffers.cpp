@@ -375,22 +375,6 @@ void CreateWorldBuffers(SceneRecord& scene, int object, Object3D& mesh, bool has
 
 // ---- Scenes
 
-// The scene's secondary scenes, unless it is one itself. A record that several of them show comes
-// once.
-std::vector<SceneRecord*> ScenesDrawnIn(const SceneRecord& scene) {
-    std::vector<SceneRecord*> records;
-    if (scene.isSecondaryScene) {
-        return records;
-    }
-    for (const SecondaryScene* secondary : scene.registeredSecondaryScenes) {
-        SceneRecord* record = secondary->scene.get();
-        if (record != nullptr && std::ranges::find(records, record) == records.end()) {
-            records.push_back(record);
-        }
-    }
-    return records;
-}
-
 void TakeSourceSettings(SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const int source = SourceOfInstance(scene, i);
@@ -539,7 +523,7 @@ void FreeEdgeBuffers(SceneRecord& scene) {
 
 void CreateAllEdgeBuffers(SceneRecord& scene) {
     CreateEdgeBuffers(scene, scene);
-    for (SceneRecord* record : ScenesDrawnIn(scene)) {
+    for (SceneRecord* record : FollowingScenes(scene)) {
         CreateEdgeBuffers(*record, scene);
         ShareEffectSet(scene.effectSet, record->effectSet);
     }
@@ -547,7 +531,7 @@ void CreateAllEdgeBuffers(SceneRecord& scene) {
 
 void FreeAllEdgeBuffers(SceneRecord& scene) {
     FreeEdgeBuffers(scene);
-    for (SceneRecord* record : ScenesDrawnIn(scene)) {
+    for (SceneRecord* record : FollowingScenes(scene)) {
         FreeEdgeBuffers(*record);
     }
 }
