@@ -18,11 +18,11 @@ int AddedObjectFrameCount(const SceneRecord&, int) {
 
 void ClampAddedObjectFrame(SceneRecord&, int) {}
 
-bool DrawKeyedWorldObject(ScenePass&, SceneRecord&, int, const ObjectFrame&, const KeyPose&) {
+bool DrawKeyedWorldObject(ScenePass&, SceneRecord&, int, const ObjectFrame&, const MorphPose&) {
     return {};
 }
 
-bool DrawKeyedAddedObject(ScenePass&, SceneRecord&, int, const ObjectFrame&, const KeyPose&) {
+bool DrawKeyedAddedObject(ScenePass&, SceneRecord&, int, const ObjectFrame&, const MorphPose&) {
     return {};
 }
 

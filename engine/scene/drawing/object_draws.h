@@ -46,14 +46,14 @@ void ClampAddedObjectFrame(SceneRecord& scene, int object);
 
 // ---- Objects that move by themselves
 
-struct KeyPose {
+struct MorphPose {
     int keyA = 0, keyB = 0;
     float t = 0; // 0: keyA
 };
 bool DrawKeyedWorldObject(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame,
-                          const KeyPose& pose);
+                          const MorphPose& pose);
 bool DrawKeyedAddedObject(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame,
-                          const KeyPose& pose);
+                          const MorphPose& pose);
 
 // In the pose that the object's skeleton has.
 bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame,

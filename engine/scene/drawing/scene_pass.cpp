@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 
 namespace {
