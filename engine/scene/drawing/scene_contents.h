@@ -24,5 +24,5 @@ struct SceneContents {
 bool DrawSceneContents(ScenePass& pass, const SceneContents& contents = {});
 
 // The added objects as they have to be drawn: by their drawOrder, then the farthest first, for
-// blending. The list is kept for the next call.
+// blending.
 void SortAddedObjects(const SceneRecord& scene, const Vec3& eye, std::vector<int>& order);

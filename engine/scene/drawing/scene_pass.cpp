@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "engine/render/drawing.h"
-#include "engine/render/effect_parameters.h"
 
 namespace {
 
@@ -328,30 +327,6 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
            WithoutW(pass.light != nullptr ? pass.light->multi : LampMulti(pass)));
     if (pass.light != nullptr) {
         GiveLight(effect, *pass.light, surface);
-    }
-}
-
-void UpdateScriptShaders(ScenePass& pass) {
-    const SceneRecord& main = pass.scene;
-    const bool isSun = pass.light == nullptr || pass.light->kind == LightKind::Daylight;
-    const int mapSize = isSun ? main.shadowMapOneSize : main.shadowMapFourtySize;
-    const auto update = [&](SceneRecord& scene) {
-        for (const ScriptShader& shader : scene.scriptShaders) {
-            if (shader.buffer == nullptr) {
-                continue;
-            }
-            GiveConstants(pass, *shader.buffer);
-            if (!main.shadowMapSizeVar.empty() && mapSize > 0) {
-                const auto size = static_cast<float>(mapSize);
-                SetEffectConstant(shader.buffer.get(), main.shadowMapSizeVar, {size, 1 / size, 0});
-            }
-        }
-    };
-    update(pass.scene);
-    if (!main.isSecondaryScene) {
-        for (SecondaryScene* secondary : main.registeredSecondaryScenes) {
-            update(*secondary->scene);
-        }
     }
 }
 

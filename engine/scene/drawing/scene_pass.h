@@ -170,9 +170,6 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
                  const DrawnSurface& surface);
 // The same without the draw, for effects that scripts draw with.
 void GiveConstants(ScenePass& pass, VertexBuffer& effect, const DrawnSurface& surface = {});
-// For all effects that scripts loaded, at the start of a frame and of each light: they may draw
-// with them in their hooks.
-void UpdateScriptShaders(ScenePass& pass);
 
 // ---- Scripts and other scenes
 

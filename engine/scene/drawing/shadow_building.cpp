@@ -9,9 +9,9 @@ Mat4 ProjectorOf(const ScenePass&, const PassLight&) {
 }
 
 bool IsSphereInShadowView(const ScenePass&, const Vec3&, float) {
-    return {};
+    return true;
 }
 
 bool IsShadowColumnInView(const SceneRecord&, const Vec3&, const Vec3&, float) {
-    return {};
+    return true;
 }
