@@ -44,9 +44,8 @@ enum class ShadowTest : uint8_t {
 struct PassLight {
     int number = -1; // of the device's lights, or daylightNumber
     LightKind kind = LightKind::Point;
-    Vec3 position; // daylight has none
-    Vec3 direction = {0, 1,
-                      0}; // of the rays, of unit length; lamps that shine all around have none
+    Vec3 position;              // daylight has none
+    Vec3 direction = {0, 1, 0}; // of the rays, of unit length; only daylight and spots have one
     Vec3 color;
     float attenuation = 1; // its power is 1 by this and by the distance
     float range = 0;       // it ends here, and fades from 0.7 of it on
