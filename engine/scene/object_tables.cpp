@@ -91,7 +91,6 @@ void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
     }
     RenumberLinks(scene.addedLinks, renumber);
     renumber(scene.lodRedirectIndex);
-    renumber(scene.lightOwnerObject);
     renumber(scene.cloneShadowMappedAdded);
 }
 

@@ -59,20 +59,26 @@ struct CloneOcclusionBox {
     Vec3 centre;
 };
 
+// How an object is drawn in the current frame; see drawing/object_visibility.h. Nothing else may
+// use these as marks. Of an object whose scene is drawn inside another one, the matrix, the room
+// and the lights belong to that world.
+struct ObjectFrame {
+    Mat4 matrix;
+    int room = -1;                            // world object that it stands in; -1: none
+    std::array<int, 3> lights = {-1, -1, -1}; // it is drawn with: see light_selection.h
+    bool inView = false;                      // it is drawn
+    bool inRange = false;                     // it is near enough to throw shadows and to be lit
+    bool connectedMark = false;               // its room can be reached from the camera's
+};
+
 // What both kinds of objects have.
-struct SceneObjectState {
+struct SceneObjectState : ObjectFrame {
     bool visible = true;
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;
     CloneOcclusionBox cloneOcclusion;
     float drawRadius = -1; // that draws use; see CopyObjectRadii
-
-    // Written each frame: whether it is drawn, whether it is near enough, and whether its room can
-    // be reached from the camera's. Nothing else may use these as marks.
-    bool inView = false;
-    bool inRange = false;
-    bool connectedMark = false;
 
     std::unique_ptr<ShaderContexts> shaderContexts; // null: the built-in effects
     bool ambientPass = true;

@@ -97,7 +97,10 @@ struct SceneProject {
 
     // Stored for the editor.
     std::array<int, 2> panelState = {};
+    // Navigation markers that are shown while the group of this number is current: the sum of 1, 2,
+    // 4 and 8 for the objects' sceneId 0 to 3.
     std::array<int, 4> partitionCells = {15, 15, 15, 15};
+    int currentGroup = 0; // of new objects, too; scripts may set any number
     std::vector<uint8_t> partitionData;
     std::vector<uint8_t> lightingBuffer;
     std::array<int, 2> gridSizes = {27, 35};
