@@ -42,13 +42,6 @@ VertexBuffer* EffectOfVolume(const ScenePass& pass, const SceneObjectState& stat
     return effect != nullptr && effect->effect != nullptr ? effect : nullptr;
 }
 
-// Unless the eye may stand in the shadow, its sides are enough.
-bool NeedsCaps(const ScenePass& pass, const Object3D& mesh, const Vec3& place, const Vec3& light) {
-    Vec3 axis = place + mesh.boxCentre - light;
-    return !pass.scene.shadowVolumeCapTest ||
-           ProjectOntoLightAxis(light, axis, pass.scene.camera, BoxRadius(mesh));
-}
-
 bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& state,
                 const Mat4& matrix, const auto& giveMore) {
     VertexBuffer* buffer = state.shadowBuffer.get();
@@ -67,7 +60,7 @@ bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectSt
     DrawnSurface surface = SurfaceOf(pass, state, matrix);
     surface.interpolant = buffer->interpolant;
     const int drawnIndices = buffer->drawIndexCount;
-    if (buffer->edgeTriangleCount > 0 && !NeedsCaps(pass, mesh, place, lamp.position)) {
+    if (buffer->edgeTriangleCount > 0 && !pass.scene.shadowVolumeCapTest) {
         buffer->drawIndexCount = 3 * buffer->edgeTriangleCount;
     }
     DrawSurface(volume, *buffer, effect, surface);
