@@ -27,6 +27,7 @@ struct ObjectDraw {
     Skeleton* skeleton = nullptr;
     ClonePose pose = ClonePose::Keys;
     float reflectedShare = 0;
+    int cull = cullForget; // a CullValue that the clone's script chose
 };
 
 Vec3 PlaceOf(const Mat4& matrix) {
@@ -69,6 +70,9 @@ bool DrawParts(ScenePass& pass, const ObjectDraw& draw) {
     RenderDevice& device = pass.device;
     const ScopedValue textureBase(device.textureBase, draw.textureBase);
     SetWinding(pass, draw.turnedRound);
+    if (draw.cull != cullForget) {
+        SetRenderState(device, renderCull, draw.cull);
+    }
     if (draw.skeleton != nullptr || draw.scene.materialShaderContexts.empty()) {
         return DrawPart(pass, draw, draw.state.shaderContexts.get());
     }
@@ -228,6 +232,13 @@ int SourceOf(const SceneRecord& scene, int object) {
 
 // ---- Figures
 
+// By currentCloneCull, also in mirrors.
+int CullOfClone(const ScenePass& pass, const SceneRecord& scene) {
+    constexpr int choices[] = {cullForget, cullFront, cullBack, cullNone};
+    const int choice = pass.clone != nullptr ? scene.currentCloneCull : 0;
+    return choices[choice >= 1 && choice <= 3 ? choice : 0];
+}
+
 bool DrawKeyed(ScenePass& pass, ObjectDraw draw, int keyCount, const MorphPose& pose) {
     SetMorphPose(draw.state, keyCount, pose);
     draw.surface.interpolant = pose.t;
@@ -381,7 +392,10 @@ bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const Ob
         return false;
     }
     ObjectDraw draw = MakeDraw(pass, scene, state, frame, SurfaceKind::Skinned, true);
-    draw.turnedRound = true;
+    // Of rooms, shadow maps get the far side.
+    draw.turnedRound =
+        pass.purpose != DrawPurpose::ShadowMap || scene.worldObjects[object]->status != roomStatus;
+    draw.cull = IsForShadows(pass) ? cullForget : CullOfClone(pass, scene);
     draw.skeleton = &skeleton;
     draw.pose = pose;
     draw.reflectedShare = static_cast<float>(state.envMappingFactor) / 255;
