@@ -195,19 +195,28 @@ SurfaceKind KindOfAdded(const ScenePass& pass, const VertexBuffer& buffer, bool 
     return isPlain ? SurfaceKind::Added : SurfaceKind::Reflecting;
 }
 
+// Into the picture that glass shows. Scripts may run, and end the object.
+void RenewEnvironment(ScenePass& pass, SceneRecord& scene, int object) {
+    const SceneRecord& settings = pass.scene;
+    const bool isWanted = pass.clone != nullptr ? pass.clone->drawEnviroOn : scene.drawEachEnviro;
+    if (isWanted && settings.envMapTexture == RenderTargetTextureIndex(settings.envMapTarget)) {
+        DrawAddedObjectEnvironment(pass, scene, object);
+    }
+}
+
 // The far side first, then the near one, with what stands around the object.
-bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame) {
+bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame frame) {
     RenderDevice& device = pass.device;
     const SceneRecord& settings = pass.scene;
     if (device.currentTargetId == settings.envMapTarget) {
         return false; // it can't show the picture that it is drawn into
     }
-    AddedObjectState& state = scene.addedStates[object];
-    const bool isRenewed = pass.clone != nullptr ? pass.clone->drawEnviroOn : scene.drawEachEnviro;
-    if (isRenewed && settings.envMapTexture == RenderTargetTextureIndex(settings.envMapTarget)) {
-        DrawAddedObjectEnvironment(pass, scene, object);
+    RenewEnvironment(pass, scene, object);
+    if (!IsAddedObject(scene, object) || scene.addedStates[object].buffer == nullptr) {
+        return false;
     }
 
+    const AddedObjectState& state = scene.addedStates[object];
     Mat4 view;
     Mat4LookAlong(view, {}, settings.camera - PlaceOf(frame.matrix), 0);
     SetEffectMatrix(state.buffer.get(), "LIGHT", view);
