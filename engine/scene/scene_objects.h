@@ -105,14 +105,14 @@ struct WorldObjectState : SceneObjectState {
     // 0: sharp, with lightmaps; 1: smooth across connected faces, without lightmaps; others: smooth
     // within lightmap patches, lit.
     uint8_t smoothing = 1;
-    int envMappingFactor = 0; // how much a figure reflects, up to 255
     // World objects that touch it, as the graph of rooms, found with its box. Any number; an object
     // may be its own neighbour.
     std::vector<int> neighbours;
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
 
-    // Of an object with bones, for its buffer.
+    // Of an object with bones.
+    int envMappingFactor = 0;         // how much it reflects, up to 255
     int secondTexture = 0;            // of all faces
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
 

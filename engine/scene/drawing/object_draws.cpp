@@ -234,9 +234,10 @@ bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame fram
     return true;
 }
 
-int SourceOf(const SceneRecord& scene, int object) {
-    const int source = scene.addedObjects[object]->impostorIndex;
-    return IsAddedObject(scene, source) ? source : object;
+// The object itself, or the one that it is an instance of.
+const Object3D& SourceOf(const SceneRecord& scene, int object) {
+    const int source = SourceOfInstance(scene, object);
+    return *scene.addedObjects[source >= 0 ? source : object];
 }
 
 // ---- Figures
@@ -268,7 +269,7 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
     }
     AddedObjectState& state = scene.addedStates[object];
     const Object3D& mesh = *scene.addedObjects[object];
-    const bool reflects = scene.addedObjects[SourceOf(scene, object)]->envMapped;
+    const bool reflects = SourceOf(scene, object).envMapped;
     if (state.buffer == nullptr) {
         return false;
     }
@@ -327,7 +328,7 @@ void DrawFlaggedAddedObjects(DrawingState& state, SceneRecord& scene) {
 }
 
 int AddedObjectFrameCount(const SceneRecord& scene, int object) {
-    return KeyCount(*scene.addedObjects[SourceOf(scene, object)]);
+    return KeyCount(SourceOf(scene, object));
 }
 
 void ClampAddedObjectFrame(SceneRecord& scene, int object) {

@@ -1,19 +1,15 @@
 #include "engine/scene/drawing/object_draws.h"
 
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/primitives.h"
-#include "engine/render/effect_sources.h"
-#include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scene/scene_buffers.h"
 
 namespace {
-
-constexpr int figureFlags = 0x21808D;
-constexpr int keyedFlags = 0x1A9008D;
-constexpr int addedFlags = 0xA1008D;
 
 // What an effect needs that makes surfaces red.
 constexpr std::string_view redEffect = R"([VERTEXFORMAT]
@@ -77,10 +73,12 @@ protected:
     int AddRing(bool hasKeys, bool reflects = false) {
         std::unique_ptr<Object3D> ring = Ring(false, hasKeys);
         ring->envMapped = reflects;
-        const auto buffer =
-            CreateVertexBufferFromObject(device, *ring, hasKeys ? keyedFlags : addedFlags);
-        const int object = AddAddedObject(scene, std::move(ring));
-        scene.addedStates[object].buffer = buffer;
+        return AddWithBuffer(std::move(ring));
+    }
+
+    int AddWithBuffer(std::unique_ptr<Object3D> mesh) {
+        const int object = AddAddedObject(scene, std::move(mesh));
+        CreateAddedVertexBufferDefault(scene, object);
         return object;
     }
 
@@ -91,16 +89,16 @@ protected:
         for (ObjectVertex& vertex : ring->vertices) {
             vertex.weights = {1, 0, 0, 0};
         }
-        const auto buffer =
-            CreateVertexBufferFromObject(device, *ring, hasKeys ? keyedFlags : figureFlags);
         const int object = AddWorldObject(scene, std::move(ring));
-        scene.worldStates[object].buffer = buffer;
-        if (!hasKeys) {
+        if (hasKeys) {
+            CreateWorldBumpVertexBuffer(scene, object);
+        } else {
             auto skeleton = std::make_unique<Skeleton>();
             InitBone(*skeleton, -1, 0);
             skeleton->root = 0;
             skeleton->skinned = 1;
             scene.worldSkeletons[object] = std::move(skeleton);
+            CreateWorldVertexBuffer(scene, object);
         }
         return object;
     }
@@ -251,9 +249,7 @@ TEST_F(ObjectDraws, EffectsOfTexturesAndObjects) {
     for (size_t i = 0; i < ring->faces.size() / 2; i++) {
         ring->faces[i].nt = 1;
     }
-    const auto buffer = CreateVertexBufferFromObject(device, *ring, addedFlags);
-    const int object = AddAddedObject(scene, std::move(ring));
-    scene.addedStates[object].buffer = buffer;
+    const int object = AddWithBuffer(std::move(ring));
     frame.lights = {-1, -1, -1};
     const auto countRed = [&] {
         const ImageBuffer picture = PictureOf([&](ScenePass& pass) {
@@ -286,14 +282,12 @@ TEST_F(ObjectDraws, EffectsOfTexturesAndObjects) {
 }
 
 TEST_F(ObjectDraws, LowerDetail) {
-    const int object = AddRing(false);
+    std::unique_ptr<Object3D> ring = Ring(false, false);
+    ring->lod = std::make_unique<Object3D>();
+    CreateBoxMesh(*ring->lod, 2, 2, 2);
+    SetAllFaceTextures(*ring->lod, 0);
+    const int object = AddWithBuffer(std::move(ring));
     AddedObjectState& state = scene.addedStates[object];
-    Object3D box;
-    CreateBoxMesh(box, 2, 2, 2);
-    for (ObjectFace& face : box.faces) {
-        face.nt = 0;
-    }
-    state.buffer->alternateBuffer = CreateVertexBufferFromObject(device, box, addedFlags);
     struct Case {
         float zfarLOD, lodFactor;
         bool lodOff;
@@ -318,13 +312,10 @@ TEST_F(ObjectDraws, LowerDetail) {
 }
 
 TEST_F(ObjectDraws, GlassShowsWhatIsBehind) {
-    const int glass = AddRing(false);
-    AddedObjectState& state = scene.addedStates[glass];
-    scene.addedObjects[glass]->status = 4;
     scene.envMapTexture = 1;
-    VertexBufferShareEffect(*state.buffer, *SceneEffectOf(scene.effectSet, "EFFECT_SCRIPT_REF"));
-    SetEffectTextureName(*state.buffer, "Tex", 1);
-    SetEffectTextureName(*state.buffer, "Phong", 6);
+    std::unique_ptr<Object3D> ring = Ring(false, false);
+    ring->status = 4;
+    const int glass = AddWithBuffer(std::move(ring));
     const int behind = AddAddedCube({0, 0, 8}, 12);
     ObjectFrame wall;
     wall.matrix[14] = 12;
