@@ -26,9 +26,7 @@ PassLight LampOf(const ScenePass& pass, const Vec3& object) {
 }
 
 VertexBuffer* PlainVolumeEffect(const EffectSet& set) {
-    static const size_t place =
-        std::ranges::find(SceneEffects(), "EFFECT_SCRIPT_SHADOWVOLUM", &SceneEffect::name) -
-        SceneEffects().begin();
+    static const size_t place = PlaceOfSceneEffect("EFFECT_SCRIPT_SHADOWVOLUM");
     return set.effects[place].get();
 }
 
@@ -79,12 +77,35 @@ bool DrawAddedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
                       nothingMore);
 }
 
-bool DrawSkinnedShadowVolume(ScenePass&, SceneRecord&, int, const ObjectFrame&, ClonePose) {
-    return {};
+bool DrawSkinnedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
+                             const ObjectFrame& frame, ClonePose pose) {
+    if (!IsWorldObject(scene, object) || scene.worldSkeletons[object] == nullptr) {
+        return false;
+    }
+    Skeleton& skeleton = *scene.worldSkeletons[object];
+    return DrawVolume(
+        pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
+        [&](VertexBuffer& effect) { GiveBonePalette(effect, skeleton, frame.matrix, pose); });
 }
 
-bool DrawKeyedShadowVolume(ScenePass&, SceneRecord&, int, const ObjectFrame&) {
-    return {};
+bool DrawKeyedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
+                           const ObjectFrame& frame) {
+    return IsWorldObject(scene, object) &&
+           DrawVolume(pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
+                      nothingMore);
 }
 
-void DrawAddedShadowVolumeAt(DrawingState&, SceneRecord&, int, int, const Mat4&) {}
+void DrawAddedShadowVolumeAt(DrawingState& state, SceneRecord& scene, int object, int light,
+                             const Mat4& matrix) {
+    const bool isSun = light == daylightNumber;
+    if (scene.device == nullptr || (!isSun && (light < 0 || light >= deviceLightCount))) {
+        return;
+    }
+    ScenePass pass(state, scene);
+    const PassLight lamp =
+        isSun ? DaylightOfScene(pass)
+              : PassLight{.number = light, .position = pass.device.lights[light].position};
+    pass.purpose = DrawPurpose::ShadowVolume;
+    pass.light = &lamp;
+    DrawAddedShadowVolume(pass, scene, object, {.matrix = matrix});
+}
