@@ -41,6 +41,23 @@ struct AllRemoved {
     void operator()(int& number) const { number = -1; }
 };
 
+struct NumberShift {
+    int shift;
+
+    void operator()(int& number) const { number += number >= 0 ? shift : 0; }
+};
+
+enum EditTarget { editsWorldObjects = 0, editsAddedObjects = 1 };
+
+template <typename Renumber>
+void RenumberGroupViews(SceneRecord& scene, int editTarget, const Renumber& renumber) {
+    for (GroupView& view : scene.groupViews) {
+        if (view.editTarget == editTarget) {
+            renumber(view.selectedObject);
+        }
+    }
+}
+
 template <typename Link, typename Renumber>
 void RenumberLinks(std::vector<Link>& links, const Renumber& renumber) {
     for (Link& link : links) {
@@ -73,6 +90,7 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.worldLinks, renumber);
+    RenumberGroupViews(scene, editsWorldObjects, renumber);
     renumber(scene.reflectionPlaneIndex);
 }
 
@@ -90,6 +108,7 @@ void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.addedLinks, renumber);
+    RenumberGroupViews(scene, editsAddedObjects, renumber);
     renumber(scene.lodRedirectIndex);
     renumber(scene.lightOwnerObject);
     renumber(scene.cloneShadowMappedAdded);
@@ -223,6 +242,11 @@ int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object) {
     scene.addedProps.push_back(nullptr);
     scene.addedStates.emplace_back();
     return AddedObjectCount(scene) - 1;
+}
+
+void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift) {
+    RenumberWorldObjects(scene, NumberShift{worldShift});
+    RenumberAddedObjects(scene, NumberShift{addedShift});
 }
 
 void DeleteWorldObject(SceneRecord& scene, int object) {
