@@ -47,13 +47,11 @@ struct NumberShift {
     void operator()(int& number) const { number += number >= 0 ? shift : 0; }
 };
 
-enum EditTarget { editsWorldObjects = 0, editsAddedObjects = 1 };
-
 template <typename Renumber>
-void RenumberGroupViews(SceneRecord& scene, int editTarget, const Renumber& renumber) {
-    for (GroupView& view : scene.groupViews) {
-        if (view.editTarget == editTarget) {
-            renumber(view.selectedObject);
+void RenumberSelections(SceneRecord& scene, bool isAdded, const Renumber& renumber) {
+    for (GroupSelection& selection : scene.groupSelections) {
+        if (selection.isAdded == isAdded) {
+            renumber(selection.object);
         }
     }
 }
@@ -90,7 +88,7 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.worldLinks, renumber);
-    RenumberGroupViews(scene, editsWorldObjects, renumber);
+    RenumberSelections(scene, false, renumber);
     renumber(scene.reflectionPlaneIndex);
 }
 
@@ -108,7 +106,7 @@ void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.addedLinks, renumber);
-    RenumberGroupViews(scene, editsAddedObjects, renumber);
+    RenumberSelections(scene, true, renumber);
     renumber(scene.lodRedirectIndex);
     renumber(scene.lightOwnerObject);
     renumber(scene.cloneShadowMappedAdded);

@@ -106,7 +106,8 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
     scene.clones.clear();
-    scene.groupViews = {};
+    scene.partitionCells = {15, 15, 15, 15};
+    scene.groupSelections = {};
     scene.legacyBuffer.clear();
     scene.description.clear();
     scene.scriptShaders = {};

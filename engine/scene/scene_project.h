@@ -78,11 +78,10 @@ struct PackedFile {
 
 // ---- Shares
 
-// One of the editor's choices of object groups.
-struct GroupView {
-    int shownGroups = 15;   // bit n: objects of group n
-    int selectedObject = 0; // -1: none
-    uint8_t editTarget = 0; // of the selected object: 0 world objects, 1 added ones
+// What the editor had selected when a group was current.
+struct GroupSelection {
+    int object = 0; // -1: none
+    bool isAdded = false;
 };
 
 struct SceneProject {
@@ -101,9 +100,11 @@ struct SceneProject {
     int activeAnimation = 0;
 
     // Stored for the editor.
-    std::array<GroupView, 4> groupViews;
-    int currentGroupView = 0;
-    int savedEditTarget = 0;                       // 0 world objects, 1 added ones; -1: as it is
+    // Navigation markers that are shown while the group of this number is current: the sum of 1, 2,
+    // 4 and 8 for the objects' sceneId 0 to 3.
+    std::array<int, 4> partitionCells = {15, 15, 15, 15};
+    int currentGroup = 0; // of new objects, too; scripts may set any number
+    std::array<GroupSelection, 4> groupSelections;
     std::array<int, 2> metaballSettings = {7, 25}; // divisions and value
     int staticFrames = 0;                          // 1: frames aren't interpolated
     int toolMode = 0;
@@ -111,7 +112,7 @@ struct SceneProject {
     int bumpFromTexture = 0;                 // 1: heights come from the next texture
     std::array<uint32_t, 4> viewValues = {}; // kept as they were read
 
-    // Of the "MULTI" values of the shadow passes.
+    // As stored: "MULTI" of lamps, which the session's DrawingState has while the project is shown.
     float multiFactor = 0.00125f;
     float shadowPenumbra = 10;
     int multiMode = 0;

@@ -7,26 +7,23 @@
 #include <memory>
 #include <vector>
 
-#include "engine/render/lights.h"
 #include "engine/scene/projects/project_header.h"
 #include "engine/scene/scene_record.h"
 
 struct StoredLightmap {
     int cells = 4;               // a side: 1, 2 or 4; a whole tile has 4
-    std::vector<uint8_t> pixels; // RGB; its side is cells * lightmapTileSize / 4
+    std::vector<uint8_t> pixels; // RGB; its side is cells * tileSize / 4
 };
 
-// The device's part of a scene.
-struct ProjectDeviceData {
-    std::vector<DeviceLight> lights; // with as many entries of the scene's own lights
-    int lightmapTileSize = 16;       // texels a side of a whole tile
-    std::vector<StoredLightmap> lightmaps;
+struct ProjectLightmaps {
+    int tileSize = 16; // texels a side of a whole tile
+    std::vector<StoredLightmap> tiles;
 };
 
 struct Project {
     ProjectHeader header;
     std::unique_ptr<SceneRecord> scene = std::make_unique<SceneRecord>();
-    ProjectDeviceData device;
+    ProjectLightmaps lightmaps;
 
     // What the file holds of world objects before the objects themselves. They get it as soon as
     // they are read.

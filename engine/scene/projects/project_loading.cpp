@@ -56,8 +56,7 @@ std::string MissingRoom(const Project& project, const ProjectPlacement& placemen
                    "added objects"},
              Table{placement.textures, withTextures ? EndOfUsedSlots(scene) : 0, textureSlotCount,
                    "textures"},
-             Table{placement.lights, static_cast<int>(project.device.lights.size()),
-                   maximumSceneLights, "lights"},
+             Table{placement.lights, scene.lightCount, maximumSceneLights, "lights"},
              Table{placement.vegetals, static_cast<int>(scene.vegetals.size()), maximumVegetals,
                    "plants"},
          }) {

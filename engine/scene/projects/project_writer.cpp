@@ -91,14 +91,14 @@ void KeepOldFile(std::string_view path, const std::string& folder) {
                                                             FileNameOfPath(path))));
 }
 
-bool Save(SceneRecord& scene, const ProjectDeviceData& device, std::string_view path,
+bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_view path,
           const ProjectSaveOptions& options, std::string& error) {
     if (!PrepareTexturesForSaving(scene, options, error)) {
         return false;
     }
     FileWriter target(path);
     ProjectWriter writer = {.scene = scene,
-                            .device = device,
+                            .lightmaps = lightmaps,
                             .options = options,
                             .header = MakeProjectHeader(scene, options),
                             .target = &target};
@@ -125,21 +125,16 @@ std::vector<uint8_t> RgbOf(std::span<const uint8_t> rgba) {
     return rgb;
 }
 
-ProjectDeviceData DeviceDataOf(const SceneRecord& scene, bool withLightmaps) {
-    ProjectDeviceData data;
-    if (scene.device == nullptr) {
-        return data;
-    }
-    const RenderDevice& device = *scene.device;
-    data.lights.assign(device.lights.begin(),
-                       device.lights.begin() + std::clamp(scene.lightCount, 0, deviceLightCount));
-    data.lightmapTileSize = device.lightmapAtlas.blockSize;
-    if (withLightmaps) {
-        for (const LightmapTile& tile : device.lightmapAtlas.tiles) {
-            data.lightmaps.push_back({tile.cells, RgbOf(tile.pixels)});
+ProjectLightmaps LightmapsOf(const SceneRecord& scene, const ProjectSaveOptions& options) {
+    ProjectLightmaps lightmaps;
+    if (scene.device != nullptr && options.bakedLight && options.lightmaps) {
+        const LightmapAtlas& atlas = scene.device->lightmapAtlas;
+        lightmaps.tileSize = atlas.blockSize;
+        for (const LightmapTile& tile : atlas.tiles) {
+            lightmaps.tiles.push_back({tile.cells, RgbOf(tile.pixels)});
         }
     }
-    return data;
+    return lightmaps;
 }
 
 bool HasScripts(const SceneProject& scene) {
@@ -213,13 +208,12 @@ bool WriteInParallel(ProjectWriter& writer, std::span<const int> items, bool num
 
 bool SaveProjectFile(SceneRecord& scene, std::string_view path, const ProjectSaveOptions& options,
                      std::string& error) {
-    return Save(scene, DeviceDataOf(scene, options.bakedLight && options.lightmaps), path, options,
-                error);
+    return Save(scene, LightmapsOf(scene, options), path, options, error);
 }
 
 bool SaveProjectFile(Project& project, std::string_view path, const ProjectSaveOptions& options,
                      std::string& error) {
-    return Save(*project.scene, project.device, path, options, error);
+    return Save(*project.scene, project.lightmaps, path, options, error);
 }
 
 std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {

@@ -58,7 +58,7 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene);
 
 struct ProjectWriter {
     const SceneRecord& scene;
-    const ProjectDeviceData& device;
+    const ProjectLightmaps& lightmaps;
     const ProjectSaveOptions& options;
     ProjectHeader header;
     MemoryWriteStream file;       // what isn't on disk yet

@@ -19,9 +19,9 @@ using ReadBlockFunction = bool (*)(ProjectReader&);
 inline WrittenBlocks WriteBlocksOf(const SceneRecord& scene,
                                    std::initializer_list<WriteBlockFunction> blocks,
                                    const ProjectSaveOptions& options = {},
-                                   const ProjectDeviceData& device = {}) {
+                                   const ProjectLightmaps& lightmaps = {}) {
     ProjectWriter writer = {.scene = scene,
-                            .device = device,
+                            .lightmaps = lightmaps,
                             .options = options,
                             .header = MakeProjectHeader(scene, options)};
     for (const WriteBlockFunction write : blocks) {
