@@ -1,6 +1,6 @@
 #pragma once
 
-// Reads projects into scenes of their own. Nothing that is open changes: see project_placement.h
+// Reads projects into scenes of their own. Nothing that is open changes: see project_loading.h
 // for how a scene takes a project.
 //
 //     std::string error;
