@@ -39,8 +39,7 @@ bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3
     }
     const Vec3 place = PlaceOf(state);
     return (!HasLight(pass) || IsReached(pass, state.lights, place, mesh.radius)) &&
-           (pass.purpose != DrawPurpose::ShadowMap ||
-            IsSphereInShadowView(pass, place, mesh.radius));
+           (!IsForShadows(pass) || IsSphereInShadowView(pass, place, mesh.radius));
 }
 
 bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
