@@ -166,10 +166,12 @@ MapView ViewOfSun(const ScenePass& pass, const PassLight& light, const CasterNot
     return {.eye = Transformed(place, back), .direction = light.direction, .side = side};
 }
 
-// Scripts may ask for any target.
+// Scripts may ask for any target, also for those of the maps.
 bool HasProbe(const ScenePass& pass) {
     const int index = RenderTargetIndex(pass.scene.fourtyProbeTarget);
-    return index >= 0 && pass.device.renderTargets[index].target != nullptr &&
+    const bool isOfMaps = index >= largeSunMap.firstTarget &&
+                          index < lampMaps.back().firstTarget + lampMaps.back().count;
+    return index >= 0 && !isOfMaps && pass.device.renderTargets[index].target != nullptr &&
            ShadingMethodOf(pass).shadowTest == ShadowTest::Maps;
 }
 
@@ -308,7 +310,8 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     light.mapViews = maps->views;
     light.mapEye = maps->eye;
     (isSun ? scene.shadowMapOneSize : scene.shadowMapFourtySize) = maps->format.side;
-    if (std::ranges::find(maps->holdsCasters, true) == maps->holdsCasters.end()) {
+    const auto end = maps->holdsCasters.begin() + maps->format.count;
+    if (std::find(maps->holdsCasters.begin(), end, true) == end) {
         return false;
     }
     if (light.mapCount == 4 && HasProbe(pass)) {
