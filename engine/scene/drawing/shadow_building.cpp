@@ -231,12 +231,14 @@ void UpdateMaps(ScenePass& pass, PassLight& light, ShadowMaps& maps) {
     casting.notes = &notes;
     DrawCasters(casting);
     casting.notes = nullptr;
+    const auto pointSize = static_cast<float>(pass.scene.pointCloudSize);
+    NoteValues(notes, std::array{light.multi.x, pointSize});
 
     std::array<MapView, 4> views;
     for (int map = 0; map < maps.format.count; map++) {
         views[map] = ViewOfMap(pass, light, notes, maps, map);
         maps.views[map] = SetMapView(pass.device, views[map]);
-        NoteView(notes, maps.views[map]);
+        NoteValues(notes, maps.views[map].m);
     }
     light.mapEye = maps.eye = views[0].eye;
     if (maps.isDrawn && !notes.isUnknown && maps.contents == notes.contents) {
@@ -300,8 +302,8 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
         return false;
     }
     const bool isSun = light.kind == LightKind::Daylight;
-    const bool isFrozen = isSun && scene.keepExteriorShadows && maps->isDrawn;
-    if (!isFrozen) {
+    const bool isKept = isSun && options.mapClass < 0 && scene.keepExteriorShadows && maps->isDrawn;
+    if (!isKept) {
         UpdateMaps(pass, light, *maps);
     }
     ShowShadowMaps(pass.device, *maps);

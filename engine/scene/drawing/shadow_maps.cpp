@@ -11,8 +11,8 @@ bool IsIdle(const ShadowMaps& maps, uint64_t frame, uint64_t pause) {
     return maps.lastFrame + pause < frame;
 }
 
-// Null: there may be more. Else maps that are no longer needed, or those that were used last: when
-// lights take turns in the same order in each frame, most of the others then find theirs again.
+// Null: there may be more. Else maps that are no longer needed, or always the same ones, so that
+// all other lights keep theirs.
 std::shared_ptr<ShadowMaps> TakeOver(const ScenePass& pass, const MapFormat& format) {
     const uint64_t frame = pass.device.frameNumber;
     std::shared_ptr<ShadowMaps> taken;
@@ -112,7 +112,6 @@ void NoteCaster(ScenePass& pass, const VertexBuffer& given, const VertexBuffer* 
     const DrawSelection& selection = pass.device.selection;
     const bool isRedirected = selection.bufferRedirect && given.alternateBuffer != nullptr;
     const VertexBuffer& buffer = isRedirected ? *given.alternateBuffer : given;
-    notes.hasCasters = true;
     notes.isUnknown |=
         (buffer.flags & bufferBones) != 0 || !IsBuiltInEffect(pass.scene.effectSet, effect);
 
@@ -129,8 +128,8 @@ void NoteCaster(ScenePass& pass, const VertexBuffer& given, const VertexBuffer* 
     NoteTextures(pass, buffer);
 }
 
-void NoteView(CasterNotes& notes, const Mat4& view) {
-    Add(notes, &view, sizeof(view));
+void NoteValues(CasterNotes& notes, std::span<const float> values) {
+    Add(notes, values.data(), values.size_bytes());
 }
 
 void NotePlace(const ScenePass& pass, const Vec3& centre, float radius) {

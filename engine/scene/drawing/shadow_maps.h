@@ -4,6 +4,8 @@
 // light or what throws its shadows changed. While a light is drawn, the device's render targets
 // show its maps, so that all lights use the same few texture numbers.
 
+#include <span>
+
 #include "engine/scene/drawing/scene_pass.h"
 
 struct MapFormat {
@@ -40,7 +42,6 @@ void ShowShadowMaps(RenderDevice& device, const ShadowMaps& maps);
 
 // A pass with notes draws nothing and runs no scripts. It only finds out what would be drawn.
 struct CasterNotes {
-    bool hasCasters = false;
     uint64_t contents = 0;  // another number whenever the maps would look different
     bool isUnknown = false; // bones, scripts or their effects decide about some of it
 
@@ -54,4 +55,4 @@ struct CasterNotes {
 void NoteCaster(ScenePass& pass, const VertexBuffer& buffer, const VertexBuffer* effect,
                 const DrawnSurface& surface);
 void NotePlace(const ScenePass& pass, const Vec3& centre, float radius);
-void NoteView(CasterNotes& notes, const Mat4& view); // that a map is drawn with
+void NoteValues(CasterNotes& notes, std::span<const float> values); // of the light and its maps

@@ -3,7 +3,6 @@
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
-#include "engine/scene/view_culling.h"
 
 namespace {
 
@@ -179,4 +178,19 @@ TEST_F(ShadowBuilding, ProbeTargets) {
         EXPECT_GT(At(55, 32)[1], 100) << target;
         EXPECT_EQ(lamp.probeTexture, target == 50038 + 2 ? -3 : noTexture);
     }
+}
+
+// Seen straight from above, with light from the left: what floats far to the left throws its shadow
+// into the picture, and what floats beside that doesn't.
+TEST_F(ShadowBuilding, ShadowsThatAreSeen) {
+    UseMethod(1);
+    ScenePass pass(state, scene);
+    scene.zfarShadows = 8;
+    PassLight sun = LightOfScene(pass, daylightNumber);
+    BuildShadows(pass, sun);
+    const Vec3 direction = {0.70710678f, 0.70710678f, 0};
+    EXPECT_TRUE(IsShadowColumnInView(scene, direction, {-100, -100, 0}, 1));
+    EXPECT_FALSE(IsShadowColumnInView(scene, direction, {-100, -100, 20}, 1));
+    EXPECT_TRUE(IsShadowColumnInView(scene, direction, {-100, -100, 20}, 18));
+    EXPECT_FALSE(IsShadowColumnInView(scene, direction, {-100, 0, 0}, 1));
 }
