@@ -103,6 +103,7 @@ struct WorldObjectState : SceneObjectState {
     // 0: sharp, with lightmaps; 1: smooth across connected faces, without lightmaps; others: smooth
     // within lightmap patches, lit.
     uint8_t smoothing = 1;
+    int envMappingFactor = 0; // how much a figure reflects, up to 255
     // World objects that touch it, as the graph of rooms, found with its box. Any number; an object
     // may be its own neighbour.
     std::vector<int> neighbours;
