@@ -48,8 +48,12 @@ void NoteLightsOfClones(const SceneRecord& scene, LightPlaces& places) {
 bool IsOn(const ScenePass& pass, int light) {
     const SceneRecord& scene = pass.scene;
     return light == daylightNumber ? scene.renderDrawDaylight && !pass.daylightInAmbient
-                                   : scene.renderDrawLights && IsSceneLight(scene, light) &&
-                                         pass.device.lights[light].active;
+                                   : scene.renderDrawLights && IsSceneLight(scene, light);
+}
+
+bool ThrowsShadows(const ScenePass& pass, const FrameLight& light) {
+    return light.place < ShadingMethodOf(pass).shadowedLights &&
+           (light.number == daylightNumber || pass.device.lights[light.number].shadowSetting != 0);
 }
 
 // Of all that is in view: first the lights that are some object's best one.
@@ -162,10 +166,11 @@ void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& opt
 }
 
 void DrawFrameLights(ScenePass& pass, bool shadowsOn) {
-    const int shadowed = shadowsOn && !pass.isMirrored ? ShadingMethodOf(pass).shadowedLights : 0;
+    const bool isShadowed = shadowsOn && !pass.isMirrored;
     std::vector<int> others;
     for (const FrameLight& light : FindLightsInView(pass)) {
-        if (light.place >= shadowed || !DrawFrameLight(pass, light.number, true)) {
+        if (!isShadowed || !ThrowsShadows(pass, light) ||
+            !DrawFrameLight(pass, light.number, true)) {
             others.push_back(light.number);
         }
     }
