@@ -65,8 +65,10 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     }
     const bool isThere = IsForShadows(pass) ? state.inRange && (state.visible || state.onlyShadow)
                                             : state.inView && state.visible;
-    return isThere && (!IsGlass(mesh) || pass.purpose == DrawPurpose::Everything) &&
-           IsRoomDrawn(pass, contents, state.room) && IsDrawn(pass, state, mesh);
+    const bool isKindDrawn =
+        IsGlass(mesh) ? pass.purpose == DrawPurpose::Everything : !contents.onlyGlass;
+    return isThere && isKindDrawn && IsRoomDrawn(pass, contents, state.room) &&
+           IsDrawn(pass, state, mesh);
 }
 
 bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
