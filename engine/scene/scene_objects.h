@@ -29,6 +29,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,7 @@
 #include "engine/render/vertex_buffer.h"
 
 struct PhysicsWorld;   // engine/physics
+struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
 
 constexpr int maximumSceneObjects = 8192; // of each kind
@@ -88,6 +90,7 @@ struct SceneObjectState : ObjectFrame {
     // An instance shares those of its source, which so outlive it.
     std::shared_ptr<VertexBuffer> buffer;       // the main one
     std::shared_ptr<VertexBuffer> shadowBuffer; // shadow volume; of a lit world object, see below
+    uint64_t buffersMadeFrom = 0;               // tells CreateObjectBuffers what has changed since
 };
 
 // The baked light of a patch: eight tiles with successive numbers. The first one and the last six
@@ -103,12 +106,16 @@ struct WorldObjectState : SceneObjectState {
     // 0: sharp, with lightmaps; 1: smooth across connected faces, without lightmaps; others: smooth
     // within lightmap patches, lit.
     uint8_t smoothing = 1;
-    int envMappingFactor = 0; // how much a figure reflects, up to 255
     // World objects that touch it, as the graph of rooms, found with its box. Any number; an object
     // may be its own neighbour.
     std::vector<int> neighbours;
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
+
+    // Of an object with bones.
+    int envMappingFactor = 0;         // how much it reflects, up to 255
+    int secondTexture = 0;            // of all faces
+    bool textureGroupNormals = false; // normals are smooth only within faces of one texture
 
     // Lit objects: shadowBuffer is cut along the planes, or the same as buffer.
     std::shared_ptr<VertexBuffer> plainBuffer; // without baked light, for lights that move
@@ -124,6 +131,11 @@ struct WorldObjectState : SceneObjectState {
     int lightmapPatchCount = 0;
     std::vector<LightmapSet> pendingLightmaps; // see UploadPendingLightmapTiles
 
+    // Stored for the editor's bone tools.
+    std::unique_ptr<Skeleton> boneList; // bones that don't pose the object, or null
+    int skinFactor = 0, skinMode = 0;
+    bool groupFlag = false;
+
     // How the object was when the game began; see SaveWorldStartTransforms.
     struct VertexBones {
         std::array<uint16_t, 4> bones;
@@ -135,6 +147,8 @@ struct WorldObjectState : SceneObjectState {
         std::vector<VertexBones> vertices;  // as they were bound to it
     };
     std::unique_ptr<Start> start; // null: no game runs, or the object has no bones
+
+    std::shared_ptr<SpringBody> springs; // of a dynamic object
 
     // Physics. A world's number is that of the object that it was made for.
     std::shared_ptr<PhysicsWorld> physicsWorld;
@@ -163,6 +177,13 @@ struct AttachedLight {
     int anchor = 0; // 0 none, 1 top, 2 centre, 3 bottom
 };
 
+// A further place of an added object.
+struct AddedTransformSlot {
+    Vec3 position;
+    Vec3 rotation; // Euler degrees
+    Vec3 scaling = {1, 1, 1};
+};
+
 struct AddedObjectState : SceneObjectState {
     // From the object's tags.
     int drawOrder = 0; // -1 first, 1 last
@@ -176,8 +197,9 @@ struct AddedObjectState : SceneObjectState {
 
     int linkDepth = 0;      // links above it; see AssignLinkDepths
     int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
-    std::array<std::unique_ptr<Mat4>, 4> frames; // further places that scripts ask for
-    bool createdInRun = false;                   // by the running game; goes when it ends
+    std::array<std::optional<AddedTransformSlot>, 4> transformSlots; // that scripts ask for
+    uint8_t scriptTag = 6;                                           // apart from `tag`
+    bool createdInRun = false; // by the running game; goes when it ends
 
     std::shared_ptr<VertexBuffer> deformableBuffer;
     std::shared_ptr<VertexBuffer> diffuseBuffer; // with a colour for each vertex
@@ -211,6 +233,11 @@ inline int WorldObjectCount(const SceneObjects& scene) {
 }
 inline int AddedObjectCount(const SceneObjects& scene) {
     return static_cast<int>(scene.addedObjects.size());
+}
+// The object whose buffers and measures an instance shares; -1: it has its own.
+inline int SourceOfInstance(const SceneObjects& scene, int object) {
+    const int source = scene.addedObjects[object]->impostorIndex;
+    return source >= 0 && source < AddedObjectCount(scene) && source != object ? source : -1;
 }
 // For numbers from files, scripts and panels.
 inline bool IsWorldObject(const SceneObjects& scene, int object) {

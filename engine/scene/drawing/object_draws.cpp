@@ -27,6 +27,7 @@ struct ObjectDraw {
     Skeleton* skeleton = nullptr;
     ClonePose pose = ClonePose::Keys;
     float reflectedShare = 0;
+    int cull = cullForget; // a CullValue that the clone's script chose
 };
 
 Vec3 PlaceOf(const Mat4& matrix) {
@@ -69,6 +70,9 @@ bool DrawParts(ScenePass& pass, const ObjectDraw& draw) {
     RenderDevice& device = pass.device;
     const ScopedValue textureBase(device.textureBase, draw.textureBase);
     SetWinding(pass, draw.turnedRound);
+    if (draw.cull != cullForget) {
+        SetRenderState(device, renderCull, draw.cull);
+    }
     if (draw.skeleton != nullptr || draw.scene.materialShaderContexts.empty()) {
         return DrawPart(pass, draw, draw.state.shaderContexts.get());
     }
@@ -191,19 +195,28 @@ SurfaceKind KindOfAdded(const ScenePass& pass, const VertexBuffer& buffer, bool 
     return isPlain ? SurfaceKind::Added : SurfaceKind::Reflecting;
 }
 
+// Into the picture that glass shows. Scripts may run, and end the object.
+void RenewEnvironment(ScenePass& pass, SceneRecord& scene, int object) {
+    const SceneRecord& settings = pass.scene;
+    const bool isWanted = pass.clone != nullptr ? pass.clone->drawEnviroOn : scene.drawEachEnviro;
+    if (isWanted && settings.envMapTexture == RenderTargetTextureIndex(settings.envMapTarget)) {
+        DrawAddedObjectEnvironment(pass, scene, object);
+    }
+}
+
 // The far side first, then the near one, with what stands around the object.
-bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame) {
+bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame frame) {
     RenderDevice& device = pass.device;
     const SceneRecord& settings = pass.scene;
     if (device.currentTargetId == settings.envMapTarget) {
         return false; // it can't show the picture that it is drawn into
     }
-    AddedObjectState& state = scene.addedStates[object];
-    const bool isRenewed = pass.clone != nullptr ? pass.clone->drawEnviroOn : scene.drawEachEnviro;
-    if (isRenewed && settings.envMapTexture == RenderTargetTextureIndex(settings.envMapTarget)) {
-        DrawAddedObjectEnvironment(pass, scene, object);
+    RenewEnvironment(pass, scene, object);
+    if (!IsAddedObject(scene, object) || scene.addedStates[object].buffer == nullptr) {
+        return false;
     }
 
+    const AddedObjectState& state = scene.addedStates[object];
     Mat4 view;
     Mat4LookAlong(view, {}, settings.camera - PlaceOf(frame.matrix), 0);
     SetEffectMatrix(state.buffer.get(), "LIGHT", view);
@@ -221,12 +234,20 @@ bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, const ObjectFram
     return true;
 }
 
-int SourceOf(const SceneRecord& scene, int object) {
-    const int source = scene.addedObjects[object]->impostorIndex;
-    return IsAddedObject(scene, source) ? source : object;
+// The object itself, or the one that it is an instance of.
+const Object3D& SourceOf(const SceneRecord& scene, int object) {
+    const int source = SourceOfInstance(scene, object);
+    return *scene.addedObjects[source >= 0 ? source : object];
 }
 
 // ---- Figures
+
+// By currentCloneCull, also in mirrors.
+int CullOfClone(const ScenePass& pass, const SceneRecord& scene) {
+    constexpr int choices[] = {cullForget, cullFront, cullBack, cullNone};
+    const int choice = pass.clone != nullptr ? scene.currentCloneCull : 0;
+    return choices[choice >= 1 && choice <= 3 ? choice : 0];
+}
 
 bool DrawKeyed(ScenePass& pass, ObjectDraw draw, int keyCount, const MorphPose& pose) {
     SetMorphPose(draw.state, keyCount, pose);
@@ -248,7 +269,7 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
     }
     AddedObjectState& state = scene.addedStates[object];
     const Object3D& mesh = *scene.addedObjects[object];
-    const bool reflects = scene.addedObjects[SourceOf(scene, object)]->envMapped;
+    const bool reflects = SourceOf(scene, object).envMapped;
     if (state.buffer == nullptr) {
         return false;
     }
@@ -307,7 +328,7 @@ void DrawFlaggedAddedObjects(DrawingState& state, SceneRecord& scene) {
 }
 
 int AddedObjectFrameCount(const SceneRecord& scene, int object) {
-    return KeyCount(*scene.addedObjects[SourceOf(scene, object)]);
+    return KeyCount(SourceOf(scene, object));
 }
 
 void ClampAddedObjectFrame(SceneRecord& scene, int object) {
@@ -381,7 +402,10 @@ bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const Ob
         return false;
     }
     ObjectDraw draw = MakeDraw(pass, scene, state, frame, SurfaceKind::Skinned, true);
-    draw.turnedRound = true;
+    // Of rooms, shadow maps get the far side.
+    draw.turnedRound =
+        pass.purpose != DrawPurpose::ShadowMap || scene.worldObjects[object]->status != roomStatus;
+    draw.cull = IsForShadows(pass) ? cullForget : CullOfClone(pass, scene);
     draw.skeleton = &skeleton;
     draw.pose = pose;
     draw.reflectedShare = static_cast<float>(state.envMappingFactor) / 255;

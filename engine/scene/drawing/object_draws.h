@@ -22,7 +22,7 @@ void DrawFlaggedAddedObjects(DrawingState& state, SceneRecord& scene);
 
 // Keys of the object, or of the one whose buffers it shares.
 int AddedObjectFrameCount(const SceneRecord& scene, int object);
-// Gives the object's buffers its morphKey1, morphKey2 and morphBlend.
+// Gives the object's buffers its morphKey1, morphKey2 and morphBlend. Draws do it by themselves.
 void ClampAddedObjectFrame(SceneRecord& scene, int object);
 
 // ---- Objects that move by themselves
