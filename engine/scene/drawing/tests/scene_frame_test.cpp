@@ -83,12 +83,19 @@ TEST_F(SceneFrames, Look) {
     AddPainted({-2, 3, 2}, 2, 3);
     AddPainted({2, 2, -3}, 2, 4); // behind the eye
     LookAt({0, -1, -1.5f}, {0, 0, 5});
+    ASSERT_TRUE(CreateRenderTarget(device, 5, 512, 512));
     for (int method = 0; method < 4; method++) {
         for (int details = 0; details < 3; details++) {
             scene.shadersMethod = {method, method, method};
             scene.reflectionDetails = details;
             Draw({});
             Save(std::to_string(method) + "-" + std::to_string(details));
+            if (details == 2) {
+                ImageBuffer image;
+                EXPECT_TRUE(ReadRenderTarget(device, 50043, image));
+                EXPECT_TRUE(
+                    SavePngRgba("/tmp/df-" + std::to_string(method) + "-3.png", image, 1));
+            }
         }
     }
 }
