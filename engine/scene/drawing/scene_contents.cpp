@@ -71,6 +71,12 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
            IsDrawn(pass, state, mesh);
 }
 
+// Water and the like would hide its own reflection.
+bool IsOwnReflection(const ScenePass& pass, const Object3D& mesh) {
+    return pass.isMirrored && pass.faces == FaceGroups::Transparent &&
+           mesh.status == exteriorStatus && mesh.planeCount > 0;
+}
+
 bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     bool isAnyDrawn = false;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
@@ -79,7 +85,8 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
         const bool isFigure = scene.worldSkeletons[i] != nullptr || !mesh.keys.empty();
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
         if (!isFigure && !mesh.faces.empty() && state.inView && isConnected &&
-            mesh.status != emitterStatus && IsDrawn(pass, state, mesh, true)) {
+            mesh.status != emitterStatus && !IsOwnReflection(pass, mesh) &&
+            IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawWorldObject(pass, scene, i);
         }
     }

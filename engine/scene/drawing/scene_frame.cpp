@@ -104,21 +104,24 @@ void DrawGlassObjects(ScenePass& pass) {
 
 // The lamps of scenes drawn inside this one light it, too.
 void DrawLampsOfSecondaryScenes(ScenePass& pass) {
-    const auto draw = [&pass](const SceneRecord& scene, const SecondaryScene* secondary) {
-        if (secondary == nullptr || !secondary->lightsOn) {
-            return;
-        }
-        pass.state.drawingStage = DrawingStage::LightSecondary;
-        for (int i = 0; i < std::min(scene.lightCount, maximumSceneLights); i++) {
-            const SceneLight lamp = scene.lights[i];
+    if (pass.scene.isSecondaryScene) {
+        return;
+    }
+    const std::vector<SecondaryScene*> registered = pass.scene.registeredSecondaryScenes;
+    for (const SecondaryScene* secondary : registered) {
+        // Scripts run for each lamp.
+        for (int i = 0; IsRegistered(pass.scene, secondary) && secondary->lightsOn &&
+                        i < std::min(secondary->scene->lightCount, maximumSceneLights);
+             i++) {
+            const SceneLight& lamp = secondary->scene->lights[i];
             PassLight light =
                 MovingLight(pass, pass.device.lightCount, lamp.fixed.position, lamp.fixed.color,
                             lamp.fixed.attenuation, lamp.fixed.range);
             light.penumbra = lamp.interiorPenumbra;
+            pass.state.drawingStage = DrawingStage::LightSecondary;
             DrawLightPass(pass, light, {});
         }
-    };
-    ForEachDrawnScene(pass, draw);
+    }
 }
 
 } // namespace
