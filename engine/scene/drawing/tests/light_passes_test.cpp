@@ -28,22 +28,44 @@ protected:
         scene.lightColor = {0.4f, 0.4f, 0.4f};
     }
 
-    // Without shadows the sun needs no pass of its own.
-    ImageBuffer DrawFrame(int method, bool shadowsOn) {
+    ScenePass BeginPicture(DrawPurpose purpose) {
         PrepareFrame();
         ClearTarget(device, 0, 0, 0, 1);
         ScenePass pass(state, scene);
-        pass.method = method;
-        pass.purpose = DrawPurpose::Ambient;
-        pass.daylightInAmbient = !shadowsOn;
+        pass.purpose = purpose;
+        return pass;
+    }
+
+    ImageBuffer DrawContents(ScenePass& pass) {
         SetPassStates(pass);
         DrawSceneContents(pass);
+        return Picture();
+    }
+
+    // Without shadows the sun needs no pass of its own.
+    ImageBuffer DrawFrame(int method, bool shadowsOn) {
+        ScenePass pass = BeginPicture(DrawPurpose::Ambient);
+        pass.method = method;
+        pass.daylightInAmbient = !shadowsOn;
+        DrawContents(pass);
         DrawFrameLights(pass, shadowsOn);
+        return Picture();
+    }
+
+    ImageBuffer Picture() {
         ImageBuffer picture;
         EXPECT_TRUE(ReadTarget(device, CurrentTarget(device), picture));
         return picture;
     }
 };
+
+int LargestDifference(const ImageBuffer& a, const ImageBuffer& b) {
+    int difference = 0;
+    for (size_t i = 0; i < a.pixels.size(); i++) {
+        difference = std::max(difference, std::abs(a.pixels[i] - b.pixels[i]));
+    }
+    return difference;
+}
 
 } // namespace
 
@@ -58,14 +80,12 @@ TEST_F(LightPasses, MethodsLookTheSameWithoutShadows) {
     const ImageBuffer first = DrawFrame(0, true);
     for (int method = 0; method < 4; method++) {
         for (const bool shadowsOn : {true, false}) {
-            const ImageBuffer picture = DrawFrame(method, shadowsOn);
-            int difference = 0;
-            for (size_t i = 0; i < first.pixels.size(); i++) {
-                difference = std::max(difference, std::abs(first.pixels[i] - picture.pixels[i]));
-            }
-            EXPECT_LE(difference, 2) << method << shadowsOn;
+            EXPECT_LE(LargestDifference(first, DrawFrame(method, shadowsOn)), 2)
+                << method << shadowsOn;
         }
     }
+    ScenePass atOnce = BeginPicture(DrawPurpose::Everything);
+    EXPECT_LE(LargestDifference(first, DrawContents(atOnce)), 2);
     EXPECT_GT(first.pixels[4 * (64 * 40 + 20)], 100); // the orange lamp is seen
 }
 
