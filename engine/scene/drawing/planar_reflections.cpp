@@ -2,13 +2,11 @@
 
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_visibility.h"
-#include "engine/scene/pass_helpers.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
 
 constexpr int softeningTarget = 50044;
-constexpr int squareTargets = 0x25, wideTargets = 0x24; // of renderTargetSetup
 
 Vec4 NormalizedPlane(const Vec4& plane) {
     const float length = Vec3Length({plane.x, plane.y, plane.z});
@@ -36,7 +34,7 @@ int FindReflectingSurface(const DrawingState& state, const SceneRecord& scene) {
     return -1;
 }
 
-// The target takes the whole view. False: the device can't make it.
+// The target takes the whole view, whatever its shape is. False: the device can't make it.
 bool OpenTarget(SceneRecord& scene) {
     RenderDevice& device = *scene.device;
     const int index = RenderTargetIndex(scene.waterTarget);
@@ -46,18 +44,8 @@ bool OpenTarget(SceneRecord& scene) {
         return false;
     }
     scene.reflectionPreviousTarget = device.currentTargetId;
-    const bool isWide = scene.waterScaling || device.currentTargetId == screenTargetId;
     SetRenderState(device, renderTarget, scene.waterTarget);
     ClearTargetBlack(device);
-    SetRenderState(device, renderTargetSetup, isWide ? wideTargets : squareTargets);
-    SetRenderState(device, renderAlphaTest, alphaTestOff);
-    SetViewport(device, 0, 0, CurrentTargetWidth(device), CurrentTargetHeight(device));
-    if (scene.waterScaling) {
-        SetProjectionForSize(device, device.projectionWidth, device.projectionHeight);
-    } else {
-        UpdateProjection(device);
-    }
-    SetViewMatrix(device, scene.viewMatrix);
     return true;
 }
 
@@ -164,8 +152,7 @@ void ApplyScreenPostEffects(DrawingState&, SceneRecord& scene) {
             const Object3D& mesh = *scene.worldObjects[surface];
             SoftenPicture(scene, mesh.planeReflectionCount[0], mesh.planeReflectionStep[0]);
         }
-        SetDeviceTargetForPass(scene, scene.reflectionPreviousTarget);
-        SetViewMatrix(device, scene.viewMatrix);
+        SetRenderState(device, renderTarget, scene.reflectionPreviousTarget);
     }
     SetRenderState(device, renderDepth, depthOn);
     SetRenderState(device, renderDepth, depthLessOrEqual);
