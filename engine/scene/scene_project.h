@@ -106,6 +106,8 @@ struct SceneProject {
     std::array<uint8_t, 64> editorBlock = {};
 };
 
+constexpr int maximumBoneMarkers = 256;
+
 struct BoneMarker {
     Vec3 start, end;
     int bone = 0;
