@@ -36,7 +36,6 @@ void UploadSet(RenderDevice& device, const LightmapSet& set) {
 
 // The tile of the same patch without the light of this bit.
 int LightmapWithout(int bit, const RangeTextures& range) {
-    constexpr std::array<int, 8> tileOfLights = {-1, 0, 2, 3, 4, 5, 6, 7}; // within a set
     const int lights = range.hookValue;
     if (range.lightmap == 0 || lights == bit) {
         return 0;

@@ -1,0 +1,48 @@
+#pragma once
+
+// Baked light: a world object is divided into flat patches, each of which gets eight small pictures
+// of the light on it (LightmapSet). What an object gets is put together beside the scene, which
+// other threads may go on reading.
+//
+//     std::vector<LitObject> objects;
+//     int nextTile = defaultLightmapCount;
+//     objects.push_back(ReserveLightmapTiles(scene, room, nextTile));
+//     if (BakeLightmaps(scene, objects, &control)) {
+//         KeepLitObject(scene, objects[0]);
+//         UploadPendingLightmapTiles(scene);
+//     }
+//
+// Calculated vertices, light lists and shadow volumes (light_shadows.h) come first.
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "engine/mesh/region_mapping.h"
+#include "engine/scene/scene_record.h"
+#include "platform/jobs/jobs.h"
+
+struct LitObject {
+    int object = -1; // its number in the scene
+    // A copy whose patches share no vertices. Its faces name their tiles, and their patch, from 1,
+    // in the tag.
+    std::unique_ptr<Object3D> mesh;
+    std::vector<RegionFrame> patches;   // the first is empty
+    std::vector<LightmapSet> lightmaps; // of patch 1 and on
+    int firstTile = 0;
+};
+
+// Divides the object into patches and gives them the next tiles. Smooth objects, and those without
+// faces, get none.
+LitObject ReserveLightmapTiles(const SceneRecord& scene, int object, int& nextTile);
+
+// Computes the lightmaps, patch by patch, on all processors; how many there are makes no
+// difference. False: cancelled.
+[[nodiscard]] bool BakeLightmaps(const SceneRecord& scene, std::span<LitObject> objects,
+                                 JobControl* control = nullptr);
+
+// Puts vertices, faces and lightmaps into the scene, where they wait for their upload.
+void KeepLitObject(SceneRecord& scene, LitObject& lit);
+
+// All of this for one object. Other objects keep their light.
+void PrecalcWorldLighting(SceneRecord& scene, int object);
