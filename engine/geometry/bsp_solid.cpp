@@ -1,6 +1,9 @@
 #include "engine/geometry/bsp_solid.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
 #include <utility>
 
 #include "engine/geometry/plane_split.h"
@@ -42,10 +45,69 @@ void SplitElementByPlane(const PartitionNode& plane, const std::array<Vec3, 3>& 
     add({a, previous, b});
 }
 
+// ---- The light's view
+
+constexpr float viewMargin = 0.001f; // for rounding, and points on the surface of a volume
+
+LightView MakeLightView(const Vec3& light, bool isDirection) {
+    LightView view = {light, isDirection, {}, {}};
+    if (isDirection) {
+        Vec3Normalize(view.light);
+        view.across =
+            Cross(view.light, std::abs(view.light.x) < 0.5f ? Vec3{1, 0, 0} : Vec3{0, 1, 0});
+        Vec3Normalize(view.across);
+        view.up = Cross(view.light, view.across);
+    }
+    return view;
+}
+
+Vec3 SeenAt(const LightView& view, const Vec3& point) {
+    if (view.isDirection) {
+        return {Vec3Dot(point, view.across), Vec3Dot(point, view.up), 0};
+    }
+    Vec3 direction = point - view.light;
+    Vec3Normalize(direction);
+    return direction;
+}
+
+// The box of all directions that are at most this far from the axis.
+PositionBox BoxOfCone(const Vec3& axis, float angle) {
+    const auto side = [angle](float coordinate, float sign) {
+        const float toSide = std::acos(std::clamp(sign * coordinate, -1.0f, 1.0f));
+        return toSide <= angle ? sign : sign * std::cos(toSide - angle);
+    };
+    return {{side(axis.x, -1), side(axis.y, -1), side(axis.z, -1)},
+            {side(axis.x, 1), side(axis.y, 1), side(axis.z, 1)}};
+}
+
+// What lies between the points. Around a lamp a cone holds it, unless it stands on several sides.
+PositionBox SeenBox(const LightView& view, std::span<const Vec3> points) {
+    PackedArray<Vec3> places;
+    Vec3 axis;
+    for (const Vec3& point : points) {
+        places.push_back(SeenAt(view, point));
+        axis += places.back();
+    }
+    if (view.isDirection) {
+        const PositionBox box = FindPositionBox(places);
+        const Vec3 farthest = {std::max(-box.min.x, box.max.x), std::max(-box.min.y, box.max.y),
+                               std::max(-box.min.z, box.max.z)};
+        return WidenedBox(box, viewMargin + 1e-6f * Vec3Length(farthest));
+    }
+    Vec3Normalize(axis);
+    float nearness = 1;
+    for (const Vec3& place : places) {
+        nearness = std::min(nearness, Vec3Dot(place, axis));
+    }
+    const bool isOnOneSide = nearness > viewMargin;
+    const float angle = isOnOneSide ? std::acos(nearness) + viewMargin : std::numbers::pi_v<float>;
+    return WidenedBox(BoxOfCone(axis, angle), viewMargin);
+}
+
 } // namespace
 
-void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups) {
-    BspVolume& volume = solid.volumes.emplace_back();
+BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
+    BspVolume volume;
     struct Task {
         std::vector<ElementGroup> groups;
         int parent;
@@ -87,10 +149,43 @@ void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups) {
         tasks.push_back(std::move(back));
         tasks.push_back(std::move(front));
     }
+    return volume;
+}
+
+void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
+                     std::span<const std::vector<Vec3>> casters) {
+    solid.view = MakeLightView(light, isDirection);
+    std::vector<PositionBox> boxes;
+    for (const std::vector<Vec3>& corners : casters) {
+        boxes.push_back(SeenBox(solid.view, corners));
+    }
+    solid.tree = BuildBoxTree(boxes);
 }
 
 bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point) {
-    return std::none_of(solid.volumes.begin(), solid.volumes.end(), [&](const BspVolume& volume) {
+    const auto isInside = [&](const BspVolume& volume) {
         return IsInsidePartition(volume, point, -TINY_EPSILON);
+    };
+    if (solid.tree.levels.empty()) {
+        return std::ranges::none_of(solid.volumes, isInside);
+    }
+    bool isOutside = true;
+    const Vec3 place = SeenAt(solid.view, point);
+    ForEachFaceInBounds(solid.tree, {place, place}, [&](int volume) {
+        isOutside = isOutside && !isInside(solid.volumes[volume]);
     });
+    return isOutside;
+}
+
+std::vector<int> FindBspVolumesNear(const BspSolid& solid, std::span<const Vec3> points) {
+    std::vector<int> found;
+    if (solid.tree.levels.empty()) {
+        found.resize(solid.volumes.size());
+        std::iota(found.begin(), found.end(), 0);
+        return found;
+    }
+    ForEachFaceInBounds(solid.tree, SeenBox(solid.view, points),
+                        [&](int volume) { found.push_back(volume); });
+    std::ranges::sort(found);
+    return found;
 }

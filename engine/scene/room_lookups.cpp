@@ -9,6 +9,7 @@
 
 namespace {
 
+constexpr int roomStatus = 0;
 constexpr int exteriorStatus = 2;
 constexpr float anyHeight = std::numeric_limits<float>::max();
 constexpr float groundDepth = 4; // exterior reaches this far above its highest point
@@ -21,12 +22,6 @@ constexpr float smallRoomArea = 18;
 
 Vec3 PositionOf(const Object3D& object) {
     return {object.x, object.y, object.z};
-}
-
-// Seen from above.
-bool IsOverBox(const Vec3& p, const std::array<float, 6>& box, float margin = 0) {
-    return p.x > box[0] - margin && p.x < box[1] + margin && p.z > box[4] - margin &&
-           p.z < box[5] + margin;
 }
 
 PositionBox Around(const Vec3& p, float margin, float height) {
@@ -57,11 +52,6 @@ struct LowestValue {
         }
     }
 };
-
-bool IsRoom(const SceneRecord& scene, int object) {
-    const Object3D& mesh = *scene.worldObjects[object];
-    return mesh.keys.empty() && !mesh.faces.empty() && scene.worldSkeletons[object] == nullptr;
-}
 
 float HitDistance(Object3D& object, const Vec3& from, const Vec3& to) {
     return RayHitsObject(object, from, to, from) ? Vec3Length(object.hit.point - from)
@@ -143,6 +133,11 @@ void MarkLinked(const SceneRecord& scene, int object, int steps, std::vector<boo
 
 } // namespace
 
+bool IsStillWorldObject(const SceneObjects& scene, int object) {
+    const Object3D& mesh = *scene.worldObjects[object];
+    return mesh.keys.empty() && !mesh.faces.empty() && scene.worldSkeletons[object] == nullptr;
+}
+
 int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
     const PositionBox here = {point, point};
     int found = FindFirst(scene, here, [&](const Object3D& object) {
@@ -177,7 +172,7 @@ int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
     ForEachWorldObjectNear(scene, Around(point, exteriorMargin, anyHeight), [&](int i) {
         const Object3D& object = *scene.worldObjects[i];
         const std::array<float, 6>& box = object.calcBox;
-        if (!IsRoom(scene, i)) {
+        if (!IsStillWorldObject(scene, i)) {
             return;
         }
         if (object.status == exteriorStatus) {
@@ -203,12 +198,46 @@ int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
     int first = -1;
     ForEachWorldObjectNear(scene, Around(point, farExteriorMargin, anyHeight), [&](int i) {
         const Object3D& object = *scene.worldObjects[i];
-        if ((first < 0 || i < first) && object.status == exteriorStatus && IsRoom(scene, i) &&
-            IsOverBox(point, object.calcBox, farExteriorMargin)) {
+        if ((first < 0 || i < first) && object.status == exteriorStatus &&
+            IsStillWorldObject(scene, i) && IsOverBox(point, object.calcBox, farExteriorMargin)) {
             first = i;
         }
     });
     return first;
+}
+
+int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
+    int room = -1, ground = -1;
+    const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };
+    ForEachWorldObjectNear(scene, {place, place}, [&](int i) {
+        const Object3D& object = *scene.worldObjects[i];
+        if (object.faces.empty() || scene.worldSkeletons[i] != nullptr ||
+            !IsInsideBox(place, object.calcBox)) {
+            return;
+        }
+        if (object.status == roomStatus && isEarlier(i, room)) {
+            room = i;
+        }
+        const auto isOpenRoom = [&](int neighbour) {
+            const Object3D& other = *scene.worldObjects[neighbour];
+            return other.status == roomStatus && other.keys.empty();
+        };
+        if (object.status == exteriorStatus && isEarlier(i, ground) &&
+            std::ranges::any_of(scene.worldStates[i].neighbours, isOpenRoom)) {
+            ground = i;
+        }
+    });
+    if (room >= 0 || ground >= 0) {
+        return room >= 0 ? room : ground;
+    }
+    LowestValue nearest;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& object = *scene.worldObjects[i];
+        if (!object.faces.empty()) {
+            nearest.Offer(i, Vec3LengthSquared(PositionOf(object) - place));
+        }
+    }
+    return nearest.object;
 }
 
 int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point) {

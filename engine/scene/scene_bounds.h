@@ -15,6 +15,12 @@ inline bool IsInsideBox(const Vec3& p, const std::array<float, 6>& box, float ma
            p.y < box[3] + margin && p.z > box[4] - margin && p.z < box[5] + margin;
 }
 
+// The same, seen from above.
+inline bool IsOverBox(const Vec3& p, const std::array<float, 6>& box, float margin = 0) {
+    return p.x > box[0] - margin && p.x < box[1] + margin && p.z > box[4] - margin &&
+           p.z < box[5] + margin;
+}
+
 // Boxes, radii and neighbours of the world objects. TransformObjectVertices comes first.
 void ComputeObjectBounds(SceneRecord& scene);
 
