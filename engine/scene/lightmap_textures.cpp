@@ -2,6 +2,7 @@
 
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/room_lookups.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -48,6 +49,10 @@ int LightmapWithout(int bit, const RangeTextures& range) {
 
 } // namespace
 
+bool IsLitWorldObject(const SceneObjects& scene, int object) {
+    return IsStillWorldObject(scene, object) && scene.worldStates[object].keyBuffers.empty();
+}
+
 void ResetDefaultLightmaps(SceneRecord& scene) {
     if (scene.device == nullptr) {
         return;
@@ -85,10 +90,8 @@ void UploadPendingLightmapTiles(SceneRecord& scene) {
         return;
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Object3D& object = *scene.worldObjects[i];
         WorldObjectState& state = scene.worldStates[i];
-        if (object.faces.empty() || state.smoothing == 1 || scene.worldSkeletons[i] != nullptr ||
-            !state.keyBuffers.empty() || !object.keys.empty()) {
+        if (!IsLitWorldObject(scene, i) || state.smoothing == 1) {
             continue;
         }
         for (const LightmapSet& set : std::exchange(state.pendingLightmaps, {})) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -282,7 +281,7 @@ void BakePatch(const PatchBaking& patch, LightmapSet& set) {
 
 } // namespace
 
-LitObject ReserveLightmapTiles(const SceneRecord& scene, int object, int& nextTile) {
+LitObject DivideIntoPatches(const SceneRecord& scene, int object) {
     LitObject lit;
     lit.object = object;
     lit.mesh = DuplicateObject3D(*scene.worldObjects[object]);
@@ -292,25 +291,33 @@ LitObject ReserveLightmapTiles(const SceneRecord& scene, int object, int& nextTi
         return lit;
     }
     RegionFrames regions = BuildPlanarRegionFrames(mesh);
-    lit.patches = std::move(regions.frames);
-    lit.firstTile = nextTile;
-    for (size_t patch = 1; patch < lit.patches.size(); patch++) {
-        lit.lightmaps.push_back({.cells = CellsOfPatch(scene, mesh, lit.patches[patch])});
-        nextTile += tilesOfPatch;
+    for (size_t patch = 1; patch < regions.frames.size(); patch++) {
+        lit.lightmaps.push_back({.cells = CellsOfPatch(scene, mesh, regions.frames[patch])});
     }
-    for (ObjectFace& face : mesh.faces) {
-        face.index = lit.firstTile + tilesOfPatch * (face.tag - 1);
-        face.index2 = face.index + lightDirectionTile;
+    for (const ObjectFace& face : mesh.faces) {
         const int side = SideOfTile(scene, lit.lightmaps[face.tag - 1].cells);
         for (int corner = 0; corner < 3; corner++) {
             const int vertex = Corner(face, corner);
             SetSecondMap(mesh.vertices[vertex], PlaceInTile(regions.coordinates[vertex], side));
         }
     }
+    lit.patches = std::move(regions.frames);
     return lit;
 }
 
-bool BakeLightmaps(const SceneRecord& scene, std::span<LitObject> objects, JobControl* control) {
+void ReserveLightmapTiles(LitObject& lit, int& nextTile) {
+    if (lit.lightmaps.empty()) {
+        return;
+    }
+    lit.firstTile = nextTile;
+    nextTile += tilesOfPatch * static_cast<int>(lit.lightmaps.size());
+    for (ObjectFace& face : lit.mesh->faces) {
+        face.index = lit.firstTile + tilesOfPatch * (face.tag - 1);
+        face.index2 = face.index + lightDirectionTile;
+    }
+}
+
+bool BakeLightmaps(const SceneRecord& scene, std::span<LitObject> objects, const JobPart& part) {
     // All patches in a row, so that large objects are shared out, too.
     struct PatchNumber {
         int object;
@@ -326,12 +333,7 @@ bool BakeLightmaps(const SceneRecord& scene, std::span<LitObject> objects, JobCo
     }
     const std::vector<StainedObject> stained =
         scene.shadowsInLightmaps ? FindStainedObjects(scene) : std::vector<StainedObject>();
-    std::atomic<int> done = 0;
-    const int count = static_cast<int>(patches.size());
-    ParallelFor(count, patchGrain, [&](int begin, int end) {
-        if (IsCancelled(control)) {
-            return;
-        }
+    const auto bake = [&](int begin, int end) {
         PatchWork work;
         for (int i = begin; i < end; i++) {
             const auto [object, number] = patches[i];
@@ -341,10 +343,8 @@ bool BakeLightmaps(const SceneRecord& scene, std::span<LitObject> objects, JobCo
             BakePatch({scene, stained, lights[object], place, SideOfTile(scene, set.cells), work},
                       set);
         }
-        done += end - begin;
-        ReportProgress(control, static_cast<float>(done) / static_cast<float>(count));
-    });
-    return !IsCancelled(control);
+    };
+    return RunJobPart(part, static_cast<int>(patches.size()), patchGrain, bake);
 }
 
 void KeepLitObject(SceneRecord& scene, LitObject& lit) {
@@ -367,7 +367,8 @@ void PrecalcWorldLighting(SceneRecord& scene, int object) {
         return;
     }
     scene.nextLightmapTile = static_cast<int>(scene.device->lightmapAtlas.tiles.size());
-    LitObject lit = ReserveLightmapTiles(scene, object, scene.nextLightmapTile);
+    LitObject lit = DivideIntoPatches(scene, object);
+    ReserveLightmapTiles(lit, scene.nextLightmapTile);
     (void)BakeLightmaps(scene, {&lit, 1});
     KeepLitObject(scene, lit);
     UploadPendingLightmapTiles(scene);

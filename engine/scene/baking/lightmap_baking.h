@@ -4,11 +4,11 @@
 // of the light on it (LightmapSet). What an object gets is put together beside the scene, which
 // other threads may go on reading.
 //
-//     std::vector<LitObject> objects;
+//     LitObject lit = DivideIntoPatches(scene, room);
 //     int nextTile = defaultLightmapCount;
-//     objects.push_back(ReserveLightmapTiles(scene, room, nextTile));
-//     if (BakeLightmaps(scene, objects, &control)) {
-//         KeepLitObject(scene, objects[0]);
+//     ReserveLightmapTiles(lit, nextTile);
+//     if (BakeLightmaps(scene, {&lit, 1}, {&control})) {
+//         KeepLitObject(scene, lit);
 //         UploadPendingLightmapTiles(scene);
 //     }
 //
@@ -19,8 +19,8 @@
 #include <vector>
 
 #include "engine/mesh/region_mapping.h"
+#include "engine/scene/baking/job_part.h"
 #include "engine/scene/scene_record.h"
-#include "platform/jobs/jobs.h"
 
 struct LitObject {
     int object = -1; // its number in the scene
@@ -32,14 +32,16 @@ struct LitObject {
     int firstTile = 0;
 };
 
-// Divides the object into patches and gives them the next tiles. Smooth objects, and those without
-// faces, get none.
-LitObject ReserveLightmapTiles(const SceneRecord& scene, int object, int& nextTile);
+// Smooth objects, and those without faces, have no patches.
+LitObject DivideIntoPatches(const SceneRecord& scene, int object);
+
+// Gives the patches the next tiles.
+void ReserveLightmapTiles(LitObject& lit, int& nextTile);
 
 // Computes the lightmaps, patch by patch, on all processors; how many there are makes no
 // difference. False: cancelled.
 [[nodiscard]] bool BakeLightmaps(const SceneRecord& scene, std::span<LitObject> objects,
-                                 JobControl* control = nullptr);
+                                 const JobPart& part = {});
 
 // Puts vertices, faces and lightmaps into the scene, where they wait for their upload.
 void KeepLitObject(SceneRecord& scene, LitObject& lit);

@@ -132,13 +132,16 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
     return copies;
 }
 
-void PrecalcObjectBump(SceneRecord& scene, int object) {
-    if (!IsWorldObject(scene, object) || scene.worldObjects[object]->faces.empty()) {
-        return;
-    }
-    ShadowedCopies copies = PrecalcObjectShadowing(scene, object, *scene.worldObjects[object]);
+void KeepShadowedCopies(SceneRecord& scene, int object, ShadowedCopies& copies) {
     scene.worldStates[object].precalculated = std::move(copies.main);
     scene.worldStates[object].precalculatedBump = std::move(copies.bump);
+}
+
+void PrecalcObjectBump(SceneRecord& scene, int object) {
+    if (IsWorldObject(scene, object) && !scene.worldObjects[object]->faces.empty()) {
+        ShadowedCopies copies = PrecalcObjectShadowing(scene, object, *scene.worldObjects[object]);
+        KeepShadowedCopies(scene, object, copies);
+    }
 }
 
 void LabelConnectedFaceGroups(Object3D& object) {

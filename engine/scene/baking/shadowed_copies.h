@@ -19,7 +19,10 @@ struct ShadowedCopies {
 ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, const Object3D& mesh,
                                       JobControl* control = nullptr);
 
-// Gives the object in the scene its copies; its buffers (lit_buffers.h) are made from them.
+// Gives them to the object in the scene, whose buffers (lit_buffers.h) are made from them.
+void KeepShadowedCopies(SceneRecord& scene, int object, ShadowedCopies& copies);
+
+// Both for one object.
 void PrecalcObjectBump(SceneRecord& scene, int object);
 
 // Numbers the connected parts from 1 in the faces' index, and clears their tags.

@@ -47,7 +47,8 @@ struct LightmapBaking : ::testing::Test {
     LitObject Bake(int object) {
         TransformObjectVertices(*scene.worldObjects[object]);
         int nextTile = defaultLightmapCount;
-        LitObject lit = ReserveLightmapTiles(scene, object, nextTile);
+        LitObject lit = DivideIntoPatches(scene, object);
+        ReserveLightmapTiles(lit, nextTile);
         EXPECT_TRUE(BakeLightmaps(scene, {&lit, 1}));
         return lit;
     }
