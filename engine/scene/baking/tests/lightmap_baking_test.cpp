@@ -1,60 +1,19 @@
 #include "engine/scene/baking/lightmap_baking.h"
 
-#include <gtest/gtest.h>
-
-#include "engine/render/render_device.h"
-#include "engine/scene/lightmap_textures.h"
-#include "engine/scene/tests/scene_fixture.h"
-#include "platform/gpu/recording_gpu.h"
+#include "engine/scene/baking/tests/baking_fixture.h"
 
 namespace {
 
 using Color = std::array<int, 4>;
 
-struct LightmapBaking : ::testing::Test {
-    LightmapBaking() {
-        device.gpu = std::make_unique<RecordingGpuDevice>();
-        scene.device = &device;
-        ResetDefaultLightmaps(scene);
-    }
-
-    // A square on the ground that is lit from above, with its first corner at the origin.
-    int AddFloor(float side, int status) {
-        auto floor = std::make_unique<Object3D>();
-        AllocateVerticesAndFaces(*floor, 4, 2);
-        const std::array<Vec2, 4> corners = {Vec2{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-        for (int i = 0; i < 4; i++) {
-            SetPosition(floor->vertices[i], {side * corners[i].x, 0, side * corners[i].y});
-            floor->vertices[i].u = corners[i].x;
-            floor->vertices[i].v = corners[i].y;
-        }
-        SetFaceIndices(floor->faces[0], 0, 2, 1);
-        SetFaceIndices(floor->faces[1], 0, 3, 2);
-        floor->status = status;
-        if (status != 0) {
-            InvertFaceOrientation(*floor, false);
-        }
-        const int object = AddWorldObject(scene, std::move(floor));
-        scene.worldStates[object].smoothing = 0;
-        return object;
-    }
-
-    void AddLamp(const Vec3& position, float brightness, float attenuation) {
-        SetLight(device, scene.lightCount++, position, brightness, brightness, brightness,
-                 attenuation, 20);
-    }
-
+struct LightmapBaking : BakingTest {
     LitObject Bake(int object) {
-        TransformObjectVertices(*scene.worldObjects[object]);
         int nextTile = defaultLightmapCount;
         LitObject lit = DivideIntoPatches(scene, object);
         ReserveLightmapTiles(lit, nextTile);
         EXPECT_TRUE(BakeLightmaps(scene, {&lit, 1}));
         return lit;
     }
-
-    RenderDevice device;
-    SceneRecord scene;
 };
 
 Color TexelOf(const LightmapSet& set, int lights, int texel = 0) {
@@ -155,4 +114,54 @@ TEST_F(LightmapBaking, Daylight) {
         EXPECT_EQ(TexelOf(lit.lightmaps[0], 1)[0], c.first) << c.status << c.baked << c.underwater;
         EXPECT_EQ(TexelOf(lit.lightmaps[0], 2)[0], c.second) << c.status << c.baked;
     }
+}
+
+// The shadow of a board covers the half of the floor where x is small.
+TEST_F(LightmapBaking, Shadows) {
+    const int floor = AddFloor(8, 0);
+    scene.worldObjects[floor]->lightSlots[0] = 0;
+    AddLamp({4, -4, 4}, 1, 0.1f);
+    const auto shadows = std::make_shared<BspSolid>();
+    const ElementGroup board = {{{Vec3{4, -2, 0}, {4, -2, 8}, {4, -3, 8}}}, {-1, 0, 0}, {4, -2, 0}};
+    BuildBspVolume(*shadows, {&board, 1});
+    scene.lights[0].shadowVolumes = shadows;
+    for (const bool baked : {false, true}) {
+        scene.shadowsInLightmaps = baked;
+        const LitObject lit = Bake(floor);
+        const RegionFrame& patch = lit.patches[1];
+        int lightCount = 0;
+        for (int i = 0; i < 256; i++) {
+            const Vec3 place = patch.origin +
+                               (patch.uEnd - patch.origin) * (static_cast<float>(i % 16) / 15) +
+                               (patch.vEnd - patch.origin) * (static_cast<float>(i / 16) / 15);
+            const int brightness = TexelOf(lit.lightmaps[0], 1, i)[0];
+            lightCount += brightness > 25 ? 1 : 0;
+            if (baked && std::fabs(place.x - 4) > 0.6f) {
+                EXPECT_EQ(brightness > 25, place.x > 4) << i;
+            }
+        }
+        EXPECT_NEAR(lightCount, baked ? 128 : 256, 16);
+    }
+}
+
+TEST_F(LightmapBaking, ObjectGetsItsTiles) {
+    const int floor = AddFloor(4, 0);
+    const int smooth = AddFloor(4, 0);
+    scene.worldStates[smooth].smoothing = 1;
+    for (int i = 0; i < 2; i++) {
+        PrecalcWorldLighting(scene, floor);
+        PrecalcWorldLighting(scene, smooth);
+        EXPECT_EQ(scene.worldObjects[floor]->faces[1].index, 8 + 8 * i);
+        EXPECT_EQ(scene.worldObjects[floor]->faces[1].index2, 9 + 8 * i);
+        EXPECT_EQ(scene.worldObjects[smooth]->faces[1].index, 0);
+        EXPECT_EQ(scene.worldStates[floor].lightmapPatchCount, 1);
+        EXPECT_EQ(device.lightmapAtlas.tiles.size(), 16u + 8 * i);
+    }
+}
+
+TEST_F(LightmapBaking, Cancelled) {
+    LitObject lit = DivideIntoPatches(scene, AddFloor(4, 0));
+    JobControl control;
+    control.cancelled = true;
+    EXPECT_FALSE(BakeLightmaps(scene, {&lit, 1}, {&control}));
 }
