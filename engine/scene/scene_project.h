@@ -107,8 +107,6 @@ struct SceneProject {
     std::array<uint8_t, 64> editorBlock = {};
 };
 
-constexpr int maximumBoneMarkers = 256;
-
 struct BoneMarker {
     Vec3 start, end;
     int bone = 0;
