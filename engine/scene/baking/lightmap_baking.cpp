@@ -352,6 +352,9 @@ void KeepLitObject(SceneRecord& scene, LitObject& lit) {
     WorldObjectState& state = scene.worldStates[lit.object];
     object.vertices = std::move(lit.mesh->vertices);
     object.faces = std::move(lit.mesh->faces);
+    for (ObjectFace& face : object.faces) {
+        face.tag = 0;
+    }
     object.lightSlots = lit.mesh->lightSlots;
     object.sortWindow = -1;
     object.hasNeighbours = false;

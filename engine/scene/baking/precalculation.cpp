@@ -124,6 +124,8 @@ void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
         return;
     }
     scene.textureSlotBase = 0;
+    FreeVegetalShadowMaps(scene);
+    FreeWorldPrecalcBuffers(scene);
     ShowLightmaps(scene, baked.objects);
     for (size_t i = 0; i < baked.objects.size(); i++) {
         const int object = baked.objects[i].object;
