@@ -149,11 +149,12 @@ void ForEachTexel(const PatchBaking& patch, const BspSolid* shadows, Add add) {
     const bool hasShadows = patch.scene.shadowsInLightmaps && shadows != nullptr;
     const std::vector<uint8_t>& lit = patch.work.lit;
     if (hasShadows) {
+        // In the middle of their cells: on the border they would lie in the shadow that the next
+        // face throws.
         const float step = 0.5f / static_cast<float>(side);
-        FindLitSamples(
-            *shadows,
-            {patch.place.origin, patch.place.u * step, patch.place.v * step, 2 * side, 2 * side},
-            patch.work.lit);
+        const Vec3 u = patch.place.u * step, v = patch.place.v * step;
+        FindLitSamples(*shadows, {patch.place.origin + (u + v) * 0.5f, u, v, 2 * side, 2 * side},
+                       patch.work.lit);
     }
     for (int row = 0; row < side; row++) {
         for (int column = 0; column < side; column++) {
