@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/mesh/transforms.h"
+#include "engine/render/render_device.h"
 #include "engine/scene/baking/emittance.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/vegetal_shadows.h"
@@ -75,6 +76,7 @@ void ShowLightmaps(SceneRecord& scene, std::vector<LitObject>& objects) {
         KeepLitObject(scene, lit);
     }
     UploadPendingLightmapTiles(scene);
+    scene.nextLightmapTile = static_cast<int>(scene.device->lightmapAtlas.tiles.size());
 }
 
 // Figures and keyed objects have no baked light.

@@ -1,17 +1,12 @@
 #include "engine/scene/baking/stained_light.h"
 
 #include "engine/mesh/ray_tests.h"
+#include "engine/scene/light_shadows.h"
 #include "platform/basics/convert.h"
 
 namespace {
 
-constexpr int emitTexture = 2; // storedFlags
 constexpr float sunDistance = 100;
-
-bool IsEmitTexture(const SceneTextures& scene, int texture) {
-    return texture >= 0 && texture < textureSlotCount && scene.textureSlots[texture].used &&
-           scene.textureSlots[texture].storedFlags == emitTexture;
-}
 
 // Column or row of a map coordinate, which repeats.
 int TexelOf(float map, int size) {
