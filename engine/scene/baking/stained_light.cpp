@@ -1,27 +1,19 @@
 #include "engine/scene/baking/stained_light.h"
 
 #include "engine/mesh/ray_tests.h"
+#include "engine/scene/baking/texture_texels.h"
 #include "engine/scene/light_shadows.h"
-#include "platform/basics/convert.h"
 
 namespace {
 
 constexpr float sunDistance = 100;
-
-// Column or row of a map coordinate, which repeats.
-int TexelOf(float map, int size) {
-    const int texel = TruncateToInt(map * static_cast<float>(size)) % size;
-    return texel < 0 ? texel + size : texel;
-}
 
 Vec3 ColorAt(const SceneTextureSlot& texture, Vec2 map) {
     const uint32_t mean = texture.averageColor;
     std::array<uint8_t, 3> color = {static_cast<uint8_t>(mean), static_cast<uint8_t>(mean >> 8),
                                     static_cast<uint8_t>(mean >> 16)};
     if (!texture.pixels.empty()) { // else they were let go after loading
-        const int column = TexelOf(map.x, texture.width), row = TexelOf(map.y, texture.height);
-        std::copy_n(&texture.pixels[4 * (size_t{1} * row * texture.width + column)], 3,
-                    color.begin());
+        std::copy_n(TexelAt(texture, map), 3, color.begin());
     }
     return Vec3{static_cast<float>(color[0]), static_cast<float>(color[1]),
                 static_cast<float>(color[2])} *

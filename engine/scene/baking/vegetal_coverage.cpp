@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/mesh/packed_mesh.h"
+#include "engine/scene/baking/texture_texels.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/convert.h"
 
@@ -27,16 +28,8 @@ struct CoverageGrid {
 
 // How opaque the texture is, 0 to 1. Without pixels it is so everywhere.
 float CoverageAt(const ImageBuffer* texture, Vec2 map) {
-    if (texture == nullptr || texture->pixels.empty()) {
-        return 1;
-    }
-    const auto texelOf = [](float place, int size) {
-        const int texel = TruncateToInt(place * static_cast<float>(size)) % size;
-        return texel < 0 ? texel + size : texel;
-    };
-    const size_t row = texelOf(map.y, texture->height);
-    const size_t texel = row * texture->width + texelOf(map.x, texture->width);
-    return static_cast<float>(texture->pixels[4 * texel + 3]) / 255;
+    const bool isOpaque = texture == nullptr || texture->pixels.empty();
+    return isOpaque ? 1 : static_cast<float>(TexelAt(*texture, map)[3]) / 255;
 }
 
 struct EdgePoint {
