@@ -18,10 +18,10 @@ void ComputeSmoothVertexNormals(Object3D& object);
 // of two tags takes the normal of the one that appears later among the faces. Sorts the object
 // (sortWindow) and leaves one with keys in its last key's shape.
 void ComputeKeyNormalsAndTagList(Object3D& object);
-// The same, but the object keeps its order and its shape.
-void ComputeSmoothNormalsByTag(Object3D& object);
 // The same with each vertex on its own, and without sorting.
 void ComputeKeyNormalsAndTagListPlain(Object3D& object);
+// Like the first of them, but the object keeps its order and its shape.
+void ComputeSmoothNormalsByTag(Object3D& object);
 
 // Smooth normals within the faces of one tag; -1: of all faces.
 void ComputeTagSmoothVertexNormals(Object3D& object, int tag);

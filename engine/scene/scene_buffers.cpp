@@ -127,15 +127,18 @@ void FillShadow(VertexBuffer& buffer, Object3D& mesh, const EffectSet& effects, 
 
 // ---- Meshes, as their buffers need them
 
-void SetFaceTags(Object3D& mesh, bool toTextures) {
+void ClearFaceTags(Object3D& mesh) {
     for (ObjectFace& face : mesh.faces) {
-        face.tag = toTextures ? face.nt : 0;
+        face.tag = 0;
     }
 }
 
 void ComputeTextureGroupNormals(Object3D& mesh) {
-    SetFaceTags(mesh, true);
+    for (ObjectFace& face : mesh.faces) {
+        face.tag = face.nt;
+    }
     ComputeSmoothNormalsByTag(mesh);
+    ClearFaceTags(mesh);
 }
 
 void UpdateTextureGroupNormals(Object3D& mesh, bool areWanted) {
@@ -189,7 +192,7 @@ void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode 
         SetSecondTextures(mesh, noTexture);
     }
 
-    SetFaceTags(mesh, false);
+    ClearFaceTags(mesh);
     if (!IsGlass(mesh)) {
         for (ObjectFace& face : mesh.faces) {
             face.mark = 0;
@@ -269,9 +272,11 @@ void FinishBuffers(SceneObjectState& state, uint64_t madeFrom) {
     state.buffersMadeFrom = madeFrom;
 }
 
-bool AreBuffersCurrent(const SceneObjectState& state, uint64_t madeFrom, bool hasShadow) {
-    return state.buffer != nullptr && state.buffersMadeFrom == madeFrom &&
-           (state.shadowBuffer != nullptr) == hasShadow;
+bool AreBuffersCurrent(const SceneObjectState& state, const Object3D& mesh, uint64_t madeFrom,
+                       bool hasShadow) {
+    const bool hasNone = mesh.faces.empty();
+    return state.buffersMadeFrom == madeFrom && (hasNone || state.buffer != nullptr) &&
+           (hasNone || (state.shadowBuffer != nullptr) == hasShadow);
 }
 
 // ---- Added objects
@@ -318,14 +323,19 @@ void Recentre(Object3D& mesh) {
     mesh.z += way.z;
 }
 
-void ShareSourceBuffers(SceneRecord& scene) {
+// Does nothing for others than instances.
+void ShareSourceBuffers(SceneRecord& scene, int object) {
+    const int source = SourceOfInstance(scene, object);
+    if (source >= 0) {
+        scene.addedStates[object].buffer = scene.addedStates[source].buffer;
+        scene.addedStates[object].shadowBuffer = scene.addedStates[source].shadowBuffer;
+        scene.addedStates[object].reflectionKind = scene.addedStates[source].reflectionKind;
+    }
+}
+
+void ShareAllSourceBuffers(SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const int source = SourceOfInstance(scene, i);
-        if (source >= 0) {
-            scene.addedStates[i].buffer = scene.addedStates[source].buffer;
-            scene.addedStates[i].shadowBuffer = scene.addedStates[source].shadowBuffer;
-            scene.addedStates[i].reflectionKind = scene.addedStates[source].reflectionKind;
-        }
+        ShareSourceBuffers(scene, i);
     }
 }
 
@@ -346,7 +356,7 @@ void FillWorldBuffers(SceneRecord& scene, int object, Object3D& mesh, bool hasBo
     } else {
         UseBumpMaps(mesh);
     }
-    SetFaceTags(mesh, false);
+    ClearFaceTags(mesh);
     Fill(*state.buffer, mesh, scene.effectSet, LookOfWorld(hasBones));
     if (state.shadowBuffer != nullptr) {
         FillShadow(*state.shadowBuffer, mesh, scene.effectSet, hasBones);
@@ -365,22 +375,6 @@ void CreateWorldBuffers(SceneRecord& scene, int object, Object3D& mesh, bool has
 
 // ---- Scenes
 
-// The scene's secondary scenes, unless it is one itself. A record that several of them show comes
-// once.
-std::vector<SceneRecord*> ScenesDrawnIn(const SceneRecord& scene) {
-    std::vector<SceneRecord*> records;
-    if (scene.isSecondaryScene) {
-        return records;
-    }
-    for (const SecondaryScene* secondary : scene.registeredSecondaryScenes) {
-        SceneRecord* record = secondary->scene.get();
-        if (record != nullptr && std::ranges::find(records, record) == records.end()) {
-            records.push_back(record);
-        }
-    }
-    return records;
-}
-
 void TakeSourceSettings(SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const int source = SourceOfInstance(scene, i);
@@ -398,7 +392,7 @@ void CreateAddedVertexBuffer(SceneRecord& scene, int object, AddedBufferMode mod
         return;
     }
     if (SourceOfInstance(scene, object) >= 0) {
-        ShareSourceBuffers(scene);
+        ShareSourceBuffers(scene, object);
         return;
     }
     if (mode == AddedBufferMode::Recentred) {
@@ -440,15 +434,16 @@ void CreateObjectBuffers(SceneRecord& scene) {
         WorldObjectState& state = scene.worldStates[i];
         const bool hasShadow = HasStencilShadows(scene);
         if (HasAnimatedMesh(scene, i) &&
-            !AreBuffersCurrent(state, OriginOfWorldBuffers(scene, i), hasShadow)) {
+            !AreBuffersCurrent(state, *scene.worldObjects[i], OriginOfWorldBuffers(scene, i),
+                               hasShadow)) {
             StartBuffers(scene, state, *scene.worldObjects[i], hasShadow);
             world.push_back(i);
         }
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (SourceOfInstance(scene, i) < 0 &&
-            !AreBuffersCurrent(scene.addedStates[i], OriginOfAddedBuffers(scene, i),
-                               HasAddedShadow(scene, i))) {
+            !AreBuffersCurrent(scene.addedStates[i], *scene.addedObjects[i],
+                               OriginOfAddedBuffers(scene, i), HasAddedShadow(scene, i))) {
             StartAddedBuffers(scene, i);
             added.push_back(i);
         }
@@ -470,7 +465,7 @@ void CreateObjectBuffers(SceneRecord& scene) {
     for (const int i : added) {
         FinishBuffers(scene.addedStates[i], OriginOfAddedBuffers(scene, i));
     }
-    ShareSourceBuffers(scene);
+    ShareAllSourceBuffers(scene);
 }
 
 void CreateEdgeBuffers(SceneRecord& scene, const SceneRecord& effectScene) {
@@ -509,7 +504,7 @@ void CreateEdgeBuffers(SceneRecord& scene, const SceneRecord& effectScene) {
     for (const Missing& each : missing) {
         DropIfEmpty(each.state->shadowBuffer);
     }
-    ShareSourceBuffers(scene);
+    ShareAllSourceBuffers(scene);
 }
 
 void FreeEdgeBuffers(SceneRecord& scene) {
@@ -528,7 +523,7 @@ void FreeEdgeBuffers(SceneRecord& scene) {
 
 void CreateAllEdgeBuffers(SceneRecord& scene) {
     CreateEdgeBuffers(scene, scene);
-    for (SceneRecord* record : ScenesDrawnIn(scene)) {
+    for (SceneRecord* record : FollowingScenes(scene)) {
         CreateEdgeBuffers(*record, scene);
         ShareEffectSet(scene.effectSet, record->effectSet);
     }
@@ -536,7 +531,7 @@ void CreateAllEdgeBuffers(SceneRecord& scene) {
 
 void FreeAllEdgeBuffers(SceneRecord& scene) {
     FreeEdgeBuffers(scene);
-    for (SceneRecord* record : ScenesDrawnIn(scene)) {
+    for (SceneRecord* record : FollowingScenes(scene)) {
         FreeEdgeBuffers(*record);
     }
 }
@@ -570,10 +565,12 @@ void RebuildObjectBuffers(SceneRecord& scene, int start) {
         return;
     }
     TakeSourceSettings(scene);
-    ShareSourceBuffers(scene);
-    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
-        TransformObjectVertices(*object);
-    }
+    ShareAllSourceBuffers(scene);
+    ParallelFor(WorldObjectCount(scene), 8, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            TransformObjectVertices(*scene.worldObjects[i]);
+        }
+    });
     ComputeWorldObjectBoxes(scene);
     ComputeAddedObjectBounds(scene);
     ComputeLightLists(scene);
@@ -585,7 +582,7 @@ void RebuildObjectBuffersAll(SceneRecord& scene) {
 
 void UpdateAddedObjectsFrom(SceneRecord& scene, int first) {
     TakeSourceSettings(scene);
-    ShareSourceBuffers(scene);
+    ShareAllSourceBuffers(scene);
     ComputeAddedObjectBounds(scene, first);
     ComputeAddedLightLists(scene, first);
 }

@@ -61,8 +61,6 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     scene.faceSelectMode = false;
     scene.selectedObjectIndex = {-1, -1};
     scene.registeredSecondaryScenes.clear();
-    scene.addedLinks.clear();
-    scene.worldLinks.clear();
     scene.materialShaderContexts.clear();
     scene.daylightShadowVolumes.reset();
     for (SceneLight& light : scene.lights) {
@@ -106,9 +104,9 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
     scene.clones.clear();
-    scene.infoCounters = {};
     scene.partitionCells = {15, 15, 15, 15};
-    scene.partitionData.clear();
+    scene.groupSelections = {};
+    scene.legacyBuffer.clear();
     scene.description.clear();
     scene.scriptShaders = {};
     scene.preShaderExterior = scene.preShaderLighting = scene.preShaderDynamic = nullptr;

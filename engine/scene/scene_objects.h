@@ -29,6 +29,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -59,20 +60,26 @@ struct CloneOcclusionBox {
     Vec3 centre;
 };
 
+// How an object is drawn in the current frame; see drawing/object_visibility.h. Nothing else may
+// use these as marks. Of an object whose scene is drawn inside another one, the matrix, the room
+// and the lights belong to that world.
+struct ObjectFrame {
+    Mat4 matrix;
+    int room = -1;                            // world object that it stands in; -1: none
+    std::array<int, 3> lights = {-1, -1, -1}; // it is drawn with: see light_selection.h
+    bool inView = false;                      // it is drawn
+    bool inRange = false;                     // it is near enough to throw shadows and to be lit
+    bool connectedMark = false;               // its room can be reached from the camera's
+};
+
 // What both kinds of objects have.
-struct SceneObjectState {
+struct SceneObjectState : ObjectFrame {
     bool visible = true;
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;
     CloneOcclusionBox cloneOcclusion;
     float drawRadius = -1; // that draws use; see CopyObjectRadii
-
-    // Written each frame: whether it is drawn, whether it is near enough, and whether its room can
-    // be reached from the camera's. Nothing else may use these as marks.
-    bool inView = false;
-    bool inRange = false;
-    bool connectedMark = false;
 
     std::unique_ptr<ShaderContexts> shaderContexts; // null: the built-in effects
     bool ambientPass = true;
@@ -108,7 +115,8 @@ struct WorldObjectState : SceneObjectState {
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
 
-    // Of an object with bones, for its buffer.
+    // Of an object with bones.
+    int envMappingFactor = 0;         // how much it reflects, up to 255
     int secondTexture = 0;            // of all faces
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
 
@@ -125,6 +133,11 @@ struct WorldObjectState : SceneObjectState {
     int firstLightmapTile = 0;
     int lightmapPatchCount = 0;
     std::vector<LightmapSet> pendingLightmaps; // see UploadPendingLightmapTiles
+
+    // Stored for the editor's bone tools.
+    std::unique_ptr<Skeleton> boneList; // bones that don't pose the object, or null
+    int skinFactor = 0, skinMode = 0;
+    bool groupFlag = false;
 
     // How the object was when the game began; see SaveWorldStartTransforms.
     struct VertexBones {
@@ -167,6 +180,13 @@ struct AttachedLight {
     int anchor = 0; // 0 none, 1 top, 2 centre, 3 bottom
 };
 
+// A further place of an added object.
+struct AddedTransformSlot {
+    Vec3 position;
+    Vec3 rotation; // Euler degrees
+    Vec3 scaling = {1, 1, 1};
+};
+
 struct AddedObjectState : SceneObjectState {
     // From the object's tags.
     int drawOrder = 0; // -1 first, 1 last
@@ -180,8 +200,9 @@ struct AddedObjectState : SceneObjectState {
 
     int linkDepth = 0;      // links above it; see AssignLinkDepths
     int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
-    std::array<std::unique_ptr<Mat4>, 4> frames; // further places that scripts ask for
-    bool createdInRun = false;                   // by the running game; goes when it ends
+    std::array<std::optional<AddedTransformSlot>, 4> transformSlots; // that scripts ask for
+    uint8_t scriptTag = 6;                                           // apart from `tag`
+    bool createdInRun = false; // by the running game; goes when it ends
 
     std::shared_ptr<VertexBuffer> deformableBuffer;
     std::shared_ptr<VertexBuffer> diffuseBuffer; // with a colour for each vertex
