@@ -125,6 +125,12 @@ void CentreOnFoot(std::vector<SeenLevel>& levels, int size) {
     }
 }
 
+// Damaged meshes have vertices anywhere.
+int CellOf(float place) {
+    constexpr int farthest = 1 << 20;
+    return TruncateToRange(place, -farthest, farthest);
+}
+
 CoverageGrid DrawLevels(const std::vector<SeenLevel>& levels, int size) {
     CoverageGrid grid = {size, std::vector<uint8_t>(size_t{1} * size * size)};
     for (const SeenLevel& level : levels) {
@@ -134,7 +140,7 @@ CoverageGrid DrawLevels(const std::vector<SeenLevel>& levels, int size) {
                 const int vertex = Corner(face, i);
                 const Vec3& place = level.places[vertex];
                 const ObjectVertex& source = level.mesh->vertices[vertex];
-                corners[i] = {TruncateToInt(place.x), TruncateToInt(place.y), {source.u, source.v}};
+                corners[i] = {CellOf(place.x), CellOf(place.y), {source.u, source.v}};
             }
             DrawTriangle(grid, corners, level.texture);
         }

@@ -7,14 +7,12 @@ namespace {
 // A room with three lamps and two boxes in it, all of which have sharp edges.
 struct Precalculation : BakingTest {
     Precalculation() {
-        AddBox(scene, {}, {10, 6, 10}, 0);
-        AddBox(scene, {-2, 2.4f, 0}, {1, 1, 1}, 1);
-        AddBox(scene, {2, 2, 1}, {1, 2, 1}, 1);
+        AddInwardBox(scene, {}, {10, 6, 10}, 0);
+        AddInwardBox(scene, {-2, 2.4f, 0}, {1, 1, 1}, 1);
+        AddInwardBox(scene, {2, 2, 1}, {1, 2, 1}, 1);
         for (WorldObjectState& state : scene.worldStates) {
             state.smoothing = 0;
         }
-        // Rooms are seen from within.
-        InvertFaceOrientationAndNormals(*scene.worldObjects[0]);
         AddLamp({0, -2, 0}, 1, 0.5f);
         AddLamp({4, -2, 4}, 0.5f, 0.5f);
         AddLamp({-4, -2, 4}, 0.5f, 0.5f);
