@@ -185,7 +185,7 @@ struct TilePlace {
     bool hasAlpha = true;
 };
 
-bool AreLightmapsRead(const ProjectHeader& header) {
+bool HasKnownLightmaps(const ProjectHeader& header) {
     switch (header.lightmapsVersion) {
         case 1:
         case 2:
@@ -250,20 +250,34 @@ bool DecodeTile(const MemoryReadStream& file, const TilePlace& place, std::vecto
     return true;
 }
 
-// Faces without a tile of their own show the first one.
-void DropMissingTiles(Project& project) {
-    const auto count = project.lightmaps.tiles.size();
-    const auto exists = [count](int tile) {
-        return tile >= 0 && static_cast<size_t>(tile) < count;
-    };
-    for (const auto* copies : {&project.precalculated, &project.precalculatedBump}) {
-        for (const auto& copy : *copies) {
-            for (ObjectFace& face : copy->faces) {
-                face.index = exists(face.index) ? face.index : 0;
-                face.index2 = exists(face.index2) ? face.index2 : 0;
-            }
+bool ReadTiles(ProjectReader& reader) {
+    ProjectLightmaps& lightmaps = reader.project.lightmaps;
+    MemoryReadStream& file = reader.file;
+    lightmaps.tileSize = ReadInt32(file);
+    const int count = ReadInt32(file);
+    if (count == 0) {
+        return !file.failed;
+    }
+    if (lightmaps.tileSize < 1 || lightmaps.tileSize > lightmapPageSize ||
+        !CheckStoredCount(reader, file, count, 1, std::numeric_limits<int>::max(), "lightmaps")) {
+        return false;
+    }
+    std::vector<TilePlace> places;
+    for (int i = 0; i < count; i++) {
+        if (!FindTile(file, reader.project.header, lightmaps.tileSize,
+                      lightmaps.tiles.emplace_back(), places.emplace_back())) {
+            return false;
         }
     }
+    std::atomic<bool> sound = true;
+    ParallelFor(count, tilesPerJob, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (!DecodeTile(file, places[i], lightmaps.tiles[i].pixels)) {
+                sound = false;
+            }
+        }
+    });
+    return sound;
 }
 
 } // namespace
@@ -296,7 +310,7 @@ bool ReadWorldPrecalc(ProjectReader& reader) {
     if (!ReadMeshes(reader, header.worldObjectsVersion > 2, "baked objects", create, read)) {
         return false;
     }
-    // What the oldest projects hold is not the light of this system: their objects count as unlit.
+    // The light of the raw form isn't used.
     if (MeshFormOf(header) == MeshForm::Raw) {
         project.precalculated.clear();
         project.precalculatedBump.clear();
@@ -311,13 +325,11 @@ bool WriteWorldPrecalc(ProjectWriter& writer) {
     }
     const auto write = [&](int i, FieldWriter& fields) {
         const WorldObjectState& state = writer.scene.worldStates[i];
-        const Object3D* baked =
-            (header.precalcCopyMode != 0 ? state.precalculatedBump : state.precalculated).get();
-        if (baked != nullptr) {
-            WriteBakedCopy(fields, header, *baked);
-        } else {
-            WriteBakedCopy(fields, header, *UnlitCopy(*writer.scene.worldObjects[i]));
-        }
+        // Smooth objects have no copy of their own for relief maps.
+        const bool isBump = header.precalcCopyMode != 0 && state.precalculatedBump != nullptr;
+        const Object3D* copy = (isBump ? state.precalculatedBump : state.precalculated).get();
+        WriteBakedCopy(fields, header,
+                       copy != nullptr ? *copy : *UnlitCopy(*writer.scene.worldObjects[i]));
         return true;
     };
     return WriteMeshes(writer, header.worldObjectsVersion > 2, WorldObjectCount(writer.scene),
@@ -326,48 +338,18 @@ bool WriteWorldPrecalc(ProjectWriter& writer) {
 
 bool ReadLightmaps(ProjectReader& reader) {
     Project& project = reader.project;
-    const ProjectHeader& header = project.header;
-    ProjectLightmaps& lightmaps = project.lightmaps;
-    MemoryReadStream& file = reader.file;
-    if (!AreLightmapsRead(header)) {
+    const bool hasTiles = HasKnownLightmaps(project.header);
+    if (!hasTiles) {
         project.header.lightmapsVersion = 0;
-        if (project.precalculated.empty()) {
-            ForgetBakedLight(project);
-        }
-        return true;
-    }
-    lightmaps.tileSize = ReadInt32(file);
-    const int count = ReadInt32(file);
-    if (count == 0 && !file.failed) {
-        ForgetBakedLight(project);
-        return true;
-    }
-    if (lightmaps.tileSize < 1 || lightmaps.tileSize > lightmapPageSize) {
+    } else if (!ReadTiles(reader)) {
         return false;
     }
-    if (!CheckStoredCount(reader, file, count, 1, std::numeric_limits<int>::max(), "lightmaps")) {
-        return false;
-    }
-    std::vector<TilePlace> places;
-    for (int i = 0; i < count; i++) {
-        if (!FindTile(file, header, lightmaps.tileSize, lightmaps.tiles.emplace_back(),
-                      places.emplace_back())) {
-            return false;
-        }
-    }
-    std::atomic<bool> sound = true;
-    ParallelFor(count, tilesPerJob, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            if (!DecodeTile(file, places[i], lightmaps.tiles[i].pixels)) {
-                sound = false;
-            }
-        }
-    });
-    if (project.precalculated.empty()) {
+    // Without copies there is nothing that the light could lie on; an empty atlas says the same.
+    if (HasBakedLight(project) &&
+        (project.precalculated.empty() || (hasTiles && project.lightmaps.tiles.empty()))) {
         ForgetBakedLight(project);
     }
-    DropMissingTiles(project);
-    return sound;
+    return true;
 }
 
 bool WriteLightmaps(ProjectWriter& writer) {

@@ -92,7 +92,9 @@ struct FieldReader {
     template <class Vertex>
     void Position(Vertex& vertex) {
         if (!IsQuantised(form)) {
-            SetPosition(vertex, ReadVec3(stream));
+            const float x = ReadFloat(stream);
+            const float y = ReadFloat(stream);
+            SetPosition(vertex, {x, y, ReadFloat(stream)});
             return;
         }
         const float x = Coordinate(box.low.x, box.high.x);

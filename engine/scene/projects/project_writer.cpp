@@ -4,7 +4,7 @@
 #include <set>
 
 #include "engine/animation/skeleton_storage.h"
-#include "engine/render/render_device.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/baked_light_blocks.h"
 #include "engine/scene/projects/closing_blocks.h"
@@ -91,9 +91,22 @@ void KeepOldFile(std::string_view path, const std::string& folder) {
                                                             FileNameOfPath(path))));
 }
 
+// Sleeping objects have their geometry elsewhere.
+bool LoadAllObjects(SceneRecord& scene, std::string& error) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& object : *table) {
+            if (!EnsureObjectLoaded(*object)) {
+                error = "The mesh of \"" + object->name + "\" can't be read back.";
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
 bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_view path,
           const ProjectSaveOptions& options, std::string& error) {
-    if (!PrepareTexturesForSaving(scene, options, error)) {
+    if (!LoadAllObjects(scene, error) || !PrepareTexturesForSaving(scene, options, error)) {
         return false;
     }
     FileWriter target(path);
@@ -203,8 +216,9 @@ bool WriteInParallel(ProjectWriter& writer, std::span<const int> items, bool num
 
 bool SaveProjectFile(SceneRecord& scene, std::string_view path, const ProjectSaveOptions& options,
                      std::string& error) {
-    return Save(scene, options.bakedLight ? LightmapsOfDevice(scene) : ProjectLightmaps(), path,
-                options, error);
+    const bool withLightmaps = options.bakedLight && options.lightmaps;
+    return Save(scene, withLightmaps ? LightmapsOfDevice(scene) : ProjectLightmaps(), path, options,
+                error);
 }
 
 bool SaveProjectFile(Project& project, std::string_view path, const ProjectSaveOptions& options,
@@ -220,6 +234,14 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
             skeleton != nullptr ? SkeletonStorageProblem(*skeleton) : std::string();
         if (!problem.empty()) {
             problems.push_back("World object " + std::to_string(i) + ": " + problem);
+        }
+    }
+    constexpr size_t longestName = 127;
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& object : *table) {
+            if (object->name.size() > longestName) {
+                problems.push_back("The end of this name: " + object->name);
+            }
         }
     }
     std::vector<ObjectLink> links(scene.worldLinks.begin(), scene.worldLinks.end());

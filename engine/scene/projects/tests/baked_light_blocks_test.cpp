@@ -39,7 +39,6 @@ void FillScene(SceneRecord& scene) {
         face.index2 = 8;
     }
     state.precalculated->faces[0].index = -1;
-    state.precalculated->faces[1].index2 = tileCount;
 }
 
 ProjectLightmaps MakeLightmaps(int count) {
@@ -85,9 +84,8 @@ TEST(BakedLightBlocks, RoundTripInEachForm) {
             const ObjectFace& face = copy.faces[i];
             EXPECT_TRUE(face.n2 == stored.faces[i].n2 && face.nt == 1023 && face.tag == 7 &&
                         face.ref == 3 && face.cell == 4);
-            // Tiles that don't exist count as unlit.
-            EXPECT_EQ(face.index, i == 0 ? 0 : static_cast<int>(i) + 7);
-            EXPECT_EQ(face.index2, i == 1 ? 0 : 8);
+            EXPECT_EQ(face.index, stored.faces[i].index);
+            EXPECT_EQ(face.index2, 8);
         }
         EXPECT_EQ(project.precalculated[1]->faces[0].index, 0);
         EXPECT_EQ(SecondMap(project.precalculated[1]->vertices[0]).x, 0);
@@ -113,7 +111,7 @@ TEST(BakedLightBlocks, UnderwaterObjects) {
         const ProjectReader reader = ReadBlocksFrom(
             written.header, written.bytes, {ReadWorldPrecalc, ReadLightmaps, ReadWorldObjects});
         ASSERT_EQ(reader.error, "");
-        EXPECT_EQ(reader.project.precalculated[0]->faces[0].index, 0);
+        EXPECT_EQ(reader.project.precalculated[0]->faces[0].index, -1);
         EXPECT_EQ(reader.project.precalculated[1]->faces[0].index, isQuantised ? 1 : 0);
     }
 }
