@@ -194,6 +194,23 @@ TEST(BakedLightBlocks, OlderPackedForms) {
     }
 }
 
+// Its light isn't used, but what follows it is read from the right place.
+TEST(BakedLightBlocks, RawForm) {
+    constexpr size_t headSize = 8 + 24;
+    constexpr size_t vertexSize = 28;
+    constexpr size_t faceSize = 32;
+    MemoryWriteStream file;
+    WriteInt32(file, 1); // objects
+    WriteInt32(file, 2); // vertices
+    WriteInt32(file, 1); // faces
+    file.bytes.resize(4 + headSize + 2 * vertexSize + faceSize);
+    const ProjectHeader header = {.worldPrecalcVersion = 1};
+    const ProjectReader reader = ReadBlocksFrom(header, file.bytes, readBlocks);
+    ASSERT_EQ(reader.error, "");
+    EXPECT_TRUE(MemoryReadStreamAtEnd(reader.file));
+    EXPECT_FALSE(HasBakedLight(reader.project));
+}
+
 // Opaque squares of one size, plain and packed, which are only read.
 TEST(BakedLightBlocks, OlderLightmaps) {
     const std::vector<uint8_t> rgba = {1, 2, 3, 0, 4, 5, 6, 0, 7, 8, 9, 0, 10, 11, 12, 0};
