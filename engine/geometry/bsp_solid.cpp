@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
 #include <utility>
@@ -45,12 +46,19 @@ void SplitElementByPlane(const PartitionNode& plane, const std::array<Vec3, 3>& 
     add({a, previous, b});
 }
 
+PartitionNode PlaneOf(const ElementGroup& group) {
+    PartitionNode plane = {.normal = group.normal, .front = insideLeaf, .back = outsideLeaf};
+    Vec3Normalize(plane.normal);
+    plane.distance = -Vec3Dot(plane.normal, group.point);
+    return plane;
+}
+
 // ---- The light's view
 
 constexpr float viewMargin = 0.001f; // for rounding, and points on the surface of a volume
 
 LightView MakeLightView(const Vec3& light, bool isDirection) {
-    LightView view = {light, isDirection, {}, {}};
+    LightView view = {.light = light, .isDirection = isDirection};
     if (isDirection) {
         Vec3Normalize(view.light);
         view.across =
@@ -63,7 +71,8 @@ LightView MakeLightView(const Vec3& light, bool isDirection) {
 
 Vec3 SeenAt(const LightView& view, const Vec3& point) {
     if (view.isDirection) {
-        return {Vec3Dot(point, view.across), Vec3Dot(point, view.up), 0};
+        return {Vec3Dot(point, view.across), Vec3Dot(point, view.up),
+                std::min(Vec3Dot(point, view.light), view.farthest)};
     }
     Vec3 direction = point - view.light;
     Vec3Normalize(direction);
@@ -106,6 +115,24 @@ PositionBox SeenBox(const LightView& view, std::span<const Vec3> points) {
 
 } // namespace
 
+bool IsConvexVolume(std::span<const ElementGroup> groups) {
+    for (const ElementGroup& side : groups) {
+        const PartitionNode plane = PlaneOf(side);
+        const auto isInFront = [&](const Vec3& point) {
+            const float rounding = TINY_EPSILON + 1e-6f * Vec3Length(point);
+            return Vec3Dot(plane.normal, point) + plane.distance > -rounding;
+        };
+        for (const ElementGroup& group : groups) {
+            for (const std::array<Vec3, 3>& element : group.elements) {
+                if (&group != &side && !std::ranges::all_of(element, isInFront)) {
+                    return false;
+                }
+            }
+        }
+    }
+    return true;
+}
+
 BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
     BspVolume volume;
     struct Task {
@@ -126,10 +153,15 @@ BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
             PartitionNode& parent = volume[task.parent];
             (task.isFront ? parent.front : parent.back) = number;
         }
-        PartitionNode plane = {
-            .normal = task.groups[0].normal, .front = insideLeaf, .back = outsideLeaf};
-        Vec3Normalize(plane.normal);
-        plane.distance = -Vec3Dot(plane.normal, task.groups[0].point);
+        if (IsConvexVolume(task.groups)) {
+            for (const ElementGroup& group : task.groups) {
+                volume.push_back(PlaneOf(group));
+                volume.back().front = static_cast<int>(volume.size());
+            }
+            volume.back().front = insideLeaf;
+            continue;
+        }
+        const PartitionNode plane = PlaneOf(task.groups[0]);
         volume.push_back(plane);
 
         Task front = {{}, number, true}, back = {{}, number, false};
@@ -155,9 +187,18 @@ BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
 void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
                      std::span<const std::vector<Vec3>> casters) {
     solid.view = MakeLightView(light, isDirection);
+    solid.view.farthest = std::numeric_limits<float>::max();
     std::vector<PositionBox> boxes;
     for (const std::vector<Vec3>& corners : casters) {
         boxes.push_back(SeenBox(solid.view, corners));
+    }
+    if (isDirection && !boxes.empty()) {
+        // The volumes have no end, but the tree sorts boxes by their middles.
+        solid.view.farthest =
+            std::ranges::max(boxes, {}, [](const PositionBox& box) { return box.max.z; }).max.z;
+        for (PositionBox& box : boxes) {
+            box.max.z = solid.view.farthest;
+        }
     }
     solid.tree = BuildBoxTree(boxes);
 }

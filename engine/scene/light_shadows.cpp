@@ -26,6 +26,7 @@ constexpr float footprintMargin = 0.3f;
 constexpr float nearHeight = 0.65f; // of a lamp's reach
 constexpr int volumeFaceCount = 6;  // small trees are quick to ask and to build
 constexpr float leastNormalLength = 0.5f;
+constexpr float edgeOn = 1e-4f; // faces nearly along the rays throw shadows without width
 
 Vec3 PositionOf(const Object3D& object) {
     return {object.x, object.y, object.z};
@@ -48,7 +49,8 @@ struct Light {
     Vec3 RayTo(const Vec3& point) const { return isDirection ? light : point - light; }
 };
 
-// Shadows begin where rays enter a mesh, so the normals have to point into it. Those of rooms do.
+// World objects have their normals turned inward: to the visible side of rooms, and away from that
+// of all others. Shadows begin at faces whose visible side is dark, so lit ones lie outside.
 void AddCaster(MeshMerger& casters, const Object3D& object) {
     const size_t first = casters.faces.size();
     MeshMergerAddObjectWorld(casters, object);
@@ -67,8 +69,9 @@ Vec3 CornerOf(const MeshMerger& casters, int face, int corner) {
 
 bool IsTurnedAway(const MeshMerger& casters, int face, const Light& light) {
     const Vec3& normal = casters.faces[face].normal;
+    const Vec3 ray = light.RayTo(CornerOf(casters, face, 0));
     return Vec3Length(normal) > leastNormalLength &&
-           Vec3Dot(normal, light.RayTo(CornerOf(casters, face, 0))) > 0;
+           Vec3Dot(normal, ray) > edgeOn * Vec3Length(ray);
 }
 
 // Faces that throw a shadow, connected ones in a plane together.
@@ -137,6 +140,31 @@ std::vector<ElementGroup> MakeVolume(const MeshMerger& casters, std::span<const 
     return polygons;
 }
 
+// Calls use(polygons) for volumes that are convex and together lie behind all of the faces.
+template <typename Use>
+void ForEachConvexVolume(const MeshMerger& casters, std::span<const int> faces, const Light& light,
+                         Use use) {
+    std::vector<int> rest(faces.begin(), faces.end());
+    while (!rest.empty()) {
+        std::vector<int> part = {rest.front()};
+        rest.erase(rest.begin());
+        std::vector<ElementGroup> volume = MakeVolume(casters, part, light);
+        for (size_t i = 0; i < rest.size();) {
+            part.push_back(rest[i]);
+            std::vector<ElementGroup> larger = MakeVolume(casters, part, light);
+            if (IsConvexVolume(larger)) {
+                volume = std::move(larger);
+                rest.erase(rest.begin() + static_cast<ptrdiff_t>(i));
+                i = 0; // others may fit now
+            } else {
+                part.pop_back();
+                i++;
+            }
+        }
+        use(volume);
+    }
+}
+
 std::shared_ptr<const BspSolid> BuildVolumes(MeshMerger& casters, const Light& light) {
     const GroupedNumbers planes = GroupByPlanes(casters, light);
     std::vector<std::span<const int>> batches;
@@ -149,18 +177,31 @@ std::shared_ptr<const BspSolid> BuildVolumes(MeshMerger& casters, const Light& l
         }
     }
 
-    auto solid = std::make_shared<BspSolid>();
-    solid->volumes.resize(batches.size());
-    std::vector<std::vector<Vec3>> corners(batches.size());
+    struct Volume {
+        BspVolume planes;
+        std::vector<Vec3> corners;
+    };
+    std::vector<std::vector<Volume>> volumes(batches.size());
     ParallelFor(static_cast<int>(batches.size()), 64, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            const std::vector<ElementGroup> polygons = MakeVolume(casters, batches[i], light);
-            for (const std::array<Vec3, 3>& triangle : polygons.back().elements) {
-                corners[i].insert(corners[i].end(), triangle.begin(), triangle.end());
-            }
-            solid->volumes[i] = MakeBspVolume(polygons);
+            ForEachConvexVolume(
+                casters, batches[i], light, [&](const std::vector<ElementGroup>& polygons) {
+                    Volume& volume = volumes[i].emplace_back(MakeBspVolume(polygons));
+                    for (const std::array<Vec3, 3>& triangle : polygons.back().elements) {
+                        volume.corners.insert(volume.corners.end(), triangle.begin(),
+                                              triangle.end());
+                    }
+                });
         }
     });
+    auto solid = std::make_shared<BspSolid>();
+    std::vector<std::vector<Vec3>> corners;
+    for (std::vector<Volume>& ofBatch : volumes) {
+        for (Volume& volume : ofBatch) {
+            solid->volumes.push_back(std::move(volume.planes));
+            corners.push_back(std::move(volume.corners));
+        }
+    }
     IndexBspVolumes(*solid, light.light, light.isDirection, corners);
     return solid;
 }

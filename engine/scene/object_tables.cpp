@@ -108,7 +108,6 @@ void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
     RenumberLinks(scene.addedLinks, renumber);
     RenumberSelections(scene, true, renumber);
     renumber(scene.lodRedirectIndex);
-    renumber(scene.lightOwnerObject);
     renumber(scene.cloneShadowMappedAdded);
 }
 
@@ -338,6 +337,7 @@ void ReplaceWorldObject(SceneRecord& scene, int object, std::unique_ptr<Object3D
     }
     state.precalculated.reset();
     state.precalculatedBump.reset();
+    state.springs.reset();
     state.cloneOcclusion = {};
 }
 
@@ -504,8 +504,7 @@ void CopyObjectRadii(SceneRecord& scene) {
         scene.worldStates[i].drawRadius = scene.worldObjects[i]->radius;
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const int source = scene.addedObjects[i]->impostorIndex;
-        scene.addedStates[i].drawRadius =
-            scene.addedObjects[IsAddedObject(scene, source) ? source : i]->radius;
+        const int source = SourceOfInstance(scene, i);
+        scene.addedStates[i].drawRadius = scene.addedObjects[source >= 0 ? source : i]->radius;
     }
 }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <limits>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -129,6 +131,15 @@ void MarkLinked(const SceneRecord& scene, int object, int steps, std::vector<boo
     for (const int neighbour : next) {
         MarkLinked(scene, neighbour, steps - 1, marks);
     }
+}
+
+// Strips of the world along x. A few of them share a number.
+constexpr int stripCount = 1024;
+constexpr double stripWidth = 8;
+
+int StripAt(float x) {
+    constexpr int middle = 1 << 29;
+    return TruncateToRange(x / stripWidth + middle, 0, 2 * middle);
 }
 
 } // namespace
@@ -262,12 +273,12 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
     if (!IsWorldObject(scene, start)) {
         return;
     }
-    // By x, to find what stands in a room.
-    std::vector<std::pair<float, int>> byX;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        byX.emplace_back(scene.worldObjects[i]->x, i);
+    // To find what stands in a room.
+    std::vector<int> stripOf;
+    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+        stripOf.push_back(StripAt(object->x) % stripCount);
     }
-    std::ranges::sort(byX);
+    const GroupedNumbers strips = GroupNumbers(stripOf, stripCount);
 
     // The way is walked to its end before the next one begins, so a room can be reached first by a
     // longer way, and end it.
@@ -295,12 +306,15 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
             }
         }
         inside.clear();
-        const float from = room.calcBox[0] - footprintMargin;
-        for (auto entry = std::ranges::lower_bound(byX, std::pair(from, 0));
-             entry != byX.end() && entry->first < room.calcBox[1] + footprintMargin; ++entry) {
-            const Vec3 place = PositionOf(*scene.worldObjects[entry->second]);
-            if (entry->second != step.object && IsOverBox(place, room.calcBox, footprintMargin)) {
-                inside.push_back(entry->second);
+        const int firstStrip = StripAt(room.calcBox[0] - footprintMargin);
+        const int lastStrip =
+            std::min(StripAt(room.calcBox[1] + footprintMargin), firstStrip + stripCount - 1);
+        for (int strip = firstStrip; strip <= lastStrip; strip++) {
+            for (const int object : strips[strip % stripCount]) {
+                if (object != step.object && IsOverBox(PositionOf(*scene.worldObjects[object]),
+                                                       room.calcBox, footprintMargin)) {
+                    inside.push_back(object);
+                }
             }
         }
         std::ranges::sort(inside);

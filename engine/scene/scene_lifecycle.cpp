@@ -61,8 +61,6 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     scene.faceSelectMode = false;
     scene.selectedObjectIndex = {-1, -1};
     scene.registeredSecondaryScenes.clear();
-    scene.addedLinks.clear();
-    scene.worldLinks.clear();
     scene.materialShaderContexts.clear();
     scene.daylightShadowVolumes.reset();
     for (SceneLight& light : scene.lights) {

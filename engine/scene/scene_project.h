@@ -118,8 +118,6 @@ struct SceneProject {
     int multiMode = 0;
 };
 
-constexpr int maximumBoneMarkers = 256;
-
 struct BoneMarker {
     Vec3 start, end;
     int bone = 0;

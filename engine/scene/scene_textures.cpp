@@ -130,7 +130,9 @@ void ConnectSceneTextures(SceneRecord& scene) {
                 }
                 SetEffectTexture(&effect, "Tex", texture + scene.textureSlotBase);
                 if (withBump) {
-                    SetEffectTexture(&effect, "Bump", texture + normalMapOffset);
+                    const int bump = texture + normalMapOffset;
+                    const bool exists = TextureExists(*scene.device, bump);
+                    SetEffectTexture(&effect, "Bump", exists ? bump : emptyTextureStage);
                 }
                 return 1;
             }};

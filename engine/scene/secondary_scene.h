@@ -34,7 +34,8 @@ struct SecondaryScene {
     Vec3 position;
     Vec3 rotation; // Euler degrees
     Mat4 baseMatrix;
-    std::vector<Mat4> addedMatrices, worldMatrices; // of its objects, while it is drawn elsewhere
+    // Of all its objects, in the scene that it is drawn in, since the last frame.
+    std::vector<ObjectFrame> placedAdded, placedWorld;
 
     bool savedViewValid = false; // the scene has duplicates: each one keeps its clones below
     SecondarySceneView savedView;

@@ -13,7 +13,7 @@ namespace {
 // map is dark towards +x.
 void MakeGarden(SceneRecord& scene) {
     scene.lightDirection = {0, 1, 0};
-    AddBox(scene, {50, -10, 0}, {10, 1, 10}, exterior);
+    AddInwardBox(scene, {50, -10, 0}, {10, 1, 10}, exterior);
     ComputeObjectBounds(scene);
     Vegetal& plant = scene.vegetals.emplace_back();
     plant.displayed = std::make_shared<VegetationObject>();

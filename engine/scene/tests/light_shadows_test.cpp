@@ -28,14 +28,14 @@ struct LightShadows : ::testing::Test {
 } // namespace
 
 TEST_F(LightShadows, OfDaylight) {
-    AddBox(scene, {0, 0, 0}, {40, 20, 2}, solidMass);
+    AddInwardBox(scene, {0, 0, 0}, {40, 20, 2}, solidMass);
     ComputeObjectBounds(scene);
     BuildWorldBspForScene(scene);
     EXPECT_EQ(scene.daylightShadowVolumes, nullptr); // there is no outside
 
-    AddBox(scene, {0, 0, 0}, {10, 1, 10}, exterior); // touches the wall
-    AddBox(scene, {100, 0, 0}, {10, 1, 10}, exterior);
-    AddBox(scene, {200, 0, 0}, {10, 1, 10}, solidMass); // inside another scene's walls
+    AddInwardBox(scene, {0, 0, 0}, {10, 1, 10}, exterior); // touches the wall
+    AddInwardBox(scene, {100, 0, 0}, {10, 1, 10}, exterior);
+    AddInwardBox(scene, {200, 0, 0}, {10, 1, 10}, solidMass); // touches no ground
     scene.worldObjects[2]->faces[0].nt = 7;
     scene.textureSlots[7].used = true;
     Vegetal& plant = scene.vegetals.emplace_back();
@@ -57,6 +57,7 @@ TEST_F(LightShadows, OfDaylight) {
     BuildWorldBspForScene(scene);
     for (const Case& c : {Case{{4, 5, 4}, false},
                           {{4, -5, 4}, true},
+                          {{4, -0.5f, 4}, true}, // on the ground
                           {{6, 5, 4}, true},
                           {{15, 15, 0}, false}, // behind the wall
                           {{100, 5, 0}, false},
@@ -73,9 +74,9 @@ TEST_F(LightShadows, OfDaylight) {
 }
 
 TEST_F(LightShadows, OfALamp) {
-    AddBox(scene, {0, 0, 0}, {4, 4, 4}, solidMass);
-    AddBox(scene, {0, 0, 0}, {60, 4, 60}, exterior);
-    AddBox(scene, {80, 0, 0}, {4, 4, 4}, solidMass); // far away
+    AddInwardBox(scene, {0, 0, 0}, {4, 4, 4}, solidMass);
+    AddInwardBox(scene, {0, 4, 0}, {60, 2, 60}, exterior);
+    AddInwardBox(scene, {80, 0, 0}, {4, 4, 4}, solidMass); // far away
     ComputeObjectBounds(scene);
     SetLight(device, 0, {10, 0, 0}, 1, 1, 1, 0.5f, 12);
     BuildLightBsp(scene, 0);
@@ -83,13 +84,13 @@ TEST_F(LightShadows, OfALamp) {
     scene.lightCount = 1;
     BuildLightBsp(scene, 0);
     const BspSolid& shadows = *scene.lights[0].shadowVolumes;
-    EXPECT_TRUE(IsPointOutsideBspVolumes(shadows, {5, 0, 0}));
+    EXPECT_TRUE(IsPointOutsideBspVolumes(shadows, {2, 0, 0})); // on the near side
     EXPECT_FALSE(IsPointOutsideBspVolumes(shadows, {-5, 0, 3}));
     EXPECT_TRUE(IsPointOutsideBspVolumes(shadows, {-5, 0, 5}));
     EXPECT_TRUE(IsPointOutsideBspVolumes(shadows, {90, 0, 0}));
 }
 
-// A plane of twelve faces around a hole: its parts throw closed shadows.
+// Its shadow has a hole, too.
 TEST_F(LightShadows, OfAFrame) {
     auto frame = std::make_unique<Object3D>();
     const int corners[] = {0, 1, 2, 3};
@@ -113,7 +114,6 @@ TEST_F(LightShadows, OfAFrame) {
     AddWorldObject(scene, std::move(frame));
     ComputeObjectBounds(scene);
     BuildWorldBspForScene(scene);
-    EXPECT_EQ(scene.daylightShadowVolumes->volumes.size(), 2u);
     for (float x = -3.75f; x < 4; x += 0.5f) {
         for (float z = -3.75f; z < 4; z += 0.5f) {
             const float reach = std::max(std::abs(x), std::abs(z));

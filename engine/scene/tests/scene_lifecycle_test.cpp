@@ -80,6 +80,7 @@ TEST(SceneLifecycle, ClearingOneKindOfObjects) {
     EXPECT_EQ(other.clones[0].source, -1);
     EXPECT_EQ(other.clones[0].insider, -1);
     EXPECT_EQ(other.clones[1].source, 1);
+    EXPECT_EQ(other.addedLinks.size(), 1u);
 }
 
 // Those of another scene stay on the device.

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/render/render_device.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/tests/scene_fixture.h"
 
 using testing::ElementsAre;
 
@@ -43,4 +45,25 @@ TEST(ShadingSwitch, OfScenesInside) {
     scene.isSecondaryScene = true;
     SetShadersMethod(scene, 3);
     EXPECT_THAT(secondary.scene->shadersMethod, ElementsAre(2, 2, 2));
+}
+
+// Stencil shadows alone need them.
+TEST(ShadingSwitch, ShadowVolumes) {
+    RenderDevice device;
+    SceneRecord scene;
+    scene.device = &device;
+    scene.superRender = true;
+    scene.effectSet.pointLightWarp = std::make_shared<PointLightWarp>();
+    for (auto& effect : scene.effectSet.builtIn) { // nothing is left to compile
+        effect = std::make_shared<VertexBuffer>();
+    }
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, 2, 2, 2);
+    AddAddedObject(scene, std::move(box));
+
+    for (const auto& [method, hasVolume] : {std::pair{1, false}, {0, true}, {2, false}}) {
+        SetShadersMethod(scene, method);
+        EXPECT_EQ(scene.addedStates[0].shadowBuffer != nullptr, hasVolume) << method;
+    }
+    EXPECT_THAT(scene.methodCompiled, ElementsAre(true, true, true, false));
 }
