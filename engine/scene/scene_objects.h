@@ -112,7 +112,8 @@ struct WorldObjectState : SceneObjectState {
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
 
-    // Of an object with bones, for its buffer.
+    // Of an object with bones.
+    int envMappingFactor = 0;         // how much it reflects, up to 255
     int secondTexture = 0;            // of all faces
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
 
