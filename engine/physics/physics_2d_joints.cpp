@@ -218,15 +218,37 @@ void SolveVelocities(Solver& solver, const std::vector<Joint2D>& joints, float s
     }
 }
 
+// Joints bend the way of a body but not its speed, so a hanging body still has the speed that it
+// fell with, and its joints take the way back in each sub-step. Where that gets too much for them
+// the body slows down: speed would pile up until the joints break.
+void LoseBlockedSpeed(Body2D& body, Vec2 correction, float turn, float subStep) {
+    constexpr float allowed = 0.05f; // of the radius, and of a radian
+    const float speed = Vec2Length(body.velocity);
+    if (speed > 0) {
+        const float back = -Vec2Dot(correction, body.velocity) / speed - allowed * body.radius;
+        body.velocity -= body.velocity * std::clamp(back / (speed * subStep), 0.0f, 1.0f);
+    }
+    if (body.angularVelocity != 0) {
+        const float back = -std::copysign(turn, turn * body.angularVelocity) - allowed;
+        body.angularVelocity -=
+            body.angularVelocity *
+            std::clamp(back / std::fabs(body.angularVelocity * subStep), 0.0f, 1.0f);
+    }
+}
+
 // Moves the bodies so that the joints close again.
-void SolvePositions(Solver& solver, const std::vector<Joint2D>& joints, int iterations) {
+void SolvePositions(Solver& solver, const std::vector<Joint2D>& joints, int iterations,
+                    float subStep) {
     solver.joints.clear();
     solver.targets.clear();
     for (const Joint2D& joint : joints) {
         const Vec2 anchorA = BodyPointInWorld2D(*joint.bodyA, joint.anchorA);
         const Vec2 held =
             joint.fixed ? joint.fixedPoint : BodyPointInWorld2D(*joint.bodyB, joint.anchorB);
-        const float share = joint.spring ? joint.stiffness / iterations * 0.05f : 1;
+        // A spring weighs moving by 0.02: more would carry its ends past each other.
+        const float share =
+            joint.spring ? std::min(joint.stiffness / static_cast<float>(iterations) * 0.05f, 0.02f)
+                         : 1;
         AddJointRows(solver, joint, (held - anchorA) * share);
     }
     for (size_t i = 0; i < solver.bodies.size(); i++) {
@@ -235,10 +257,13 @@ void SolvePositions(Solver& solver, const std::vector<Joint2D>& joints, int iter
     }
     Solve(solver);
     for (size_t i = 0; i < solver.bodies.size(); i++) {
-        const Motion& motion = solver.motions[i];
-        solver.bodies[i]->angle += static_cast<float>(motion.part[0]);
-        solver.bodies[i]->position.x += static_cast<float>(motion.part[1]);
-        solver.bodies[i]->position.y += static_cast<float>(motion.part[2]);
+        Body2D& body = *solver.bodies[i];
+        const auto turn = static_cast<float>(solver.motions[i].part[0]);
+        const Vec2 correction = {static_cast<float>(solver.motions[i].part[1]),
+                                 static_cast<float>(solver.motions[i].part[2])};
+        body.angle += turn;
+        body.position += correction;
+        LoseBlockedSpeed(body, correction, turn, subStep);
     }
 }
 
@@ -301,7 +326,7 @@ void MoveJointedBodies2D(Physics2DWorld& world, float subStep) {
             continue;
         }
         SolveVelocities(solver, joints, subStep);
-        SolvePositions(solver, joints, world.iterations);
+        SolvePositions(solver, joints, world.iterations, subStep);
         for (const Joint2D& joint : joints) {
             ApplyBendLimit(joint);
         }

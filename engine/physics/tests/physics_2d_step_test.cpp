@@ -143,6 +143,37 @@ TEST(Step2D, CollisionsWithinAClassCanBeOff) {
     }
 }
 
+// The weight of a hanging chain must not add up in its speeds until the joints give way.
+TEST(Step2D, AChainAndAStiffSpringHold) {
+    Physics2DWorld world = MakeWorld(9.81f, 1);
+    for (int i = 0; i < 12; i++) {
+        Body2D& link = AddDynamicBall2D(world, 0.4f);
+        link.position.x = static_cast<float>(i) + 0.5f;
+        link.noCollisionWithinClass = true;
+        if (i == 0) {
+            AddJointFixe2D(world, link, 0, 0);
+        } else {
+            AddJoint2D(world, *world.dynamicBodies[i - 1], link, static_cast<float>(i), 0);
+        }
+    }
+    for (int i = 0; i < 1200; i++) {
+        Process2DPhysics(world, 1 / 60.0f);
+    }
+    EXPECT_NEAR(world.dynamicBodies[11]->position.x, 0, 0.5f);
+    EXPECT_NEAR(world.dynamicBodies[11]->position.y, -11.5f, 0.05f);
+
+    world = MakeWorld(0, 1);
+    Body2D &a = AddDynamicBall2D(world, 0.2f), &b = AddDynamicBall2D(world, 0.2f);
+    b.position.x = 2;
+    AddSpring2D(world, a, b, 1, 0, 50);
+    b.position.x = 3;
+    for (int i = 0; i < 100; i++) {
+        Process2DPhysics(world, 1 / 60.0f);
+    }
+    EXPECT_NEAR(a.position.x, 0.5f, 1e-3f);
+    EXPECT_NEAR(b.position.x, 2.5f, 1e-3f);
+}
+
 TEST(Step2D, ABodyFallsWhenItsLastJointGoes) {
     Physics2DWorld world = MakeWorld(9.81f, 10);
     Body2D& ball = AddDynamicBall2D(world, 0.5f);
