@@ -38,6 +38,7 @@
 #include "engine/render/vertex_buffer.h"
 
 struct PhysicsWorld;   // engine/physics
+struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
 
 constexpr int maximumSceneObjects = 8192; // of each kind
@@ -58,20 +59,26 @@ struct CloneOcclusionBox {
     Vec3 centre;
 };
 
+// How an object is drawn in the current frame; see drawing/object_visibility.h. Nothing else may
+// use these as marks. Of an object whose scene is drawn inside another one, the matrix, the room
+// and the lights belong to that world.
+struct ObjectFrame {
+    Mat4 matrix;
+    int room = -1;                            // world object that it stands in; -1: none
+    std::array<int, 3> lights = {-1, -1, -1}; // it is drawn with: see light_selection.h
+    bool inView = false;                      // it is drawn
+    bool inRange = false;                     // it is near enough to throw shadows and to be lit
+    bool connectedMark = false;               // its room can be reached from the camera's
+};
+
 // What both kinds of objects have.
-struct SceneObjectState {
+struct SceneObjectState : ObjectFrame {
     bool visible = true;
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;
     CloneOcclusionBox cloneOcclusion;
     float drawRadius = -1; // that draws use; see CopyObjectRadii
-
-    // Written each frame: whether it is drawn, whether it is near enough, and whether its room can
-    // be reached from the camera's. Nothing else may use these as marks.
-    bool inView = false;
-    bool inRange = false;
-    bool connectedMark = false;
 
     std::unique_ptr<ShaderContexts> shaderContexts; // null: the built-in effects
     bool ambientPass = true;
@@ -82,6 +89,7 @@ struct SceneObjectState {
     // An instance shares those of its source, which so outlive it.
     std::shared_ptr<VertexBuffer> buffer;       // the main one
     std::shared_ptr<VertexBuffer> shadowBuffer; // shadow volume; of a lit world object, see below
+    uint64_t buffersMadeFrom = 0;               // tells CreateObjectBuffers what has changed since
 };
 
 // The baked light of a patch: eight tiles with successive numbers. The first one and the last six
@@ -102,6 +110,10 @@ struct WorldObjectState : SceneObjectState {
     std::vector<int> neighbours;
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
+
+    // Of an object with bones, for its buffer.
+    int secondTexture = 0;            // of all faces
+    bool textureGroupNormals = false; // normals are smooth only within faces of one texture
 
     // Lit objects: shadowBuffer is cut along the planes, or the same as buffer.
     std::shared_ptr<VertexBuffer> plainBuffer; // without baked light, for lights that move
@@ -128,6 +140,8 @@ struct WorldObjectState : SceneObjectState {
         std::vector<VertexBones> vertices;  // as they were bound to it
     };
     std::unique_ptr<Start> start; // null: no game runs, or the object has no bones
+
+    std::shared_ptr<SpringBody> springs; // of a dynamic object
 
     // Physics. A world's number is that of the object that it was made for.
     std::shared_ptr<PhysicsWorld> physicsWorld;
@@ -204,6 +218,11 @@ inline int WorldObjectCount(const SceneObjects& scene) {
 }
 inline int AddedObjectCount(const SceneObjects& scene) {
     return static_cast<int>(scene.addedObjects.size());
+}
+// The object whose buffers and measures an instance shares; -1: it has its own.
+inline int SourceOfInstance(const SceneObjects& scene, int object) {
+    const int source = scene.addedObjects[object]->impostorIndex;
+    return source >= 0 && source < AddedObjectCount(scene) && source != object ? source : -1;
 }
 // For numbers from files, scripts and panels.
 inline bool IsWorldObject(const SceneObjects& scene, int object) {

@@ -50,6 +50,7 @@ struct SceneTextureExtras {
     std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
     int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
     bool alphaOverride = false;
+    bool bumpMapping = true;     // off: height maps are never shown
     std::string rawDataSwapPath; // file that pixels are parked in between uses; empty: none
     bool rawDataInMemory = true;
     int textureLoadSetup = 0; // stored with the project
@@ -96,7 +97,10 @@ struct SceneProject {
 
     // Stored for the editor.
     std::array<int, 2> panelState = {};
+    // Navigation markers that are shown while the group of this number is current: the sum of 1, 2,
+    // 4 and 8 for the objects' sceneId 0 to 3.
     std::array<int, 4> partitionCells = {15, 15, 15, 15};
+    int currentGroup = 0; // of new objects, too; scripts may set any number
     std::vector<uint8_t> partitionData;
     std::vector<uint8_t> lightingBuffer;
     std::array<int, 2> gridSizes = {27, 35};
@@ -116,8 +120,8 @@ struct BoneMarker {
 struct SceneEditing {
     // Object and target object, of the kind that is being edited; -1: none.
     std::array<int, 2> selectedObjectIndex = {-1, -1};
+    bool editTargetAdded = false; // added objects are edited, not world objects
     OrbitAngles orbitAngles = {0, -512, 500000};
-    int editMode = 0;
     bool faceSelectMode = false;
     bool vertexSelectMode = false;
     std::array<int, 2> viewOptions = {};
