@@ -4,6 +4,9 @@
 
 #include <benchmark/benchmark.h>
 
+#include <memory>
+#include <string>
+
 #include "engine/physics/physics_2d_step.h"
 
 #ifdef HAVE_BOX2D
@@ -98,7 +101,7 @@ struct Box2DPile {
 
 #endif
 
-// Mean of the first five seconds.
+// The first five seconds.
 template <typename Pile>
 void Fall(benchmark::State& state) {
     constexpr int steps = 300;
@@ -112,33 +115,40 @@ void Fall(benchmark::State& state) {
     }
 }
 
-// A step after twenty seconds.
+// After fifteen seconds. The benchmark calls this several times; the pile stays.
 template <typename Pile>
 void Rest(benchmark::State& state) {
-    Pile pile(static_cast<int>(state.range(0)));
-    for (int i = 0; i < 1200; i++) {
-        pile.Step();
+    static std::unique_ptr<Pile> piles[3];
+    std::unique_ptr<Pile>& pile = piles[state.range(0)];
+    if (!pile) {
+        pile = std::make_unique<Pile>(static_cast<int>(state.range(0)));
+        for (int i = 0; i < 900; i++) {
+            pile->Step();
+        }
     }
     for (auto _ : state) {
-        pile.Step();
+        pile->Step();
     }
 }
 
-void RegisterAll() {
-    const auto add = [](const char* name, auto* function) {
-        benchmark::RegisterBenchmark(name, function)
-            ->DenseRange(0, 2)
-            ->ArgName("balls_boxes_mixed")
+void Register(const char* name, void (*function)(benchmark::State&), const char* who) {
+    const char* const shapes[] = {"balls", "boxes", "mixed"};
+    for (int shape = 0; shape < 3; shape++) {
+        const std::string title = std::string(name) + ", " + shapes[shape] + "/" + who;
+        benchmark::RegisterBenchmark(title.c_str(), function)
+            ->Arg(shape)
             ->Unit(benchmark::kMillisecond);
-    };
-    add("300 steps of a falling pile/Brackfen", Fall<OurPile>);
-    add("Step of a pile at rest/Brackfen", Rest<OurPile>);
-#ifdef HAVE_BOX2D
-    add("300 steps of a falling pile/Box2D", Fall<Box2DPile>);
-    add("Step of a pile at rest/Box2D", Rest<Box2DPile>);
-#endif
+    }
 }
 
-const int registered = (RegisterAll(), 0);
+const bool registered = [] {
+    Register("300 steps of falling", Fall<OurPile>, "Brackfen");
+    Register("Step of a pile", Rest<OurPile>, "Brackfen");
+#ifdef HAVE_BOX2D
+    Register("300 steps of falling", Fall<Box2DPile>, "Box2D");
+    Register("Step of a pile", Rest<Box2DPile>, "Box2D");
+#endif
+    return true;
+}();
 
 } // namespace

@@ -9,27 +9,27 @@
 namespace {
 
 constexpr float infinite = std::numeric_limits<float>::infinity();
-constexpr Box2D emptyBox = {{infinite, infinite}, {-infinite, -infinite}};
+constexpr Bounds2D emptyBox = {{infinite, infinite}, {-infinite, -infinite}};
 
-void Include(Box2D& box, Vec2 point) {
+void Include(Bounds2D& box, Vec2 point) {
     box.min = {std::min(box.min.x, point.x), std::min(box.min.y, point.y)};
     box.max = {std::max(box.max.x, point.x), std::max(box.max.y, point.y)};
 }
 
-Box2D Grown(const Box2D& box, float margin) {
+Bounds2D Grown(const Bounds2D& box, float margin) {
     return {{box.min.x - margin, box.min.y - margin}, {box.max.x + margin, box.max.y + margin}};
 }
 
-bool Contains(const Box2D& outer, const Box2D& inner) {
+bool Contains(const Bounds2D& outer, const Bounds2D& inner) {
     return outer.min.x <= inner.min.x && outer.min.y <= inner.min.y && outer.max.x >= inner.max.x &&
            outer.max.y >= inner.max.y;
 }
 
-bool Touch(const Box2D& a, const Box2D& b) {
+bool Touch(const Bounds2D& a, const Bounds2D& b) {
     return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
 }
 
-bool Touches(const Segment2D& segment, const Box2D& box) {
+bool Touches(const Segment2D& segment, const Bounds2D& box) {
     const auto [minX, maxX] = std::minmax(segment.world1.x, segment.world2.x);
     const auto [minY, maxY] = std::minmax(segment.world1.y, segment.world2.y);
     return minX <= box.max.x && maxX >= box.min.x && minY <= box.max.y && maxY >= box.min.y;
@@ -37,8 +37,8 @@ bool Touches(const Segment2D& segment, const Box2D& box) {
 
 // Segments stay where the sub-step's start put them. A ball goes on moving: by contacts at most as
 // far as it has come, and by a little when overlapping balls are pushed apart.
-Box2D ReachOf(const Body2D& body, float largestRadius) {
-    Box2D reach = emptyBox;
+Bounds2D ReachOf(const Body2D& body, float largestRadius) {
+    Bounds2D reach = emptyBox;
     if (body.shape == BodyShape2D::Ball) {
         const float moved = Vec2Length(body.position - body.startPosition);
         const float push = 0.001f * (body.radius + largestRadius);
@@ -55,13 +55,13 @@ Box2D ReachOf(const Body2D& body, float largestRadius) {
 }
 
 // The reach with some room all around, and more where the body is heading.
-Box2D RoomOf(const Body2D& body, const Box2D& reach) {
+Bounds2D RoomOf(const Body2D& body, const Bounds2D& reach) {
     constexpr float subStepsAhead = 10;
     const Vec2 ahead = (body.position - body.startPosition) * subStepsAhead;
     if (body.kind == BodyKind2D::Static || !std::isfinite(Vec2Length(ahead))) {
         return reach;
     }
-    Box2D room = Grown(reach, 0.1f * body.radius);
+    Bounds2D room = Grown(reach, 0.1f * body.radius);
     Include(room, room.min + ahead);
     Include(room, room.max + ahead);
     return room;
@@ -91,7 +91,7 @@ struct Entry {
 // Pairs of bodies whose rooms touch, the one with the lower number first; not of static ones.
 std::vector<BodyPair> FindPairs(const Neighbours2D& neighbours) {
     const int count = static_cast<int>(neighbours.bodies.size());
-    Box2D all = emptyBox;
+    Bounds2D all = emptyBox;
     for (int i = neighbours.staticCount; i < count; i++) {
         Include(all, neighbours.room[i].min);
         Include(all, neighbours.room[i].max);
@@ -100,7 +100,7 @@ std::vector<BodyPair> FindPairs(const Neighbours2D& neighbours) {
     std::vector<Entry> entries;
     entries.reserve(count);
     for (int i = 0; i < count; i++) {
-        const Box2D& room = neighbours.room[i];
+        const Bounds2D& room = neighbours.room[i];
         entries.push_back({alongX ? room.min.x : room.min.y, alongX ? room.max.x : room.max.y, i});
     }
     std::ranges::sort(entries, {}, &Entry::from);
@@ -108,7 +108,7 @@ std::vector<BodyPair> FindPairs(const Neighbours2D& neighbours) {
     std::vector<BodyPair> pairs;
     pairs.reserve(count * 4);
     for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
-        const Box2D& room = neighbours.room[entry->body];
+        const Bounds2D& room = neighbours.room[entry->body];
         for (auto other = entry + 1; other != entries.end() && other->from <= entry->to; ++other) {
             const BodyPair pair = {std::min(entry->body, other->body),
                                    std::max(entry->body, other->body)};
@@ -123,7 +123,7 @@ std::vector<BodyPair> FindPairs(const Neighbours2D& neighbours) {
 }
 
 // The other body, seen from the one that has this room.
-Neighbour2D MakeNeighbour(const Neighbours2D& neighbours, int other, const Box2D& room) {
+Neighbour2D MakeNeighbour(const Neighbours2D& neighbours, int other, const Bounds2D& room) {
     const std::vector<Segment2D>& segments = neighbours.bodies[other]->segments;
     Neighbour2D neighbour = {.body = other, .endSegment = static_cast<int>(segments.size())};
     if (other >= neighbours.staticCount) {
@@ -173,17 +173,17 @@ void BuildList(Neighbours2D& neighbours) {
 void CrossSegments(Neighbours2D& neighbours, int body, Neighbour2D& neighbour) {
     const std::vector<Segment2D>& a = neighbours.bodies[body]->segments;
     const std::vector<Segment2D>& b = neighbours.bodies[neighbour.body]->segments;
-    const Box2D &reachA = neighbours.reach[body], &reachB = neighbours.reach[neighbour.body];
-    const Box2D shared = {
+    const Bounds2D &reachA = neighbours.reach[body], &reachB = neighbours.reach[neighbour.body];
+    const Bounds2D shared = {
         {std::max(reachA.min.x, reachB.min.x), std::max(reachA.min.y, reachB.min.y)},
         {std::min(reachA.max.x, reachB.max.x), std::min(reachA.max.y, reachB.max.y)}};
-    neighbours.nearB.clear();
+    neighbours.nearSegments.clear();
     for (int i = neighbour.firstSegment; i < neighbour.endSegment; i++) {
         if (Touches(b[i], shared)) {
-            neighbours.nearB.push_back(i);
+            neighbours.nearSegments.push_back(i);
         }
     }
-    if (neighbours.nearB.empty()) {
+    if (neighbours.nearSegments.empty()) {
         return;
     }
     std::vector<Crossing2D>& crossings = neighbours.crossings;
@@ -191,7 +191,7 @@ void CrossSegments(Neighbours2D& neighbours, int body, Neighbour2D& neighbour) {
         if (!Touches(a[i], shared)) {
             continue;
         }
-        for (const int k : neighbours.nearB) {
+        for (const int k : neighbours.nearSegments) {
             if (SegmentsCross2D(a[i], b[k])) {
                 crossings.push_back({i, k});
             }

@@ -8,7 +8,7 @@
 
 #include "engine/physics/physics_2d_contacts.h"
 
-struct Box2D {
+struct Bounds2D {
     Vec2 min, max;
 };
 
@@ -24,12 +24,12 @@ struct Neighbour2D {
 struct Neighbours2D {
     std::vector<Body2D*> bodies;
     int staticCount = 0;
-    std::vector<Box2D> reach;          // all that the body can touch in this sub-step
-    std::vector<Box2D> room;           // the list holds while the reach stays in here
+    std::vector<Bounds2D> reach;       // all that the body can touch in this sub-step
+    std::vector<Bounds2D> room;        // the list holds while the reach stays in here
     std::vector<int> first;            // in list, of each body; one more for the end
     std::vector<Neighbour2D> list;     // by the numbers of the bodies; static ones have none
     std::vector<Crossing2D> crossings; // of segments, in this sub-step
-    std::vector<int> nearA, nearB;     // scratch
+    std::vector<int> nearSegments;     // scratch
 };
 
 // Static bodies have to have their frames (UpdateBodyFrame2D).

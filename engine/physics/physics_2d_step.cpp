@@ -9,7 +9,7 @@
 
 namespace {
 
-// The way of a turned vector: cosine and sine stand for its angle.
+// Turns the vector by an angle that is given by its cosine and sine.
 Vec2 Turned(Vec2 vector, Vec2 turn) {
     return {vector.x * turn.x + vector.y * turn.y, vector.y * turn.x - vector.x * turn.y};
 }
@@ -60,8 +60,8 @@ void ApplyForce(const Physics2DWorld& world, Body2D& body, float dt) {
 }
 
 // Changes only the body's own acceleration: the other gets its answer when its turn comes. Where
-// several contacts act, each gives its share.
-void AnswerContact(const Physics2DWorld& world, Body2D& body, const Contact2D& contact,
+// several contacts act, each gives its share. False: the bodies part already.
+bool AnswerContact(const Physics2DWorld& world, Body2D& body, const Contact2D& contact,
                    Body2D& other, float shares) {
     const bool isStatic = other.kind == BodyKind2D::Static;
     const float wakeSpeed = 4 * world.velocityPrecision;
@@ -80,7 +80,7 @@ void AnswerContact(const Physics2DWorld& world, Body2D& body, const Contact2D& c
             body.acceleration = {};
             body.angularAcceleration = 0;
         }
-        return;
+        return false;
     }
     if (!isStatic && !otherMoves && Vec2Length(body.velocity) > wakeSpeed) {
         other.resting = false;
@@ -110,6 +110,7 @@ void AnswerContact(const Physics2DWorld& world, Body2D& body, const Contact2D& c
         body.acceleration += direction * impulse;
         body.angularAcceleration -= impulse * (direction.y * arm.x - direction.x * arm.y);
     }
+    return true;
 }
 
 // Finds the contacts of a dynamic body, those with static bodies first, and returns their number.
@@ -164,11 +165,13 @@ void AnswerContacts(Physics2DWorld& world, const Neighbours2D& neighbours, int n
     });
     body.inContact = !world.contacts.empty();
     for (size_t i = 0; i < world.contacts.size(); i++) {
-        const Contact2D& contact = world.contacts[i];
+        Contact2D& contact = world.contacts[i];
         Body2D& other = contact.other >= 0 ? *world.staticBodies[contact.other]
                                            : *world.dynamicBodies[~contact.other];
         const size_t sharing = i < withStatic ? withStatic : world.contacts.size() - withStatic;
-        AnswerContact(world, body, contact, other, static_cast<float>(sharing) * subStep);
+        if (!AnswerContact(world, body, contact, other, static_cast<float>(sharing) * subStep)) {
+            contact.normal = {}; // doesn't stand in the way
+        }
     }
     body.displacement = ClearedWay(world.contacts, body.displacement);
 }
