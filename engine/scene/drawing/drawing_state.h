@@ -4,16 +4,16 @@
 // they run within a draw, and the shadow maps. The session's share; only the interface thread uses
 // it.
 
-#include <array>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "engine/math/vectors.h"
-#include "engine/render/render_targets.h"
 
 struct PassLight; // scene_pass.h
 struct SceneRecord;
 struct ScriptFunction;
+struct ShadowMaps; // shadow_maps.h
 
 // Scripts hold the numbers.
 enum class DrawingStage : int {
@@ -25,12 +25,6 @@ enum class DrawingStage : int {
     Spot = -2,
     SpotMap = -3,
     DayLight = -666
-};
-
-// A render target that shadow maps are drawn into. Scenes and lights share them: whoever uses one
-// clears it if this mark is set, and sets the mark when it draws a caster.
-struct ShadowTarget {
-    bool holdsCasters = true;
 };
 
 struct DrawingState {
@@ -55,7 +49,7 @@ struct DrawingState {
     int lightPassCount = 0; // lamps of objects in this frame, and those with shadows
     int lightShadowPassCount = 0;
 
-    std::array<ShadowTarget, renderTargetLimit> shadowTargets;
+    std::vector<std::shared_ptr<ShadowMaps>> shadowMaps; // of each light that had some lately
 
     // That a script built shadows for, to draw with it by itself; see script_shadows.h.
     std::shared_ptr<const PassLight> scriptLight;

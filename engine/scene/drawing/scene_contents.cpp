@@ -1,5 +1,7 @@
 #include "engine/scene/drawing/scene_contents.h"
 
+#include <numeric>
+
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -32,15 +34,22 @@ bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, int room)
     return isInView && (!contents.connectedOnly || state.connectedMark);
 }
 
+// The world hides the light of all its lamps, other objects only that of their first one.
+bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
+    return pass.reach == LightReach::ChosenLights &&
+           std::ranges::find(state.lights, pass.light->number) != state.lights.end();
+}
+
 // What holds for all kinds of objects.
-bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh) {
+bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh,
+             bool isWorld = false) {
     if (state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) {
         return false;
     }
     const Vec3 place = PlaceOf(state);
-    return (!HasLight(pass) || IsReached(pass, state.lights, place, mesh.radius)) &&
-           (pass.purpose != DrawPurpose::ShadowMap ||
-            IsSphereInShadowView(pass, place, mesh.radius));
+    return (!HasLight(pass) || (isWorld && IsWorldInLight(pass, state)) ||
+            IsReached(pass, state.lights, place, mesh.radius)) &&
+           (!IsForShadows(pass) || IsSphereInShadowView(pass, place, mesh.radius));
 }
 
 bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
@@ -68,7 +77,7 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
         const bool isFigure = scene.worldSkeletons[i] != nullptr || !mesh.keys.empty();
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
         if (!isFigure && !mesh.faces.empty() && state.inView && isConnected &&
-            mesh.status != emitterStatus && IsDrawn(pass, state, mesh)) {
+            mesh.status != emitterStatus && IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawWorldObject(pass, scene, i);
         }
     }
@@ -106,11 +115,15 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
 
 bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     std::vector<int> order;
-    SortAddedObjects(scene, pass.scene.camera, order);
+    if (IsForShadows(pass)) {
+        order.resize(AddedObjectCount(scene));
+        std::iota(order.begin(), order.end(), 0);
+    } else {
+        SortAddedObjects(scene, pass.scene.camera, order);
+    }
     bool isAnyDrawn = false;
     for (const int object : order) {
         if (IsAddedObjectDrawn(pass, contents, scene, object)) {
-            ClampAddedObjectFrame(scene, object);
             isAnyDrawn |= DrawAddedObject(pass, scene, object, scene.addedStates[object]);
         }
     }

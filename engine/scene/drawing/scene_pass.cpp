@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/render/drawing.h"
+#include "engine/scene/drawing/shadow_maps.h"
 
 namespace {
 
@@ -174,6 +175,7 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
     SetRenderState(device, renderAlphaTest, alphaTestOff);
+    SetRenderState(device, renderBumpOffset, normalMapOffset);
     if (isLight && pass.light->shadowTest == ShadowTest::Stencil) {
         SetRenderState(device, renderStencil, stencilEqualZero);
     } else if (pass.inMirrorStencil) {
@@ -294,9 +296,17 @@ DrawnSurface SurfaceOf(const ScenePass& pass, const SceneObjectState& object, co
 
 void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
                  const DrawnSurface& surface) {
+    if (pass.notes != nullptr) {
+        NoteCaster(pass, buffer, effect, surface);
+        return;
+    }
     RenderDevice& device = pass.device;
     SetWorldMatrix(device, surface.world);
     GiveConstants(pass, effect != nullptr ? *effect : buffer, surface);
+    if (pass.light != nullptr && pass.light->probeTexture != noTexture) {
+        const bool isBuiltIn = IsBuiltInEffect(pass.scene.effectSet, effect);
+        SetCurrentTexture(device, isBuiltIn ? pass.light->mapTexture : pass.light->probeTexture);
+    }
     SetCurrentEffectBuffer(device, effect);
     SetCurrentVertexBuffer(device, &buffer);
     DrawVertexBuffer(device);
@@ -334,6 +344,10 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
 
 void RunHook(ScenePass& pass, SceneRecord& scene, const ScriptFunction* hook) {
     if (hook == nullptr || !pass.state.runScript) {
+        return;
+    }
+    if (pass.notes != nullptr) {
+        pass.notes->isUnknown = true;
         return;
     }
     SceneRecord** current = pass.state.currentScene;

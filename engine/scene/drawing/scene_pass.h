@@ -68,9 +68,13 @@ struct PassLight {
     int mapTexture = 0;
     std::array<Mat4, 4> mapViews; // view and projection
     Vec3 mapEye;                  // distances are those from here
+    // The four maps in one picture, for effects of scripts; see fourtyProbeTarget.
+    int probeTexture = noTexture;
 };
 
 // ---- The pass
+
+struct CasterNotes; // shadow_maps.h
 
 enum class DrawPurpose : uint8_t {
     Everything,  // the light that is everywhere, then the object's own lights, without shadows
@@ -111,6 +115,8 @@ struct ScenePass {
 
     const Clone* clone = nullptr;  // that is being drawn; its parameters replace its source's
     bool drawsOnlyShadows = false; // also objects with onlyShadows, which are left to scripts
+
+    CasterNotes* notes = nullptr; // nothing is drawn, but noted here
 };
 
 // ---- Lights of the scene

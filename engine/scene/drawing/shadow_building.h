@@ -27,7 +27,7 @@ Mat4 ProjectorOf(const ScenePass& pass, const PassLight& light);
 
 // ---- For whoever draws casters
 
-// Whether a caster can be on the map that is being drawn: purpose ShadowMap.
+// Whether a caster can throw a shadow that is seen, and be on the map that is being drawn.
 bool IsSphereInShadowView(const ScenePass& pass, const Vec3& centre, float radius);
 // Whether the shadow of a ball, thrown in this direction, can reach the picture.
 bool IsShadowColumnInView(const SceneRecord& scene, const Vec3& direction, const Vec3& centre,
