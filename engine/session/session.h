@@ -24,6 +24,6 @@ struct Session {
     ScriptState script;
     Scenes scenes;
     DrawingState drawing;
-    Physics2DWorlds physics2D; // of scripts
+    Physics2DWorlds physics2D;           // of scripts
     std::shared_ptr<EditorState> editor; // null in players
 };
