@@ -38,6 +38,7 @@
 #include "engine/render/vertex_buffer.h"
 
 struct PhysicsWorld;   // engine/physics
+struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
 
 constexpr int maximumSceneObjects = 8192; // of each kind
@@ -88,6 +89,7 @@ struct SceneObjectState : ObjectFrame {
     // An instance shares those of its source, which so outlive it.
     std::shared_ptr<VertexBuffer> buffer;       // the main one
     std::shared_ptr<VertexBuffer> shadowBuffer; // shadow volume; of a lit world object, see below
+    uint64_t buffersMadeFrom = 0;               // tells CreateObjectBuffers what has changed since
 };
 
 // The baked light of a patch: eight tiles with successive numbers. The first one and the last six
@@ -108,6 +110,11 @@ struct WorldObjectState : SceneObjectState {
     std::vector<int> neighbours;
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
+
+    // Of an object with bones.
+    int envMappingFactor = 0;         // how much it reflects, up to 255
+    int secondTexture = 0;            // of all faces
+    bool textureGroupNormals = false; // normals are smooth only within faces of one texture
 
     // Lit objects: shadowBuffer is cut along the planes, or the same as buffer.
     std::shared_ptr<VertexBuffer> plainBuffer; // without baked light, for lights that move
@@ -134,6 +141,8 @@ struct WorldObjectState : SceneObjectState {
         std::vector<VertexBones> vertices;  // as they were bound to it
     };
     std::unique_ptr<Start> start; // null: no game runs, or the object has no bones
+
+    std::shared_ptr<SpringBody> springs; // of a dynamic object
 
     // Physics. A world's number is that of the object that it was made for.
     std::shared_ptr<PhysicsWorld> physicsWorld;
@@ -210,6 +219,11 @@ inline int WorldObjectCount(const SceneObjects& scene) {
 }
 inline int AddedObjectCount(const SceneObjects& scene) {
     return static_cast<int>(scene.addedObjects.size());
+}
+// The object whose buffers and measures an instance shares; -1: it has its own.
+inline int SourceOfInstance(const SceneObjects& scene, int object) {
+    const int source = scene.addedObjects[object]->impostorIndex;
+    return source >= 0 && source < AddedObjectCount(scene) && source != object ? source : -1;
 }
 // For numbers from files, scripts and panels.
 inline bool IsWorldObject(const SceneObjects& scene, int object) {

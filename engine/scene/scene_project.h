@@ -50,6 +50,7 @@ struct SceneTextureExtras {
     std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
     int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
     bool alphaOverride = false;
+    bool bumpMapping = true;     // off: height maps are never shown
     std::string rawDataSwapPath; // file that pixels are parked in between uses; empty: none
     bool rawDataInMemory = true;
     int textureLoadSetup = 0; // stored with the project
@@ -109,8 +110,6 @@ struct SceneProject {
     std::array<uint8_t, 64> editorBlock = {};
 };
 
-constexpr int maximumBoneMarkers = 256;
-
 struct BoneMarker {
     Vec3 start, end;
     int bone = 0;
@@ -121,8 +120,8 @@ struct BoneMarker {
 struct SceneEditing {
     // Object and target object, of the kind that is being edited; -1: none.
     std::array<int, 2> selectedObjectIndex = {-1, -1};
+    bool editTargetAdded = false; // added objects are edited, not world objects
     OrbitAngles orbitAngles = {0, -512, 500000};
-    int editMode = 0;
     bool faceSelectMode = false;
     bool vertexSelectMode = false;
     std::array<int, 2> viewOptions = {};

@@ -73,6 +73,10 @@ void RemoveSecondaryScene(Scenes& scenes, int slot);
 void RegisterSecondaryScene(SceneDrawing& scene, SecondaryScene& secondary);
 void UnregisterSecondaryScene(SceneDrawing& scene, const SecondaryScene& secondary);
 
+// The scenes that take over the effects and settings of this one, since they are drawn inside it:
+// each record once. A scene that is drawn inside another has none.
+std::vector<SceneRecord*> FollowingScenes(const SceneDrawing& scene);
+
 // Around each draw of a secondary scene: its record gets the placement and clones of this one of
 // the duplicates, and what changed is stored afterwards.
 void ApplySecondarySceneView(SecondaryScene& secondary);

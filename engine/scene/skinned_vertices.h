@@ -25,8 +25,8 @@ struct BoneMarkerOptions {
     bool tips = false;     // another point at each end of the tree
 };
 
-// Fills boneMarkers with the bones below this one, up to maximumBoneMarkers, and leaves their
-// pose in the skeleton's matrices.
+// Fills boneMarkers with this bone and all below it, and leaves their pose in the skeleton's
+// matrices.
 void BuildBoneMarkers(SceneEditing& scene, Skeleton& skeleton, int bone,
                       const BoneMarkerOptions& options = {});
 // Shows the joints of the skeleton at rest as spheres, and leaves their markers in the scene.

@@ -8,26 +8,7 @@
 // made for a clone.
 
 #include "engine/scene/drawing/scene_pass.h"
-
-// ---- Effects
-
-// What a surface needs of its effect.
-enum class SurfaceKind : uint8_t {
-    World, // rooms, masses and ground
-    Added,
-    AddedMorph, // with keys
-    Reflecting, // with an environment map
-    ReflectingMorph,
-    Skinned,   // with bones
-    KeyedRoom, // world objects with keys, by their status; also added ones
-    KeyedSolid,
-    Water
-};
-
-// By the pass's purpose and its light with its shadows: the object's own effect of that role, or
-// the built-in one. Null: surfaces of this kind aren't drawn for this purpose. What the scene's set
-// lacks for its method is built, or else the effect without shadows takes its place.
-VertexBuffer* EffectOfSurface(ScenePass& pass, SurfaceKind kind, const ShaderContexts* contexts);
+#include "engine/scene/drawing/surface_effects.h"
 
 // ---- Added objects
 
@@ -41,7 +22,7 @@ void DrawFlaggedAddedObjects(DrawingState& state, SceneRecord& scene);
 
 // Keys of the object, or of the one whose buffers it shares.
 int AddedObjectFrameCount(const SceneRecord& scene, int object);
-// Gives the object's buffers its morphKey1, morphKey2 and morphBlend.
+// Gives the object's buffers its morphKey1, morphKey2 and morphBlend. Draws do it by themselves.
 void ClampAddedObjectFrame(SceneRecord& scene, int object);
 
 // ---- Objects that move by themselves

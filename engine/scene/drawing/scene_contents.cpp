@@ -124,7 +124,6 @@ bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
     bool isAnyDrawn = false;
     for (const int object : order) {
         if (IsAddedObjectDrawn(pass, contents, scene, object)) {
-            ClampAddedObjectFrame(scene, object);
             isAnyDrawn |= DrawAddedObject(pass, scene, object, scene.addedStates[object]);
         }
     }

@@ -175,6 +175,7 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
     SetRenderState(device, renderAlphaTest, alphaTestOff);
+    SetRenderState(device, renderBumpOffset, normalMapOffset);
     if (isLight && pass.light->shadowTest == ShadowTest::Stencil) {
         SetRenderState(device, renderStencil, stencilEqualZero);
     } else if (pass.inMirrorStencil) {
