@@ -54,7 +54,9 @@ TEST_F(LightPasses, Look) {
             DrawFrame(method, shadows == 1);
             ImageBuffer image;
             EXPECT_TRUE(ReadTarget(device, CurrentTarget(device), image));
-            EXPECT_TRUE(SavePngRgba("/tmp/dl-" + std::to_string(method) + "-" + std::to_string(shadows) + ".png", image, 1));
+            EXPECT_TRUE(SavePngRgba(
+                "/tmp/dl-" + std::to_string(method) + "-" + std::to_string(shadows) + ".png", image,
+                1));
         }
     }
 }
