@@ -41,6 +41,21 @@ struct AllRemoved {
     void operator()(int& number) const { number = -1; }
 };
 
+struct NumberShift {
+    int shift;
+
+    void operator()(int& number) const { number += number >= 0 ? shift : 0; }
+};
+
+template <typename Renumber>
+void RenumberSelections(SceneRecord& scene, bool isAdded, const Renumber& renumber) {
+    for (GroupSelection& selection : scene.groupSelections) {
+        if (selection.isAdded == isAdded) {
+            renumber(selection.object);
+        }
+    }
+}
+
 template <typename Link, typename Renumber>
 void RenumberLinks(std::vector<Link>& links, const Renumber& renumber) {
     for (Link& link : links) {
@@ -73,6 +88,7 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.worldLinks, renumber);
+    RenumberSelections(scene, false, renumber);
     renumber(scene.reflectionPlaneIndex);
 }
 
@@ -90,6 +106,7 @@ void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.addedLinks, renumber);
+    RenumberSelections(scene, true, renumber);
     renumber(scene.lodRedirectIndex);
     renumber(scene.cloneShadowMappedAdded);
 }
@@ -232,6 +249,11 @@ int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object) {
     scene.addedProps.push_back(nullptr);
     scene.addedStates.emplace_back();
     return AddedObjectCount(scene) - 1;
+}
+
+void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift) {
+    RenumberWorldObjects(scene, NumberShift{worldShift});
+    RenumberAddedObjects(scene, NumberShift{addedShift});
 }
 
 void DeleteWorldObject(SceneRecord& scene, int object) {

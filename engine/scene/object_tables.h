@@ -18,6 +18,10 @@ int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,
                    std::unique_ptr<Skeleton> skeleton = nullptr);
 int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object);
 
+// Before the objects of a scene join those of another one behind its own: whatever names them by
+// number gets the numbers that they will have.
+void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift);
+
 // ---- Deleting. Objects that don't exist are ignored. The selection changes if it is of the same
 // kind (editTargetAdded); without any added object left, the world objects are edited.
 

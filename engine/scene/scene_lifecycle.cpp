@@ -104,9 +104,9 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
     scene.clones.clear();
-    scene.infoCounters = {};
     scene.partitionCells = {15, 15, 15, 15};
-    scene.partitionData.clear();
+    scene.groupSelections = {};
+    scene.legacyBuffer.clear();
     scene.description.clear();
     scene.scriptShaders = {};
     scene.preShaderExterior = scene.preShaderLighting = scene.preShaderDynamic = nullptr;

@@ -29,6 +29,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -130,6 +131,11 @@ struct WorldObjectState : SceneObjectState {
     int lightmapPatchCount = 0;
     std::vector<LightmapSet> pendingLightmaps; // see UploadPendingLightmapTiles
 
+    // Stored for the editor's bone tools.
+    std::unique_ptr<Skeleton> boneList; // bones that don't pose the object, or null
+    int skinFactor = 0, skinMode = 0;
+    bool groupFlag = false;
+
     // How the object was when the game began; see SaveWorldStartTransforms.
     struct VertexBones {
         std::array<uint16_t, 4> bones;
@@ -171,6 +177,13 @@ struct AttachedLight {
     int anchor = 0; // 0 none, 1 top, 2 centre, 3 bottom
 };
 
+// A further place of an added object.
+struct AddedTransformSlot {
+    Vec3 position;
+    Vec3 rotation; // Euler degrees
+    Vec3 scaling = {1, 1, 1};
+};
+
 struct AddedObjectState : SceneObjectState {
     // From the object's tags.
     int drawOrder = 0; // -1 first, 1 last
@@ -184,8 +197,9 @@ struct AddedObjectState : SceneObjectState {
 
     int linkDepth = 0;      // links above it; see AssignLinkDepths
     int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
-    std::array<std::unique_ptr<Mat4>, 4> frames; // further places that scripts ask for
-    bool createdInRun = false;                   // by the running game; goes when it ends
+    std::array<std::optional<AddedTransformSlot>, 4> transformSlots; // that scripts ask for
+    uint8_t scriptTag = 6;                                           // apart from `tag`
+    bool createdInRun = false; // by the running game; goes when it ends
 
     std::shared_ptr<VertexBuffer> deformableBuffer;
     std::shared_ptr<VertexBuffer> diffuseBuffer; // with a colour for each vertex

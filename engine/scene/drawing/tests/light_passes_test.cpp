@@ -1,6 +1,5 @@
 #include "engine/scene/drawing/light_passes.h"
 
-#include "engine/image/png.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
@@ -29,34 +28,104 @@ protected:
         scene.lightColor = {0.4f, 0.4f, 0.4f};
     }
 
-    void DrawFrame(int method, bool shadowsOn) {
+    ScenePass BeginPicture(DrawPurpose purpose) {
         PrepareFrame();
         ClearTarget(device, 0, 0, 0, 1);
         ScenePass pass(state, scene);
-        pass.method = method;
-        pass.purpose = DrawPurpose::Ambient;
+        pass.purpose = purpose;
+        return pass;
+    }
+
+    ImageBuffer DrawContents(ScenePass& pass) {
         SetPassStates(pass);
         DrawSceneContents(pass);
+        return Picture();
+    }
+
+    // Without shadows the sun needs no pass of its own.
+    ImageBuffer DrawFrame(int method, bool shadowsOn) {
+        ScenePass pass = BeginPicture(DrawPurpose::Ambient);
+        pass.method = method;
+        pass.daylightInAmbient = !shadowsOn;
+        DrawContents(pass);
         DrawFrameLights(pass, shadowsOn);
+        return Picture();
+    }
+
+    ImageBuffer Picture() {
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadTarget(device, CurrentTarget(device), picture));
+        return picture;
     }
 };
 
+int LargestDifference(const ImageBuffer& a, const ImageBuffer& b) {
+    int difference = 0;
+    for (size_t i = 0; i < a.pixels.size(); i++) {
+        difference = std::max(difference, std::abs(a.pixels[i] - b.pixels[i]));
+    }
+    return difference;
+}
+
 } // namespace
 
-TEST_F(LightPasses, Look) {
-    ASSERT_TRUE(CreateOrResizeDevice(device, 480, 360)) << device.error;
-    BeginFrame(device);
+// Also with the sun drawn together with the light that is everywhere.
+TEST_F(LightPasses, MethodsLookTheSameWithoutShadows) {
     UseMethod(3);
     BuildYard();
+    for (const auto& object : scene.addedObjects) {
+        object->shadowed = false;
+    }
     LookAt({0, -9, -12}, {0, 0, 0});
+    const ImageBuffer first = DrawFrame(0, true);
     for (int method = 0; method < 4; method++) {
-        for (int shadows = 0; shadows < 2; shadows++) {
-            DrawFrame(method, shadows == 1);
-            ImageBuffer image;
-            EXPECT_TRUE(ReadTarget(device, CurrentTarget(device), image));
-            EXPECT_TRUE(SavePngRgba(
-                "/tmp/dl-" + std::to_string(method) + "-" + std::to_string(shadows) + ".png", image,
-                1));
+        for (const bool shadowsOn : {true, false}) {
+            EXPECT_LE(LargestDifference(first, DrawFrame(method, shadowsOn)), 2)
+                << method << shadowsOn;
         }
     }
+    ScenePass atOnce = BeginPicture(DrawPurpose::Everything);
+    EXPECT_LE(LargestDifference(first, DrawContents(atOnce)), 2);
+    EXPECT_GT(first.pixels[4 * (64 * 40 + 20)], 100); // the orange lamp is seen
+}
+
+// With shadows scripts run within and after the light, too. They may delete the others.
+TEST_F(LightPasses, Scripts) {
+    UseMethod(1);
+    BuildYard();
+    LookAt({0, -9, -12}, {0, 0, 0});
+
+    std::array<char, 6> functions; // only their addresses are used
+    const auto function = [&functions](int i) {
+        return reinterpret_cast<const ScriptFunction*>(&functions[i]);
+    };
+    scene.preShaderExterior = function(0);
+    scene.preShaderLighting = function(1);
+    scene.preShaderAfterClones = function(2);
+    scene.preShaderAfterTime = function(3);
+    scene.afterShaderExterior = function(4);
+    scene.afterShaderLighting = function(5);
+    std::vector<std::array<int, 4>> calls; // function, light, with shadows, stage
+    bool deletesLights = false;
+    state.runScript = [&](const ScriptFunction& called) {
+        const auto& info = scene.preShaderInfo;
+        const auto number =
+            static_cast<int>(reinterpret_cast<const char*>(&called) - &functions[0]);
+        calls.push_back({number, info.light, info.shadowing, static_cast<int>(state.drawingStage)});
+        if (deletesLights) {
+            scene.lightCount = device.lightCount = 0;
+        }
+    };
+    DrawFrame(1, true);
+    using Calls = decltype(calls);
+    const Calls ofSun = {
+        {0, -666, 1, -666}, {2, -666, 1, -666}, {3, -666, 1, -666}, {4, -666, 1, -666}};
+    Calls all = ofSun; // nothing throws the lamps' shadows
+    all.insert(all.end(), {{1, 0, 0, 1}, {1, 1, 0, 1}});
+    EXPECT_EQ(calls, all);
+
+    calls.clear();
+    deletesLights = true;
+    DrawFrame(1, true);
+    EXPECT_EQ(calls, ofSun);
 }
