@@ -70,8 +70,16 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     }
     const bool isThere = IsForShadows(pass) ? state.inRange && (state.visible || state.onlyShadow)
                                             : state.inView && state.visible;
-    return isThere && (!IsGlass(mesh) || pass.purpose == DrawPurpose::Everything) &&
-           IsRoomDrawn(pass, contents, state.room) && IsDrawn(pass, state, mesh);
+    const bool isKindDrawn =
+        IsGlass(mesh) ? pass.purpose == DrawPurpose::Everything : !contents.onlyGlass;
+    return isThere && isKindDrawn && IsRoomDrawn(pass, contents, state.room) &&
+           IsDrawn(pass, state, mesh);
+}
+
+// Water and the like would hide its own reflection.
+bool IsOwnReflection(const ScenePass& pass, const Object3D& mesh) {
+    return pass.isMirrored && pass.faces == FaceGroups::Transparent &&
+           mesh.status == exteriorStatus && mesh.planeCount > 0;
 }
 
 bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
@@ -82,7 +90,8 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
         const bool isFigure = scene.worldSkeletons[i] != nullptr || !mesh.keys.empty();
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
         if (!isFigure && !mesh.faces.empty() && state.inView && isConnected &&
-            mesh.status != emitterStatus && IsDrawn(pass, state, mesh, true)) {
+            mesh.status != emitterStatus && !IsOwnReflection(pass, mesh) &&
+            IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawWorldObject(pass, scene, i);
         }
     }

@@ -13,6 +13,7 @@ constexpr float sunDistance = 1e6f;
 constexpr Vec4 sunRange = {4e6f, 3.99e6f, 1e-4f, 0};
 
 constexpr float fadeStart = 0.7f;     // of a lamp's range
+constexpr int leastAlpha = 16;        // of 255: what is more transparent doesn't hide anything
 constexpr float largestFactor = 1e6f; // shaders may make NaN of infinities
 
 float InverseOf(float value) {
@@ -73,6 +74,16 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
     for (int map = 0; map < 4; map++) {
         SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::MapView1, map),
                            light.mapViews[map]);
+    }
+}
+
+void SetFaceGroups(RenderDevice& device, FaceGroups faces) {
+    constexpr int choices[] = {0x41, 0x42, 0x43};
+    SetRenderState(device, renderBlendGroups, choices[static_cast<size_t>(faces)]);
+    SetRenderState(device, renderAlphaTest, alphaTestOff);
+    if (faces == FaceGroups::Transparent) {
+        SetRenderState(device, renderAlphaTest, alphaTestOn);
+        SetRenderState(device, renderAlphaTest, leastAlpha);
     }
 }
 
@@ -175,7 +186,7 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderDepth, depthLessOrEqual);
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
-    SetRenderState(device, renderAlphaTest, alphaTestOff);
+    SetFaceGroups(device, pass.faces);
     SetRenderState(device, renderBumpOffset, normalMapOffset);
     if (isLight && pass.light->shadowTest == ShadowTest::Stencil) {
         SetRenderState(device, renderStencil, stencilEqualZero);
@@ -299,6 +310,9 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
                  const DrawnSurface& surface) {
     if (pass.notes != nullptr) {
         NoteCaster(pass, buffer, effect, surface);
+        return;
+    }
+    if (pass.faces == FaceGroups::Transparent && !buffer.hasTransparentRanges) {
         return;
     }
     RenderDevice& device = pass.device;

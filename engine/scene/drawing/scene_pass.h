@@ -86,6 +86,9 @@ enum class DrawPurpose : uint8_t {
     ShadowVolume // counts in the stencil the volumes in the light's shadow
 };
 
+// Which faces of the objects are drawn. What has no transparent ones is left out with Transparent.
+enum class FaceGroups : uint8_t { All, Opaque, Transparent };
+
 // Which objects the light of the pass is for.
 enum class LightReach : uint8_t {
     ChosenLights, // those that have it among their lights: lamps that belong to the scene
@@ -116,6 +119,7 @@ struct ScenePass {
     LightReach reach = LightReach::ChosenLights;
     bool daylightInAmbient = false; // there are no shadows: the sun needs no pass of its own
     int method = 0;                 // of shading, see shading_methods.h
+    FaceGroups faces = FaceGroups::All;
 
     // Faces turn round: the view is that of a mirror, and the device's reflectionMatrix is set.
     bool isMirrored = false;
