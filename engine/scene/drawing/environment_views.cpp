@@ -55,6 +55,7 @@ ScenePass PassOfView(const ScenePass& outer) {
     pass.light = nullptr;
     pass.isMirrored = pass.inMirrorStencil = false;
     pass.clone = nullptr;
+    pass.faces = FaceGroups::All;
     return pass;
 }
 

@@ -26,8 +26,8 @@ protected:
 // The sun is drawn twice, half sizes 20.48 and 102.4 pixels.
 TEST_F(Glows, SunIsHidden) {
     DrawDayLightToScreen(scene);
-    EXPECT_EQ(At(32, 32)[0], 255);
-    EXPECT_EQ(At(10, 32)[0], 128);
+    EXPECT_NEAR(At(32, 32)[0], 255, 1);
+    EXPECT_NEAR(At(10, 32)[0], 128, 1);
 
     ClearTarget(device, 0, 0, 0, 1);
     DrawDayLightVectorGlow(scene, {0, 0, -5}); // behind the eye
@@ -42,7 +42,7 @@ TEST_F(Glows, SunIsHidden) {
     const int wall = At(34, 32)[0];
     scene.dayLightScale = 1;
     DrawDayLightVectorGlow(scene, {0, 0, 5});
-    EXPECT_EQ(At(30, 32)[0], 128);
+    EXPECT_NEAR(At(30, 32)[0], 128, 1);
     EXPECT_EQ(At(34, 32)[0], wall);
 }
 

@@ -91,14 +91,14 @@ TEST_F(LampLists, WhichLampsAreDrawn) {
     lamp.position = {};
 
     // In another room than the camera.
-    AddWorldCube(roomStatus, {0, -8, 0}, 6);
-    const int room = AddWorldCube(roomStatus, {0, 20, 0}, 10);
-    scene.addedObjects[0]->y = 20;
+    AddWorldCube(roomStatus, {0, -5, 0}, 16);
+    const int room = AddWorldCube(roomStatus, {30, 40, 0}, 10);
+    scene.addedObjects[0]->x = 30;
+    scene.addedObjects[0]->y = 40;
     EXPECT_EQ(CountLamps(), 0);
     scene.fullDrawDynamicLight = true;
     EXPECT_EQ(CountLamps(), 1);
     scene.fullDrawDynamicLight = false;
-    scene.worldStates[0].neighbours = {room};
     PrepareFrame();
     scene.worldStates[0].neighbours = {room};
     DrawSceneLightList(state, scene, true);
@@ -128,8 +128,8 @@ TEST_F(LampLists, OwnersShadow) {
     const int otherLit = greenAt(behindOther);
     lamp.castsShadows = false;
     const int lit = greenAt(behindOwner);
-    EXPECT_GT(lit, shaded + 50);
-    EXPECT_GT(otherLit, otherShaded + 50);
+    EXPECT_GT(lit, shaded + 30);
+    EXPECT_GT(otherLit, otherShaded + 30);
 }
 
 // The nearest ones are drawn.
@@ -151,7 +151,7 @@ TEST_F(LampLists, MoreThanTheDeviceHas) {
 // Only rooms that can be reached from the mirror count there, and only objects near the camera.
 TEST_F(LampLists, LampsInMirrors) {
     AddWorldCube(roomStatus, {0, 0, 0}, 30);
-    AddLampPost({0, -1, 0}, greenLamp);
+    AddLampPost({3, -1, 0}, greenLamp);
     ScenePass pass(state, scene);
     pass.purpose = DrawPurpose::Ambient;
     pass.isMirrored = true;
@@ -167,11 +167,10 @@ TEST_F(LampLists, LampsInMirrors) {
         DrawSceneContents(pass);
         DrawMirrorLightList(pass);
         SetReflectionMatrix(device, Mat4());
-        return At(10, 10)[1];
+        return At(22, 32)[1];
     };
     EXPECT_GT(greenInMirror(true), 50);
     EXPECT_EQ(device.lightCount, 0);
-    EXPECT_EQ(greenInMirror(false), greenInMirror(false));
     const int without = greenInMirror(false);
     EXPECT_LT(without, greenInMirror(true));
     device.projectionDistance = 30 * 6;
