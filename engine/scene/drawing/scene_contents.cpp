@@ -48,7 +48,8 @@ bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
 // What holds for all kinds of objects.
 bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh,
              bool isWorld = false) {
-    if (state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) {
+    if ((state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) ||
+        (state.buffer != nullptr && !HasDrawnFaces(pass, *state.buffer))) {
         return false;
     }
     const Vec3 place = PlaceOf(state);

@@ -312,7 +312,7 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
         NoteCaster(pass, buffer, effect, surface);
         return;
     }
-    if (pass.faces == FaceGroups::Transparent && !buffer.hasTransparentRanges) {
+    if (!HasDrawnFaces(pass, buffer)) {
         return;
     }
     RenderDevice& device = pass.device;

@@ -180,6 +180,10 @@ struct DrawnSurface {
 // With the pass's clone, if there is one.
 DrawnSurface SurfaceOf(const ScenePass& pass, const SceneObjectState& object, const Mat4& world);
 
+// Whether the pass draws any of the buffer's faces.
+inline bool HasDrawnFaces(const ScenePass& pass, const VertexBuffer& buffer) {
+    return pass.faces != FaceGroups::Transparent || buffer.hasTransparentRanges;
+}
 // Draws the buffer with the effect, or with its own if that is null. The effect gets all that the
 // pass, its light and the surface have to tell and it has a name for: nobody sets "WORLD",
 // "VIEWPROJ", "Light", "REF1", "MULTI" and the like by hand.
