@@ -156,7 +156,7 @@ bool IsForShadows(const ScenePass& pass) {
 // Where the water's surface is a mirror, it shows only what is above it.
 bool IsUnderWater(const ScenePass& pass, const Clone& clone) {
     const SceneRecord& scene = pass.scene;
-    return pass.isMirrored && scene.waterEffectLevel > 0 &&
+    return scene.reflectionCull && scene.waterEffectLevel > 0 &&
            !(clone.matrix[13] - clone.height <
              -scene.reflectionPlaneEquation.w - scene.waterEffectLevel);
 }

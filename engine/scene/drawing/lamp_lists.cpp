@@ -257,7 +257,7 @@ void DrawSceneLightList(DrawingState& state, SceneRecord& scene, bool castShadow
     }
 }
 
-void DrawMirrorLightList(ScenePass& pass) {
+int DrawMirrorLightList(ScenePass& pass) {
     SceneRecord& scene = pass.scene;
     const float reach = pass.device.projectionDistance / 30;
     std::vector<CarriedLamp> lamps;
@@ -292,6 +292,7 @@ void DrawMirrorLightList(ScenePass& pass) {
                        .secondaryScenes = scene.reflectionSetup[0],
                        .connectedOnly = true});
     }
+    return number;
 }
 
 void SetDynamicLightFalloff(DrawingState& state, SceneRecord& scene, float fall) {

@@ -3,12 +3,12 @@
 #include <cmath>
 
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/lamp_lists.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/room_lookups.h"
-#include "engine/scene/scene_settings.h"
 
 namespace {
 
@@ -105,9 +105,11 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     }
 
     PlaceContents(pass);
-    const auto hideBehind = [&mirror](ObjectFrame& frame) {
-        const Mat4& matrix = frame.matrix;
-        frame.inView = frame.inView && IsBefore(mirror, {matrix[12], matrix[13], matrix[14]});
+    const auto isPlacedBefore = [&mirror](const Mat4& matrix) {
+        return IsBefore(mirror, {matrix[12], matrix[13], matrix[14]});
+    };
+    const auto hideBehind = [&](ObjectFrame& frame) {
+        frame.inView = frame.inView && isPlacedBefore(frame.matrix);
     };
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (!IsStillWorldObject(scene, i)) {
@@ -121,7 +123,7 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     }
     const auto hideClones = [&](SceneRecord& drawn, SecondaryScene* secondary) {
         for (Clone& clone : drawn.clones) {
-            clone.visible = clone.visible && IsBefore(mirror, clone.position);
+            clone.visible = clone.visible && isPlacedBefore(clone.matrix);
         }
         if (secondary != nullptr) {
             std::ranges::for_each(secondary->placedWorld, hideBehind);
@@ -132,34 +134,24 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     ForEachDrawnScene(pass, hideClones);
 }
 
-// Over each lamp before the mirror.
-void DrawLampGlows(ScenePass& pass, const Mirror& mirror) {
+// Over each lamp before the mirror, also those that objects carry.
+void DrawLampGlows(ScenePass& pass, const Mirror& mirror, int lampCount) {
     RenderDevice& device = pass.device;
     if (!TextureExists(device, glowTexture)) {
         return;
     }
-    SetPassStates(pass);
-    SetRenderState(device, renderCull, cullBack);
-    SetRenderState(device, renderBlend, blendAlphaAdd);
-    SetRenderState(device, renderDepth, depthNoWrite);
-    SetCurrentTexture(device, glowTexture);
-    for (int light = 0; light < pass.scene.lightCount; light++) {
-        const Vec3 place = device.lights[light].position;
-        if (!IsSceneLight(pass.scene, light) || !IsBefore(mirror, place)) {
-            continue;
+    SetGlowStates(device);
+    if (pass.inMirrorStencil) {
+        SetRenderState(device, renderStencil, stencilEqualOne);
+    }
+    const float size =
+        glowSize * glowScreenWidth / static_cast<float>(std::max(device.screenWidth, 1));
+    for (int lamp = 0; lamp < std::min(lampCount, deviceLightCount); lamp++) {
+        const Vec3 place = device.lights[lamp].position;
+        const bool isLamp = lamp >= device.lightCount || IsSceneLight(pass.scene, lamp);
+        if (isLamp && IsBefore(mirror, place)) {
+            DrawGlow(device, {.place = place, .size = size, .depthOffset = 0});
         }
-        const Vec3 mirrored = Transformed(place, device.reflectionMatrix);
-        const Vec4 seen =
-            ProjectPointToScreen({mirrored.x, mirrored.y, mirrored.z, 1}, device.viewMatrix);
-        if (seen.z <= 0) {
-            continue;
-        }
-        const Vec4 at = ProjectPointToScreen(ProjectPointToScreen(seen, device.projectionMatrix),
-                                             device.viewportMatrix);
-        const float size = glowScreenWidth / static_cast<float>(std::max(device.screenWidth, 1)) *
-                           device.projectionDistance * glowSize / seen.z;
-        DrawQuad2DDepth(device, at.z - 0.0001f, 1, at.x - size, at.y - size, 2 * size, 2 * size, 0,
-                        0, 1, 1, 1, 1, 1);
     }
     Flush2DBatch(device);
 }
@@ -183,10 +175,8 @@ void DrawMirrored(ScenePass& pass, const Mirror& mirror, bool inStencil) {
         mirrored,
         {.clones = withClones, .secondaryScenes = withSecondaryScenes, .connectedOnly = true});
     RunHook(mirrored, scene, scene.drawReflectionInteriorFunction);
-    if (withLamps) {
-        DrawMirrorLightList(mirrored);
-    }
-    DrawLampGlows(mirrored, mirror);
+    const int lampCount = withLamps ? DrawMirrorLightList(mirrored) : device.lightCount;
+    DrawLampGlows(mirrored, mirror, lampCount);
 }
 
 // ---- Into the picture
