@@ -84,6 +84,17 @@ void ShowRooms(SceneRecord& scene, const EnvironmentView& view) {
     }
 }
 
+// Those that may be seen, and those with lamps. The camera may not have placed them.
+void PlaceAddedObjects(SceneRecord& scene) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        AddedObjectState& state = scene.addedStates[i];
+        state.inRange = state.visible && IsAddedObjectInView(scene, i);
+        if (!state.inView && (state.inRange || state.attachedLights[0].attenuation > 0)) {
+            PlaceAddedObject(scene, i);
+        }
+    }
+}
+
 bool IsInMarkedRoom(const SceneRecord& scene, const AddedObjectState& state) {
     return IsWorldObject(scene, state.room) && scene.worldStates[state.room].connectedMark;
 }
@@ -117,7 +128,7 @@ void ShowAddedObjects(SceneRecord& scene, const EnvironmentView& view, const Fra
             isShown = frames.added[i].inView &&
                       (!isInRoom || (frames.world[room].inView && !IsGlass(mesh)));
         }
-        state.inView = isShown && state.visible && IsAddedObjectInView(scene, i);
+        state.inView = isShown && state.inRange;
     }
     for (WorldObjectState& state : scene.worldStates) {
         state.inView = true; // decided above
@@ -183,11 +194,7 @@ void DrawView(const ScenePass& outer, const EnvironmentView& view) {
     LookFrom(pass.device, view);
 
     ShowRooms(scene, view);
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        if (!scene.addedStates[i].inView) {
-            PlaceAddedObject(scene, i);
-        }
-    }
+    PlaceAddedObjects(scene);
     const std::vector<PassLight> lamps = FindLampsInRooms(scene);
     DrawRooms(pass, lamps);
     ShowAddedObjects(scene, view, frames);
