@@ -80,7 +80,6 @@ struct Prop {
     Quat previousOrientation, finalOrientation;
     Vec3 displacement; // what contacts have left of the way
     Vec3 forceAccumulator, torqueAccumulator;
-    float sweepMargin = 0; // how much farther than its radius it may reach within a step
     bool touchesGround = false, touchesProp = false;
     bool moving = false; // fast enough that contacts treat it as no ground
     bool swept = false;  // it went through a face: sweptPosition is where it should be

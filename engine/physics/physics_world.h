@@ -169,7 +169,6 @@ struct PhysicsWorld {
 
     // A step on another thread. Last, so that it ends before the rest goes.
     std::atomic<std::thread::id> stepThread;
-    bool refreshPropMatrices = true; // a step ends with StorePropDisplayMatrices
     Job stepJob;
 };
 

@@ -16,12 +16,16 @@ float InverseOrZero(float value) {
     return value > 0 && std::isfinite(value) ? 1 / value : 0;
 }
 
-// From the body's axes to the world's.
+// The inertia along the body's axes, in the world's.
 Mat4 TurnedInertia(const Mat4& inertia, const Mat4& rotation) {
-    Mat4 transposed, half, turned;
-    Mat4Transpose(transposed, rotation);
-    Mat4Multiply(half, transposed, inertia);
-    Mat4Multiply(turned, half, rotation);
+    Mat4 turned;
+    for (int row = 0; row < 3; row++) {
+        for (int column = 0; column < 3; column++) {
+            turned[row * 4 + column] = rotation[row] * inertia[0] * rotation[column] +
+                                       rotation[4 + row] * inertia[5] * rotation[4 + column] +
+                                       rotation[8 + row] * inertia[10] * rotation[8 + column];
+        }
+    }
     return turned;
 }
 
@@ -100,7 +104,8 @@ void StorePropDisplayMatrices(Prop& prop) {
 void RefreshPropWorldState(Prop& prop) {
     const Mat4 before = prop.collisionMatrix;
     GetPropOrientationMatrix(prop, prop.rotationMatrix);
-    GetPropMatrix(prop, prop.collisionMatrix);
+    prop.collisionMatrix = prop.rotationMatrix;
+    Mat4TranslateVec(prop.collisionMatrix, prop.position);
     prop.worldInertia = TurnedInertia(prop.inertia, prop.rotationMatrix);
     prop.worldInverseInertia = TurnedInertia(prop.inverseInertia, prop.rotationMatrix);
 
