@@ -2,8 +2,12 @@
 
 // An object that others collide with and that no force moves. Precalculated light uses it too.
 
+#include <memory>
+
 #include "engine/mesh/mesh_partition.h"
 #include "engine/mesh/world_mesh.h"
+
+struct BoxTree; // engine/geometry
 
 struct StaticMeshCollider {
     Object3D* object = nullptr; // not owned
@@ -22,11 +26,12 @@ struct StaticMeshCollider {
     Vec3 previousPosition, previousRotation;
     Vec3 position, rotation;
     bool moving = false; // in the running step
-    // By RefreshStaticMeshCollider; set `refreshed` back after changing the object or the matrix.
+    // By RefreshStaticMeshCollider. Set `refreshed` back after changing the matrix, and reset the
+    // tree after changing the object.
     bool refreshed = false;
     WorldMesh worldMesh;
-    Vec3 extents;             // largest coordinate along each axis of the object, from its origin
-    float boundingRadius = 0; // length of the extents
+    Mat4 toObject;                 // from the world
+    std::shared_ptr<BoxTree> tree; // over the faces, in the object's space
 };
 
 // Place the collider where the object stands. The first divides its faces in whole clusters.

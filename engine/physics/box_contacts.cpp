@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <span>
 
 #include "engine/physics/box_corners.h"
 
@@ -41,10 +40,6 @@ struct BoxFace {
     float sign = 1;
 };
 
-struct BoxSegment {
-    int from = 0, to = 0;
-};
-
 bool IsLeaf(const BoundingTreeNode& node) {
     return !node.front && !node.back;
 }
@@ -58,12 +53,19 @@ float DiagonalOf(const BoundingTreeNode& node, float margin) {
 
 constexpr std::array<BoxFace, 6> faces = {{{1, 1}, {0, 1}, {1, -1}, {0, -1}, {2, -1}, {2, 1}}};
 
-// The edges, and then both diagonals of every face.
-constexpr int edgeCount = 12;
-constexpr std::array<BoxSegment, 24> segments = {{{0, 1}, {1, 5}, {5, 4}, {4, 0}, {3, 2}, {2, 6},
-                                                  {6, 7}, {7, 3}, {3, 0}, {2, 1}, {6, 5}, {7, 4},
-                                                  {0, 5}, {5, 2}, {6, 3}, {7, 0}, {5, 7}, {2, 0},
-                                                  {1, 4}, {1, 6}, {2, 7}, {3, 4}, {6, 4}, {1, 3}}};
+// Both diagonals of every face.
+constexpr std::array<BoxEdge, 12> diagonals = {{{0, 5},
+                                                {5, 2},
+                                                {6, 3},
+                                                {7, 0},
+                                                {5, 7},
+                                                {2, 0},
+                                                {1, 4},
+                                                {1, 6},
+                                                {2, 7},
+                                                {3, 4},
+                                                {6, 4},
+                                                {1, 3}}};
 
 using BoxCoordinates = std::array<std::array<float, 3>, 8>;
 
@@ -107,10 +109,10 @@ bool FindCrossings(const WorldBox& box, const WorldBox& other, const BoxCoordina
             continue;
         }
         const int u = (face.axis + 1) % 3, v = (face.axis + 2) % 3;
-        for (const BoxSegment& segment : segments) {
+        const auto cross = [&](const BoxEdge& segment) {
             const float from = distances[segment.from], to = distances[segment.to];
             if (!(from * to < 0)) {
-                continue;
+                return;
             }
             const float share = from / (from - to);
             const auto& a = corners[segment.from];
@@ -122,7 +124,9 @@ bool FindCrossings(const WorldBox& box, const WorldBox& other, const BoxCoordina
                     start + (other.corners[segment.to] - start) * share);
                 found = true;
             }
-        }
+        };
+        std::for_each(boxEdges.begin(), boxEdges.end(), cross);
+        std::for_each(diagonals.begin(), diagonals.end(), cross);
     }
     return found;
 }
@@ -208,7 +212,7 @@ bool CollideTreeBoxWithSphere(const PhysicsWorld& world, int tree, int sphere,
             }
         }
     };
-    for (const BoxSegment& edge : std::span(segments).first(edgeCount)) {
+    for (const BoxEdge& edge : boxEdges) {
         pierce(box.corners[edge.from], box.corners[edge.to]);
     }
     for (const int axis : {2, 0, 1}) {

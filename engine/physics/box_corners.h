@@ -21,3 +21,20 @@ inline std::array<Vec3, 8> BoxCorners(const BoundingTreeNode& box, float margin,
     }
     return corners;
 }
+
+// Between corners.
+struct BoxEdge {
+    int from = 0, to = 0;
+};
+constexpr std::array<BoxEdge, 12> boxEdges = {{{0, 1},
+                                               {1, 2},
+                                               {2, 3},
+                                               {3, 0},
+                                               {4, 5},
+                                               {5, 6},
+                                               {6, 7},
+                                               {7, 4},
+                                               {0, 4},
+                                               {1, 5},
+                                               {2, 6},
+                                               {3, 7}}};

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "engine/math/vectors.h"
-#include "engine/mesh/mesh_partition.h"
 
 // Both give the same answer; Contacts also appends contact points.
 enum class CollisionMode { Test, Contacts };
@@ -42,5 +41,5 @@ struct CollisionWorker {
     std::vector<ContactPoint> contactPoints;
     std::vector<PhysicsContact> contacts;
     std::vector<int> touchedProps; // sleeping props that a job found touched
-    NearFaces nearFaces;
+    std::vector<int> nearFaces;    // scratch of the tests
 };

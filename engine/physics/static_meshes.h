@@ -8,16 +8,18 @@
 // The object outlives the world. Its faces get the collider's number times 16384 as their tag. The
 // pointer holds until the next mesh is added.
 StaticMeshCollider* AddStaticMeshToWorld(PhysicsWorld& world, Object3D& object, float restitution,
-                                         float friction, int depth);
+                                         float friction);
 
 // Puts the collider where its object stands, or by its own matrix if that was given.
 void RefreshStaticMeshCollider(StaticMeshCollider& collider);
 
-// A prop that went through a face since the sub-step's start gets `swept`, and in sweptPosition the
-// place in front of it: its position stays, as others read it.
+// Bodies only meet faces whose front their middle is on. One that went through a face since the
+// sub-step's start gets `swept`, and in sweptPosition the place in front of it: its position stays,
+// as others read it.
 bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
                                const StaticMeshCollider& collider, CollisionMode mode,
                                CollisionWorker& worker);
 
-// Whether a sphere may reach the mesh.
-bool StaticMeshBoundsTest(const StaticMeshCollider& collider, const Vec3& centre, float radius);
+// The numbers of all faces whose boxes may meet a sphere, and of others near it.
+void CollectFacesNearSphere(const StaticMeshCollider& collider, const Vec3& centre, float radius,
+                            std::vector<int>& faces);
