@@ -84,13 +84,13 @@ struct PhysicsParticle {
     bool active = false;
     bool gravityOn = true;
     bool dependency = true; // set by scripts
-    bool resting = false;   // it lies on something
+    bool resting = false;   // it lies on the ground
 
     // Of the current step.
     Vec3 force;
     Vec3 startPosition, endPosition, displacement;
-    bool collided = false;
-    int cell = -1; // of the grid; -1: none
+    bool onGround = false; // a plane or static mesh
+    int cell = -1;         // of the grid; -1: none
     Vec3 nearSum, farSum;
     int nearCount = 0, farCount = 0;
 };
@@ -105,8 +105,8 @@ struct ParticleHitRecord {
 
 struct ParticleSettings {
     float radius = -1;     // within which particles keep apart; 0 or less: they don't
-    float farScale = -1;   // radii at which they begin to pull; 0 or less: they don't
-    float farLimit = 1e6f; // and end to, as a factor of that
+    float farScale = -1;   // radii at which a second, wider zone begins; 0 or less: there is none
+    float farLimit = 1e6f; // and where its pull ends, in radii
     float velocityKeep = 0.999f;
     float nearBlend = 0.15f, farBlend = 0.15f;
     int iterations = 4;

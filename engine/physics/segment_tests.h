@@ -1,7 +1,7 @@
 #pragma once
 
 // Where the way of a particle from one point to another meets planes, meshes and props. Each test
-// appends one contact point for what it hits, with depth 0.
+// appends at most one contact point for each face, plane or prop, with depth 0.
 
 #include "engine/physics/physics_world.h"
 
