@@ -88,7 +88,7 @@ struct Prop {
     // RefreshPropWorldState makes these from the place.
     Mat4 collisionMatrix; // body to world
     Mat4 rotationMatrix;  // the same without position
-    Mat4 worldInertia, worldInverseInertia;
+    Mat4 worldInverseInertia;
     WorldMesh worldMesh; // of the reduced mesh
 
     // As the last finished step left them, for drawing.

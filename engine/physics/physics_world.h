@@ -16,6 +16,7 @@
 #include <thread>
 #include <vector>
 
+#include "engine/math/matrix_n.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/static_mesh_collider.h"
 #include "engine/physics/contacts.h"
@@ -56,9 +57,10 @@ struct PhysicsLink {
     float restLength = 0;  // the same
     float stretch = 0;     // beyond it, since the last step
 
-    // By PrepareLinkChain: places in the chain's list of props and in its equations.
+    // Places in the chain's list of props and in its equations, by PrepareLinkChain.
     int slotA = 0, slotB = -1; // -1: the fixed world
     int firstRow = 0, rowCount = 0;
+    MatrixN rowsA, rowsB; // its equations, of the solver
 };
 
 // Links that are solved together. Chains may share props.

@@ -106,7 +106,6 @@ void RefreshPropWorldState(Prop& prop) {
     GetPropOrientationMatrix(prop, prop.rotationMatrix);
     prop.collisionMatrix = prop.rotationMatrix;
     Mat4TranslateVec(prop.collisionMatrix, prop.position);
-    prop.worldInertia = TurnedInertia(prop.inertia, prop.rotationMatrix);
     prop.worldInverseInertia = TurnedInertia(prop.inverseInertia, prop.rotationMatrix);
 
     if (prop.shapeKind == PropShape::Mesh && prop.reducedMesh &&
