@@ -162,7 +162,8 @@ void StepBullet(benchmark::State& state, const Setup& setup) {
         btVector3 inertia;
         shape->calculateLocalInertia(1, inertia);
         bodies.push_back(std::make_unique<btRigidBody>(1, nullptr, shape, inertia));
-        bodies.back()->setWorldTransform({btQuaternion::getIdentity(), ToBullet(start.position)});
+        bodies.back()->setWorldTransform(
+            btTransform(btQuaternion::getIdentity(), ToBullet(start.position)));
         world.addRigidBody(bodies.back().get());
     }
     std::vector<std::unique_ptr<btTypedConstraint>> joints;

@@ -92,8 +92,8 @@ bool FaceSeparates(const WorldBox& box, const BoxCoordinates& corners) {
     return false;
 }
 
-// Calls hit(normal, point) where the other box's segments go through the faces of this one. The
-// corners are the other's, in this box.
+// Calls hit(normal, point, depth) where the other box's segments go through the faces of this one.
+// The corners are the other's, in this box.
 template <typename Hit>
 bool FindCrossings(const WorldBox& box, const WorldBox& other, const BoxCoordinates& corners,
                    const Hit& hit) {
@@ -121,7 +121,7 @@ bool FindCrossings(const WorldBox& box, const WorldBox& other, const BoxCoordina
                 std::abs(a[v] + (b[v] - a[v]) * share) <= box.halfSize[v] + tolerance) {
                 const Vec3& start = other.corners[segment.from];
                 hit(box.axes[face.axis] * face.sign,
-                    start + (other.corners[segment.to] - start) * share);
+                    start + (other.corners[segment.to] - start) * share, -*low);
                 found = true;
             }
         };
@@ -243,15 +243,15 @@ bool CollideTreeBoxes(const PhysicsWorld& world, int a, int b, const BoundingTre
     if (FaceSeparates(boxA, cornersOfB)) {
         return false;
     }
-    const auto append = [&](const Vec3& normal, const Vec3& point) {
+    const auto append = [&](const Vec3& normal, const Vec3& point, float depth) {
         if (mode == CollisionMode::Contacts) {
-            worker.contactPoints.push_back({0, normal, point, ContactKind::Prop, b});
+            worker.contactPoints.push_back({depth, normal, point, ContactKind::Prop, b});
         }
     };
     const bool throughB = FindCrossings(boxB, boxA, cornersOfA, append);
-    const bool throughA =
-        FindCrossings(boxA, boxB, cornersOfB,
-                      [&](const Vec3& normal, const Vec3& point) { append(-normal, point); });
+    const bool throughA = FindCrossings(
+        boxA, boxB, cornersOfB,
+        [&](const Vec3& normal, const Vec3& point, float depth) { append(-normal, point, depth); });
     return throughB || throughA;
 }
 

@@ -1,7 +1,9 @@
 #include "engine/physics/contact_response.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <limits>
 
 #include "engine/physics/pair_contacts.h"
 #include "engine/physics/planes.h"
@@ -9,165 +11,80 @@
 
 namespace {
 
-constexpr float restingSpeed = 1e-5f; // below it bodies don't bounce
+// Boxes are tested with a margin, so that all corners of a body that lands flat meet the ground at
+// once.
+constexpr float marginOfRadius = 0.002f;
 
-// ---- Answering one contact
+// ---- Finding contacts
 
-// Of a body or the ground, as the other one meets it.
-struct Surface {
-    float restitution = 0, friction = 0;
-};
-
-// How easily a push at the arm moves the body along the normal.
-float Mobility(const Prop& prop, const Vec3& arm, const Vec3& normal, const Vec3& along) {
-    const Vec3 turn = Transformed(Cross(arm, normal), prop.worldInverseInertia);
-    return Vec3Dot(along, Cross(turn, arm));
-}
-
-// The push leans against the way that the body slides.
-Vec3 PushDirection(const Vec3& speed, const Vec3& normal, float friction) {
-    Vec3 slide = speed - normal * Vec3Dot(speed, normal);
-    if (Vec3LengthSquared(slide) > 1) {
-        Vec3Normalize(slide);
+// Leaves out the normals along which a body is deep inside the other, as they don't tell where it
+// came from, and points that nearly coincide. All contacts are with the same obstacle.
+void KeepTellingContacts(std::vector<ContactPoint>& contacts, float radius) {
+    constexpr float muchDeeper = 2;
+    const float near = 0.05f * radius;
+    float shallowest = std::numeric_limits<float>::max();
+    for (const ContactPoint& contact : contacts) {
+        shallowest = std::min(shallowest, contact.depth);
     }
-    Vec3 direction = normal - slide * friction;
-    Vec3Normalize(direction);
-    return direction;
-}
-
-struct Answer {
-    const PhysicsWorld& world;
-    Prop& prop;
-    int index = 0;
-    Vec3 position; // of the prop, after a sweep
-    CollisionWorker& worker;
-
-    Vec3 SpeedAt(const Vec3& arm) const { return prop.velocity + Cross(prop.angularVelocity, arm); }
-
-    // Adds the push to the forces of the next sub-step.
-    void Push(const Vec3& arm, const Vec3& direction, float strength, int contacts) const {
-        const Vec3 force =
-            direction * (strength / (static_cast<float>(contacts) * world.subStepTime));
-        if (std::isfinite(Vec3LengthSquared(force))) {
-            prop.forceAccumulator += force;
-            prop.torqueAccumulator += Cross(arm, force);
+    size_t kept = 0;
+    for (const ContactPoint& contact : contacts) {
+        const auto isNear = [&](const ContactPoint& other) {
+            return Vec3LengthSquared(contact.point - other.point) < near * near &&
+                   Vec3Dot(contact.normal, other.normal) > 0.99f;
+        };
+        if (contact.depth <= shallowest * muchDeeper &&
+            std::none_of(contacts.begin(), contacts.begin() + kept,
+                         isNear)) {
+            contacts[kept++] = contact;
         }
     }
-    void Rest() const { prop.forceAccumulator = prop.torqueAccumulator = {}; }
-
-    void Record(const ContactPoint& contact, PhysicsContact::Kind kind, float normalSpeed,
-                bool soft = false) const {
-        if (world.recordContacts) {
-            const int flags = PhysicsContact::Always |
-                              (soft || std::abs(normalSpeed) < 0.1f ? PhysicsContact::Soft : 0);
-            worker.contacts.push_back({kind, static_cast<uint8_t>(flags), contact.point, index,
-                                       contact.other, normalSpeed});
-        }
-    }
-};
-
-// Against something that stands still.
-void AnswerFixed(const Answer& answer, const ContactPoint& contact, const Surface& surface,
-                 int contacts, float& normalSpeed) {
-    const Vec3 arm = contact.point - answer.position;
-    const Vec3 speed = answer.SpeedAt(arm);
-    normalSpeed = Vec3Dot(speed, contact.normal);
-    if (normalSpeed >= 0) {
-        return;
-    }
-    if (normalSpeed > -restingSpeed) {
-        answer.Rest();
-        return;
-    }
-    const Vec3 direction = PushDirection(speed, contact.normal, surface.friction);
-    const float mobility = Mobility(answer.prop, arm, contact.normal, contact.normal) +
-                           answer.prop.inverseMass * Vec3Dot(direction, contact.normal);
-    if (mobility > 0) {
-        answer.Push(arm, direction, -(surface.restitution + 1) * normalSpeed / mobility, contacts);
-    }
+    contacts.resize(kept);
 }
 
-void AnswerProp(const Answer& answer, const ContactPoint& contact, int contacts) {
-    const Prop& prop = answer.prop;
-    const Prop& other = *answer.world.props[contact.other];
-    if (prop.position.y < other.position.y) {
-        answer.prop.support = contact.other;
+void KeepContacts(int prop, bool mutual, CollisionWorker& worker) {
+    for (const ContactPoint& contact : worker.contactPoints) {
+        worker.foundContacts.push_back({contact, prop, mutual});
     }
-    const Surface surface = {other.restitution, other.friction};
-    float normalSpeed = 0;
-    if (!other.moving) {
-        AnswerFixed(answer, contact, surface, contacts, normalSpeed);
-        if (normalSpeed <= -restingSpeed) {
-            answer.Record(contact, PhysicsContact::Kind::Prop, normalSpeed);
-        }
-        return;
-    }
-
-    const Vec3 arm = contact.point - answer.position;
-    const Vec3 otherArm = contact.point - other.position;
-    const Vec3 speed =
-        answer.SpeedAt(arm) - (answer.world.propVelocitySnapshot[contact.other] +
-                               Cross(answer.world.propAngularSnapshot[contact.other], otherArm));
-    normalSpeed = Vec3Dot(speed, contact.normal);
-    if (normalSpeed > -restingSpeed) {
-        return;
-    }
-    const Vec3 direction = PushDirection(speed, contact.normal, surface.friction);
-    const float mobility =
-        Mobility(other, otherArm, contact.normal, direction) +
-        Mobility(prop, arm, contact.normal, contact.normal) +
-        (other.inverseMass + prop.inverseMass) * Vec3Dot(direction, contact.normal);
-    if (mobility > 0) {
-        answer.Push(arm, direction, -(surface.restitution + 1) * normalSpeed / mobility, contacts);
-    }
-    answer.Record(contact, PhysicsContact::Kind::Prop, normalSpeed, true);
+    worker.contactPoints.clear();
 }
 
-void AnswerGround(const Answer& answer, const ContactPoint& contact, int contacts) {
-    const bool onPlane = contact.kind == ContactKind::Plane;
-    const PhysicsWorld& world = answer.world;
-    const Surface surface = onPlane ? Surface{world.planes[contact.other].response,
-                                              world.planes[contact.other].friction}
-                                    : Surface{world.staticMeshes[contact.other].restitution,
-                                              world.staticMeshes[contact.other].friction};
-    float normalSpeed = 0;
-    AnswerFixed(answer, contact, surface, contacts, normalSpeed);
-    if (normalSpeed < 0) {
-        answer.Record(contact,
-                      onPlane ? PhysicsContact::Kind::Plane : PhysicsContact::Kind::StaticMesh,
-                      normalSpeed);
-    }
+bool AnswersProps(const PhysicsWorld& world, const Prop& prop) {
+    return !prop.resting && !prop.collisionOff && prop.position.y < world.floorLevel;
 }
-
-// ---- Finding all contacts
 
 void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& worker) {
-    Prop& prop = *world.props[index];
+    const Prop& prop = *world.props[index];
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
         const Prop& other = *world.props[candidate.prop];
-        const bool sameGroup =
-            other.linked && other.linkGroup == prop.linkGroup && !prop.collidesWithGroup;
-        if (!candidate.linked && !sameGroup &&
-            DispatchCollisionPair(world, index, candidate.prop, CollisionMode::Contacts, worker)) {
-            prop.touchesProp = true;
+        // Of two that both answer, the one of lower number finds the contacts for both.
+        const bool mutual = AnswersProps(world, other);
+        if (candidate.linked || (mutual && candidate.prop < index) ||
+            (prop.linked && other.linked && other.linkGroup == prop.linkGroup &&
+             !prop.collidesWithGroup && !other.collidesWithGroup)) {
+            continue;
         }
+        worker.envelope = marginOfRadius * std::min(prop.radius, other.radius);
+        if (DispatchCollisionPair(world, index, candidate.prop, CollisionMode::Contacts, worker)) {
+            KeepTellingContacts(worker.contactPoints, std::min(prop.radius, other.radius));
+        }
+        KeepContacts(index, mutual, worker);
     }
 }
 
 void FindGroundContacts(const PhysicsWorld& world, int index, CollisionWorker& worker) {
-    Prop& prop = *world.props[index];
+    const Prop& prop = *world.props[index];
+    worker.envelope = prop.shapeKind == PropShape::Sphere ? 0 : marginOfRadius * prop.radius;
     for (int plane = 0; plane < static_cast<int>(world.planes.size()); plane++) {
-        if (world.planes[plane].response >= 0 &&
-            CollidePropWithPlane(world, index, plane, CollisionMode::Contacts, worker)) {
-            prop.touchesGround = true;
+        if (world.planes[plane].response >= 0) {
+            CollidePropWithPlane(world, index, plane, CollisionMode::Contacts, worker);
         }
     }
     for (const StaticMeshCollider& collider : world.staticMeshes) {
-        if (collider.restitution >= 0 &&
-            CollidePropWithStaticMesh(world, index, collider, CollisionMode::Contacts, worker)) {
-            prop.touchesGround = true;
+        if (collider.restitution >= 0) {
+            CollidePropWithStaticMesh(world, index, collider, CollisionMode::Contacts, worker);
         }
     }
+    KeepContacts(index, false, worker);
 }
 
 // ---- Fluids and water
@@ -286,38 +203,240 @@ void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker
     }
 }
 
+// ---- Answering contacts
+
+// A body during the answers: its speeds as they will be after the next sub-step's forces.
+struct Body {
+    Vec3 velocity, angularVelocity;
+    float inverseMass = 0;
+};
+
+// One direction of a push at a contact, and what a push of 1 does.
+struct PushRow {
+    Vec3 direction;
+    Vec3 armA, armB;   // arm x direction
+    Vec3 turnA, turnB; // change of the angular speeds
+    float mobility = 0;
+    float strength = 0; // of the push so far
+};
+
+struct Contact {
+    int a = 0;
+    int b = -1; // takes its part of the push; -1: the obstacle stands firm
+    Vec3 obstacleVelocity;
+    float friction = 0;
+    float leavingSpeed = 0;      // with which the bodies have to part at least
+    std::array<PushRow, 3> rows; // along the normal, and across it
+};
+
+struct Material {
+    float restitution = 0, friction = 0;
+};
+
+Material MaterialOf(const PhysicsWorld& world, const FoundContact& found) {
+    const int other = found.point.other;
+    switch (found.point.kind) {
+        case ContactKind::Plane:
+            return {world.planes[other].response, world.planes[other].friction};
+        case ContactKind::StaticMesh:
+            return {world.staticMeshes[other].restitution, world.staticMeshes[other].friction};
+        default:
+            break;
+    }
+    const Prop &a = *world.props[found.prop], &b = *world.props[other];
+    if (!found.mutual) {
+        return {b.restitution, b.friction};
+    }
+    return {(a.restitution + b.restitution) / 2, (a.friction + b.friction) / 2};
+}
+
+void Record(PhysicsWorld& world, const ContactPoint& contact, int prop, int other,
+            float normalSpeed) {
+    if (!world.recordContacts || normalSpeed >= 0) {
+        return;
+    }
+    const bool withProp = contact.kind == ContactKind::Prop;
+    PhysicsContact record;
+    record.kind = withProp                             ? PhysicsContact::Kind::Prop
+                  : contact.kind == ContactKind::Plane ? PhysicsContact::Kind::Plane
+                                                       : PhysicsContact::Kind::StaticMesh;
+    record.flags = PhysicsContact::Always;
+    if ((withProp && world.props[other]->moving) || normalSpeed > -0.1f) {
+        record.flags |= PhysicsContact::Soft;
+    }
+    record.point = contact.point;
+    record.prop = prop;
+    record.other = other;
+    record.normalSpeed = normalSpeed;
+    world.contacts.push_back(record);
+}
+
+// What the contact means for the prop beside the push.
+void NoteContact(PhysicsWorld& world, const ContactPoint& contact, int index, int other,
+                 const Vec3& normal) {
+    Prop& prop = *world.props[index];
+    if (contact.kind != ContactKind::Prop) {
+        prop.touchesGround = true;
+    } else {
+        prop.touchesProp = true;
+        if (prop.position.y < world.props[other]->position.y) {
+            prop.support = other;
+        }
+    }
+    const float into = Vec3Dot(prop.displacement, normal);
+    if (into < 0) {
+        prop.displacement -= normal * into;
+    }
+}
+
+Vec3 PlaceOf(const Prop& prop) {
+    return prop.swept ? prop.sweptPosition : prop.position;
+}
+
+PushRow MakeRow(const PhysicsWorld& world, const Contact& contact, const Vec3& point,
+                const Vec3& direction) {
+    PushRow row;
+    row.direction = direction;
+    const auto add = [&](int index, Vec3& arm, Vec3& turn) {
+        const Prop& prop = *world.props[index];
+        arm = Cross(point - PlaceOf(prop), direction);
+        turn = Transformed(arm, prop.worldInverseInertia);
+        row.mobility += prop.inverseMass + Vec3Dot(arm, turn);
+    };
+    add(contact.a, row.armA, row.turnA);
+    if (contact.b >= 0) {
+        add(contact.b, row.armB, row.turnB);
+    }
+    return row;
+}
+
+Contact PrepareContact(PhysicsWorld& world, const FoundContact& found) {
+    const ContactPoint& point = found.point;
+    const Prop& prop = *world.props[found.prop];
+    Contact contact;
+    contact.a = found.prop;
+    Vec3 otherVelocity;
+    if (point.kind == ContactKind::Prop) {
+        const Prop& other = *world.props[point.other];
+        otherVelocity = other.velocity + Cross(other.angularVelocity, point.point - other.position);
+        if (found.mutual) {
+            contact.b = point.other;
+        } else {
+            contact.obstacleVelocity = otherVelocity;
+        }
+    }
+    const Vec3 speed =
+        prop.velocity + Cross(prop.angularVelocity, point.point - PlaceOf(prop)) - otherVelocity;
+    const float normalSpeed = Vec3Dot(speed, point.normal);
+    const Material material = MaterialOf(world, found);
+    contact.friction = material.friction;
+    // Slower than what gravity gives within two sub-steps nothing bounces.
+    const float slow = 2 * std::abs(world.gravity) * world.subStepTime;
+    contact.leavingSpeed = normalSpeed < -slow ? -material.restitution * normalSpeed : 0;
+
+    Vec3 across;
+    Vec3PerpendicularBasis(across, point.normal, 0);
+    contact.rows = {MakeRow(world, contact, point.point, point.normal),
+                    MakeRow(world, contact, point.point, across),
+                    MakeRow(world, contact, point.point, Cross(point.normal, across))};
+
+    NoteContact(world, point, found.prop, point.other, point.normal);
+    Record(world, point, found.prop, point.other, normalSpeed);
+    if (found.mutual) {
+        NoteContact(world, point, point.other, found.prop, -point.normal);
+        Record(world, point, point.other, found.prop, normalSpeed);
+    }
+    return contact;
+}
+
+// Brings the speed along the row to a value, with a push between the two limits.
+void SolveRow(const Contact& contact, PushRow& row, Body& a, Body* b, float speed, float least,
+              float most) {
+    if (!(row.mobility > 0)) {
+        return;
+    }
+    float now = Vec3Dot(a.velocity - contact.obstacleVelocity, row.direction) +
+                Vec3Dot(a.angularVelocity, row.armA);
+    if (b != nullptr) {
+        now -= Vec3Dot(b->velocity, row.direction) + Vec3Dot(b->angularVelocity, row.armB);
+    }
+    const float strength = std::clamp(row.strength + (speed - now) / row.mobility, least, most);
+    const float more = strength - row.strength;
+    row.strength = strength;
+    a.velocity += row.direction * (more * a.inverseMass);
+    a.angularVelocity += row.turnA * more;
+    if (b != nullptr) {
+        b->velocity -= row.direction * (more * b->inverseMass);
+        b->angularVelocity -= row.turnB * more;
+    }
+}
+
+void SolveContact(Contact& contact, std::vector<Body>& bodies) {
+    Body& a = bodies[contact.a];
+    Body* b = contact.b >= 0 ? &bodies[contact.b] : nullptr;
+    constexpr float unlimited = std::numeric_limits<float>::max();
+    SolveRow(contact, contact.rows[0], a, b, contact.leavingSpeed, 0, unlimited);
+    // Friction holds as far as the push along the normal goes.
+    const float hold = contact.friction * contact.rows[0].strength;
+    SolveRow(contact, contact.rows[1], a, b, 0, -hold, hold);
+    SolveRow(contact, contact.rows[2], a, b, 0, -hold, hold);
+}
+
 } // namespace
 
 void CollidePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     Prop& prop = *world.props[index];
-    worker.contactPoints.clear();
     if (!prop.collisionOff) {
         FindPropContacts(world, index, worker);
     }
-    const int withProps = static_cast<int>(worker.contactPoints.size());
     if (prop.collidesWithGround) {
         FindGroundContacts(world, index, worker);
-    }
-    const int withGround = static_cast<int>(worker.contactPoints.size()) - withProps;
-
-    if (prop.touchesProp || prop.touchesGround) {
-        prop.support = -1;
-        const Answer answer = {world, prop, index, prop.swept ? prop.sweptPosition : prop.position,
-                               worker};
-        for (const ContactPoint& contact : worker.contactPoints) {
-            const float into = Vec3Dot(prop.displacement, contact.normal);
-            if (into < 0) {
-                prop.displacement -= contact.normal * into;
-            }
-            if (contact.kind == ContactKind::Prop) {
-                AnswerProp(answer, contact, withProps);
-            } else {
-                AnswerGround(answer, contact, withGround);
-            }
-        }
     }
     if (prop.fluid) {
         PullFluid(world, prop);
     }
     FloatInWater(world, prop, worker);
+}
+
+void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found) {
+    constexpr int rounds = 8;
+    const float time = world.subStepTime;
+    std::vector<Body> bodies;
+    bodies.reserve(world.props.size());
+    for (const Prop* prop : world.props) {
+        bodies.push_back(
+            {prop->velocity + prop->forceAccumulator * (time * prop->inverseMass),
+             prop->angularVelocity +
+                 Transformed(prop->torqueAccumulator, prop->worldInverseInertia) * time,
+             prop->inverseMass});
+    }
+    std::vector<Contact> contacts;
+    contacts.reserve(found.size());
+    for (const FoundContact& contact : found) {
+        contacts.push_back(PrepareContact(world, contact));
+    }
+    for (int round = 0; round < rounds; round++) {
+        for (Contact& contact : contacts) {
+            SolveContact(contact, bodies);
+        }
+    }
+
+    // The pushes become forces of the next sub-step.
+    const float perTime = 1 / time;
+    const auto push = [&](int index, const Vec3& force, const Vec3& torque) {
+        Prop& prop = *world.props[index];
+        if (std::isfinite(Vec3LengthSquared(force)) && std::isfinite(Vec3LengthSquared(torque))) {
+            prop.forceAccumulator += force;
+            prop.torqueAccumulator += torque;
+        }
+    };
+    for (const Contact& contact : contacts) {
+        for (const PushRow& row : contact.rows) {
+            const float strength = row.strength * perTime;
+            push(contact.a, row.direction * strength, row.armA * strength);
+            if (contact.b >= 0) {
+                push(contact.b, row.direction * -strength, row.armB * -strength);
+            }
+        }
+    }
 }

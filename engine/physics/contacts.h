@@ -16,7 +16,7 @@ enum class CollisionMode { Test, Contacts };
 enum class ContactKind { Plane = 1, Prop = 2, StaticMesh = 3 };
 
 struct ContactPoint {
-    float depth = 0; // of planes and static meshes
+    float depth = 0; // how far the body reaches behind the obstacle's surface; 0: not known
     Vec3 normal;     // of length 1, from the obstacle towards the tested body
     Vec3 point;      // in the world
     ContactKind kind = ContactKind::Prop;
@@ -35,11 +35,18 @@ struct PhysicsContact {
     float normalSpeed = 0; // negative: they approached
 };
 
+// A contact of a prop, until the sub-step answers it.
+struct FoundContact {
+    ContactPoint point;
+    int prop = 0;
+    bool mutual = false; // the other prop answers it too
+};
+
 // The lists of one job after the other, or of a caller outside a step.
 struct CollisionWorker {
     float envelope = 0; // a margin around bodies
     std::vector<ContactPoint> contactPoints;
-    std::vector<PhysicsContact> contacts;
+    std::vector<FoundContact> foundContacts;
     std::vector<int> touchedProps; // sleeping props that a job found touched
     std::vector<int> nearFaces;    // scratch of the tests
 };

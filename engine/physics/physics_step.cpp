@@ -27,6 +27,7 @@ bool IsFinite(const Vec3& v) {
 // One for each range of jobs, so that their order doesn't depend on the threads.
 struct StepWorkers {
     std::vector<CollisionWorker> ranges;
+    std::vector<FoundContact> foundContacts;
 };
 
 // Runs the job for each prop in the list, and then hands over what it recorded, in list order.
@@ -58,9 +59,10 @@ void RunPropJobs(PhysicsWorld& world, const std::vector<int>& props, StepWorkers
             world.props[touched]->resting = false;
             world.props[touched]->restCountdown = world.staticIterations + 1;
         }
-        world.contacts.insert(world.contacts.end(), worker.contacts.begin(), worker.contacts.end());
+        workers.foundContacts.insert(workers.foundContacts.end(), worker.foundContacts.begin(),
+                                     worker.foundContacts.end());
         worker.touchedProps.clear();
-        worker.contacts.clear();
+        worker.foundContacts.clear();
     }
 }
 
@@ -330,13 +332,9 @@ void RelaxPropJob(const PhysicsWorld& world, int index, CollisionWorker& worker)
     if (prop.touchesProp && !prop.resting && prop.support >= 0) {
         // What contacts have left of the way decides how much of it the prop goes.
         const float way = Vec3Length(prop.stepEndPosition - prop.stepStartPosition);
-        float share = way >= 0.001f ? std::min(Vec3Length(prop.displacement) / way, 1.0f) : 0.3f;
-        if (share >= 1e-5f) {
-            share = share * (3 / 7.0f) + 4 / 7.0f;
-        } else {
-            prop.velocity = prop.angularVelocity = {};
-        }
-        share = std::max(share, 0.2f);
+        const float left =
+            way >= 0.001f ? std::min(Vec3Length(prop.displacement) / way, 1.0f) : 0.3f;
+        const float share = left >= 1e-5f ? left * (3 / 7.0f) + 4 / 7.0f : 0.2f;
         prop.position = prop.stepStartPosition + prop.displacement * share;
         const Quat end = prop.finalOrientation;
         QuatSlerp(prop.orientation, prop.previousOrientation, end, share);
@@ -429,6 +427,8 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers,
             CollidePropJob(world, prop, worker);
         }
     });
+    AnswerContacts(world, workers.foundContacts);
+    workers.foundContacts.clear();
     for (Prop* prop : world.props) {
         ApplySweptPosition(*prop);
     }
