@@ -33,8 +33,7 @@ void KeepTellingContacts(std::vector<ContactPoint>& contacts, float radius) {
                    Vec3Dot(contact.normal, other.normal) > 0.99f;
         };
         if (contact.depth <= shallowest * muchDeeper &&
-            std::none_of(contacts.begin(), contacts.begin() + kept,
-                         isNear)) {
+            std::none_of(contacts.begin(), contacts.begin() + kept, isNear)) {
             contacts[kept++] = contact;
         }
     }
@@ -52,13 +51,20 @@ bool AnswersProps(const PhysicsWorld& world, const Prop& prop) {
     return !prop.resting && !prop.collisionOff && prop.position.y < world.floorLevel;
 }
 
+// Of two props that both answer, the lower one finds the contacts for both: so they stand in the
+// list from the ground up.
+bool FindsForBoth(const PhysicsWorld& world, int index, int other) {
+    const float lower = (world.props[index]->position.y - world.props[other]->position.y) *
+                        (world.gravity < 0 ? -1.0f : 1.0f);
+    return lower > 0 || (lower == 0 && index < other);
+}
+
 void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     const Prop& prop = *world.props[index];
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
         const Prop& other = *world.props[candidate.prop];
-        // Of two that both answer, the one of lower number finds the contacts for both.
         const bool mutual = AnswersProps(world, other);
-        if (candidate.linked || (mutual && candidate.prop < index) ||
+        if (candidate.linked || (mutual && !FindsForBoth(world, index, candidate.prop)) ||
             (prop.linked && other.linked && other.linkGroup == prop.linkGroup &&
              !prop.collidesWithGroup && !other.collidesWithGroup)) {
             continue;
@@ -218,6 +224,7 @@ struct PushRow {
     Vec3 turnA, turnB; // change of the angular speeds
     float mobility = 0;
     float strength = 0; // of the push so far
+    float held = 0;     // more of it, on the second body alone
 };
 
 struct Contact {
@@ -371,6 +378,24 @@ void SolveRow(const Contact& contact, PushRow& row, Body& a, Body* b, float spee
     }
 }
 
+// Lifts the upper body off the lower one, which stands firm. From the ground up, one round is
+// enough for a pile of any height.
+void HoldUpperBody(Contact& contact, std::vector<Body>& bodies) {
+    PushRow& row = contact.rows[0];
+    if (contact.b < 0 || contact.leavingSpeed > 0) {
+        return;
+    }
+    Body &a = bodies[contact.a], &b = bodies[contact.b]; // a is the lower one
+    const float now = Vec3Dot(a.velocity - b.velocity, row.direction) +
+                      Vec3Dot(a.angularVelocity, row.armA) - Vec3Dot(b.angularVelocity, row.armB);
+    const float mobility = b.inverseMass + Vec3Dot(row.armB, row.turnB);
+    if (now < 0 && mobility > 0) {
+        row.held += -now / mobility;
+        b.velocity -= row.direction * (-now / mobility * b.inverseMass);
+        b.angularVelocity -= row.turnB * (-now / mobility);
+    }
+}
+
 void SolveContact(Contact& contact, std::vector<Body>& bodies) {
     Body& a = bodies[contact.a];
     Body* b = contact.b >= 0 ? &bodies[contact.b] : nullptr;
@@ -399,7 +424,7 @@ void CollidePropJob(const PhysicsWorld& world, int index, CollisionWorker& worke
 }
 
 void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found) {
-    constexpr int rounds = 8;
+    constexpr int rounds = 8, holdingRounds = 4;
     const float time = world.subStepTime;
     std::vector<Body> bodies;
     bodies.reserve(world.props.size());
@@ -420,6 +445,17 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found)
             SolveContact(contact, bodies);
         }
     }
+    for (size_t begin = 0, end = 0; begin < contacts.size(); begin = end) {
+        while (end < contacts.size() && contacts[end].a == contacts[begin].a &&
+               contacts[end].b == contacts[begin].b) {
+            end++;
+        }
+        for (int round = 0; round < holdingRounds; round++) {
+            for (size_t i = begin; i < end; i++) {
+                HoldUpperBody(contacts[i], bodies);
+            }
+        }
+    }
 
     // The pushes become forces of the next sub-step.
     const float perTime = 1 / time;
@@ -435,7 +471,8 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found)
             const float strength = row.strength * perTime;
             push(contact.a, row.direction * strength, row.armA * strength);
             if (contact.b >= 0) {
-                push(contact.b, row.direction * -strength, row.armB * -strength);
+                const float onB = -strength - row.held * perTime;
+                push(contact.b, row.direction * onB, row.armB * onB);
             }
         }
     }
