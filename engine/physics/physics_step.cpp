@@ -177,6 +177,12 @@ void CoolFluid(const PhysicsWorld& world, Prop& prop) {
                                 : world.fluidTemperature;
 }
 
+// Slow only because it turns round in the air.
+bool IsAtPeak(const PhysicsWorld& world, const Prop& prop) {
+    return world.gravity != 0 && !prop.resting && !prop.touchesGround && !prop.touchesProp &&
+           Vec3LengthSquared(prop.velocity) > 0;
+}
+
 void IntegrateFreeProp(const PhysicsWorld& world, Prop& prop) {
     if (prop.fluid) {
         CoolFluid(world, prop);
@@ -192,6 +198,8 @@ void IntegrateFreeProp(const PhysicsWorld& world, Prop& prop) {
     } else if (prop.restCountdown > 0) {
         prop.restCountdown--;
         prop.resting = false;
+        MoveProp(prop, world.subStepTime);
+    } else if (IsAtPeak(world, prop)) {
         MoveProp(prop, world.subStepTime);
     } else {
         StopProp(prop);
@@ -285,16 +293,6 @@ void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) 
 }
 
 // ---- Forces
-
-void TakeSnapshots(PhysicsWorld& world) {
-    const size_t count = world.props.size();
-    world.propVelocitySnapshot.resize(count);
-    world.propAngularSnapshot.resize(count);
-    for (size_t i = 0; i < count; i++) {
-        world.propVelocitySnapshot[i] = world.props[i]->velocity;
-        world.propAngularSnapshot[i] = world.props[i]->angularVelocity;
-    }
-}
 
 void ResetForces(PhysicsWorld& world) {
     const float linear = world.rules.sleepLinearThreshold;
@@ -400,7 +398,6 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers,
     };
     forAllProps(RefreshPropWorldState);
     IntegrateProps(world);
-    TakeSnapshots(world);
     StepParticles(world);
     SolveLinks(world, chains);
     std::vector<int> above; // what is below the floor meets nothing
@@ -420,7 +417,6 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers,
         RunPropJobs(world, above, workers, wakeEnvelope,
                     [&](int prop, CollisionWorker& worker) { WakePropJob(world, prop, worker); });
     }
-    TakeSnapshots(world);
     ResetForces(world);
     RunPropJobs(world, above, workers, 0, [&](int prop, CollisionWorker& worker) {
         if (!world.props[prop]->resting) {

@@ -165,8 +165,6 @@ struct PhysicsWorld {
     float subStepTime = 0;
     std::vector<int> propOrder;                             // by their y, largest first
     std::vector<std::vector<PairCandidate>> pairCandidates; // of each prop, in that order
-    // Of each prop before the contacts of this sub-step: contact jobs read others' speeds here.
-    std::vector<Vec3> propVelocitySnapshot, propAngularSnapshot;
     std::vector<std::vector<int>> particleGrid;
 
     // A step on another thread. Last, so that it ends before the rest goes.

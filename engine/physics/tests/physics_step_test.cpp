@@ -99,6 +99,35 @@ TEST(PhysicsStep, BodiesComeToRest) {
     }
 }
 
+// Slow at its peak, a ball still comes down.
+TEST(PhysicsStep, ThrownBallComesBack) {
+    for (int i = 0; i < 20; i++) {
+        TestWorld test;
+        Prop& ball = test.Add(MakeSphereBody({}, 1));
+        ball.velocity.y = -1 - 0.01f * static_cast<float>(i);
+        test.Run(30);
+        EXPECT_GT(ball.velocity.y, 1) << i;
+    }
+}
+
+// Towers stand, asleep, and a ball that hits one wakes it.
+TEST(PhysicsStep, TowerStandsUntilHit) {
+    TestWorld test;
+    test.AddGround(40, 8);
+    for (int i = 0; i < 8; i++) {
+        test.Add(MakeBoxBody({0.05f * (i % 2), -0.51f - 1.02f * i, 0}, {1, 1, 1}));
+    }
+    test.Run(300);
+    for (int i = 0; i < 8; i++) {
+        EXPECT_NEAR(test.bodies[i]->position.y, -0.5f - i, 0.05f) << i;
+        EXPECT_TRUE(test.bodies[i]->resting) << i;
+    }
+    Prop& ball = test.Add(MakeSphereBody({-6, -4, 0}, 0.5f, 5));
+    ball.velocity.x = 15;
+    test.Run(100);
+    EXPECT_GT(test.bodies[7]->position.y, -6); // it came down
+}
+
 // A pile of all shapes, run in turn on one thread and on all.
 TEST(PhysicsStep, SameResultOnAnyNumberOfThreads) {
     std::vector<std::vector<float>> results;
