@@ -1,9 +1,13 @@
 #pragma once
 
-// The editor's share of the session.
+// The editor's share of the session: what belongs to one open project. A subsystem of the editor
+// declares its part as a struct of its own, which becomes a field here.
 
 #include "editor/viewport/object_view.h"
 
+struct EditorProgram;
+
 struct EditorState {
+    EditorProgram* program = nullptr; // that the session belongs to; for script handlers
     ObjectView view;
 };

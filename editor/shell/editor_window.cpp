@@ -32,17 +32,17 @@ constexpr ToolItem tools[] = {
 } // namespace
 
 struct EditorWindowState {
-    explicit EditorWindowState(Session& session) : session(session), view(session.editor->view) {}
+    explicit EditorWindowState(EditorProgram& program) : program(program), device(program.device) {}
 
-    Session& session;
-    ObjectView& view;
+    EditorProgram& program;
+    RenderDevice& device;
     std::unique_ptr<MainWindow> window;
-    RenderDevice device;
     std::unique_ptr<ObjectDrawing> object; // null: nothing can be drawn
     double lastFrameSeconds = 0;
     int pointerX = 0, pointerY = 0;
     bool dragging = false;
 
+    ObjectView& View() { return CurrentSession(program).editor->view; }
     bool PrepareDevice(std::string& error);
     void Run(int command);
     void ShowModes();
@@ -53,9 +53,9 @@ struct EditorWindowState {
 
 bool EditorWindowState::PrepareDevice(std::string& error) {
     const NativeWindow native = window->Viewport();
-    device.options = {.programFolder = session.folders.program,
-                      .cacheFolder = session.folders.cache,
-                      .logFolder = session.folders.data};
+    device.options = {.programFolder = program.folders.program,
+                      .cacheFolder = program.folders.cache,
+                      .logFolder = program.folders.data};
     SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
     if (!CreateOrResizeDevice(device, native.width, native.height)) {
         error = device.error;
@@ -70,6 +70,7 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
 }
 
 void EditorWindowState::Run(int command) {
+    ObjectView& view = View();
     switch (command) {
         case CommandExit:
             window->Close();
@@ -92,6 +93,7 @@ void EditorWindowState::Run(int command) {
 
 // Menu and tool bar show what is switched on.
 void EditorWindowState::ShowModes() {
+    ObjectView& view = View();
     for (const auto& [command, on] :
          {std::pair{CommandTurn, view.turning}, {CommandWireframe, view.wireframe}}) {
         window->SetToolPressed(command, on);
@@ -100,6 +102,7 @@ void EditorWindowState::ShowModes() {
 }
 
 void EditorWindowState::UseMouse(const MouseEvent& event) {
+    ObjectView& view = View();
     if (event.action == MouseAction::Press && event.button == MouseButton::Left) {
         dragging = true;
     } else if (event.action == MouseAction::Release && event.button == MouseButton::Left) {
@@ -122,6 +125,7 @@ void EditorWindowState::DrawFrame() {
     if (object == nullptr || native.width <= 0 || native.height <= 0) {
         return;
     }
+    ObjectView& view = View();
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
     AdvanceObjectView(view, std::min(now - lastFrameSeconds, 0.1));
@@ -145,7 +149,8 @@ void EditorWindowState::ShowFailure(const std::string& text) {
     ShowMessage({.title = "Attention", .text = text});
 }
 
-EditorWindow::EditorWindow(Session& session) : state(std::make_unique<EditorWindowState>(session)) {
+EditorWindow::EditorWindow(EditorProgram& program)
+    : state(std::make_unique<EditorWindowState>(program)) {
     EditorWindowState* window = state.get();
     window->window = std::make_unique<MainWindow>(MainWindowEvents{
         .command = [window](int command) { window->Run(command); },
@@ -153,11 +158,13 @@ EditorWindow::EditorWindow(Session& session) : state(std::make_unique<EditorWind
         .resized = [window](int, int) { window->window->RequestFrame(); },
         .mouse = [window](const MouseEvent& event) { window->UseMouse(event); },
     });
+    program.window = window->window.get();
 }
 
 EditorWindow::~EditorWindow() {
     // The drawing goes before the window that it shows in.
     ShutdownDevice(state->device);
+    state->program.window = nullptr;
 }
 
 bool EditorWindow::Open(std::string& error) {

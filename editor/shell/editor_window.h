@@ -5,13 +5,13 @@
 #include <memory>
 #include <string>
 
-#include "engine/session/session.h"
+#include "editor/shell/editor_program.h"
 
 struct EditorWindowState;
 
 class EditorWindow {
 public:
-    explicit EditorWindow(Session& session);
+    explicit EditorWindow(EditorProgram& program);
     ~EditorWindow();
 
     // False: error says why nothing can be drawn.

@@ -56,19 +56,19 @@ int main(int argumentCount, char** arguments) {
                      "[project file]\n");
         return 2;
     }
-    Session session;
-    session.folders = FindProgramFolders();
-    session.editor = std::make_shared<EditorState>();
-    session.editor->view.turning = !line.still;
+    EditorProgram program;
+    program.folders = FindProgramFolders();
+    AddSceneTab(program);
+    CurrentSession(program).editor->view.turning = !line.still;
     std::string error;
     if (!line.picture.path.empty()) {
-        const bool drawn = DrawViewToFile(session, line.picture, error);
+        const bool drawn = DrawViewToFile(program, line.picture, error);
         std::fprintf(stderr, "%s", drawn ? "" : (error + "\n").c_str());
         return drawn ? 0 : 1;
     }
 
     Application application("Brackfen");
-    EditorWindow window(session);
+    EditorWindow window(program);
     if (!window.Open(error)) {
         ShowMessage({.text = error}, [](int) { QuitApplication(1); });
     } else if (!line.project.empty()) {

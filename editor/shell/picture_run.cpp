@@ -3,10 +3,10 @@
 #include "editor/shell/editor_state.h"
 #include "engine/image/png.h"
 
-bool DrawViewToFile(Session& session, const PictureRun& run, std::string& error) {
-    RenderDevice device;
-    device.options = {.programFolder = session.folders.program,
-                      .cacheFolder = session.folders.cache,
+bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& error) {
+    RenderDevice& device = program.device;
+    device.options = {.programFolder = program.folders.program,
+                      .cacheFolder = program.folders.cache,
                       .gpu = {.softwareDriver = run.softwareDriver}};
     if (!CreateOrResizeDevice(device, run.width, run.height)) {
         error = device.error;
@@ -18,7 +18,7 @@ bool DrawViewToFile(Session& session, const PictureRun& run, std::string& error)
         return false;
     }
     BeginFrame(device);
-    DrawObjectView(device, *object, session.editor->view);
+    DrawObjectView(device, *object, CurrentSession(program).editor->view);
     ImageBuffer picture;
     if (!ReadBackBuffer(device, picture)) {
         error = "The picture could not be read back from the graphics driver.";

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "engine/session/session.h"
+#include "editor/shell/editor_program.h"
 
 struct PictureRun {
     std::string path; // a PNG file
@@ -14,4 +14,5 @@ struct PictureRun {
 };
 
 // False: error says why there is no picture.
-[[nodiscard]] bool DrawViewToFile(Session& session, const PictureRun& run, std::string& error);
+[[nodiscard]] bool DrawViewToFile(EditorProgram& program, const PictureRun& run,
+                                  std::string& error);

@@ -39,6 +39,12 @@ struct Bone : BonePose {
     Vec3 alterationEuler;      // and where it stands in the current pose
     int alterationModulo = 1;  // its period in keys
     std::string name;          // up to 31 characters are stored
+
+    // The shape of its part of the mesh, for physics: see FitBoneShapesToVertices. With a single
+    // child it is a capsule along the axis, else a box around the pivot.
+    float shapeLength = 0;                  // of the capsule; half the box's height
+    std::array<float, 4> shapeExtents = {}; // the radius; half the box's sizes: x, z, x, z
+    Vec3 shapeAxis;                         // of unit length
 };
 
 struct Skeleton {

@@ -1,6 +1,10 @@
 #include "engine/geometry/bsp_solid.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <numeric>
 #include <utility>
 
 #include "engine/geometry/plane_split.h"
@@ -42,10 +46,95 @@ void SplitElementByPlane(const PartitionNode& plane, const std::array<Vec3, 3>& 
     add({a, previous, b});
 }
 
+PartitionNode PlaneOf(const ElementGroup& group) {
+    PartitionNode plane = {.normal = group.normal, .front = insideLeaf, .back = outsideLeaf};
+    Vec3Normalize(plane.normal);
+    plane.distance = -Vec3Dot(plane.normal, group.point);
+    return plane;
+}
+
+// ---- The light's view
+
+constexpr float viewMargin = 0.001f; // for rounding, and points on the surface of a volume
+
+LightView MakeLightView(const Vec3& light, bool isDirection) {
+    LightView view = {.light = light, .isDirection = isDirection};
+    if (isDirection) {
+        Vec3Normalize(view.light);
+        view.across =
+            Cross(view.light, std::abs(view.light.x) < 0.5f ? Vec3{1, 0, 0} : Vec3{0, 1, 0});
+        Vec3Normalize(view.across);
+        view.up = Cross(view.light, view.across);
+    }
+    return view;
+}
+
+Vec3 SeenAt(const LightView& view, const Vec3& point) {
+    if (view.isDirection) {
+        return {Vec3Dot(point, view.across), Vec3Dot(point, view.up),
+                std::min(Vec3Dot(point, view.light), view.farthest)};
+    }
+    Vec3 direction = point - view.light;
+    Vec3Normalize(direction);
+    return direction;
+}
+
+// The box of all directions that are at most this far from the axis.
+PositionBox BoxOfCone(const Vec3& axis, float angle) {
+    const auto side = [angle](float coordinate, float sign) {
+        const float toSide = std::acos(std::clamp(sign * coordinate, -1.0f, 1.0f));
+        return toSide <= angle ? sign : sign * std::cos(toSide - angle);
+    };
+    return {{side(axis.x, -1), side(axis.y, -1), side(axis.z, -1)},
+            {side(axis.x, 1), side(axis.y, 1), side(axis.z, 1)}};
+}
+
+// What lies between the points. Around a lamp a cone holds it, unless it stands on several sides.
+PositionBox SeenBox(const LightView& view, std::span<const Vec3> points) {
+    PackedArray<Vec3> places;
+    Vec3 axis;
+    for (const Vec3& point : points) {
+        places.push_back(SeenAt(view, point));
+        axis += places.back();
+    }
+    if (view.isDirection) {
+        const PositionBox box = FindPositionBox(places);
+        const Vec3 farthest = {std::max(-box.min.x, box.max.x), std::max(-box.min.y, box.max.y),
+                               std::max(-box.min.z, box.max.z)};
+        return WidenedBox(box, viewMargin + 1e-6f * Vec3Length(farthest));
+    }
+    Vec3Normalize(axis);
+    float nearness = 1;
+    for (const Vec3& place : places) {
+        nearness = std::min(nearness, Vec3Dot(place, axis));
+    }
+    const bool isOnOneSide = nearness > viewMargin;
+    const float angle = isOnOneSide ? std::acos(nearness) + viewMargin : std::numbers::pi_v<float>;
+    return WidenedBox(BoxOfCone(axis, angle), viewMargin);
+}
+
 } // namespace
 
-void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups) {
-    BspVolume& volume = solid.volumes.emplace_back();
+bool IsConvexVolume(std::span<const ElementGroup> groups) {
+    for (const ElementGroup& side : groups) {
+        const PartitionNode plane = PlaneOf(side);
+        const auto isInFront = [&](const Vec3& point) {
+            const float rounding = TINY_EPSILON + 1e-6f * Vec3Length(point);
+            return Vec3Dot(plane.normal, point) + plane.distance > -rounding;
+        };
+        for (const ElementGroup& group : groups) {
+            for (const std::array<Vec3, 3>& element : group.elements) {
+                if (&group != &side && !std::ranges::all_of(element, isInFront)) {
+                    return false;
+                }
+            }
+        }
+    }
+    return true;
+}
+
+BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
+    BspVolume volume;
     struct Task {
         std::vector<ElementGroup> groups;
         int parent;
@@ -64,10 +153,15 @@ void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups) {
             PartitionNode& parent = volume[task.parent];
             (task.isFront ? parent.front : parent.back) = number;
         }
-        PartitionNode plane = {
-            .normal = task.groups[0].normal, .front = insideLeaf, .back = outsideLeaf};
-        Vec3Normalize(plane.normal);
-        plane.distance = -Vec3Dot(plane.normal, task.groups[0].point);
+        if (IsConvexVolume(task.groups)) {
+            for (const ElementGroup& group : task.groups) {
+                volume.push_back(PlaneOf(group));
+                volume.back().front = static_cast<int>(volume.size());
+            }
+            volume.back().front = insideLeaf;
+            continue;
+        }
+        const PartitionNode plane = PlaneOf(task.groups[0]);
         volume.push_back(plane);
 
         Task front = {{}, number, true}, back = {{}, number, false};
@@ -87,10 +181,52 @@ void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups) {
         tasks.push_back(std::move(back));
         tasks.push_back(std::move(front));
     }
+    return volume;
+}
+
+void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
+                     std::span<const std::vector<Vec3>> casters) {
+    solid.view = MakeLightView(light, isDirection);
+    solid.view.farthest = std::numeric_limits<float>::max();
+    std::vector<PositionBox> boxes;
+    for (const std::vector<Vec3>& corners : casters) {
+        boxes.push_back(SeenBox(solid.view, corners));
+    }
+    if (isDirection && !boxes.empty()) {
+        // The volumes have no end, but the tree sorts boxes by their middles.
+        solid.view.farthest =
+            std::ranges::max(boxes, {}, [](const PositionBox& box) { return box.max.z; }).max.z;
+        for (PositionBox& box : boxes) {
+            box.max.z = solid.view.farthest;
+        }
+    }
+    solid.tree = BuildBoxTree(boxes);
 }
 
 bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point) {
-    return std::none_of(solid.volumes.begin(), solid.volumes.end(), [&](const BspVolume& volume) {
+    const auto isInside = [&](const BspVolume& volume) {
         return IsInsidePartition(volume, point, -TINY_EPSILON);
+    };
+    if (solid.tree.levels.empty()) {
+        return std::ranges::none_of(solid.volumes, isInside);
+    }
+    bool isOutside = true;
+    const Vec3 place = SeenAt(solid.view, point);
+    ForEachFaceInBounds(solid.tree, {place, place}, [&](int volume) {
+        isOutside = isOutside && !isInside(solid.volumes[volume]);
     });
+    return isOutside;
+}
+
+std::vector<int> FindBspVolumesNear(const BspSolid& solid, std::span<const Vec3> points) {
+    std::vector<int> found;
+    if (solid.tree.levels.empty()) {
+        found.resize(solid.volumes.size());
+        std::iota(found.begin(), found.end(), 0);
+        return found;
+    }
+    ForEachFaceInBounds(solid.tree, SeenBox(solid.view, points),
+                        [&](int volume) { found.push_back(volume); });
+    std::ranges::sort(found);
+    return found;
 }

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/geometry/box_tree.h"
 #include "engine/geometry/face_partition_tree.h"
 
 // A polygon of a volume's surface, in triangles.
@@ -18,12 +19,38 @@ struct ElementGroup {
 
 using BspVolume = std::vector<PartitionNode>; // the root first; what lies in front of all is inside
 
-struct BspSolid {
-    std::vector<BspVolume> volumes;
+// Directions from a lamp, or places across the rays of daylight and how far the rays have come.
+struct LightView {
+    Vec3 light; // position, or direction of the rays
+    bool isDirection = false;
+    Vec3 across, up;    // of unit length, at right angles to the rays
+    float farthest = 0; // where the last caster stands on its ray
 };
 
-// Adds a volume. The polygons' planes divide space in the order they come.
-void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups);
+struct BspSolid {
+    std::vector<BspVolume> volumes;
+    LightView view;
+    BoxTree tree; // over the volumes in this view; empty: all of them are asked
+};
+
+// Whether every polygon lies in front of all planes, as far as rounding lets it.
+bool IsConvexVolume(std::span<const ElementGroup> groups);
+
+// The polygons' planes divide space in the order they come. Convex volumes are quicker to ask, and
+// safe from rounding, which can leave others without an end where a sliver is cut off.
+BspVolume MakeBspVolume(std::span<const ElementGroup> groups);
+inline void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups) {
+    solid.volumes.push_back(MakeBspVolume(groups));
+}
+
+// After the last volume: only the few volumes are asked then that the light sees in front of the
+// point. The light is a position, or the direction of its rays. casters: for each volume the
+// corners of the faces that throw it.
+void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
+                     std::span<const std::vector<Vec3>> casters);
 
 // Points on the surface of a volume lie inside it.
 bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point);
+
+// The volumes that can reach what lies between these points, in ascending order.
+std::vector<int> FindBspVolumesNear(const BspSolid& solid, std::span<const Vec3> points);

@@ -223,9 +223,15 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
     }
     TransformObjectVertices(*result);
     const FacePartitionTree sides = MakeBoxSides(*result);
+    PackedArray<Vec3> corners;
+    for (const CutVertex& vertex : sides.cutVertices) {
+        corners.push_back(vertex.calcPosition);
+    }
+    const std::vector<int> near = FindBspVolumesNear(solid, corners);
     bool isCut = false;
     float done = 0;
-    for (const BspVolume& volume : solid.volumes) {
+    for (const int number : near) {
+        const BspVolume& volume = solid.volumes[number];
         if (BoxReachesVolume(sides, volume)) {
             isCut |= CastShadow(volume, *result, bit, facesLight);
         }
@@ -233,7 +239,7 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
             return nullptr;
         }
         done++;
-        ReportProgress(control, done / static_cast<float>(solid.volumes.size()));
+        ReportProgress(control, done / static_cast<float>(near.size()));
     }
     if (isCut) {
         result = JoinPieces(*result);

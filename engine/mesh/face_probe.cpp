@@ -4,24 +4,6 @@
 #include <cmath>
 #include <limits>
 
-namespace {
-
-bool MeetsBox(const FaceProbe& probe, const ProbeBox& box) {
-    const std::array<float, 3> from = {probe.from.x, probe.from.y, probe.from.z};
-    float entry = 0;
-    float exit = probe.length;
-    for (int axis = 0; axis < 3; axis++) {
-        const float inverse = probe.inverseDirection[axis];
-        const float first = inverse < 0 ? box.max[axis] : box.min[axis];
-        const float last = inverse < 0 ? box.min[axis] : box.max[axis];
-        entry = std::max(entry, (first - from[axis]) * inverse);
-        exit = std::min(exit, (last - from[axis]) * inverse);
-    }
-    return entry - exit <= probe.boxSlack;
-}
-
-} // namespace
-
 FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack) {
     const Vec3 whole = to - from;
     const float length = Vec3Length(whole);
@@ -35,6 +17,20 @@ FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack) {
                               inverse(probe.direction.z)};
     probe.boxSlack = 2e-6f * length + 2 * endSlack;
     return probe;
+}
+
+bool MeetsBox(const FaceProbe& probe, const ProbeBox& box) {
+    const std::array<float, 3> from = {probe.from.x, probe.from.y, probe.from.z};
+    float entry = 0;
+    float exit = probe.length;
+    for (int axis = 0; axis < 3; axis++) {
+        const float inverse = probe.inverseDirection[axis];
+        const float first = inverse < 0 ? box.max[axis] : box.min[axis];
+        const float last = inverse < 0 ? box.min[axis] : box.max[axis];
+        entry = std::max(entry, (first - from[axis]) * inverse);
+        exit = std::min(exit, (last - from[axis]) * inverse);
+    }
+    return entry - exit <= probe.boxSlack;
 }
 
 bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float& distance) {

@@ -31,6 +31,9 @@ struct ProbeBox {
 };
 ProbeBox BoxOfFace(const std::array<Vec3, 3>& corners);
 
+// Whether the segment comes into the box, or nearly does.
+bool MeetsBox(const FaceProbe& probe, const ProbeBox& box);
+
 // Whether a triangle that the segment meets at this distance counts in a search of many. It has to
 // meet the face's box too: next to the plane of a long face rounding decides the test of the
 // triangle and may find it far away from itself. Any tree of these boxes finds the same faces.

@@ -355,8 +355,12 @@ void ComputeSmoothVertexNormals(Object3D& object) {
 
 void ComputeKeyNormalsAndTagList(Object3D& object) {
     object.sortWindow = SortVerticesAlongLongestAxis(object);
-    ComputeKeyNormals(object, true);
     TakeShapeOfLastKey(object);
+    ComputeSmoothNormalsByTag(object);
+}
+
+void ComputeSmoothNormalsByTag(Object3D& object) {
+    ComputeKeyNormals(object, true);
     ComputeTagByTag(object,
                     [&](const NormalScopes& scopes) { ComputeSharedNormals(object, scopes); });
 }

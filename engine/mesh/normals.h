@@ -20,6 +20,8 @@ void ComputeSmoothVertexNormals(Object3D& object);
 void ComputeKeyNormalsAndTagList(Object3D& object);
 // The same with each vertex on its own, and without sorting.
 void ComputeKeyNormalsAndTagListPlain(Object3D& object);
+// Like the first of them, but the object keeps its order and its shape.
+void ComputeSmoothNormalsByTag(Object3D& object);
 
 // Smooth normals within the faces of one tag; -1: of all faces.
 void ComputeTagSmoothVertexNormals(Object3D& object, int tag);

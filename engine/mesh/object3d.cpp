@@ -142,6 +142,7 @@ std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     copy->faces = source.faces;
     copy->keys = source.keys;
     copy->hasNeighbours = source.hasNeighbours;
+    copy->textureGroupNormals = source.textureGroupNormals;
     copy->sortWindow = source.sortWindow;
     copy->edgeList = source.edgeList;
     copy->placementMatrix = source.placementMatrix;

@@ -163,9 +163,10 @@ struct Object3D {
     std::unique_ptr<Object3D> lod; // lower-detail version
     int derivedMode = 0;
 
-    ChangeFlag changed;         // set it after every change of vertices or faces
-    bool hasNeighbours = false; // a face-neighbour builder ran
-    int sortWindow = -1;        // coincident vertices stand less than this far apart; -1: unsorted
+    ChangeFlag changed;               // set it after every change of vertices or faces
+    bool hasNeighbours = false;       // a face-neighbour builder ran
+    bool textureGroupNormals = false; // normals are smooth only within faces of one texture
+    int sortWindow = -1; // coincident vertices stand less than this far apart; -1: unsorted
     std::vector<ObjectEdge> edgeList; // each edge once, by ComputeFaceBoundingSpheres
     RayHit hit;
     std::shared_ptr<RayCache> rayCache; // reset it after moving calculated positions by hand

@@ -12,14 +12,17 @@ namespace {
 
 // By DeviceParameter.
 constexpr std::string_view deviceParameterNames[] = {
-    "WORLD",     "VIEWPROJ",  "MODEL",       "VIEW",    "PROJ",     "WORLDVIEW", "ALPHA",
-    "PARAM",     "PSIZE",     "Eye",         "CAMERA",  "MATLIGHT", "VECLIGHT",  "VECLIGHT2",
-    "AMBIENT",   "FactorMap", "Interpolant", "POWER",   "Light",    "VAR",       "PROJNEARPLANE",
-    "vecLight1", "vecLight2", "vecLight3",   "vecVar1", "vecVar2",  "vecVar3",   "LIGHT1",
-    "LIGHT2",    "LIGHT3",    "LIGHT4",      "LIGHT5",  "LIGHT6",   "LIGHT7",    "LIGHT8",
-    "COUL1",     "COUL2",     "COUL3",       "COUL4",   "COUL5",    "COUL6",     "COUL7",
-    "COUL8",     "Tex",       "Tex1",        "Tex2",    "Env",      "lightmap",  "tex",
-    "vectors",   "bump",      "displace",    "horizon"};
+    "WORLD",     "VIEWPROJ",  "MODEL",       "VIEW",    "PROJ",       "WORLDVIEW", "ALPHA",
+    "PARAM",     "PSIZE",     "Eye",         "CAMERA",  "MATLIGHT",   "VECLIGHT",  "VECLIGHT2",
+    "AMBIENT",   "FactorMap", "Interpolant", "POWER",   "Light",      "VAR",       "PROJNEARPLANE",
+    "vecLight1", "vecLight2", "vecLight3",   "vecVar1", "vecVar2",    "vecVar3",   "LIGHT1",
+    "LIGHT2",    "LIGHT3",    "LIGHT4",      "LIGHT5",  "LIGHT6",     "LIGHT7",    "LIGHT8",
+    "COUL1",     "COUL2",     "COUL3",       "COUL4",   "COUL5",      "COUL6",     "COUL7",
+    "COUL8",     "Tex",       "Tex1",        "Tex2",    "Env",        "lightmap",  "tex",
+    "vectors",   "bump",      "displace",    "horizon", "REFLEC",     "VSParams",  "PSParams",
+    "Ambient",   "Color",     "Attenuation", "Range",   "value_coef", "LightDir",  "MULTI",
+    "FALLOFF",   "LIGHTPOS",  "REF",         "REF1",    "REF2",       "REF3",      "REF4",
+    "Radius",    "Factor",    "PALETTE",     "Camera"};
 static_assert(std::size(deviceParameterNames) == static_cast<size_t>(DeviceParameter::Count));
 
 // ---- Compiling

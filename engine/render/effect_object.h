@@ -62,7 +62,8 @@ struct EffectPassProgram {
     FoundPipeline last;
 };
 
-// The parameters that the device's own draws set, found once when the effect is built.
+// The parameters that draws of the device and passes of scenes set, found once when the effect is
+// built.
 enum class DeviceParameter : uint8_t {
     World,
     ViewProj,
@@ -99,6 +100,25 @@ enum class DeviceParameter : uint8_t {
     BumpMap,
     BumpDisplace,
     BumpHorizon,
+    // Of scenes; see engine/scene/drawing.
+    Reflection,
+    ObjectVsParams,
+    ObjectPsParams,
+    AmbientLight,
+    LightColor,
+    Attenuation,
+    LightRange,
+    LightRangeToo, // what older effects call it
+    LightDirection,
+    Multi,
+    Falloff,
+    MapEye,
+    SingleMapView,
+    MapView1, // to MapView4
+    Radius = MapView1 + 4,
+    ReflectedShare,
+    BonePalette,
+    CameraPlace,
     Count
 };
 

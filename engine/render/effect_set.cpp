@@ -116,6 +116,11 @@ std::shared_ptr<VertexBuffer> SceneEffectOf(const EffectSet& set, std::string_vi
     return place < set.effects.size() ? set.effects[place] : nullptr;
 }
 
+bool IsBuiltInEffect(const EffectSet& set, const VertexBuffer* effect) {
+    return std::ranges::find(set.builtIn, effect, &std::shared_ptr<VertexBuffer>::get) !=
+           set.builtIn.end();
+}
+
 void SetEffectSetFrameParameters(const EffectSet& set, const EffectSetOptions& options) {
     for (size_t i = 0; i < set.effects.size(); i++) {
         const auto& [name, id, shadingMethod] = SceneEffects()[i];

@@ -67,6 +67,7 @@ void FreeEffectSet(RenderDevice& device, EffectSet& set);
 
 // Null: it is not built yet, or there is none of this name.
 std::shared_ptr<VertexBuffer> SceneEffectOf(const EffectSet& set, std::string_view name);
+bool IsBuiltInEffect(const EffectSet& set, const VertexBuffer* effect); // not one of scripts
 
 // "MULTI", "Radius" and "FALLOFF", for the effects that the shading method draws with.
 void SetEffectSetFrameParameters(const EffectSet& set, const EffectSetOptions& options);

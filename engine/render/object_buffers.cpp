@@ -369,6 +369,7 @@ void FillRanges(VertexBuffer& buffer, const Object3D& object, const BufferMesh& 
 
     VertexBufferCreateIndexResource(buffer);
     uint32_t* index = buffer.mappedIndices;
+    buffer.drawRanges.clear();
     buffer.hasTransparentRanges = false;
     for (int i = 0; i < rangeCount; i++) {
         if (runsOf[i].empty()) {
@@ -416,29 +417,26 @@ bool IsUniform(const Object3D& object, int flags) {
 }
 
 // Here a negative texture is kept: it hides the object.
-std::shared_ptr<VertexBuffer> CreateUniformBuffer(RenderDevice& device, const Object3D& object,
-                                                  int flags) {
-    const std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
-    if (!FillVertexBuffer(*buffer, object, flags)) {
-        return nullptr;
+bool FillUniformBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {
+    if (!FillVertexBuffer(buffer, object, flags)) {
+        return false;
     }
     const ObjectFace& face = object.faces[0];
     DrawRange range;
-    range.indexEnd = buffer->indexCount;
-    range.vertexEnd = buffer->vertexCount;
+    range.indexEnd = buffer.indexCount;
+    range.vertexEnd = buffer.vertexCount;
     range.texture = face.nt;
     range.texture2 = flags & bufferSecondTexture ? face.nt2 : 0;
     range.blendGroup = face.ref;
-    buffer->drawRanges.push_back(range);
-    buffer->drawFilterOn = true;
-    return buffer;
+    buffer.drawRanges = {range};
+    buffer.drawFilterOn = true;
+    return true;
 }
 
 // Objects that are loaded with tiles of their own have no keys, and white vertices if they share
 // them.
-std::shared_ptr<VertexBuffer> CreateRangedBuffer(RenderDevice& device, const Object3D& object,
-                                                 int flags, std::span<const LightmapTile> tiles,
-                                                 bool isLoaded) {
+bool FillRangedBuffer(VertexBuffer& buffer, const Object3D& object, int flags,
+                      std::span<const LightmapTile> tiles, bool isLoaded) {
     const bool hasKeys = (flags & bufferObjectKeys) && !isLoaded;
     const bool isShared = (flags & bufferSharedVertices) || hasKeys;
     std::vector<int8_t> layers;
@@ -448,24 +446,23 @@ std::shared_ptr<VertexBuffer> CreateRangedBuffer(RenderDevice& device, const Obj
         }
     }
     const BufferMesh mesh = isShared ? ShareVertices(object) : SplitIntoLayers(object, layers);
-    const std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
-    buffer->flags = flags & ~bufferSharedVertices;
-    if (!VertexBufferAllocateKeys(*buffer, static_cast<int>(mesh.vertices.size()),
+    buffer.flags = flags & ~bufferSharedVertices;
+    if (!VertexBufferAllocateKeys(buffer, static_cast<int>(mesh.vertices.size()),
                                   3 * FaceCount(object), hasKeys ? KeyCount(object) : 0)) {
-        return nullptr;
+        return false;
     }
 
-    const AtlasTiles atlas = {tiles, device.lightmapAtlas.blockSize};
+    const AtlasTiles atlas = {tiles, buffer.device->lightmapAtlas.blockSize};
     VertexFields fields = FieldsOfFlags(flags);
     fields.opaque = (flags & bufferVectors) && !(flags & bufferWindingSign);
     fields.color = fields.color && !(isShared && (isLoaded || fields.opaque));
-    FillVertices(*buffer, object, mesh.vertices, fields);
+    FillVertices(buffer, object, mesh.vertices, fields);
     if (flags & (bufferLightmap | bufferVectors | bufferWindingSign)) {
-        FillLitMaps(*buffer, object, mesh, atlas);
+        FillLitMaps(buffer, object, mesh, atlas);
     }
-    FillKeys(*buffer, object);
-    FillRanges(*buffer, object, mesh, layers, atlas);
-    return buffer;
+    FillKeys(buffer, object);
+    FillRanges(buffer, object, mesh, layers, atlas);
+    return true;
 }
 
 } // namespace
@@ -497,17 +494,26 @@ std::shared_ptr<VertexBuffer> CreateVertexBufferFromObject(RenderDevice& device,
     if (object.faces.empty() || object.vertices.empty()) {
         return nullptr;
     }
-    if ((flags & bufferSharedVertices) && IsUniform(object, flags)) {
-        return CreateUniformBuffer(device, object, flags & ~bufferSharedVertices);
-    }
-    return CreateRangedBuffer(device, object, flags, device.lightmapAtlas.tiles, false);
+    std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
+    return FillVertexBufferFromObject(*buffer, object, flags) ? buffer : nullptr;
 }
 
 std::shared_ptr<VertexBuffer> CreateVertexBufferFromObjectTiles(
     RenderDevice& device, const Object3D& object, int flags, std::span<const LightmapTile> tiles) {
-    return object.faces.empty() || object.vertices.empty()
-               ? nullptr
-               : CreateRangedBuffer(device, object, flags, tiles, true);
+    if (object.faces.empty() || object.vertices.empty()) {
+        return nullptr;
+    }
+    std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
+    return FillRangedBuffer(*buffer, object, flags, tiles, true) ? buffer : nullptr;
+}
+
+bool FillVertexBufferFromObject(VertexBuffer& buffer, const Object3D& object, int flags) {
+    if (object.faces.empty() || object.vertices.empty()) {
+        return true;
+    }
+    return (flags & bufferSharedVertices) && IsUniform(object, flags)
+               ? FillUniformBuffer(buffer, object, flags & ~bufferSharedVertices)
+               : FillRangedBuffer(buffer, object, flags, buffer.device->lightmapAtlas.tiles, false);
 }
 
 bool FillVertexBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {

@@ -19,6 +19,11 @@ std::shared_ptr<VertexBuffer> CreateVertexBufferFromObject(RenderDevice& device,
 std::shared_ptr<VertexBuffer> CreateVertexBufferFromObjectTiles(
     RenderDevice& device, const Object3D& object, int flags, std::span<const LightmapTile> tiles);
 
+// Fills a buffer that has its device like the first one does. Any thread may do this, so that many
+// buffers can be filled at a time. False: no memory. An object without faces leaves it as it was.
+[[nodiscard]] bool FillVertexBufferFromObject(VertexBuffer& buffer, const Object3D& object,
+                                              int flags);
+
 // Give the buffer these flags and the whole object, or the faces of one tag; without such faces it
 // stays as it was. False: no memory.
 [[nodiscard]] bool FillVertexBuffer(VertexBuffer& buffer, const Object3D& object, int flags);

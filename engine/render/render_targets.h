@@ -17,7 +17,8 @@ constexpr int firstRenderTargetId = 50038;
 constexpr int renderTargetLimit = 24;
 
 struct RenderTarget {
-    std::unique_ptr<GpuTarget> target; // null: not created
+    // Null: not created. Shadow maps keep theirs while the device shows others.
+    std::shared_ptr<GpuTarget> target;
     int size = 256;                    // when the device creates it, square
     int width = 256;
     int height = 256;

@@ -22,7 +22,7 @@ void ShowMap(const TextureActions& actions, int texture, const ImageBuffer& size
 } // namespace
 
 void SetBumpMapFromHeights(SceneRecord& scene, int slot, const ImageBuffer& heights) {
-    if (!IsTextureSlot(slot)) {
+    if (!IsTextureSlot(slot) || !scene.bumpMapping) {
         return;
     }
     const TextureActions& actions = scene.textureActions;
@@ -42,7 +42,7 @@ void SetBumpMapFromHeights(SceneRecord& scene, int slot, const ImageBuffer& heig
 }
 
 void UpdateBumpRect(SceneRecord& scene, int slot, const PictureRect& rect) {
-    if (!IsTextureSlot(slot) || !scene.textureActions.updateTexture) {
+    if (!IsTextureSlot(slot) || !scene.bumpMapping || !scene.textureActions.updateTexture) {
         return;
     }
     const ImageBuffer& heights = scene.bumpSlots[slot];

@@ -66,6 +66,7 @@ struct Clone {
     int insider = -1; // world object that contains the clone; -1: none
     bool insiderDirty = true;
     Vec3 insiderTestPosition;
+    std::array<int, 3> lights = {-1, -1, -1}; // it is drawn with, in the current frame
 
     // Drawing.
     bool castShadow = true;

@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr int roomStatus = 0;
 constexpr int exteriorStatus = 2;
 constexpr int daylitStatus = 2;         // in the lowest two bits of status2
 constexpr float largeObjectRadius = 32; // added objects that stand for ground
@@ -55,39 +54,6 @@ void StoreLights(std::array<int, maximumObjectLights>& slots, LightCandidates& c
 }
 
 // ---- Rooms
-
-int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
-    int room = -1, ground = -1;
-    const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };
-    ForEachWorldObjectNear(scene, {place, place}, [&](int i) {
-        const Object3D& object = *scene.worldObjects[i];
-        if (object.faces.empty() || scene.worldSkeletons[i] != nullptr ||
-            !IsInsideBox(place, object.calcBox)) {
-            return;
-        }
-        if (object.status == roomStatus && isEarlier(i, room)) {
-            room = i;
-        }
-        const auto isOpenRoom = [&](int neighbour) {
-            const Object3D& other = *scene.worldObjects[neighbour];
-            return other.status == roomStatus && other.keys.empty();
-        };
-        if (object.status == exteriorStatus && isEarlier(i, ground) &&
-            std::ranges::any_of(scene.worldStates[i].neighbours, isOpenRoom)) {
-            ground = i;
-        }
-    });
-    if (room >= 0 || ground >= 0) {
-        return room >= 0 ? room : ground;
-    }
-    const auto distance = [&](const std::unique_ptr<Object3D>& object) {
-        return Vec3LengthSquared(Vec3{object->x, object->y, object->z} - place);
-    };
-    const auto nearest = std::ranges::min_element(scene.worldObjects, {}, distance);
-    return nearest != scene.worldObjects.end()
-               ? static_cast<int>(nearest - scene.worldObjects.begin())
-               : -1;
-}
 
 // Lengths of paths from room to room that end in the target. Of several paths the last one counts,
 // in the order of the neighbours, not the shortest.

@@ -41,6 +41,21 @@ struct AllRemoved {
     void operator()(int& number) const { number = -1; }
 };
 
+struct NumberShift {
+    int shift;
+
+    void operator()(int& number) const { number += number >= 0 ? shift : 0; }
+};
+
+template <typename Renumber>
+void RenumberSelections(SceneRecord& scene, bool isAdded, const Renumber& renumber) {
+    for (GroupSelection& selection : scene.groupSelections) {
+        if (selection.isAdded == isAdded) {
+            renumber(selection.object);
+        }
+    }
+}
+
 template <typename Link, typename Renumber>
 void RenumberLinks(std::vector<Link>& links, const Renumber& renumber) {
     for (Link& link : links) {
@@ -73,6 +88,7 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.worldLinks, renumber);
+    RenumberSelections(scene, false, renumber);
     renumber(scene.reflectionPlaneIndex);
 }
 
@@ -90,8 +106,8 @@ void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
         }
     }
     RenumberLinks(scene.addedLinks, renumber);
+    RenumberSelections(scene, true, renumber);
     renumber(scene.lodRedirectIndex);
-    renumber(scene.lightOwnerObject);
     renumber(scene.cloneShadowMappedAdded);
 }
 
@@ -137,6 +153,7 @@ void RemoveAddedObject(SceneRecord& scene, int object) {
     if (object < last) {
         scene.addedObjects[object]->changed = true;
     }
+    scene.editTargetAdded = scene.editTargetAdded && last > 0;
 }
 
 // As it will be numbered when the object is deleted; -1: there is no other.
@@ -167,26 +184,35 @@ void LimitSelection(SceneRecord& scene, int count) {
     }
 }
 
+void SelectWithoutWorldObject(SceneRecord& scene, int object) {
+    const int last = WorldObjectCount(scene) - 1;
+    for (int& selected : scene.selectedObjectIndex) {
+        if (selected > object) {
+            selected = selected == last ? object : selected - 1;
+        }
+        selected = std::min(selected, last - 1);
+    }
+}
+
+void SelectFromAddedObjects(SceneRecord& scene) {
+    const int count = AddedObjectCount(scene);
+    for (int& selected : scene.selectedObjectIndex) {
+        if (selected >= count) {
+            selected = count > 0 ? 0 : -1;
+        }
+    }
+}
+
 // ---- Markers
 
-void RenumberMarkers(const std::vector<std::unique_ptr<Object3D>>& objects, int object,
-                     const std::string& prefix) {
-    const int last = static_cast<int>(objects.size()) - 1;
+void RenumberMarkers(SceneObjects& scene, const std::string& prefix, int object, int last) {
     const std::string ofObject = prefix + std::to_string(object);
     const std::string ofLast = prefix + std::to_string(last);
-    if (objects[last]->name == ofLast) {
-        objects[last]->name = "TRASH";
-        return;
-    }
-    for (int i = 0; i <= last; i++) {
-        if (i == object) {
-            continue;
-        }
-        std::string& name = objects[i]->name;
-        if (name == ofObject) {
-            name = "TRASH" + std::to_string(object);
-        } else if (name == ofLast) {
-            name = ofObject;
+    for (const auto& marker : scene.addedObjects) {
+        if (marker->name == ofObject) {
+            marker->name = "TRASH" + std::to_string(object);
+        } else if (marker->name == ofLast) {
+            marker->name = ofObject;
         }
     }
 }
@@ -225,30 +251,29 @@ int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object) {
     return AddedObjectCount(scene) - 1;
 }
 
+void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift) {
+    RenumberWorldObjects(scene, NumberShift{worldShift});
+    RenumberAddedObjects(scene, NumberShift{addedShift});
+}
+
 void DeleteWorldObject(SceneRecord& scene, int object) {
     if (!IsWorldObject(scene, object)) {
         return;
     }
-    const int last = WorldObjectCount(scene) - 1;
-    for (int& selected : scene.selectedObjectIndex) {
-        if (selected > object) {
-            selected = selected == last ? object : selected - 1;
-        }
+    if (!scene.editTargetAdded) {
+        SelectWithoutWorldObject(scene, object);
     }
     RemoveWorldObject(scene, object);
-    LimitSelection(scene, WorldObjectCount(scene));
 }
 
 void DeleteAddedObject(SceneRecord& scene, int object) {
     if (!IsAddedObject(scene, object)) {
         return;
     }
+    const bool isEdited = scene.editTargetAdded;
     RemoveAddedObject(scene, object);
-    const int count = AddedObjectCount(scene);
-    for (int& selected : scene.selectedObjectIndex) {
-        if (selected >= count) {
-            selected = count > 0 ? 0 : -1;
-        }
+    if (isEdited) {
+        SelectFromAddedObjects(scene);
     }
 }
 
@@ -291,6 +316,7 @@ void DeleteAllAddedObjects(SceneRecord& scene) {
     scene.addedAnimated.clear();
     scene.addedProps.clear();
     scene.addedStates.clear();
+    scene.editTargetAdded = false;
     RenumberAddedObjects(scene, AllRemoved());
     FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
 }
@@ -311,6 +337,7 @@ void ReplaceWorldObject(SceneRecord& scene, int object, std::unique_ptr<Object3D
     }
     state.precalculated.reset();
     state.precalculatedBump.reset();
+    state.springs.reset();
     state.cloneOcclusion = {};
 }
 
@@ -367,14 +394,21 @@ void DeleteSceneLight(SceneRecord& scene, int light) {
 }
 
 void RenumberNavigationMarkers(SceneObjects& scene, int object) {
-    if (IsAddedObject(scene, object)) {
-        RenumberMarkers(scene.addedObjects, object, "NAVADD");
+    if (!IsAddedObject(scene, object)) {
+        return;
     }
+    const int last = AddedObjectCount(scene) - 1;
+    std::string& lastName = scene.addedObjects[last]->name;
+    if (lastName == "NAVADD" + std::to_string(last)) { // it marks itself
+        lastName = "TRASH";
+        return;
+    }
+    RenumberMarkers(scene, "NAVADD", object, last);
 }
 
 void RenumberWorldNavigationMarkers(SceneObjects& scene, int object) {
     if (IsWorldObject(scene, object)) {
-        RenumberMarkers(scene.worldObjects, object, "NAV");
+        RenumberMarkers(scene, "NAV", object, WorldObjectCount(scene) - 1);
     }
 }
 
@@ -470,8 +504,7 @@ void CopyObjectRadii(SceneRecord& scene) {
         scene.worldStates[i].drawRadius = scene.worldObjects[i]->radius;
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const int source = scene.addedObjects[i]->impostorIndex;
-        scene.addedStates[i].drawRadius =
-            scene.addedObjects[IsAddedObject(scene, source) ? source : i]->radius;
+        const int source = SourceOfInstance(scene, i);
+        scene.addedStates[i].drawRadius = scene.addedObjects[source >= 0 ? source : i]->radius;
     }
 }

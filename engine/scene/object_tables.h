@@ -18,7 +18,12 @@ int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,
                    std::unique_ptr<Skeleton> skeleton = nullptr);
 int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object);
 
-// ---- Deleting. Objects that don't exist are ignored.
+// Before the objects of a scene join those of another one behind its own: whatever names them by
+// number gets the numbers that they will have.
+void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift);
+
+// ---- Deleting. Objects that don't exist are ignored. The selection changes if it is of the same
+// kind (editTargetAdded); without any added object left, the world objects are edited.
 
 // Selected world objects behind the deleted one move up by one number, and the last one to the free
 // place.
@@ -43,7 +48,7 @@ void RestoreBaseAdded(SceneRecord& scene);
 // store.
 void DeleteSceneLight(SceneRecord& scene, int light);
 
-// ---- Navigation markers are objects named after the number of the one that they belong to:
+// ---- Navigation markers are added objects named after the number of the one that they belong to:
 // "NAVADD5" that of added object 5, "NAV5" that of world object 5. Deleting calls these first:
 // markers of the deleted object become trash, those of the last one get its new number.
 void RenumberNavigationMarkers(SceneObjects& scene, int object);

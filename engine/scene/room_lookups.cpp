@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <limits>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
+constexpr int roomStatus = 0;
 constexpr int exteriorStatus = 2;
 constexpr float anyHeight = std::numeric_limits<float>::max();
 constexpr float groundDepth = 4; // exterior reaches this far above its highest point
@@ -21,12 +24,6 @@ constexpr float smallRoomArea = 18;
 
 Vec3 PositionOf(const Object3D& object) {
     return {object.x, object.y, object.z};
-}
-
-// Seen from above.
-bool IsOverBox(const Vec3& p, const std::array<float, 6>& box, float margin = 0) {
-    return p.x > box[0] - margin && p.x < box[1] + margin && p.z > box[4] - margin &&
-           p.z < box[5] + margin;
 }
 
 PositionBox Around(const Vec3& p, float margin, float height) {
@@ -57,11 +54,6 @@ struct LowestValue {
         }
     }
 };
-
-bool IsRoom(const SceneRecord& scene, int object) {
-    const Object3D& mesh = *scene.worldObjects[object];
-    return mesh.keys.empty() && !mesh.faces.empty() && scene.worldSkeletons[object] == nullptr;
-}
 
 float HitDistance(Object3D& object, const Vec3& from, const Vec3& to) {
     return RayHitsObject(object, from, to, from) ? Vec3Length(object.hit.point - from)
@@ -141,7 +133,21 @@ void MarkLinked(const SceneRecord& scene, int object, int steps, std::vector<boo
     }
 }
 
+// Strips of the world along x. A few of them share a number.
+constexpr int stripCount = 1024;
+constexpr double stripWidth = 8;
+
+int StripAt(float x) {
+    constexpr int middle = 1 << 29;
+    return TruncateToRange(x / stripWidth + middle, 0, 2 * middle);
+}
+
 } // namespace
+
+bool IsStillWorldObject(const SceneObjects& scene, int object) {
+    const Object3D& mesh = *scene.worldObjects[object];
+    return mesh.keys.empty() && !mesh.faces.empty() && scene.worldSkeletons[object] == nullptr;
+}
 
 int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
     const PositionBox here = {point, point};
@@ -177,7 +183,7 @@ int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
     ForEachWorldObjectNear(scene, Around(point, exteriorMargin, anyHeight), [&](int i) {
         const Object3D& object = *scene.worldObjects[i];
         const std::array<float, 6>& box = object.calcBox;
-        if (!IsRoom(scene, i)) {
+        if (!IsStillWorldObject(scene, i)) {
             return;
         }
         if (object.status == exteriorStatus) {
@@ -203,12 +209,46 @@ int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
     int first = -1;
     ForEachWorldObjectNear(scene, Around(point, farExteriorMargin, anyHeight), [&](int i) {
         const Object3D& object = *scene.worldObjects[i];
-        if ((first < 0 || i < first) && object.status == exteriorStatus && IsRoom(scene, i) &&
-            IsOverBox(point, object.calcBox, farExteriorMargin)) {
+        if ((first < 0 || i < first) && object.status == exteriorStatus &&
+            IsStillWorldObject(scene, i) && IsOverBox(point, object.calcBox, farExteriorMargin)) {
             first = i;
         }
     });
     return first;
+}
+
+int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
+    int room = -1, ground = -1;
+    const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };
+    ForEachWorldObjectNear(scene, {place, place}, [&](int i) {
+        const Object3D& object = *scene.worldObjects[i];
+        if (object.faces.empty() || scene.worldSkeletons[i] != nullptr ||
+            !IsInsideBox(place, object.calcBox)) {
+            return;
+        }
+        if (object.status == roomStatus && isEarlier(i, room)) {
+            room = i;
+        }
+        const auto isOpenRoom = [&](int neighbour) {
+            const Object3D& other = *scene.worldObjects[neighbour];
+            return other.status == roomStatus && other.keys.empty();
+        };
+        if (object.status == exteriorStatus && isEarlier(i, ground) &&
+            std::ranges::any_of(scene.worldStates[i].neighbours, isOpenRoom)) {
+            ground = i;
+        }
+    });
+    if (room >= 0 || ground >= 0) {
+        return room >= 0 ? room : ground;
+    }
+    LowestValue nearest;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& object = *scene.worldObjects[i];
+        if (!object.faces.empty()) {
+            nearest.Offer(i, Vec3LengthSquared(PositionOf(object) - place));
+        }
+    }
+    return nearest.object;
 }
 
 int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
@@ -233,12 +273,12 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
     if (!IsWorldObject(scene, start)) {
         return;
     }
-    // By x, to find what stands in a room.
-    std::vector<std::pair<float, int>> byX;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        byX.emplace_back(scene.worldObjects[i]->x, i);
+    // To find what stands in a room.
+    std::vector<int> stripOf;
+    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+        stripOf.push_back(StripAt(object->x) % stripCount);
     }
-    std::ranges::sort(byX);
+    const GroupedNumbers strips = GroupNumbers(stripOf, stripCount);
 
     // The way is walked to its end before the next one begins, so a room can be reached first by a
     // longer way, and end it.
@@ -266,12 +306,15 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
             }
         }
         inside.clear();
-        const float from = room.calcBox[0] - footprintMargin;
-        for (auto entry = std::ranges::lower_bound(byX, std::pair(from, 0));
-             entry != byX.end() && entry->first < room.calcBox[1] + footprintMargin; ++entry) {
-            const Vec3 place = PositionOf(*scene.worldObjects[entry->second]);
-            if (entry->second != step.object && IsOverBox(place, room.calcBox, footprintMargin)) {
-                inside.push_back(entry->second);
+        const int firstStrip = StripAt(room.calcBox[0] - footprintMargin);
+        const int lastStrip =
+            std::min(StripAt(room.calcBox[1] + footprintMargin), firstStrip + stripCount - 1);
+        for (int strip = firstStrip; strip <= lastStrip; strip++) {
+            for (const int object : strips[strip % stripCount]) {
+                if (object != step.object && IsOverBox(PositionOf(*scene.worldObjects[object]),
+                                                       room.calcBox, footprintMargin)) {
+                    inside.push_back(object);
+                }
             }
         }
         std::ranges::sort(inside);

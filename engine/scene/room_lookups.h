@@ -5,12 +5,20 @@
 
 #include "engine/scene/scene_record.h"
 
+// Whether the object is a part of the world that stays as it is: one with faces, and neither bones
+// nor keys. The object must exist.
+bool IsStillWorldObject(const SceneObjects& scene, int object);
+
 // The object that the point is in or above; the nearest one where there is none.
 int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point);
 
 // The room, or the exterior, that things at the point belong to. Figures and keyed objects are no
 // rooms. One thread at a time.
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point);
+
+// The room that a lamp belongs to: the one around it, or the exterior if rooms open into it, or the
+// nearest object.
+int FindRoomOfLight(const SceneRecord& scene, const Vec3& place);
 
 // The nearest added object that reaches the point.
 int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point);

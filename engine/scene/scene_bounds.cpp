@@ -14,6 +14,7 @@ constexpr int solidStatus = 1;
 constexpr int largestTouchingFaceCount = 512; // larger objects are joined by their boxes alone
 constexpr float contactDistance = 0.1f;
 constexpr int groundSamples = 16;
+constexpr int objectGrain = 8; // that one thread measures at a time
 
 std::array<float, 6> CalculatedBox(const Object3D& object) {
     std::array<float, 6> box = {1e7f, -1e7f, 1e7f, -1e7f, 1e7f, -1e7f};
@@ -105,33 +106,41 @@ void ConnectNeighbours(SceneRecord& scene) {
 } // namespace
 
 void ComputeObjectBounds(SceneRecord& scene) {
-    std::vector<PositionBox> boxes;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        Measure(*scene.worldObjects[i]);
-        scene.worldStates[i].neighbours.clear();
-        boxes.push_back(BoxOf(*scene.worldObjects[i]));
+    ComputeWorldObjectBoxes(scene);
+    for (WorldObjectState& state : scene.worldStates) {
+        state.neighbours.clear();
     }
-    scene.worldBoxes = std::make_unique<BoxTree>(BuildBoxTree(boxes));
     ConnectNeighbours(scene);
 }
 
-void ComputeAddedObjectBounds(SceneRecord& scene, int first) {
-    const auto sourceOf = [&](int object) {
-        const int source = scene.addedObjects[object]->impostorIndex;
-        return IsAddedObject(scene, source) && source != object ? source : -1;
-    };
-    for (int i = std::max(first, 0); i < AddedObjectCount(scene); i++) {
-        if (sourceOf(i) < 0) {
-            TransformObjectVertices(*scene.addedObjects[i]);
-            Measure(*scene.addedObjects[i]);
+void ComputeWorldObjectBoxes(SceneRecord& scene) {
+    std::vector<PositionBox> boxes(scene.worldObjects.size());
+    ParallelFor(WorldObjectCount(scene), objectGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            Measure(*scene.worldObjects[i]);
+            boxes[i] = BoxOf(*scene.worldObjects[i]);
         }
-    }
-    for (int i = std::max(first, 0); i < AddedObjectCount(scene); i++) {
-        if (sourceOf(i) < 0) {
+    });
+    scene.worldBoxes = std::make_unique<BoxTree>(BuildBoxTree(boxes));
+}
+
+void ComputeAddedObjectBounds(SceneRecord& scene, int first) {
+    first = std::max(first, 0);
+    ParallelFor(AddedObjectCount(scene) - first, objectGrain, [&](int begin, int end) {
+        for (int i = first + begin; i < first + end; i++) {
+            if (SourceOfInstance(scene, i) < 0) {
+                TransformObjectVertices(*scene.addedObjects[i]);
+                Measure(*scene.addedObjects[i]);
+            }
+        }
+    });
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const int sourceNumber = SourceOfInstance(scene, i);
+        if (sourceNumber < 0) {
             continue;
         }
         Object3D& object = *scene.addedObjects[i];
-        const Object3D& source = *scene.addedObjects[sourceOf(i)];
+        const Object3D& source = *scene.addedObjects[sourceNumber];
         const std::array<float, 3> move = {object.x - source.x, object.y - source.y,
                                            object.z - source.z};
         for (int side = 0; side < 6; side++) {

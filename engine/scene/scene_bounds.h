@@ -15,11 +15,20 @@ inline bool IsInsideBox(const Vec3& p, const std::array<float, 6>& box, float ma
            p.y < box[3] + margin && p.z > box[4] - margin && p.z < box[5] + margin;
 }
 
+// The same, seen from above.
+inline bool IsOverBox(const Vec3& p, const std::array<float, 6>& box, float margin = 0) {
+    return p.x > box[0] - margin && p.x < box[1] + margin && p.z > box[4] - margin &&
+           p.z < box[5] + margin;
+}
+
 // Boxes, radii and neighbours of the world objects. TransformObjectVertices comes first.
 void ComputeObjectBounds(SceneRecord& scene);
 
-// Boxes and radii of the added objects from this one on. An instance has those of its source, moved
-// to its place.
+// The same without neighbours, which stay as they are.
+void ComputeWorldObjectBoxes(SceneRecord& scene);
+
+// Boxes and radii of the added objects from this one on, and of all instances, which have those of
+// their source, moved to their place.
 void ComputeAddedObjectBounds(SceneRecord& scene, int first = 0);
 
 // Whether one can go from one object to the other. Two exterior ones need ground between them.

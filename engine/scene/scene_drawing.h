@@ -96,21 +96,15 @@ struct SceneShading {
 
 // What the draws of objects do at the moment, and may.
 struct SceneDrawing {
-    int forcedPass = -1;          // -1 all, 0 ambient, 1 the first light, 2, 3 further ones
-    int objectPassOption = 0;     // effects of light passes: 0 four maps, 1 spot, 2 spot mapping
-    int envMappingLightPass = 0;  // of environment maps: 0 none, 1 the first light, 2 a further one
-    bool useStoredLights = false; // objects take their stored lights, not the nearest
+    bool useStoredLights = false; // objects take only their stored lights, and throw shadows of all
     int textureSlotBase = 0;      // added to texture numbers: 0, or 2944 for pre-lit copies
     bool renderDrawDaylight = true;
     bool renderDrawLights = true;
-    bool separateDaylight = true; // daylight is a pass of its own
-    bool outdoorTest = false;     // added objects are tested for open sky
     bool outdoorDaylight = false; // this frame a lit added object stands outside
     bool fullDrawDynamicLight = false;
     int dynamicLightIterations = 2; // rooms between the camera's and those that lamps are drawn in
-    bool scriptDrawOnlyEnabled = true; // objects with onlyShadows are left to scripts
-    int lodRedirectIndex = -1;         // added object always drawn with its lower detail; -1: none
-    bool drawEachEnviro = true;        // environment maps are drawn anew for each object
+    int lodRedirectIndex = -1;      // added object always drawn with its lower detail; -1: none
+    bool drawEachEnviro = true;     // environment maps are drawn anew for each object
     bool envMappingInLight = false;
     int glassTexture = -1;  // of glass objects' environment maps; -1: none
     int envMapTexture = -1; // bound at the moment
@@ -124,9 +118,9 @@ struct SceneDrawing {
     bool pointCloudShadows = false;
 
     // Options that projects and scripts set by number: see SetSceneOption.
-    bool prelitTextures = false; // copies of textures with their light, where there are plants
-    bool shadowDrawOption = true;
-    bool drawVariantOption = false;
+    bool prelitTextures = false;    // copies of textures with their light, where there are plants
+    bool shadowDrawOption = true;   // added objects are drawn
+    bool drawVariantOption = false; // rooms are not drawn before all others
     bool lightPassOption = true;
     bool dynamicLightsOn = true; // lamps that objects carry are drawn
     bool dayLightGlowOn = false;
@@ -137,7 +131,6 @@ struct SceneDrawing {
     bool occlusionAggressive = true; // clones are tested by their own radius, not by their source's
     int currentCloneIndex = -1;      // -1: none
     Vec3 currentClonePosition, currentCloneRotation;
-    Vec4 cloneVSParams, clonePSParams;
     bool currentCloneDraw = false; // its script may clear it
     bool drawingCloneShadows = false;
     int currentCloneCull = 0;
@@ -147,11 +140,12 @@ struct SceneDrawing {
     // Scenes that are drawn inside this one, not owned. Scripts run while they are drawn: walk over
     // a copy.
     std::vector<SecondaryScene*> registeredSecondaryScenes;
-    bool isSecondaryScene = false; // hands its effect settings to none of them
+    const SecondaryScene* placedFor = nullptr; // whose ObjectFrames the objects have
+    bool isSecondaryScene = false;             // hands its effect settings to none of them
     bool virtualized = false;
 };
 
-// The light view and the maps of the shadow passes.
+// How shadows are drawn.
 struct SceneShadows {
     int shadowMapPrecision = 0; // 0 large maps, 1 medium, 2 small
     bool clonesInShadows = true;
@@ -160,41 +154,13 @@ struct SceneShadows {
     bool shadowsLOD = false; // lower detail throws the shadows of daylight
     bool shadowsInteriorLOD = false;
     bool keepExteriorShadows = false; // daylight's map stays as it is
-    bool fourtyProbeActive = false;   // lamps' maps are wider
-    int lightOwnerObject = -1;        // the only added object that throws shadows; -1: all do
+    int fourtyProbeTarget = 0;        // gets a lamp's four maps in one picture; 0: they stay apart
     bool shadowVolumeCapTest = true;  // volumes that the eye may stand in get caps
     float shadowVolumeExtent = 4;     // how far volumes reach beyond their objects
     std::string shadowMapSizeVar;     // effect constant that gets the map's size; or empty
 
-    // Casters were drawn into the target, so it is cleared before its next use. One mark for each
-    // target, whoever draws into it.
-    std::array<bool, renderTargetLimit> targetHoldsCasters = AllTrue();
-    bool receiverStencilCleared = false; // in this frame
-
-    // The view of the current pass, for the effects' constants.
-    int shadowTargetId = 0; // of several maps: the first
-    int shadowTexture = 0;  // its texture number; the next map's is one less
-    Vec3 shadowEye;
-    Vec3 shadowDirection; // normalised
-    float shadowLightRange = 0;
-    float shadowOrthoSize = 0;  // 0: the map has a perspective
-    float shadowLightFov = 135; // degrees
-    float shadowLightAspect = 1;
-    Mat4 shadowCameraView;
-    Vec3 shadowLightPosition;        // of the last map
-    Mat4 shadowRefMatrix;            // view and projection of the last single map
-    std::array<Mat4, 4> refMatrices; // and of the last four
-    Mat4 daylightShadowView;
-    bool lastShadowResult = false; // the last single map holds casters
-    int shadowMapOneSize = -1;     // in pixels, when last drawn
+    int shadowMapOneSize = -1; // in pixels, when last drawn
     int shadowMapFourtySize = -1;
-    std::array<float, 3> builtinShadowParams = {};
-
-    static constexpr std::array<bool, renderTargetLimit> AllTrue() {
-        std::array<bool, renderTargetLimit> marks{};
-        marks.fill(true);
-        return marks;
-    }
 };
 
 struct SceneReflections {

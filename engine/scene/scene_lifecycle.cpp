@@ -1,29 +1,36 @@
 #include "engine/scene/scene_lifecycle.h"
 
 #include "engine/render/render_device.h"
+#include "engine/scene/lightmap_textures.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/vegetal_shadow_textures.h"
 
 namespace {
 
-void ClearSlots(SceneRecord& scene, std::vector<SceneTextureSlot>& slots,
-                std::initializer_list<int> textureOffsets) {
-    for (int i = 0; i < textureSlotCount; i++) {
-        if (slots[i].used && scene.device != nullptr) {
-            for (const int offset : textureOffsets) {
-                FreeTexture(*scene.device, i + offset);
-            }
-        }
-        slots[i] = {};
-    }
-}
+constexpr int newSceneLightmapSize = 16;
 
 void ClearTextures(SceneRecord& scene) {
-    ClearSlots(scene, scene.textureSlots, {0, glowTextureOffset, prelitTextureOffset});
-    ClearSlots(scene, scene.bumpSlots, {normalMapOffset, displaceMapOffset, horizonMapOffset});
+    for (int i = 0; i < textureSlotCount; i++) {
+        // A texture without heights may still show the flat ones of its placeholder.
+        if (scene.textureSlots[i].used || scene.bumpSlots[i].used) {
+            FreeTextureSlotDevice(scene, i);
+        }
+    }
+    scene.textureSlots.assign(textureSlotCount, {});
+    scene.bumpSlots.assign(textureSlotCount, {});
     scene.textureSlotUndo.clear();
     scene.bumpSlotUndo.clear();
     scene.slotExtras.assign(textureSlotCount, {});
     scene.blankFirstTexture = false;
+}
+
+void ClearVegetals(SceneRecord& scene) {
+    FreeVegetalShadowTextures(scene);
+    scene.vegetals.clear();
+    for (WorldObjectState& state : scene.worldStates) {
+        state.vegetalShadowBuffer.reset();
+    }
 }
 
 void ClearLights(SceneRecord& scene) {
@@ -35,6 +42,7 @@ void ClearLights(SceneRecord& scene) {
         scene.device->lightCount = 0;
     }
     scene.lightCount = 0;
+    scene.lights.fill({});
     scene.visibleLights.clear();
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {
@@ -53,8 +61,6 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     scene.faceSelectMode = false;
     scene.selectedObjectIndex = {-1, -1};
     scene.registeredSecondaryScenes.clear();
-    scene.addedLinks.clear();
-    scene.worldLinks.clear();
     scene.materialShaderContexts.clear();
     scene.daylightShadowVolumes.reset();
     for (SceneLight& light : scene.lights) {
@@ -72,12 +78,11 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     }
     if (options.worldObjects) {
         DeleteAllWorldObjects(scene);
+        scene.lightmapSize = newSceneLightmapSize;
+        ResetDefaultLightmaps(scene); // drops their baked light
     }
     if (options.vegetals) {
-        scene.vegetals.clear();
-        for (WorldObjectState& state : scene.worldStates) {
-            state.vegetalShadowBuffer.reset();
-        }
+        ClearVegetals(scene);
     }
     if (options.lights) {
         ClearLights(scene);
@@ -99,14 +104,11 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
     scene.clones.clear();
-    scene.infoCounters = {};
     scene.partitionCells = {15, 15, 15, 15};
-    scene.partitionData.clear();
+    scene.groupSelections = {};
+    scene.legacyBuffer.clear();
     scene.description.clear();
     scene.scriptShaders = {};
     scene.preShaderExterior = scene.preShaderLighting = scene.preShaderDynamic = nullptr;
-    for (SceneLight& light : scene.lights) {
-        light = {};
-    }
     scene.isSecondaryScene = false;
 }

@@ -2,6 +2,9 @@
 
 // Emptying scenes. A new scene is a new SceneRecord, and releasing one is its end; but the main
 // scene lives as long as the program and is emptied before each load.
+//
+// Its textures and baked light go, too, and are looked for in the tables that the device draws from
+// at the moment: make those of the scene the current ones first.
 
 #include "engine/scene/scene_record.h"
 

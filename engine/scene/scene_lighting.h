@@ -19,6 +19,9 @@ constexpr int maximumSceneLights = deviceLightCount - 1; // the last slot is the
 
 // Of a lamp, by its device number.
 struct SceneLight {
+    // As the project stores it. The device's own may move meanwhile, and those of scenes that are
+    // drawn inside another are not on the device at all.
+    DeviceLight fixed;
     float interiorPenumbra = 0.042f;
     int shadowMapClass = 0; // size of its shadow maps: 0 1,024 pixels, 1 512, 2 128
     // The volumes in its shadow, while light is baked; null: nothing throws a shadow. Any number of

@@ -32,7 +32,7 @@ auto FindLink(std::vector<Link>& links, int parent, int child) {
 
 template <typename Link>
 LinkRemoval RemoveLink(std::vector<Link>& links, int parent, int child) {
-    if (child == allChildren) {
+    if (child < 0) {
         const auto isParents = [&](const Link& link) { return link.parent == parent; };
         return std::erase_if(links, isParents) > 0 ? LinkRemoval::Parent : LinkRemoval::Nothing;
     }

@@ -23,7 +23,7 @@ struct SceneLinks {
     std::vector<WorldObjectLink> worldLinks;
 };
 
-constexpr int allChildren = -1;
+constexpr int allChildren = -1; // and other negative numbers
 
 // The journal of operations holds the numbers.
 enum class LinkRemoval { Nothing = 0, Child = 1, Parent = 666 };

@@ -29,6 +29,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,7 @@
 #include "engine/render/vertex_buffer.h"
 
 struct PhysicsWorld;   // engine/physics
+struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
 
 constexpr int maximumSceneObjects = 8192; // of each kind
@@ -58,20 +60,26 @@ struct CloneOcclusionBox {
     Vec3 centre;
 };
 
+// How an object is drawn in the current frame; see drawing/object_visibility.h. Nothing else may
+// use these as marks. Of an object whose scene is drawn inside another one, the matrix, the room
+// and the lights belong to that world.
+struct ObjectFrame {
+    Mat4 matrix;
+    int room = -1;                            // world object that it stands in; -1: none
+    std::array<int, 3> lights = {-1, -1, -1}; // it is drawn with: see light_selection.h
+    bool inView = false;                      // it is drawn
+    bool inRange = false;                     // it is near enough to throw shadows and to be lit
+    bool connectedMark = false;               // its room can be reached from the camera's
+};
+
 // What both kinds of objects have.
-struct SceneObjectState {
+struct SceneObjectState : ObjectFrame {
     bool visible = true;
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;
     CloneOcclusionBox cloneOcclusion;
     float drawRadius = -1; // that draws use; see CopyObjectRadii
-
-    // Written each frame: whether it is drawn, whether it is near enough, and whether its room can
-    // be reached from the camera's. Nothing else may use these as marks.
-    bool inView = false;
-    bool inRange = false;
-    bool connectedMark = false;
 
     std::unique_ptr<ShaderContexts> shaderContexts; // null: the built-in effects
     bool ambientPass = true;
@@ -82,6 +90,7 @@ struct SceneObjectState {
     // An instance shares those of its source, which so outlive it.
     std::shared_ptr<VertexBuffer> buffer;       // the main one
     std::shared_ptr<VertexBuffer> shadowBuffer; // shadow volume; of a lit world object, see below
+    uint64_t buffersMadeFrom = 0;               // tells CreateObjectBuffers what has changed since
 };
 
 // The baked light of a patch: eight tiles with successive numbers. The first one and the last six
@@ -103,6 +112,11 @@ struct WorldObjectState : SceneObjectState {
 
     std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
 
+    // Of an object with bones.
+    int envMappingFactor = 0;         // how much it reflects, up to 255
+    int secondTexture = 0;            // of all faces
+    bool textureGroupNormals = false; // normals are smooth only within faces of one texture
+
     // Lit objects: shadowBuffer is cut along the planes, or the same as buffer.
     std::shared_ptr<VertexBuffer> plainBuffer; // without baked light, for lights that move
     std::shared_ptr<VertexBuffer> furtherBuffer;
@@ -117,6 +131,11 @@ struct WorldObjectState : SceneObjectState {
     int lightmapPatchCount = 0;
     std::vector<LightmapSet> pendingLightmaps; // see UploadPendingLightmapTiles
 
+    // Stored for the editor's bone tools.
+    std::unique_ptr<Skeleton> boneList; // bones that don't pose the object, or null
+    int skinFactor = 0, skinMode = 0;
+    bool groupFlag = false;
+
     // How the object was when the game began; see SaveWorldStartTransforms.
     struct VertexBones {
         std::array<uint16_t, 4> bones;
@@ -128,6 +147,8 @@ struct WorldObjectState : SceneObjectState {
         std::vector<VertexBones> vertices;  // as they were bound to it
     };
     std::unique_ptr<Start> start; // null: no game runs, or the object has no bones
+
+    std::shared_ptr<SpringBody> springs; // of a dynamic object
 
     // Physics. A world's number is that of the object that it was made for.
     std::shared_ptr<PhysicsWorld> physicsWorld;
@@ -156,6 +177,13 @@ struct AttachedLight {
     int anchor = 0; // 0 none, 1 top, 2 centre, 3 bottom
 };
 
+// A further place of an added object.
+struct AddedTransformSlot {
+    Vec3 position;
+    Vec3 rotation; // Euler degrees
+    Vec3 scaling = {1, 1, 1};
+};
+
 struct AddedObjectState : SceneObjectState {
     // From the object's tags.
     int drawOrder = 0; // -1 first, 1 last
@@ -169,8 +197,9 @@ struct AddedObjectState : SceneObjectState {
 
     int linkDepth = 0;      // links above it; see AssignLinkDepths
     int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
-    std::array<std::unique_ptr<Mat4>, 4> frames; // further places that scripts ask for
-    bool createdInRun = false;                   // by the running game; goes when it ends
+    std::array<std::optional<AddedTransformSlot>, 4> transformSlots; // that scripts ask for
+    uint8_t scriptTag = 6;                                           // apart from `tag`
+    bool createdInRun = false; // by the running game; goes when it ends
 
     std::shared_ptr<VertexBuffer> deformableBuffer;
     std::shared_ptr<VertexBuffer> diffuseBuffer; // with a colour for each vertex
@@ -204,6 +233,11 @@ inline int WorldObjectCount(const SceneObjects& scene) {
 }
 inline int AddedObjectCount(const SceneObjects& scene) {
     return static_cast<int>(scene.addedObjects.size());
+}
+// The object whose buffers and measures an instance shares; -1: it has its own.
+inline int SourceOfInstance(const SceneObjects& scene, int object) {
+    const int source = scene.addedObjects[object]->impostorIndex;
+    return source >= 0 && source < AddedObjectCount(scene) && source != object ? source : -1;
 }
 // For numbers from files, scripts and panels.
 inline bool IsWorldObject(const SceneObjects& scene, int object) {

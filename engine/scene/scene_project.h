@@ -50,6 +50,7 @@ struct SceneTextureExtras {
     std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
     int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
     bool alphaOverride = false;
+    bool bumpMapping = true;     // off: height maps are never shown
     std::string rawDataSwapPath; // file that pixels are parked in between uses; empty: none
     bool rawDataInMemory = true;
     int textureLoadSetup = 0; // stored with the project
@@ -77,33 +78,44 @@ struct PackedFile {
 
 // ---- Shares
 
+// What the editor had selected when a group was current.
+struct GroupSelection {
+    int object = 0; // -1: none
+    bool isAdded = false;
+};
+
 struct SceneProject {
-    bool sceneLoaded = false; // else objects and clones are not drawn
-    bool loadAsMerge = false; // what is read joins what is there
-    bool projectVersion4 = true;
+    bool sceneLoaded = false;             // else objects and clones are not drawn
+    bool projectVersion4 = true;          // older projects have plants without smooth trunks
     std::array<uint8_t, 360> header = {}; // of the project's file
     std::string description;              // up to 4,095 characters are stored
     std::array<std::string, 4> scripts;
+    std::array<int, 16> scriptParameters = {};
     std::vector<uint8_t> thumbnailPng;
     std::vector<PackedFile> packedFiles;
-    std::function<void(float)> progressCallback; // gets the fraction done of a load
-    std::function<void(float)> saveProgressCallback;
+    std::string legacyBuffer; // journal of operations that older projects hold; not stored again
 
     KeyframeTrack keyframeTrack;
-    bool keyframeImported = false;
     int animationPathKind = 0; // of key positions that are read and written as text
     int activeAnimation = 0;
 
     // Stored for the editor.
-    std::array<int, 2> panelState = {};
+    // Navigation markers that are shown while the group of this number is current: the sum of 1, 2,
+    // 4 and 8 for the objects' sceneId 0 to 3.
     std::array<int, 4> partitionCells = {15, 15, 15, 15};
-    std::vector<uint8_t> partitionData;
-    std::vector<uint8_t> lightingBuffer;
-    std::array<int, 2> gridSizes = {27, 35};
-    std::array<int, 5> infoCounters = {};
+    int currentGroup = 0; // of new objects, too; scripts may set any number
+    std::array<GroupSelection, 4> groupSelections;
+    std::array<int, 2> metaballSettings = {7, 25}; // divisions and value
+    int staticFrames = 0;                          // 1: frames aren't interpolated
     int toolMode = 0;
     int runFlags = 0;
-    std::array<uint8_t, 64> editorBlock = {};
+    int bumpFromTexture = 0;                 // 1: heights come from the next texture
+    std::array<uint32_t, 4> viewValues = {}; // kept as they were read
+
+    // As stored: "MULTI" of lamps, which the session's DrawingState has while the project is shown.
+    float multiFactor = 0.00125f;
+    float shadowPenumbra = 10;
+    int multiMode = 0;
 };
 
 struct BoneMarker {
@@ -116,8 +128,8 @@ struct BoneMarker {
 struct SceneEditing {
     // Object and target object, of the kind that is being edited; -1: none.
     std::array<int, 2> selectedObjectIndex = {-1, -1};
+    bool editTargetAdded = false; // added objects are edited, not world objects
     OrbitAngles orbitAngles = {0, -512, 500000};
-    int editMode = 0;
     bool faceSelectMode = false;
     bool vertexSelectMode = false;
     std::array<int, 2> viewOptions = {};

@@ -81,14 +81,6 @@ void SetSceneCamera(SceneView& scene, const Vec3& eye, const Vec3& target) {
     Mat4Multiply(scene.viewMatrix, view, scene.baseMatrix);
 }
 
-const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name) {
-    const auto found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
-        const std::string_view path = file.path;
-        return path.substr(path.find_last_of("/\\") + 1) == name;
-    });
-    return found != scene.packedFiles.end() ? &*found : nullptr;
-}
-
 Vec4 ProjectPointToScreen(const Vec4& point, const Mat4& matrix) {
     const auto column = [&](int i) {
         return point.x * matrix[i] + point.y * matrix[i + 4] + point.z * matrix[i + 8] +

@@ -1,8 +1,6 @@
 #pragma once
 
-// Settings of a scene that take more than an assignment, its camera, and what it looks up by name.
-
-#include <string_view>
+// Settings of a scene that take more than an assignment, and its camera.
 
 #include "engine/scene/scene_record.h"
 
@@ -13,9 +11,6 @@ void SetSceneCamera(SceneView& scene, const Vec3& eye, const Vec3& target);
 
 // The tolerances of all geometry (engine/math) and the scene's precisionMode.
 void ResetGeometryThresholds(SceneLighting& scene);
-
-// By the name of the file, whatever folder the project stored it under; null: there is none.
-const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name);
 
 // The point times the matrix, divided by its w, which becomes 1. Points without depth give zeros.
 Vec4 ProjectPointToScreen(const Vec4& point, const Mat4& matrix);

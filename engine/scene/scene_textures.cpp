@@ -6,10 +6,14 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/texture_loading.h"
+#include "engine/scene/vegetal_shadow_textures.h"
+#include "engine/scene/vegetation_object.h"
 
 namespace {
 
 constexpr int flatBumpSize = 16;
+constexpr int showSameDetail = 666; // scripts hold the number
 
 bool IsTextureSlot(int slot) {
     return slot >= 0 && slot < textureSlotCount;
@@ -49,6 +53,26 @@ const ImageBuffer& FullPicture(const SceneTextureSlot& slot, ImageBuffer& scratc
     return slot;
 }
 
+// The same for heights.
+const ImageBuffer& FullHeights(const SceneTextureSlot& bump, SceneTextureSlot& scratch) {
+    if (bump.pixels.empty()) {
+        scratch = bump;
+        if (DecodeBumpSlot(scratch, 0)) {
+            return scratch;
+        }
+    }
+    return bump;
+}
+
+// What a slot with a preview is to show next: 1 all pixels, 0 the preview; -1: what it shows.
+int NextDetailState(const SceneTextureSlot& slot, int state) {
+    const int shown = slot.detailsState != 0 ? 1 : 0;
+    if ((slot.detailsMode & 1) == 0 || state == shown) {
+        return -1;
+    }
+    return state == showSameDetail ? shown : state == 0 || state == 1 ? state : -1;
+}
+
 void ClearUndo(std::vector<SceneTextureSlot>& undo, int slot) {
     if (!undo.empty()) {
         undo[slot] = {};
@@ -70,6 +94,17 @@ void ReleaseStoredCopy(SceneTextureSlot& slot) {
     if ((slot.detailsMode & 1) == 0 && !slot.pixels.empty()) {
         slot.encodedData = {};
         slot.jp2Data = {};
+    }
+}
+
+// Their buffers stay, so they can still be drawn.
+void ReleaseVegetationMeshes(SceneRun& scene) {
+    for (const Vegetal& plant : scene.vegetals) {
+        for (const auto& form : {plant.displayed, plant.traced}) {
+            if (form != nullptr) {
+                form->levelMeshes = {};
+            }
+        }
     }
 }
 
@@ -95,7 +130,9 @@ void ConnectSceneTextures(SceneRecord& scene) {
                 }
                 SetEffectTexture(&effect, "Tex", texture + scene.textureSlotBase);
                 if (withBump) {
-                    SetEffectTexture(&effect, "Bump", texture + normalMapOffset);
+                    const int bump = texture + normalMapOffset;
+                    const bool exists = TextureExists(*scene.device, bump);
+                    SetEffectTexture(&effect, "Bump", exists ? bump : emptyTextureStage);
                 }
                 return 1;
             }};
@@ -199,6 +236,7 @@ void ReloadAllTextures(SceneRecord& scene) {
     for (int i = 0; i < textureSlotCount; i++) {
         ReloadTextureSlot(scene, i);
     }
+    ReloadVegetalShadowTextures(scene);
 }
 
 void RebuildAllBumpMaps(SceneRecord& scene) {
@@ -228,23 +266,38 @@ void SetGlowTextures(SceneRecord& scene, bool on) {
 }
 
 void SetTextureDetailState(SceneRecord& scene, int slot, int state) {
-    if (!IsTextureSlot(slot) || (scene.textureSlots[slot].detailsMode & 1) == 0) {
+    if (!IsTextureSlot(slot)) {
         return;
     }
     SceneTextureSlot& texture = scene.textureSlots[slot];
-    const int shown = texture.detailsState != 0 ? 1 : 0;
-    const int wanted = state == 666 ? shown : state;
-    if ((wanted != 0 && wanted != 1) || state == shown) {
+    const int next = NextDetailState(texture, state);
+    if (next < 0) {
         return;
     }
     ImageBuffer scratch;
-    const ImageBuffer& picture = wanted == 1 ? FullPicture(texture, scratch) : texture.preview;
-    if (picture.pixels.empty()) {
+    const ImageBuffer& picture = next == 1 ? FullPicture(texture, scratch) : texture.preview;
+    if (!picture.pixels.empty()) {
+        ShowSlotTexture(scene, slot, picture);
+        ShowSlotGlow(scene, slot, picture);
+        texture.detailsState = static_cast<uint8_t>(next);
+    }
+}
+
+void SetBumpDetailState(SceneRecord& scene, int slot, int state) {
+    if (!IsTextureSlot(slot)) {
         return;
     }
-    ShowSlotTexture(scene, slot, picture);
-    ShowSlotGlow(scene, slot, picture);
-    texture.detailsState = static_cast<uint8_t>(wanted);
+    SceneTextureSlot& bump = scene.bumpSlots[slot];
+    const int next = NextDetailState(bump, state);
+    if (next < 0) {
+        return;
+    }
+    SceneTextureSlot scratch;
+    const ImageBuffer& heights = next == 1 ? FullHeights(bump, scratch) : bump.preview;
+    if (!heights.pixels.empty()) {
+        SetBumpMapFromHeights(scene, slot, heights);
+        bump.detailsState = static_cast<uint8_t>(next);
+    }
 }
 
 void FreeTextureSlotDevice(SceneRecord& scene, int slot) {
@@ -335,5 +388,8 @@ void ReleaseEncodedTextureData(SceneRecord& scene) {
     }
     for (SceneTextureSlot& bump : scene.bumpSlots) {
         ReleaseStoredCopy(bump);
+    }
+    if (scene.vegetalBspMode >= 0) { // else baking light needs them again
+        ReleaseVegetationMeshes(scene);
     }
 }

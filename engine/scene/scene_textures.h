@@ -39,6 +39,7 @@ void RebuildAllBumpMaps(SceneRecord& scene);
 void SetGlowTextures(SceneRecord& scene, bool on);
 // For slots with a preview: 1 shows all pixels, 0 the preview, 666 shows the same again.
 void SetTextureDetailState(SceneRecord& scene, int slot, int state);
+void SetBumpDetailState(SceneRecord& scene, int slot, int state);
 // The slot keeps its data.
 void FreeTextureSlotDevice(SceneRecord& scene, int slot);
 

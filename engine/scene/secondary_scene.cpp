@@ -63,6 +63,20 @@ void UnregisterSecondaryScene(SceneDrawing& scene, const SecondaryScene& seconda
     }
 }
 
+std::vector<SceneRecord*> FollowingScenes(const SceneDrawing& scene) {
+    std::vector<SceneRecord*> records;
+    if (scene.isSecondaryScene) {
+        return records;
+    }
+    for (const SecondaryScene* secondary : scene.registeredSecondaryScenes) {
+        SceneRecord* record = secondary->scene.get();
+        if (record != nullptr && std::ranges::find(records, record) == records.end()) {
+            records.push_back(record);
+        }
+    }
+    return records;
+}
+
 void ApplySecondarySceneView(SecondaryScene& secondary) {
     SceneRecord& scene = *secondary.scene;
     const SecondarySceneView& saved = secondary.savedView;

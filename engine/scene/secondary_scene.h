@@ -34,7 +34,8 @@ struct SecondaryScene {
     Vec3 position;
     Vec3 rotation; // Euler degrees
     Mat4 baseMatrix;
-    std::vector<Mat4> addedMatrices, worldMatrices; // of its objects, while it is drawn elsewhere
+    // Of all its objects, in the scene that it is drawn in, since the last frame.
+    std::vector<ObjectFrame> placedAdded, placedWorld;
 
     bool savedViewValid = false; // the scene has duplicates: each one keeps its clones below
     SecondarySceneView savedView;
@@ -71,6 +72,10 @@ void RemoveSecondaryScene(Scenes& scenes, int slot);
 // The scene draws the other one inside itself. Registering twice draws it twice.
 void RegisterSecondaryScene(SceneDrawing& scene, SecondaryScene& secondary);
 void UnregisterSecondaryScene(SceneDrawing& scene, const SecondaryScene& secondary);
+
+// The scenes that take over the effects and settings of this one, since they are drawn inside it:
+// each record once. A scene that is drawn inside another has none.
+std::vector<SceneRecord*> FollowingScenes(const SceneDrawing& scene);
 
 // Around each draw of a secondary scene: its record gets the placement and clones of this one of
 // the duplicates, and what changed is stored afterwards.

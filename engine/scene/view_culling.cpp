@@ -77,6 +77,9 @@ bool IsSphereNearView(const SceneRecord& scene, const Vec3& centre, float radius
     if (inView.z - radius > farPlane || inView.z + radius < 0) {
         return false;
     }
+    if (inView.z <= 0) {
+        return true; // a point behind the eye has no place on the screen
+    }
     const ScreenPoint p = Project(device, inView);
     const float reach = radius * device.projectionDistance / inView.z;
     const float edge = scene.clipping;

@@ -9,6 +9,7 @@
 
 #include <memory>
 
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
 #include "platform/basics/random.h"
@@ -21,5 +22,6 @@ struct Session {
     RandomGenerator random;
     ScriptState script;
     Scenes scenes;
+    DrawingState drawing;
     std::shared_ptr<EditorState> editor; // null in players
 };

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "engine/geometry/tests/shadow_fixtures.h"
 
 TEST(BspSolid, PointsInShadow) {
@@ -42,5 +44,56 @@ TEST(BspSolid, VolumeWithANotch) {
             const bool isInside = x > 0 && z > 0 && x < 2 && z < 2 && (x < 1 || z < 1);
             EXPECT_EQ(IsPointOutsideBspVolumes(solid, {x, 3, z}), !isInside) << x << ' ' << z;
         }
+    }
+}
+
+// Shadows of triangles all around a lamp, and in daylight.
+TEST(BspSolid, TheIndexLeavesNoVolumeOut) {
+    std::mt19937 random(5);
+    std::uniform_real_distribution<float> coordinate(-10, 10);
+    const auto somewhere = [&] {
+        return Vec3{coordinate(random), coordinate(random), coordinate(random)};
+    };
+    for (const bool isDirection : {true, false}) {
+        const Vec3 light = {0.6f, 0.8f, 0};
+        const auto ray = [&](const Vec3& p) { return isDirection ? light : p - light; };
+        BspSolid solid;
+        std::vector<std::vector<Vec3>> casters;
+        while (casters.size() < 60) {
+            const Vec3 a = somewhere();
+            std::array<Vec3, 3> corners = {a, a + somewhere() * 0.4f, a + somewhere() * 0.4f};
+            Vec3 normal = Cross(corners[2] - a, corners[1] - a);
+            if (Vec3Dot(normal, ray(a)) < 0) {
+                std::swap(corners[1], corners[2]);
+                normal = -normal;
+            }
+            std::vector<ElementGroup> groups;
+            for (int i = 0; i < 3; i++) {
+                const Vec3 p = corners[i], q = corners[(i + 1) % 3];
+                groups.push_back(
+                    {{{p, p + ray(p), q + ray(q)}, {p, q + ray(q), q}}, Cross(q - p, ray(p)), p});
+            }
+            groups.push_back({{corners}, normal, a});
+            BuildBspVolume(solid, groups);
+            casters.emplace_back(corners.begin(), corners.end());
+        }
+        const BspSolid plain = solid;
+        IndexBspVolumes(solid, light, isDirection, casters);
+        int insideCount = 0;
+        for (int i = 0; i < 3000; i++) {
+            const Vec3 point = somewhere() * 2;
+            const bool isOutside = IsPointOutsideBspVolumes(plain, point);
+            EXPECT_EQ(IsPointOutsideBspVolumes(solid, point), isOutside) << FormatVec3Plain(point);
+            insideCount += !isOutside;
+
+            const std::vector<int> near =
+                FindBspVolumesNear(solid, std::array{point - somewhere(), point, point * 1.1f});
+            for (int volume = 0; volume < 60; volume++) {
+                const bool reaches =
+                    !IsPointOutsideBspVolumes({.volumes = {solid.volumes[volume]}}, point);
+                EXPECT_LE(reaches, std::ranges::binary_search(near, volume));
+            }
+        }
+        EXPECT_GT(insideCount, 100);
     }
 }

@@ -84,6 +84,7 @@ TEST(ObjectTables, DeletedWorldObject) {
 TEST(ObjectTables, SelectionAfterDeleting) {
     struct Case {
         void (*remove)(SceneRecord&);
+        bool editTargetAdded;
         int selected, second;
         int expected, expectedSecond;
     };
@@ -91,26 +92,32 @@ TEST(ObjectTables, SelectionAfterDeleting) {
     const auto deleteAdded1 = [](SceneRecord& scene) { DeleteAddedObject(scene, 1); };
     const auto deleteOther = [](SceneRecord& scene) { DeleteWorldObject(scene, 5); };
     for (const Case& c : {
-             Case{deleteWorld1, 3, 4, 2, 1},
-             Case{deleteAdded1, 3, 4, 3, 0},
-             Case{deleteOther, 3, 4, 3, 4},
+             Case{deleteWorld1, false, 3, 4, 2, 1},
+             Case{deleteAdded1, true, 3, 4, 3, 0},
+             // The other kind is selected.
+             Case{deleteWorld1, true, 3, 4, 3, 4},
+             Case{deleteAdded1, false, 3, 4, 3, 4},
+             Case{deleteOther, false, 3, 4, 3, 4},
              // The nearest object is the last one, which moves into the free place.
-             Case{DeleteCurrentWorldObject, 0, -1, 0, -1},
-             Case{DeleteCurrentAddedObject, 3, -1, 2, -1},
-             Case{DeleteCurrentAddedObject, 5, -1, 5, -1},
+             Case{DeleteCurrentWorldObject, false, 0, -1, 0, -1},
+             Case{DeleteCurrentAddedObject, true, 3, -1, 2, -1},
+             Case{DeleteCurrentAddedObject, true, 5, -1, 5, -1},
          }) {
         SceneRecord scene;
         AddNumberedObjects(scene, 5, 5);
         scene.worldObjects[4]->x = 0.5f;
         scene.selectedObjectIndex = {c.selected, c.second};
+        scene.editTargetAdded = c.editTargetAdded;
         c.remove(scene);
         EXPECT_THAT(scene.selectedObjectIndex, ElementsAre(c.expected, c.expectedSecond));
     }
     SceneRecord scene;
     AddNumberedObjects(scene, 0, 1);
     scene.selectedObjectIndex[0] = 0;
+    scene.editTargetAdded = true;
     DeleteCurrentAddedObject(scene);
     EXPECT_EQ(scene.selectedObjectIndex[0], -1);
+    EXPECT_FALSE(scene.editTargetAdded);
 }
 
 TEST(ObjectTables, MarkersFollowTheirObjects) {
@@ -125,17 +132,19 @@ TEST(ObjectTables, MarkersFollowTheirObjects) {
     EXPECT_EQ(scene.addedObjects[3]->name, "NAVADD3");
 }
 
-TEST(ObjectTables, MarkersOfTheLastObject) {
+// Those of world objects are added objects, too.
+TEST(ObjectTables, MarkersOfWorldObjects) {
     SceneRecord scene;
-    AddNumberedObjects(scene, 3, 0);
-    scene.worldObjects[0]->name = "NAV2";
-    DeleteWorldObject(scene, 2);
-    EXPECT_EQ(scene.worldObjects[0]->name, "TRASH2");
-    // Its own marker.
-    scene.worldObjects[0]->name = "NAV0";
-    scene.worldObjects[1]->name = "NAV1";
-    DeleteWorldObject(scene, 0);
-    EXPECT_EQ(scene.worldObjects[0]->name, "TRASH");
+    AddNumberedObjects(scene, 4, 3);
+    scene.worldObjects[0]->name = "NAV3";
+    scene.addedObjects[0]->name = "NAV3";
+    scene.addedObjects[1]->name = "NAV1";
+    scene.addedObjects[2]->name = "NAVADD1";
+    DeleteWorldObject(scene, 1);
+    EXPECT_EQ(scene.worldObjects[0]->name, "NAV3");
+    EXPECT_EQ(scene.addedObjects[0]->name, "NAV1");
+    EXPECT_EQ(scene.addedObjects[1]->name, "TRASH1");
+    EXPECT_EQ(scene.addedObjects[2]->name, "NAVADD1");
 }
 
 TEST(ObjectTables, FullTable) {

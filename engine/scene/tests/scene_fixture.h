@@ -35,3 +35,11 @@ inline int AddBox(SceneRecord& scene, const Vec3& position, const Vec3& size, in
     TransformObjectVertices(*box);
     return AddWorldObject(scene, std::move(box));
 }
+
+// The same as the editor makes it, with its normals turned inward.
+inline int AddInwardBox(SceneRecord& scene, const Vec3& position, const Vec3& size, int status) {
+    const int object = AddBox(scene, position, size, status);
+    InvertFaceOrientationAndNormals(*scene.worldObjects[object]);
+    TransformObjectVertices(*scene.worldObjects[object]);
+    return object;
+}

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/lightmap_textures.h"
 #include "engine/scene/tests/scene_fixture.h"
 
 namespace {
@@ -35,7 +36,10 @@ TEST(SceneLifecycle, EmptiedSceneKeepsItsSettings) {
     scene.device = &device;
     FillScene(scene);
     EnableLight(device, 1);
+    scene.lightmapSize = 4;
     EmptyScene(scene);
+    EXPECT_EQ(scene.lightmapSize, SceneRecord().lightmapSize);
+    EXPECT_EQ(scene.nextLightmapTile, defaultLightmapCount);
     EXPECT_EQ(WorldObjectCount(scene), 0);
     EXPECT_EQ(AddedObjectCount(scene), 0);
     EXPECT_TRUE(scene.clones.empty());
@@ -58,14 +62,14 @@ TEST(SceneLifecycle, EmptiedSceneKeepsItsSettings) {
 TEST(SceneLifecycle, ClearingOneKindOfObjects) {
     SceneRecord scene;
     FillScene(scene);
-    ClearSceneObjects(scene, {.worldObjects = false, .lights = false, .textures = false});
+    scene.lights[1].interiorPenumbra = 5;
+    EmptyScene(scene, {.worldObjects = false, .lights = false, .textures = false});
+    EXPECT_EQ(scene.lights[1].interiorPenumbra, 5);
     EXPECT_EQ(WorldObjectCount(scene), 3);
     EXPECT_EQ(AddedObjectCount(scene), 0);
     EXPECT_EQ(scene.worldObjects[0]->impostorIndex, -1);
     EXPECT_EQ(scene.worldObjects[0]->sharedBuffer, nullptr);
     EXPECT_EQ(scene.worldObjects[0]->lightSlots[0], 1);
-    EXPECT_EQ(scene.clones[0].source, 1);
-    EXPECT_EQ(scene.clones[1].source, -1);
     EXPECT_TRUE(scene.textureSlots[5].used);
 
     SceneRecord other;
@@ -76,6 +80,7 @@ TEST(SceneLifecycle, ClearingOneKindOfObjects) {
     EXPECT_EQ(other.clones[0].source, -1);
     EXPECT_EQ(other.clones[0].insider, -1);
     EXPECT_EQ(other.clones[1].source, 1);
+    EXPECT_EQ(other.addedLinks.size(), 1u);
 }
 
 // Those of another scene stay on the device.

@@ -29,15 +29,6 @@ TEST(SceneSettings, Camera) {
     EXPECT_NEAR(ahead.z, 5, 1e-4f);
 }
 
-TEST(SceneSettings, PackedFiles) {
-    SceneRecord scene;
-    scene.packedFiles = {{"textures/a.png", {}}, {"x\\b.png", {}}, {"c.png", {}}};
-    EXPECT_EQ(FindPackedFile(scene, "a.png"), &scene.packedFiles[0]);
-    EXPECT_EQ(FindPackedFile(scene, "b.png"), &scene.packedFiles[1]);
-    EXPECT_EQ(FindPackedFile(scene, "c.png"), &scene.packedFiles[2]);
-    EXPECT_EQ(FindPackedFile(scene, "A.png"), nullptr);
-}
-
 TEST(SceneSettings, ProjectedPoints) {
     Mat4 perspective;
     perspective[11] = 1;

@@ -7,6 +7,7 @@
 
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/vegetation_object.h"
 
 namespace {
 
@@ -116,11 +117,29 @@ TEST_F(SceneTexturesTest, DetailStates) {
     EXPECT_TRUE(widths.empty()); // it has no preview
     texture.detailsMode = 1;
     ASSERT_TRUE(CreateImage(texture.preview, 5, 5));
+    SceneTextureSlot& bump = scene.bumpSlots[3];
+    bump.detailsMode = 1;
+    ASSERT_TRUE(CreateImage(bump.preview, 5, 5, true));
     ReleaseLoadData(scene); // all pixels can be read again
     for (const auto& [state, width] : {std::pair{0, 5}, {666, 5}, {7, 5}, {1, 20}, {666, 20}}) {
         SetTextureDetailState(scene, 3, state);
         EXPECT_EQ(widths[3], width) << state;
+        SetBumpDetailState(scene, 3, state);
+        EXPECT_EQ(widths[3 + 448], width) << state;
     }
+}
+
+// Their buffers are drawn, but baking light needs the meshes.
+TEST_F(SceneTexturesTest, MeshesOfPlantsAreLetGo) {
+    const auto form = std::make_shared<VegetationObject>();
+    form->levelMeshes[0] = std::make_shared<Object3D>();
+    scene.vegetals.resize(2);
+    scene.vegetals[0].displayed = form;
+    ReleaseLoadData(scene);
+    EXPECT_NE(form->levelMeshes[0], nullptr);
+    scene.vegetalBspMode = 0;
+    ReleaseLoadData(scene);
+    EXPECT_EQ(form->levelMeshes[0], nullptr);
 }
 
 TEST_F(SceneTexturesTest, DrawHooks) {

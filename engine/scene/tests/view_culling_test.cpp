@@ -39,6 +39,7 @@ TEST_F(ViewCulling, Cubes) {
              Case{{0, 0, 200}, 1, false, true, false},
              Case{{0, 0, -20}, 1, false, false, false},
              Case{{0, 0, -20}, 25, true, true, true}, // around the eye
+             Case{{12, 0, -1}, 10, true, true, true}, // beside the eye, and reaches into the view
              Case{{24, 0, 20}, 1, false, false, false},
              Case{{24, 0, 20}, 5, true, true, true},
              Case{{0, -24, 20}, 1, false, false, false},

@@ -1,0 +1,21 @@
+#pragma once
+
+// What the editor has once, whatever projects are open in its tabs. Commands get it and work on
+// CurrentSession(program).
+
+#include "editor/shell/scene_tabs.h"
+#include "platform/ui/main_window.h"
+
+struct EditorProgram {
+    ProgramFolders folders;
+    MainWindow* window = nullptr; // null: pictures are drawn without one
+    RenderDevice device;
+    SceneTabs tabs; // go before the device that they show on
+};
+
+inline SceneTab& CurrentTab(EditorProgram& program) {
+    return *program.tabs.tabs[program.tabs.current];
+}
+inline Session& CurrentSession(EditorProgram& program) {
+    return *CurrentTab(program).session;
+}

@@ -1,0 +1,51 @@
+#include "engine/scene/derived_data.h"
+
+#include "engine/scene/lightmap_textures.h"
+
+namespace {
+
+void FreeWorldData(WorldObjectState& state) {
+    for (auto* buffer :
+         {&state.buffer, &state.shadowBuffer, &state.plainBuffer, &state.furtherBuffer,
+          &state.emittanceBuffer, &state.vegetalShadowBuffer}) {
+        buffer->reset();
+    }
+    for (auto* mesh :
+         {&state.precalculated, &state.precalculatedBump, &state.envObject, &state.physicObject}) {
+        mesh->reset();
+    }
+}
+
+void FreeAddedData(AddedObjectState& state) {
+    for (auto* buffer :
+         {&state.buffer, &state.shadowBuffer, &state.deformableBuffer, &state.diffuseBuffer}) {
+        buffer->reset();
+    }
+    state.collisionMesh.reset();
+}
+
+} // namespace
+
+void FreeSceneDerivedData(SceneRecord& scene) {
+    for (WorldObjectState& state : scene.worldStates) {
+        FreeWorldData(state);
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        FreeAddedData(scene.addedStates[i]);
+        scene.addedObjects[i]->impostorIndex = -1;
+    }
+    for (Vegetal& vegetal : scene.vegetals) {
+        vegetal.shadowCoverage.clear();
+        vegetal.shadowSize = 0;
+    }
+    scene.daylightShadowVolumes.reset();
+    for (SceneLight& light : scene.lights) {
+        light.shadowVolumes.reset();
+    }
+}
+
+void ResetLightmapsAndBsp(SceneRecord& scene) {
+    scene.textureSlotBase = 0;
+    FreeSceneDerivedData(scene);
+    ResetDefaultLightmaps(scene);
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+// Draws of a scene's clones.
+
+#include "engine/scene/drawing/scene_pass.h"
+
+// Once in each frame, for the scene of the pass and for each one drawn inside it: finds out where
+// the clones stand, which of them are seen, and their rooms and lights.
+void PlaceClones(ScenePass& pass, SceneRecord& scene);
+
+// For the pass's purpose those that are seen, or whose shadows are, and that its light reaches.
+// Runs their scripts, which may keep a clone from being drawn or show another object for it.
+// Returns whether something was drawn.
+bool DrawClones(ScenePass& pass, SceneRecord& scene);
+
+// Gives the object's skeleton the pose of the clone.
+void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object);

@@ -1,0 +1,21 @@
+#pragma once
+
+// Adding the light of lamps and of the sun to what was drawn before.
+
+#include "engine/scene/drawing/scene_pass.h"
+
+struct LightPassOptions {
+    bool castShadows = true;
+    int mapClass = -1; // see ShadowOptions
+    // Not in mirrors, where scripts choose.
+    bool clones = true;
+    bool secondaryScenes = true;
+};
+
+// One light that isn't the scene's own, by the shadersMethod of light passes or what a script chose
+// for them. Draws again all that is near it.
+void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& options);
+
+// All lights of the scene that reach something in view, each one with the scripts around it: those
+// with shadows first, when shadowsOn is set. Daylight too, unless daylightInAmbient is set.
+void DrawFrameLights(ScenePass& pass, bool shadowsOn);

@@ -1,0 +1,3 @@
+#include "engine/scene/drawing/mirrors.h"
+
+void DrawMirrors(ScenePass&, const SceneFrame&) {}

@@ -1,0 +1,311 @@
+#include "engine/scene/drawing/object_visibility.h"
+
+#include <cmath>
+
+#include "engine/scene/daylight_tests.h"
+#include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/view_culling.h"
+
+namespace {
+
+constexpr float enclosingReach = 1.1f; // of an object's radius
+constexpr float carrierReach = 1.1f;   // of the range of the lamp that an object carries
+constexpr float largeRadius = 32;      // such objects stand in the open
+constexpr float chestHeight = 0.5f;    // daylight is tested above the ground
+constexpr std::string_view navigationName = "NAV";
+
+Vec3 TranslationOf(const Mat4& matrix) {
+    return {matrix[12], matrix[13], matrix[14]};
+}
+
+template <typename Skip>
+int FindNearestEnclosing(const std::vector<std::unique_ptr<Object3D>>& objects, const Vec3& point,
+                         Skip skip) {
+    int nearest = -1;
+    float nearestDistance = 1e6f;
+    for (int i = 0; i < static_cast<int>(objects.size()); i++) {
+        const Object3D& object = *objects[i];
+        const float distance = Vec3Length(Vec3{object.x, object.y, object.z} - point);
+        if (distance < enclosingReach * object.radius && distance < nearestDistance && !skip(i)) {
+            nearest = i;
+            nearestDistance = distance;
+        }
+    }
+    return nearest;
+}
+
+// ---- What is seen
+
+bool IsShownInGroup(const SceneRecord& scene, const Object3D& marker) {
+    const bool isKnown = marker.sceneId >= 0 && marker.sceneId < 4 && scene.currentGroup >= 0 &&
+                         scene.currentGroup < static_cast<int>(scene.partitionCells.size());
+    return !isKnown || (scene.partitionCells[scene.currentGroup] >> marker.sceneId & 1) != 0;
+}
+
+void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object) {
+    const Object3D& mesh = *scene.addedObjects[object];
+    AddedObjectState& state = scene.addedStates[object];
+    const bool wasInView = state.inView;
+    state.inView = state.inRange = false;
+    if (state.drawFlat || (!state.visible && !state.onlyShadow)) {
+        return;
+    }
+
+    const Vec3 place = PlaceOfObject(mesh);
+    const float farthest = drawing.viewRangeScale * scene.zfar + 1.5f * mesh.radius;
+    if (!(Vec3Length(place - scene.camera) > farthest)) {
+        if (mesh.name.starts_with(navigationName)) {
+            state.inView =
+                wasInView && IsShownInGroup(scene, mesh) && IsAddedObjectInView(scene, object);
+        } else {
+            const bool isInCone = IsSphereInViewCone(drawing, scene, place, mesh.radius);
+            state.inView = isInCone && IsAddedObjectInView(scene, object);
+            state.inRange = (state.inView || !isInCone) &&
+                            IsSphereInViewCone(drawing, scene, place, 2 * mesh.radius);
+        }
+    }
+
+    // Who stands in the light of the lamp that the object carries sees its light.
+    const AttachedLight& lamp = state.attachedLights[0];
+    if ((lamp.attenuation >= 0 || state.attachedLights[1].attenuation >= 0) &&
+        Vec3Length(TranslationOf(mesh.placementMatrix) - scene.camera) <
+            carrierReach * lamp.range) {
+        state.inView = state.inRange = true;
+    }
+}
+
+// ---- Light
+
+// The lights of the room. Outside, daylight comes first, or for what takes none the nearest lamps.
+ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
+                          const Vec3& place) {
+    if (IsWorldObject(scene, room)) {
+        const Object3D& mesh = *scene.worldObjects[room];
+        return scene.useStoredLights
+                   ? ObjectLights{mesh.lightSlots[0], mesh.lightSlots[1], mesh.lightSlots[2]}
+                   : SelectObjectLights(scene, &mesh, place);
+    }
+    const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
+    return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};
+}
+
+// Shadow maps tell for each pixel what lies in the sun. The stencil knows no shadows of the world,
+// so there a point of the object decides.
+bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4& matrix) {
+    constexpr int mapsOnly = 2; // of shadersMethod
+    if (scene.shadersMethod[0] >= mapsOnly || mesh.radius > largeRadius) {
+        return false;
+    }
+    const Vec3 place = TranslationOf(matrix) + mesh.boxCentre;
+    return !IsPointInOpenSpace(scene, {place.x, place.y - chestHeight, place.z});
+}
+
+void DropDaylight(ObjectLights& lights) {
+    if (lights[0] == daylightNumber) {
+        lights = {lights[1], lights[2], -1};
+    }
+}
+
+struct Outside {
+    bool hasWorld = false;    // there are world objects without bones
+    bool hasExterior = false; // one of them, or an object that stands outside of all
+};
+
+Outside FindOutside(const SceneRecord& scene) {
+    Outside outside;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const bool isFigure = scene.worldSkeletons[i] != nullptr;
+        outside.hasWorld |= !isFigure;
+        outside.hasExterior |= !isFigure && scene.worldObjects[i]->status == exteriorStatus;
+    }
+    return outside;
+}
+
+// Whether the place is next to a room, not outside.
+bool IsNearRoom(const SceneRecord& scene, const Vec3& place) {
+    const int nearest = FindNearestEnclosingWorldObject(scene, place);
+    return nearest >= 0 && scene.worldObjects[nearest]->status < exteriorStatus;
+}
+
+void LightAddedObjects(SceneRecord& scene) {
+    Outside outside = FindOutside(scene);
+    const auto forEachDrawn = [&scene](auto use) {
+        for (int i = 0; i < AddedObjectCount(scene); i++) {
+            if (scene.addedStates[i].inView) {
+                use(*scene.addedObjects[i], scene.addedStates[i]);
+            }
+        }
+    };
+    forEachDrawn([&](Object3D& mesh, AddedObjectState& state) {
+        const Vec3 place = PlaceOfObject(mesh);
+        mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
+        state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
+        outside.hasExterior |= state.room < 0 && TakesDaylight(mesh) && !IsNearRoom(scene, place);
+    });
+    forEachDrawn([&](const Object3D& mesh, AddedObjectState& state) {
+        if (!TakesDaylight(mesh)) {
+            return;
+        }
+        const Vec3 place = PlaceOfObject(mesh);
+        const bool isNextToWorld =
+            state.room < 0 && FindNearestEnclosingWorldObject(scene, place) >= 0;
+        scene.outdoorDaylight |= !outside.hasWorld || (isNextToWorld && outside.hasExterior);
+        // Where there is no outside at all, the sun doesn't shine into gaps between rooms.
+        if ((state.room < 0 && outside.hasWorld && !outside.hasExterior) ||
+            (state.lights[0] == daylightNumber && IsHiddenFromSun(scene, mesh, state.matrix))) {
+            DropDaylight(state.lights);
+        }
+    });
+}
+
+void UpdateFigure(SceneRecord& scene, int object) {
+    Object3D& mesh = *scene.worldObjects[object];
+    WorldObjectState& state = scene.worldStates[object];
+    const Vec3 place = {mesh.x, mesh.y, mesh.z};
+    mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
+    state.inView = state.visible && TestSphereOcclusion(scene, place, mesh.radius);
+    bool isOutside = state.room < 0 && !IsNearRoom(scene, place);
+    if (isOutside) {
+        const int added = FindNearestEnclosingAddedObject(scene, place);
+        isOutside = added < 0 || TakesDaylight(*scene.addedObjects[added]);
+        scene.outdoorDaylight |= isOutside;
+    }
+    state.lights = ChooseLights(scene, state.room, isOutside, place);
+}
+
+// ---- Places
+
+Mat4 PlacementOf(const SceneRecord& scene) {
+    Mat4 placement, result;
+    Mat4RotateEulerDegreesVec(placement, scene.placementRotation);
+    Mat4TranslateVec(placement, scene.placementTranslation);
+    return Mat4Multiply(result, placement, scene.placementMatrix);
+}
+
+Mat4 OwnMatrix(const Object3D& mesh) {
+    Mat4 matrix;
+    Mat4RotateEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
+    Mat4Translate(matrix, mesh.x, mesh.y, mesh.z);
+    return matrix;
+}
+
+// Whether any pass needs the place of an added object.
+bool IsPlaced(const AddedObjectState& state) {
+    return state.inView || state.drawFlat || state.onlyShadow ||
+           state.attachedLights[0].attenuation > 0 || state.attachedLights[1].attenuation > 0;
+}
+
+void PlaceObjects(SceneRecord& scene) {
+    const Mat4 placement = PlacementOf(scene);
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        Object3D& mesh = *scene.addedObjects[i];
+        if (IsPlaced(scene.addedStates[i]) && !mesh.placedByMatrix) {
+            Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
+        }
+        scene.addedStates[i].matrix = mesh.placementMatrix;
+    }
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        Object3D& mesh = *scene.worldObjects[i];
+        if (scene.worldStates[i].inView) {
+            Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
+        }
+        scene.worldStates[i].matrix = mesh.placementMatrix;
+    }
+}
+
+// How an object of a scene that is drawn inside another one stands in its world.
+ObjectFrame PlaceInside(const SceneRecord& world, const SceneRecord& scene, const Object3D& mesh,
+                        bool isVisible, const Mat4& placement) {
+    ObjectFrame frame;
+    Mat4Multiply(frame.matrix, mesh.placedByMatrix ? mesh.placementMatrix : OwnMatrix(mesh),
+                 placement);
+    const Vec3 place = TranslationOf(frame.matrix);
+    frame.room = scene.virtualized ? -1 : FindWorldObjectInsider(world, place);
+    frame.inView = isVisible && TestSphereOcclusion(world, place + mesh.boxCentre, BoxRadius(mesh));
+    frame.inRange = frame.inView;
+    frame.lights = ChooseLights(world, frame.room, TakesDaylight(mesh), place);
+    if (frame.lights[0] == daylightNumber && IsHiddenFromSun(world, mesh, frame.matrix)) {
+        DropDaylight(frame.lights);
+    }
+    return frame;
+}
+
+} // namespace
+
+void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
+    scene.placedFor = nullptr;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        WorldObjectState& state = scene.worldStates[i];
+        state.inRange = IsWorldObjectInView(scene, i);
+        state.inView = state.inView && state.visible && state.inRange;
+        const std::array<int, maximumObjectLights>& lights = scene.worldObjects[i]->lightSlots;
+        state.lights = {lights[0], lights[1], lights[2]};
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        CullAddedObject(drawing, scene, i);
+    }
+    scene.outdoorDaylight = false;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (scene.worldSkeletons[i] != nullptr) {
+            UpdateFigure(scene, i);
+        } else {
+            scene.outdoorDaylight |= scene.worldObjects[i]->status == exteriorStatus;
+        }
+    }
+    PlaceObjects(scene);
+    LightAddedObjects(scene);
+}
+
+void PlaceSecondaryScenes(ScenePass& pass) {
+    if (pass.scene.isSecondaryScene) {
+        return;
+    }
+    for (SecondaryScene* secondary : pass.scene.registeredSecondaryScenes) {
+        SceneRecord& scene = *secondary->scene;
+        ApplySecondarySceneView(*secondary);
+        const Mat4 placement = PlacementOf(scene);
+        const auto place = [&](const auto& meshes, const auto& states,
+                               std::vector<ObjectFrame>& placed) {
+            placed.clear();
+            for (size_t i = 0; i < meshes.size(); i++) {
+                placed.push_back(
+                    PlaceInside(pass.scene, scene, *meshes[i], states[i].visible, placement));
+            }
+        };
+        place(scene.worldObjects, scene.worldStates, secondary->placedWorld);
+        place(scene.addedObjects, scene.addedStates, secondary->placedAdded);
+        scene.placedFor = nullptr; // whoever draws the scene loads these places
+    }
+}
+
+bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
+                        float radius) {
+    if (scene.device == nullptr) {
+        return true;
+    }
+    const RenderDevice& device = *scene.device;
+    const Vec3 seen = Transformed(centre, device.viewMatrix);
+    const float reach = radius * state.viewRangeScale;
+    if (seen.z <= reach) {
+        return seen.z >= -reach;
+    }
+    const float x = seen.x / seen.z, y = seen.y / seen.z, size = reach / seen.z;
+    const float aspect = static_cast<float>(device.screenWidth) /
+                         static_cast<float>(std::max(device.screenHeight, 1));
+    return std::abs(x) - size <= std::max(aspect, 1.0f) && std::abs(y) - size <= 1;
+}
+
+int FindNearestEnclosingWorldObject(const SceneRecord& scene, const Vec3& point) {
+    return FindNearestEnclosing(scene.worldObjects, point,
+                                [&scene](int i) { return scene.worldSkeletons[i] != nullptr; });
+}
+
+int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point) {
+    return FindNearestEnclosing(scene.addedObjects, point, [](int) { return false; });
+}
+
+Vec3 PlaceOfObject(const Object3D& object) {
+    return object.placedByMatrix ? TranslationOf(object.placementMatrix)
+                                 : Vec3{object.x, object.y, object.z};
+}

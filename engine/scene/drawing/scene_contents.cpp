@@ -1,0 +1,190 @@
+#include "engine/scene/drawing/scene_contents.h"
+
+#include <numeric>
+
+#include "engine/scene/drawing/clone_draws.h"
+#include "engine/scene/drawing/object_draws.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/point_clouds.h"
+#include "engine/scene/drawing/shadow_building.h"
+#include "engine/scene/drawing/world_draws.h"
+#include "engine/scene/pass_helpers.h"
+
+namespace {
+
+bool IsForShadows(const ScenePass& pass) {
+    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+}
+
+bool HasLight(const ScenePass& pass) {
+    return pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
+}
+
+Vec3 PlaceOf(const ObjectFrame& frame) {
+    return {frame.matrix[12], frame.matrix[13], frame.matrix[14]};
+}
+
+// The room belongs to the pass's scene. What stands in one that isn't seen isn't either.
+bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, int room) {
+    if (!IsWorldObject(pass.scene, room)) {
+        return !contents.connectedOnly;
+    }
+    const WorldObjectState& state = pass.scene.worldStates[room];
+    const bool isInView = IsForShadows(pass) ? state.inRange : state.inView;
+    return isInView && (!contents.connectedOnly || state.connectedMark);
+}
+
+// The world hides the light of all its lamps, other objects only that of their first one.
+bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
+    return pass.reach == LightReach::ChosenLights &&
+           std::ranges::find(state.lights, pass.light->number) != state.lights.end();
+}
+
+// What holds for all kinds of objects.
+bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh,
+             bool isWorld = false) {
+    if (state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) {
+        return false;
+    }
+    const Vec3 place = PlaceOf(state);
+    return (!HasLight(pass) || (isWorld && IsWorldInLight(pass, state)) ||
+            IsReached(pass, state.lights, place, mesh.radius)) &&
+           (!IsForShadows(pass) || IsSphereInShadowView(pass, place, mesh.radius));
+}
+
+bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
+                        const SceneRecord& scene, int object) {
+    const Object3D& mesh = *scene.addedObjects[object];
+    const AddedObjectState& state = scene.addedStates[object];
+    if (pass.light != nullptr && IsForShadows(pass)) {
+        const bool isChosen = pass.light->casterScene == nullptr ||
+                              (pass.light->casterScene == &scene && pass.light->caster == object);
+        if (!isChosen || !ThrowsShadows(mesh)) {
+            return false;
+        }
+    }
+    const bool isThere = IsForShadows(pass) ? state.inRange && (state.visible || state.onlyShadow)
+                                            : state.inView && state.visible;
+    return isThere && (!IsGlass(mesh) || pass.purpose == DrawPurpose::Everything) &&
+           IsRoomDrawn(pass, contents, state.room) && IsDrawn(pass, state, mesh);
+}
+
+bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
+    bool isAnyDrawn = false;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& mesh = *scene.worldObjects[i];
+        const WorldObjectState& state = scene.worldStates[i];
+        const bool isFigure = scene.worldSkeletons[i] != nullptr || !mesh.keys.empty();
+        const bool isConnected = !contents.connectedOnly || state.connectedMark;
+        if (!isFigure && !mesh.faces.empty() && state.inView && isConnected &&
+            mesh.status != emitterStatus && IsDrawn(pass, state, mesh, true)) {
+            isAnyDrawn |= DrawWorldObject(pass, scene, i);
+        }
+    }
+    return isAnyDrawn;
+}
+
+bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
+    bool isAnyDrawn = false;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& mesh = *scene.worldObjects[i];
+        const WorldObjectState& state = scene.worldStates[i];
+        const bool hasBones = scene.worldSkeletons[i] != nullptr;
+        const bool isThere = state.inView && state.visible && (hasBones || !mesh.keys.empty());
+        if (!isThere || !IsRoomDrawn(pass, contents, state.room) || !IsDrawn(pass, state, mesh)) {
+            continue;
+        }
+        isAnyDrawn |= hasBones ? DrawSkinnedObject(pass, scene, i, state)
+                               : DrawKeyedWorldObject(pass, scene, i, state, {});
+    }
+    return isAnyDrawn;
+}
+
+bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
+    bool isAnyDrawn = false;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& mesh = *scene.worldObjects[i];
+        const WorldObjectState& state = scene.worldStates[i];
+        const bool isConnected = !contents.connectedOnly || state.connectedMark;
+        if (mesh.faces.empty() && state.inView && isConnected && IsDrawn(pass, state, mesh)) {
+            isAnyDrawn |= DrawPointCloudObject(pass, scene, i);
+        }
+    }
+    return isAnyDrawn;
+}
+
+bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
+    std::vector<int> order;
+    if (IsForShadows(pass)) {
+        order.resize(AddedObjectCount(scene));
+        std::iota(order.begin(), order.end(), 0);
+    } else {
+        SortAddedObjects(scene, pass.scene.camera, order);
+    }
+    bool isAnyDrawn = false;
+    for (const int object : order) {
+        if (IsAddedObjectDrawn(pass, contents, scene, object)) {
+            isAnyDrawn |= DrawAddedObject(pass, scene, object, scene.addedStates[object]);
+        }
+    }
+    return isAnyDrawn;
+}
+
+} // namespace
+
+bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
+    bool isAnyDrawn = false;
+    const auto draw = [&](SceneRecord& scene, SecondaryScene* secondary) {
+        if (secondary != nullptr && !contents.secondaryScenes) {
+            return;
+        }
+        // The world of a scene that is drawn inside another one stays at home.
+        if (contents.world && secondary == nullptr) {
+            isAnyDrawn |= DrawWorld(pass, contents, scene);
+        }
+        if (contents.clones) {
+            isAnyDrawn |= DrawClones(pass, scene);
+        }
+        if (contents.runsHooks && secondary == nullptr) {
+            RunHook(pass, scene, scene.preShaderAfterClones);
+        }
+        if (contents.figures) {
+            isAnyDrawn |= DrawFigures(pass, contents, scene);
+        }
+        if (contents.points && secondary == nullptr) {
+            isAnyDrawn |= DrawPoints(pass, contents, scene);
+        }
+        if (contents.added) {
+            isAnyDrawn |= DrawAdded(pass, contents, scene);
+        }
+        if (contents.runsHooks && secondary == nullptr) {
+            RunHook(pass, scene, scene.preShaderAfterTime);
+        }
+    };
+    ForEachDrawnScene(pass, draw);
+    return isAnyDrawn;
+}
+
+void SortAddedObjects(const SceneRecord& scene, const Vec3& eye, std::vector<int>& order) {
+    struct Entry {
+        int drawOrder;
+        float distance;
+        int object;
+    };
+    std::vector<Entry> entries;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const AddedObjectState& state = scene.addedStates[i];
+        if (state.inView || state.inRange) {
+            const float distance =
+                state.drawOrder == 0 ? Vec3LengthSquared(PlaceOf(state) - eye) : 0;
+            entries.push_back({state.drawOrder, distance, i});
+        }
+    }
+    std::ranges::stable_sort(entries, [](const Entry& a, const Entry& b) {
+        return a.drawOrder != b.drawOrder ? a.drawOrder < b.drawOrder : a.distance > b.distance;
+    });
+    order.clear();
+    for (const Entry& entry : entries) {
+        order.push_back(entry.object);
+    }
+}

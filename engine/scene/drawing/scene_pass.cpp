@@ -1,0 +1,388 @@
+#include "engine/scene/drawing/scene_pass.h"
+
+#include <cmath>
+
+#include "engine/render/drawing.h"
+#include "engine/scene/drawing/shadow_maps.h"
+
+namespace {
+
+// The sun as a lamp, for effects that know no other light. Its rays are as good as parallel, and
+// the second number of the range tells that its light doesn't weaken.
+constexpr float sunDistance = 1e6f;
+constexpr Vec4 sunRange = {4e6f, 3.99e6f, 1e-4f, 0};
+
+constexpr float fadeStart = 0.7f;     // of a lamp's range
+constexpr float largestFactor = 1e6f; // shaders may make NaN of infinities
+
+float InverseOf(float value) {
+    const float inverse = 1 / value;
+    return std::isfinite(inverse) ? std::clamp(inverse, -largestFactor, largestFactor)
+                                  : largestFactor;
+}
+
+Vec4 WithoutW(const Vec3& v) {
+    return {v.x, v.y, v.z, 0};
+}
+
+Vec4 Repeated(float value) {
+    return {value, value, value, 0};
+}
+
+Vec3 PlaceOf(const Mat4& matrix) {
+    return {matrix[12], matrix[13], matrix[14]};
+}
+
+Vec3 Towards(const Vec3& from, const Vec3& to) {
+    Vec3 direction = to - from;
+    Vec3Normalize(direction);
+    return direction;
+}
+
+Vec3 LampMulti(const ScenePass& pass) {
+    const Vec3& usual = pass.state.multiConstant;
+    const SceneRecord& scene = pass.scene;
+    return scene.varsLights ? Vec3{scene.varsLightsX, usual.y, scene.varsLightsZ} : usual;
+}
+
+void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface& surface) {
+    const auto vector = [&effect](DeviceParameter parameter, const Vec4& value) {
+        SetParameterVector(FindDeviceParameter(effect, parameter), value);
+    };
+    const bool isSun = light.kind == LightKind::Daylight;
+    const Vec3 place = isSun ? light.direction * -sunDistance : light.position;
+    const Vec4 range = isSun ? sunRange
+                             : Vec4{light.range, fadeStart * light.range,
+                                    InverseOf(light.range - fadeStart * light.range), 0};
+    vector(DeviceParameter::ShadowLight, WithoutW(place));
+    vector(DeviceParameter::LightColor, WithoutW(light.color));
+    vector(DeviceParameter::Attenuation, Repeated(isSun ? 1 : InverseOf(light.attenuation)));
+    vector(DeviceParameter::LightRange, range);
+    vector(DeviceParameter::LightRangeToo, range);
+    vector(DeviceParameter::LightDirection, WithoutW(-light.direction));
+    vector(DeviceParameter::LightVector,
+           WithoutW(isSun ? -light.direction : Towards(PlaceOf(surface.world), place)));
+    vector(DeviceParameter::Falloff, Repeated(light.penumbra));
+    vector(DeviceParameter::MapEye, WithoutW(light.mapEye));
+    const float scale = InverseOf(light.scale);
+    vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
+
+    const bool readsMap = light.mapCount > 0;
+    SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::SingleMapView),
+                       readsMap ? light.mapViews[0] : light.projector);
+    for (int map = 0; map < 4; map++) {
+        SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::MapView1, map),
+                           light.mapViews[map]);
+    }
+}
+
+void SetMapTextures(RenderDevice& device, const PassLight& light) {
+    if (light.mapCount > 0) {
+        SetCurrentTexture(device, light.mapTexture);
+    }
+    if (light.kind == LightKind::SpotMap) {
+        SetCurrentTexture2(device, light.texture);
+    }
+    if (light.mapCount == 4) {
+        SetCurrentTexture2(device, light.mapTexture - 1);
+        SetTextureStage(device, 2, light.mapTexture - 2);
+        SetTextureStage(device, 3, light.mapTexture - 3);
+    }
+}
+
+// The scene's objects stand where this duplicate of it shows them.
+void LoadPlaces(SceneRecord& scene, const SecondaryScene& secondary) {
+    if (scene.placedFor == &secondary) {
+        return;
+    }
+    const auto load = [](const std::vector<ObjectFrame>& places, auto& states) {
+        for (size_t i = 0; i < std::min(places.size(), states.size()); i++) {
+            static_cast<ObjectFrame&>(states[i]) = places[i];
+        }
+    };
+    load(secondary.placedWorld, scene.worldStates);
+    load(secondary.placedAdded, scene.addedStates);
+    scene.placedFor = &secondary;
+}
+
+} // namespace
+
+// ---- Lights of the scene
+
+PassLight LightOfScene(const ScenePass& pass, int number) {
+    if (number == daylightNumber) {
+        return DaylightOfScene(pass);
+    }
+    if (!IsSceneLight(pass.scene, number)) {
+        return {.attenuation = -1};
+    }
+    const DeviceLight& light = pass.device.lights[number];
+    return {.number = number,
+            .position = light.position,
+            .color = light.color,
+            .attenuation = light.attenuation,
+            .range = light.range,
+            .penumbra = pass.scene.lights[number].interiorPenumbra,
+            .multi = LampMulti(pass)};
+}
+
+PassLight DaylightOfScene(const ScenePass& pass) {
+    // The map of the sun covers more than those of lamps, and less the farther it stands.
+    const float depthScale = 0.013f / pass.state.daylightDistance;
+    Vec3 direction = pass.scene.lightDirection;
+    Vec3Normalize(direction);
+    return {.number = daylightNumber,
+            .kind = LightKind::Daylight,
+            .direction = direction,
+            .color = pass.scene.lightColor,
+            .multi = {depthScale, 2048 * pass.state.multiConstant.y, depthScale / 256}};
+}
+
+PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, const Vec3& color,
+                      float attenuation, float range) {
+    SetLight(pass.device, number, position, color.x, color.y, color.z, attenuation, range);
+    return {.number = number,
+            .position = position,
+            .color = color,
+            .attenuation = attenuation,
+            .range = range,
+            .multi = LampMulti(pass)};
+}
+
+bool IsReached(const ScenePass& pass, const ObjectLights& lights, const Vec3& place, float radius) {
+    const PassLight& light = *pass.light;
+    const bool isCaster =
+        pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+    if (pass.reach == LightReach::ChosenLights) {
+        return isCaster && !pass.scene.useStoredLights
+                   ? lights[0] == light.number
+                   : std::ranges::find(lights, light.number) != lights.end();
+    }
+    // Where its light is too weak to be seen, nothing needs to be drawn again.
+    const float seen = pass.scene.lightDrawThreshold / light.attenuation;
+    const float reach = isCaster || !(seen < light.range) ? light.range : seen;
+    return light.kind == LightKind::Daylight || Vec3Length(place - light.position) < reach + radius;
+}
+
+// ---- The device
+
+void SetPassStates(ScenePass& pass) {
+    RenderDevice& device = pass.device;
+    const bool isLight = pass.purpose == DrawPurpose::Light;
+    SetRenderState(device, renderTarget, passRender);
+    SetRenderState(device, renderDepth, depthOn);
+    SetRenderState(device, renderDepth, depthLessOrEqual);
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderDepthBias, 0);
+    SetRenderState(device, renderAlphaTest, alphaTestOff);
+    SetRenderState(device, renderBumpOffset, normalMapOffset);
+    if (isLight && pass.light->shadowTest == ShadowTest::Stencil) {
+        SetRenderState(device, renderStencil, stencilEqualZero);
+    } else if (pass.inMirrorStencil) {
+        SetRenderState(device, renderStencil, stencilEqualOne);
+    }
+    if (isLight || pass.purpose == DrawPurpose::ShadowVolume) {
+        SetRenderState(device, renderDepth, depthNoWrite);
+    }
+    if (pass.purpose == DrawPurpose::ShadowMarks) {
+        SetRenderState(device, renderTarget, passStencil);
+        SetRenderState(device, renderStencil, stencilSetOne);
+    }
+    if (isLight || pass.purpose == DrawPurpose::ShadowMarks) {
+        SetMapTextures(device, *pass.light);
+    }
+    SetWinding(pass);
+}
+
+void SetWinding(ScenePass& pass, bool turnedRound) {
+    SetRenderState(pass.device, renderCull, pass.isMirrored != turnedRound ? cullFront : cullBack);
+}
+
+struct DeviceScope::Saved {
+    std::array<int, 256> renderStateCache;
+    DrawStates drawStates;
+    int bumpTextureOffset, displaceTextureOffset, horizonTextureOffset;
+    bool lightingEnabled, specularEnabled, alphaTestEnabled;
+    int multiTextureModeA, multiTextureModeB;
+    float alphaReference;
+
+    int currentTargetId;
+    GpuViewport viewport, activeViewport;
+    GpuRect scissor, activeScissor;
+    ScreenRect clipRect;
+
+    Mat4 viewMatrix, worldMatrix, projectionMatrix, reflectionMatrix, viewportMatrix;
+    Mat4 effectView, effectWorld, effectProjection, projection2D;
+    int projectionWidth, projectionHeight;
+    float projectionDistance;
+
+    std::array<int, textureStageCount> textureStages;
+    bool bufferRedirect;
+    int textureBase;
+};
+
+namespace {
+
+// Copies each saved field from the device, or back.
+template <typename Saved, typename Copy>
+void CopyDeviceFields(RenderDevice& device, Saved& saved, Copy copy) {
+    copy(saved.renderStateCache, device.renderStateCache);
+    copy(saved.drawStates, device.drawStates);
+    copy(saved.bumpTextureOffset, device.bumpTextureOffset);
+    copy(saved.displaceTextureOffset, device.displaceTextureOffset);
+    copy(saved.horizonTextureOffset, device.horizonTextureOffset);
+    copy(saved.lightingEnabled, device.lightingEnabled);
+    copy(saved.specularEnabled, device.specularEnabled);
+    copy(saved.alphaTestEnabled, device.alphaTestEnabled);
+    copy(saved.multiTextureModeA, device.multiTextureModeA);
+    copy(saved.multiTextureModeB, device.multiTextureModeB);
+    copy(saved.alphaReference, device.alphaReference);
+
+    copy(saved.currentTargetId, device.currentTargetId);
+    copy(saved.viewport, device.viewport);
+    copy(saved.activeViewport, device.activeViewport);
+    copy(saved.scissor, device.scissor);
+    copy(saved.activeScissor, device.activeScissor);
+    copy(saved.clipRect, device.clipRect);
+
+    copy(saved.viewMatrix, device.viewMatrix);
+    copy(saved.worldMatrix, device.worldMatrix);
+    copy(saved.projectionMatrix, device.projectionMatrix);
+    copy(saved.reflectionMatrix, device.reflectionMatrix);
+    copy(saved.viewportMatrix, device.viewportMatrix);
+    copy(saved.effectView, device.effectView);
+    copy(saved.effectWorld, device.effectWorld);
+    copy(saved.effectProjection, device.effectProjection);
+    copy(saved.projection2D, device.batch2D.projection2D);
+    copy(saved.projectionWidth, device.projectionWidth);
+    copy(saved.projectionHeight, device.projectionHeight);
+    copy(saved.projectionDistance, device.projectionDistance);
+
+    copy(saved.textureStages, device.selection.textureStages);
+    copy(saved.bufferRedirect, device.selection.bufferRedirect);
+    copy(saved.textureBase, device.textureBase);
+}
+
+void FlushQueued(RenderDevice& device) {
+    Flush2DBatch(device);
+    FlushLineBatch(device);
+}
+
+} // namespace
+
+DeviceScope::DeviceScope(RenderDevice& device) : device(device), saved(std::make_unique<Saved>()) {
+    FlushQueued(device);
+    CopyDeviceFields(device, *saved, [](auto& kept, const auto& current) { kept = current; });
+}
+
+DeviceScope::~DeviceScope() {
+    FlushQueued(device);
+    CopyDeviceFields(device, *saved, [](const auto& kept, auto& current) { current = kept; });
+    device.matricesVersion++;
+    SetCurrentEffectBuffer(device, nullptr);
+    SetCurrentVertexBuffer(device, nullptr);
+    SetCurrentDrawHook(device, nullptr);
+    SetCurrentRangeId(device, -1);
+}
+
+// ---- Drawing a buffer
+
+DrawnSurface SurfaceOf(const ScenePass& pass, const SceneObjectState& object, const Mat4& world) {
+    const Clone* clone = pass.clone;
+    return {.world = world,
+            .vsParams = clone != nullptr ? clone->vsParams : object.vsParams,
+            .psParams = clone != nullptr ? clone->psParams : object.psParams};
+}
+
+void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
+                 const DrawnSurface& surface) {
+    if (pass.notes != nullptr) {
+        NoteCaster(pass, buffer, effect, surface);
+        return;
+    }
+    RenderDevice& device = pass.device;
+    SetWorldMatrix(device, surface.world);
+    GiveConstants(pass, effect != nullptr ? *effect : buffer, surface);
+    if (pass.light != nullptr && pass.light->probeTexture != noTexture) {
+        const bool isBuiltIn = IsBuiltInEffect(pass.scene.effectSet, effect);
+        SetCurrentTexture(device, isBuiltIn ? pass.light->mapTexture : pass.light->probeTexture);
+    }
+    SetCurrentEffectBuffer(device, effect);
+    SetCurrentVertexBuffer(device, &buffer);
+    DrawVertexBuffer(device);
+    SetCurrentEffectBuffer(device, nullptr);
+}
+
+void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& surface) {
+    if (buffer.effect == nullptr) {
+        return; // the device chooses one, and knows it
+    }
+    EffectObject& effect = *buffer.effect;
+    const auto vector = [&effect](DeviceParameter parameter, const Vec4& value) {
+        SetParameterVector(FindDeviceParameter(effect, parameter), value);
+    };
+    const auto matrix = [&effect](DeviceParameter parameter, const Mat4& value) {
+        SetParameterMatrix(FindDeviceParameter(effect, parameter), value);
+    };
+    matrix(DeviceParameter::ViewProj, EffectViewProjection(pass.device));
+    matrix(DeviceParameter::Reflection, pass.device.reflectionMatrix);
+    matrix(DeviceParameter::World, surface.world);
+    vector(DeviceParameter::ObjectVsParams, surface.vsParams);
+    vector(DeviceParameter::ObjectPsParams, surface.psParams);
+    vector(DeviceParameter::AmbientLight, WithoutW(surface.ambient));
+    vector(DeviceParameter::Interpolant, Repeated(surface.interpolant));
+    vector(DeviceParameter::Camera, WithoutW(pass.scene.camera));
+    vector(DeviceParameter::CameraPlace, WithoutW(pass.scene.camera));
+    vector(DeviceParameter::Multi,
+           WithoutW(pass.light != nullptr ? pass.light->multi : LampMulti(pass)));
+    if (pass.light != nullptr) {
+        GiveLight(effect, *pass.light, surface);
+    }
+}
+
+// ---- Scripts and other scenes
+
+void RunHook(ScenePass& pass, SceneRecord& scene, const ScriptFunction* hook) {
+    if (hook == nullptr || !pass.state.runScript) {
+        return;
+    }
+    if (pass.notes != nullptr) {
+        pass.notes->isUnknown = true;
+        return;
+    }
+    SceneRecord** current = pass.state.currentScene;
+    SceneRecord* previous = current != nullptr ? std::exchange(*current, &scene) : nullptr;
+    pass.state.runScript(*hook);
+    if (current != nullptr && *current == &scene) { // else the script chose another one
+        *current = previous;
+    }
+}
+
+SecondarySceneScope::SecondarySceneScope(ScenePass& pass, SecondaryScene& secondary)
+    : pass(pass),
+      secondary(&secondary),
+      scene(secondary.scene),
+      textures(pass.device.textures),
+      lightmaps(pass.device.lightmaps) {
+    if (secondary.textureTable != nullptr) {
+        pass.device.textures = secondary.textureTable;
+    }
+    if (secondary.lightmapTable != nullptr) {
+        pass.device.lightmaps = secondary.lightmapTable;
+    }
+    ApplySecondarySceneView(secondary);
+    LoadPlaces(*scene, secondary);
+}
+
+SecondarySceneScope::~SecondarySceneScope() {
+    pass.device.textures = textures;
+    pass.device.lightmaps = lightmaps;
+    if (IsRegistered(pass.scene, secondary)) {
+        StoreSecondarySceneView(*secondary);
+    }
+}
+
+bool IsRegistered(const SceneRecord& scene, const SecondaryScene* secondary) {
+    const std::vector<SecondaryScene*>& registered = scene.registeredSecondaryScenes;
+    return std::ranges::find(registered, secondary) != registered.end();
+}

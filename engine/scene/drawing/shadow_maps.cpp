@@ -1,0 +1,149 @@
+#include "engine/scene/drawing/shadow_maps.h"
+
+#include "platform/basics/hash.h"
+
+namespace {
+
+constexpr size_t mostOfOneFormat = 16;              // 512 MiB of the largest ones for lamps
+constexpr uint64_t shortPause = 2, longPause = 600; // frames without use
+
+bool IsIdle(const ShadowMaps& maps, uint64_t frame, uint64_t pause) {
+    return maps.lastFrame + pause < frame;
+}
+
+// Null: there may be more. Else maps that are no longer needed, or always the same ones, so that
+// all other lights keep theirs.
+std::shared_ptr<ShadowMaps> TakeOver(const ScenePass& pass, const MapFormat& format) {
+    const uint64_t frame = pass.device.frameNumber;
+    std::shared_ptr<ShadowMaps> taken;
+    size_t count = 0;
+    for (const std::shared_ptr<ShadowMaps>& maps : pass.state.shadowMaps) {
+        if (maps->format == format) {
+            count++;
+            taken = taken != nullptr && IsIdle(*taken, frame, shortPause) ? taken : maps;
+        }
+    }
+    return count < mostOfOneFormat ? nullptr : taken;
+}
+
+std::shared_ptr<ShadowMaps> MakeShadowMaps(GpuDevice& gpu, const MapFormat& format) {
+    auto maps = std::make_shared<ShadowMaps>();
+    maps->gpu = &gpu;
+    maps->format = format;
+    for (int i = 0; i < format.count; i++) {
+        maps->targets[i] = gpu.CreateTarget(format.side, format.side);
+        if (maps->targets[i] == nullptr) {
+            return nullptr;
+        }
+    }
+    return maps;
+}
+
+void Add(CasterNotes& notes, const void* data, size_t size) {
+    constexpr uint64_t prime = 0x100000001B3;
+    notes.contents =
+        (notes.contents ^ HashBytes({static_cast<const uint8_t*>(data), size})) * prime;
+}
+
+void NoteChanges(CasterNotes& notes, const UploadedArray& array) {
+    const uint64_t lastChange = array.changed ? 0 : array.frame;
+    Add(notes, &lastChange, sizeof(lastChange));
+}
+
+// Their transparent parts throw no shadow.
+void NoteTextures(ScenePass& pass, const VertexBuffer& buffer) {
+    const RenderDevice& device = pass.device;
+    for (const DrawRange& range : buffer.drawRanges) {
+        const TextureSlot* slot =
+            GetTextureSlot(*device.textures, range.texture + device.textureBase);
+        const GpuTexture* texture = slot != nullptr ? slot->texture.get() : nullptr;
+        Add(*pass.notes, &texture, sizeof(texture));
+    }
+}
+
+} // namespace
+
+std::shared_ptr<ShadowMaps> FindShadowMaps(const ScenePass& pass, int light, MapFormat format) {
+    RenderDevice& device = pass.device;
+    const RenderTarget& target = device.renderTargets[format.firstTarget];
+    format.side = target.target != nullptr ? target.width : format.side;
+
+    std::vector<std::shared_ptr<ShadowMaps>>& all = pass.state.shadowMaps;
+    const auto isOfLight = [&](const std::shared_ptr<ShadowMaps>& maps) {
+        return maps->scene == &pass.scene && maps->light == light && maps->format == format;
+    };
+    // The sun's may be kept by order of a script, even while nobody is outside.
+    std::erase_if(all, [&](const std::shared_ptr<ShadowMaps>& maps) {
+        const bool isOfSun = maps->scene == &pass.scene && maps->light == daylightNumber;
+        return maps->gpu != device.gpu.get() ||
+               (IsIdle(*maps, device.frameNumber, longPause) && !isOfSun);
+    });
+    const auto found = std::ranges::find_if(all, isOfLight);
+    std::shared_ptr<ShadowMaps> maps = found != all.end() ? *found : TakeOver(pass, format);
+    if (maps == nullptr) {
+        maps = MakeShadowMaps(*device.gpu, format);
+        if (maps == nullptr) {
+            return nullptr;
+        }
+        all.push_back(maps);
+    }
+    if (!isOfLight(maps)) {
+        maps->scene = &pass.scene;
+        maps->light = light;
+        maps->isDrawn = false;
+    }
+    maps->lastFrame = device.frameNumber;
+    return maps;
+}
+
+void ShowShadowMaps(RenderDevice& device, const ShadowMaps& maps) {
+    for (int i = 0; i < maps.format.count; i++) {
+        RenderTarget& target = device.renderTargets[maps.format.firstTarget + i];
+        target.target = maps.targets[i];
+        target.width = target.height = maps.format.side;
+    }
+}
+
+// ---- What throws shadows
+
+void NoteCaster(ScenePass& pass, const VertexBuffer& given, const VertexBuffer* effect,
+                const DrawnSurface& surface) {
+    CasterNotes& notes = *pass.notes;
+    const DrawSelection& selection = pass.device.selection;
+    const bool isRedirected = selection.bufferRedirect && given.alternateBuffer != nullptr;
+    const VertexBuffer& buffer = isRedirected ? *given.alternateBuffer : given;
+    notes.isUnknown |=
+        (buffer.flags & bufferBones) != 0 || !IsBuiltInEffect(pass.scene.effectSet, effect);
+
+    const VertexBuffer* pointer = &buffer;
+    Add(notes, &pointer, sizeof(pointer));
+    Add(notes, &surface, sizeof(surface));
+    const int numbers[] = {selection.currentRangeId, buffer.drawIndexCount, buffer.firstMorphKey,
+                           buffer.secondMorphKey};
+    Add(notes, numbers, sizeof(numbers));
+    NoteChanges(notes, buffer.uploadedVertices);
+    for (const VertexKeyData& key : buffer.keys) {
+        NoteChanges(notes, key.uploaded);
+    }
+    NoteTextures(pass, buffer);
+}
+
+void NoteValues(CasterNotes& notes, std::span<const float> values) {
+    Add(notes, values.data(), values.size_bytes());
+}
+
+void NotePlace(const ScenePass& pass, const Vec3& centre, float radius) {
+    constexpr float largestRadius = 32;
+    CasterNotes& notes = *pass.notes;
+    if (notes.ofWorld) {
+        if (Vec3Length(centre - pass.scene.camera) < radius) {
+            return;
+        }
+        radius = std::min(radius, largestRadius);
+    }
+    const Vec3 place = Transformed(centre, notes.view);
+    notes.lower = {std::min(notes.lower.x, place.x - radius),
+                   std::min(notes.lower.y, place.y - radius)};
+    notes.upper = {std::max(notes.upper.x, place.x + radius),
+                   std::max(notes.upper.y, place.y + radius)};
+}

@@ -1,0 +1,87 @@
+#include "engine/scene/drawing/object_visibility.h"
+
+#include "engine/scene/drawing/tests/drawing_test.h"
+
+using ObjectVisibility = DrawingTest;
+
+TEST_F(ObjectVisibility, AddedObjects) {
+    struct Case {
+        const char* name;
+        Vec3 place;
+        void (*change)(AddedObjectState&);
+        bool inView, inRange;
+    };
+    const Case cases[] = {
+        {"before the eye", {0, 0, 10}, [](AddedObjectState&) {}, true, true},
+        {"hidden", {0, 0, 10}, [](AddedObjectState& o) { o.visible = false; }, false, false},
+        {"hidden, with a shadow",
+         {0, 0, 10},
+         [](AddedObjectState& o) {
+             o.visible = false;
+             o.onlyShadow = true;
+         },
+         true,
+         true},
+        {"flat", {0, 0, 10}, [](AddedObjectState& o) { o.drawFlat = true; }, false, false},
+        {"behind", {0, 0, -10}, [](AddedObjectState&) {}, false, false},
+        {"far", {0, 0, 110}, [](AddedObjectState&) {}, false, false},
+        {"with a lamp that reaches the eye",
+         {0, 0, -10},
+         [](AddedObjectState& o) { o.attachedLights[0] = {.attenuation = 1, .range = 12}; },
+         true,
+         true},
+    };
+    for (const Case& c : cases) {
+        const int object = AddAddedCube(c.place, 1);
+        scene.addedObjects[object]->placementMatrix[14] = c.place.z;
+        c.change(scene.addedStates[object]);
+    }
+    scene.zfar = 100;
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    for (int i = 0; const Case& c : cases) {
+        EXPECT_EQ(scene.addedStates[i].inView, c.inView) << c.name;
+        EXPECT_EQ(scene.addedStates[i].inRange, c.inRange) << c.name;
+        i++;
+    }
+}
+
+// World objects and navigation markers are shown to those who asked for them.
+TEST_F(ObjectVisibility, NavigationMarkersByGroup) {
+    const int marker = AddAddedCube({0, 0, 10}, 1);
+    scene.addedObjects[marker]->name = "NAVADD0";
+    scene.addedObjects[marker]->sceneId = 1;
+    scene.partitionCells = {15, 13, 15, 15};
+    LookAt({0, 0, 0}, {0, 0, 1});
+    for (const auto& [group, isShown] : {std::pair(0, true), {1, false}, {8, true}, {-5, true}}) {
+        scene.currentGroup = group;
+        scene.addedStates[marker].inView = true;
+        PrepareFrame();
+        EXPECT_EQ(scene.addedStates[marker].inView, isShown) << group;
+    }
+    scene.addedStates[marker].inView = false;
+    PrepareFrame();
+    EXPECT_FALSE(scene.addedStates[marker].inView);
+}
+
+// Objects have the lights of their room. Outside the sun comes first, but it doesn't shine into
+// gaps between rooms when there is no outside.
+TEST_F(ObjectVisibility, LightsByRoom) {
+    AddWorldCube(roomStatus, {0, 0, 10}, 10);
+    const int inside = AddAddedCube({0, 0, 10}, 1);
+    const int between = AddAddedCube({0, 0, 15.5f}, 1);
+    const int outside = AddAddedCube({0, 0, 60}, 1);
+    AddLamp({0, 0, 10}, {1, 1, 1}, 1, 6);
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    EXPECT_EQ(scene.addedStates[inside].room, 0);
+    EXPECT_EQ(scene.addedStates[inside].lights[0], 0);
+    EXPECT_EQ(scene.addedStates[outside].room, -1);
+    EXPECT_EQ(scene.addedStates[outside].lights[0], daylightNumber);
+    EXPECT_EQ(scene.addedStates[between].lights[0], daylightNumber);
+
+    scene.addedStates[outside].visible = false;
+    PrepareFrame();
+    EXPECT_EQ(scene.addedStates[between].lights[0], 0);
+    EXPECT_FALSE(scene.outdoorDaylight);
+}

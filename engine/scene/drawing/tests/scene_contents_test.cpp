@@ -1,0 +1,46 @@
+#include "engine/scene/drawing/scene_contents.h"
+
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/tests/drawing_test.h"
+
+using SceneContentsTest = DrawingTest;
+
+// A room and an object in it, first without lamps and then with the light of one.
+TEST_F(SceneContentsTest, AmbientThenLamp) {
+    UseMethod(0);
+    LookAt({0, 0, 0}, {0, 0, 1});
+    AddWorldCube(roomStatus, {0, 0, 0}, 10);
+    AddAddedCube({0, 0, 3}, 1);
+    AddLamp({0, 0, 1}, {0, 1, 0}, 1, 100);
+    scene.ambient2 = {0.2f, 0, 0, 1};
+    PrepareFrame();
+
+    ScenePass pass(state, scene);
+    pass.purpose = DrawPurpose::Ambient;
+    SetPassStates(pass);
+    EXPECT_TRUE(DrawSceneContents(pass));
+    EXPECT_EQ(At(32, 32), (Pixel{51, 0, 0, 255}));
+    EXPECT_EQ(At(2, 32), (Pixel{51, 0, 0, 255}));
+
+    const PassLight lamp = LightOfScene(pass, 0);
+    pass.purpose = DrawPurpose::Light;
+    pass.light = &lamp;
+    SetPassStates(pass);
+    EXPECT_TRUE(DrawSceneContents(pass));
+    EXPECT_GT(At(32, 32)[1], At(2, 32)[1]); // the object is nearer to the lamp
+    EXPECT_GT(At(2, 32)[1], 10);
+    EXPECT_EQ(At(32, 32)[0], 51);
+}
+
+TEST_F(SceneContentsTest, OrderOfAddedObjects) {
+    for (const float z : {5.0f, 9.0f, 3.0f, 7.0f, 1.0f}) {
+        AddAddedCube({0, 0, z}, 0.1f);
+    }
+    scene.addedStates[3].drawOrder = 1;
+    scene.addedStates[4].drawOrder = -1;
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    std::vector<int> order;
+    SortAddedObjects(scene, scene.camera, order);
+    EXPECT_EQ(order, (std::vector{4, 1, 0, 2, 3}));
+}

@@ -1,0 +1,196 @@
+#include "engine/scene/drawing/shadow_building.h"
+
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/scene_contents.h"
+#include "engine/scene/drawing/tests/drawing_test.h"
+
+namespace {
+
+// The eye looks straight down at the ground, 8 below it and 16 pixels to 4 units. Blocks of size 2
+// float half way.
+class ShadowBuilding : public DrawingTest {
+protected:
+    void SetUp() override {
+        DrawingTest::SetUp();
+        device.renderTargetsEnabled = true;
+        scene.ambient2 = scene.ambient = {0.2f, 0, 0, 1};
+        LookAt({0, -8, 0}, {0, 0, 0});
+    }
+
+    void AddGround(int firstLight) {
+        const int ground = AddWorldCube(exteriorStatus, {0, 50, 0}, 100);
+        scene.worldObjects[ground]->lightSlots[0] = firstLight;
+    }
+
+    int AddBlock(const Vec3& centre) {
+        const int block = AddAddedCube(centre, 2);
+        scene.addedObjects[block]->status2 = 2;
+        return block;
+    }
+
+    // With the light that is everywhere and with this one.
+    bool DrawWith(ScenePass& pass, PassLight& light) {
+        ClearTarget(device, 0, 0, 0, 1);
+        pass.purpose = DrawPurpose::Ambient;
+        SetPassStates(pass);
+        DrawSceneContents(pass);
+        const bool hasShadows = BuildShadows(pass, light);
+        pass.purpose = DrawPurpose::Light;
+        pass.light = &light;
+        SetPassStates(pass);
+        DrawSceneContents(pass);
+        return hasShadows;
+    }
+
+    // Draws that it takes to build the light's maps.
+    int CountDraws(int light) {
+        ScenePass pass(state, scene);
+        pass.method = 2;
+        PassLight shadowed = LightOfScene(pass, light);
+        const int before = device.statistics.draws;
+        EXPECT_TRUE(BuildShadows(pass, shadowed));
+        return device.statistics.draws - before;
+    }
+};
+
+} // namespace
+
+// From left to right there are the lit ground, the block, its shadow and again the lit ground.
+TEST_F(ShadowBuilding, GroundIsDarkBehindBlocks) {
+    UseMethod(3);
+    AddGround(daylightNumber);
+    AddLamp({-4, -12, 0}, {0, 1, 0}, 0.05f, 100);
+    AddBlock({0, -4, 0});
+    scene.lightDirection = {0.70710678f, 0.70710678f, 0};
+    scene.lightColor = {0, 1, 0};
+    struct Case {
+        int light;
+        LightKind kind;
+        int lastDark, firstLit; // pixels
+    };
+    for (const Case& c : {Case{daylightNumber, LightKind::Daylight, 55, 57},
+                          Case{0, LightKind::Point, 49, 51}, Case{0, LightKind::Spot, 49, 51}}) {
+        PrepareFrame();
+        scene.addedStates[0].lights = {c.light, -1, -1};
+        for (const int method : {1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << "light " << c.light << ", kind "
+                                            << static_cast<int>(c.kind) << ", method " << method);
+            ScenePass pass(state, scene);
+            pass.method = method;
+            PassLight light = LightOfScene(pass, c.light);
+            light.kind = c.kind;
+            if (c.kind == LightKind::Spot) {
+                light.direction = {0.31622776f, 0.9486833f, 0};
+            }
+            EXPECT_TRUE(DrawWith(pass, light));
+            // The scene's method for lamps is 3, which counts for all with maps.
+            const int soft = method == 3 || (method == 2 && c.light == 0) ? 5 : 0;
+            EXPECT_GT(At(10, 32)[1], 100);
+            EXPECT_EQ(At(45, 32)[1], 0);
+            EXPECT_LT(At(c.lastDark - soft, 32)[1], 30);
+            EXPECT_GT(At(c.firstLit + soft, 32)[1], 100);
+            EXPECT_GT(At(45, 60)[1], 100);
+        }
+    }
+}
+
+TEST_F(ShadowBuilding, MapsAreKept) {
+    UseMethod(1);
+    AddGround(-1);
+    AddLamp({-4, -12, 0}, {0, 1, 0}, 1, 100);
+    AddLamp({20, -12, 0}, {0, 1, 0}, 1, 100);
+    AddBlock({-2, -4, 0});
+    Object3D& nearSecond = *scene.addedObjects[AddBlock({3, -4, 0})];
+    const auto nextFrame = [&] {
+        BeginFrame(device);
+        PrepareFrame();
+        scene.addedStates[0].lights = {0, 1, -1};
+        scene.addedStates[1].lights = {1, 0, -1};
+    };
+    for (int frame = 0; frame < 2; frame++) { // buffers are uploaded in the first one
+        nextFrame();
+        EXPECT_GT(CountDraws(0), 0);
+        EXPECT_GT(CountDraws(1), 0);
+    }
+    nextFrame();
+    EXPECT_EQ(CountDraws(0), 0);
+    EXPECT_EQ(CountDraws(1), 0);
+    nearSecond.x += 0.5f;
+    nextFrame();
+    EXPECT_EQ(CountDraws(0), 0);
+    EXPECT_GT(CountDraws(1), 0);
+    device.lights[0].position.x += 1;
+    nextFrame();
+    EXPECT_GT(CountDraws(0), 0);
+    EXPECT_EQ(CountDraws(1), 0);
+}
+
+// By order of a script, whatever moves.
+TEST_F(ShadowBuilding, SunKeepsItsMap) {
+    UseMethod(1);
+    AddGround(daylightNumber);
+    Object3D& block = *scene.addedObjects[AddBlock({0, -4, 0})];
+    PrepareFrame();
+    scene.keepExteriorShadows = true;
+    EXPECT_GT(CountDraws(daylightNumber), 0); // there was none
+    block.x += 1;
+    PrepareFrame();
+    EXPECT_EQ(CountDraws(daylightNumber), 0);
+    scene.keepExteriorShadows = false;
+    EXPECT_GT(CountDraws(daylightNumber), 0);
+    EXPECT_EQ(scene.shadowMapOneSize, 2048);
+}
+
+// The world alone throws no shadows, but lamps that move don't shine through it.
+TEST_F(ShadowBuilding, WorldJoinsOthers) {
+    UseMethod(1);
+    AddGround(0);
+    AddWorldCube(solidStatus, {0, -4, 0}, 2);
+    AddLamp({-4, -12, 0}, {0, 1, 0}, 0.05f, 100);
+    scene.worldObjects[0]->lightSlots[0] = 0;
+    PrepareFrame();
+    ScenePass pass(state, scene);
+    pass.method = 1;
+    PassLight lamp = LightOfScene(pass, 0);
+    EXPECT_FALSE(DrawWith(pass, lamp));
+    EXPECT_GT(At(45, 32)[1], 100);
+    pass.reach = LightReach::Distance;
+    EXPECT_TRUE(DrawWith(pass, lamp));
+    EXPECT_EQ(At(45, 32)[1], 0);
+    EXPECT_GT(At(55, 32)[1], 100);
+}
+
+// Scripts may ask for any number.
+TEST_F(ShadowBuilding, ProbeTargets) {
+    UseMethod(2);
+    AddGround(-1);
+    AddLamp({-4, -12, 0}, {0, 1, 0}, 0.05f, 100);
+    scene.addedObjects[AddBlock({0, -4, 0})]->status2 = 0;
+    PrepareFrame();
+    ASSERT_TRUE(CreateRenderTarget(device, 2, 64, 32));
+    for (const int target : {5, -1, 50038 + 2, 50038 + 9, 50038 + 23, 60000}) {
+        scene.fourtyProbeTarget = target;
+        ScenePass pass(state, scene);
+        pass.method = 2;
+        PassLight lamp = LightOfScene(pass, 0);
+        EXPECT_TRUE(DrawWith(pass, lamp));
+        EXPECT_EQ(At(45, 32)[1], 0) << target;
+        EXPECT_GT(At(55, 32)[1], 100) << target;
+        EXPECT_EQ(lamp.probeTexture, target == 50038 + 2 ? -3 : noTexture);
+    }
+}
+
+// Seen straight from above, with light from the left: what floats far to the left throws its shadow
+// into the picture, and what floats beside that doesn't.
+TEST_F(ShadowBuilding, ShadowsThatAreSeen) {
+    UseMethod(1);
+    ScenePass pass(state, scene);
+    scene.zfarShadows = 8;
+    PassLight sun = LightOfScene(pass, daylightNumber);
+    BuildShadows(pass, sun);
+    const Vec3 direction = {0.70710678f, 0.70710678f, 0};
+    EXPECT_TRUE(IsShadowColumnInView(scene, direction, {-100, -100, 0}, 1));
+    EXPECT_FALSE(IsShadowColumnInView(scene, direction, {-100, -100, 20}, 1));
+    EXPECT_TRUE(IsShadowColumnInView(scene, direction, {-100, -100, 20}, 18));
+    EXPECT_FALSE(IsShadowColumnInView(scene, direction, {-100, 0, 0}, 1));
+}

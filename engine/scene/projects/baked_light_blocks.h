@@ -1,0 +1,16 @@
+#pragma once
+
+// Baked light: a copy of each world object with numbers of lightmap tiles, and the tiles.
+
+#include "engine/scene/projects/project_loading.h"
+#include "engine/scene/projects/project_writer.h"
+
+// Into project.precalculated, as the objects come later.
+[[nodiscard]] bool ReadWorldPrecalc(ProjectReader& reader);
+[[nodiscard]] bool WriteWorldPrecalc(ProjectWriter& writer);
+
+[[nodiscard]] bool ReadLightmaps(ProjectReader& reader);
+[[nodiscard]] bool WriteLightmaps(ProjectWriter& writer);
+
+// Onto the device, if placement.bakedLight is set.
+void PlaceLightmaps(SceneRecord& scene, Project& project, const ProjectPlacement& placement);

@@ -1,0 +1,3 @@
+#include "engine/scene/projects/load_steps.h"
+
+void FinishLoadedProject(SceneRecord&, const ProjectPlacement&) {}

@@ -1,0 +1,224 @@
+#include "engine/scene/projects/project_loading.h"
+
+#include <algorithm>
+
+#include "engine/scene/object_tables.h"
+#include "engine/scene/projects/baked_light_blocks.h"
+#include "engine/scene/projects/closing_blocks.h"
+#include "engine/scene/projects/keyframe_block.h"
+#include "engine/scene/projects/load_steps.h"
+#include "engine/scene/projects/object_extras_blocks.h"
+#include "engine/scene/projects/opening_blocks.h"
+#include "engine/scene/projects/settings_blocks.h"
+#include "engine/scene/projects/texture_blocks.h"
+#include "engine/scene/scene_lifecycle.h"
+
+namespace {
+
+int EndOfUsedSlots(const SceneTextures& textures) {
+    for (int i = textureSlotCount; i > 0; i--) {
+        if (textures.textureSlots[i - 1].used || textures.bumpSlots[i - 1].used) {
+            return i;
+        }
+    }
+    return 0;
+}
+
+ProjectPlacement PlacementIn(const SceneRecord& scene, const Project& project,
+                             const ProjectLoadOptions& options) {
+    ProjectPlacement placement;
+    placement.options = options;
+    if (options.merge) {
+        placement.worldObjects = WorldObjectCount(scene);
+        placement.addedObjects = AddedObjectCount(scene);
+        placement.textures = options.objectsOnly ? 0 : EndOfUsedSlots(scene);
+        placement.lights = scene.lightCount;
+        placement.vegetals = static_cast<int>(scene.vegetals.size());
+    }
+    placement.bakedLight = !options.merge && HasBakedLight(project);
+    return placement;
+}
+
+// Empty: all of the project fits.
+std::string MissingRoom(const Project& project, const ProjectPlacement& placement) {
+    const SceneRecord& scene = *project.scene;
+    const bool withTextures = !placement.options.objectsOnly;
+    struct Table {
+        int before;
+        int more;
+        int limit;
+        const char* name;
+    };
+    for (const Table& table : {
+             Table{placement.worldObjects, WorldObjectCount(scene), maximumSceneObjects,
+                   "world objects"},
+             Table{placement.addedObjects, AddedObjectCount(scene), maximumSceneObjects,
+                   "added objects"},
+             Table{placement.textures, withTextures ? EndOfUsedSlots(scene) : 0, textureSlotCount,
+                   "textures"},
+             Table{placement.lights, scene.lightCount, maximumSceneLights, "lights"},
+             Table{placement.vegetals, static_cast<int>(scene.vegetals.size()), maximumVegetals,
+                   "plants"},
+         }) {
+        if (table.more > 0 && table.before + table.more > table.limit) {
+            return "The project has " + std::to_string(table.more) + " " + table.name +
+                   ", and there is room for " + std::to_string(table.limit - table.before) + ".";
+        }
+    }
+    return {};
+}
+
+// ---- Numbers
+
+// Numbers beside those of the slots name built-in textures, which all scenes share.
+void ShiftTexture(int16_t& texture, const ProjectPlacement& placement) {
+    if (texture < 0 || texture >= textureSlotCount) {
+        return;
+    }
+    if (placement.options.objectsOnly) {
+        texture = (placement.options.flags & keepTextureNumbers) != 0 ? texture : 0;
+        return;
+    }
+    const int shifted = texture + placement.textures;
+    texture = static_cast<int16_t>(shifted < textureSlotCount ? shifted : noTexture);
+}
+
+void ShiftTextures(Object3D* object, const ProjectPlacement& placement) {
+    for (; object != nullptr; object = object->lod.get()) {
+        for (ObjectFace& face : object->faces) {
+            ShiftTexture(face.nt, placement);
+            ShiftTexture(face.nt2, placement);
+        }
+    }
+}
+
+void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
+    ShiftObjectNumbers(scene, placement.worldObjects, placement.addedObjects);
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            ShiftTextures(object.get(), placement);
+        }
+    }
+    for (const WorldObjectState& state : scene.worldStates) {
+        ShiftTextures(state.precalculated.get(), placement);
+    }
+}
+
+// ---- The scene
+
+// A project without textures of its own uses those of the scene: they are loaded first, from a
+// bank.
+void MakeRoom(SceneRecord& scene, const Project& project, const ProjectLoadOptions& options) {
+    // The device's lights belong to another scene then, and stay.
+    scene.isSecondaryScene |= (options.flags & loadSecondaryScene) != 0;
+    EmptyScene(scene, {.textures = !options.objectsOnly && project.header.texturesVersion != 0});
+    scene.drawMethodStatic = scene.drawMethodDynamic = -1;
+    scene.placementRotation = scene.placementTranslation = {};
+    scene.placementMatrix = {};
+    if ((options.flags & keepSceneColours) == 0) {
+        scene.ambient = {0.3f, 0.3f, 0.3f, 1};
+    }
+}
+
+void PlaceHeader(SceneRecord& scene, const Project& project, const ProjectPlacement& placement) {
+    const ProjectHeader& header = project.header;
+    const unsigned flags = placement.options.flags;
+    if (!placement.options.merge) {
+        scene.header = project.scene->header;
+        scene.shadersMethod.fill(header.shadersMethod);
+        scene.glowTextures = header.fullTexturesForGlow != 0;
+        scene.runFlags = header.runFlags;
+        scene.bumpMode = header.precalcCopyMode;
+        scene.bumpFromTexture = header.viewerOptions & 15;
+        scene.keepTexturePixels = header.viewerOptions >> 4 != 0 ? keepAllPixels : 0;
+    }
+    if ((flags & forceFullShadowMaps) != 0) {
+        scene.shadersMethod.fill(2);
+    }
+    if ((flags & loadReliefMaps) != 0) {
+        scene.bumpMode = 1;
+    }
+    // Options of the program have larger values, which hold for all projects.
+    if (scene.vegetalSunShadows <= 1 && !placement.options.merge) {
+        scene.vegetalSunShadows = header.treeShadows;
+    }
+    scene.isSecondaryScene |= (flags & loadSecondaryScene) != 0;
+}
+
+void PlaceObjects(SceneRecord& scene, SceneRecord& read, const ProjectPlacement& placement) {
+    for (int i = 0; i < WorldObjectCount(read); i++) {
+        const int object = AddWorldObject(scene, std::move(read.worldObjects[i]),
+                                          std::move(read.worldSkeletons[i]));
+        scene.worldStates[object] = std::move(read.worldStates[i]);
+        if (!placement.bakedLight) {
+            scene.worldStates[object].precalculated.reset();
+        }
+    }
+    for (int i = 0; i < AddedObjectCount(read); i++) {
+        const int object = AddAddedObject(scene, std::move(read.addedObjects[i]));
+        scene.addedStates[object] = std::move(read.addedStates[i]);
+    }
+    read.worldObjects.clear();
+    read.addedObjects.clear();
+}
+
+ProjectLoadResult Place(SceneRecord& scene, std::optional<Project> project, std::string error,
+                        const ProjectLoadOptions& options) {
+    ProjectLoadResult result = {.error = std::move(error)};
+    ProjectPlacement placement;
+    if (project && PlaceProject(scene, std::move(*project), options, placement, result.error)) {
+        result.placement = placement;
+    }
+    return result;
+}
+
+} // namespace
+
+ProjectLoadResult LoadProjectFile(SceneRecord& scene, std::string_view path,
+                                  const ProjectLoadOptions& options) {
+    std::string error;
+    std::optional<Project> project = ReadProjectFile(path, ReadOptionsOf(options), error);
+    return Place(scene, std::move(project), std::move(error), options);
+}
+
+ProjectLoadResult LoadProject(SceneRecord& scene, std::vector<uint8_t> bytes,
+                              const ProjectLoadOptions& options) {
+    std::string error;
+    std::optional<Project> project = ReadProject(std::move(bytes), ReadOptionsOf(options), error);
+    return Place(scene, std::move(project), std::move(error), options);
+}
+
+ProjectReadOptions ReadOptionsOf(const ProjectLoadOptions& options) {
+    return {.withTextures = (options.flags & withoutTextures) == 0 && !options.objectsOnly,
+            .stopBehindTextures = (options.flags & stopLoadBehindTextures) != 0,
+            .progress = options.progress,
+            .control = options.control};
+}
+
+bool PlaceProject(SceneRecord& scene, Project project, const ProjectLoadOptions& options,
+                  ProjectPlacement& placement, std::string& error) {
+    placement = PlacementIn(scene, project, options);
+    error = MissingRoom(project, placement);
+    if (!error.empty()) {
+        return false;
+    }
+    ShiftNumbers(*project.scene, placement);
+    if (!options.merge) {
+        MakeRoom(scene, project, options);
+    }
+    PlaceHeader(scene, project, placement);
+    PlaceTexts(scene, project, placement);
+    PlaceSettings(scene, project, placement);
+    PlaceView(scene, project, placement);
+    PlaceVegetals(scene, project, placement);
+    // The keyframes of both scenes belong to the objects that each has before it.
+    PlaceKeyframes(scene, project, placement);
+    PlaceObjects(scene, *project.scene, placement);
+    PlaceLinks(scene, project, placement);
+    PlaceLights(scene, project, placement);
+    PlaceTextures(scene, project, placement);
+    PlaceLightmaps(scene, project, placement);
+    PlacePackedFiles(scene, project, placement);
+    FinishLoadedProject(scene, placement);
+    return true;
+}

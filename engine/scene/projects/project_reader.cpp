@@ -1,0 +1,264 @@
+#include "engine/scene/projects/project_reader.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/scene/projects/added_object_block.h"
+#include "engine/scene/projects/baked_light_blocks.h"
+#include "engine/scene/projects/closing_blocks.h"
+#include "engine/scene/projects/keyframe_block.h"
+#include "engine/scene/projects/object_extras_blocks.h"
+#include "engine/scene/projects/opening_blocks.h"
+#include "engine/scene/projects/settings_blocks.h"
+#include "engine/scene/projects/texture_blocks.h"
+#include "engine/scene/projects/world_object_block.h"
+#include "platform/basics/utf8.h"
+#include "platform/files/files.h"
+
+namespace {
+
+struct BlockReader {
+    const char* name; // for refusals
+    bool (*read)(ProjectReader& reader);
+    const char* progressText = nullptr; // null: it takes no time
+    float progress = 0;
+};
+
+bool GiveWorldObjectsTheirData(ProjectReader& reader);
+
+constexpr BlockReader summaryBlocks[] = {
+    {"description", ReadDescription},
+    {"thumbnail", ReadThumbnail},
+};
+constexpr BlockReader objectBlocks[] = {
+    {"scripts", ReadScripts},
+    {"smoothing table", ReadSmoothing},
+    {"links", ReadLinks},
+    {"keyframes", ReadKeyframes, "keyframes...", 0},
+    {"settings", ReadSettings},
+    {"view", ReadView},
+    {"plants", ReadVegetals, "vegetals...", 0.05f},
+    {"baked light", ReadWorldPrecalc, "world precalc...", 0.1f},
+    {"lightmaps", ReadLightmaps, "lightmaps...", 0.15f},
+    {"world objects", ReadWorldObjects, "world objects...", 0.2f},
+    {"world objects", GiveWorldObjectsTheirData},
+    {"added objects", ReadAddedObjects, "objects added...", 0.25f},
+    {"tag table", ReadTagTable},
+    {"lights", ReadLights, "misc stuffs...", 0.3f},
+    {"skeletons", ReadSkeletons},
+    {"bones", ReadBoneLists},
+    {"vertex keys", ReadVertexKeys},
+    {"levels of detail", ReadLodObjects},
+    {"vertex bones", ReadBoneWeights},
+    {"textures", ReadTextures, "textures...", 0.35f},
+    {"bump maps", ReadBumpMaps, "bump maps...", 0.5f},
+    {"journal", ReadLegacyBuffer, "...", 0.65f},
+};
+constexpr BlockReader closingBlocks[] = {
+    {"packed files", ReadPackedFiles},
+    {"colours", ReadColourTail},
+};
+
+bool ReadBlocks(ProjectReader& reader, std::span<const BlockReader> blocks) {
+    for (const BlockReader& block : blocks) {
+        if (IsCancelled(reader.options.control)) {
+            return RefuseProject(reader, "Loading was stopped.");
+        }
+        if (block.progressText != nullptr && reader.options.progress) {
+            reader.options.progress(block.progressText, block.progress);
+        }
+        const size_t start = reader.file.position;
+        if (!block.read(reader) || reader.file.failed) {
+            return RefuseProject(reader, "The project is damaged: its " + std::string(block.name) +
+                                             ", from byte " + std::to_string(start) +
+                                             " on, can't be read.");
+        }
+    }
+    return true;
+}
+
+bool GiveWorldObjectsTheirData(ProjectReader& reader) {
+    Project& project = reader.project;
+    std::vector<WorldObjectState>& states = project.scene->worldStates;
+    for (size_t i = 0; i < states.size(); i++) {
+        states[i].smoothing = i < project.smoothing.size() ? project.smoothing[i] : 0;
+        if (i < project.precalculated.size()) {
+            states[i].precalculated = std::move(project.precalculated[i]);
+        }
+    }
+    project.smoothing.clear();
+    project.precalculated.clear();
+    return true;
+}
+
+bool ReadHeader(ProjectReader& reader) {
+    std::array<uint8_t, projectHeaderSize> bytes = {};
+    ReadBytes(reader.file, bytes);
+    std::string error;
+    if (!ReadProjectHeader(reader.project.header, bytes, error)) {
+        return RefuseProject(reader, error);
+    }
+    reader.project.scene->header = bytes;
+    return true;
+}
+
+std::optional<Project> TakeProject(ProjectReader& reader, bool complete, std::string& error) {
+    if (!complete) {
+        error = reader.error;
+        return std::nullopt;
+    }
+    return std::move(reader.project);
+}
+
+// Where the next stored block begins in the file, and its size with its two lengths. The size may
+// be wrong until the block was unpacked.
+struct BlockPlace {
+    size_t position = 0, size = 0;
+};
+
+std::optional<BlockPlace> StepOverBlock(ProjectReader& reader) {
+    MemoryReadStream& file = reader.file;
+    const size_t position = file.position;
+    const auto packedLength = static_cast<uint32_t>(ReadInt32(file));
+    const auto size = static_cast<uint32_t>(ReadInt32(file));
+    const size_t length = reader.project.header.rawStoredBlocks != 0 ? size : packedLength;
+    if (file.failed || length > BytesLeft(file)) {
+        return std::nullopt;
+    }
+    file.position += length;
+    return BlockPlace{position, file.position - position};
+}
+
+bool Unpack(const ProjectReader& reader, const BlockPlace& place, MemoryReadStream& block) {
+    block.compressedFlag = reader.project.header.rawStoredBlocks == 0;
+    return MemoryReadStreamFromBlock(
+               block, std::span(reader.file.data).subspan(place.position, place.size)) != 0;
+}
+
+struct ItemBlock {
+    int item = 0;
+    BlockPlace place;
+};
+
+bool ReadInParallel(ProjectReader& reader, std::span<const ItemBlock> blocks,
+                    std::string_view ofWhat, const ReadItem& read) {
+    std::vector<uint8_t> sound(blocks.size());
+    ParallelFor(static_cast<int>(blocks.size()), 1, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            MemoryReadStream block;
+            sound[i] = Unpack(reader, blocks[i].place, block) && read(blocks[i].item, block) &&
+                       !block.failed;
+        }
+    });
+    const auto damaged = std::ranges::find(sound, 0);
+    return damaged == sound.end() ||
+           RefuseProject(reader, "The project is damaged: number " +
+                                     std::to_string(blocks[damaged - sound.begin()].item) +
+                                     " of its " + std::string(ofWhat) + " can't be read.");
+}
+
+} // namespace
+
+std::optional<Project> ReadProjectFile(std::string_view path, const ProjectReadOptions& options,
+                                       std::string& error) {
+    std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(path);
+    if (!bytes) {
+        error = "The file " + std::string(path) + " can't be read.";
+        return std::nullopt;
+    }
+    return ReadProject(std::move(*bytes), options, error);
+}
+
+std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectReadOptions& options,
+                                   std::string& error) {
+    ProjectReader reader;
+    reader.file.data = std::move(bytes);
+    reader.options = options;
+    const bool complete = ReadHeader(reader) && ReadBlocks(reader, summaryBlocks) &&
+                          ReadBlocks(reader, objectBlocks) &&
+                          (options.stopBehindTextures || ReadBlocks(reader, closingBlocks));
+    return TakeProject(reader, complete, error);
+}
+
+std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error) {
+    // Thumbnails are small pictures.
+    constexpr uint64_t summarySize = 4 << 20;
+    ProjectReader reader;
+    std::optional<ByteSource> source = OpenFileSource(path);
+    if (!source || !MemoryReadStreamLoadFile(reader.file, *source,
+                                             std::min(BytesLeft(*source), summarySize))) {
+        error = "The file " + std::string(path) + " can't be read.";
+        return std::nullopt;
+    }
+    return TakeProject(reader, ReadHeader(reader) && ReadBlocks(reader, summaryBlocks), error);
+}
+
+bool RefuseProject(ProjectReader& reader, std::string reason) {
+    if (reader.error.empty()) {
+        reader.error = std::move(reason);
+    }
+    return false;
+}
+
+bool CheckStoredCount(ProjectReader& reader, const MemoryReadStream& stream, int64_t count,
+                      size_t bytesEach, int64_t limit, std::string_view ofWhat) {
+    if (!stream.failed && count >= 0 && count <= limit &&
+        static_cast<uint64_t>(count) <= BytesLeft(stream) / std::max<size_t>(bytesEach, 1)) {
+        return true;
+    }
+    return RefuseProject(
+        reader, "The project is damaged: " + std::to_string(count) + " " + std::string(ofWhat) +
+                    " are announced, and there is room for " + std::to_string(limit) + ".");
+}
+
+bool ReadStoredBlock(ProjectReader& reader, MemoryReadStream& block) {
+    const std::optional<BlockPlace> place = StepOverBlock(reader);
+    return place && Unpack(reader, *place, block);
+}
+
+bool ReadItemBlocks(ProjectReader& reader, int count, std::string_view ofWhat,
+                    const ReadItem& read) {
+    constexpr size_t lengthsSize = 8;
+    if (!CheckStoredCount(reader, reader.file, count, lengthsSize, count, ofWhat)) {
+        return false;
+    }
+    std::vector<ItemBlock> blocks(count);
+    for (int i = 0; i < count; i++) {
+        const std::optional<BlockPlace> place = StepOverBlock(reader);
+        if (!place) {
+            return false;
+        }
+        blocks[i] = {i, *place};
+    }
+    return ReadInParallel(reader, blocks, ofWhat, read);
+}
+
+bool ReadNumberedBlocks(ProjectReader& reader, int itemCount, std::string_view ofWhat,
+                        const ReadItem& read) {
+    std::vector<std::optional<BlockPlace>> places(itemCount);
+    for (int item = ReadInt32(reader.file); item >= 0; item = ReadInt32(reader.file)) {
+        const std::optional<BlockPlace> place = StepOverBlock(reader);
+        if (!place) {
+            return false;
+        }
+        if (item < itemCount) {
+            places[item] = place;
+        }
+    }
+    std::vector<ItemBlock> blocks;
+    for (int item = 0; item < itemCount; item++) {
+        if (places[item]) {
+            blocks.push_back({item, *places[item]});
+        }
+    }
+    return !reader.file.failed && ReadInParallel(reader, blocks, ofWhat, read);
+}
+
+std::string ReadFixedText(MemoryReadStream& stream, size_t size) {
+    const std::vector<uint8_t> bytes = ReadBytesAlloc(stream, size);
+    return ToProjectText({bytes.begin(), std::ranges::find(bytes, uint8_t{0})});
+}
+
+std::string ToProjectText(std::string text) {
+    return IsUtf8(text) ? std::move(text) : Utf8FromWindows1252(text);
+}

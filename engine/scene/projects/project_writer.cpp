@@ -1,0 +1,381 @@
+#include "engine/scene/projects/project_writer.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/animation/skeleton_storage.h"
+#include "engine/render/render_device.h"
+#include "engine/scene/projects/added_object_block.h"
+#include "engine/scene/projects/baked_light_blocks.h"
+#include "engine/scene/projects/closing_blocks.h"
+#include "engine/scene/projects/keyframe_block.h"
+#include "engine/scene/projects/object_extras_blocks.h"
+#include "engine/scene/projects/opening_blocks.h"
+#include "engine/scene/projects/settings_blocks.h"
+#include "engine/scene/projects/texture_blocks.h"
+#include "engine/scene/projects/world_object_block.h"
+#include "platform/basics/hash.h"
+#include "platform/files/path_names.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+struct BlockWriter {
+    const char* name; // for failures
+    bool (*write)(ProjectWriter& writer);
+    float progress = 0; // behind it; 0: none is told
+};
+
+constexpr BlockWriter blocks[] = {
+    {"description", WriteDescription},
+    {"thumbnail", WriteThumbnail},
+    {"scripts", WriteScripts},
+    {"smoothing table", WriteSmoothing},
+    {"links", WriteLinks},
+    {"keyframes", WriteKeyframes},
+    {"settings", WriteSettings, 0.1f},
+    {"view", WriteView},
+    {"plants", WriteVegetals, 0.2f},
+    {"baked light", WriteWorldPrecalc, 0.3f},
+    {"lightmaps", WriteLightmaps, 0.4f},
+    {"world objects", WriteWorldObjects, 0.5f},
+    {"added objects", WriteAddedObjects, 0.6f},
+    {"tag table", WriteTagTable},
+    {"lights", WriteLights},
+    {"skeletons", WriteSkeletons},
+    {"bones", WriteBoneLists},
+    {"vertex keys", WriteVertexKeys},
+    {"levels of detail", WriteLodObjects},
+    {"vertex bones", WriteBoneWeights, 0.7f},
+    {"textures", WriteTextures, 0.85f},
+    {"bump maps", WriteBumpMaps},
+    {"packed files", WritePackedFiles},
+    {"colours", WriteColourTail},
+};
+
+constexpr std::string_view firstBannerLines = "File OVQ (c) 2023 G.U,X.\r\nversion 6.1\r\n";
+
+void ReportSaving(const ProjectSaveOptions& options, float progress) {
+    if (options.progress && progress > 0) {
+        options.progress(progress);
+    }
+}
+
+bool WriteBlocks(ProjectWriter& writer) {
+    WriteBytes(writer.file, WriteProjectHeader(writer.header));
+    for (const BlockWriter& block : blocks) {
+        if (!block.write(writer)) {
+            return FailSaving(writer,
+                              "The project's " + std::string(block.name) + " can't be stored.");
+        }
+        FlushToDisk(writer);
+        if (writer.target != nullptr && writer.target->Failed()) {
+            return FailSaving(writer, "The disk is full or can't be written to.");
+        }
+        ReportSaving(writer.options, block.progress);
+    }
+    return true;
+}
+
+// Projects of the same name from different folders have a copy each.
+void KeepOldFile(std::string_view path, const std::string& folder) {
+    if (folder.empty() || !FileExists(path)) {
+        return;
+    }
+    const std::string oldFolder = FolderOfPath(path);
+    const uint64_t hash =
+        HashBytes({reinterpret_cast<const uint8_t*>(oldFolder.data()), oldFolder.size()});
+    // Without room for a copy, the project can still be saved.
+    static_cast<void>(MakeFolder(folder) &&
+                      CopyFileTo(path, JoinPath(folder, std::to_string(hash % 1000000) + "_" +
+                                                            FileNameOfPath(path))));
+}
+
+bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_view path,
+          const ProjectSaveOptions& options, std::string& error) {
+    if (!PrepareTexturesForSaving(scene, options, error)) {
+        return false;
+    }
+    FileWriter target(path);
+    ProjectWriter writer = {.scene = scene,
+                            .lightmaps = lightmaps,
+                            .options = options,
+                            .header = MakeProjectHeader(scene, options),
+                            .target = &target};
+    if (!WriteBlocks(writer)) {
+        error = writer.error;
+        return false;
+    }
+    KeepOldFile(path, options.backupFolder);
+    if (!target.Commit()) {
+        error = "The file " + std::string(path) + " can't be written.";
+        return false;
+    }
+    scene.header = WriteProjectHeader(writer.header);
+    ReportSaving(options, savingDone);
+    return true;
+}
+
+std::vector<uint8_t> RgbOf(std::span<const uint8_t> rgba) {
+    std::vector<uint8_t> rgb;
+    rgb.reserve(rgba.size() / 4 * 3);
+    for (size_t i = 0; i + 3 < rgba.size(); i += 4) {
+        rgb.insert(rgb.end(), rgba.begin() + i, rgba.begin() + i + 3);
+    }
+    return rgb;
+}
+
+ProjectLightmaps LightmapsOf(const SceneRecord& scene, const ProjectSaveOptions& options) {
+    ProjectLightmaps lightmaps;
+    if (scene.device != nullptr && options.bakedLight && options.lightmaps) {
+        const LightmapAtlas& atlas = scene.device->lightmapAtlas;
+        lightmaps.tileSize = atlas.blockSize;
+        for (const LightmapTile& tile : atlas.tiles) {
+            lightmaps.tiles.push_back({tile.cells, RgbOf(tile.pixels)});
+        }
+    }
+    return lightmaps;
+}
+
+bool HasScripts(const SceneProject& scene) {
+    return std::ranges::any_of(scene.scripts, [](const auto& text) { return !text.empty(); }) ||
+           std::ranges::any_of(scene.scriptParameters, [](int value) { return value != 0; });
+}
+
+bool HasTagsOrPlaces(const SceneObjects& scene) {
+    return std::ranges::any_of(scene.addedObjects,
+                               [](const auto& object) { return !object->objectText.empty(); }) ||
+           std::ranges::any_of(scene.addedStates, [](const AddedObjectState& state) {
+               return std::ranges::any_of(state.transformSlots,
+                                          [](const auto& slot) { return slot.has_value(); });
+           });
+}
+
+// What the header tells of the objects' extras.
+void FillExtras(ProjectHeader& header, const SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Skeleton* skeleton = SkeletonToStore(scene, i);
+        const Skeleton* bones = scene.worldStates[i].boneList.get();
+        header.skeletonsVersion = skeleton != nullptr ? 9 : header.skeletonsVersion;
+        header.boneLinksVersion |= bones != nullptr && !bones->bones.empty();
+        header.vertexKeysPresent |= !scene.worldObjects[i]->keys.empty();
+    }
+    header.extrasVersion = header.skeletonsVersion != 0 || header.boneLinksVersion != 0 ? 2 : 0;
+}
+
+int CountParents(std::span<const ObjectLink> links) {
+    std::set<int> parents;
+    for (const ObjectLink& link : links) {
+        parents.insert(link.parent);
+    }
+    return static_cast<int>(parents.size());
+}
+
+void PackBlock(const ProjectWriter& writer, MemoryWriteStream& block) {
+    block.compressFlag = writer.header.rawStoredBlocks == 0;
+    if (writer.options.smaller) {
+        MemoryWriteStreamCompressDefault(block);
+    } else {
+        MemoryWriteStreamCompress(block);
+    }
+}
+
+// Blocks of items, with or without their numbers.
+bool WriteInParallel(ProjectWriter& writer, std::span<const int> items, bool numbered,
+                     const WriteItem& write) {
+    std::vector<MemoryWriteStream> packed(items.size());
+    std::vector<uint8_t> written(items.size());
+    ParallelFor(static_cast<int>(items.size()), 1, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            written[i] = write(items[i], packed[i]);
+            PackBlock(writer, packed[i]);
+        }
+    });
+    for (size_t i = 0; i < items.size(); i++) {
+        if (numbered) {
+            WriteInt32(writer.file, items[i]);
+        }
+        if (!written[i] || !AppendStoredBlock(writer.file.bytes, packed[i])) {
+            return FailSaving(writer, "Object " + std::to_string(items[i]) +
+                                          " can't be stored: it is too large or damaged.");
+        }
+        packed[i] = {};
+    }
+    return true;
+}
+
+} // namespace
+
+bool SaveProjectFile(SceneRecord& scene, std::string_view path, const ProjectSaveOptions& options,
+                     std::string& error) {
+    return Save(scene, LightmapsOf(scene, options), path, options, error);
+}
+
+bool SaveProjectFile(Project& project, std::string_view path, const ProjectSaveOptions& options,
+                     std::string& error) {
+    return Save(*project.scene, project.lightmaps, path, options, error);
+}
+
+std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
+    std::vector<std::string> problems;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Skeleton* skeleton = SkeletonToStore(scene, i);
+        const std::string problem =
+            skeleton != nullptr ? SkeletonStorageProblem(*skeleton) : std::string();
+        if (!problem.empty()) {
+            problems.push_back("World object " + std::to_string(i) + ": " + problem);
+        }
+    }
+    std::vector<ObjectLink> links(scene.worldLinks.begin(), scene.worldLinks.end());
+    const int parents = CountParents(links) + CountParents(scene.addedLinks);
+    if (parents > maximumLinkParents) {
+        problems.push_back("Other objects follow " + std::to_string(parents) +
+                           " objects; a project has room for " +
+                           std::to_string(maximumLinkParents) + ".");
+    }
+    return problems;
+}
+
+ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptions& options) {
+    const auto used = [](const SceneTextureSlot& slot) { return slot.used; };
+    const bool bank = options.textureBank;
+    ProjectHeader header;
+    header.banner = std::string(firstBannerLines) + (options.quantised16   ? "PACK!\r\n"
+                                                     : options.quantised32 ? "PACK32!\r\n"
+                                                                           : "");
+    header.descriptionPresent = !scene.description.empty();
+    header.thumbnailPresent = !scene.thumbnailPng.empty();
+    header.scriptsVersion = HasScripts(scene) ? 5 : 0;
+    header.smoothingVersion = options.smoothing ? 2 : 0;
+    header.linksVersion = 2;
+    header.keyframesVersion = options.keyframes && HasKeys(scene.keyframeTrack) ? 8 : 0;
+    header.settingsVersion = scene.projectVersion4 ? 4 : 3;
+    header.viewVersion = 3;
+    header.miscVersion = 3;
+    header.packedFilesVersion = scene.packedFiles.empty() ? 0 : 2;
+    header.lodObjectsPresent =
+        std::ranges::any_of(scene.addedObjects, [](const auto& o) { return o->lod != nullptr; });
+    if (!bank) {
+        header.contentsWritten = 1;
+        header.worldObjectsVersion = options.olderObjectForms ? 2 : 3;
+        header.addedObjectsVersion = options.olderObjectForms ? 1 : 2;
+        header.lightsVersion = 5;
+        header.vegetalsVersion = scene.vegetals.empty() ? 0 : 3;
+        FillExtras(header, scene);
+    } else {
+        header.lodObjectsPresent = 0;
+    }
+    const bool quantised = options.quantised16 || options.quantised32;
+    const bool baked = std::ranges::any_of(scene.worldStates, [](const WorldObjectState& state) {
+        return state.precalculated != nullptr || state.precalculatedBump != nullptr;
+    });
+    if (!bank && options.bakedLight && baked) {
+        header.worldPrecalcVersion = 3;
+        header.lightmapsVersion = !options.lightmaps                     ? 0
+                                  : quantised || options.packedLightmaps ? 3
+                                                                         : 5;
+    }
+
+    header.rawStoredBlocks = options.unpackedBlocks;
+    header.packMode = options.quantised32 ? 4 : options.quantised16 ? 3 : 0;
+    header.streamMode = 2;
+    header.extraCodePresent = std::ranges::any_of(
+        scene.worldObjects, [](const auto& object) { return object->booleanValue > 0; });
+    header.reflectionsPresent = 1;
+    header.tagTextsPresent = HasTagsOrPlaces(scene);
+    header.secondaryStatusPresent = 1;
+    header.environmentFacesVersion = 2;
+    header.rgbLightmaps = 1;
+
+    if (!options.objectsOnly) {
+        header.texturesVersion = std::ranges::any_of(scene.textureSlots, used) ? 2 : 0;
+        header.bumpMapsVersion = std::ranges::any_of(scene.bumpSlots, used) ? 2 : 0;
+    }
+    header.rawTextures = options.rawTextures;
+    header.jpeg2000Textures = options.jpeg2000;
+    for (const SceneTextureSlot& slot : scene.textureSlots) {
+        if (slot.used && slot.encodedData.empty()) {
+            header.jpeg2000Textures = 1;
+            header.rawTextures |= slot.jp2Data.empty();
+        }
+    }
+    if (header.rawTextures != 0 && !options.rawTextures) {
+        header.jpeg2000Textures = 0;
+    }
+
+    header.precalcCopyMode = scene.bumpMode;
+    header.treeShadows = scene.vegetalSunShadows;
+    header.highPrecision = scene.precisionMode;
+    header.runFlags = scene.runFlags;
+    header.fullTexturesForGlow = scene.glowTextures;
+    header.shadersMethod = scene.shadersMethod[0];
+    header.viewerOptions =
+        (scene.bumpFromTexture & 15) | (scene.keepTexturePixels != 0 ? 1 << 4 : 0);
+    ProjectHeader old;
+    std::string ignored;
+    if (ReadProjectHeader(old, scene.header, ignored)) {
+        header.reserved = old.reserved;
+    }
+    return header;
+}
+
+bool FailSaving(ProjectWriter& writer, std::string reason) {
+    if (writer.error.empty()) {
+        writer.error = std::move(reason);
+    }
+    return false;
+}
+
+void FlushToDisk(ProjectWriter& writer) {
+    if (writer.target != nullptr) {
+        writer.target->Write(writer.file.bytes.data(), writer.file.bytes.size());
+        writer.file.bytes.clear();
+    }
+}
+
+bool WriteStoredBlock(ProjectWriter& writer, MemoryWriteStream& block) {
+    PackBlock(writer, block);
+    return AppendStoredBlock(writer.file.bytes, block);
+}
+
+bool WriteItemBlocks(ProjectWriter& writer, int count, const WriteItem& write) {
+    std::vector<int> items(count);
+    for (int i = 0; i < count; i++) {
+        items[i] = i;
+    }
+    return WriteInParallel(writer, items, false, write);
+}
+
+bool WriteNumberedBlocks(ProjectWriter& writer, std::span<const int> items,
+                         const WriteItem& write) {
+    const bool written = WriteInParallel(writer, items, true, write);
+    WriteInt32(writer.file, -1);
+    return written;
+}
+
+void WriteFixedText(MemoryWriteStream& stream, std::string_view text, size_t size) {
+    text = text.substr(0, text.find('\0'));
+    size_t length = std::min(text.size(), size - 1);
+    // The bytes of a character behind its first one begin with the bits 10.
+    while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) {
+        length--;
+    }
+    stream.bytes.insert(stream.bytes.end(), text.begin(), text.begin() + length);
+    stream.bytes.resize(stream.bytes.size() + size - length);
+}
+
+ObjectPlace PlaceToStore(const SceneRecord& scene, int worldObject) {
+    const WorldObjectState& state = scene.worldStates[worldObject];
+    if (state.start != nullptr && state.start->skeleton != nullptr) {
+        return {state.start->position, state.start->rotation};
+    }
+    return PlaceOf(*scene.worldObjects[worldObject]);
+}
+
+const Skeleton* SkeletonToStore(const SceneRecord& scene, int worldObject) {
+    const WorldObjectState& state = scene.worldStates[worldObject];
+    if (state.start != nullptr && state.start->skeleton != nullptr) {
+        return state.start->skeleton.get();
+    }
+    return scene.worldSkeletons[worldObject].get();
+}

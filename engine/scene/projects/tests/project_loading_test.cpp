@@ -1,0 +1,81 @@
+#include "engine/scene/projects/project_loading.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/scene/tests/scene_fixture.h"
+
+namespace {
+
+// Three world objects and two added ones, which use textures 0 and 7 and an inner one.
+void FillScene(SceneRecord& scene) {
+    AddNumberedObjects(scene, 3, 2);
+    Object3D& object = *scene.addedObjects[1];
+    object.faces.resize(3);
+    object.faces[1].nt = 7;
+    object.faces[2].nt = noTexture;
+    object.impostorIndex = 0;
+    object.worldIndex = 2;
+    for (const int slot : {0, 7}) {
+        scene.textureSlots[slot].used = true;
+    }
+}
+
+Project MakeProject() {
+    Project project;
+    project.header.texturesVersion = 2;
+    FillScene(*project.scene);
+    return project;
+}
+
+} // namespace
+
+TEST(ProjectLoading, MergesAddToAllNumbers) {
+    SceneRecord scene;
+    FillScene(scene);
+    ProjectPlacement placement;
+    std::string error;
+    ASSERT_TRUE(PlaceProject(scene, MakeProject(), {.merge = true}, placement, error)) << error;
+    EXPECT_EQ(WorldObjectCount(scene), 6);
+    EXPECT_EQ(AddedObjectCount(scene), 4);
+    EXPECT_EQ(placement.textures, 8);
+    EXPECT_EQ(scene.addedObjects[1]->impostorIndex, 0);
+    const Object3D& merged = *scene.addedObjects[3];
+    EXPECT_EQ(merged.impostorIndex, 2);
+    EXPECT_EQ(merged.worldIndex, 5);
+    EXPECT_EQ(merged.faces[0].nt, 8);
+    EXPECT_EQ(merged.faces[1].nt, 15);
+    EXPECT_EQ(merged.faces[2].nt, noTexture);
+}
+
+TEST(ProjectLoading, PlainLoadsReplaceTheScene) {
+    SceneRecord scene;
+    FillScene(scene);
+    AddNumberedObjects(scene, 4, 4);
+    ProjectPlacement placement;
+    std::string error;
+    ASSERT_TRUE(PlaceProject(scene, MakeProject(), {}, placement, error)) << error;
+    EXPECT_EQ(WorldObjectCount(scene), 3);
+    EXPECT_EQ(scene.addedObjects[1]->faces[1].nt, 7);
+
+    // Objects alone use the first texture of the scene, or those with their numbers.
+    for (const auto& [flags, texture] : {std::pair{0u, 0}, {unsigned{keepTextureNumbers}, 7}}) {
+        ASSERT_TRUE(PlaceProject(scene, MakeProject(), {.flags = flags, .objectsOnly = true},
+                                 placement, error));
+        EXPECT_EQ(AddedObjectCount(scene), 2);
+        EXPECT_EQ(scene.addedObjects[1]->faces[1].nt, texture);
+    }
+}
+
+TEST(ProjectLoading, RefusedProjectsChangeNothing) {
+    SceneRecord scene;
+    FillScene(scene);
+    scene.textureSlots[440].used = true;
+    ProjectPlacement placement;
+    std::string error;
+    EXPECT_FALSE(PlaceProject(scene, MakeProject(), {.merge = true}, placement, error));
+    EXPECT_EQ(error, "The project has 8 textures, and there is room for 7.");
+    const ProjectLoadResult result = LoadProject(scene, {1, 2, 3}, {});
+    EXPECT_FALSE(result.placement);
+    EXPECT_FALSE(result.error.empty());
+    EXPECT_EQ(WorldObjectCount(scene), 3);
+}

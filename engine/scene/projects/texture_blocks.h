@@ -1,0 +1,24 @@
+#pragma once
+
+// Textures and bump maps, as they are encoded in their slots.
+
+#include "engine/scene/projects/project_loading.h"
+#include "engine/scene/projects/project_writer.h"
+
+[[nodiscard]] bool ReadTextures(ProjectReader& reader);
+[[nodiscard]] bool WriteTextures(ProjectWriter& writer);
+
+[[nodiscard]] bool ReadBumpMaps(ProjectReader& reader);
+[[nodiscard]] bool WriteBumpMaps(ProjectWriter& writer);
+
+// Behind placement.textures, or nothing if only objects are loaded. They are decoded later.
+void PlaceTextures(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
+
+// Before the header is made: all pictures that are being decoded or encoded are there, each texture
+// has a bump map and its mean colour, and a stored copy or pixels. False: the error names a texture
+// that has neither.
+[[nodiscard]] bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& options,
+                                            std::string& error);
+
+// What the object's text says about the textures of its faces: whether they are shown by previews.
+void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object);

@@ -1,0 +1,69 @@
+#include "engine/scene/scene_picking.h"
+
+#include "engine/mesh/primitives.h"
+#include "engine/mesh/ray_tests.h"
+#include "engine/mesh/transforms.h"
+#include "engine/render/device_matrices.h"
+#include "engine/scene/skinned_vertices.h"
+
+namespace {
+
+constexpr float rayLength = 1000;    // times the distance of the point that the view shows
+constexpr float beforeHit = 0.9999f; // where a nearer one is looked for, as a fraction of the way
+
+Vec3 RayEnd(const SceneRecord& scene, float x, float y, const Vec3& eye) {
+    const Vec3 seen =
+        scene.viewportWidth > 0
+            ? UnprojectViewportPoint(*scene.device, x, y, scene.viewportWidth, scene.viewportHeight)
+            : UnprojectScreenPoint(*scene.device, x, y);
+    return eye + (seen - eye) * rayLength;
+}
+
+} // namespace
+
+std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, Object3D& object, float x, float y,
+                                    const Vec3& eye) {
+    std::optional<Vec3> nearest;
+    if (scene.device == nullptr) {
+        return nearest;
+    }
+    Vec3 end = RayEnd(scene, x, y, eye);
+    while (RayHitsObject(object, eye, end, eye)) { // by the number of the face, not the distance
+        nearest = object.hit.point;
+        end = eye + (object.hit.point - eye) * beforeHit;
+    }
+    return nearest;
+}
+
+bool IsBoxUnderCursor(const SceneRecord& scene, const Vec3& centre, float sizeX, float sizeY,
+                      float sizeZ, float x, float y, const Vec3& eye) {
+    Object3D box;
+    CreateBoxMeshShared(box, sizeX, sizeY, sizeZ);
+    box.x = centre.x;
+    box.y = centre.y;
+    box.z = centre.z;
+    TransformObjectVertices(box);
+    return PickObjectPoint(scene, box, x, y, eye).has_value();
+}
+
+int PickBoneMarker(SceneRecord& scene, Skeleton& skeleton, const Mat4& matrix, float x, float y,
+                   const Vec3& eye, float scale) {
+    BuildBoneMarkers(scene, skeleton, skeleton.root);
+    if (scene.device == nullptr) {
+        return -1;
+    }
+    const Vec3 end = RayEnd(scene, x, y, eye);
+    const float size = scale * scene.boneMarkerSize;
+    Object3D box;
+    CreateBoxMeshShared(box, size, size, size);
+    for (const BoneMarker& marker : scene.boneMarkers) {
+        Mat4 placement;
+        Mat4TranslateVec(placement, marker.start);
+        Mat4PostMultiply(placement, matrix);
+        TransformObjectByMatrices(box, placement, placement);
+        if (RayHitsObject(box, eye, end, eye)) {
+            return marker.bone;
+        }
+    }
+    return -1;
+}

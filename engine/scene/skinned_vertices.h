@@ -1,0 +1,33 @@
+#pragma once
+
+// Meshes and the bones that move them: binding vertices, the shapes of bones for physics, and the
+// markers by which the editor shows bones.
+
+#include "engine/scene/scene_record.h"
+
+// Binds every vertex to the three bones whose pivots are nearest, with the weights 0.6, 0.3 and
+// 0.1. With fewer bones, the nearest one takes the others' weights; without any nothing changes.
+void BindVerticesToNearestBones(Object3D& object, const Skeleton& skeleton);
+
+// Gives every bone the shape of the vertices that follow it, in the skeleton's current pose: see
+// Bone. worldMatrix puts the skeleton into the world; scale widens bones with a single child.
+void FitBoneShapesToVertices(Skeleton& skeleton, const Mat4& worldMatrix, Object3D& object,
+                             float scale);
+
+struct BoneProjection {
+    Vec3 foot;             // of the perpendicular from the point on the line
+    bool isWithin = false; // it lies on the way from a to b, which doesn't count itself
+};
+BoneProjection ProjectPointOnBoneSegment(const Vec3& a, const Vec3& b, const Vec3& point);
+
+struct BoneMarkerOptions {
+    bool fromPose = false; // in the pose of presetMatrices; else as ComputeRestPose leaves them
+    bool tips = false;     // another point at each end of the tree
+};
+
+// Fills boneMarkers with this bone and all below it, and leaves their pose in the skeleton's
+// matrices.
+void BuildBoneMarkers(SceneEditing& scene, Skeleton& skeleton, int bone,
+                      const BoneMarkerOptions& options = {});
+// Shows the joints of the skeleton at rest as spheres, and leaves their markers in the scene.
+void DrawBoneMarkers(SceneRecord& scene, Skeleton& skeleton, const Mat4& matrix);

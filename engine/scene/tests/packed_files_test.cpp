@@ -1,0 +1,34 @@
+#include "engine/scene/packed_files.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/files/files.h"
+
+TEST(PackedFiles, FoundByName) {
+    SceneProject scene;
+    scene.packedFiles = {{"textures/a.png", {}}, {"x\\b.png", {}}, {"c.png", {}}, {"x/c.png", {}}};
+    const PackedFile* files = scene.packedFiles.data();
+    EXPECT_EQ(FindPackedFile(scene, "a.png"), &files[0]);
+    EXPECT_EQ(FindPackedFile(scene, "b.png"), &files[1]);
+    EXPECT_EQ(FindPackedFile(scene, "C:\\games\\b.png"), &files[1]);
+    EXPECT_EQ(FindPackedFile(scene, "c.png"), &files[2]);
+    EXPECT_EQ(FindPackedFile(scene, "x/c.png"), &files[3]);
+    EXPECT_EQ(FindPackedFile(scene, "A.png"), nullptr);
+}
+
+// Whoever opens a project of others must not send off his own files with it.
+TEST(PackedFiles, OnlyThoseOfTheProject) {
+    const std::string folder = testing::TempDir() + "packed_files_test";
+    ASSERT_TRUE(MakeFolder(folder + "/project/tex"));
+    ASSERT_TRUE(SaveTextFile(folder + "/secret.txt", "secret"));
+    ASSERT_TRUE(SaveTextFile(folder + "/project/tex/a.png", "abc"));
+    const std::string script = "load(\"tex/a.png\"); load(\"../secret.txt\"); load(\"" + folder +
+                               "/secret.txt\"); load(\"tex\"); log(\"\"); load(\"tex/a.png\"); \"";
+    SceneProject scene;
+    EXPECT_EQ(PackQuotedFiles(scene, script, folder + "/project"), 1);
+    ASSERT_EQ(scene.packedFiles.size(), 1u);
+    EXPECT_EQ(scene.packedFiles[0].data, (std::vector<uint8_t>{'a', 'b', 'c'}));
+
+    scene.packedFiles[0].path = "a.png"; // as it comes back from a stored project
+    EXPECT_EQ(PackQuotedFiles(scene, script, folder + "/project"), 0);
+}

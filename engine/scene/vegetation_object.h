@@ -1,0 +1,54 @@
+#pragma once
+
+// A plant of the scene: what it grows from, and the two forms that a generator makes of it.
+
+#include <array>
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+#include "engine/render/vertex_buffer.h"
+
+constexpr int maximumVegetationLevels = 10;
+
+struct VegetalParams {
+    int depth = 3; // the last level, which has the leaves; level 0 is the trunk
+    float height = 1;
+    float scale = 0.5f;     // length of a branch, by that of the one it grows from
+    float strength = 0.05f; // thickness of a branch, by its length
+    float leaf = 0.7f;      // how much it branches
+    float sizeLeaf = 1.5f;  // half a leaf; 0 or less: it has none
+    int lod = 12;           // sides of the branches
+    int distort = 50;       // degrees
+    float noding = 0.6f;    // where branches begin to grow, by the length of the one below
+    int leafLevel = 3;      // the first level of leaves in place of wood
+    float twirl = 0;
+    std::array<float, 6> further = {}; // stored with the project
+};
+
+// One of a plant's two forms. Plants with equal parameters share their meshes and buffers.
+struct VegetationObject {
+    VegetalParams params;
+    Vec3 position;
+    std::array<std::shared_ptr<Object3D>, maximumVegetationLevels> levelMeshes; // around the origin
+    std::array<std::shared_ptr<VertexBuffer>, maximumVegetationLevels> levelBuffers;
+    std::array<int, maximumVegetationLevels> levelTextures = {};
+    std::array<int, maximumVegetationLevels> levelBumpTextures = {};
+    bool shared = false; // made for another plant
+
+    bool drawLastLevelOnly = false; // its wood is neither drawn nor throws a shadow
+    int windMode = 0;               // 1: it sways
+    Vec3 swayDegrees;
+    bool metaballTrunk = true; // its wood is one smooth surface
+
+    // Relative to the position.
+    Vec3 leafBoxMin = {100000, 100000, 100000}, leafBoxMax = {-100000, -100000, -100000};
+    Vec3 boxMin, boxMax; // of all levels
+
+    // In the world; see ComputeVegetalBounds.
+    bool worldBoxValid = false;
+    Vec3 worldBoxMin, worldBoxMax, worldBoxCentre;
+};
+
+inline bool HasLeaves(const VegetationObject& plant) {
+    return plant.params.sizeLeaf > 0;
+}
