@@ -387,19 +387,21 @@ void BeginForces(PhysicsWorld& world) {
     }
 }
 
+void RefreshProps(PhysicsWorld& world) {
+    constexpr int propsInRange = 64;
+    ParallelFor(static_cast<int>(world.props.size()), propsInRange, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            RefreshPropWorldState(*world.props[i]);
+        }
+    });
+}
+
 void RunSubStep(PhysicsWorld& world, StepWorkers& workers,
                 const std::vector<std::vector<LinkChain*>>& chains) {
-    const auto forAllProps = [&](const auto& work) {
-        ParallelFor(static_cast<int>(world.props.size()), 64, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                work(*world.props[i]);
-            }
-        });
-    };
-    forAllProps(RefreshPropWorldState);
     IntegrateProps(world);
     StepParticles(world);
     SolveLinks(world, chains);
+    RefreshProps(world);
     std::vector<int> above; // what is below the floor meets nothing
     for (Prop* prop : world.props) {
         prop->finalOrientation = prop->orientation;
@@ -447,6 +449,7 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
         for (Prop* prop : world.props) {
             MendProp(*prop);
         }
+        RefreshProps(world);
         FindPairCandidates(world);
         BeginForces(world);
         BeginParticleStep(world);
