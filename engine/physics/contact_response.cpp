@@ -282,6 +282,9 @@ void Record(PhysicsWorld& world, const ContactPoint& contact, int prop, int othe
 void NoteContact(PhysicsWorld& world, const ContactPoint& contact, int index, int other,
                  const Vec3& normal) {
     Prop& prop = *world.props[index];
+    if (!prop.touchesGround && !prop.touchesProp) {
+        prop.support = -1;
+    }
     if (contact.kind != ContactKind::Prop) {
         prop.touchesGround = true;
     } else {

@@ -1,14 +1,44 @@
 #pragma once
 
-// The linked props' share of a step. They move chain by chain, so that their links hold.
+// The linked bodies' share of a step. Bodies that hang together move as one, so that all links
+// hold, in closed loops too.
 
 #include "engine/physics/physics_world.h"
 
-// At a step's start: numbers the chain's props and equations.
-void PrepareLinkChain(LinkChain& chain);
+// What one link says about its bodies' speeds along one way: the sum of `sides` and speeds, both
+// angular first.
+struct LinkEquation {
+    std::array<int, 2> slots = {-1, -1}; // the bodies; -1: one that never moves
+    std::array<std::array<double, 6>, 2> sides = {};
+    double gap = 0;       // to close at once
+    double gapWeight = 0; // how firmly
+    double speed = 0;     // to reach
+    double speedWeight = 0;
+};
 
-// Moves the chain's props forward by a time. Chains without a common prop may run at once.
-void SolveLinkChain(PhysicsWorld& world, LinkChain& chain, float time);
+// Bodies and links of one chain, or of several that share bodies.
+struct SolverChain {
+    struct Link {
+        PhysicsLink* link = nullptr;
+        std::array<int, 2> slots = {-1, -1};
+    };
+    std::vector<Prop*> props; // those that move; linked ones stand near each other
+    std::vector<Link> links;
 
-// Adds the pull of all springs to the forces of their props.
-void ApplySprings(PhysicsWorld& world);
+    // Of the current sub-step.
+    std::vector<Mat4> rotations; // of the props
+    std::vector<Vec3> startVelocities;
+    std::vector<LinkEquation> equations;
+    // The lower half of a symmetric matrix. Of each body's rows only what follows the first body
+    // that it is linked to is kept.
+    std::vector<double> elements;
+    std::vector<int> firstColumns;
+    std::vector<size_t> rowStarts;
+    std::vector<double> values;
+};
+
+// At a step's start.
+std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world);
+
+// Moves the bodies forward by a time. Chains may run at once.
+void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time);
