@@ -80,25 +80,38 @@ LinkEquation PointEquation(const SolverChain::Link& link, const LinkPose& pose, 
     return equation;
 }
 
+// The bodies don't turn about their arms.
+LinkEquation TwistEquation(const SolverChain::Link& link, const LinkPose& pose) {
+    LinkEquation equation;
+    equation.slots = link.slots;
+    AddAngular(equation, 0, pose.arms[0]);
+    AddAngular(equation, 1, pose.arms[1]);
+    return equation;
+}
+
 struct EquationBuilder {
     SolverChain& chain;
     double weight = 0; // of joints
     int subSteps = 1;
     double time = 0;
 
-    void Add(const SolverChain::Link& link) const {
-        const LinkPose pose = FindPose(*link.link);
+    float Add(const SolverChain::Link& link) const {
+        LinkPose pose = FindPose(*link.link);
         if (IsSpring(*link.link)) {
             AddSpring(link, pose);
-            return;
+            return 0;
         }
+        // Of a wide gap a part at a time: the bodies turn on the way.
+        const float size = Vec3Length(pose.arms[0]) + link.link->propA->radius + 0.01f;
+        const float share = Vec3Length(pose.gap) / size;
+        pose.gap *= 1 / std::max(share, 1.0f);
         for (const Vec3& way : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
             AddFirm(link, PointEquation(link, pose, way));
         }
         switch (link.link->kind) {
             case LinkKind::Joint:
             case LinkKind::Fixed:
-                AddTwist(link, pose);
+                AddFirm(link, TwistEquation(link, pose));
                 break;
             case LinkKind::Hinge:
             case LinkKind::FixedHinge:
@@ -107,6 +120,7 @@ struct EquationBuilder {
             default:
                 break;
         }
+        return share;
     }
 
 private:
@@ -115,15 +129,6 @@ private:
         equation.gapWeight = weight;
         equation.speedWeight = link.link->chain->relaxed ? body.mass : weight;
         chain.equations.push_back(equation);
-    }
-
-    // The bodies don't turn about their arms.
-    void AddTwist(const SolverChain::Link& link, const LinkPose& pose) const {
-        LinkEquation equation;
-        equation.slots = link.slots;
-        AddAngular(equation, 0, pose.arms[0]);
-        AddAngular(equation, 1, pose.arms[1]);
-        AddFirm(link, equation);
     }
 
     // They turn alike across the axis.
@@ -153,15 +158,19 @@ private:
             return;
         }
         constexpr double damping = 0.1; // of that with which it wouldn't swing
-        const double stiffness = rate * body.mass;
+        // Like gravity from the second sub-step on: so what hangs on them can rest.
+        const double pull = chain.subStep > 1 || subSteps == 1 ? rate * body.mass : 0;
         const double friction = 2 * damping * std::sqrt(rate) * body.mass;
         const auto add = [&](const Vec3& way) {
             LinkEquation equation = PointEquation(link, pose, way);
-            equation.speed = stiffness * equation.gap / (time * stiffness + friction);
-            equation.speedWeight = equation.gapWeight = time * (time * stiffness + friction);
+            equation.speed = pull * equation.gap / (time * pull + friction);
+            equation.speedWeight = equation.gapWeight = time * (time * pull + friction);
             equation.gap = 0;
             chain.equations.push_back(equation);
         };
+        LinkEquation twist = TwistEquation(link, pose);
+        twist.speedWeight = twist.gapWeight = time * friction;
+        chain.equations.push_back(twist);
         if (spring.restLength > 0) {
             Vec3 way = pose.gap;
             const float length = Vec3NormalizeReturnLength(way);
@@ -178,16 +187,18 @@ private:
     }
 };
 
-void BuildEquations(const PhysicsWorld& world, SolverChain& chain, float time) {
+// Returns the largest gap of a joint, in sizes of its first body.
+float BuildEquations(const PhysicsWorld& world, SolverChain& chain, float time) {
     chain.equations.clear();
-    float heaviest = 0;
+    float heaviest = 0, widest = 0;
     for (const Prop* prop : chain.props) {
         heaviest = std::max(heaviest, prop->mass);
     }
     const EquationBuilder builder = {chain, firm * heaviest, world.subSteps, time};
     for (const SolverChain::Link& link : chain.links) {
-        builder.Add(link);
+        widest = std::max(widest, builder.Add(link));
     }
+    return widest;
 }
 
 // ---- Solving. Of all speeds the bodies take those that cost the least: half of mass times
@@ -558,13 +569,20 @@ std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world) {
 }
 
 void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
+    chain.subStep++;
     if (IsAtRest(chain)) {
         return;
     }
     MoveProps(chain, time);
-    BuildEquations(world, chain, time);
-    Factorise(chain, &LinkEquation::gapWeight);
-    CloseGaps(chain);
+    // After a long way the bodies have left their circles so far that one correction is too little.
+    constexpr int mostPasses = 8;
+    constexpr float narrow = 0.02f;
+    float widest = 1;
+    for (int pass = 0; pass < mostPasses && widest > narrow; pass++) {
+        widest = BuildEquations(world, chain, time);
+        Factorise(chain, &LinkEquation::gapWeight);
+        CloseGaps(chain);
+    }
     if (std::any_of(chain.links.begin(), chain.links.end(),
                     [](const auto& link) { return link.link->chain->relaxed; })) {
         Factorise(chain, &LinkEquation::speedWeight);

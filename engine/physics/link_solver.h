@@ -24,6 +24,7 @@ struct SolverChain {
     };
     std::vector<Prop*> props; // those that move; linked ones stand near each other
     std::vector<Link> links;
+    int subStep = 0; // of the step, from 1
 
     // Of the current sub-step.
     std::vector<Mat4> rotations; // of the props
