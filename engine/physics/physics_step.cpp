@@ -367,8 +367,7 @@ void RefreshProps(PhysicsWorld& world) {
     });
 }
 
-void RunSubStep(PhysicsWorld& world, StepWorkers& workers,
-                std::vector<SolverChain>& chains) {
+void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverChain>& chains) {
     IntegrateProps(world);
     StepParticles(world);
     SolveLinks(world, chains);

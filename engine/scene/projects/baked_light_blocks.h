@@ -5,7 +5,8 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/projects/project_writer.h"
 
-// Into project.precalculated, as the objects come later.
+// Into project.precalculated and, for a scene with bumpMode, also into precalculatedBump: the
+// objects come later. Objects without a copy are unlit.
 [[nodiscard]] bool ReadWorldPrecalc(ProjectReader& reader);
 [[nodiscard]] bool WriteWorldPrecalc(ProjectWriter& writer);
 
@@ -14,3 +15,6 @@
 
 // Onto the device, if placement.bakedLight is set.
 void PlaceLightmaps(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
+
+// What the device shows, to be stored.
+ProjectLightmaps LightmapsOfDevice(const SceneRecord& scene);

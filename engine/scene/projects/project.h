@@ -28,7 +28,7 @@ struct Project {
     // What the file holds of world objects before the objects themselves. They get it as soon as
     // they are read.
     std::vector<uint8_t> smoothing;
-    std::vector<std::unique_ptr<Object3D>> precalculated;
+    std::vector<std::unique_ptr<Object3D>> precalculated, precalculatedBump;
 };
 
 // The project was saved with its baked light. Lightmaps may be missing: they are computed then.

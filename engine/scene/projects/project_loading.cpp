@@ -72,7 +72,7 @@ std::string MissingRoom(const Project& project, const ProjectPlacement& placemen
 
 // Numbers beside those of the slots name built-in textures, which all scenes share.
 void ShiftTexture(int16_t& texture, const ProjectPlacement& placement) {
-    if (texture < 0 || texture >= textureSlotCount) {
+    if (!placement.options.merge || texture < 0 || texture >= textureSlotCount) {
         return;
     }
     if (placement.options.objectsOnly) {
@@ -152,6 +152,7 @@ void PlaceObjects(SceneRecord& scene, SceneRecord& read, const ProjectPlacement&
         scene.worldStates[object] = std::move(read.worldStates[i]);
         if (!placement.bakedLight) {
             scene.worldStates[object].precalculated.reset();
+            scene.worldStates[object].precalculatedBump.reset();
         }
     }
     for (int i = 0; i < AddedObjectCount(read); i++) {

@@ -85,9 +85,13 @@ bool GiveWorldObjectsTheirData(ProjectReader& reader) {
         if (i < project.precalculated.size()) {
             states[i].precalculated = std::move(project.precalculated[i]);
         }
+        if (i < project.precalculatedBump.size()) {
+            states[i].precalculatedBump = std::move(project.precalculatedBump[i]);
+        }
     }
     project.smoothing.clear();
     project.precalculated.clear();
+    project.precalculatedBump.clear();
     return true;
 }
 

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "engine/animation/skeleton_storage.h"
-#include "engine/render/render_device.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/baked_light_blocks.h"
 #include "engine/scene/projects/closing_blocks.h"
@@ -91,9 +91,22 @@ void KeepOldFile(std::string_view path, const std::string& folder) {
                                                             FileNameOfPath(path))));
 }
 
+// Sleeping objects have their geometry elsewhere.
+bool LoadAllObjects(SceneRecord& scene, std::string& error) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& object : *table) {
+            if (!EnsureObjectLoaded(*object)) {
+                error = "The mesh of \"" + object->name + "\" can't be read back.";
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
 bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_view path,
           const ProjectSaveOptions& options, std::string& error) {
-    if (!PrepareTexturesForSaving(scene, options, error)) {
+    if (!LoadAllObjects(scene, error) || !PrepareTexturesForSaving(scene, options, error)) {
         return false;
     }
     FileWriter target(path);
@@ -102,6 +115,9 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
                             .options = options,
                             .header = MakeProjectHeader(scene, options),
                             .target = &target};
+    if (lightmaps.tiles.empty()) {
+        writer.header.lightmapsVersion = 0; // loading computes them
+    }
     if (!WriteBlocks(writer)) {
         error = writer.error;
         return false;
@@ -116,25 +132,17 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
     return true;
 }
 
-std::vector<uint8_t> RgbOf(std::span<const uint8_t> rgba) {
-    std::vector<uint8_t> rgb;
-    rgb.reserve(rgba.size() / 4 * 3);
-    for (size_t i = 0; i + 3 < rgba.size(); i += 4) {
-        rgb.insert(rgb.end(), rgba.begin() + i, rgba.begin() + i + 3);
-    }
-    return rgb;
-}
-
-ProjectLightmaps LightmapsOf(const SceneRecord& scene, const ProjectSaveOptions& options) {
-    ProjectLightmaps lightmaps;
-    if (scene.device != nullptr && options.bakedLight && options.lightmaps) {
-        const LightmapAtlas& atlas = scene.device->lightmapAtlas;
-        lightmaps.tileSize = atlas.blockSize;
-        for (const LightmapTile& tile : atlas.tiles) {
-            lightmaps.tiles.push_back({tile.cells, RgbOf(tile.pixels)});
-        }
-    }
-    return lightmaps;
+// Quantised meshes have 16-bit indices if there are fewer vertices and faces in each.
+bool HasLargeMesh(const SceneRecord& scene) {
+    constexpr int limit = 65536;
+    const auto isLarge = [](const std::unique_ptr<Object3D>& object) {
+        return object != nullptr && (VertexCount(*object) >= limit || FaceCount(*object) >= limit);
+    };
+    return std::ranges::any_of(scene.worldObjects, isLarge) ||
+           std::ranges::any_of(scene.addedObjects, isLarge) ||
+           std::ranges::any_of(scene.worldStates, [&](const WorldObjectState& state) {
+               return isLarge(state.precalculated) || isLarge(state.precalculatedBump);
+           });
 }
 
 bool HasScripts(const SceneProject& scene) {
@@ -208,7 +216,9 @@ bool WriteInParallel(ProjectWriter& writer, std::span<const int> items, bool num
 
 bool SaveProjectFile(SceneRecord& scene, std::string_view path, const ProjectSaveOptions& options,
                      std::string& error) {
-    return Save(scene, LightmapsOf(scene, options), path, options, error);
+    const bool withLightmaps = options.bakedLight && options.lightmaps;
+    return Save(scene, withLightmaps ? LightmapsOfDevice(scene) : ProjectLightmaps(), path, options,
+                error);
 }
 
 bool SaveProjectFile(Project& project, std::string_view path, const ProjectSaveOptions& options,
@@ -226,6 +236,14 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
             problems.push_back("World object " + std::to_string(i) + ": " + problem);
         }
     }
+    constexpr size_t longestName = 127;
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& object : *table) {
+            if (object->name.size() > longestName) {
+                problems.push_back("The end of this name: " + object->name);
+            }
+        }
+    }
     std::vector<ObjectLink> links(scene.worldLinks.begin(), scene.worldLinks.end());
     const int parents = CountParents(links) + CountParents(scene.addedLinks);
     if (parents > maximumLinkParents) {
@@ -240,6 +258,10 @@ ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptio
     const auto used = [](const SceneTextureSlot& slot) { return slot.used; };
     const bool bank = options.textureBank;
     ProjectHeader header;
+    const bool quantised = options.quantised16 || options.quantised32;
+    if (quantised) {
+        header.packMode = options.quantised32 || HasLargeMesh(scene) ? 4 : 3;
+    }
     header.banner = std::string(firstBannerLines) + (options.quantised16   ? "PACK!\r\n"
                                                      : options.quantised32 ? "PACK32!\r\n"
                                                                            : "");
@@ -265,7 +287,6 @@ ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptio
     } else {
         header.lodObjectsPresent = 0;
     }
-    const bool quantised = options.quantised16 || options.quantised32;
     const bool baked = std::ranges::any_of(scene.worldStates, [](const WorldObjectState& state) {
         return state.precalculated != nullptr || state.precalculatedBump != nullptr;
     });
@@ -277,7 +298,6 @@ ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptio
     }
 
     header.rawStoredBlocks = options.unpackedBlocks;
-    header.packMode = options.quantised32 ? 4 : options.quantised16 ? 3 : 0;
     header.streamMode = 2;
     header.extraCodePresent = std::ranges::any_of(
         scene.worldObjects, [](const auto& object) { return object->booleanValue > 0; });

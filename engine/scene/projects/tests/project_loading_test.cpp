@@ -57,12 +57,23 @@ TEST(ProjectLoading, PlainLoadsReplaceTheScene) {
     EXPECT_EQ(WorldObjectCount(scene), 3);
     EXPECT_EQ(scene.addedObjects[1]->faces[1].nt, 7);
 
-    // Objects alone use the first texture of the scene, or those with their numbers.
+    // Objects alone keep the numbers: the scene got the textures from a bank.
+    ASSERT_TRUE(PlaceProject(scene, MakeProject(), {.objectsOnly = true}, placement, error));
+    EXPECT_EQ(AddedObjectCount(scene), 2);
+    EXPECT_EQ(scene.addedObjects[1]->faces[1].nt, 7);
+}
+
+// Beside others they use the first texture of the scene, or those with their numbers.
+TEST(ProjectLoading, MergesOfObjectsAlone) {
     for (const auto& [flags, texture] : {std::pair{0u, 0}, {unsigned{keepTextureNumbers}, 7}}) {
-        ASSERT_TRUE(PlaceProject(scene, MakeProject(), {.flags = flags, .objectsOnly = true},
-                                 placement, error));
-        EXPECT_EQ(AddedObjectCount(scene), 2);
-        EXPECT_EQ(scene.addedObjects[1]->faces[1].nt, texture);
+        SceneRecord scene;
+        FillScene(scene);
+        ProjectPlacement placement;
+        std::string error;
+        ASSERT_TRUE(PlaceProject(scene, MakeProject(),
+                                 {.flags = flags, .merge = true, .objectsOnly = true}, placement,
+                                 error));
+        EXPECT_EQ(scene.addedObjects[3]->faces[1].nt, texture);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object_swap.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
 #include "platform/files/files.h"
@@ -64,4 +65,18 @@ TEST(ProjectWriter, TellsWhatHasNoRoom) {
     EXPECT_TRUE(ProjectStorageProblems(scene).empty());
     AddWorldObject(scene, std::make_unique<Object3D>(), std::move(skeleton));
     EXPECT_EQ(ProjectStorageProblems(scene).size(), 1u);
+    scene.worldObjects[0]->name = std::string(128, 'x');
+    EXPECT_EQ(ProjectStorageProblems(scene).size(), 2u);
+}
+
+// Objects that sleep while a game runs are stored with their geometry.
+TEST(ProjectWriter, WakesSleepingObjects) {
+    const TemporaryFolder folder(testing::TempDir());
+    SceneRecord scene;
+    AddWorldObject(scene, std::make_unique<Object3D>());
+    AllocateVerticesAndFaces(*scene.worldObjects[0], 3, 1);
+    ASSERT_GT(SwapObjectOut(*scene.worldObjects[0]), 0u);
+    std::string error;
+    static_cast<void>(SaveProjectFile(scene, JoinPath(folder.Path(), "a.ovq"), {}, error));
+    EXPECT_EQ(VertexCount(*scene.worldObjects[0]), 3);
 }

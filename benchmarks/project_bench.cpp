@@ -1,0 +1,128 @@
+// Loading and saving the objects of a large project, beside unpacking and decoding alone.
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+
+#include "engine/scene/object_tables.h"
+#include "engine/scene/projects/added_object_block.h"
+#include "engine/scene/projects/world_object_block.h"
+
+namespace {
+
+constexpr int objectCount = 2000;
+constexpr int side = 16; // cells: together a million faces
+
+// Pieces of land, half of them added objects.
+const SceneRecord& LargeScene() {
+    static const std::unique_ptr<SceneRecord> scene = [] {
+        auto made = std::make_unique<SceneRecord>();
+        for (int i = 0; i < objectCount; i++) {
+            auto land = std::make_unique<Object3D>();
+            AllocateVerticesAndFaces(*land, (side + 1) * (side + 1), 2 * side * side);
+            for (int j = 0; j < VertexCount(*land); j++) {
+                const auto x = static_cast<float>(j % (side + 1));
+                const auto z = static_cast<float>(j / (side + 1));
+                const float height = std::sin(x * 0.5f + static_cast<float>(i)) + std::cos(z);
+                SetPosition(land->vertices[j], {x * 0.1f, height, z * 0.1f});
+                land->vertices[j].u = x / side;
+                land->vertices[j].v = z / side;
+            }
+            for (int j = 0; j < side * side; j++) {
+                const int corner = j / side * (side + 1) + j % side;
+                SetFaceIndices(land->faces[2 * j], corner, corner + 1, corner + side + 1);
+                SetFaceIndices(land->faces[2 * j + 1], corner + 1, corner + side + 2,
+                               corner + side + 1);
+            }
+            i % 2 == 0 ? AddWorldObject(*made, std::move(land))
+                       : AddAddedObject(*made, std::move(land));
+        }
+        return made;
+    }();
+    return *scene;
+}
+
+struct StoredObjects {
+    ProjectHeader header;
+    std::vector<uint8_t> bytes;
+};
+
+StoredObjects Store(const ProjectSaveOptions& options) {
+    ProjectWriter writer = {.scene = LargeScene(),
+                            .lightmaps = {},
+                            .options = options,
+                            .header = MakeProjectHeader(LargeScene(), options)};
+    if (!WriteWorldObjects(writer) || !WriteAddedObjects(writer)) {
+        return {};
+    }
+    return {writer.header, std::move(writer.file.bytes)};
+}
+
+void InBothForms(benchmark::internal::Benchmark* benchmark) {
+    benchmark->ArgName("quantised")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+}
+
+void LoadObjects(benchmark::State& state) {
+    const StoredObjects stored = Store({.quantised16 = state.range(0) != 0});
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto reader = std::make_unique<ProjectReader>();
+        reader->project.header = stored.header;
+        reader->file.data = stored.bytes;
+        state.ResumeTiming();
+        if (!ReadWorldObjects(*reader) || !ReadAddedObjects(*reader)) {
+            state.SkipWithError("The objects can't be read.");
+            break;
+        }
+        state.PauseTiming();
+        reader.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(LoadObjects)->Name("LoadObjects/Brackfen")->Apply(InBothForms);
+
+// The least that any reader has to do: the blocks are unpacked, their numbers are taken out, and
+// the objects get their vertices and faces.
+void UnpackObjects(benchmark::State& state) {
+    const StoredObjects stored = Store({.quantised16 = state.range(0) != 0});
+    std::vector<std::span<const uint8_t>> blocks;
+    MemoryReadStream file = {.data = stored.bytes};
+    for (int kind = 0; kind < 2; kind++) {
+        const int count = ReadInt32(file);
+        for (int i = 0; i < count; i++) {
+            const size_t start = file.position;
+            const int packedLength = ReadInt32(file);
+            file.position += packedLength + 4;
+            blocks.push_back(std::span(stored.bytes).subspan(start, file.position - start));
+        }
+    }
+    for (auto _ : state) {
+        std::vector<Object3D> objects(blocks.size());
+        ParallelFor(static_cast<int>(blocks.size()), 1, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                MemoryReadStream block;
+                if (MemoryReadStreamFromBlock(block, blocks[i]) == 0) {
+                    continue;
+                }
+                AllocateVerticesAndFaces(objects[i], (side + 1) * (side + 1), 2 * side * side);
+                while (BytesLeft(block) >= 4) {
+                    objects[i].projectValue += ReadFloat(block);
+                }
+            }
+        });
+        benchmark::DoNotOptimize(objects.data());
+        state.PauseTiming();
+        objects.clear();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(UnpackObjects)->Name("LoadObjects/unpacking alone")->Apply(InBothForms);
+
+void SaveObjects(benchmark::State& state) {
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(Store({.quantised16 = state.range(0) != 0}));
+    }
+}
+BENCHMARK(SaveObjects)->Name("SaveObjects/Brackfen")->Apply(InBothForms);
+
+} // namespace
