@@ -9,7 +9,7 @@
 
 namespace {
 
-using Speeds = std::array<double, 6>; // angular, then linear
+using Speeds = LinkSpeeds;
 
 constexpr double firm = 1e6; // weight of a joint, in masses of the heaviest body
 
@@ -205,28 +205,15 @@ float BuildEquations(const PhysicsWorld& world, SolverChain& chain, float time) 
 // squared change, and of weight times squared error of each equation. So what can't be true at
 // once, or is said twice, does no harm.
 
-double* Row(SolverChain& chain, int row) {
-    return chain.elements.data() + chain.rowStarts[row] - chain.firstColumns[row / 6];
-}
-
-double Dot(const double* a, const double* b, int count) {
-    double sums[4] = {};
-    int i = 0;
-    for (; i + 4 <= count; i += 4) {
-        for (int k = 0; k < 4; k++) {
-            sums[k] += a[i + k] * b[i + k];
-        }
-    }
-    for (; i < count; i++) {
-        sums[0] += a[i] * b[i];
-    }
-    return sums[0] + sums[1] + (sums[2] + sums[3]);
+LinkBlock& BlockAt(SolverChain& chain, int row, int column) {
+    return chain.blocks[chain.rowStarts[row] + column - chain.firstColumns[row]];
 }
 
 void AddMasses(SolverChain& chain) {
     constexpr double neverTurns = 1e9;
     for (int slot = 0; slot < static_cast<int>(chain.props.size()); slot++) {
         const Prop& prop = *chain.props[slot];
+        LinkBlock& block = BlockAt(chain, slot, slot);
         for (int axis = 0; axis < 3; axis++) {
             const Vec3 way = Axis(chain.rotations[slot], axis);
             const double inertia = prop.inverseInertia[axis * 5] > 0
@@ -234,11 +221,11 @@ void AddMasses(SolverChain& chain) {
                                        : neverTurns * prop.mass;
             const std::array<double, 3> parts = {way.x, way.y, way.z};
             for (int i = 0; i < 3; i++) {
-                for (int k = 0; k <= i; k++) {
-                    Row(chain, slot * 6 + i)[slot * 6 + k] += inertia * parts[i] * parts[k];
+                for (int k = 0; k < 3; k++) {
+                    block[i][k] += inertia * parts[i] * parts[k];
                 }
             }
-            Row(chain, slot * 6 + 3 + axis)[slot * 6 + 3 + axis] = prop.mass;
+            block[3 + axis][3 + axis] += prop.mass;
         }
     }
 }
@@ -251,12 +238,11 @@ void AddEquations(SolverChain& chain, double LinkEquation::*weight) {
                 if (column < 0 || row < column) {
                     continue;
                 }
+                LinkBlock& block = BlockAt(chain, row, column);
                 for (int i = 0; i < 6; i++) {
                     const double part = equation.*weight * equation.sides[a][i];
-                    double* to = Row(chain, row * 6 + i) + column * 6;
-                    const int count = row == column ? i + 1 : 6;
-                    for (int k = 0; k < count; k++) {
-                        to[k] += part * equation.sides[b][k];
+                    for (int k = 0; k < 6; k++) {
+                        block[i][k] += part * equation.sides[b][k];
                     }
                 }
             }
@@ -264,62 +250,119 @@ void AddEquations(SolverChain& chain, double LinkEquation::*weight) {
     }
 }
 
-// Builds the matrix, and makes of it a triangular one whose square it is.
+// to -= a * transposed b
+void SubtractProduct(LinkBlock& to, const LinkBlock& a, const LinkBlock& b) {
+    LinkBlock turned;
+    for (int i = 0; i < 6; i++) {
+        for (int k = 0; k < 6; k++) {
+            turned[k][i] = b[i][k];
+        }
+    }
+    for (int i = 0; i < 6; i++) {
+        Speeds row = to[i];
+        for (int k = 0; k < 6; k++) {
+            for (int j = 0; j < 6; j++) {
+                row[j] -= a[i][k] * turned[k][j];
+            }
+        }
+        to[i] = row;
+    }
+}
+
+// The columns of a triangular block up to j, which the later ones don't need any more.
+double Remaining(double value, const Speeds& row, const Speeds& other, int j) {
+    for (int k = 0; k < j; k++) {
+        value -= row[k] * other[k];
+    }
+    return value;
+}
+
+// Builds the matrix, and makes of it a triangular one whose square it is. Its diagonal holds the
+// inverse.
 void Factorise(SolverChain& chain, double LinkEquation::*weight) {
-    std::fill(chain.elements.begin(), chain.elements.end(), 0);
+    std::fill(chain.blocks.begin(), chain.blocks.end(), LinkBlock{});
     AddMasses(chain);
     AddEquations(chain, weight);
-    const int count = static_cast<int>(chain.props.size()) * 6;
-    for (int i = 0; i < count; i++) {
-        double* row = Row(chain, i);
-        const int first = chain.firstColumns[i / 6];
-        for (int j = first; j < i; j++) {
-            const double* other = Row(chain, j);
-            const int begin = std::max(first, chain.firstColumns[j / 6]);
-            row[j] = (row[j] - Dot(row + begin, other + begin, j - begin)) * other[j];
+    for (int row = 0; row < static_cast<int>(chain.props.size()); row++) {
+        for (int column = chain.firstColumns[row]; column <= row; column++) {
+            LinkBlock& block = BlockAt(chain, row, column);
+            const int begin = std::max(chain.firstColumns[row], chain.firstColumns[column]);
+            for (int k = begin; k < column; k++) {
+                SubtractProduct(block, BlockAt(chain, row, k), BlockAt(chain, column, k));
+            }
+            const LinkBlock& diagonal = BlockAt(chain, column, column);
+            for (int i = 0; i < 6; i++) {
+                const int count = row == column ? i : 6;
+                for (int j = 0; j < count; j++) {
+                    block[i][j] = Remaining(block[i][j], block[i], diagonal[j], j) * diagonal[j][j];
+                }
+                if (row == column) {
+                    block[i][i] = 1 / std::sqrt(Remaining(block[i][i], block[i], block[i], i));
+                }
+            }
         }
-        // The diagonal holds its inverse.
-        row[i] = 1 / std::sqrt(row[i] - Dot(row + first, row + first, i - first));
     }
 }
 
 // Turns the pushes in chain.values into changes of speed. False: no number came out.
 bool SolvePushes(SolverChain& chain) {
-    std::vector<double>& values = chain.values;
-    const int count = static_cast<int>(values.size());
-    for (int i = 0; i < count; i++) {
-        const double* row = Row(chain, i);
-        const int first = chain.firstColumns[i / 6];
-        values[i] = (values[i] - Dot(row + first, values.data() + first, i - first)) * row[i];
-    }
-    for (int i = count - 1; i >= 0; i--) {
-        const double* row = Row(chain, i);
-        values[i] *= row[i];
-        for (int j = chain.firstColumns[i / 6]; j < i; j++) {
-            values[j] -= row[j] * values[i];
+    const int count = static_cast<int>(chain.props.size());
+    for (int row = 0; row < count; row++) {
+        Speeds& values = chain.values[row];
+        for (int column = chain.firstColumns[row]; column < row; column++) {
+            const LinkBlock& block = BlockAt(chain, row, column);
+            for (int i = 0; i < 6; i++) {
+                values[i] = Remaining(values[i], block[i], chain.values[column], 6);
+            }
+        }
+        const LinkBlock& diagonal = BlockAt(chain, row, row);
+        for (int i = 0; i < 6; i++) {
+            values[i] = Remaining(values[i], diagonal[i], values, i) * diagonal[i][i];
         }
     }
-    return std::all_of(values.begin(), values.end(), [](double v) { return std::isfinite(v); });
+    for (int row = count - 1; row >= 0; row--) {
+        Speeds& values = chain.values[row];
+        const LinkBlock& diagonal = BlockAt(chain, row, row);
+        for (int i = 5; i >= 0; i--) {
+            values[i] *= diagonal[i][i];
+            for (int j = 0; j < i; j++) {
+                values[j] -= diagonal[i][j] * values[i];
+            }
+        }
+        for (int column = chain.firstColumns[row]; column < row; column++) {
+            const LinkBlock& block = BlockAt(chain, row, column);
+            Speeds& others = chain.values[column];
+            for (int i = 0; i < 6; i++) {
+                for (int j = 0; j < 6; j++) {
+                    others[j] -= block[i][j] * values[i];
+                }
+            }
+        }
+    }
+    return std::all_of(chain.values.begin(), chain.values.end(), [](const Speeds& speeds) {
+        return std::all_of(speeds.begin(), speeds.end(), [](double v) { return std::isfinite(v); });
+    });
 }
 
 void AddPush(SolverChain& chain, const LinkEquation& equation, double push) {
     for (int side = 0; side < 2; side++) {
-        for (int i = 0; i < 6 && equation.slots[side] >= 0; i++) {
-            chain.values[equation.slots[side] * 6 + i] += push * equation.sides[side][i];
+        if (equation.slots[side] >= 0) {
+            Speeds& values = chain.values[equation.slots[side]];
+            for (int i = 0; i < 6; i++) {
+                values[i] += push * equation.sides[side][i];
+            }
         }
     }
 }
 
-Vec3 Angular(const SolverChain& chain, size_t slot) {
-    const double* values = &chain.values[slot * 6];
-    return {static_cast<float>(values[0]), static_cast<float>(values[1]),
-            static_cast<float>(values[2])};
+Vec3 Angular(const Speeds& speeds) {
+    return {static_cast<float>(speeds[0]), static_cast<float>(speeds[1]),
+            static_cast<float>(speeds[2])};
 }
 
-Vec3 Linear(const SolverChain& chain, size_t slot) {
-    const double* values = &chain.values[slot * 6 + 3];
-    return {static_cast<float>(values[0]), static_cast<float>(values[1]),
-            static_cast<float>(values[2])};
+Vec3 Linear(const Speeds& speeds) {
+    return {static_cast<float>(speeds[3]), static_cast<float>(speeds[4]),
+            static_cast<float>(speeds[5])};
 }
 
 // ---- Moving the props
@@ -336,7 +379,7 @@ void MoveProps(SolverChain& chain, float time) {
 }
 
 void CloseGaps(SolverChain& chain) {
-    chain.values.assign(chain.props.size() * 6, 0);
+    chain.values.assign(chain.props.size(), {});
     for (const LinkEquation& equation : chain.equations) {
         AddPush(chain, equation, equation.gapWeight * equation.gap);
     }
@@ -344,8 +387,8 @@ void CloseGaps(SolverChain& chain) {
         return;
     }
     for (size_t i = 0; i < chain.props.size(); i++) {
-        chain.props[i]->position += Linear(chain, i);
-        TurnOrientation(chain.props[i]->orientation, Angular(chain, i), 1);
+        chain.props[i]->position += Linear(chain.values[i]);
+        TurnOrientation(chain.props[i]->orientation, Angular(chain.values[i]), 1);
     }
 }
 
@@ -394,7 +437,7 @@ void ApplyForces(const SolverChain& chain, float time) {
 
 // Takes out of the speeds what the links don't allow, and lets springs pull.
 void HoldTogether(SolverChain& chain) {
-    chain.values.assign(chain.props.size() * 6, 0);
+    chain.values.assign(chain.props.size(), {});
     for (const LinkEquation& equation : chain.equations) {
         double error = equation.speed;
         for (int side = 0; side < 2; side++) {
@@ -412,8 +455,8 @@ void HoldTogether(SolverChain& chain) {
         return;
     }
     for (size_t i = 0; i < chain.props.size(); i++) {
-        chain.props[i]->angularVelocity += Angular(chain, i);
-        chain.props[i]->velocity += Linear(chain, i);
+        chain.props[i]->angularVelocity += Angular(chain.values[i]);
+        chain.props[i]->velocity += Linear(chain.values[i]);
     }
 }
 
@@ -529,23 +572,21 @@ SolverChain CollectChain(LinkNet& net, int first) {
 }
 
 void LayOutMatrix(SolverChain& chain) {
-    const int count = static_cast<int>(chain.props.size());
-    for (int i = 0; i < count; i++) {
-        chain.firstColumns.push_back(i * 6);
-    }
+    chain.firstColumns.resize(chain.props.size());
+    std::iota(chain.firstColumns.begin(), chain.firstColumns.end(), 0);
     for (const SolverChain::Link& link : chain.links) {
         const int low = std::min(link.slots[0], link.slots[1]);
         if (low >= 0) {
             int& first = chain.firstColumns[std::max(link.slots[0], link.slots[1])];
-            first = std::min(first, low * 6);
+            first = std::min(first, low);
         }
     }
     size_t size = 0;
-    for (int row = 0; row < count * 6; row++) {
+    for (size_t row = 0; row < chain.props.size(); row++) {
         chain.rowStarts.push_back(size);
-        size += row - chain.firstColumns[row / 6] + 1;
+        size += row - chain.firstColumns[row] + 1;
     }
-    chain.elements.resize(size);
+    chain.blocks.resize(size);
 }
 
 } // namespace

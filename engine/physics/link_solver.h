@@ -5,11 +5,14 @@
 
 #include "engine/physics/physics_world.h"
 
-// What one link says about its bodies' speeds along one way: the sum of `sides` and speeds, both
-// angular first.
+using LinkSpeeds = std::array<double, 6>;    // of a body: angular, then linear
+using LinkBlock = std::array<LinkSpeeds, 6>; // rows
+
+// What one link says about its bodies' speeds along one way: the sum of their products with the
+// sides.
 struct LinkEquation {
     std::array<int, 2> slots = {-1, -1}; // the bodies; -1: one that never moves
-    std::array<std::array<double, 6>, 2> sides = {};
+    std::array<LinkSpeeds, 2> sides = {};
     double gap = 0;       // to close at once
     double gapWeight = 0; // how firmly
     double speed = 0;     // to reach
@@ -30,12 +33,12 @@ struct SolverChain {
     std::vector<Mat4> rotations; // of the props
     std::vector<Vec3> startVelocities;
     std::vector<LinkEquation> equations;
-    // The lower half of a symmetric matrix. Of each body's rows only what follows the first body
-    // that it is linked to is kept.
-    std::vector<double> elements;
+    std::vector<LinkSpeeds> values; // of each prop
+    // The lower half of a symmetric matrix, with a row and a column for each prop. Of a row only
+    // what follows the first prop that is linked to its own is kept.
+    std::vector<LinkBlock> blocks;
     std::vector<int> firstColumns;
     std::vector<size_t> rowStarts;
-    std::vector<double> values;
 };
 
 // At a step's start.

@@ -226,7 +226,10 @@ void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
     };
     const int count = static_cast<int>(chains.size());
     if (world.rules.physicsThreaded) {
-        ParallelFor(count, 1, solve);
+        // Enough bodies in a range to outweigh the hand-over to another thread.
+        constexpr int propsInRange = 64;
+        const int props = static_cast<int>(world.props.size());
+        ParallelFor(count, std::max(1, propsInRange * count / std::max(1, props)), solve);
     } else {
         solve(0, count);
     }
