@@ -103,8 +103,8 @@ struct EquationBuilder {
         }
         // Of a wide gap a part at a time: the bodies turn on the way.
         const float size = Vec3Length(pose.arms[0]) + link.link->propA->radius + 0.01f;
-        const float share = Vec3Length(pose.gap) / size;
-        pose.gap *= 1 / std::max(share, 1.0f);
+        const float parts = Vec3Length(pose.gap) / (0.3f * size);
+        pose.gap *= 1 / std::max(parts, 1.0f);
         for (const Vec3& way : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
             AddFirm(link, PointEquation(link, pose, way));
         }
@@ -120,7 +120,7 @@ struct EquationBuilder {
             default:
                 break;
         }
-        return share;
+        return parts;
     }
 
 private:
@@ -187,7 +187,7 @@ private:
     }
 };
 
-// Returns the largest gap of a joint, in sizes of its first body.
+// Returns the widest gap of a joint, in parts that can be closed at once.
 float BuildEquations(const PhysicsWorld& world, SolverChain& chain, float time) {
     chain.equations.clear();
     float heaviest = 0, widest = 0;
@@ -617,7 +617,7 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
     MoveProps(chain, time);
     // After a long way the bodies have left their circles so far that one correction is too little.
     constexpr int mostPasses = 8;
-    constexpr float narrow = 0.02f;
+    constexpr float narrow = 0.05f;
     float widest = 1;
     for (int pass = 0; pass < mostPasses && widest > narrow; pass++) {
         widest = BuildEquations(world, chain, time);
