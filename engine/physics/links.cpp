@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
 
 namespace {
@@ -41,11 +42,35 @@ PhysicsLink& AddPairLink(LinkChain& chain, LinkKind kind, Prop& propA, Prop& pro
     return link;
 }
 
+Vec3 InWorld(const Prop& prop, const Vec3& direction) {
+    Mat4 turn;
+    return Transformed(direction, GetPropOrientationMatrix(prop, turn));
+}
+
+// Between the points of the link. Next to nothing is taken as none.
+float PointDistance(const PhysicsLink& link) {
+    const Vec3 a = link.propA->position + InWorld(*link.propA, link.anchorA);
+    const Vec3 b = link.propB != nullptr ? link.propB->position + InWorld(*link.propB, link.anchorB)
+                                         : link.worldPoint;
+    const float distance = Vec3Length(a - b);
+    return distance > 0.01f * (1 + Vec3Length(link.anchorA)) ? distance : 0;
+}
+
 PhysicsLink& AddHinge(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                       const Vec3& anchorB, const Vec3& axisA, const Vec3& axisB) {
     PhysicsLink& link = AddPairLink(chain, LinkKind::Hinge, propA, propB, anchorA, anchorB);
     link.axisA = axisA;
     link.axisB = axisB;
+    // Axes that don't agree in the world would turn the bodies: then the first holds for both.
+    constexpr float agree = 0.999f;
+    Vec3 first = InWorld(propA, axisA), second = InWorld(propB, axisB);
+    Vec3Normalize(first);
+    Vec3Normalize(second);
+    if (Vec3Dot(first, second) < agree) {
+        Mat4 turn, back;
+        Mat4Transpose(back, GetPropOrientationMatrix(propB, turn));
+        link.axisB = Transformed(first, back);
+    }
     return link;
 }
 
@@ -53,7 +78,7 @@ PhysicsLink& AddSpring(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& a
                        const Vec3& anchorB, float stiffness) {
     PhysicsLink& link = AddPairLink(chain, LinkKind::Spring, propA, propB, anchorA, anchorB);
     link.stiffness = stiffness;
-    link.restLength = Vec3Length(propA.position - propB.position);
+    link.restLength = PointDistance(link);
     return link;
 }
 
@@ -68,14 +93,14 @@ PhysicsLink& AddFixedHinge(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                            const Vec3& axis) {
     PhysicsLink& link = AddFixed(chain, LinkKind::FixedHinge, worldPoint, prop, anchor);
     link.axisA = axis;
+    link.axisB = InWorld(prop, axis);
     return link;
 }
 
 PhysicsLink& AddFixedSpring(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
-                            const Vec3& anchor, float stiffness, float restLength) {
+                            const Vec3& anchor, float stiffness) {
     PhysicsLink& link = AddFixed(chain, LinkKind::FixedSpring, worldPoint, prop, anchor);
     link.stiffness = stiffness;
-    link.restLength = restLength;
     return link;
 }
 
@@ -113,7 +138,7 @@ PhysicsLink& NewFixedHingeLink(PhysicsWorld& world, const Vec3& worldPoint, Prop
 
 PhysicsLink& NewFixedSpringLink(PhysicsWorld& world, const Vec3& worldPoint, Prop& prop,
                                 const Vec3& anchor, float stiffness) {
-    return AddFixedSpring(AddChain(world), worldPoint, prop, anchor, stiffness, Vec3Length(anchor));
+    return AddFixedSpring(AddChain(world), worldPoint, prop, anchor, stiffness);
 }
 
 PhysicsLink& AppendJointLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
@@ -148,8 +173,9 @@ PhysicsLink& AppendFixedHingeLink(PhysicsLink& link, const Vec3& worldPoint, Pro
 
 PhysicsLink& AppendFixedSpringLink(PhysicsLink& link, const Vec3& worldPoint, Prop& prop,
                                    const Vec3& anchor, float stiffness) {
-    return AddFixedSpring(ChainOf(link), worldPoint, prop, anchor, stiffness,
-                          Vec3Length(prop.position - worldPoint));
+    PhysicsLink& spring = AddFixedSpring(ChainOf(link), worldPoint, prop, anchor, stiffness);
+    spring.restLength = PointDistance(spring);
+    return spring;
 }
 
 void RemovePropLinks(PhysicsWorld& world, Prop& prop) {

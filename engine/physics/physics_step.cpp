@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <tuple>
-#include <unordered_map>
 
 #include "engine/physics/broad_phase.h"
 #include "engine/physics/contact_response.h"
@@ -219,42 +218,18 @@ void IntegrateProps(PhysicsWorld& world) {
 
 // ---- Links
 
-// Chains that share props, in one group; the groups may run at once.
-std::vector<std::vector<LinkChain*>> GroupChains(PhysicsWorld& world) {
-    std::unordered_map<const Prop*, size_t> groupOfProp;
-    std::vector<std::vector<LinkChain*>> groups;
-    for (const auto& chain : world.links) {
-        std::vector<LinkChain*> group;
-        for (const Prop* prop : chain->props) {
-            const auto earlier = groupOfProp.find(prop);
-            if (earlier != groupOfProp.end()) {
-                std::vector<LinkChain*>& joined = groups[earlier->second];
-                group.insert(group.end(), joined.begin(), joined.end());
-                joined.clear();
-            }
-        }
-        group.push_back(chain.get());
-        for (const LinkChain* member : group) {
-            for (const Prop* prop : member->props) {
-                groupOfProp[prop] = groups.size();
-            }
-        }
-        groups.push_back(std::move(group));
-    }
-    return groups;
-}
-
-void SolveLinks(PhysicsWorld& world, const std::vector<std::vector<LinkChain*>>& groups) {
+void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
     const auto solve = [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            for (LinkChain* chain : groups[i]) {
-                SolveLinkChain(world, *chain, world.subStepTime);
-            }
+            SolveLinkChain(world, chains[i], world.subStepTime);
         }
     };
-    const int count = static_cast<int>(groups.size());
+    const int count = static_cast<int>(chains.size());
     if (world.rules.physicsThreaded) {
-        ParallelFor(count, 1, solve);
+        // Enough bodies in a range to outweigh the hand-over to another thread.
+        constexpr int propsInRange = 64;
+        const int props = static_cast<int>(world.props.size());
+        ParallelFor(count, std::max(1, propsInRange * count / std::max(1, props)), solve);
     } else {
         solve(0, count);
     }
@@ -305,7 +280,6 @@ void ResetForces(PhysicsWorld& world) {
         prop->moving = Vec3LengthSquared(prop->velocity) > 2 * linear * linear &&
                        Vec3LengthSquared(prop->angularVelocity) > 4 * angular * angular;
     }
-    ApplySprings(world);
 }
 
 // ---- Relaxing
@@ -396,8 +370,7 @@ void RefreshProps(PhysicsWorld& world) {
     });
 }
 
-void RunSubStep(PhysicsWorld& world, StepWorkers& workers,
-                const std::vector<std::vector<LinkChain*>>& chains) {
+void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverChain>& chains) {
     IntegrateProps(world);
     StepParticles(world);
     SolveLinks(world, chains);
@@ -455,10 +428,7 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
         FindPairCandidates(world);
         BeginForces(world);
         BeginParticleStep(world);
-        for (const auto& chain : world.links) {
-            PrepareLinkChain(*chain);
-        }
-        const auto chains = GroupChains(world);
+        std::vector<SolverChain> chains = PrepareLinkChains(world);
         StepWorkers workers;
         for (int i = 0; i < world.subSteps; i++) {
             MoveStaticMeshes(world, static_cast<float>(i) / world.subSteps);

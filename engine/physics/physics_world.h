@@ -16,7 +16,6 @@
 #include <thread>
 #include <vector>
 
-#include "engine/math/matrix_n.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/static_mesh_collider.h"
 #include "engine/physics/contacts.h"
@@ -51,27 +50,17 @@ struct PhysicsLink {
     Prop* propB = nullptr; // null: the fixed world
     Vec3 worldPoint;       // in the fixed world
     Vec3 anchorA, anchorB; // attachment points in the spaces of the bodies
-    Vec3 axisA, axisB;     // of a hinge, the same
+    Vec3 axisA, axisB;     // of a hinge, the same; the fixed world's in the world
     float angleLimit = -1; // largest bend in radians; 0 or less: none
     float stiffness = 1;   // of a spring
-    float restLength = 0;  // the same
-    float stretch = 0;     // beyond it, since the last step
-
-    // Places in the chain's list of props and in its equations, by PrepareLinkChain.
-    int slotA = 0, slotB = -1; // -1: the fixed world
-    int firstRow = 0, rowCount = 0;
-    MatrixN rowsA, rowsB; // its equations, of the solver
+    float restLength = 0;  // of a spring, between its points
 };
 
-// Links that are solved together. Chains may share props.
+// Links that were made for each other. Chains may share props.
 struct LinkChain {
     PhysicsWorld* world = nullptr;
     std::vector<std::unique_ptr<PhysicsLink>> links; // empty when their props left the world
-    bool relaxed = false; // the props move freely and are only pulled together afterwards
-
-    // By PrepareLinkChain.
-    std::vector<Prop*> props; // each once, in the order of the links
-    int totalRows = 0;
+    bool relaxed = false; // the links hold the places of their bodies firmly, their speeds loosely
 };
 
 // ---- Particles
