@@ -3,12 +3,12 @@
 #include <cmath>
 
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/lamp_lists.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/room_lookups.h"
-#include "engine/scene/scene_settings.h"
 
 namespace {
 
@@ -63,17 +63,22 @@ void AddMirror(std::vector<Mirror>& mirrors, const SceneRecord& scene, int objec
     }
 }
 
-std::vector<Mirror> FindMirrors(const SceneRecord& scene, const SceneFrame& frame) {
+// Opaque faces would hide the picture, unless it only goes into the target.
+bool CanReflect(const SceneRecord& scene, int object, int details) {
+    const WorldObjectState& state = scene.worldStates[object];
+    return state.inView && scene.worldObjects[object]->status == roomStatus &&
+           (details == onlyTarget ||
+            (state.buffer != nullptr && state.buffer->hasTransparentRanges));
+}
+
+std::vector<Mirror> FindMirrors(const SceneRecord& scene, const SceneFrame& frame, int details) {
     Vec3 viewDirection = frame.target - frame.eye;
     Vec3Normalize(viewDirection);
     std::vector<Mirror> mirrors;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Object3D& mesh = *scene.worldObjects[i];
-        if (scene.worldStates[i].inView && mesh.status == roomStatus) {
-            for (int plane = 0; plane < std::clamp(mesh.planeCount, 0, maximumObjectPlanes);
-                 plane++) {
-                AddMirror(mirrors, scene, i, plane, viewDirection);
-            }
+        const int planeCount = std::min(scene.worldObjects[i]->planeCount, maximumObjectPlanes);
+        for (int plane = 0; plane < planeCount && CanReflect(scene, i, details); plane++) {
+            AddMirror(mirrors, scene, i, plane, viewDirection);
         }
     }
     return mirrors;
@@ -95,7 +100,8 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = *scene.worldObjects[i];
         const std::array<float, 6>& box = mesh.calcBox;
-        const Vec3 place = {mesh.x, 0.25f * box[2] + 0.75f * box[3], mesh.z};
+        const Vec3 origin = PlaceOfObject(mesh);
+        const Vec3 place = {origin.x, 0.25f * box[2] + 0.75f * box[3], origin.z};
         WorldObjectState& state = scene.worldStates[i];
         state.inView =
             state.connectedMark && mesh.status < exteriorStatus && IsBefore(mirror, place);
@@ -105,9 +111,11 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     }
 
     PlaceContents(pass);
-    const auto hideBehind = [&mirror](ObjectFrame& frame) {
-        const Mat4& matrix = frame.matrix;
-        frame.inView = frame.inView && IsBefore(mirror, {matrix[12], matrix[13], matrix[14]});
+    const auto isPlacedBefore = [&mirror](const Mat4& matrix) {
+        return IsBefore(mirror, {matrix[12], matrix[13], matrix[14]});
+    };
+    const auto hideBehind = [&](ObjectFrame& frame) {
+        frame.inView = frame.inView && isPlacedBefore(frame.matrix);
     };
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (!IsStillWorldObject(scene, i)) {
@@ -121,7 +129,7 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     }
     const auto hideClones = [&](SceneRecord& drawn, SecondaryScene* secondary) {
         for (Clone& clone : drawn.clones) {
-            clone.visible = clone.visible && IsBefore(mirror, clone.position);
+            clone.visible = clone.visible && isPlacedBefore(clone.matrix);
         }
         if (secondary != nullptr) {
             std::ranges::for_each(secondary->placedWorld, hideBehind);
@@ -132,34 +140,24 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     ForEachDrawnScene(pass, hideClones);
 }
 
-// Over each lamp before the mirror.
-void DrawLampGlows(ScenePass& pass, const Mirror& mirror) {
+// Over each lamp before the mirror, also those that objects carry.
+void DrawLampGlows(ScenePass& pass, const Mirror& mirror, int lampCount) {
     RenderDevice& device = pass.device;
     if (!TextureExists(device, glowTexture)) {
         return;
     }
-    SetPassStates(pass);
-    SetRenderState(device, renderCull, cullBack);
-    SetRenderState(device, renderBlend, blendAlphaAdd);
-    SetRenderState(device, renderDepth, depthNoWrite);
-    SetCurrentTexture(device, glowTexture);
-    for (int light = 0; light < pass.scene.lightCount; light++) {
-        const Vec3 place = device.lights[light].position;
-        if (!IsSceneLight(pass.scene, light) || !IsBefore(mirror, place)) {
-            continue;
+    SetGlowStates(device);
+    if (pass.inMirrorStencil) {
+        SetRenderState(device, renderStencil, stencilEqualOne);
+    }
+    const float size =
+        glowSize * glowScreenWidth / static_cast<float>(std::max(device.screenWidth, 1));
+    for (int lamp = 0; lamp < std::min(lampCount, deviceLightCount); lamp++) {
+        const Vec3 place = device.lights[lamp].position;
+        const bool isLamp = lamp >= device.lightCount || IsSceneLight(pass.scene, lamp);
+        if (isLamp && IsBefore(mirror, place)) {
+            DrawGlow(device, {.place = place, .size = size, .depthOffset = 0});
         }
-        const Vec3 mirrored = Transformed(place, device.reflectionMatrix);
-        const Vec4 seen =
-            ProjectPointToScreen({mirrored.x, mirrored.y, mirrored.z, 1}, device.viewMatrix);
-        if (seen.z <= 0) {
-            continue;
-        }
-        const Vec4 at = ProjectPointToScreen(ProjectPointToScreen(seen, device.projectionMatrix),
-                                             device.viewportMatrix);
-        const float size = glowScreenWidth / static_cast<float>(std::max(device.screenWidth, 1)) *
-                           device.projectionDistance * glowSize / seen.z;
-        DrawQuad2DDepth(device, at.z - 0.0001f, 1, at.x - size, at.y - size, 2 * size, 2 * size, 0,
-                        0, 1, 1, 1, 1, 1);
     }
     Flush2DBatch(device);
 }
@@ -183,36 +181,40 @@ void DrawMirrored(ScenePass& pass, const Mirror& mirror, bool inStencil) {
         mirrored,
         {.clones = withClones, .secondaryScenes = withSecondaryScenes, .connectedOnly = true});
     RunHook(mirrored, scene, scene.drawReflectionInteriorFunction);
-    if (withLamps) {
-        DrawMirrorLightList(mirrored);
-    }
-    DrawLampGlows(mirrored, mirror);
+    const int lampCount = withLamps ? DrawMirrorLightList(mirrored) : device.lightCount;
+    DrawLampGlows(mirrored, mirror, lampCount);
 }
 
 // ---- Into the picture
 
-void DrawWholeView(ScenePass& pass, const SceneFrame& frame, int texture, float alpha) {
-    SetCurrentTexture(pass.device, texture);
-    DrawQuad2DAlpha(pass.device, 0, 0, frame.width, frame.height, 0, 0, 1, 1, 1, 1, 1, alpha);
-    Flush2DBatch(pass.device);
+// Without its colours: into the stencil, or as depth.
+void DrawMirrorFaces(ScenePass& pass, const Mirror& mirror, PassValue kind) {
+    RenderDevice& device = pass.device;
+    ScenePass faces = pass;
+    faces.purpose = DrawPurpose::Ambient;
+    faces.faces = FaceGroups::Transparent;
+    faces.daylightInAmbient = false;
+    SetPassStates(faces);
+    SetRenderState(device, renderAlphaTest, alphaTestOff);
+    SetRenderState(device, renderTarget, kind);
+    if (kind == passStencil) {
+        SetRenderState(device, renderStencil, stencilSetOne);
+        SetRenderState(device, renderDepth, depthNoWrite);
+    }
+    for (const int object : mirror.objects) {
+        DrawWorldObject(faces, pass.scene, object);
+    }
 }
 
-// The stencil is 1 where the mirror is seen. Its faces are transparent.
+// The stencil is 1 where the mirror is seen.
 void MarkMirror(ScenePass& pass, const Mirror& mirror) {
-    RenderDevice& device = pass.device;
-    ClearStencil(device);
-    ScenePass marks = pass;
-    marks.purpose = DrawPurpose::Ambient;
-    marks.faces = FaceGroups::Transparent;
-    marks.daylightInAmbient = false;
-    SetPassStates(marks);
-    SetRenderState(device, renderAlphaTest, alphaTestOff);
-    SetRenderState(device, renderTarget, passStencil);
-    SetRenderState(device, renderStencil, stencilSetOne);
-    SetRenderState(device, renderDepth, depthNoWrite);
-    for (const int object : mirror.objects) {
-        DrawWorldObject(marks, pass.scene, object);
-    }
+    ClearStencil(pass.device);
+    DrawMirrorFaces(pass, mirror, passStencil);
+}
+
+// Hides mirrors that stand behind this one.
+void CloseMirror(ScenePass& pass, const Mirror& mirror) {
+    DrawMirrorFaces(pass, mirror, passDepthOnly);
 }
 
 // White, and as far away as can be.
@@ -239,7 +241,9 @@ void ShowTarget(ScenePass& pass, const Mirror& mirror, const SceneFrame& frame) 
                          {0, mirror.blurStep, 1, 1 / static_cast<float>(mirror.blurCount)});
         Set2DBatchEffect(device, blur);
     }
-    DrawWholeView(pass, frame, pass.scene.reflectionSource, 1);
+    SetCurrentTexture(device, pass.scene.reflectionSource);
+    DrawQuad2DAlpha(device, 0, 0, frame.width, frame.height, 0, 0, 1, 1, 1, 1, 1, 1);
+    Flush2DBatch(device);
     Set2DBatchEffect(device, nullptr);
 }
 
@@ -287,14 +291,14 @@ void SetSeenObjects(std::vector<State>& states, const std::vector<bool>& seen) {
 
 void DrawMirrors(ScenePass& pass, const SceneFrame& frame) {
     SceneRecord& scene = pass.scene;
-    const std::vector<Mirror> mirrors = FindMirrors(scene, frame);
+    const int details = DetailsOf(pass);
+    const std::vector<Mirror> mirrors = FindMirrors(scene, frame, details);
     if (mirrors.empty()) {
         return;
     }
     const DeviceScope deviceScope(pass.device);
     const std::vector<bool> seenWorld = SeenObjects(scene.worldStates);
     const std::vector<bool> seenAdded = SeenObjects(scene.addedStates);
-    const int details = DetailsOf(pass);
     for (const Mirror& mirror : mirrors) {
         const bool isFirst = &mirror == &mirrors.front();
         if (details != direct) {
@@ -308,6 +312,9 @@ void DrawMirrors(ScenePass& pass, const SceneFrame& frame) {
             DrawMirrored(pass, mirror, true);
         } else if (details == throughTarget) {
             ShowTarget(pass, mirror, frame);
+        }
+        if (details != onlyTarget) {
+            CloseMirror(pass, mirror);
         }
     }
     SetSeenObjects(scene.worldStates, seenWorld);

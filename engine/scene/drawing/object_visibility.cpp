@@ -248,6 +248,30 @@ void PlaceSecondaryScenes(ScenePass& pass) {
     }
 }
 
+void PlaceWorldObject(SceneRecord& scene, int object) {
+    Object3D& mesh = *scene.worldObjects[object];
+    Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), PlacementOf(scene));
+    scene.worldStates[object].matrix = mesh.placementMatrix;
+    if (scene.worldSkeletons[object] != nullptr) {
+        UpdateFigure(scene, object);
+    }
+}
+
+void PlaceAddedObject(SceneRecord& scene, int object) {
+    Object3D& mesh = *scene.addedObjects[object];
+    AddedObjectState& state = scene.addedStates[object];
+    if (!mesh.placedByMatrix) {
+        Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), PlacementOf(scene));
+    }
+    state.matrix = mesh.placementMatrix;
+    const Vec3 place = PlaceOfObject(mesh);
+    mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
+    state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
+    if (state.lights[0] == daylightNumber && IsHiddenFromSun(scene, mesh, state.matrix)) {
+        DropDaylight(state.lights);
+    }
+}
+
 bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
                         float radius) {
     if (scene.device == nullptr) {

@@ -13,6 +13,11 @@ void UpdateObjectVisibility(DrawingState& state, SceneRecord& scene);
 // world, its rooms and its lights.
 void PlaceSecondaryScenes(ScenePass& pass);
 
+// For views from elsewhere within the frame: gives an object that the camera doesn't see its place,
+// room and lights.
+void PlaceWorldObject(SceneRecord& scene, int object);
+void PlaceAddedObject(SceneRecord& scene, int object);
+
 // Within a view of 90 degrees upwards, whatever the projection is.
 bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
                         float radius);

@@ -20,6 +20,11 @@ bool HasLight(const ScenePass& pass) {
     return pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
 }
 
+bool IsMapOfMovingLamp(const ScenePass& pass) {
+    return pass.purpose == DrawPurpose::ShadowMap && pass.reach == LightReach::Distance &&
+           pass.light->kind == LightKind::Point;
+}
+
 Vec3 PlaceOf(const ObjectFrame& frame) {
     return {frame.matrix[12], frame.matrix[13], frame.matrix[14]};
 }
@@ -43,7 +48,8 @@ bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
 // What holds for all kinds of objects.
 bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh,
              bool isWorld = false) {
-    if (state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) {
+    if ((state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) ||
+        (state.buffer != nullptr && !HasDrawnFaces(pass, *state.buffer))) {
         return false;
     }
     const Vec3 place = PlaceOf(state);
@@ -59,7 +65,7 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     if (pass.light != nullptr && IsForShadows(pass)) {
         const bool isChosen = pass.light->casterScene == nullptr ||
                               (pass.light->casterScene == &scene && pass.light->caster == object);
-        if (!isChosen || !ThrowsShadows(mesh)) {
+        if (!isChosen || !ThrowsShadows(mesh) || (state.notThis && IsMapOfMovingLamp(pass))) {
             return false;
         }
     }
@@ -144,9 +150,6 @@ bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
 bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
     bool isAnyDrawn = false;
     const auto draw = [&](SceneRecord& scene, SecondaryScene* secondary) {
-        if (secondary != nullptr && !contents.secondaryScenes) {
-            return;
-        }
         // The world of a scene that is drawn inside another one stays at home.
         if (contents.world && secondary == nullptr) {
             isAnyDrawn |= DrawWorld(pass, contents, scene);
@@ -170,7 +173,11 @@ bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
             RunHook(pass, scene, scene.preShaderAfterTime);
         }
     };
-    ForEachDrawnScene(pass, draw);
+    if (contents.secondaryScenes) {
+        ForEachDrawnScene(pass, draw);
+    } else {
+        draw(pass.scene, nullptr);
+    }
     return isAnyDrawn;
 }
 

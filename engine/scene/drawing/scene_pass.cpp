@@ -157,6 +157,7 @@ PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, c
             .color = color,
             .attenuation = attenuation,
             .range = range,
+            .penumbraOfScripts = pass.state.penumbraOfScripts,
             .multi = LampMulti(pass)};
 }
 
@@ -311,7 +312,7 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
         NoteCaster(pass, buffer, effect, surface);
         return;
     }
-    if (pass.faces == FaceGroups::Transparent && !buffer.hasTransparentRanges) {
+    if (!HasDrawnFaces(pass, buffer)) {
         return;
     }
     RenderDevice& device = pass.device;
@@ -351,6 +352,9 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
            WithoutW(pass.light != nullptr ? pass.light->multi : LampMulti(pass)));
     if (pass.light != nullptr) {
         GiveLight(effect, *pass.light, surface);
+        if (pass.light->penumbraOfScripts >= 0 && !IsBuiltInEffect(pass.scene.effectSet, &buffer)) {
+            vector(DeviceParameter::Falloff, Repeated(pass.light->penumbraOfScripts));
+        }
     }
 }
 

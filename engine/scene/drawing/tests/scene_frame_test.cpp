@@ -104,6 +104,20 @@ TEST_F(SceneFrames, MirrorsShowWhatStandsBeforeThem) {
     EXPECT_GT(pixel[0], pixel[1] + 20);
 }
 
+// The second mirror stands in a room behind the first one.
+TEST_F(SceneFrames, MirrorsHideOthers) {
+    scene.reflectionDetails = 0;
+    AddRoom(true);
+    AddPaintedCube({2, 0, -4}, 2, redTexture);
+    Draw();
+    const ImageBuffer alone = Picture();
+    Object3D& other = *scene.worldObjects[AddRoom(true)];
+    other.z = 8;
+    other.planes[0] = {0, 0, -1, 13};
+    Draw();
+    EXPECT_EQ(Picture().pixels, alone.pixels);
+}
+
 // More than are drawn, and one without a direction.
 TEST_F(SceneFrames, ManyMirrors) {
     float distance = 5;
