@@ -81,7 +81,7 @@ struct Prop {
     Vec3 displacement; // what contacts have left of the way
     Vec3 forceAccumulator, torqueAccumulator;
     bool touchesGround = false, touchesProp = false;
-    bool moving = false; // fast enough that contacts treat it as no ground
+    bool moving = false; // fast; contacts with it are recorded as soft
     bool swept = false;  // it went through a face: sweptPosition is where it should be
     Vec3 sweptPosition;
 

@@ -415,7 +415,9 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
     world.subSteps = std::max(0, world.iterations);
     world.subStepTime = world.subSteps > 0 ? world.timeStep / world.subSteps : 0;
     world.contacts.clear();
-    world.particleHits.assign(world.staticMeshes.size(), {});
+    ParticleHitRecord noHits;
+    noHits.subSteps = world.subSteps;
+    world.particleHits.assign(world.staticMeshes.size(), noHits);
     BeginStaticMeshes(world);
 
     if (world.subStepTime > 0) {

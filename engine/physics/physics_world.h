@@ -2,9 +2,9 @@
 
 // Bodies ("props") that fall, collide and hang on links in the world of one object of a scene.
 //
-// Gravity pulls along +y. Everything that a world refers to belongs to others and outlives it
-// there: props to the objects, clones and impostors that they move, meshes to the scene. Planes and
-// static meshes with a negative response are water, and hold minus its viscosity.
+// Gravity pulls along +y. Props belong to the objects, clones and impostors that they move, and the
+// objects of static meshes to the scene; both outlive their stay in a world. Planes and static
+// meshes with a negative response are water, and hold minus its viscosity.
 //
 // A step may run on another thread. Operations that change a world wait for its end first; whoever
 // writes fields himself calls WaitPhysicsStep before.
