@@ -22,7 +22,7 @@
 [[nodiscard]] bool ReadLinks(ProjectReader& reader);
 [[nodiscard]] bool WriteLinks(ProjectWriter& writer);
 
-// Description, thumbnail and scripts. A merge leaves those of the scene as they are.
+// Description, thumbnail, scripts and journal. A merge leaves those of the scene as they are.
 void PlaceTexts(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
 // Numbers of objects are shifted before.
 void PlaceLinks(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
