@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr size_t descriptionSize = 4096;
+constexpr size_t descriptionSize = longestDescription + 1;
 
 // ---- Scripts
 
@@ -69,7 +69,6 @@ std::vector<StoredLink> LinksToStore(const SceneLinks& scene) {
     for (const WorldObjectLink& link : scene.worldLinks) {
         AddToStoredLinks(stored, link, link.sign < 0 ? -1 : 1);
     }
-    stored.resize(std::min<size_t>(stored.size(), maximumLinkParents));
     return stored;
 }
 
@@ -229,7 +228,8 @@ bool WriteLinks(ProjectWriter& writer) {
         return true;
     }
     MemoryWriteStream& file = writer.file;
-    const std::vector<StoredLink> links = LinksToStore(writer.scene);
+    std::vector<StoredLink> links = LinksToStore(writer.scene);
+    links.resize(std::min<size_t>(links.size(), maximumLinkParents));
     WriteInt32(file, static_cast<int64_t>(links.size()));
     for (const StoredLink& link : links) {
         const int count = static_cast<int>(link.children.size());
@@ -248,6 +248,10 @@ bool WriteLinks(ProjectWriter& writer) {
         }
     }
     return true;
+}
+
+int CountStoredLinks(const SceneLinks& scene) {
+    return static_cast<int>(LinksToStore(scene).size());
 }
 
 // ---- Into the scene
