@@ -137,10 +137,6 @@ void Vec3Cross(Vec3& out, const Vec3& a, const Vec3& b) {
     out = Cross(a, b);
 }
 
-float Vec2Length(const Vec2& v) {
-    return std::sqrt(v.x * v.x + v.y * v.y);
-}
-
 void Vec3Negate(Vec3& v) {
     v = -v;
 }
@@ -151,16 +147,6 @@ float Vec3NormalizeReturnLength(Vec3& v) {
         v *= 1 / length;
     }
     return length;
-}
-
-float Vec2Normalize(Vec2& v) {
-    const float length = Vec2Length(v);
-    if (!(length > 0)) {
-        return 0;
-    }
-    const float inverse = 1 / length;
-    v = v * inverse;
-    return inverse;
 }
 
 void Vec3NormalizeFast(Vec4& plane) {

@@ -79,6 +79,12 @@ inline Vec2 operator-(Vec2 a, Vec2 b) {
 inline Vec2 operator*(Vec2 v, float s) {
     return {v.x * s, v.y * s};
 }
+inline Vec2& operator+=(Vec2& a, Vec2 b) {
+    return a = a + b;
+}
+inline Vec2& operator-=(Vec2& a, Vec2 b) {
+    return a = a - b;
+}
 inline Vec3 operator+(const Vec3& a, const Vec3& b) {
     return {a.x + b.x, a.y + b.y, a.z + b.z};
 }
@@ -137,8 +143,15 @@ inline float Vec3Length(const Vec3& v) {
     return std::sqrt(Vec3LengthSquared(v));
 }
 
+inline float Vec2Dot(const Vec2& a, const Vec2& b) {
+    return a.x * b.x + a.y * b.y;
+}
+
+inline float Vec2Length(const Vec2& v) {
+    return std::sqrt(Vec2Dot(v, v));
+}
+
 void Vec3Cross(Vec3& out, const Vec3& a, const Vec3& b);
-float Vec2Length(const Vec2& v);
 void Vec3Negate(Vec3& v);
 
 // These leave a vector of length 0 as it is.
@@ -151,8 +164,16 @@ inline float Vec3Normalize(Vec3& v) { // returns 1 / length, or 0
     v *= inverse;
     return inverse;
 }
+inline float Vec2Normalize(Vec2& v) { // likewise
+    const float length = Vec2Length(v);
+    if (!(length > 0)) {
+        return 0;
+    }
+    const float inverse = 1 / length;
+    v = v * inverse;
+    return inverse;
+}
 float Vec3NormalizeReturnLength(Vec3& v); // returns the length
-float Vec2Normalize(Vec2& v);             // returns 1 / length, or 0
 void Vec3NormalizeFast(Vec4& plane);      // all four numbers, by the length of the normal
 void Vec2RotateDegrees(Vec2& v, float degrees);
 float PlaneDistance(const Vec4& plane, const Vec3& p);

@@ -277,27 +277,8 @@ VertexBuffer& PrepareShadowVolume(RenderDevice& device, const VertexBuffer& buff
     VertexBuffer& effect = EnsureBuiltinEffect(device, choices[isAlternative][isMorph]);
 
     const DeviceLight* light = LightAt(device, buffer.lightIndex);
-    const Vec3 position = light != nullptr ? light->position : Vec3();
-    const float nearDistance = device.nearPlane + 0.1f;
-    SetVector(effect, ShadowLight, position);
-    SetVector(effect, ShadowValues, {buffer.extrusion, 0, nearDistance});
-    if (isAlternative) {
-        // What is thrown behind the eye lands on a plane just in front of it.
-        Mat4 inverse;
-        Mat4Inverse(inverse, device.viewMatrix);
-        Vec3 normal = {inverse[8], inverse[9], inverse[10]};
-        Vec3Normalize(normal);
-        const Vec3 point = Translation(inverse) + normal * nearDistance;
-        Vec4 plane = {normal.x, normal.y, normal.z, -Vec3Dot(point, normal)};
-        if (PlaneDistance(plane, position) < 0) {
-            plane = {-plane.x, -plane.y, -plane.z, -plane.w};
-        }
-        Mat4 projection;
-        QuatPairMatrix(projection, {position.x, position.y, position.z, 1},
-                       {plane.x, plane.y, plane.z, plane.w});
-        SetParameterMatrix(Parameter(effect, NearPlaneProjection), projection);
-        SetParameterMatrix(Parameter(effect, View), device.viewMatrix);
-    }
+    GiveShadowVolumeConstants(device, effect, light != nullptr ? light->position : Vec3(),
+                              buffer.extrusion);
     SetParameterMatrix(Parameter(effect, World), device.worldMatrix);
     SetParameterMatrix(Parameter(effect, ViewProj), EffectViewProjection(device));
     SetFloat(effect, Interpolant, buffer.interpolant);
@@ -381,6 +362,31 @@ void BindNamedTextures(const RenderDevice& device, const VertexBuffer& effect,
 }
 
 } // namespace
+
+void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect, const Vec3& light,
+                               float extrusion) {
+    const float nearDistance = device.nearPlane + 0.1f;
+    SetVector(effect, ShadowLight, light, 1);
+    SetVector(effect, ShadowValues, {extrusion, 0, nearDistance});
+    if (Parameter(effect, NearPlaneProjection) == nullptr) {
+        return;
+    }
+    // What is thrown behind the eye lands on a plane just in front of it.
+    Mat4 inverse;
+    Mat4Inverse(inverse, device.viewMatrix);
+    Vec3 normal = {inverse[8], inverse[9], inverse[10]};
+    Vec3Normalize(normal);
+    const Vec3 point = Translation(inverse) + normal * nearDistance;
+    Vec4 plane = {normal.x, normal.y, normal.z, -Vec3Dot(point, normal)};
+    if (PlaneDistance(plane, light) < 0) {
+        plane = {-plane.x, -plane.y, -plane.z, -plane.w};
+    }
+    Mat4 projection;
+    QuatPairMatrix(projection, {light.x, light.y, light.z, 1},
+                   {plane.x, plane.y, plane.z, plane.w});
+    SetParameterMatrix(Parameter(effect, NearPlaneProjection), projection);
+    SetParameterMatrix(Parameter(effect, View), device.viewMatrix);
+}
 
 AutomaticEffect ChooseAutomaticEffect(RenderDevice& device, VertexBuffer& buffer) {
     if (buffer.flags & bufferShadowVolume) {

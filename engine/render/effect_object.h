@@ -119,6 +119,7 @@ enum class DeviceParameter : uint8_t {
     ReflectedShare,
     BonePalette,
     CameraPlace,
+    SurfaceBump,
     Count
 };
 

@@ -99,6 +99,9 @@ struct LightmapSet {
     int cells = 4;                                  // a side of each tile: 1, 2 or 4
     std::array<std::vector<uint8_t>, 8> tiles = {}; // RGBA pixels
 };
+constexpr int lightDirectionTile = 1;
+// By the lamps' bits 1, 2 and 4. Without any light there is no tile.
+constexpr std::array<int, 8> tileOfLights = {-1, 0, 2, 3, 4, 5, 6, 7};
 
 // What baking light keeps for an object (patches, tiles that wait for their upload) belongs here,
 // too: it then goes with the object.
@@ -164,8 +167,8 @@ struct AttachedLight {
     Vec4 color = {1, 1, 1, 1};
     float attenuation = -1; // negative: there is no light
     float range = 12;
-    int kind = 0;        // 0 point light, 1 spot light, 666 spot map; negative: it shines downwards
-    bool notSelf = true; // doesn't light its owner
+    int kind = 0;        // 0 point light, 1 spot light, 666 spot map; negative: it shines upwards
+    bool notSelf = true; // false: only its owner throws shadows
     int detail = 1;      // of its shadow map: 0 high, 1 medium, 2 low; 8 more: seen from afar
     float penumbra = 0.042f;
     int penumbraClass = 0;

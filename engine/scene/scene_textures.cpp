@@ -133,19 +133,25 @@ void ConnectSceneTextures(SceneRecord& scene) {
 
     // Ranges with one of the mask's bits are drawn.
     const auto bind = [&scene](int mask, bool withBump) {
-        return DrawHook{
-            [&scene, mask, withBump](VertexBuffer& effect, int texture, int, int hookValue) {
-                if (mask != 0 && (hookValue & mask) == 0) {
-                    return 0;
-                }
-                SetEffectTexture(&effect, "Tex", texture + scene.textureSlotBase);
-                if (withBump) {
-                    const int bump = texture + normalMapOffset;
-                    const bool exists = TextureExists(*scene.device, bump);
-                    SetEffectTexture(&effect, "Bump", exists ? bump : emptyTextureStage);
-                }
+        return DrawHook{[&scene, mask, withBump](VertexBuffer& effect, int texture, int,
+                                                 int hookValue) {
+            if (mask != 0 && (hookValue & mask) == 0) {
+                return 0;
+            }
+            if (effect.effect == nullptr) {
                 return 1;
-            }};
+            }
+            const auto set = [&](DeviceParameter parameter, int number) {
+                BindTexture(*scene.device, FindDeviceParameter(*effect.effect, parameter), number);
+            };
+            set(DeviceParameter::Tex, texture + scene.textureSlotBase);
+            if (withBump) {
+                const int bump = texture + normalMapOffset;
+                const bool exists = TextureExists(*scene.device, bump);
+                set(DeviceParameter::SurfaceBump, exists ? bump : emptyTextureStage);
+            }
+            return 1;
+        }};
     };
     scene.textureDrawHooks = {bind(1, true), bind(2, true),  bind(4, true),
                               bind(0, true), bind(0, false), bind(0, true)};

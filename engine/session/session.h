@@ -9,6 +9,7 @@
 
 #include <memory>
 
+#include "engine/physics/physics_2d.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
@@ -23,5 +24,6 @@ struct Session {
     ScriptState script;
     Scenes scenes;
     DrawingState drawing;
+    Physics2DWorlds physics2D;           // of scripts
     std::shared_ptr<EditorState> editor; // null in players
 };

@@ -1,5 +1,181 @@
 #include "engine/scene/drawing/light_passes.h"
 
-void DrawLightPass(ScenePass&, PassLight, const LightPassOptions&) {}
+#include "engine/scene/drawing/scene_contents.h"
+#include "engine/scene/drawing/script_shaders.h"
+#include "engine/scene/drawing/shading_methods.h"
+#include "engine/scene/drawing/shadow_building.h"
 
-void DrawFrameLights(ScenePass&, bool) {}
+namespace {
+
+// ---- Which lights there are
+
+struct FrameLight {
+    int number = -1;
+    int place = 0; // among the three of each object: the best that it has
+};
+
+// The places of daylight and of all lamps. Objects without the light leave theirs at noPlace.
+constexpr int noPlace = 3;
+using LightPlaces = std::array<int, deviceLightCount + 1>;
+
+void NoteLights(const ObjectLights& lights, LightPlaces& places) {
+    for (int place = 0; place < noPlace; place++) {
+        const int light = lights[place];
+        if (light == daylightNumber || (light >= 0 && light < deviceLightCount)) {
+            int& best = places[light == daylightNumber ? 0 : light + 1];
+            best = std::min(best, place);
+        }
+    }
+}
+
+template <typename Frame>
+void NoteLightsInView(const std::vector<Frame>& frames, LightPlaces& places) {
+    for (const ObjectFrame& frame : frames) {
+        if (frame.inView) {
+            NoteLights(frame.lights, places);
+        }
+    }
+}
+
+void NoteLightsOfClones(const SceneRecord& scene, LightPlaces& places) {
+    for (const Clone& clone : scene.clones) {
+        if (clone.source >= 0 && clone.visible) {
+            NoteLights(clone.lights, places);
+        }
+    }
+}
+
+bool IsOn(const ScenePass& pass, int light) {
+    const SceneRecord& scene = pass.scene;
+    return light == daylightNumber ? scene.renderDrawDaylight && !pass.daylightInAmbient
+                                   : scene.renderDrawLights && IsSceneLight(scene, light);
+}
+
+bool ThrowsShadows(const ScenePass& pass, const FrameLight& light) {
+    return light.place < ShadingMethodOf(pass).shadowedLights &&
+           (light.number == daylightNumber || pass.device.lights[light.number].shadowSetting != 0);
+}
+
+// Of all that is in view: first the lights that are some object's best one.
+std::vector<FrameLight> FindLightsInView(const ScenePass& pass) {
+    const SceneRecord& scene = pass.scene;
+    LightPlaces places;
+    places.fill(noPlace);
+    NoteLightsInView(scene.worldStates, places);
+    NoteLightsInView(scene.addedStates, places);
+    NoteLightsOfClones(scene, places);
+    if (!scene.isSecondaryScene) {
+        for (const SecondaryScene* secondary : scene.registeredSecondaryScenes) {
+            NoteLightsInView(secondary->placedWorld, places);
+            NoteLightsInView(secondary->placedAdded, places);
+            NoteLightsOfClones(*secondary->scene, places);
+        }
+    }
+    std::vector<FrameLight> lights;
+    for (int i = 0; i <= deviceLightCount; i++) {
+        const int number = i == 0 ? daylightNumber : i - 1;
+        if (places[i] != noPlace && IsOn(pass, number)) {
+            lights.push_back({number, places[i]});
+        }
+    }
+    std::ranges::stable_sort(lights, {}, &FrameLight::place);
+    return lights;
+}
+
+// ---- One of them
+
+// Scripts may have changed the light or deleted it.
+void ReadAgain(const ScenePass& pass, PassLight& light) {
+    const PassLight now = LightOfScene(pass, light.number);
+    light.position = now.position;
+    light.direction = now.direction;
+    light.color = now.color;
+    light.attenuation = now.attenuation;
+    light.range = now.range;
+    light.penumbra = now.penumbra;
+}
+
+// False: it doesn't exist, or was to be drawn with its shadows and has none.
+bool DrawFrameLight(ScenePass& pass, int number, bool hasShadows) {
+    PassLight light = LightOfScene(pass, number);
+    if (light.attenuation < 0 || (hasShadows && !BuildShadows(pass, light))) {
+        return false;
+    }
+    SceneRecord& scene = pass.scene;
+    const bool isSun = light.kind == LightKind::Daylight;
+    ScenePass lit = pass;
+    lit.purpose = DrawPurpose::Light;
+    lit.reach = LightReach::ChosenLights;
+    lit.light = &light;
+    const auto runHook = [&](const ScriptFunction* hook) {
+        scene.preShaderInfo = {
+            .light = number, .shadowing = hasShadows, .details = 0, .type = isSun ? 0 : 1};
+        pass.state.drawingStage = isSun ? DrawingStage::DayLight : DrawingStage::Light;
+        SetPassStates(lit);
+        RunHook(lit, scene, hook);
+    };
+    UpdateScriptShaders(lit);
+    runHook(isSun ? scene.preShaderExterior : scene.preShaderLighting);
+    ReadAgain(pass, light);
+    if (light.attenuation < 0) {
+        return true;
+    }
+    SetPassStates(lit);
+    DrawSceneContents(lit, {.runsHooks = hasShadows});
+    if (hasShadows) {
+        runHook(isSun ? scene.afterShaderExterior : scene.afterShaderLighting);
+    }
+    return true;
+}
+
+} // namespace
+
+void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& options) {
+    if (light.attenuation < 0) {
+        return;
+    }
+    const DeviceScope scope(pass.device);
+    DrawingState& state = pass.state;
+    const SceneRecord& scene = pass.scene;
+    ScenePass lit = pass;
+    lit.purpose = DrawPurpose::Light;
+    lit.reach = LightReach::Distance;
+    lit.light = &light;
+    lit.method = scene.drawMethodDynamic >= 0 ? scene.drawMethodDynamic : scene.shadersMethod[2];
+    EnsureEffects(lit);
+
+    if (light.kind == LightKind::Spot || light.kind == LightKind::SpotMap) {
+        const bool isSpot = light.kind == LightKind::Spot;
+        state.drawingStage = isSpot ? DrawingStage::Spot : DrawingStage::SpotMap;
+    }
+    if (light.kind == LightKind::SpotMap) {
+        light.projector = ProjectorOf(lit, light);
+    }
+    const bool hasShadows = options.castShadows && !pass.isMirrored &&
+                            BuildShadows(lit, light, {.mapClass = options.mapClass});
+    if (!pass.isMirrored) {
+        state.lightPassCount++;
+        state.lightShadowPassCount += hasShadows;
+    }
+    UpdateScriptShaders(lit);
+    SetPassStates(lit);
+    DrawSceneContents(lit, {.figures = options.clones,
+                            .clones = options.clones,
+                            .secondaryScenes = options.secondaryScenes,
+                            .connectedOnly = options.connectedOnly});
+}
+
+void DrawFrameLights(ScenePass& pass, bool shadowsOn) {
+    const bool isShadowed = shadowsOn && !pass.isMirrored;
+    std::vector<int> others;
+    for (const FrameLight& light : FindLightsInView(pass)) {
+        if (!isShadowed || !ThrowsShadows(pass, light) ||
+            !DrawFrameLight(pass, light.number, true)) {
+            others.push_back(light.number);
+        }
+    }
+    for (const int light : others) {
+        DrawFrameLight(pass, light, false);
+    }
+    SetPassStates(pass);
+}

@@ -10,12 +10,14 @@ struct LightPassOptions {
     // Not in mirrors, where scripts choose.
     bool clones = true;
     bool secondaryScenes = true;
+    bool connectedOnly = false; // see SceneContents
 };
 
 // One light that isn't the scene's own, by the shadersMethod of light passes or what a script chose
 // for them. Draws again all that is near it.
 void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& options);
 
-// All lights of the scene that reach something in view, each one with the scripts around it: those
-// with shadows first, when shadowsOn is set. Daylight too, unless daylightInAmbient is set.
+// All lights of the scene that reach something in view: those with shadows first, when shadowsOn is
+// set. Daylight too, unless daylightInAmbient is set. Scripts run before each light, and with
+// shadows also within and after it.
 void DrawFrameLights(ScenePass& pass, bool shadowsOn);

@@ -24,3 +24,7 @@ constexpr std::array<ShadingMethod, 4> shadingMethods = {{
 inline const ShadingMethod& ShadingMethodOf(const ScenePass& pass) {
     return shadingMethods[std::clamp(pass.method, 0, 3)];
 }
+
+// Builds the built-in effects of the pass's method that the scene doesn't have yet: scripts may
+// choose a method for single draws.
+void EnsureEffects(ScenePass& pass);

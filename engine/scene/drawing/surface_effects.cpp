@@ -93,6 +93,8 @@ std::string NameOfLitEffect(SurfaceKind kind, EffectRole role) {
             const bool isRoom = kind == SurfaceKind::KeyedRoom;
             return prefix + (isAmbient ? "MORPH" : isRoom ? "MORPH_EMPTY" : "MORPH_PLAIN") + ending;
         }
+        case SurfaceKind::BakedWorld:
+            return prefix + "AMBIENT" + (isSun || isOfLamp ? ending : "");
         case SurfaceKind::Water:
         case SurfaceKind::BumpWater:
             return prefix + "WATER" + (ending == "_BASIC" ? "" : ending) +

@@ -14,6 +14,7 @@ enum class SurfaceKind : uint8_t {
     Skinned,   // with bones
     KeyedRoom, // world objects with keys, by their status; also added ones
     KeyedSolid,
+    BakedWorld, // drawn with its baked light: what the light's maps hide, in the light everywhere
     Water,
     BumpWater // chosen for Water by the scene's bumpWaterOn
 };

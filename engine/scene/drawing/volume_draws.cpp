@@ -1,15 +1,111 @@
 #include "engine/scene/drawing/volume_draws.h"
 
-bool DrawAddedShadowVolume(ScenePass&, SceneRecord&, int, const ObjectFrame&) {
-    return {};
+#include "engine/render/automatic_effects.h"
+#include "engine/render/scene_effects.h"
+#include "engine/scene/drawing/object_draws.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/view_culling.h"
+
+namespace {
+
+// Volumes grow away from a place, so the sun gets one: far enough for rays that are as good as
+// parallel, and near enough for exact projections.
+constexpr float sunDistance = 1000;
+
+constexpr float ownReach = 1.4f; // of the object's radius
+
+// The pass's light as a lamp.
+PassLight LampOf(const ScenePass& pass, const Vec3& object) {
+    PassLight lamp = *pass.light;
+    if (lamp.kind == LightKind::Daylight) {
+        lamp.kind = LightKind::Point;
+        lamp.position = object - lamp.direction * sunDistance;
+    }
+    return lamp;
 }
 
-bool DrawSkinnedShadowVolume(ScenePass&, SceneRecord&, int, const ObjectFrame&, ClonePose) {
-    return {};
+VertexBuffer* PlainVolumeEffect(const EffectSet& set) {
+    static const size_t place = PlaceOfSceneEffect("EFFECT_SCRIPT_SHADOWVOLUM");
+    return set.effects[place].get();
 }
 
-bool DrawKeyedShadowVolume(ScenePass&, SceneRecord&, int, const ObjectFrame&) {
-    return {};
+// The object's own effect, that of its buffer, or the one for volumes that don't move.
+VertexBuffer* EffectOfVolume(const ScenePass& pass, const SceneObjectState& state) {
+    const ShaderContexts* contexts = state.shaderContexts.get();
+    VertexBuffer* effect =
+        contexts != nullptr && contexts->edgesDG != nullptr ? contexts->edgesDG.get()
+        : state.shadowBuffer->effect != nullptr             ? state.shadowBuffer.get()
+                                                : PlainVolumeEffect(pass.scene.effectSet);
+    return effect != nullptr && effect->effect != nullptr ? effect : nullptr;
 }
 
-void DrawAddedShadowVolumeAt(DrawingState&, SceneRecord&, int, int, const Mat4&) {}
+bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& state,
+                const Mat4& matrix, const auto& giveMore) {
+    VertexBuffer* buffer = state.shadowBuffer.get();
+    VertexBuffer* effect = buffer != nullptr ? EffectOfVolume(pass, state) : nullptr;
+    if (effect == nullptr) {
+        return false;
+    }
+    const Vec3 place = {matrix[12], matrix[13], matrix[14]};
+    const PassLight lamp = LampOf(pass, place);
+    ScenePass volume = pass;
+    volume.light = &lamp;
+    GiveShadowVolumeConstants(pass.device, *effect, lamp.position,
+                              ownReach * mesh.radius + pass.scene.shadowVolumeExtent);
+    giveMore(*effect);
+
+    DrawnSurface surface = SurfaceOf(pass, state, matrix);
+    surface.interpolant = buffer->interpolant;
+    const int drawnIndices = buffer->drawIndexCount;
+    if (buffer->edgeTriangleCount > 0 && !pass.scene.shadowVolumeCapTest) {
+        buffer->drawIndexCount = 3 * buffer->edgeTriangleCount;
+    }
+    DrawSurface(volume, *buffer, effect, surface);
+    buffer->drawIndexCount = drawnIndices;
+    return true;
+}
+
+constexpr auto nothingMore = [](VertexBuffer&) {};
+
+} // namespace
+
+bool DrawAddedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
+                           const ObjectFrame& frame) {
+    return IsAddedObject(scene, object) &&
+           DrawVolume(pass, *scene.addedObjects[object], scene.addedStates[object], frame.matrix,
+                      nothingMore);
+}
+
+bool DrawSkinnedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
+                             const ObjectFrame& frame, ClonePose pose) {
+    if (!IsWorldObject(scene, object) || scene.worldSkeletons[object] == nullptr) {
+        return false;
+    }
+    Skeleton& skeleton = *scene.worldSkeletons[object];
+    return DrawVolume(
+        pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
+        [&](VertexBuffer& effect) { GiveBonePalette(effect, skeleton, frame.matrix, pose); });
+}
+
+bool DrawKeyedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
+                           const ObjectFrame& frame) {
+    return IsWorldObject(scene, object) &&
+           DrawVolume(pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
+                      nothingMore);
+}
+
+void DrawAddedShadowVolumeAt(DrawingState& state, SceneRecord& scene, int object, int light,
+                             const Mat4& matrix) {
+    const bool isSun = light == daylightNumber;
+    if (scene.device == nullptr || (!isSun && (light < 0 || light >= deviceLightCount))) {
+        return;
+    }
+    ScenePass pass(state, scene);
+    const PassLight lamp =
+        isSun ? DaylightOfScene(pass)
+              : PassLight{.number = light, .position = pass.device.lights[light].position};
+    pass.purpose = DrawPurpose::ShadowVolume;
+    pass.light = &lamp;
+    DrawAddedShadowVolume(pass, scene, object, {.matrix = matrix});
+}

@@ -1,0 +1,116 @@
+#include "engine/physics/physics_2d_contacts.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// Where the ball's edge crosses the segments. The normals lead to the ball, or away from it.
+bool CollideCircle(Physics2DWorld& world, const Body2D& ball, std::span<const Segment2D> segments,
+                   bool toBall, int other) {
+    const size_t before = world.contacts.size();
+    for (const Segment2D& segment : segments) {
+        const Vec2 along = segment.world2 - segment.world1;
+        const Vec2 start = segment.world1 - ball.position;
+        const float a = Vec2Dot(along, along);
+        const float b = 2 * Vec2Dot(start, along);
+        const float c = Vec2Dot(start, start) - ball.radius * ball.radius;
+        const float discriminant = b * b - 4 * a * c;
+        if (!(discriminant >= 0) || a == 0) {
+            continue;
+        }
+        const float root = std::sqrt(discriminant);
+        for (const float t : {(root - b) / (2 * a), (-b - root) / (2 * a)}) {
+            if (t >= 0 && t <= 1) {
+                const Vec2 point = segment.world1 + along * t;
+                Vec2 normal = toBall ? ball.position - point : point - ball.position;
+                Vec2Normalize(normal);
+                world.contacts.push_back({.point = point, .normal = normal, .other = other});
+            }
+        }
+    }
+    return world.contacts.size() > before;
+}
+
+// Twice the areas of the triangles that both ends of q make with p: their signs tell the sides.
+struct Sides {
+    float first, second;
+};
+
+Sides SidesOf(const Segment2D& p, const Segment2D& q) {
+    const Vec2 normal = {p.world1.y - p.world2.y, p.world2.x - p.world1.x};
+    return {Vec2Dot(normal, q.world1 - p.world1), Vec2Dot(normal, q.world2 - p.world1)};
+}
+
+// An end may lie on the line, but not both.
+bool OnBothSides(Sides sides) {
+    return ((sides.first <= 0 && sides.second >= 0) || (sides.first >= 0 && sides.second <= 0)) &&
+           sides.first != sides.second;
+}
+
+} // namespace
+
+bool SegmentsCross2D(const Segment2D& p, const Segment2D& q) {
+    return OnBothSides(SidesOf(q, p)) && OnBothSides(SidesOf(p, q));
+}
+
+bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact) {
+    if (!SegmentsCross2D(p, q)) {
+        return false;
+    }
+    const Sides ofP = SidesOf(q, p);
+    const float t = ofP.first / (ofP.first - ofP.second);
+    contact.point = p.world1 + (p.world2 - p.world1) * t;
+    contact.normal = {q.world1.y - q.world2.y, q.world2.x - q.world1.x};
+    const float inverseLength = Vec2Normalize(contact.normal);
+    contact.depth = std::max(std::fabs(ofP.first), std::fabs(ofP.second)) * inverseLength;
+    return true;
+}
+
+bool CollideBalls2D(Physics2DWorld& world, const Body2D& a, const Body2D& b) {
+    const Vec2 across = b.position - a.position;
+    const float distance = Vec2Length(across);
+    const float reach = a.radius + b.radius;
+    if (!(distance < reach)) {
+        return false;
+    }
+    // Balls at one point part upwards and downwards.
+    const Vec2 direction =
+        distance > 0 ? across * (1 / distance) : Vec2{0, a.index < b.index ? 1.0f : -1.0f};
+    world.contacts.push_back({.point = a.position + direction * a.radius,
+                              .normal = direction * -1,
+                              .other = b.index,
+                              .depth = reach - distance});
+    return true;
+}
+
+bool CollideBallSegments2D(Physics2DWorld& world, const Body2D& ball, const Body2D& b,
+                           std::span<const Segment2D> segments) {
+    return CollideCircle(world, ball, segments, true, b.index);
+}
+
+bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D& ball) {
+    return CollideCircle(world, ball, a.segments, false, ball.index);
+}
+
+bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Near2D& near) {
+    const Vec2 across = b.position - a.position;
+    const float reach = a.radius + b.radius;
+    if (!(Vec2Dot(across, across) < reach * reach)) {
+        return false;
+    }
+    const bool ballA = a.shape == BodyShape2D::Ball, ballB = b.shape == BodyShape2D::Ball;
+    if (ballA) {
+        return ballB ? CollideBalls2D(world, a, b)
+                     : CollideBallSegments2D(world, a, b, near.segments);
+    }
+    if (ballB) {
+        return CollideSegmentsBall2D(world, a, b);
+    }
+    for (const Crossing2D& crossing : near.crossings) {
+        Contact2D contact = {.other = b.index};
+        IntersectSegments2D(a.segments[crossing.a], b.segments[crossing.b], contact);
+        world.contacts.push_back(contact);
+    }
+    return !near.crossings.empty();
+}

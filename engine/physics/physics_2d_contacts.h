@@ -1,0 +1,31 @@
+#pragma once
+
+// Where bodies of the plane touch. Segments count where the last sub-step's start put them
+// (UpdateBodyFrame2D).
+
+#include <span>
+#include <vector>
+
+#include "engine/physics/physics_2d.h"
+
+// Two segments that cross, by their numbers in their bodies.
+struct Crossing2D {
+    int a, b;
+};
+
+// What is near of body b as body a sees it, so that not all has to be tested.
+struct Near2D {
+    std::span<const Segment2D> segments;   // of b, for a ball
+    std::span<const Crossing2D> crossings; // of a and b, both with segments
+};
+
+// Appends the contacts of body a with body b to the world's list; false: there are none.
+bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Near2D& near);
+bool CollideBalls2D(Physics2DWorld& world, const Body2D& a, const Body2D& b);
+bool CollideBallSegments2D(Physics2DWorld& world, const Body2D& ball, const Body2D& b,
+                           std::span<const Segment2D> segments);
+bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D& ball);
+
+// Where p crosses q; the normal is that of q. False: they don't cross.
+bool SegmentsCross2D(const Segment2D& p, const Segment2D& q);
+bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact);

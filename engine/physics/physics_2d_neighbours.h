@@ -1,0 +1,41 @@
+#pragma once
+
+// Which bodies of the plane are near enough to touch in a sub-step, so that not every pair has to
+// be tested. The list lasts for many sub-steps, since it leaves each body some room to move.
+
+#include <span>
+#include <vector>
+
+#include "engine/physics/physics_2d_contacts.h"
+
+struct Bounds2D {
+    Vec2 min, max;
+};
+
+// One body as another sees it.
+struct Neighbour2D {
+    int body = 0;    // number in bodies
+    int mirror = -1; // where the other sees this one; -1: static bodies don't look
+    int firstSegment = 0, endSegment = 0; // all that may be touched lies between
+    int firstCrossing = 0, endCrossing = 0;
+};
+
+// Static bodies come first, then the dynamic ones, each kind by its slots.
+struct Neighbours2D {
+    std::vector<Body2D*> bodies;
+    int staticCount = 0;
+    std::vector<Bounds2D> reach;       // all that the body can touch in this sub-step
+    std::vector<Bounds2D> room;        // the list holds while the reach stays in here
+    std::vector<int> first;            // in list, of each body; one more for the end
+    std::vector<Neighbour2D> list;     // by the numbers of the bodies; static ones have none
+    std::vector<Crossing2D> crossings; // of segments, in this sub-step
+    std::vector<int> nearSegments;     // scratch
+};
+
+// Static bodies have to have their frames (UpdateBodyFrame2D).
+void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world);
+// To be called when the dynamic bodies of a sub-step have moved, and before they touch.
+void UpdateNeighbours2D(Neighbours2D& neighbours);
+
+std::span<const Neighbour2D> NeighboursOf2D(const Neighbours2D& neighbours, int body);
+Near2D NearOf2D(const Neighbours2D& neighbours, const Neighbour2D& neighbour);

@@ -1,0 +1,217 @@
+#include "engine/physics/physics_2d_step.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+namespace {
+
+Physics2DWorld MakeWorld(float gravity, int iterations) {
+    Physics2DWorld world;
+    world.gravity = gravity;
+    world.iterations = iterations;
+    return world;
+}
+
+// Stops what comes from above.
+Body2D& AddFloor(Physics2DWorld& world, float halfWidth, float y) {
+    Body2D& floor = AddStaticBody2D(world);
+    Add2DSegment(floor, halfWidth, 0, -halfWidth, 0);
+    floor.position.y = y;
+    return floor;
+}
+
+void AddBox(Body2D& body, float half) {
+    Add2DSegment(body, -half, -half, half, -half);
+    Add2DSegment(body, half, -half, half, half);
+    Add2DSegment(body, half, half, -half, half);
+    Add2DSegment(body, -half, half, -half, -half);
+}
+
+} // namespace
+
+TEST(Step2D, FallingAndForces) {
+    Physics2DWorld world = MakeWorld(9.81f, 10);
+    Body2D& ball = AddDynamicBall2D(world, 1);
+    Process2DPhysics(world, 1);
+    EXPECT_NEAR(ball.velocity.y, -9.81f, 1e-4f);
+    EXPECT_NEAR(ball.position.y, -5.3955f, 1e-4f);
+
+    // A force lasts for one sub-step, the one after it was given.
+    world = MakeWorld(0, 4);
+    Body2D& pushed = AddDynamicBall2D(world, 1);
+    pushed.force = {6, 0};
+    Process2DPhysics(world, 2);
+    EXPECT_EQ(pushed.velocity.x, 1.5f);
+    EXPECT_EQ(pushed.force.x, 0);
+
+    for (const float dt : {0.0f, std::numeric_limits<float>::infinity()}) {
+        Process2DPhysics(world, dt);
+        EXPECT_EQ(pushed.velocity.x, 1.5f);
+    }
+    world.iterations = 0;
+    pushed.hitGround = true;
+    const Vec2 before = pushed.position;
+    Process2DPhysics(world, 1);
+    EXPECT_EQ(pushed.position, before);
+    EXPECT_FALSE(pushed.hitGround);
+}
+
+TEST(Step2D, SlowBodiesRestUntilTheyAreHit) {
+    Physics2DWorld world = MakeWorld(0, 1);
+    world.velocityPrecision = 0.2f; // the edge of a still ball counts as 0.1
+    Body2D &still = AddDynamicBall2D(world, 1), &moving = AddDynamicBall2D(world, 1);
+    moving.position.x = -2.5f;
+    Process2DPhysics(world, 0.1f);
+    EXPECT_FALSE(still.resting);
+    Process2DPhysics(world, 0.1f);
+    EXPECT_TRUE(still.resting);
+    moving.velocity.x = 3;
+    moving.resting = false;
+    for (int i = 0; i < 5 && still.resting; i++) {
+        Process2DPhysics(world, 0.1f);
+    }
+    EXPECT_FALSE(still.resting);
+    EXPECT_TRUE(moving.hitObject);
+}
+
+// Bodies come down on the ground and stay there, however the step is divided.
+TEST(Step2D, BodiesRestOnTheGround) {
+    for (const int iterations : {1, 10}) {
+        Physics2DWorld world = MakeWorld(9.81f, iterations);
+        AddFloor(world, 20, 2);
+        Body2D &ball = AddDynamicBall2D(world, 0.5f), &box = AddDynamicBody2D(world);
+        AddBox(box, 0.5f);
+        ball.position = {-3, 4};
+        box.position = {3, 4};
+        box.angle = 0.3f;
+        for (int i = 0; i < 1500; i++) {
+            Process2DPhysics(world, 1 / 60.0f);
+        }
+        EXPECT_TRUE(ball.hitGround && box.hitGround && !box.hitObject);
+        EXPECT_NEAR(ball.position.y, 2.5f, 0.02f);
+        EXPECT_NEAR(box.position.y, 2.5f, 0.02f);
+        EXPECT_NEAR(box.angle, 0, 0.02f);
+        EXPECT_NEAR(box.position.x, 3, 0.05f);
+    }
+}
+
+// Without care, the weight above would press the lowest bodies through the floor.
+TEST(Step2D, APileStaysUp) {
+    Physics2DWorld world = MakeWorld(9.81f, 5);
+    AddFloor(world, 5, 0);
+    Body2D& walls = AddStaticBody2D(world);
+    Add2DSegment(walls, -5, 0, -5, 40);
+    Add2DSegment(walls, 5, 40, 5, 0);
+    for (int i = 0; i < 80; i++) {
+        Body2D& body = i % 3 == 0 ? AddDynamicBall2D(world, 0.5f) : AddDynamicBody2D(world);
+        if (i % 3 != 0) {
+            AddBox(body, 0.4f);
+        }
+        const float aside = 0.01f * static_cast<float>(i % 7);
+        body.position = {static_cast<float>(i % 8) * 1.2f - 4.2f + aside,
+                         0.6f + static_cast<float>(i / 8) * 1.2f};
+    }
+    const auto run = [&](int steps) {
+        double height = 0;
+        for (int i = 0; i < steps; i++) {
+            Process2DPhysics(world, 1 / 60.0f);
+        }
+        for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+            height += body->position.y / 80;
+        }
+        return height;
+    };
+    const double settled = run(600);
+    EXPECT_NEAR(run(900), settled, 0.15);
+    for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+        EXPECT_GT(body->position.y, 0.35f);
+        EXPECT_LT(std::fabs(body->position.x), 4.7f);
+    }
+}
+
+TEST(Step2D, CollisionsWithinAClassCanBeOff) {
+    for (const bool off : {false, true}) {
+        Physics2DWorld world = MakeWorld(0, 1);
+        Body2D &a = AddDynamicBall2D(world, 1), &b = AddDynamicBall2D(world, 1);
+        b.position.x = 1.5f;
+        AddPivot2D(world, a, b, 0.75f, 0);
+        a.noCollisionWithinClass = b.noCollisionWithinClass = off;
+        Process2DPhysics(world, 0.1f);
+        EXPECT_EQ(a.hitObject, !off);
+    }
+}
+
+// The weight of a hanging chain must not add up in its speeds until the joints give way.
+TEST(Step2D, AChainAndAStiffSpringHold) {
+    Physics2DWorld world = MakeWorld(9.81f, 1);
+    for (int i = 0; i < 12; i++) {
+        Body2D& link = AddDynamicBall2D(world, 0.4f);
+        link.position.x = static_cast<float>(i) + 0.5f;
+        link.noCollisionWithinClass = true;
+        if (i == 0) {
+            AddJointFixe2D(world, link, 0, 0);
+        } else {
+            AddJoint2D(world, *world.dynamicBodies[i - 1], link, static_cast<float>(i), 0);
+        }
+    }
+    for (int i = 0; i < 1200; i++) {
+        Process2DPhysics(world, 1 / 60.0f);
+    }
+    EXPECT_NEAR(world.dynamicBodies[11]->position.x, 0, 0.5f);
+    EXPECT_NEAR(world.dynamicBodies[11]->position.y, -11.5f, 0.05f);
+
+    world = MakeWorld(0, 1);
+    Body2D &a = AddDynamicBall2D(world, 0.2f), &b = AddDynamicBall2D(world, 0.2f);
+    b.position.x = 2;
+    AddSpring2D(world, a, b, 1, 0, 50);
+    b.position.x = 3;
+    for (int i = 0; i < 100; i++) {
+        Process2DPhysics(world, 1 / 60.0f);
+    }
+    EXPECT_NEAR(a.position.x, 0.5f, 1e-3f);
+    EXPECT_NEAR(b.position.x, 2.5f, 1e-3f);
+}
+
+TEST(Step2D, ABodyFallsWhenItsLastJointGoes) {
+    Physics2DWorld world = MakeWorld(9.81f, 10);
+    Body2D& ball = AddDynamicBall2D(world, 0.5f);
+    AddJointFixe2D(world, ball, 0, 0);
+    for (int i = 0; i < 100; i++) {
+        Process2DPhysics(world, 1 / 60.0f);
+    }
+    EXPECT_NEAR(ball.position.y, 0, 0.01f);
+    DelJointFixe2D(world, &ball);
+    Process2DPhysics(world, 1);
+    EXPECT_LT(ball.position.y, -4);
+}
+
+// Numbers that scripts may set: none may reach the other bodies.
+TEST(Step2D, BodiesWithoutSoundNumbersStayAlone) {
+    Physics2DWorld world = MakeWorld(9.81f, 3);
+    AddFloor(world, 10, 0);
+    Body2D& sound = AddDynamicBall2D(world, 1);
+    sound.position.y = 1.5f;
+    for (int i = 0; i < 6; i++) {
+        Body2D& body = i % 2 == 0 ? AddDynamicBall2D(world, 1) : AddDynamicBody2D(world);
+        if (i % 2 == 1) {
+            AddBox(body, 1);
+        }
+        body.position = sound.position;
+        if (i < 2) {
+            body.mass = 0;
+        } else if (i < 4) {
+            body.position.x = std::nanf("");
+        } else {
+            body.velocity.y = std::numeric_limits<float>::infinity();
+        }
+    }
+    AddDynamicBall2D(world, 0).position = sound.position;
+    AddDynamicBody2D(world).position = sound.position;
+    for (int i = 0; i < 100; i++) {
+        Process2DPhysics(world, 1 / 60.0f);
+    }
+    EXPECT_TRUE(std::isfinite(sound.position.x + sound.position.y + sound.angle));
+    EXPECT_GT(sound.position.y, 0.8f);
+}
