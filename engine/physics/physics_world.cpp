@@ -15,6 +15,7 @@ void ResetPhysicsWorld(PhysicsWorld& world) {
     world.planes.clear();
     world.links.clear();
     world.contacts.clear();
+    world.contactPushes.clear();
     world.particleHits.clear();
     world.floorLevel = lowestFloorLevel;
 }

@@ -49,6 +49,7 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
     world.props[removed]->listIndex = removed;
     world.props.pop_back();
     prop.listIndex = -1;
+    world.contactPushes.clear(); // they name props by number
     for (Prop* other : world.props) {
         if (other->support == removed) {
             other->support = -1;
