@@ -166,7 +166,8 @@ Surfacing FindWaterSurface(const StaticMeshCollider& water, const Vec3& position
         position.z > mesh.boxMax.z) {
         return found;
     }
-    CollectFacesNearSphere(water, position, reach, nearFaces);
+    const Vec3 down = {0, reach, 0};
+    CollectFacesNearLine(water, position - down, position + down, nearFaces);
     int lowest = std::numeric_limits<int>::max();
     for (const int number : nearFaces) {
         const WorldFace& face = mesh.faces[number];
@@ -187,8 +188,10 @@ Surfacing FindWaterSurface(const StaticMeshCollider& water, const Vec3& position
 
 void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker) {
     const CrossSection section = FindCrossSection(prop);
+    // Where the force acts. With the depth from before the way there, bodies would bob ever higher.
+    const Vec3 position = prop.position + prop.velocity * world.subStepTime;
     for (const PhysicsPlane& plane : world.planes) {
-        const float depth = plane.response < 0 ? PlaneDistance(plane.equation, prop.position) : 0;
+        const float depth = plane.response < 0 ? PlaneDistance(plane.equation, position) : 0;
         if (depth > 0) {
             Float(world, prop, section, depth, {0, -4, 0}, -plane.response);
         }
@@ -197,8 +200,8 @@ void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker
         if (water.restitution >= 0) {
             continue;
         }
-        const Surfacing surface = FindWaterSurface(water, prop.position, worker.nearFaces);
-        const float depth = surface.face != nullptr ? prop.position.y - surface.y : 0;
+        const Surfacing surface = FindWaterSurface(water, position, worker.nearFaces);
+        const float depth = surface.face != nullptr ? position.y - surface.y : 0;
         if (depth > 0) {
             const Vec3& normal = surface.face->normal;
             Float(world, prop, section, depth * std::abs(normal.y), normal, -water.restitution);

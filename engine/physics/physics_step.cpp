@@ -95,11 +95,11 @@ bool SlidesAlong(const StaticMeshCollider& collider) {
 
 void BeginStaticMeshes(PhysicsWorld& world) {
     for (StaticMeshCollider& collider : world.staticMeshes) {
-        const bool hasKeys = KeyCount(*collider.object) > 0;
+        const bool changed = !collider.refreshed || StaticMeshChangesShape(collider);
         collider.position = ObjectPosition(*collider.object);
         collider.rotation = ObjectRotation(*collider.object);
-        collider.moving = hasKeys || !collider.refreshed || SlidesAlong(collider);
-        if (hasKeys || !collider.refreshed) {
+        collider.moving = changed || SlidesAlong(collider);
+        if (changed) {
             RefreshStaticMeshCollider(collider);
         }
     }
