@@ -73,6 +73,8 @@ bool AddParticleToWorld(PhysicsWorld& world, const Vec3& position, const Vec3& v
         return false;
     }
     slot->position = slot->startPosition = slot->endPosition = position;
+    slot->force = {};
+    slot->onGround = false; // the last one in this place may have been
     slot->velocity = velocity;
     slot->mass = mass;
     slot->age = 0;

@@ -154,7 +154,7 @@ TEST(PhysicsStep, MovingGroundCarriesBodies) {
     EXPECT_GT(box.position.y, -2);
 }
 
-// Towers stand, asleep, and a ball that hits one wakes it.
+// Towers stand, asleep. Whoever takes out a body or hits one wakes them.
 TEST(PhysicsStep, TowerStandsUntilHit) {
     TestWorld test;
     test.AddGround(40, 8);
@@ -166,10 +166,14 @@ TEST(PhysicsStep, TowerStandsUntilHit) {
         EXPECT_NEAR(test.bodies[i]->position.y, -0.5f - i, 0.05f) << i;
         EXPECT_TRUE(test.bodies[i]->resting) << i;
     }
+    RemovePropFromWorld(test.world, *test.bodies[0]);
+    test.Run(50);
+    EXPECT_NEAR(test.bodies[7]->position.y, -6.5f, 0.1f);
+
     Prop& ball = test.Add(MakeSphereBody({-6, -4, 0}, 0.5f, 5));
     ball.velocity.x = 15;
     test.Run(100);
-    EXPECT_GT(test.bodies[7]->position.y, -6); // it came down
+    EXPECT_GT(test.bodies[7]->position.y, -5.5f); // it came down
 }
 
 // A pile of all shapes, run in turn on one thread and on all.
