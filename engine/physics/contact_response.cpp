@@ -141,7 +141,9 @@ CrossSection FindCrossSection(const Prop& prop) {
 void Float(const PhysicsWorld& world, Prop& prop, const CrossSection& section, float depth,
            const Vec3& lift, float viscosity) {
     const float sunk = std::min(depth, prop.radius);
-    const Vec3 force = lift * (section.area * sunk / world.subStepTime);
+    // A light one is lifted to the surface, not thrown out of the water.
+    const float area = std::min(section.area, 0.25f * prop.mass / world.subStepTime);
+    const Vec3 force = lift * (area * sunk / world.subStepTime);
     prop.forceAccumulator += force;
     const float speed = Vec3Length(prop.velocity);
     const float arm = prop.radius > 0 ? std::min(0.1f, speed * 0.05f) * sunk / prop.radius : 0;
@@ -432,8 +434,9 @@ void RepeatPush(PhysicsWorld& world, const FoundContact& found, Contact& contact
     if (last == nullptr) {
         return;
     }
-    const Vec3 push =
-        last->force * (now.prop == found.prop ? world.subStepTime : -world.subStepTime);
+    constexpr float repeated = 0.85f; // with all of it, pushes on wedged bodies would grow
+    const float time = repeated * world.subStepTime;
+    const Vec3 push = last->force * (now.prop == found.prop ? time : -time);
     last->force = {};
     for (PushRow& row : contact.rows) {
         row.strength = Vec3Dot(push, row.direction);
