@@ -6,6 +6,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -136,7 +137,7 @@ void ComputeAddedLists(SceneRecord& scene, int first, bool daylightFirst) {
              light++) {
             const Vec3 way =
                 scene.device->lights[light].position - Vec3{object.x, object.y, object.z};
-            candidates.push_back({light, static_cast<int>(std::min(Vec3Length(way), 32767.0f))});
+            candidates.push_back({light, TruncateToRange(Vec3Length(way), 0, 32767)});
         }
         StoreLights(object.secondLightSlots, candidates, daylightFirst);
         TakeLightsOfRoom(scene, object);
