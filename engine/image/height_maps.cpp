@@ -116,7 +116,7 @@ void HeightLineSlopes(std::span<const uint8_t> line, std::span<float> slopes) {
 }
 
 std::vector<uint8_t> BumpToNormalMap(const ImageBuffer& heights, const PictureRect& area) {
-    std::vector<uint8_t> normals(PixelBytes(area));
+    std::vector<uint8_t> normals(heights.pixels.empty() ? 0 : PixelBytes(area));
     if (normals.empty()) {
         return normals;
     }

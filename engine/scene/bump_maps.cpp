@@ -1,5 +1,7 @@
 #include "engine/scene/bump_maps.h"
 
+#include <utility>
+
 #include "engine/scene/prelit_textures.h"
 
 namespace {
@@ -26,10 +28,10 @@ void SetBumpMapFromHeights(SceneRecord& scene, int slot, const ImageBuffer& heig
         return;
     }
     const TextureActions& actions = scene.textureActions;
-    const ImageBuffer prepared = std::exchange(scene.bumpSlots[slot].normalMap, {});
+    ImageBuffer prepared = std::exchange(scene.bumpSlots[slot].normalMap, {});
     const bool fits = prepared.width == heights.width && prepared.height == heights.height;
     ShowMap(actions, slot + normalMapOffset, heights,
-            fits ? prepared.pixels : BumpToNormalMap(heights));
+            fits ? std::move(prepared.pixels) : BumpToNormalMap(heights));
     BuildPrelitTexture(scene, slot, heights);
 
     const bool relief = scene.bumpMode != 0 && !heights.pixels.empty();

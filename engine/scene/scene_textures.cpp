@@ -117,7 +117,7 @@ void ConnectSceneTextures(SceneRecord& scene) {
     ConnectTextureActions(*scene.device, scene.textureActions);
     scene.textureActions.setBumpMapFromHeights = [&scene](int slot) {
         if (IsTextureSlot(slot)) {
-            SetBumpMapFromHeights(scene, slot, scene.bumpSlots[slot]);
+            RebuildBumpMap(scene, slot);
         }
     };
 
@@ -159,6 +159,7 @@ bool SetTextureSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t>
     std::copy_n(rgba.begin(), filled.pixels.size(), filled.pixels.begin());
     filled.used = true;
     filled.hasAlpha = true;
+    filled.storedFlags = scene.textureSlots[slot].storedFlags; // fog stays fog
     filled.encodedData = EncodePngRgba(filled, 2);
     scene.textureSlots[slot] = std::move(filled);
     scene.slotExtras[slot].pixelsChanged = true;
