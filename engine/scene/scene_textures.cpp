@@ -28,10 +28,7 @@ void FreeDeviceTextures(const SceneRecord& scene, int slot, std::initializer_lis
 }
 
 void FreeTextureTextures(const SceneRecord& scene, int slot) {
-    FreeDeviceTextures(scene, slot, {0, glowTextureOffset});
-    if (scene.prelitTextures) {
-        FreeDeviceTextures(scene, slot, {prelitTextureOffset});
-    }
+    FreeDeviceTextures(scene, slot, {0, glowTextureOffset, prelitTextureOffset});
 }
 
 void FreeBumpTextures(const SceneRecord& scene, int slot) {
