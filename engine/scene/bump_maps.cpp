@@ -6,10 +6,6 @@
 
 namespace {
 
-bool IsTextureSlot(int slot) {
-    return slot >= 0 && slot < textureSlotCount;
-}
-
 // Replaces a texture of the device; without pixels it is only freed.
 void ShowMap(const TextureActions& actions, int texture, const ImageBuffer& size,
              std::span<const uint8_t> rgba) {

@@ -15,10 +15,6 @@ namespace {
 constexpr int flatBumpSize = 16;
 constexpr int showSameDetail = 666; // scripts hold the number
 
-bool IsTextureSlot(int slot) {
-    return slot >= 0 && slot < textureSlotCount;
-}
-
 void FreeDeviceTextures(const SceneRecord& scene, int slot, std::initializer_list<int> offsets) {
     for (const int offset : offsets) {
         if (scene.textureActions.freeTexture) {
