@@ -6,11 +6,14 @@
 #include "editor/shell/scene_tabs.h"
 #include "platform/ui/main_window.h"
 
+struct ProjectOpening; // project_opening.h
+
 struct EditorProgram {
     ProgramFolders folders;
     MainWindow* window = nullptr; // null: pictures are drawn without one
     RenderDevice device;
     SceneTabs tabs; // go before the device that they show on
+    std::shared_ptr<ProjectOpening> opening; // null: no project is being opened
 };
 
 inline SceneTab& CurrentTab(EditorProgram& program) {

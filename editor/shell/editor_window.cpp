@@ -4,6 +4,9 @@
 #include <array>
 
 #include "editor/shell/editor_state.h"
+#include "editor/shell/project_commands.h"
+#include "editor/viewport/scene_view.h"
+#include "engine/scene/texture_loading.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
@@ -11,10 +14,25 @@
 
 namespace {
 
-enum Command { CommandExit = 40001, CommandTurn = 1, CommandWireframe, CommandResetView };
+enum Command {
+    CommandTurn = 1,
+    CommandWireframe,
+    CommandResetView,
+    CommandAddProject,
+    CommandSaveAs,
+    CommandExit = 40001,
+    CommandLoad = 40003,
+    CommandSave = 40004
+};
 
 constexpr MenuItem menu[] = {
     {.level = 0, .text = "Files"},
+    {.level = 1, .text = "__O.V.Q.__________"},
+    {.level = 1, .command = CommandLoad, .text = "Load", .shortcut = "Ctrl+O"},
+    {.level = 1, .command = CommandAddProject, .text = "Load and add to scene"},
+    {.level = 1, .command = CommandSave, .text = "Save", .shortcut = "Ctrl+S"},
+    {.level = 1, .command = CommandSaveAs, .text = "Save as...", .shortcut = "Ctrl+Shift+S"},
+    {.level = 1, .text = "__Quit_____________"},
     {.level = 1, .command = CommandExit, .text = "Exit", .shortcut = "Ctrl+Q"},
     {.level = 0, .text = "Viewing"},
     {.level = 1, .command = CommandTurn, .text = "Turn the object", .shortcut = "T"},
@@ -43,11 +61,13 @@ struct EditorWindowState {
     bool dragging = false;
 
     ObjectView& View() { return CurrentSession(program).editor->view; }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
     bool PrepareDevice(std::string& error);
     void Run(int command);
     void ShowModes();
     void UseMouse(const MouseEvent& event);
     void DrawFrame();
+    void DrawProject(const NativeWindow& native, double seconds);
     void ShowFailure(const std::string& text);
 };
 
@@ -75,6 +95,18 @@ void EditorWindowState::Run(int command) {
         case CommandExit:
             window->Close();
             return;
+        case CommandLoad:
+            DoLoadProject(program);
+            return;
+        case CommandAddProject:
+            DoLoadProject(program, {.merge = true});
+            return;
+        case CommandSave:
+            DoSaveProject(program);
+            return;
+        case CommandSaveAs:
+            DoSaveProjectAs(program);
+            return;
         case CommandTurn:
             view.turning = !view.turning;
             break;
@@ -83,6 +115,7 @@ void EditorWindowState::Run(int command) {
             break;
         case CommandResetView:
             view = ObjectView();
+            Scene().orbitAngles = startOrbit;
             break;
         default:
             return;
@@ -110,10 +143,12 @@ void EditorWindowState::UseMouse(const MouseEvent& event) {
     } else if (event.action == MouseAction::Move && dragging) {
         DragObjectView(view, static_cast<float>(event.x - pointerX),
                        static_cast<float>(event.y - pointerY), window->Viewport().height);
+        OrbitScene(Scene(), event.x - pointerX, event.y - pointerY);
         ShowModes();
         window->RequestFrame();
     } else if (event.action == MouseAction::Wheel) {
         ZoomObjectView(view, event.wheel);
+        ZoomScene(Scene(), event.wheel);
         window->RequestFrame();
     }
     pointerX = event.x;
@@ -122,13 +157,14 @@ void EditorWindowState::UseMouse(const MouseEvent& event) {
 
 void EditorWindowState::DrawFrame() {
     const NativeWindow native = window->Viewport();
-    if (object == nullptr || native.width <= 0 || native.height <= 0) {
+    if (object == nullptr || native.width <= 0 || native.height <= 0 || IsSceneBusy(program)) {
         return;
     }
     ObjectView& view = View();
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
-    AdvanceObjectView(view, std::min(now - lastFrameSeconds, 0.1));
+    const double seconds = std::min(now - lastFrameSeconds, 0.1);
+    AdvanceObjectView(view, seconds);
     lastFrameSeconds = now;
 
     // Also brings back what a lost GPU had.
@@ -138,9 +174,26 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     BeginFrame(device);
-    DrawObjectView(device, *object, view);
+    if (Scene().sceneLoaded) {
+        DrawProject(native, seconds);
+    } else {
+        DrawObjectView(device, *object, view);
+    }
     PresentFrame(device);
     if (view.turning || device.status == GpuStatus::DeviceLost) {
+        window->RequestFrame();
+    }
+}
+
+void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = *session.scenes.mainScene;
+    if (View().turning) {
+        TurnScene(scene, seconds);
+    }
+    DrawSceneView(session.drawing, scene, native.width, native.height);
+    // Textures come in while the scene is shown already.
+    if (LoadDeferredTextures(scene)) {
         window->RequestFrame();
     }
 }
@@ -157,19 +210,23 @@ EditorWindow::EditorWindow(EditorProgram& program)
         .frame = [window] { window->DrawFrame(); },
         .resized = [window](int, int) { window->window->RequestFrame(); },
         .mouse = [window](const MouseEvent& event) { window->UseMouse(event); },
+        .filesDropped = [&program](const std::vector<std::string>& paths) {
+            DoOpenDroppedFiles(program, paths);
+        },
     });
     program.window = window->window.get();
 }
 
 EditorWindow::~EditorWindow() {
-    // The drawing goes before the window that it shows in.
+    // The drawing goes before the window that it shows in, and work on its scene before that.
+    state->program.opening.reset();
     ShutdownDevice(state->device);
     state->program.window = nullptr;
 }
 
 bool EditorWindow::Open(std::string& error) {
     MainWindow& window = *state->window;
-    window.SetTitle("Brackfen");
+    ShowProjectTitle(state->program);
     const ScreenInfo screen = CurrentScreen();
     window.SetSize(std::clamp(screen.width * 4 / 5, 800, 2700),
                    std::clamp(screen.height * 4 / 5, 600, 1500));

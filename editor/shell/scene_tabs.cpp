@@ -4,6 +4,7 @@
 
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
+#include "engine/scene/scene_textures.h"
 
 namespace {
 
@@ -31,7 +32,10 @@ bool AddSceneTab(EditorProgram& program) {
     tab->session->folders = program.folders;
     tab->session->editor = std::make_shared<EditorState>();
     tab->session->editor->program = &program;
-    tab->session->scenes.mainScene->device = &program.device;
+    SceneRecord& scene = *tab->session->scenes.mainScene;
+    scene.device = &program.device;
+    scene.orbitAngles = startOrbit;
+    ConnectSceneTextures(scene);
     program.tabs.tabs.push_back(std::move(tab));
     return true;
 }

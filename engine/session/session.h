@@ -13,6 +13,7 @@
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
+#include "engine/session/open_project.h"
 #include "platform/basics/random.h"
 #include "platform/files/program_folders.h"
 
@@ -22,6 +23,7 @@ struct Session {
     ProgramFolders folders;
     RandomGenerator random;
     ScriptState script;
+    OpenProject project;
     Scenes scenes;
     DrawingState drawing;
     Physics2DWorlds physics2D;           // of scripts
