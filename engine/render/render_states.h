@@ -83,6 +83,9 @@ enum ShadowVolumeValue : int {
     shadowVolumesPlain = 0x4D
 };
 
+// Whether projected light and shadows are drawn at once, or kept in their buffer.
+enum ProjectionsValue : int { projectionsDrawn = 0x41, projectionsKept = 0x42 };
+
 enum AlphaTestValue : int { alphaTestOn = 0x108, alphaTestOff = 0x109 }; // 0 to 255: the reference
 
 enum FillValue : int { fillWireframe = 0x14D, fillSolid = 0x14E };

@@ -350,9 +350,12 @@ void BuildLightBsp(SceneRecord& scene, int light, float rangeFactor) {
     scene.lights[light].shadowVolumes = BuildVolumes(casters, {lamp, false});
 }
 
+bool IsEmitTexture(const SceneTextures& scene, int texture) {
+    return texture >= 0 && texture < textureSlotCount && scene.textureSlots[texture].used &&
+           scene.textureSlots[texture].storedFlags == emitTexture;
+}
+
 bool HasEmitTexture(const SceneTextures& scene, const Object3D& object) {
-    return std::ranges::any_of(object.faces, [&](const ObjectFace& face) {
-        return face.nt >= 0 && face.nt < textureSlotCount && scene.textureSlots[face.nt].used &&
-               scene.textureSlots[face.nt].storedFlags == emitTexture;
-    });
+    return std::ranges::any_of(
+        object.faces, [&](const ObjectFace& face) { return IsEmitTexture(scene, face.nt); });
 }

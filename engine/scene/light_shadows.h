@@ -25,6 +25,7 @@ void BuildWorldBspForScene(SceneRecord& scene); // by its vegetalBspMode
 // counts as near, twice the lamps' reach; the load of a project takes half of it.
 void BuildLightBsp(SceneRecord& scene, int light, float rangeFactor = 1);
 
-// Whether light shines through a face of the object, in the colours of its texture. Such objects
-// throw no shadow in daylight.
+// Whether light shines through the texture, in its colours. Objects with such a face throw no
+// shadow in daylight.
+bool IsEmitTexture(const SceneTextures& scene, int texture);
 bool HasEmitTexture(const SceneTextures& scene, const Object3D& object);

@@ -2,6 +2,7 @@
 
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/room_lookups.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -36,7 +37,6 @@ void UploadSet(RenderDevice& device, const LightmapSet& set) {
 
 // The tile of the same patch without the light of this bit.
 int LightmapWithout(int bit, const RangeTextures& range) {
-    constexpr std::array<int, 8> tileOfLights = {-1, 0, 2, 3, 4, 5, 6, 7}; // within a set
     const int lights = range.hookValue;
     if (range.lightmap == 0 || lights == bit) {
         return 0;
@@ -48,6 +48,10 @@ int LightmapWithout(int bit, const RangeTextures& range) {
 }
 
 } // namespace
+
+bool IsLitWorldObject(const SceneObjects& scene, int object) {
+    return IsStillWorldObject(scene, object) && scene.worldStates[object].keyBuffers.empty();
+}
 
 void ResetDefaultLightmaps(SceneRecord& scene) {
     if (scene.device == nullptr) {
@@ -86,10 +90,8 @@ void UploadPendingLightmapTiles(SceneRecord& scene) {
         return;
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Object3D& object = *scene.worldObjects[i];
         WorldObjectState& state = scene.worldStates[i];
-        if (object.faces.empty() || state.smoothing == 1 || scene.worldSkeletons[i] != nullptr ||
-            !state.keyBuffers.empty() || !object.keys.empty()) {
+        if (!IsLitWorldObject(scene, i) || state.smoothing == 1) {
             continue;
         }
         for (const LightmapSet& set : std::exchange(state.pendingLightmaps, {})) {

@@ -10,6 +10,10 @@
 // light direction, the second ambient light, and black.
 constexpr int defaultLightmapCount = 8;
 
+// Whether light is baked for a world object: it has faces, and neither bones nor keys. The object
+// must exist.
+bool IsLitWorldObject(const SceneObjects& scene, int object);
+
 // Drops all tiles and makes the default ones.
 void ResetDefaultLightmaps(SceneRecord& scene);
 // Drops all tiles, before those of a project are read.

@@ -99,6 +99,9 @@ struct LightmapSet {
     int cells = 4;                                  // a side of each tile: 1, 2 or 4
     std::array<std::vector<uint8_t>, 8> tiles = {}; // RGBA pixels
 };
+constexpr int lightDirectionTile = 1;
+// By the lamps' bits 1, 2 and 4. Without any light there is no tile.
+constexpr std::array<int, 8> tileOfLights = {-1, 0, 2, 3, 4, 5, 6, 7};
 
 // What baking light keeps for an object (patches, tiles that wait for their upload) belongs here,
 // too: it then goes with the object.

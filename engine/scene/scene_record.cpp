@@ -1,5 +1,8 @@
 #include "engine/scene/scene_record.h"
 
+SceneRecord::SceneRecord() = default;
+SceneRecord::~SceneRecord() = default;
+
 AnimatedScene AnimatedSceneOf(const SceneRecord& scene) {
     AnimatedScene animated;
     animated.worldObjects = scene.worldObjects;

@@ -48,7 +48,8 @@ struct SceneRecord : SceneObjects,
                      SceneProject,
                      SceneEditing,
                      SceneRun {
-    SceneRecord() = default;
+    SceneRecord(); // these two are large: every file that has a scene would compile them
+    ~SceneRecord();
     SceneRecord(const SceneRecord&) = delete;
     SceneRecord& operator=(const SceneRecord&) = delete;
 };

@@ -22,6 +22,7 @@ struct VegetalParams {
     float noding = 0.6f;    // where branches begin to grow, by the length of the one below
     int leafLevel = 3;      // the first level of leaves in place of wood
     float twirl = 0;
+    float size = 5; // of the trunk
     std::array<float, 6> further = {}; // stored with the project
 };
 

@@ -1,0 +1,193 @@
+#include "engine/scene/baking/precalculation.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/mesh/transforms.h"
+#include "engine/render/render_device.h"
+#include "engine/scene/baking/emittance.h"
+#include "engine/scene/baking/lit_buffers.h"
+#include "engine/scene/baking/vegetal_shadows.h"
+#include "engine/scene/light_lists.h"
+#include "engine/scene/light_shadows.h"
+#include "engine/scene/lightmap_textures.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_textures.h"
+
+namespace {
+
+constexpr int phaseCount = 3;
+
+JobPart PartOfPhase(JobControl* control, PrecalcPhase phase) {
+    return {control, static_cast<float>(phase) / phaseCount, 1.0f / phaseCount};
+}
+
+void TransformWorld(SceneRecord& scene) {
+    ParallelFor(WorldObjectCount(scene), 1,
+                [&](int i, int) { TransformObjectVertices(*scene.worldObjects[i]); });
+}
+
+// Of daylight and all lamps.
+bool BuildShadows(SceneRecord& scene, JobControl* control) {
+    BuildWorldBspForScene(scene);
+    return RunJobPart(PartOfPhase(control, PrecalcPhase::Shadows), scene.lightCount, 1,
+                      [&](int light, int) { BuildLightBsp(scene, light); });
+}
+
+// The lit objects of the scene with their patches, whose tiles follow the default ones.
+std::vector<LitObject> DivideWorld(const SceneRecord& scene) {
+    std::vector<LitObject> objects;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (IsLitWorldObject(scene, i)) {
+            objects.emplace_back().object = i;
+        }
+    }
+    ParallelFor(static_cast<int>(objects.size()), 1,
+                [&](int i, int) { objects[i] = DivideIntoPatches(scene, objects[i].object); });
+    int nextTile = defaultLightmapCount;
+    for (LitObject& lit : objects) {
+        ReserveLightmapTiles(lit, nextTile);
+    }
+    return objects;
+}
+
+// What a cancelled job puts back.
+struct OldShadows {
+    std::shared_ptr<const BspSolid> daylight;
+    std::vector<std::shared_ptr<const BspSolid>> lamps;
+
+    explicit OldShadows(const SceneLighting& scene) : daylight(scene.daylightShadowVolumes) {
+        for (const SceneLight& light : scene.lights) {
+            lamps.push_back(light.shadowVolumes);
+        }
+    }
+    void Restore(SceneLighting& scene) const {
+        scene.daylightShadowVolumes = daylight;
+        for (size_t i = 0; i < lamps.size(); i++) {
+            scene.lights[i].shadowVolumes = lamps[i];
+        }
+    }
+};
+
+void ShowLightmaps(SceneRecord& scene, std::vector<LitObject>& objects) {
+    ResetDefaultLightmaps(scene);
+    for (LitObject& lit : objects) {
+        KeepLitObject(scene, lit);
+    }
+    UploadPendingLightmapTiles(scene);
+    scene.nextLightmapTile = static_cast<int>(scene.device->lightmapAtlas.tiles.size());
+}
+
+// Figures and keyed objects have no baked light.
+void CreateBuffersOfMoving(SceneRecord& scene, int object) {
+    if (!scene.worldStates[object].keyBuffers.empty()) {
+        return;
+    }
+    if (scene.worldSkeletons[object] != nullptr) {
+        CreateWorldVertexBuffer(scene, object);
+    } else if (!scene.worldObjects[object]->keys.empty()) {
+        CreateWorldBumpVertexBuffer(scene, object);
+    }
+}
+
+} // namespace
+
+float PhaseProgress(float progress, PrecalcPhase phase) {
+    return std::clamp(phaseCount * progress - static_cast<float>(phase), 0.0f, 1.0f);
+}
+
+std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control) {
+    TransformWorld(scene);
+    ComputeObjectBounds(scene);
+    ComputeLightLists(scene);
+
+    const OldShadows old(scene);
+    BakedWorld baked;
+    if (BuildShadows(scene, control)) {
+        baked.objects = DivideWorld(scene);
+        baked.copies.resize(baked.objects.size());
+        const auto makeCopies = [&](int i, int) {
+            const LitObject& lit = baked.objects[i];
+            baked.copies[i] = PrecalcObjectShadowing(scene, lit.object, *lit.mesh);
+        };
+        if (BakeLightmaps(scene, baked.objects, PartOfPhase(control, PrecalcPhase::Lightmaps)) &&
+            RunJobPart(PartOfPhase(control, PrecalcPhase::Shadowing),
+                       static_cast<int>(baked.objects.size()), 1, makeCopies)) {
+            return baked;
+        }
+    }
+    old.Restore(scene);
+    return std::nullopt;
+}
+
+void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
+    if (scene.device == nullptr) {
+        return;
+    }
+    scene.textureSlotBase = 0;
+    FreeVegetalShadowMaps(scene);
+    FreeWorldPrecalcBuffers(scene);
+    ShowLightmaps(scene, baked.objects);
+    for (size_t i = 0; i < baked.objects.size(); i++) {
+        const int object = baked.objects[i].object;
+        KeepShadowedCopies(scene, object, baked.copies[i]);
+        BuildSmoothedDrawBuffers(scene, object);
+    }
+    scene.lightsChanged = false;
+    CreateMissingBumpMaps(scene);
+    CreateObjectBuffers(scene);
+    RenderVegetalShadowMaps(scene);
+    ComputeEmittanceLighting(scene);
+    RebuildObjectBuffersAll(scene);
+}
+
+void RestoreLightmaps(SceneRecord& scene) {
+    if (scene.device == nullptr) {
+        return;
+    }
+    BuildShadows(scene, nullptr);
+    std::vector<LitObject> objects = DivideWorld(scene);
+    (void)BakeLightmaps(scene, objects);
+    ShowLightmaps(scene, objects);
+}
+
+void RestartPrecalc(SceneRecord& scene) {
+    scene.precalcStep = 0;
+    ResetDefaultLightmaps(scene);
+    TransformWorld(scene);
+    ComputeObjectBounds(scene);
+    RebuildObjectBuffersAll(scene);
+}
+
+bool NextPrecalcStep(SceneRecord& scene) {
+    return PrecalcStep(scene, scene.precalcStep++);
+}
+
+bool PrecalcStep(SceneRecord& scene, int step) {
+    if (step == 0) {
+        BuildWorldBspForScene(scene);
+    }
+    const int lightCount = scene.lightCount;
+    const int objectCount = WorldObjectCount(scene);
+    if (!scene.superRender || step < 0 || step >= lightCount + 2 * objectCount) {
+        return true;
+    }
+    if (step < lightCount) {
+        BuildLightBsp(scene, step);
+        return false;
+    }
+    const int object = (step - lightCount) % objectCount;
+    const bool isLightStep = step < lightCount + objectCount;
+    if (!IsLitWorldObject(scene, object)) {
+        if (!isLightStep) {
+            CreateBuffersOfMoving(scene, object);
+        }
+    } else if (isLightStep) {
+        PrecalcWorldLighting(scene, object);
+    } else {
+        PrecalcObjectBump(scene, object);
+        BuildSmoothedDrawBuffers(scene, object);
+    }
+    return false;
+}

@@ -1,0 +1,155 @@
+#include "engine/scene/baking/shadowed_copies.h"
+
+#include <cmath>
+#include <utility>
+
+#include "engine/geometry/shadow_splitting.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/weld.h"
+#include "engine/render/render_device.h"
+
+namespace {
+
+constexpr uint8_t smoothAcrossParts = 1;
+constexpr int splitLightCount = 3;
+constexpr int firstUnsplitFlag = 10;     // of the light slots
+constexpr int largestSplitCount = 32768; // vertices, and faces; larger objects stay whole
+
+// Lamps split objects whose own position is this near, by the lamps' reach.
+constexpr float splitDistance = 2.5f;
+constexpr float splitHeight = 0.7f;
+
+bool SplitsObject(const SceneRecord& scene, const Object3D& object, int light) {
+    if (scene.device == nullptr || !IsSceneLight(scene, light)) {
+        return false;
+    }
+    const Vec3 way = scene.device->lights[light].position - Vec3{object.x, object.y, object.z};
+    const float reach = scene.lightFalloffDistance;
+    return Vec3Length(way) < splitDistance * reach && std::fabs(way.y) < splitHeight * reach;
+}
+
+// A copy whose faces have the bits 1, 2 and 4 for the lights that reach them. Null: cancelled.
+std::unique_ptr<Object3D> SplitByLights(const SceneRecord& scene, const Object3D& object,
+                                        JobControl* control) {
+    static const BspSolid noShadows;
+    const auto orNone = [](const std::shared_ptr<const BspSolid>& volumes) -> const BspSolid& {
+        return volumes != nullptr ? *volumes : noShadows;
+    };
+    std::unique_ptr<Object3D> split = DuplicateObject3D(object);
+    for (int slot = 0; slot < splitLightCount && split != nullptr; slot++) {
+        const int light = object.lightSlots[slot];
+        const int bit = 1 << slot;
+        if (slot == 0 && light == daylightNumber) {
+            split = ApplyDirectionalLightShadows(orNone(scene.daylightShadowVolumes), *split, bit,
+                                                 scene.lightDirection, control);
+        } else if (SplitsObject(scene, object, light)) {
+            split = ApplyPointLightShadows(orNone(scene.lights[light].shadowVolumes), *split, bit,
+                                           scene.device->lights[light].position, control);
+        } else if (object.lightSlots[firstUnsplitFlag + slot] == 1) {
+            for (ObjectFace& face : split->faces) {
+                face.tag |= bit;
+            }
+        }
+    }
+    return split;
+}
+
+// From the first tile of a patch to that of the lights which reach the face.
+void ChooseTile(ObjectFace& face, int lights) {
+    face.index2 = face.index + lightDirectionTile;
+    face.index = lights == 0 ? 0 : face.index + tileOfLights[lights];
+}
+
+void MakeWhite(Object3D& object) {
+    for (ObjectVertex& vertex : object.vertices) {
+        SetVertexColour(vertex, {1, 1, 1, 1});
+    }
+}
+
+// Smooth within the faces of an index that the same lights reach.
+std::unique_ptr<Object3D> SmoothGroups(Object3D& object) {
+    constexpr int lightBits = 3;
+    for (ObjectFace& face : object.faces) {
+        face.tag += face.index << lightBits;
+    }
+    std::unique_ptr<Object3D> smooth = WeldVertices(object);
+    for (ObjectFace& face : smooth->faces) {
+        face.tag &= (1 << lightBits) - 1;
+    }
+    if (object.status > 0) {
+        InvertFaceOrientationAndNormals(*smooth);
+    }
+    return smooth;
+}
+
+} // namespace
+
+ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, const Object3D& mesh,
+                                      JobControl* control) {
+    const uint8_t smoothing = scene.worldStates[object].smoothing;
+    const bool isSplit = !scene.shadowsInLightmaps && VertexCount(mesh) <= largestSplitCount &&
+                         FaceCount(mesh) <= largestSplitCount;
+    ShadowedCopies copies;
+    copies.main = DuplicateObject3D(mesh);
+    if (smoothing == smoothAcrossParts) {
+        LabelConnectedFaceGroups(*copies.main);
+    }
+    for (ObjectFace& face : copies.main->faces) {
+        face.tag = 0;
+        face.mark = 0;
+    }
+    if (isSplit) {
+        const std::unique_ptr<Object3D> split = SplitByLights(scene, *copies.main, control);
+        if (split == nullptr) {
+            return {};
+        }
+        MeshMerger merger;
+        MeshMergerAddObjectByPlanes(merger, *split);
+        copies.main = MeshMergerToObject(merger);
+        CopyObjectHeader(*copies.main, mesh);
+    }
+
+    constexpr int allLights = 7;
+    for (ObjectFace& face : copies.main->faces) {
+        if (!isSplit) {
+            face.nt2 = 0;
+        }
+        if (smoothing == 0) {
+            ChooseTile(face, isSplit ? face.tag : allLights);
+        }
+    }
+    MakeWhite(*copies.main);
+    if (smoothing != 0) {
+        copies.main = SmoothGroups(*copies.main);
+        return copies;
+    }
+    ComputeVertexNormals(*copies.main);
+    if (scene.bumpMode != 0) {
+        copies.bump = DuplicateObject3D(*copies.main);
+    }
+    return copies;
+}
+
+void KeepShadowedCopies(SceneRecord& scene, int object, ShadowedCopies& copies) {
+    scene.worldStates[object].precalculated = std::move(copies.main);
+    scene.worldStates[object].precalculatedBump = std::move(copies.bump);
+}
+
+void PrecalcObjectBump(SceneRecord& scene, int object) {
+    if (IsWorldObject(scene, object) && !scene.worldObjects[object]->faces.empty()) {
+        ShadowedCopies copies = PrecalcObjectShadowing(scene, object, *scene.worldObjects[object]);
+        KeepShadowedCopies(scene, object, copies);
+    }
+}
+
+void LabelConnectedFaceGroups(Object3D& object) {
+    for (ObjectFace& face : object.faces) {
+        face.mark = 0; // marked faces would be the only ones that count
+    }
+    TagConnectedPartsWelded(object);
+    for (ObjectFace& face : object.faces) {
+        face.index = std::exchange(face.tag, 0);
+    }
+}

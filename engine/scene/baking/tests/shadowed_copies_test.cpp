@@ -1,0 +1,161 @@
+#include "engine/scene/baking/shadowed_copies.h"
+
+#include <cmath>
+#include <set>
+
+#include "engine/mesh/object_merge.h"
+#include "engine/scene/baking/lightmap_baking.h"
+#include "engine/scene/baking/lit_buffers.h"
+#include "engine/scene/baking/tests/baking_fixture.h"
+#include "engine/scene/light_shadows.h"
+#include "engine/scene/scene_bounds.h"
+
+namespace {
+
+struct ShadowedCopiesTest : BakingTest {
+    // A floor of 8 x 8 in the light of a lamp, with a board over its middle.
+    int AddFloorWithShadow() {
+        const int floor = AddFloor(8, 0);
+        AddBox(scene, {4, -2, 4}, {2, 0.1f, 2}, 1);
+        ComputeObjectBounds(scene);
+        AddLamp({4, -4, 4}, 1, 0.1f);
+        BuildLightBsp(scene, 0);
+        Object3D& mesh = *scene.worldObjects[floor];
+        mesh.lightSlots[0] = 0;
+        for (ObjectFace& face : mesh.faces) {
+            face.index = 8;
+            face.index2 = 9;
+            face.nt2 = 5;
+        }
+        return floor;
+    }
+};
+
+float AreaOf(const Object3D& object, int tile) {
+    float area = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        area += face.index == tile ? Vec3Length(Cross(b - a, c - a)) / 2 : 0;
+    }
+    return area;
+}
+
+} // namespace
+
+TEST_F(ShadowedCopiesTest, FacesAreCutAlongShadows) {
+    const int floor = AddFloorWithShadow();
+    PrecalcObjectBump(scene, floor);
+    const Object3D& copy = *scene.worldStates[floor].precalculated;
+    const float side = 2 * 4 / 1.95f; // the lamp hangs that high over the board
+    EXPECT_NEAR(AreaOf(copy, 0), side * side, 0.01f);
+    EXPECT_NEAR(AreaOf(copy, 8), 64 - AreaOf(copy, 0), 0.01f);
+    for (const ObjectFace& face : copy.faces) {
+        const Vec3 middle = MiddleOfFace(copy, face);
+        const bool isShaded = std::fabs(middle.x - 4) < 1.9f && std::fabs(middle.z - 4) < 1.9f;
+        EXPECT_EQ(face.index == 0, isShaded) << middle.x << ", " << middle.z;
+        EXPECT_EQ(face.index2, 9);
+        EXPECT_EQ(face.nt2, 5);
+    }
+    EXPECT_EQ(VertexColour(copy.vertices[0]), (Vec4{1, 1, 1, 1}));
+}
+
+TEST_F(ShadowedCopiesTest, WholeWhereLightmapsHoldTheShadows) {
+    const int floor = AddFloorWithShadow();
+    scene.shadowsInLightmaps = true;
+    scene.bumpMode = 1;
+    PrecalcObjectBump(scene, floor);
+    for (const auto* copy :
+         {&scene.worldStates[floor].precalculated, &scene.worldStates[floor].precalculatedBump}) {
+        ASSERT_NE(*copy, nullptr);
+        ASSERT_EQ((*copy)->faces.size(), 2u);
+        EXPECT_EQ((*copy)->faces[0].index, 15);
+        EXPECT_EQ((*copy)->faces[0].index2, 9);
+        EXPECT_EQ((*copy)->faces[0].nt2, 0);
+    }
+}
+
+// Lamps split the object when they are near its position; without its flag, others don't reach it.
+TEST_F(ShadowedCopiesTest, FarLamps) {
+    struct Case {
+        Vec3 lamp;
+        int unsplit, tile;
+    };
+    for (const Case& c : {Case{{0, -4, 29}, 0, 8}, Case{{0, -4, 31}, 0, 0}, Case{{0, -4, 31}, 1, 8},
+                          Case{{0, -9, 0}, 0, 0}, Case{{0, -8, 0}, 0, 8}}) {
+        const int floor = AddFloor(8, 0);
+        AddLamp(c.lamp, 1, 0.1f);
+        Object3D& mesh = *scene.worldObjects[floor];
+        mesh.lightSlots[0] = scene.lightCount - 1;
+        mesh.lightSlots[10] = c.unsplit;
+        mesh.faces[0].index = mesh.faces[1].index = 8;
+        PrecalcObjectBump(scene, floor);
+        EXPECT_EQ(scene.worldStates[floor].precalculated->faces[0].index, c.tile)
+            << c.lamp.y << ", " << c.lamp.z;
+    }
+}
+
+// The box's sides share their vertices within a connected part, so that normals are smooth.
+TEST_F(ShadowedCopiesTest, SmoothObjects) {
+    for (const bool baked : {false, true}) {
+        scene.shadowsInLightmaps = baked;
+        const int boxes = AddBox(scene, {}, {2, 2, 2});
+        MergeObjectInto(*scene.worldObjects[boxes],
+                        scene.worldObjects[AddBox(scene, {}, {1, 1, 1})].get());
+        scene.worldStates[boxes].smoothing = 1;
+        for (ObjectVertex& vertex : scene.worldObjects[boxes]->vertices) {
+            vertex.u = vertex.v = 0;
+        }
+        PrecalcObjectBump(scene, boxes);
+        const Object3D& copy = *scene.worldStates[boxes].precalculated;
+        EXPECT_EQ(copy.vertices.size(), 16u) << baked;
+        for (const ObjectFace& face : copy.faces) {
+            EXPECT_EQ(face.tag, 0);
+        }
+        BuildSmoothedDrawBuffers(scene, boxes);
+        ASSERT_NE(scene.worldStates[boxes].buffer, nullptr);
+        EXPECT_EQ(scene.worldStates[boxes].buffer->flags, 0x20008D);
+        EXPECT_EQ(scene.worldStates[boxes].plainBuffer, nullptr);
+    }
+}
+
+TEST_F(ShadowedCopiesTest, ConnectedGroups) {
+    Object3D boxes;
+    CreateBoxMesh(boxes, 1, 1, 1);
+    Object3D other;
+    CreateBoxMesh(other, 3, 3, 3);
+    MergeObjectInto(boxes, &other);
+    boxes.faces[3].mark = 1;
+    LabelConnectedFaceGroups(boxes);
+    for (int i = 0; i < FaceCount(boxes); i++) {
+        EXPECT_EQ(boxes.faces[i].index, i < 12 ? 1 : 2);
+        EXPECT_EQ(boxes.faces[i].tag, 0);
+    }
+}
+
+TEST_F(ShadowedCopiesTest, BuffersOfLitObjects) {
+    const int floor = AddFloor(8, 0);
+    PrecalcWorldLighting(scene, floor);
+    PrecalcObjectBump(scene, floor);
+    WorldObjectState& state = scene.worldStates[floor];
+    struct Case {
+        int bumpMode;
+        Vec4 plane;
+        int flags, clippedTriangles; // 0: there is no clipped buffer
+    };
+    for (const Case& c : {Case{0, {0, 0, 0, 0}, 0x200687, 0}, Case{1, {0, 0, 0, 0}, 0x24068F, 0},
+                          Case{0, {1, 0, 0, 1}, 0x200687, 2}, Case{0, {1, 0, -1, -1}, 0x200687, 1},
+                          Case{0, {1, 0, 0, -9}, 0x200687, 0}}) {
+        scene.bumpMode = c.bumpMode;
+        state.precalculated->planeCount = c.plane.x != 0 ? 1 : 0;
+        state.precalculated->planes[0] = c.plane;
+        BuildSmoothedDrawBuffers(scene, floor);
+        ASSERT_NE(state.buffer, nullptr);
+        EXPECT_EQ(state.buffer->flags, c.flags);
+        EXPECT_EQ(state.shadowBuffer != state.buffer, c.clippedTriangles > 0) << c.plane.w;
+        if (c.clippedTriangles > 0) {
+            EXPECT_EQ(state.shadowBuffer->indexCount, 3 * c.clippedTriangles);
+        }
+        ASSERT_NE(state.plainBuffer, nullptr);
+        EXPECT_EQ(state.plainBuffer->flags, 0x20008D);
+    }
+}
