@@ -1,9 +1,12 @@
 #include "engine/scene/projects/load_steps.h"
 
+#include <algorithm>
+
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
+#include "engine/scene/lightmap_textures.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"

@@ -10,6 +10,7 @@ namespace {
 void FillScene(SceneRecord& scene) {
     AddNumberedObjects(scene, 3, 2);
     Object3D& object = *scene.addedObjects[1];
+    object.vertices.resize(1);
     object.faces.resize(3);
     object.faces[1].nt = 7;
     object.faces[2].nt = noTexture;
