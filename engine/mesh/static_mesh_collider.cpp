@@ -32,4 +32,5 @@ void InitMeshColliderTree(StaticMeshCollider& collider, Object3D& object, float 
 void SetColliderMatrix(StaticMeshCollider& collider, const Mat4& matrix) {
     collider.matrix = matrix;
     collider.matrixGiven = true;
+    collider.refreshed = false;
 }

@@ -1,6 +1,7 @@
 #include "engine/render/scene_effects.h"
 
 #include <algorithm>
+#include <cassert>
 #include <optional>
 
 #include "platform/basics/text_scan.h"
@@ -319,6 +320,12 @@ void AddLines(Composition& composition, Lines lines) {
 
 std::span<const SceneEffect> SceneEffects() {
     return sceneEffects;
+}
+
+size_t PlaceOfSceneEffect(std::string_view name) {
+    const auto* const found = std::ranges::find(sceneEffects, name, &SceneEffect::name);
+    assert(found != std::end(sceneEffects));
+    return static_cast<size_t>(found - sceneEffects);
 }
 
 std::string SceneEffectSource(std::string_view programFolder, std::string_view name) {

@@ -26,6 +26,8 @@ struct SceneEffect {
 
 // All 128, in the order in which they are built.
 std::span<const SceneEffect> SceneEffects();
+// Its place in that list, and so in EffectSet::effects. The name must be one of them.
+size_t PlaceOfSceneEffect(std::string_view name);
 
 // In the effect language, for any shading method. Empty: there is no effect of this name, or the
 // program's files are incomplete.

@@ -167,8 +167,8 @@ struct AttachedLight {
     Vec4 color = {1, 1, 1, 1};
     float attenuation = -1; // negative: there is no light
     float range = 12;
-    int kind = 0;        // 0 point light, 1 spot light, 666 spot map; negative: it shines downwards
-    bool notSelf = true; // doesn't light its owner
+    int kind = 0;        // 0 point light, 1 spot light, 666 spot map; negative: it shines upwards
+    bool notSelf = true; // false: only its owner throws shadows
     int detail = 1;      // of its shadow map: 0 high, 1 medium, 2 low; 8 more: seen from afar
     float penumbra = 0.042f;
     int penumbraClass = 0;

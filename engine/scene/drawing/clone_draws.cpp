@@ -1,9 +1,374 @@
 #include "engine/scene/drawing/clone_draws.h"
 
-void PlaceClones(ScenePass&, SceneRecord&) {}
+#include "engine/animation/bone_pose.h"
+#include "engine/scene/drawing/object_draws.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/shadow_building.h"
+#include "engine/scene/room_lookups.h"
+#include "engine/scene/view_culling.h"
 
-bool DrawClones(ScenePass&, SceneRecord&) {
-    return {};
+namespace {
+
+constexpr float shadowReach = 1.5f;        // of the source's radius: shadows reach into the view
+constexpr float sameRoomDistance = 0.001f; // squared: the clone needs no new room
+
+Vec3 PlaceOf(const Mat4& matrix) {
+    return {matrix[12], matrix[13], matrix[14]};
 }
 
-void PoseCloneSkeleton(SceneRecord&, const Clone&, int) {}
+// Null: the clone is free, or its source is gone.
+const Object3D* SourceOf(const SceneRecord& scene, const Clone& clone) {
+    if (ShowsAddedObject(clone.kind)) {
+        return IsAddedObject(scene, clone.source) ? scene.addedObjects[clone.source].get()
+                                                  : nullptr;
+    }
+    return IsWorldObject(scene, clone.source) ? scene.worldObjects[clone.source].get() : nullptr;
+}
+
+// ---- Which clones are seen
+
+enum class SeenAt : uint8_t { Nowhere, Near, Far, AnyDistance, Everywhere };
+
+// What forceDraw asks for.
+struct CloneMode {
+    SeenAt seenAt = SeenAt::Near;
+    float zfarFactor = 1;
+    bool depthTest = true;
+};
+
+CloneMode ModeOf(const Clone& clone) {
+    const int mode = clone.forceDraw;
+    switch (mode) {
+        case -666:
+            return {SeenAt::Far};
+        case -1:
+            return {SeenAt::Nowhere};
+        case 1:
+            return {SeenAt::AnyDistance};
+        case 666:
+            return {SeenAt::AnyDistance, 1, false};
+        case 888:
+            return {SeenAt::Everywhere, 1, false};
+        default:
+            return mode > 10  ? CloneMode{SeenAt::Nowhere}
+                   : mode > 1 ? CloneMode{SeenAt::Near, static_cast<float>(mode)}
+                              : CloneMode{};
+    }
+}
+
+// In the view of the world that the clone is drawn in.
+bool IsInView(const SceneRecord& world, const Clone& clone, const Vec3& place, float radius,
+              bool hasFarPlane) {
+    if (clone.optimizedOcclusion && clone.prop == nullptr) {
+        const auto test = hasFarPlane ? IsBoxInView : IsBoxInViewNoFar;
+        return test(world, place + clone.boxOffset, radius, radius);
+    }
+    const auto test = hasFarPlane ? TestSphereOcclusion : TestSphereOcclusionNoFar;
+    return test(world, place, radius);
+}
+
+// Bodies move only clones that are seen by their distance.
+const Prop* BodyOf(const Clone& clone) {
+    const bool isByDistance = clone.forceDraw <= 0;
+    return isByDistance ? clone.prop.get() : nullptr;
+}
+
+Mat4 MatrixOf(const Clone& clone, const Mat4& placement) {
+    Mat4 own, matrix;
+    if (const Prop* body = BodyOf(clone)) {
+        own = body->displayMatrix;
+    } else {
+        Mat4Scale(own, clone.scale.x, clone.scale.y, clone.scale.z);
+        Mat4RotateEulerDegreesVec(own, clone.rotation);
+        Mat4TranslateVec(own, clone.position);
+    }
+    return Mat4Multiply(matrix, own, placement);
+}
+
+// Where the figure is: its keys may carry it away from its origin.
+Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
+    if (clone.kind == CloneKind::SkinnedWorldObject) {
+        const Skeleton* skeleton = scene.worldSkeletons[clone.source].get();
+        if (skeleton != nullptr && clone.keyA >= 0 &&
+            clone.keyA < static_cast<int>(skeleton->keyMaxTranslation.size())) {
+            return Transformed(skeleton->keyMaxTranslation[clone.keyA], clone.matrix);
+        }
+    }
+    return PlaceOf(clone.matrix);
+}
+
+void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, const Vec3& place) {
+    if (!clone.insiderDirty &&
+        Vec3LengthSquared(place - clone.insiderTestPosition) <= sameRoomDistance &&
+        clone.insider < WorldObjectCount(world)) {
+        return;
+    }
+    clone.insider = FindWorldObjectInsider(world, place);
+    clone.insiderTestPosition = place;
+    clone.insiderDirty = false;
+    clone.inShade = ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
+}
+
+void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const Object3D& source,
+                const Mat4& placement) {
+    SceneRecord& world = pass.scene;
+    const CloneMode mode = ModeOf(clone);
+    const Prop* body = BodyOf(clone);
+    const Vec3 origin =
+        Transformed(body != nullptr ? PlaceOf(body->displayMatrix) : clone.position, placement);
+    const bool hasOwnRadius = scene.occlusionAggressive && clone.visibilityRadius > 0;
+    const float radius = hasOwnRadius ? clone.visibilityRadius : source.radius;
+
+    const ScopedValue zfar(world.zfar, mode.zfarFactor * world.zfar);
+    const bool isNear = Vec3Length(origin - world.camera) < world.zfar + 1.5f * radius;
+    const bool hasFarPlane = mode.seenAt == SeenAt::Near;
+    if (mode.seenAt == SeenAt::Nowhere || (hasFarPlane && !isNear) ||
+        (mode.seenAt == SeenAt::Far && isNear)) {
+        return;
+    }
+    clone.visible =
+        mode.seenAt == SeenAt::Everywhere || IsInView(world, clone, origin, radius, hasFarPlane);
+    clone.shadowVisible =
+        clone.visible || TestSphereOcclusion(world, origin, shadowReach * source.radius);
+    if (!clone.shadowVisible) {
+        return;
+    }
+    clone.matrix = MatrixOf(clone, placement);
+    const Vec3 place = PlaceOfClone(scene, clone);
+    FindRoom(world, clone, source, place);
+    const bool takesDaylight = !ShowsAddedObject(clone.kind) || TakesDaylight(source);
+    clone.lights = ChooseLights(world, clone.insider, takesDaylight, place);
+    if (clone.lights[0] == daylightNumber && clone.inShade) {
+        clone.lights = {clone.lights[1], clone.lights[2], -1};
+    }
+}
+
+// ---- Which clones the pass draws
+
+bool IsCaster(const ScenePass& pass) {
+    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+}
+
+bool IsForShadows(const ScenePass& pass) {
+    return IsCaster(pass) || pass.purpose == DrawPurpose::ShadowMarks;
+}
+
+// Where the water's surface is a mirror, it shows only what is above it.
+bool IsUnderWater(const ScenePass& pass, const Clone& clone) {
+    const SceneRecord& scene = pass.scene;
+    return scene.reflectionCull && scene.waterEffectLevel > 0 &&
+           !(clone.matrix[13] - clone.height <
+             -scene.reflectionPlaneEquation.w - scene.waterEffectLevel);
+}
+
+bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone) {
+    const Object3D* source = SourceOf(scene, clone);
+    const bool isSeen = IsCaster(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
+    if (source == nullptr || !isSeen ||
+        (IsForShadows(pass) && clone.kind == CloneKind::AddedObject && !clone.castShadow) ||
+        (TakesDaylight(*source) && IsUnderWater(pass, clone))) {
+        return false;
+    }
+    const bool hasLight =
+        pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
+    const Vec3 place = PlaceOf(clone.matrix);
+    return (!hasLight || IsReached(pass, clone.lights, place, source->radius)) &&
+           (pass.purpose != DrawPurpose::ShadowMap ||
+            IsSphereInShadowView(pass, place, source->radius));
+}
+
+// ---- Poses
+
+// Clones borrow the skeletons of their sources, which are figures, too.
+class BorrowedSkeletons {
+public:
+    explicit BorrowedSkeletons(SceneRecord& scene) : scene(scene) {}
+    ~BorrowedSkeletons() {
+        for (Saved& each : saved) {
+            Skeleton* skeleton = IsWorldObject(scene, each.object)
+                                     ? scene.worldSkeletons[each.object].get()
+                                     : nullptr;
+            if (skeleton == each.skeleton && CountBones(*skeleton) == each.boneCount()) {
+                std::ranges::copy(each.poses, skeleton->bones.begin());
+                skeleton->boneMatrices = std::move(each.matrices);
+                skeleton->poseCursor = each.poseCursor;
+            }
+        }
+    }
+    BorrowedSkeletons(const BorrowedSkeletons&) = delete;
+    BorrowedSkeletons& operator=(const BorrowedSkeletons&) = delete;
+
+    void Borrow(int object) {
+        Skeleton* skeleton = scene.worldSkeletons[object].get();
+        if (std::ranges::find(saved, skeleton, &Saved::skeleton) == saved.end()) {
+            saved.push_back(
+                {object, skeleton, skeleton->bones, skeleton->boneMatrices, skeleton->poseCursor});
+        }
+    }
+
+private:
+    struct Saved {
+        int object;
+        Skeleton* skeleton;
+        std::vector<Bone> poses;
+        std::vector<Mat4> matrices;
+        int poseCursor;
+
+        int boneCount() const { return static_cast<int>(poses.size()); }
+    };
+    SceneRecord& scene;
+    std::vector<Saved> saved;
+};
+
+// ---- Drawing one
+
+// The object that the script wants to be shown for the clone; -1: none.
+int RunCloneScript(ScenePass& pass, SceneRecord& scene, int index) {
+    const Clone& clone = scene.clones[index];
+    const bool isForMap = pass.purpose == DrawPurpose::ShadowMap;
+    scene.currentCloneIndex = index;
+    scene.currentClonePosition = clone.position;
+    scene.currentCloneRotation = clone.rotation;
+    scene.currentCloneDraw = true;
+    scene.currentCloneCull = 0;
+    scene.currentCloneObject = clone.source;
+    scene.cloneShadowMappedAdded = -1;
+    const bool hasOwnScript = isForMap && clone.preShaderShadows != nullptr;
+    const ScriptFunction* script = hasOwnScript ? clone.preShaderShadows : clone.preShader;
+    if (script != nullptr) {
+        const ScopedValue drawingShadows(scene.drawingCloneShadows, isForMap);
+        RunHook(pass, scene, script);
+    }
+    if (!scene.currentCloneDraw || index >= static_cast<int>(scene.clones.size())) {
+        return -1;
+    }
+    const Clone& after = scene.clones[index];
+    if (isForMap && after.kind == CloneKind::AddedObject && scene.cloneShadowMappedAdded >= 0) {
+        return scene.cloneShadowMappedAdded;
+    }
+    return scene.currentCloneObject >= 0 ? scene.currentCloneObject : after.source;
+}
+
+bool DrawWithScriptShader(ScenePass& pass, SceneRecord& scene, int index, int object) {
+    const int shader = scene.clones[index].shader;
+    const ObjectFrame frame = {.matrix = scene.clones[index].matrix};
+    RunHook(pass, scene, scene.clones[index].shaderFunction);
+    if (shader >= scriptShaderCount || scene.scriptShaders[shader].buffer == nullptr ||
+        !IsAddedObject(scene, object) || scene.addedStates[object].buffer == nullptr) {
+        return false;
+    }
+    const std::shared_ptr<VertexBuffer> effect = scene.scriptShaders[shader].buffer;
+    const AddedObjectState& state = scene.addedStates[object];
+    SetWinding(pass);
+    DrawSurface(pass, *state.buffer, effect.get(), SurfaceOf(pass, state, frame.matrix));
+    return true;
+}
+
+bool DrawSkinnedClone(ScenePass& pass, SceneRecord& scene, const Clone& clone, int object,
+                      const ObjectFrame& frame, BorrowedSkeletons& skeletons) {
+    if (!IsWorldObject(scene, object) || scene.worldSkeletons[object] == nullptr) {
+        return false;
+    }
+    skeletons.Borrow(object);
+    Skeleton& skeleton = *scene.worldSkeletons[object];
+    if (clone.paletteMode == ClonePose::Keys) {
+        PoseCloneSkeleton(scene, clone, object);
+        skeleton.poseCursor = -1; // the figure itself may be in another pose
+    } else {
+        const size_t count = std::min(clone.palette.size(), skeleton.boneMatrices.size());
+        std::copy_n(clone.palette.begin(), count, skeleton.boneMatrices.begin());
+    }
+    return DrawSkinnedObject(pass, scene, object, frame, clone.paletteMode);
+}
+
+bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons& skeletons) {
+    const int object = RunCloneScript(pass, scene, index);
+    const bool isFirstPass =
+        pass.purpose == DrawPurpose::Everything || pass.purpose == DrawPurpose::Ambient;
+    if (object >= 0 && isFirstPass && scene.clones[index].shader == polledScriptShader) {
+        RunHook(pass, scene, scene.clones[index].shaderFunction);
+    }
+    if (object < 0 || index >= static_cast<int>(scene.clones.size())) {
+        return false;
+    }
+    const Clone& clone = scene.clones[index];
+    const ObjectFrame frame = {.matrix = clone.matrix,
+                               .room = clone.insider,
+                               .lights = clone.lights,
+                               .inView = clone.visible,
+                               .inRange = clone.shadowVisible};
+    const MorphPose pose = {clone.keyA, clone.keyB, clone.t};
+    switch (clone.kind) {
+        case CloneKind::SkinnedWorldObject:
+            return DrawSkinnedClone(pass, scene, clone, object, frame, skeletons);
+        case CloneKind::KeyedWorldObject:
+            return DrawKeyedWorldObject(pass, scene, object, frame, pose);
+        case CloneKind::KeyedAddedObject:
+            return DrawKeyedAddedObject(pass, scene, object, frame, pose);
+        case CloneKind::AddedObject:
+            break;
+    }
+    if (clone.shader >= 0 && !IsForShadows(pass)) {
+        const bool isOfMovingLamp =
+            pass.purpose == DrawPurpose::Light && pass.reach == LightReach::Distance;
+        return !isOfMovingLamp && DrawWithScriptShader(pass, scene, index, object);
+    }
+    return DrawAddedObject(pass, scene, object, frame);
+}
+
+} // namespace
+
+void PlaceClones(ScenePass& pass, SceneRecord& scene) {
+    const Mat4 placement = PlacementOf(scene);
+    for (Clone& clone : scene.clones) {
+        clone.visible = clone.shadowVisible = false;
+        const Object3D* source = SourceOf(scene, clone);
+        if (source != nullptr) {
+            PlaceClone(pass, scene, clone, *source, placement);
+        }
+    }
+}
+
+bool DrawClones(ScenePass& pass, SceneRecord& scene) {
+    const bool isOtherCaster = IsCaster(pass) && pass.light->casterScene != nullptr;
+    if (!scene.drawClones || !scene.sceneLoaded || isOtherCaster) {
+        return false;
+    }
+    const ScopedValue currentClone(scene.currentCloneIndex, -1);
+    BorrowedSkeletons skeletons(scene);
+    Clone look; // scripts may move the clones within a draw
+    ScenePass drawing = pass;
+    drawing.clone = &look;
+    bool isAnyDrawn = false;
+    for (int i = 0; i < static_cast<int>(scene.clones.size()); i++) {
+        const Clone& clone = scene.clones[i];
+        if (!IsDrawn(pass, scene, clone)) {
+            continue;
+        }
+        look.vsParams = clone.vsParams;
+        look.psParams = clone.psParams;
+        look.drawEnviroOn = clone.drawEnviroOn;
+        const bool isInFront = !ModeOf(clone).depthTest && pass.light == nullptr;
+        if (isInFront) {
+            SetRenderState(pass.device, renderDepth, depthOff);
+        }
+        isAnyDrawn |= DrawClone(drawing, scene, i, skeletons);
+        if (isInFront) {
+            SetPassStates(pass);
+        }
+    }
+    return isAnyDrawn;
+}
+
+void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object) {
+    if (!IsWorldObject(scene, object) || scene.worldSkeletons[object] == nullptr) {
+        return;
+    }
+    Skeleton& skeleton = *scene.worldSkeletons[object];
+    if (clone.twoAnimations) {
+        InterpolateBonesTwoKeys(skeleton, clone.keyA, clone.keyB, clone.t1, clone.sndKeyA,
+                                clone.sndKeyB, clone.t2, clone.t);
+    } else {
+        InterpolateBonesKeys(skeleton, clone.keyA, clone.keyB, clone.t);
+    }
+}

@@ -41,6 +41,9 @@ struct DrawingState {
     float daylightMinDistance = 16;
     float shadowMappingWideLimit = 768; // the most that the sun's map covers
     float fourtyAngle = 135;            // of the maps around a lamp, in degrees
+    // How soft the shadows of scripts' own lamps are in the effects that they loaded; negative: as
+    // in others.
+    float penumbraOfScripts = -1;
     float zfarWaterDivisor = 1.5f;
     float viewRangeScale = 1; // of the distance up to which objects are seen; players: 2
 

@@ -77,30 +77,6 @@ void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object
 
 // ---- Light
 
-// The lights of the room. Outside, daylight comes first, or for what takes none the nearest lamps.
-ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
-                          const Vec3& place) {
-    if (IsWorldObject(scene, room)) {
-        const Object3D& mesh = *scene.worldObjects[room];
-        return scene.useStoredLights
-                   ? ObjectLights{mesh.lightSlots[0], mesh.lightSlots[1], mesh.lightSlots[2]}
-                   : SelectObjectLights(scene, &mesh, place);
-    }
-    const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
-    return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};
-}
-
-// Shadow maps tell for each pixel what lies in the sun. The stencil knows no shadows of the world,
-// so there a point of the object decides.
-bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4& matrix) {
-    constexpr int mapsOnly = 2; // of shadersMethod
-    if (scene.shadersMethod[0] >= mapsOnly || mesh.radius > largeRadius) {
-        return false;
-    }
-    const Vec3 place = TranslationOf(matrix) + mesh.boxCentre;
-    return !IsPointInOpenSpace(scene, {place.x, place.y - chestHeight, place.z});
-}
-
 void DropDaylight(ObjectLights& lights) {
     if (lights[0] == daylightNumber) {
         lights = {lights[1], lights[2], -1};
@@ -175,13 +151,6 @@ void UpdateFigure(SceneRecord& scene, int object) {
 }
 
 // ---- Places
-
-Mat4 PlacementOf(const SceneRecord& scene) {
-    Mat4 placement, result;
-    Mat4RotateEulerDegreesVec(placement, scene.placementRotation);
-    Mat4TranslateVec(placement, scene.placementTranslation);
-    return Mat4Multiply(result, placement, scene.placementMatrix);
-}
 
 Mat4 OwnMatrix(const Object3D& mesh) {
     Mat4 matrix;
@@ -279,6 +248,30 @@ void PlaceSecondaryScenes(ScenePass& pass) {
     }
 }
 
+void PlaceWorldObject(SceneRecord& scene, int object) {
+    Object3D& mesh = *scene.worldObjects[object];
+    Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), PlacementOf(scene));
+    scene.worldStates[object].matrix = mesh.placementMatrix;
+    if (scene.worldSkeletons[object] != nullptr) {
+        UpdateFigure(scene, object);
+    }
+}
+
+void PlaceAddedObject(SceneRecord& scene, int object) {
+    Object3D& mesh = *scene.addedObjects[object];
+    AddedObjectState& state = scene.addedStates[object];
+    if (!mesh.placedByMatrix) {
+        Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), PlacementOf(scene));
+    }
+    state.matrix = mesh.placementMatrix;
+    const Vec3 place = PlaceOfObject(mesh);
+    mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
+    state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
+    if (state.lights[0] == daylightNumber && IsHiddenFromSun(scene, mesh, state.matrix)) {
+        DropDaylight(state.lights);
+    }
+}
+
 bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
                         float radius) {
     if (scene.device == nullptr) {
@@ -303,6 +296,34 @@ int FindNearestEnclosingWorldObject(const SceneRecord& scene, const Vec3& point)
 
 int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point) {
     return FindNearestEnclosing(scene.addedObjects, point, [](int) { return false; });
+}
+
+ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
+                          const Vec3& place) {
+    if (IsWorldObject(scene, room)) {
+        const Object3D& mesh = *scene.worldObjects[room];
+        return scene.useStoredLights
+                   ? ObjectLights{mesh.lightSlots[0], mesh.lightSlots[1], mesh.lightSlots[2]}
+                   : SelectObjectLights(scene, &mesh, place);
+    }
+    const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
+    return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};
+}
+
+bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4& matrix) {
+    constexpr int mapsOnly = 2; // of shadersMethod
+    if (scene.shadersMethod[0] >= mapsOnly || mesh.radius > largeRadius) {
+        return false;
+    }
+    const Vec3 place = TranslationOf(matrix) + mesh.boxCentre;
+    return !IsPointInOpenSpace(scene, {place.x, place.y - chestHeight, place.z});
+}
+
+Mat4 PlacementOf(const SceneRecord& scene) {
+    Mat4 placement, result;
+    Mat4RotateEulerDegreesVec(placement, scene.placementRotation);
+    Mat4TranslateVec(placement, scene.placementTranslation);
+    return Mat4Multiply(result, placement, scene.placementMatrix);
 }
 
 Vec3 PlaceOfObject(const Object3D& object) {

@@ -13,6 +13,11 @@ void UpdateObjectVisibility(DrawingState& state, SceneRecord& scene);
 // world, its rooms and its lights.
 void PlaceSecondaryScenes(ScenePass& pass);
 
+// For views from elsewhere within the frame: gives an object that the camera doesn't see its place,
+// room and lights.
+void PlaceWorldObject(SceneRecord& scene, int object);
+void PlaceAddedObject(SceneRecord& scene, int object);
+
 // Within a view of 90 degrees upwards, whatever the projection is.
 bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
                         float radius);
@@ -38,3 +43,15 @@ inline bool ThrowsShadows(const Object3D& object) {
 
 // Where the object is: by its position, or by the matrix that a script or a body gave it.
 Vec3 PlaceOfObject(const Object3D& object);
+
+// ---- For what is placed like an object
+
+// Where the scene as a whole is moved to.
+Mat4 PlacementOf(const SceneRecord& scene);
+
+// The lights of the room. Outside, daylight comes first, or for what takes none the nearest lamps.
+ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
+                          const Vec3& place);
+// Shadow maps tell for each pixel what lies in the sun. The stencil knows no shadows of the world,
+// so there a point of the object decides.
+bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4& matrix);

@@ -20,6 +20,11 @@ bool HasLight(const ScenePass& pass) {
     return pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
 }
 
+bool IsMapOfMovingLamp(const ScenePass& pass) {
+    return pass.purpose == DrawPurpose::ShadowMap && pass.reach == LightReach::Distance &&
+           pass.light->kind == LightKind::Point;
+}
+
 Vec3 PlaceOf(const ObjectFrame& frame) {
     return {frame.matrix[12], frame.matrix[13], frame.matrix[14]};
 }
@@ -43,7 +48,8 @@ bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
 // What holds for all kinds of objects.
 bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh,
              bool isWorld = false) {
-    if (state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) {
+    if ((state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) ||
+        (state.buffer != nullptr && !HasDrawnFaces(pass, *state.buffer))) {
         return false;
     }
     const Vec3 place = PlaceOf(state);
@@ -59,14 +65,22 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     if (pass.light != nullptr && IsForShadows(pass)) {
         const bool isChosen = pass.light->casterScene == nullptr ||
                               (pass.light->casterScene == &scene && pass.light->caster == object);
-        if (!isChosen || !ThrowsShadows(mesh)) {
+        if (!isChosen || !ThrowsShadows(mesh) || (state.notThis && IsMapOfMovingLamp(pass))) {
             return false;
         }
     }
     const bool isThere = IsForShadows(pass) ? state.inRange && (state.visible || state.onlyShadow)
                                             : state.inView && state.visible;
-    return isThere && (!IsGlass(mesh) || pass.purpose == DrawPurpose::Everything) &&
-           IsRoomDrawn(pass, contents, state.room) && IsDrawn(pass, state, mesh);
+    const bool isKindDrawn =
+        IsGlass(mesh) ? pass.purpose == DrawPurpose::Everything : !contents.onlyGlass;
+    return isThere && isKindDrawn && IsRoomDrawn(pass, contents, state.room) &&
+           IsDrawn(pass, state, mesh);
+}
+
+// Water and the like would hide its own reflection.
+bool IsOwnReflection(const ScenePass& pass, const Object3D& mesh) {
+    return pass.isMirrored && pass.faces == FaceGroups::Transparent &&
+           mesh.status == exteriorStatus && mesh.planeCount > 0;
 }
 
 bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
@@ -77,7 +91,8 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
         const bool isFigure = scene.worldSkeletons[i] != nullptr || !mesh.keys.empty();
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
         if (!isFigure && !mesh.faces.empty() && state.inView && isConnected &&
-            mesh.status != emitterStatus && IsDrawn(pass, state, mesh, true)) {
+            mesh.status != emitterStatus && !IsOwnReflection(pass, mesh) &&
+            IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawWorldObject(pass, scene, i);
         }
     }
@@ -135,9 +150,6 @@ bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
 bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
     bool isAnyDrawn = false;
     const auto draw = [&](SceneRecord& scene, SecondaryScene* secondary) {
-        if (secondary != nullptr && !contents.secondaryScenes) {
-            return;
-        }
         // The world of a scene that is drawn inside another one stays at home.
         if (contents.world && secondary == nullptr) {
             isAnyDrawn |= DrawWorld(pass, contents, scene);
@@ -161,7 +173,11 @@ bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
             RunHook(pass, scene, scene.preShaderAfterTime);
         }
     };
-    ForEachDrawnScene(pass, draw);
+    if (contents.secondaryScenes) {
+        ForEachDrawnScene(pass, draw);
+    } else {
+        draw(pass.scene, nullptr);
+    }
     return isAnyDrawn;
 }
 

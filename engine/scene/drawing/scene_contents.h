@@ -11,7 +11,8 @@ struct SceneContents {
     bool clones = true;
     bool points = true; // world objects without faces
     bool added = true;
-    bool secondaryScenes = true;
+    bool onlyGlass = false;      // of the added objects, for the purpose Everything
+    bool secondaryScenes = true; // what stands in them
     // For the lights of a frame: scripts run after the clones and at the end.
     bool runsHooks = false;
     // Only world objects whose connectedMark is set, and what stands in them.

@@ -1,3 +1,191 @@
 #include "engine/scene/drawing/scene_frame.h"
 
-void DrawScene(DrawingState&, SceneRecord&, const SceneFrame&) {}
+#include "engine/scene/drawing/clone_draws.h"
+#include "engine/scene/drawing/light_passes.h"
+#include "engine/scene/drawing/mirrors.h"
+#include "engine/scene/drawing/object_draws.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/scene_contents.h"
+#include "engine/scene/drawing/shading_methods.h"
+
+namespace {
+
+constexpr int smallMaps = 2; // of shadowMapPrecision
+
+// ---- The view
+
+// Scripts of all scenes may ask for them.
+void ShareView(SceneRecord& scene, const SceneFrame& frame) {
+    scene.camera = frame.eye;
+    scene.target = frame.target;
+    for (SceneRecord* inside : FollowingScenes(scene)) {
+        inside->camera = scene.camera;
+        inside->target = scene.target;
+        inside->viewMatrix = scene.viewMatrix;
+        inside->shadersMethod[0] = scene.shadersMethod[0];
+    }
+}
+
+void FindFrustum(SceneRecord& scene, const SceneFrame& frame) {
+    const std::array<Vec2, 4> corners = {
+        {{0, 0}, {frame.width, 0}, {frame.width, frame.height}, {0, frame.height}}};
+    const int width = std::max(static_cast<int>(frame.width), 1);
+    const int height = std::max(static_cast<int>(frame.height), 1);
+    scene.frustumOrigin = frame.eye;
+    for (size_t i = 0; i < corners.size(); i++) {
+        Vec3 ray =
+            UnprojectViewportPoint(*scene.device, corners[i].x, corners[i].y, width, height) -
+            frame.eye;
+        Vec3Normalize(ray);
+        scene.frustumCornerRays[i] = frame.eye + ray * scene.zfarShadows;
+    }
+}
+
+// ---- What is drawn
+
+// Also those of scenes drawn inside this one. Their shadows stay.
+void HideAddedObjects(SceneRecord& scene) {
+    const auto hide = [](auto& frames) {
+        for (ObjectFrame& frame : frames) {
+            frame.inView = false;
+        }
+    };
+    hide(scene.addedStates);
+    for (SecondaryScene* secondary : scene.registeredSecondaryScenes) {
+        hide(secondary->placedAdded);
+    }
+}
+
+// A reflection in water leaves out what doesn't rise above it by the scene's waterEffectLevel.
+void HideUnderWater(SceneRecord& scene) {
+    const Vec4& plane = scene.reflectionPlaneEquation;
+    if (scene.waterEffectLevel <= 0 || plane.y == 0) {
+        return;
+    }
+    const float highest = -plane.w / plane.y - scene.waterEffectLevel; // +y is down
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const Object3D& mesh = *scene.addedObjects[i];
+        AddedObjectState& state = scene.addedStates[i];
+        state.inView = state.inView && PlaceOfObject(mesh).y + mesh.boxMin.y < highest;
+    }
+}
+
+// ---- Passes
+
+// Mirrors are transparent faces: what they show is drawn before them.
+void DrawInAmbientLight(ScenePass& pass, const SceneFrame& frame) {
+    pass.state.drawingStage = DrawingStage::Ambient;
+    ScenePass part = pass;
+    part.purpose = DrawPurpose::Ambient;
+    part.faces = FaceGroups::Opaque;
+    SetPassStates(part);
+    DrawSceneContents(part, {.clones = false});
+
+    // Once, since scripts run for each clone.
+    part.faces = FaceGroups::All;
+    SetPassStates(part);
+    DrawSceneContents(part, {.world = false, .figures = false, .points = false, .added = false});
+
+    if (frame.mirrors && !pass.isMirrored) {
+        DrawMirrors(pass, frame);
+    }
+    part.faces = FaceGroups::Transparent;
+    SetPassStates(part);
+    DrawSceneContents(part, {.clones = false});
+    SetPassStates(pass);
+}
+
+void DrawGlassObjects(ScenePass& pass) {
+    SetPassStates(pass);
+    DrawSceneContents(
+        pass,
+        {.world = false, .figures = false, .clones = false, .points = false, .onlyGlass = true});
+}
+
+// The lamps of scenes drawn inside this one light it, too.
+void DrawLampsOfSecondaryScenes(ScenePass& pass) {
+    if (pass.scene.isSecondaryScene) {
+        return;
+    }
+    const std::vector<SecondaryScene*> registered = pass.scene.registeredSecondaryScenes;
+    for (const SecondaryScene* secondary : registered) {
+        // Scripts run for each lamp.
+        for (int i = 0; IsRegistered(pass.scene, secondary) && secondary->lightsOn &&
+                        i < std::min(secondary->scene->lightCount, maximumSceneLights);
+             i++) {
+            const SceneLight& lamp = secondary->scene->lights[i];
+            PassLight light =
+                MovingLight(pass, pass.device.lightCount, lamp.fixed.position, lamp.fixed.color,
+                            lamp.fixed.attenuation, lamp.fixed.range);
+            light.penumbra = lamp.interiorPenumbra;
+            pass.state.drawingStage = DrawingStage::LightSecondary;
+            DrawLightPass(pass, light, {});
+        }
+    }
+}
+
+} // namespace
+
+void PlaceContents(ScenePass& pass) {
+    RenderDevice& device = pass.device;
+    SceneRecord& scene = pass.scene;
+    // A mirror shows what an eye behind it would see.
+    Mat4 view = device.viewMatrix;
+    Vec3 eye = scene.camera;
+    if (pass.isMirrored) {
+        Mat4Multiply(view, device.reflectionMatrix, device.viewMatrix);
+        eye = Transformed(eye, device.reflectionMatrix);
+    }
+    const ScopedValue scopedView(device.viewMatrix, view);
+    const ScopedValue scopedEye(scene.camera, eye);
+    UpdateObjectVisibility(pass.state, scene);
+    PlaceSecondaryScenes(pass);
+    if (!scene.shadowDrawOption) {
+        HideAddedObjects(scene);
+    }
+    ForEachDrawnScene(
+        pass, [&pass](SceneRecord& drawn, const SecondaryScene*) { PlaceClones(pass, drawn); });
+}
+
+void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame) {
+    if (scene.device == nullptr) {
+        return;
+    }
+    RenderDevice& device = *scene.device;
+    ShareView(scene, frame);
+    FindFrustum(scene, frame);
+
+    // For this draw alone.
+    const DeviceScope deviceScope(device);
+    device.textureBase = scene.textureSlotBase;
+    const bool isMethodChosen = scene.drawMethodStatic >= 0;
+    const ScopedValue method(scene.shadersMethod[0],
+                             isMethodChosen ? scene.drawMethodStatic : scene.shadersMethod[0]);
+    const ScopedValue precision(scene.shadowMapPrecision,
+                                frame.forceDegradedShadows ? smallMaps : scene.shadowMapPrecision);
+    scene.useStoredLights = frame.shadowSetting > 1 && device.lightCount > 0;
+    scene.currentCloneCull = 0;
+    scene.drawingCloneShadows = false;
+
+    ScenePass pass(state, scene);
+    pass.method = scene.shadersMethod[0];
+    pass.inMirrorStencil = pass.isMirrored && !scene.reflectionMode;
+    pass.daylightInAmbient = !frame.shadowsOn && scene.renderDrawDaylight;
+    EnsureEffects(pass);
+
+    ComputeVisibleLights(scene);
+    PlaceContents(pass);
+    if (pass.isMirrored) {
+        HideUnderWater(scene);
+    }
+
+    DrawFlatAddedObjects(pass, false);
+    DrawInAmbientLight(pass, frame);
+    if (scene.renderDrawDaylight || scene.renderDrawLights) {
+        DrawFrameLights(pass, frame.shadowsOn);
+        if (!pass.isMirrored) {
+            DrawGlassObjects(pass);
+        }
+    }
+    DrawLampsOfSecondaryScenes(pass);
+}

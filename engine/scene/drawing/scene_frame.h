@@ -22,3 +22,7 @@ struct SceneFrame {
 
 // By the scene's shadersMethod. The device's view and projection are those of the eye.
 void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame);
+
+// For the pass's view, which may be that of a mirror: finds out what is seen of the scene and of
+// those drawn inside it, where it stands and in which light. See object_visibility.h for inView.
+void PlaceContents(ScenePass& pass);

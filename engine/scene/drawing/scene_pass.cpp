@@ -13,6 +13,7 @@ constexpr float sunDistance = 1e6f;
 constexpr Vec4 sunRange = {4e6f, 3.99e6f, 1e-4f, 0};
 
 constexpr float fadeStart = 0.7f;     // of a lamp's range
+constexpr int leastAlpha = 16;        // of 255: what is more transparent doesn't hide anything
 constexpr float largestFactor = 1e6f; // shaders may make NaN of infinities
 
 float InverseOf(float value) {
@@ -73,6 +74,16 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
     for (int map = 0; map < 4; map++) {
         SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::MapView1, map),
                            light.mapViews[map]);
+    }
+}
+
+void SetFaceGroups(RenderDevice& device, FaceGroups faces) {
+    constexpr int choices[] = {0x41, 0x42, 0x43};
+    SetRenderState(device, renderBlendGroups, choices[static_cast<size_t>(faces)]);
+    SetRenderState(device, renderAlphaTest, alphaTestOff);
+    if (faces == FaceGroups::Transparent) {
+        SetRenderState(device, renderAlphaTest, alphaTestOn);
+        SetRenderState(device, renderAlphaTest, leastAlpha);
     }
 }
 
@@ -146,6 +157,7 @@ PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, c
             .color = color,
             .attenuation = attenuation,
             .range = range,
+            .penumbraOfScripts = pass.state.penumbraOfScripts,
             .multi = LampMulti(pass)};
 }
 
@@ -174,7 +186,7 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderDepth, depthLessOrEqual);
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
-    SetRenderState(device, renderAlphaTest, alphaTestOff);
+    SetFaceGroups(device, pass.faces);
     SetRenderState(device, renderBumpOffset, normalMapOffset);
     if (isLight && pass.light->shadowTest == ShadowTest::Stencil) {
         SetRenderState(device, renderStencil, stencilEqualZero);
@@ -300,6 +312,9 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
         NoteCaster(pass, buffer, effect, surface);
         return;
     }
+    if (!HasDrawnFaces(pass, buffer)) {
+        return;
+    }
     RenderDevice& device = pass.device;
     SetWorldMatrix(device, surface.world);
     GiveConstants(pass, effect != nullptr ? *effect : buffer, surface);
@@ -337,6 +352,9 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
            WithoutW(pass.light != nullptr ? pass.light->multi : LampMulti(pass)));
     if (pass.light != nullptr) {
         GiveLight(effect, *pass.light, surface);
+        if (pass.light->penumbraOfScripts >= 0 && !IsBuiltInEffect(pass.scene.effectSet, &buffer)) {
+            vector(DeviceParameter::Falloff, Repeated(pass.light->penumbraOfScripts));
+        }
     }
 }
 

@@ -50,7 +50,8 @@ struct PassLight {
     float attenuation = 1; // its power is 1 by this and by the distance
     float range = 0;       // it ends here, and fades from 0.7 of it on
     float penumbra = 0.042f;
-    Vec3 multi; // "MULTI", see multiConstant
+    float penumbraOfScripts = -1; // in the effects of scripts; negative: the same
+    Vec3 multi;                   // "MULTI", see multiConstant
 
     // The picture that a spot map throws.
     int texture = noTexture;
@@ -85,6 +86,9 @@ enum class DrawPurpose : uint8_t {
     ShadowVolume // counts in the stencil the volumes in the light's shadow
 };
 
+// Which faces of the objects are drawn. What has no transparent ones is left out with Transparent.
+enum class FaceGroups : uint8_t { All, Opaque, Transparent };
+
 // Which objects the light of the pass is for.
 enum class LightReach : uint8_t {
     ChosenLights, // those that have it among their lights: lamps that belong to the scene
@@ -94,7 +98,12 @@ enum class LightReach : uint8_t {
 struct ScenePass {
     // The scene has a device.
     ScenePass(DrawingState& state, SceneRecord& scene)
-        : state(state), scene(scene), device(*scene.device), isMirrored(scene.reflectionCull) {}
+        : state(state),
+          scene(scene),
+          device(*scene.device),
+          textures(device.textures),
+          lightmaps(device.lightmaps),
+          isMirrored(scene.reflectionCull) {}
 
     DrawingState& state;
     // The scene that is drawn as a whole. Its view, rooms, lights, colours, shading method and
@@ -102,12 +111,15 @@ struct ScenePass {
     // registered with it. Functions that get a second scene take objects and clones from that.
     SceneRecord& scene;
     RenderDevice& device;
+    // The scene's, which the device has but for the draws of other scenes.
+    std::shared_ptr<TextureManager> textures, lightmaps;
 
     DrawPurpose purpose = DrawPurpose::Everything;
     const PassLight* light = nullptr; // of all purposes but the first two
     LightReach reach = LightReach::ChosenLights;
     bool daylightInAmbient = false; // there are no shadows: the sun needs no pass of its own
     int method = 0;                 // of shading, see shading_methods.h
+    FaceGroups faces = FaceGroups::All;
 
     // Faces turn round: the view is that of a mirror, and the device's reflectionMatrix is set.
     bool isMirrored = false;
@@ -168,6 +180,10 @@ struct DrawnSurface {
 // With the pass's clone, if there is one.
 DrawnSurface SurfaceOf(const ScenePass& pass, const SceneObjectState& object, const Mat4& world);
 
+// Whether the pass draws any of the buffer's faces.
+inline bool HasDrawnFaces(const ScenePass& pass, const VertexBuffer& buffer) {
+    return pass.faces != FaceGroups::Transparent || buffer.hasTransparentRanges;
+}
 // Draws the buffer with the effect, or with its own if that is null. The effect gets all that the
 // pass, its light and the surface have to tell and it has a name for: nobody sets "WORLD",
 // "VIEWPROJ", "Light", "REF1", "MULTI" and the like by hand.

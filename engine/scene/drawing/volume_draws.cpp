@@ -26,9 +26,7 @@ PassLight LampOf(const ScenePass& pass, const Vec3& object) {
 }
 
 VertexBuffer* PlainVolumeEffect(const EffectSet& set) {
-    static const size_t place =
-        std::ranges::find(SceneEffects(), "EFFECT_SCRIPT_SHADOWVOLUM", &SceneEffect::name) -
-        SceneEffects().begin();
+    static const size_t place = PlaceOfSceneEffect("EFFECT_SCRIPT_SHADOWVOLUM");
     return set.effects[place].get();
 }
 
@@ -40,13 +38,6 @@ VertexBuffer* EffectOfVolume(const ScenePass& pass, const SceneObjectState& stat
         : state.shadowBuffer->effect != nullptr             ? state.shadowBuffer.get()
                                                 : PlainVolumeEffect(pass.scene.effectSet);
     return effect != nullptr && effect->effect != nullptr ? effect : nullptr;
-}
-
-// Unless the eye may stand in the shadow, its sides are enough.
-bool NeedsCaps(const ScenePass& pass, const Object3D& mesh, const Vec3& place, const Vec3& light) {
-    Vec3 axis = place + mesh.boxCentre - light;
-    return !pass.scene.shadowVolumeCapTest ||
-           ProjectOntoLightAxis(light, axis, pass.scene.camera, BoxRadius(mesh));
 }
 
 bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& state,
@@ -67,7 +58,7 @@ bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectSt
     DrawnSurface surface = SurfaceOf(pass, state, matrix);
     surface.interpolant = buffer->interpolant;
     const int drawnIndices = buffer->drawIndexCount;
-    if (buffer->edgeTriangleCount > 0 && !NeedsCaps(pass, mesh, place, lamp.position)) {
+    if (buffer->edgeTriangleCount > 0 && !pass.scene.shadowVolumeCapTest) {
         buffer->drawIndexCount = 3 * buffer->edgeTriangleCount;
     }
     DrawSurface(volume, *buffer, effect, surface);
@@ -86,12 +77,35 @@ bool DrawAddedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
                       nothingMore);
 }
 
-bool DrawSkinnedShadowVolume(ScenePass&, SceneRecord&, int, const ObjectFrame&, ClonePose) {
-    return {};
+bool DrawSkinnedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
+                             const ObjectFrame& frame, ClonePose pose) {
+    if (!IsWorldObject(scene, object) || scene.worldSkeletons[object] == nullptr) {
+        return false;
+    }
+    Skeleton& skeleton = *scene.worldSkeletons[object];
+    return DrawVolume(
+        pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
+        [&](VertexBuffer& effect) { GiveBonePalette(effect, skeleton, frame.matrix, pose); });
 }
 
-bool DrawKeyedShadowVolume(ScenePass&, SceneRecord&, int, const ObjectFrame&) {
-    return {};
+bool DrawKeyedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
+                           const ObjectFrame& frame) {
+    return IsWorldObject(scene, object) &&
+           DrawVolume(pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
+                      nothingMore);
 }
 
-void DrawAddedShadowVolumeAt(DrawingState&, SceneRecord&, int, int, const Mat4&) {}
+void DrawAddedShadowVolumeAt(DrawingState& state, SceneRecord& scene, int object, int light,
+                             const Mat4& matrix) {
+    const bool isSun = light == daylightNumber;
+    if (scene.device == nullptr || (!isSun && (light < 0 || light >= deviceLightCount))) {
+        return;
+    }
+    ScenePass pass(state, scene);
+    const PassLight lamp =
+        isSun ? DaylightOfScene(pass)
+              : PassLight{.number = light, .position = pass.device.lights[light].position};
+    pass.purpose = DrawPurpose::ShadowVolume;
+    pass.light = &lamp;
+    DrawAddedShadowVolume(pass, scene, object, {.matrix = matrix});
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+// Which props may meet within a step.
+
+#include "engine/physics/physics_world.h"
+
+// Fills propOrder and pairCandidates.
+void FindPairCandidates(PhysicsWorld& world);

@@ -1,0 +1,638 @@
+#include "engine/physics/link_solver.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <unordered_map>
+
+#include "engine/physics/props.h"
+
+namespace {
+
+using Speeds = LinkSpeeds;
+
+constexpr double firm = 1e6; // weight of a joint, in masses of the heaviest body
+
+bool CanMove(const Prop* prop) {
+    return prop != nullptr && prop->inverseMass > 0;
+}
+
+Vec3 Axis(const Mat4& rotation, int axis) {
+    return {rotation[axis * 4], rotation[axis * 4 + 1], rotation[axis * 4 + 2]};
+}
+
+// ---- Equations
+
+void AddAngular(LinkEquation& equation, int side, const Vec3& angular) {
+    Speeds& speeds = equation.sides[side];
+    speeds[0] += angular.x;
+    speeds[1] += angular.y;
+    speeds[2] += angular.z;
+}
+
+void AddLinear(LinkEquation& equation, int side, const Vec3& linear) {
+    Speeds& speeds = equation.sides[side];
+    speeds[3] += linear.x;
+    speeds[4] += linear.y;
+    speeds[5] += linear.z;
+}
+
+// Where a link stands in the world. The second body may be the fixed world.
+struct LinkPose {
+    std::array<Vec3, 2> arms; // from the bodies' centres to their points
+    Vec3 gap;                 // from the first point to the second
+    std::array<Vec3, 2> axes;
+};
+
+LinkPose FindPose(const PhysicsLink& link) {
+    LinkPose pose;
+    Mat4 rotation;
+    GetPropOrientationMatrix(*link.propA, rotation);
+    pose.arms[0] = Transformed(link.anchorA, rotation);
+    pose.axes[0] = Transformed(link.axisA, rotation);
+    const Vec3 pointA = link.propA->position + pose.arms[0];
+    if (link.propB == nullptr) {
+        pose.gap = link.worldPoint - pointA;
+        pose.axes[1] = link.axisB;
+        return pose;
+    }
+    GetPropOrientationMatrix(*link.propB, rotation);
+    pose.arms[1] = Transformed(link.anchorB, rotation);
+    pose.axes[1] = Transformed(link.axisB, rotation);
+    pose.gap = link.propB->position + pose.arms[1] - pointA;
+    return pose;
+}
+
+bool IsSpring(const PhysicsLink& link) {
+    return link.kind == LinkKind::Spring || link.kind == LinkKind::FixedSpring;
+}
+
+// The points' speed towards each other along a way.
+LinkEquation PointEquation(const SolverChain::Link& link, const LinkPose& pose, const Vec3& way) {
+    LinkEquation equation;
+    equation.slots = link.slots;
+    for (int side = 0; side < 2; side++) {
+        const Vec3 to = side == 0 ? way : -way;
+        AddAngular(equation, side, Cross(pose.arms[side], to));
+        AddLinear(equation, side, to);
+    }
+    equation.gap = Vec3Dot(pose.gap, way);
+    return equation;
+}
+
+// The bodies don't turn about their arms.
+LinkEquation TwistEquation(const SolverChain::Link& link, const LinkPose& pose) {
+    LinkEquation equation;
+    equation.slots = link.slots;
+    AddAngular(equation, 0, pose.arms[0]);
+    AddAngular(equation, 1, pose.arms[1]);
+    return equation;
+}
+
+struct EquationBuilder {
+    SolverChain& chain;
+    double weight = 0; // of joints
+    int subSteps = 1;
+    double time = 0;
+
+    float Add(const SolverChain::Link& link) const {
+        LinkPose pose = FindPose(*link.link);
+        if (IsSpring(*link.link)) {
+            AddSpring(link, pose);
+            return 0;
+        }
+        // Of a wide gap a part at a time: the bodies turn on the way.
+        const float size = Vec3Length(pose.arms[0]) + link.link->propA->radius + 0.01f;
+        const float parts = Vec3Length(pose.gap) / (0.3f * size);
+        pose.gap *= 1 / std::max(parts, 1.0f);
+        for (const Vec3& way : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
+            AddFirm(link, PointEquation(link, pose, way));
+        }
+        switch (link.link->kind) {
+            case LinkKind::Joint:
+            case LinkKind::Fixed:
+                AddFirm(link, TwistEquation(link, pose));
+                break;
+            case LinkKind::Hinge:
+            case LinkKind::FixedHinge:
+                AddHinge(link, pose);
+                break;
+            default:
+                break;
+        }
+        return parts;
+    }
+
+private:
+    void AddFirm(const SolverChain::Link& link, LinkEquation equation) const {
+        const Prop& body = CanMove(link.link->propA) ? *link.link->propA : *link.link->propB;
+        equation.gapWeight = weight;
+        equation.speedWeight = link.link->chain->relaxed ? body.mass : weight;
+        chain.equations.push_back(equation);
+    }
+
+    // They turn alike across the axis.
+    void AddHinge(const SolverChain::Link& link, const LinkPose& pose) const {
+        const float reach = std::max(link.link->propA->radius, 0.01f);
+        const Vec3 turn = Cross(pose.axes[0], pose.axes[1]);
+        for (const int flag : {0, 1}) {
+            Vec3 across;
+            Vec3PerpendicularBasis(across, pose.axes[0], flag);
+            across *= reach;
+            LinkEquation equation;
+            equation.slots = link.slots;
+            AddAngular(equation, 0, across);
+            AddAngular(equation, 1, -across);
+            equation.gap = Vec3Dot(turn, across);
+            AddFirm(link, equation);
+        }
+    }
+
+    // Its pull at the end of the sub-step: that keeps any stiffness steady.
+    void AddSpring(const SolverChain::Link& link, const LinkPose& pose) const {
+        const PhysicsLink& spring = *link.link;
+        const Prop& body = CanMove(spring.propA) ? *spring.propA : *spring.propB;
+        const double rate =
+            spring.stiffness * (spring.kind == LinkKind::FixedSpring ? 15.0 : 10.0 * subSteps);
+        if (!(rate > 0)) {
+            return;
+        }
+        constexpr double damping = 0.1; // of that with which it wouldn't swing
+        // Like gravity from the second sub-step on: so what hangs on them can rest.
+        const double pull = chain.subStep > 1 || subSteps == 1 ? rate * body.mass : 0;
+        const double friction = 2 * damping * std::sqrt(rate) * body.mass;
+        const auto add = [&](const Vec3& way) {
+            LinkEquation equation = PointEquation(link, pose, way);
+            equation.speed = pull * equation.gap / (time * pull + friction);
+            equation.speedWeight = equation.gapWeight = time * (time * pull + friction);
+            equation.gap = 0;
+            chain.equations.push_back(equation);
+        };
+        LinkEquation twist = TwistEquation(link, pose);
+        twist.speedWeight = twist.gapWeight = time * friction;
+        chain.equations.push_back(twist);
+        if (spring.restLength > 0) {
+            Vec3 way = pose.gap;
+            const float length = Vec3NormalizeReturnLength(way);
+            if (length > 0) {
+                add(way);
+                LinkEquation& equation = chain.equations.back();
+                equation.speed *= 1 - spring.restLength / length;
+            }
+            return;
+        }
+        add({1, 0, 0});
+        add({0, 1, 0});
+        add({0, 0, 1});
+    }
+};
+
+// Returns the widest gap of a joint, in parts that can be closed at once.
+float BuildEquations(const PhysicsWorld& world, SolverChain& chain, float time) {
+    chain.equations.clear();
+    float heaviest = 0, widest = 0;
+    for (const Prop* prop : chain.props) {
+        heaviest = std::max(heaviest, prop->mass);
+    }
+    const EquationBuilder builder = {chain, firm * heaviest, world.subSteps, time};
+    for (const SolverChain::Link& link : chain.links) {
+        widest = std::max(widest, builder.Add(link));
+    }
+    return widest;
+}
+
+// ---- Solving. Of all speeds the bodies take those that cost the least: half of mass times
+// squared change, and of weight times squared error of each equation. So what can't be true at
+// once, or is said twice, does no harm.
+
+LinkBlock& BlockAt(SolverChain& chain, int row, int column) {
+    return chain.blocks[chain.rowStarts[row] + column - chain.firstColumns[row]];
+}
+
+void AddMasses(SolverChain& chain) {
+    constexpr double neverTurns = 1e9;
+    for (int slot = 0; slot < static_cast<int>(chain.props.size()); slot++) {
+        const Prop& prop = *chain.props[slot];
+        LinkBlock& block = BlockAt(chain, slot, slot);
+        for (int axis = 0; axis < 3; axis++) {
+            const Vec3 way = Axis(chain.rotations[slot], axis);
+            const double inertia = prop.inverseInertia[axis * 5] > 0
+                                       ? 1 / static_cast<double>(prop.inverseInertia[axis * 5])
+                                       : neverTurns * prop.mass;
+            const std::array<double, 3> parts = {way.x, way.y, way.z};
+            for (int i = 0; i < 3; i++) {
+                for (int k = 0; k < 3; k++) {
+                    block[i][k] += inertia * parts[i] * parts[k];
+                }
+            }
+            block[3 + axis][3 + axis] += prop.mass;
+        }
+    }
+}
+
+void AddEquations(SolverChain& chain, double LinkEquation::*weight) {
+    for (const LinkEquation& equation : chain.equations) {
+        for (int a = 0; a < 2; a++) {
+            for (int b = 0; b < 2; b++) {
+                const int row = equation.slots[a], column = equation.slots[b];
+                if (column < 0 || row < column) {
+                    continue;
+                }
+                LinkBlock& block = BlockAt(chain, row, column);
+                for (int i = 0; i < 6; i++) {
+                    const double part = equation.*weight * equation.sides[a][i];
+                    for (int k = 0; k < 6; k++) {
+                        block[i][k] += part * equation.sides[b][k];
+                    }
+                }
+            }
+        }
+    }
+}
+
+// to -= a * transposed b
+void SubtractProduct(LinkBlock& to, const LinkBlock& a, const LinkBlock& b) {
+    LinkBlock turned;
+    for (int i = 0; i < 6; i++) {
+        for (int k = 0; k < 6; k++) {
+            turned[k][i] = b[i][k];
+        }
+    }
+    for (int i = 0; i < 6; i++) {
+        Speeds row = to[i];
+        for (int k = 0; k < 6; k++) {
+            for (int j = 0; j < 6; j++) {
+                row[j] -= a[i][k] * turned[k][j];
+            }
+        }
+        to[i] = row;
+    }
+}
+
+// The columns of a triangular block up to j, which the later ones don't need any more.
+double Remaining(double value, const Speeds& row, const Speeds& other, int j) {
+    for (int k = 0; k < j; k++) {
+        value -= row[k] * other[k];
+    }
+    return value;
+}
+
+// Builds the matrix, and makes of it a triangular one whose square it is. Its diagonal holds the
+// inverse.
+void Factorise(SolverChain& chain, double LinkEquation::*weight) {
+    std::fill(chain.blocks.begin(), chain.blocks.end(), LinkBlock{});
+    AddMasses(chain);
+    AddEquations(chain, weight);
+    for (int row = 0; row < static_cast<int>(chain.props.size()); row++) {
+        for (int column = chain.firstColumns[row]; column <= row; column++) {
+            LinkBlock& block = BlockAt(chain, row, column);
+            const int begin = std::max(chain.firstColumns[row], chain.firstColumns[column]);
+            for (int k = begin; k < column; k++) {
+                SubtractProduct(block, BlockAt(chain, row, k), BlockAt(chain, column, k));
+            }
+            const LinkBlock& diagonal = BlockAt(chain, column, column);
+            for (int i = 0; i < 6; i++) {
+                const int count = row == column ? i : 6;
+                for (int j = 0; j < count; j++) {
+                    block[i][j] = Remaining(block[i][j], block[i], diagonal[j], j) * diagonal[j][j];
+                }
+                if (row == column) {
+                    block[i][i] = 1 / std::sqrt(Remaining(block[i][i], block[i], block[i], i));
+                }
+            }
+        }
+    }
+}
+
+// Turns the pushes in chain.values into changes of speed. False: no number came out.
+bool SolvePushes(SolverChain& chain) {
+    const int count = static_cast<int>(chain.props.size());
+    for (int row = 0; row < count; row++) {
+        Speeds& values = chain.values[row];
+        for (int column = chain.firstColumns[row]; column < row; column++) {
+            const LinkBlock& block = BlockAt(chain, row, column);
+            for (int i = 0; i < 6; i++) {
+                values[i] = Remaining(values[i], block[i], chain.values[column], 6);
+            }
+        }
+        const LinkBlock& diagonal = BlockAt(chain, row, row);
+        for (int i = 0; i < 6; i++) {
+            values[i] = Remaining(values[i], diagonal[i], values, i) * diagonal[i][i];
+        }
+    }
+    for (int row = count - 1; row >= 0; row--) {
+        Speeds& values = chain.values[row];
+        const LinkBlock& diagonal = BlockAt(chain, row, row);
+        for (int i = 5; i >= 0; i--) {
+            values[i] *= diagonal[i][i];
+            for (int j = 0; j < i; j++) {
+                values[j] -= diagonal[i][j] * values[i];
+            }
+        }
+        for (int column = chain.firstColumns[row]; column < row; column++) {
+            const LinkBlock& block = BlockAt(chain, row, column);
+            Speeds& others = chain.values[column];
+            for (int i = 0; i < 6; i++) {
+                for (int j = 0; j < 6; j++) {
+                    others[j] -= block[i][j] * values[i];
+                }
+            }
+        }
+    }
+    return std::all_of(chain.values.begin(), chain.values.end(), [](const Speeds& speeds) {
+        return std::all_of(speeds.begin(), speeds.end(), [](double v) { return std::isfinite(v); });
+    });
+}
+
+void AddPush(SolverChain& chain, const LinkEquation& equation, double push) {
+    for (int side = 0; side < 2; side++) {
+        if (equation.slots[side] >= 0) {
+            Speeds& values = chain.values[equation.slots[side]];
+            for (int i = 0; i < 6; i++) {
+                values[i] += push * equation.sides[side][i];
+            }
+        }
+    }
+}
+
+Vec3 Angular(const Speeds& speeds) {
+    return {static_cast<float>(speeds[0]), static_cast<float>(speeds[1]),
+            static_cast<float>(speeds[2])};
+}
+
+Vec3 Linear(const Speeds& speeds) {
+    return {static_cast<float>(speeds[3]), static_cast<float>(speeds[4]),
+            static_cast<float>(speeds[5])};
+}
+
+// ---- Moving the props
+
+// By the speeds from before the forces.
+void MoveProps(SolverChain& chain, float time) {
+    chain.rotations.resize(chain.props.size());
+    for (size_t i = 0; i < chain.props.size(); i++) {
+        Prop& prop = *chain.props[i];
+        prop.position += prop.velocity * time;
+        TurnOrientation(prop.orientation, prop.angularVelocity, time);
+        GetPropOrientationMatrix(prop, chain.rotations[i]);
+    }
+}
+
+void CloseGaps(SolverChain& chain) {
+    chain.values.assign(chain.props.size(), {});
+    for (const LinkEquation& equation : chain.equations) {
+        AddPush(chain, equation, equation.gapWeight * equation.gap);
+    }
+    if (!SolvePushes(chain)) {
+        return;
+    }
+    for (size_t i = 0; i < chain.props.size(); i++) {
+        chain.props[i]->position += Linear(chain.values[i]);
+        TurnOrientation(chain.props[i]->orientation, Angular(chain.values[i]), 1);
+    }
+}
+
+// A bend beyond the limit turns the axis about which the first body loses its turning.
+std::vector<Vec3> FindTurningAxes(const SolverChain& chain) {
+    std::vector<Vec3> axes;
+    for (const Prop* prop : chain.props) {
+        Vec3& axis = axes.emplace_back(prop->angularVelocity);
+        Vec3Normalize(axis);
+    }
+    for (const SolverChain::Link& link : chain.links) {
+        if (!(link.link->angleLimit > 0) || link.link->propB == nullptr || link.slots[0] < 0) {
+            continue;
+        }
+        auto [armA, armB] = FindPose(*link.link).arms;
+        if (Vec3Length(armA) > 1e-5f && Vec3Length(armB) > 1e-5f) {
+            Vec3Normalize(armA);
+            Vec3Normalize(armB);
+            const float angle = std::acos(std::clamp(-Vec3Dot(armA, armB), -1.0f, 1.0f));
+            if (angle > link.link->angleLimit) {
+                Vec3 across = Cross(armB, armA);
+                Vec3Normalize(across);
+                axes[link.slots[0]] += across * (link.link->angleLimit - angle);
+            }
+        }
+    }
+    return axes;
+}
+
+// What the forces do, as if there were no links.
+void ApplyForces(const SolverChain& chain, float time) {
+    const std::vector<Vec3> axes = FindTurningAxes(chain);
+    for (size_t i = 0; i < chain.props.size(); i++) {
+        Prop& prop = *chain.props[i];
+        const float most = 1 / std::max(Vec3LengthSquared(axes[i]), 1.0f); // stops it
+        const float lost = std::clamp(prop.angularDamping, 0.0f, most);
+        prop.angularVelocity -= axes[i] * (lost * Vec3Dot(prop.angularVelocity, axes[i]));
+        for (int axis = 0; axis < 3; axis++) {
+            const Vec3 way = Axis(chain.rotations[i], axis);
+            prop.angularVelocity +=
+                way * (Vec3Dot(prop.torqueAccumulator, way) * prop.inverseInertia[axis * 5] * time);
+        }
+        prop.velocity += prop.forceAccumulator * (time * prop.inverseMass);
+    }
+}
+
+// Takes out of the speeds what the links don't allow, and lets springs pull.
+void HoldTogether(SolverChain& chain) {
+    chain.values.assign(chain.props.size(), {});
+    for (const LinkEquation& equation : chain.equations) {
+        double error = equation.speed;
+        for (int side = 0; side < 2; side++) {
+            if (equation.slots[side] >= 0) {
+                const Prop& prop = *chain.props[equation.slots[side]];
+                const Vec3 &turn = prop.angularVelocity, &way = prop.velocity;
+                const Speeds& parts = equation.sides[side];
+                error -= parts[0] * turn.x + parts[1] * turn.y + parts[2] * turn.z +
+                         parts[3] * way.x + parts[4] * way.y + parts[5] * way.z;
+            }
+        }
+        AddPush(chain, equation, equation.speedWeight * error);
+    }
+    if (!SolvePushes(chain)) {
+        return;
+    }
+    for (size_t i = 0; i < chain.props.size(); i++) {
+        chain.props[i]->angularVelocity += Angular(chain.values[i]);
+        chain.props[i]->velocity += Linear(chain.values[i]);
+    }
+}
+
+// ---- Sleep
+
+// Nothing moves or pulls, and no gap is left to close.
+bool IsAtRest(const SolverChain& chain) {
+    constexpr float closed = 1e-3f;
+    const Vec3 none;
+    return std::all_of(chain.props.begin(), chain.props.end(),
+                       [&](const Prop* prop) {
+                           return prop->resting && prop->velocity == none &&
+                                  prop->angularVelocity == none && prop->forceAccumulator == none &&
+                                  prop->torqueAccumulator == none;
+                       }) &&
+           std::all_of(chain.links.begin(), chain.links.end(), [&](const auto& link) {
+               return IsSpring(*link.link) ||
+                      Vec3LengthSquared(FindPose(*link.link).gap) < closed * closed;
+           });
+}
+
+// All at once, when all have been slow for long enough: not where a swing turns round.
+void FallAsleep(const PhysicsWorld& world, const SolverChain& chain, float time) {
+    constexpr float slow = 0.01f, steady = 0.2f, turnRound = 0.5f;
+    bool still = true;
+    for (size_t i = 0; i < chain.props.size(); i++) {
+        const Prop& prop = *chain.props[i];
+        still &= Vec3Length(prop.velocity) <= slow && Vec3Length(prop.angularVelocity) <= slow &&
+                 Vec3Length(prop.velocity - chain.startVelocities[i]) <= steady * time;
+    }
+    const int wait =
+        std::max(world.staticIterations, static_cast<int>(std::min(turnRound / time, 10000.0f)));
+    bool tired = still;
+    for (Prop* prop : chain.props) {
+        prop->restCountdown = still ? prop->restCountdown - 1 : std::max(prop->restCountdown, wait);
+        tired &= prop->restCountdown < 0;
+    }
+    for (Prop* prop : chain.props) {
+        prop->resting = tired;
+        if (tired) {
+            prop->restCountdown = 0;
+            prop->velocity = prop->angularVelocity = {};
+        }
+    }
+}
+
+// ---- Chains
+
+// All bodies and links of a world, by number.
+struct LinkNet {
+    std::vector<PhysicsLink*> links;
+    std::vector<bool> collected; // of the links
+    std::vector<Prop*> props;
+    std::vector<std::vector<int>> linksOfProps;
+    std::vector<int> slots; // of the props in their chains; -1: none yet
+
+    explicit LinkNet(const PhysicsWorld& world) {
+        for (const auto& chain : world.links) {
+            for (const auto& link : chain->links) {
+                for (Prop* prop : {link->propA, link->propB}) {
+                    if (CanMove(prop)) {
+                        Add(prop);
+                    }
+                }
+                links.push_back(link.get());
+            }
+        }
+        collected.resize(links.size());
+        slots.assign(props.size(), -1);
+    }
+
+    int NumberOf(const Prop* prop) const { return CanMove(prop) ? numbers.at(prop) : -1; }
+
+private:
+    void Add(Prop* prop) {
+        const auto [place, isNew] = numbers.try_emplace(prop, static_cast<int>(props.size()));
+        if (isNew) {
+            props.push_back(prop);
+            linksOfProps.emplace_back();
+        }
+        linksOfProps[place->second].push_back(static_cast<int>(links.size()));
+    }
+
+    std::unordered_map<const Prop*, int> numbers;
+};
+
+// All that hangs together with a prop, from there outwards.
+SolverChain CollectChain(LinkNet& net, int first) {
+    SolverChain chain;
+    std::vector<int> found = {first};
+    net.slots[first] = 0;
+    for (size_t i = 0; i < found.size(); i++) {
+        chain.props.push_back(net.props[found[i]]);
+        for (const int number : net.linksOfProps[found[i]]) {
+            if (net.collected[number]) {
+                continue;
+            }
+            net.collected[number] = true;
+            SolverChain::Link& link = chain.links.emplace_back();
+            link.link = net.links[number];
+            const std::array<const Prop*, 2> props = {link.link->propA, link.link->propB};
+            for (const int side : {0, 1}) {
+                const int prop = net.NumberOf(props[side]);
+                if (prop >= 0 && net.slots[prop] < 0) {
+                    net.slots[prop] = static_cast<int>(found.size());
+                    found.push_back(prop);
+                }
+                link.slots[side] = prop >= 0 ? net.slots[prop] : -1;
+            }
+        }
+    }
+    return chain;
+}
+
+void LayOutMatrix(SolverChain& chain) {
+    chain.firstColumns.resize(chain.props.size());
+    std::iota(chain.firstColumns.begin(), chain.firstColumns.end(), 0);
+    for (const SolverChain::Link& link : chain.links) {
+        const int low = std::min(link.slots[0], link.slots[1]);
+        if (low >= 0) {
+            int& first = chain.firstColumns[std::max(link.slots[0], link.slots[1])];
+            first = std::min(first, low);
+        }
+    }
+    size_t size = 0;
+    for (size_t row = 0; row < chain.props.size(); row++) {
+        chain.rowStarts.push_back(size);
+        size += row - chain.firstColumns[row] + 1;
+    }
+    chain.blocks.resize(size);
+}
+
+} // namespace
+
+std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world) {
+    LinkNet net(world);
+    // From an end, neighbours stay closest.
+    std::vector<int> order(net.props.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::stable_sort(order.begin(), order.end(), [&](int a, int b) {
+        return net.linksOfProps[a].size() < net.linksOfProps[b].size();
+    });
+    std::vector<SolverChain> chains;
+    for (const int prop : order) {
+        if (net.slots[prop] < 0) {
+            chains.push_back(CollectChain(net, prop));
+            LayOutMatrix(chains.back());
+        }
+    }
+    return chains;
+}
+
+void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
+    chain.subStep++;
+    if (IsAtRest(chain)) {
+        return;
+    }
+    MoveProps(chain, time);
+    // After a long way the bodies have left their circles so far that one correction is too little.
+    constexpr int mostPasses = 8;
+    constexpr float narrow = 0.05f;
+    float widest = 1;
+    for (int pass = 0; pass < mostPasses && widest > narrow; pass++) {
+        widest = BuildEquations(world, chain, time);
+        Factorise(chain, &LinkEquation::gapWeight);
+        CloseGaps(chain);
+    }
+    if (std::any_of(chain.links.begin(), chain.links.end(),
+                    [](const auto& link) { return link.link->chain->relaxed; })) {
+        Factorise(chain, &LinkEquation::speedWeight);
+    }
+    chain.startVelocities.clear();
+    for (const Prop* prop : chain.props) {
+        chain.startVelocities.push_back(prop->velocity);
+    }
+    ApplyForces(chain, time);
+    HoldTogether(chain);
+    FallAsleep(world, chain, time);
+}

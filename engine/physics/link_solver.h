@@ -1,0 +1,48 @@
+#pragma once
+
+// The linked bodies' share of a step. Bodies that hang together move as one, so that all links
+// hold, in closed loops too.
+
+#include "engine/physics/physics_world.h"
+
+using LinkSpeeds = std::array<double, 6>;    // of a body: angular, then linear
+using LinkBlock = std::array<LinkSpeeds, 6>; // rows
+
+// What one link says about its bodies' speeds along one way: the sum of their products with the
+// sides.
+struct LinkEquation {
+    std::array<int, 2> slots = {-1, -1}; // the bodies; -1: one that never moves
+    std::array<LinkSpeeds, 2> sides = {};
+    double gap = 0;       // to close at once
+    double gapWeight = 0; // how firmly
+    double speed = 0;     // to reach
+    double speedWeight = 0;
+};
+
+// Bodies and links of one chain, or of several that share bodies.
+struct SolverChain {
+    struct Link {
+        PhysicsLink* link = nullptr;
+        std::array<int, 2> slots = {-1, -1};
+    };
+    std::vector<Prop*> props; // those that move; linked ones stand near each other
+    std::vector<Link> links;
+    int subStep = 0; // of the step, from 1
+
+    // Of the current sub-step.
+    std::vector<Mat4> rotations; // of the props
+    std::vector<Vec3> startVelocities;
+    std::vector<LinkEquation> equations;
+    std::vector<LinkSpeeds> values; // of each prop
+    // The lower half of a symmetric matrix, with a row and a column for each prop. Of a row only
+    // what follows the first prop that is linked to its own is kept.
+    std::vector<LinkBlock> blocks;
+    std::vector<int> firstColumns;
+    std::vector<size_t> rowStarts;
+};
+
+// At a step's start.
+std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world);
+
+// Moves the bodies forward by a time. Chains may run at once.
+void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time);

@@ -1,0 +1,460 @@
+#include "engine/physics/physics_step.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+#include "engine/physics/broad_phase.h"
+#include "engine/physics/contact_response.h"
+#include "engine/physics/link_solver.h"
+#include "engine/physics/pair_contacts.h"
+#include "engine/physics/particles.h"
+#include "engine/physics/planes.h"
+#include "engine/physics/props.h"
+#include "engine/physics/static_meshes.h"
+
+namespace {
+
+constexpr int jobsInRange = 16; // enough to outweigh the hand-over to another thread
+
+bool IsFinite(const Vec3& v) {
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+// ---- Jobs
+
+// One for each range of jobs, so that their order doesn't depend on the threads.
+struct StepWorkers {
+    std::vector<CollisionWorker> ranges;
+    std::vector<FoundContact> foundContacts;
+};
+
+// Runs the job for each prop in the list, and then hands over what it recorded, in list order.
+template <typename PropJob>
+void RunPropJobs(PhysicsWorld& world, const std::vector<int>& props, StepWorkers& workers,
+                 float envelope, const PropJob& job) {
+    const int count = static_cast<int>(props.size());
+    const int ranges = (count + jobsInRange - 1) / jobsInRange;
+    if (static_cast<int>(workers.ranges.size()) < ranges) {
+        workers.ranges.resize(ranges);
+    }
+    const auto run = [&](int begin, int end) {
+        CollisionWorker& worker = workers.ranges[begin / jobsInRange];
+        worker.envelope = envelope;
+        for (int i = begin; i < end; i++) {
+            job(props[i], worker);
+        }
+    };
+    if (world.rules.physicsThreaded) {
+        ParallelFor(count, jobsInRange, run);
+    } else {
+        for (int begin = 0; begin < count; begin += jobsInRange) {
+            run(begin, std::min(count, begin + jobsInRange));
+        }
+    }
+    for (int i = 0; i < ranges; i++) {
+        CollisionWorker& worker = workers.ranges[i];
+        for (const int touched : worker.touchedProps) {
+            world.props[touched]->resting = false;
+            world.props[touched]->restCountdown = world.staticIterations + 1;
+        }
+        workers.foundContacts.insert(workers.foundContacts.end(), worker.foundContacts.begin(),
+                                     worker.foundContacts.end());
+        worker.touchedProps.clear();
+        worker.foundContacts.clear();
+    }
+}
+
+void ApplySweptPosition(Prop& prop) {
+    if (prop.swept) {
+        prop.position = prop.sweptPosition;
+        prop.swept = false;
+    }
+}
+
+// ---- Static meshes
+
+Vec3 ObjectPosition(const Object3D& object) {
+    return {object.x, object.y, object.z};
+}
+
+Vec3 ObjectRotation(const Object3D& object) {
+    return {object.rx, object.ry, object.rz};
+}
+
+void PutColliderAt(StaticMeshCollider& collider, const Vec3& position, const Vec3& rotation) {
+    Object3D& object = *collider.object;
+    std::tie(object.x, object.y, object.z) = std::tie(position.x, position.y, position.z);
+    std::tie(object.rx, object.ry, object.rz) = std::tie(rotation.x, rotation.y, rotation.z);
+    RefreshStaticMeshCollider(collider);
+}
+
+bool SlidesAlong(const StaticMeshCollider& collider) {
+    return !collider.matrixGiven && (!(collider.position == collider.previousPosition) ||
+                                     !(collider.rotation == collider.previousRotation));
+}
+
+void BeginStaticMeshes(PhysicsWorld& world) {
+    for (StaticMeshCollider& collider : world.staticMeshes) {
+        const bool hasKeys = KeyCount(*collider.object) > 0;
+        collider.position = ObjectPosition(*collider.object);
+        collider.rotation = ObjectRotation(*collider.object);
+        collider.moving = hasKeys || !collider.refreshed || SlidesAlong(collider);
+        if (hasKeys || !collider.refreshed) {
+            RefreshStaticMeshCollider(collider);
+        }
+    }
+}
+
+void MoveStaticMeshes(PhysicsWorld& world, float share) {
+    world.floorLevel = lowestFloorLevel;
+    for (StaticMeshCollider& collider : world.staticMeshes) {
+        if (SlidesAlong(collider)) {
+            PutColliderAt(collider,
+                          collider.previousPosition * (1 - share) + collider.position * share,
+                          collider.previousRotation * (1 - share) + collider.rotation * share);
+        }
+        if (!collider.worldMesh.vertices.empty()) {
+            world.floorLevel = std::max(world.floorLevel, collider.worldMesh.boxMax.y);
+        }
+    }
+    constexpr float belowAllMeshes = 20;
+    if (world.floorLevel < -10000) {
+        world.floorLevel = 0;
+    }
+    world.floorLevel += belowAllMeshes;
+}
+
+void EndStaticMeshes(PhysicsWorld& world) {
+    for (StaticMeshCollider& collider : world.staticMeshes) {
+        if (SlidesAlong(collider)) {
+            PutColliderAt(collider, collider.position, collider.rotation);
+        }
+        collider.previousPosition = collider.position;
+        collider.previousRotation = collider.rotation;
+        collider.moving = false;
+    }
+}
+
+// ---- Free props
+
+bool IsFast(const PhysicsWorld& world, const Prop& prop) {
+    const float linear = world.rules.sleepLinearThreshold;
+    const float angular = world.rules.sleepAngularThreshold;
+    return Vec3LengthSquared(prop.velocity) > linear * linear ||
+           Vec3LengthSquared(prop.angularVelocity) > angular * angular ||
+           Vec3LengthSquared(prop.force) > 1e-5f;
+}
+
+void StopProp(Prop& prop) {
+    prop.velocity = prop.angularVelocity = {};
+    prop.forceAccumulator = prop.torqueAccumulator = {};
+    prop.stepEndPosition = prop.position;
+}
+
+// By the speeds from before the forces.
+void MoveProp(Prop& prop, float time) {
+    const Vec3 velocity = prop.velocity + prop.forceAccumulator * (time * prop.inverseMass);
+    const Vec3 angularVelocity =
+        prop.angularVelocity + Transformed(prop.torqueAccumulator, prop.worldInverseInertia) * time;
+    const Vec3 position = prop.position + prop.velocity * time;
+    if (!IsFinite(position) || !IsFinite(velocity) || !IsFinite(angularVelocity)) {
+        StopProp(prop);
+        return;
+    }
+    prop.position = prop.stepEndPosition = position;
+    TurnOrientation(prop.orientation, prop.angularVelocity, time);
+    prop.velocity = velocity;
+    prop.angularVelocity = angularVelocity;
+}
+
+void CoolFluid(const PhysicsWorld& world, Prop& prop) {
+    const float difference = world.fluidTemperature - prop.fluidTemperature;
+    const float rate = prop.radius > 0 ? std::min(1 / prop.radius, 0.01f) : 0.01f;
+    prop.fluidTemperature = std::abs(difference) >= 0.001f
+                                ? prop.fluidTemperature + difference * rate / world.subSteps
+                                : world.fluidTemperature;
+}
+
+// Slow only because it turns round in the air.
+bool IsAtPeak(const PhysicsWorld& world, const Prop& prop) {
+    return world.gravity != 0 && !prop.resting && !prop.touchesGround && !prop.touchesProp &&
+           Vec3LengthSquared(prop.velocity) > 0;
+}
+
+void IntegrateFreeProp(const PhysicsWorld& world, Prop& prop) {
+    if (prop.fluid) {
+        CoolFluid(world, prop);
+    }
+    if (IsFast(world, prop)) {
+        if (prop.resting) { // a push doesn't wake it at once
+            StopProp(prop);
+            prop.resting = false;
+        } else {
+            MoveProp(prop, world.subStepTime);
+            prop.restCountdown = std::max(prop.restCountdown, world.staticIterations);
+        }
+    } else if (prop.restCountdown > 0) {
+        prop.restCountdown--;
+        prop.resting = false;
+        MoveProp(prop, world.subStepTime);
+    } else if (IsAtPeak(world, prop)) {
+        MoveProp(prop, world.subStepTime);
+    } else {
+        StopProp(prop);
+        prop.resting = true;
+    }
+}
+
+void IntegrateProps(PhysicsWorld& world) {
+    for (Prop* prop : world.props) {
+        prop->stepStartPosition = prop->position;
+        prop->previousOrientation = prop->orientation;
+        if (!prop->linked) {
+            IntegrateFreeProp(world, *prop);
+        }
+    }
+}
+
+// ---- Links
+
+void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
+    const auto solve = [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            SolveLinkChain(world, chains[i], world.subStepTime);
+        }
+    };
+    const int count = static_cast<int>(chains.size());
+    if (world.rules.physicsThreaded) {
+        // Enough bodies in a range to outweigh the hand-over to another thread.
+        constexpr int propsInRange = 64;
+        const int props = static_cast<int>(world.props.size());
+        ParallelFor(count, std::max(1, propsInRange * count / std::max(1, props)), solve);
+    } else {
+        solve(0, count);
+    }
+    for (Prop* prop : world.props) {
+        if (prop->linked) {
+            prop->stepEndPosition = prop->position;
+        }
+    }
+}
+
+// ---- Waking
+
+void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
+    const Prop& prop = *world.props[index];
+    if (prop.resting) {
+        for (const StaticMeshCollider& collider : world.staticMeshes) {
+            if (collider.moving &&
+                CollidePropWithStaticMesh(world, index, collider, CollisionMode::Test, worker)) {
+                worker.touchedProps.push_back(index);
+                return;
+            }
+        }
+        return;
+    }
+    if (!IsFast(world, prop)) {
+        return;
+    }
+    for (const PairCandidate& candidate : world.pairCandidates[index]) {
+        const Prop& other = *world.props[candidate.prop];
+        const bool sameGroup = prop.linked && other.linked && prop.linkGroup == other.linkGroup;
+        if (other.resting && !sameGroup &&
+            DispatchCollisionPair(world, index, candidate.prop, CollisionMode::Test, worker)) {
+            worker.touchedProps.push_back(candidate.prop);
+        }
+    }
+}
+
+// ---- Forces
+
+void ResetForces(PhysicsWorld& world) {
+    const float linear = world.rules.sleepLinearThreshold;
+    const float angular = world.rules.sleepAngularThreshold;
+    for (Prop* prop : world.props) {
+        prop->torqueAccumulator = prop->forceAccumulator = prop->force = {};
+        if (!prop->resting) {
+            prop->forceAccumulator.y = world.gravity * prop->mass;
+        }
+        prop->moving = Vec3LengthSquared(prop->velocity) > 2 * linear * linear &&
+                       Vec3LengthSquared(prop->angularVelocity) > 4 * angular * angular;
+    }
+}
+
+// ---- Relaxing
+
+// Moves the prop out of what it touches, by a part of the mean depth.
+void PushOut(Prop& prop, CollisionWorker& worker) {
+    float depth = 0;
+    Vec3 way;
+    for (const ContactPoint& contact : worker.contactPoints) {
+        depth += std::abs(contact.depth);
+        way += contact.normal * contact.depth;
+    }
+    if (depth > 1e-5f) {
+        Vec3Normalize(way);
+        prop.position += way * (depth * 0.05f);
+    }
+    worker.contactPoints.clear();
+}
+
+void RelaxPropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
+    Prop& prop = *world.props[index];
+    if (prop.touchesProp && !prop.resting && prop.support >= 0) {
+        // What contacts have left of the way decides how much of it the prop goes.
+        const float way = Vec3Length(prop.stepEndPosition - prop.stepStartPosition);
+        const float left =
+            way >= 0.001f ? std::min(Vec3Length(prop.displacement) / way, 1.0f) : 0.3f;
+        const float share = left >= 1e-5f ? left * (3 / 7.0f) + 4 / 7.0f : 0.2f;
+        prop.position = prop.stepStartPosition + prop.displacement * share;
+        const Quat end = prop.finalOrientation;
+        QuatSlerp(prop.orientation, prop.previousOrientation, end, share);
+    }
+    if (prop.touchesGround) {
+        worker.contactPoints.clear();
+        for (size_t plane = 0; plane < world.planes.size(); plane++) {
+            if (world.planes[plane].response >= 0 &&
+                CollidePropWithPlane(world, index, static_cast<int>(plane), CollisionMode::Contacts,
+                                     worker)) {
+                PushOut(prop, worker);
+            }
+        }
+        for (const StaticMeshCollider& collider : world.staticMeshes) {
+            if (collider.restitution >= 0 &&
+                CollidePropWithStaticMesh(world, index, collider, CollisionMode::Contacts,
+                                          worker)) {
+                ApplySweptPosition(prop);
+                PushOut(prop, worker);
+            }
+        }
+    }
+}
+
+// ---- The step
+
+// Scripts may have left numbers that no step can work with.
+void MendProp(Prop& prop) {
+    for (Vec3* speed : {&prop.velocity, &prop.angularVelocity, &prop.force, &prop.forcePoint,
+                        &prop.forceAccumulator, &prop.torqueAccumulator}) {
+        if (!IsFinite(*speed)) {
+            *speed = {};
+        }
+    }
+    if (!IsFinite(prop.position)) {
+        Mat4GetTranslation(prop.displayMatrix, prop.position);
+    }
+    if (!(QuatLength(prop.orientation) > 0)) {
+        prop.orientation = {};
+    }
+}
+
+void BeginForces(PhysicsWorld& world) {
+    const float pushes = 1 / world.subStepTime;
+    for (Prop* prop : world.props) {
+        // The forces from before last only until the first sub-step: with one alone they stay.
+        if (world.subSteps > 1) {
+            prop->forceAccumulator = prop->torqueAccumulator = {};
+        }
+        prop->forceAccumulator += prop->force * pushes;
+        prop->torqueAccumulator += Cross(prop->forcePoint - prop->position, prop->force) * pushes;
+    }
+}
+
+void RefreshProps(PhysicsWorld& world) {
+    constexpr int propsInRange = 64;
+    ParallelFor(static_cast<int>(world.props.size()), propsInRange, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            RefreshPropWorldState(*world.props[i]);
+        }
+    });
+}
+
+void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverChain>& chains) {
+    IntegrateProps(world);
+    StepParticles(world);
+    SolveLinks(world, chains);
+    RefreshProps(world);
+    std::vector<int> above; // what is below the floor meets nothing
+    for (Prop* prop : world.props) {
+        prop->finalOrientation = prop->orientation;
+        prop->displacement = prop->position - prop->stepStartPosition;
+        prop->touchesGround = prop->touchesProp = false;
+    }
+    for (const int index : world.propOrder) {
+        if (world.props[index]->position.y < world.floorLevel) {
+            above.push_back(index);
+        }
+    }
+
+    if (world.staticIterations >= 0) {
+        constexpr float wakeEnvelope = 0.001f;
+        RunPropJobs(world, above, workers, wakeEnvelope,
+                    [&](int prop, CollisionWorker& worker) { WakePropJob(world, prop, worker); });
+    }
+    ResetForces(world);
+    RunPropJobs(world, above, workers, 0, [&](int prop, CollisionWorker& worker) {
+        if (!world.props[prop]->resting) {
+            CollidePropJob(world, prop, worker);
+        }
+    });
+    AnswerContacts(world, workers.foundContacts);
+    workers.foundContacts.clear();
+    for (Prop* prop : world.props) {
+        ApplySweptPosition(*prop);
+    }
+    RunPropJobs(world, above, workers, 0,
+                [&](int prop, CollisionWorker& worker) { RelaxPropJob(world, prop, worker); });
+}
+
+} // namespace
+
+void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
+    WaitPhysicsStep(world);
+    world.rules = rules;
+    world.subSteps = std::max(0, world.iterations);
+    world.subStepTime = world.subSteps > 0 ? world.timeStep / world.subSteps : 0;
+    world.contacts.clear();
+    ParticleHitRecord noHits;
+    noHits.subSteps = world.subSteps;
+    world.particleHits.assign(world.staticMeshes.size(), noHits);
+    BeginStaticMeshes(world);
+
+    if (world.subStepTime > 0) {
+        for (Prop* prop : world.props) {
+            MendProp(*prop);
+        }
+        RefreshProps(world);
+        FindPairCandidates(world);
+        BeginForces(world);
+        BeginParticleStep(world);
+        std::vector<SolverChain> chains = PrepareLinkChains(world);
+        StepWorkers workers;
+        for (int i = 0; i < world.subSteps; i++) {
+            MoveStaticMeshes(world, static_cast<float>(i) / world.subSteps);
+            RunSubStep(world, workers, chains);
+        }
+    }
+
+    EndStaticMeshes(world);
+    // While the step runs on a thread of its own, others draw by the display matrices.
+    if (world.stepThread != std::this_thread::get_id()) {
+        UpdatePropMatrices(world);
+    }
+}
+
+void StartPhysicsStep(PhysicsWorld& world, std::function<void(PhysicsWorld&)> work) {
+    WaitPhysicsStep(world);
+    UpdatePropMatrices(world);
+    world.stepJob = StartJob([&world, work = std::move(work)](JobControl&) {
+        world.stepThread = std::this_thread::get_id();
+        work(world);
+        world.stepThread = std::thread::id();
+    });
+}
+
+void UpdatePropMatrices(PhysicsWorld& world) {
+    for (Prop* prop : world.props) {
+        StorePropDisplayMatrices(*prop);
+    }
+}

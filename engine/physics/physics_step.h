@@ -1,0 +1,17 @@
+#pragma once
+
+// Moves a world forward by its timeStep, in equal sub-steps. The result is the same on any number
+// of threads.
+
+#include <functional>
+
+#include "engine/physics/physics_world.h"
+
+// Waits for a step on another thread first.
+void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules = {});
+
+// Runs the work on another thread; it calls RunPhysicsStep, and may do more before and after. Until
+// WaitPhysicsStep the display matrices keep the last finished step.
+void StartPhysicsStep(PhysicsWorld& world, std::function<void(PhysicsWorld&)> work);
+
+void UpdatePropMatrices(PhysicsWorld& world); // the display matrices of all props

@@ -1,0 +1,232 @@
+#include "engine/physics/static_meshes.h"
+
+#include <algorithm>
+
+#include "engine/geometry/box_tree.h"
+#include "engine/mesh/transforms.h"
+#include "engine/physics/box_corners.h"
+
+namespace {
+
+constexpr float insideTolerance = -1e-5f;
+
+// ---- The tree over the faces
+
+std::shared_ptr<BoxTree> BuildTree(const Object3D& object) {
+    WorldMesh inObject;
+    PlaceWorldMesh(inObject, object, Mat4{}, true);
+    std::vector<PositionBox> boxes;
+    boxes.reserve(inObject.faces.size());
+    for (const WorldFace& face : inObject.faces) {
+        boxes.push_back({face.boxMin, face.boxMax});
+    }
+    return std::make_shared<BoxTree>(BuildBoxTree(boxes));
+}
+
+// ---- One prop against one mesh
+
+struct MeshTest {
+    Prop& prop;
+    const StaticMeshCollider& collider;
+    CollisionMode mode;
+    CollisionWorker& worker;
+
+    void Append(float depth, const Vec3& normal, const Vec3& point) const {
+        if (mode == CollisionMode::Contacts) {
+            worker.contactPoints.push_back(
+                {depth, normal, point, ContactKind::StaticMesh, collider.index});
+        }
+    }
+};
+
+bool SphereTouchesFace(const MeshTest& test, const WorldFace& face, float distance) {
+    const Vec3 foot = test.prop.position - face.normal * distance;
+    if (!(distance < test.prop.radius) || !FaceHolds(face, foot, insideTolerance)) {
+        return false;
+    }
+    test.Append(test.prop.radius - distance, face.normal, foot);
+    return true;
+}
+
+bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const Vec3& from, const Vec3& to,
+                     float fromDistance, float toDistance) {
+    if (!(fromDistance * toDistance < 0)) {
+        return false;
+    }
+    const Vec3 point = from + (to - from) * (fromDistance / (fromDistance - toDistance));
+    if (!FaceHolds(face, point, insideTolerance)) {
+        return false;
+    }
+    test.Append(-std::min(fromDistance, toDistance), face.normal, point);
+    return true;
+}
+
+bool BoxTouchesFace(const MeshTest& test, const WorldFace& face,
+                    const std::array<Vec3, 8>& corners) {
+    std::array<float, 8> distances;
+    for (int i = 0; i < 8; i++) {
+        distances[i] = FaceDistance(face, corners[i]);
+    }
+    if (!(*std::min_element(distances.begin(), distances.end()) < 0)) {
+        return false;
+    }
+    bool touches = false;
+    for (const BoxEdge& edge : boxEdges) {
+        touches |= EdgeTouchesFace(test, face, corners[edge.from], corners[edge.to],
+                                   distances[edge.from], distances[edge.to]);
+    }
+    return touches;
+}
+
+std::array<Vec3, 8> CornersOf(const MeshTest& test, const BoundingTreeNode& node) {
+    return BoxCorners(node, test.worker.envelope, test.prop.collisionMatrix);
+}
+
+bool TreeTouchesFace(const MeshTest& test, const WorldFace& face, const BoundingTreeNode& node,
+                     const std::array<Vec3, 8>& corners) {
+    if (!node.front && !node.back) {
+        return BoxTouchesFace(test, face, corners);
+    }
+    const MeshTest quick = {test.prop, test.collider, CollisionMode::Test, test.worker};
+    if (!BoxTouchesFace(quick, face, corners)) {
+        return false;
+    }
+    const bool front =
+        node.front && TreeTouchesFace(test, face, *node.front, CornersOf(test, *node.front));
+    const bool back =
+        node.back && TreeTouchesFace(test, face, *node.back, CornersOf(test, *node.back));
+    return front || back;
+}
+
+bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
+    const WorldMesh& mesh = test.prop.worldMesh;
+    if (!BoxesOverlap(mesh.boxMin, mesh.boxMax, face.boxMin, face.boxMax)) {
+        return false;
+    }
+    bool touches = false;
+    for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {
+        const Vec3 &from = mesh.vertices[edge.a], &to = mesh.vertices[edge.b];
+        touches |=
+            EdgeTouchesFace(test, face, from, to, FaceDistance(face, from), FaceDistance(face, to));
+    }
+    return touches;
+}
+
+// The first face that a fast body went through, if any.
+bool SweptThroughFace(const MeshTest& test) {
+    Prop& prop = test.prop;
+    Vec3 way = prop.stepEndPosition - prop.stepStartPosition;
+    if (Vec3Normalize(way) == 0) {
+        return false;
+    }
+    const Vec3 from = prop.stepStartPosition - way * prop.radius;
+    const Vec3 to = prop.stepEndPosition + way * prop.radius;
+    CollectFacesNearSphere(test.collider, (from + to) * 0.5f, Vec3Length(to - from) * 0.5f,
+                           test.worker.nearFaces);
+    const WorldFace* first = nullptr;
+    float firstShare = 2;
+    for (const int number : test.worker.nearFaces) {
+        const WorldFace& face = test.collider.worldMesh.faces[number];
+        const float start = FaceDistance(face, from), end = FaceDistance(face, to);
+        if (!(start > 0 && end < 0)) {
+            continue;
+        }
+        const float share = start / (start - end);
+        if (share < firstShare && FaceHolds(face, from + (to - from) * share, 0)) {
+            first = &face;
+            firstShare = share;
+        }
+    }
+    if (first == nullptr) {
+        return false;
+    }
+    if (test.mode == CollisionMode::Contacts) {
+        const Vec3 point = from + (to - from) * firstShare;
+        prop.swept = true;
+        prop.sweptPosition = point + first->normal * prop.radius;
+        test.Append(-FaceDistance(*first, to), first->normal, point);
+    }
+    return true;
+}
+
+} // namespace
+
+StaticMeshCollider* AddStaticMeshToWorld(PhysicsWorld& world, Object3D& object, float restitution,
+                                         float friction) {
+    WaitPhysicsStep(world);
+    constexpr int tagsPerMesh = 16384;
+    const int index = static_cast<int>(world.staticMeshes.size());
+    StaticMeshCollider& collider = world.staticMeshes.emplace_back();
+    collider.object = &object;
+    collider.restitution = restitution;
+    collider.friction = friction;
+    collider.active = true;
+    collider.index = index;
+    collider.position = collider.previousPosition = {object.x, object.y, object.z};
+    collider.rotation = collider.previousRotation = {object.rx, object.ry, object.rz};
+    for (ObjectFace& face : object.faces) {
+        face.tag = index * tagsPerMesh;
+    }
+    RefreshStaticMeshCollider(collider);
+    if (!object.vertices.empty()) {
+        world.floorLevel = std::max(world.floorLevel, collider.worldMesh.boxMax.y + 10);
+    }
+    return &collider;
+}
+
+void RefreshStaticMeshCollider(StaticMeshCollider& collider) {
+    if (!collider.matrixGiven) {
+        collider.matrix = ObjectPlacement(*collider.object);
+    }
+    if (!collider.tree || KeyCount(*collider.object) > 0) {
+        collider.tree = BuildTree(*collider.object);
+    }
+    Mat4Inverse(collider.toObject, collider.matrix);
+    PlaceWorldMesh(collider.worldMesh, *collider.object, collider.matrix, true);
+    collider.refreshed = true;
+}
+
+void CollectFacesNearSphere(const StaticMeshCollider& collider, const Vec3& centre, float radius,
+                            std::vector<int>& faces) {
+    faces.clear();
+    const Mat4& m = collider.toObject;
+    const Vec3 middle = Transformed(centre, m);
+    const Vec3 reach = {radius * Vec3Length({m[0], m[4], m[8]}),
+                        radius * Vec3Length({m[1], m[5], m[9]}),
+                        radius * Vec3Length({m[2], m[6], m[10]})};
+    ForEachFaceInBounds(*collider.tree, {middle - reach, middle + reach},
+                        [&](int face) { faces.push_back(face); });
+}
+
+bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
+                               const StaticMeshCollider& collider, CollisionMode mode,
+                               CollisionWorker& worker) {
+    const MeshTest test = {*world.props[prop], collider, mode, worker};
+    const Prop& body = test.prop;
+    const Vec3 reach = {body.radius, body.radius, body.radius};
+    const bool fast = Vec3Length(body.velocity) * world.timeStep > body.radius;
+    if (!fast && !BoxesOverlap(body.position - reach, body.position + reach,
+                               collider.worldMesh.boxMin, collider.worldMesh.boxMax)) {
+        return false;
+    }
+
+    CollectFacesNearSphere(collider, body.position, body.radius, worker.nearFaces);
+    const bool isBox = body.shapeKind == PropShape::TreeBox && body.boundingTree;
+    const auto corners = isBox ? CornersOf(test, *body.boundingTree) : std::array<Vec3, 8>{};
+    bool touches = false;
+    for (const int number : worker.nearFaces) {
+        const WorldFace& face = collider.worldMesh.faces[number];
+        const float distance = FaceDistance(face, body.position);
+        if (!(distance > 0)) {
+            continue;
+        }
+        if (body.shapeKind == PropShape::Sphere) {
+            touches |= SphereTouchesFace(test, face, distance);
+        } else if (isBox) {
+            touches |= TreeTouchesFace(test, face, *body.boundingTree, corners);
+        } else if (body.shapeKind == PropShape::Mesh && body.reducedMesh) {
+            touches |= MeshTouchesFace(test, face);
+        }
+    }
+    return touches || (fast && SweptThroughFace(test));
+}

@@ -1,0 +1,67 @@
+#include "engine/physics/world_props.h"
+
+#include <algorithm>
+
+#include "engine/physics/links.h"
+#include "engine/physics/pair_contacts.h"
+#include "engine/physics/props.h"
+
+bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop) {
+    WaitPhysicsStep(world);
+    const int index = static_cast<int>(world.props.size());
+    if (index >= world.maximumProps || IsPropInWorld(world, prop)) {
+        return false;
+    }
+    prop.listIndex = index;
+    prop.linked = false;
+    prop.support = -1;
+    world.props.push_back(&prop);
+    RefreshPropWorldState(prop);
+
+    CollisionWorker worker;
+    float largest = 0;
+    for (int other = 0; other < index; other++) {
+        const Prop& ground = *world.props[other];
+        if (!ground.linked && ground.radius > largest &&
+            DispatchCollisionPair(world, index, other, CollisionMode::Test, worker)) {
+            prop.support = other;
+            largest = ground.radius;
+        }
+    }
+    world.floorLevel = std::max(world.floorLevel, prop.position.y + 10);
+    return true;
+}
+
+bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop) {
+    const auto index = static_cast<size_t>(prop.listIndex);
+    return prop.listIndex >= 0 && index < world.props.size() && world.props[index] == &prop;
+}
+
+void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
+    WaitPhysicsStep(world);
+    if (!IsPropInWorld(world, prop)) {
+        return;
+    }
+    RemovePropLinks(world, prop);
+    const int removed = prop.listIndex;
+    const int last = static_cast<int>(world.props.size()) - 1;
+    world.props[removed] = world.props[last];
+    world.props[removed]->listIndex = removed;
+    world.props.pop_back();
+    prop.listIndex = -1;
+    for (Prop* other : world.props) {
+        if (other->support == removed) {
+            other->support = -1;
+        } else if (other->support == last) {
+            other->support = removed;
+        }
+    }
+}
+
+void InitPropsInertia(PhysicsWorld& world) {
+    WaitPhysicsStep(world);
+    for (Prop* prop : world.props) {
+        ResetPropMotion(*prop);
+        ComputePropInertia(*prop);
+    }
+}

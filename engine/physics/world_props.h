@@ -1,0 +1,14 @@
+#pragma once
+
+// Which props take part in a world. They belong to others, who take them out before they go.
+
+#include "engine/physics/physics_world.h"
+
+// The largest unlinked prop that it touches becomes its support. False: the world is full, or the
+// prop is in it already.
+[[nodiscard]] bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop);
+bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop);
+// The last prop takes its number. Its links go.
+void RemovePropFromWorld(PhysicsWorld& world, Prop& prop);
+// Sets all props to rest with the inertia of their shapes.
+void InitPropsInertia(PhysicsWorld& world);

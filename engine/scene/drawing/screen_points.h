@@ -1,0 +1,18 @@
+#pragma once
+
+// Where points of the world are on the screen, for flat pictures and lines that lie in the scene.
+
+#include "engine/math/vectors.h"
+
+struct RenderDevice;
+
+struct ScreenPoint {
+    float x = 0, y = 0; // pixels
+    float depth = 0;    // as the depth test compares it
+    float distance = 0; // along the view; not positive: it is behind the eye, and not seen
+    float unitSize = 0; // pixels that a length of 1 takes there
+};
+
+// The world matrix places the point. The offset moves its depth towards the eye, nothing else.
+ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
+                            float depthOffset = 0);

@@ -1,0 +1,196 @@
+#include "engine/scene/drawing/clone_draws.h"
+
+#include "engine/animation/bone_pose.h"
+#include "engine/mesh/primitives.h"
+#include "engine/scene/drawing/object_draws.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/scene_contents.h"
+#include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
+
+namespace {
+
+// The eye looks along z from the middle of a room with a lamp. The sources of the clones stand
+// outside.
+class CloneDraws : public DrawingTest {
+protected:
+    void SetUp() override {
+        DrawingTest::SetUp();
+        UseMethod(0);
+        LookAt({0, 0, 0}, {0, 0, 1});
+        AddWorldCube(roomStatus, {0, 0, 0}, 20);
+        AddLamp({0, -3, 0}, {1, 1, 1}, 0.5f, 30);
+        scene.ambient2 = {0, 0, 0.2f, 1};
+    }
+
+    Clone& AddClone(CloneKind kind, int source, const Vec3& position) {
+        Clone& clone = scene.clones.emplace_back();
+        clone.kind = kind;
+        clone.source = source;
+        clone.position = position;
+        return clone;
+    }
+
+    // With two keys, the second one larger, or with a bone.
+    int AddFigure(bool hasKeys) {
+        auto ring = std::make_unique<Object3D>();
+        CreateTorusMesh(*ring, 0.6f, 0.3f, 24);
+        for (ObjectFace& face : ring->faces) {
+            face.nt = face.nt2 = 0;
+        }
+        for (ObjectVertex& vertex : ring->vertices) {
+            vertex.weights = {1, 0, 0, 0};
+        }
+        for (const float size : {1.0f, 1.5f}) {
+            if (hasKeys) {
+                VertexKey& key = ring->keys.emplace_back();
+                for (const ObjectVertex& vertex : ring->vertices) {
+                    key.vertices.push_back({Position(vertex) * size, vertex.normal});
+                }
+            }
+        }
+        ring->status = solidStatus;
+        ring->z = -50;
+        const int object = AddWorldObject(scene, std::move(ring));
+        if (hasKeys) {
+            CreateWorldBumpVertexBuffer(scene, object);
+            return object;
+        }
+        auto skeleton = std::make_unique<Skeleton>();
+        InitBone(*skeleton, -1, 0);
+        skeleton->root = 0;
+        skeleton->skinned = 1;
+        EditKeyPose(*skeleton, 1, 0).translation = {1, 0, 0};
+        scene.worldSkeletons[object] = std::move(skeleton);
+        CreateWorldVertexBuffer(scene, object);
+        return object;
+    }
+
+    ImageBuffer Draw() {
+        PrepareFrame();
+        ScenePass pass(state, scene);
+        PlaceClones(pass, scene);
+        ClearTargetBlack(device);
+        SetPassStates(pass);
+        DrawClones(pass, scene);
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadBackBuffer(device, picture));
+        return picture;
+    }
+};
+
+int CountLit(const ImageBuffer& picture) {
+    int count = 0;
+    for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+        count += picture.pixels[i] > 10;
+    }
+    return count;
+}
+
+} // namespace
+
+TEST_F(CloneDraws, LookLikeTheirSources) {
+    const int cube = AddAddedCube({0, 0, 4}, 2);
+    PrepareFrame();
+    ScenePass pass(state, scene);
+    ClearTargetBlack(device);
+    SetPassStates(pass);
+    DrawAddedObject(pass, scene, cube, scene.addedStates[cube]);
+    ImageBuffer source;
+    ASSERT_TRUE(ReadBackBuffer(device, source));
+    EXPECT_GT(CountLit(source), 100);
+
+    AddClone(CloneKind::AddedObject, cube, {0, 0, 4});
+    EXPECT_EQ(Draw().pixels, source.pixels);
+    scene.clones[0].onlyShadow = true;
+    EXPECT_EQ(CountLit(Draw()), 0);
+}
+
+// Each has a pose of its own, and the figure keeps its own one.
+TEST_F(CloneDraws, Poses) {
+    const int keyed = AddFigure(true), skinned = AddFigure(false);
+    Skeleton& skeleton = *scene.worldSkeletons[skinned];
+    ReadBonesKey(skeleton, 0);
+    Clone& ring = AddClone(CloneKind::KeyedWorldObject, keyed, {0, 0, 2});
+    ring.rotation.x = 90;
+    const int small = CountLit(Draw());
+    EXPECT_GT(small, 100);
+    ring.keyB = 1;
+    ring.t = 1;
+    EXPECT_GT(CountLit(Draw()), small * 3 / 2);
+
+    ring.kind = CloneKind::SkinnedWorldObject;
+    ring.source = skinned;
+    ring.t = 0;
+    const auto isLeft = [&] { return At(22, 32)[0] > 10 && At(42, 32)[0] > 10; };
+    Draw();
+    EXPECT_TRUE(isLeft());
+    ring.t = 1;
+    Draw();
+    EXPECT_FALSE(isLeft());
+    EXPECT_EQ(skeleton.bones[0].translation, Vec3());
+    // A palette takes the place of the keys.
+    ring.paletteMode = ClonePose::PlacedPalette;
+    ring.palette = {Mat4()};
+    Draw();
+    EXPECT_TRUE(isLeft());
+}
+
+TEST_F(CloneDraws, AreSeenByTheirMode) {
+    const int cube = AddAddedCube({0, 0, -50}, 1);
+    scene.zfar = 10;
+    AddClone(CloneKind::AddedObject, cube, {});
+    struct Case {
+        int forceDraw;
+        bool near, far, behind; // 5 away, 15 away, and 5 behind the eye
+    };
+    for (const Case& c : {Case{0, true, false, false}, Case{-1, false, false, false},
+                          Case{-666, false, true, false}, Case{1, true, true, false},
+                          Case{2, true, true, false}, Case{12, false, false, false},
+                          Case{666, true, true, false}, Case{888, true, true, true}}) {
+        SCOPED_TRACE(c.forceDraw);
+        Clone& clone = scene.clones[0];
+        clone.forceDraw = c.forceDraw;
+        for (const auto& [z, isSeen] :
+             {std::pair{5.0f, c.near}, {15.0f, c.far}, {-5.0f, c.behind}}) {
+            clone.position.z = z;
+            Draw();
+            EXPECT_EQ(clone.visible, isSeen) << z;
+            EXPECT_TRUE(clone.shadowVisible || !isSeen);
+        }
+    }
+}
+
+// The room is looked for only when a clone moved, and its lamp stays.
+TEST_F(CloneDraws, KeepTheLightOfTheirRoom) {
+    const int cube = AddAddedCube({0, 0, -50}, 1);
+    const Clone& clone = AddClone(CloneKind::AddedObject, cube, {0, 0, 4});
+    const ImageBuffer first = Draw();
+    EXPECT_EQ(clone.insider, 0);
+    EXPECT_EQ(clone.lights[0], 0);
+    EXPECT_EQ(Draw().pixels, first.pixels);
+}
+
+TEST_F(CloneDraws, ScriptsChooseWhatIsDrawn) {
+    const int cube = AddAddedCube({0, 0, -50}, 1), large = AddAddedCube({0, 0, -50}, 3);
+    for (int i = 0; i < 3; i++) {
+        Clone& clone = AddClone(CloneKind::AddedObject, cube, {0, 0, 5});
+        clone.preShader = reinterpret_cast<const ScriptFunction*>(&cube); // only compared
+    }
+    const int all = CountLit(Draw());
+    int runs = 0;
+    std::function<void()> script;
+    state.runScript = [&](const ScriptFunction&) {
+        runs++;
+        script();
+    };
+    script = [&] { scene.currentCloneDraw = false; };
+    EXPECT_EQ(CountLit(Draw()), 0);
+    EXPECT_EQ(runs, 3);
+    script = [&] { scene.currentCloneObject = large; };
+    EXPECT_GT(CountLit(Draw()), 4 * all);
+    script = [&] { scene.clones.clear(); };
+    EXPECT_EQ(CountLit(Draw()), 0);
+    EXPECT_EQ(scene.currentCloneIndex, -1);
+}

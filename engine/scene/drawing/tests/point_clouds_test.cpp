@@ -1,0 +1,42 @@
+#include "engine/scene/drawing/point_clouds.h"
+
+#include "engine/mesh/object3d.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/object_tables.h"
+
+using PointClouds = DrawingTest;
+
+// A single point, first without lamps and then with the light of one.
+TEST_F(PointClouds, ArePicturesOfOneSize) {
+    UseMethod(0);
+    auto cloud = std::make_unique<Object3D>();
+    AllocateVerticesAndFaces(*cloud, 1, 0);
+    cloud->vertices[0].weights = {1, 1, 1, 1}; // its colour
+    cloud->z = 5;
+    const int object = AddWorldObject(scene, std::move(cloud));
+    const int room = AddWorldCube(roomStatus, {0, 0, 0}, 20);
+    AddLamp({0, 0, 0}, {0, 1, 0}, 1, 100);
+    scene.ambient2 = {0.2f, 0, 0, 1};
+    scene.pointCloudSize = 1000;
+    scene.pointCloudTexture = 0;
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+
+    ScenePass pass(state, scene);
+    pass.purpose = DrawPurpose::Ambient;
+    SetPassStates(pass);
+    EXPECT_TRUE(DrawPointCloudObject(pass, scene, object));
+    EXPECT_FALSE(DrawPointCloudObject(pass, scene, room));
+    EXPECT_EQ(At(32, 32), (Pixel{51, 0, 0, 255}));
+    EXPECT_EQ(At(2, 2)[0], 0);
+
+    // 0.7 of the lamp's light, 5 away.
+    const PassLight lamp = LightOfScene(pass, 0);
+    pass.purpose = DrawPurpose::Light;
+    pass.light = &lamp;
+    SetPassStates(pass);
+    EXPECT_TRUE(DrawPointCloudObject(pass, scene, object));
+    EXPECT_EQ(At(32, 32)[0], 51);
+    EXPECT_NEAR(At(32, 32)[1], 0.7f / 5 * 255, 2);
+}

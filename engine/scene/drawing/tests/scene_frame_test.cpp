@@ -1,0 +1,188 @@
+#include "engine/scene/drawing/scene_frame.h"
+
+#include "engine/render/object_buffers.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/tests/drawing_test.h"
+
+namespace {
+
+constexpr int mirrorTexture = 2, redTexture = 3, greenTexture = 4;
+
+// A room of 10 units around the origin. The eye looks at its wall at z = 5, from below its middle.
+class SceneFrames : public DrawingTest {
+protected:
+    void SetUp() override {
+        DrawingTest::SetUp();
+        device.renderTargetsEnabled = true;
+        MakeTexture(mirrorTexture, {120, 160, 200, 80});
+        MakeTexture(redTexture, {255, 0, 0, 255});
+        MakeTexture(greenTexture, {0, 255, 0, 255});
+        scene.ambient2 = scene.ambient = {0.3f, 0.3f, 0.3f, 1};
+        UseMethod(0);
+        LookAt({0, 0, -1.5f}, {0, 0, 5});
+    }
+
+    void Rebuild(SceneObjectState& state, const Object3D& mesh) {
+        state.buffer = CreateVertexBufferFromObject(device, mesh, state.buffer->flags);
+        for (DrawRange& range : state.buffer->drawRanges) {
+            range.hookValue = 7; // all lights
+        }
+    }
+
+    int AddRoom(bool hasMirror) {
+        const int room = AddWorldCube(roomStatus, {0, 0, 0}, 10);
+        Object3D& mesh = *scene.worldObjects[room];
+        for (ObjectFace& face : mesh.faces) {
+            const bool isFront = mesh.vertices[face.n0].z > 4 && mesh.vertices[face.n1].z > 4 &&
+                                 mesh.vertices[face.n2].z > 4;
+            if (hasMirror && isFront) {
+                face.nt = mirrorTexture;
+                face.ref = 1; // transparent
+            }
+        }
+        mesh.planes[0] = {0, 0, -2, 10};
+        mesh.planeCount = hasMirror ? 1 : 0;
+        Rebuild(scene.worldStates[room], mesh);
+        return room;
+    }
+
+    int AddPaintedCube(const Vec3& place, float size, int texture) {
+        const int object = AddAddedCube(place, size);
+        for (ObjectFace& face : scene.addedObjects[object]->faces) {
+            face.nt = texture;
+        }
+        Rebuild(scene.addedStates[object], *scene.addedObjects[object]);
+        return object;
+    }
+
+    void Draw(SceneFrame frame = {}) {
+        PrepareFrame();
+        ClearTarget(device, 0, 0, 0, 1);
+        frame.eye = scene.camera;
+        frame.target = scene.target;
+        frame.width = static_cast<float>(device.screenWidth);
+        frame.height = static_cast<float>(device.screenHeight);
+        DrawScene(state, scene, frame);
+    }
+
+    ImageBuffer Picture() {
+        ImageBuffer image;
+        EXPECT_TRUE(ReadTarget(device, CurrentTarget(device), image));
+        return image;
+    }
+};
+
+} // namespace
+
+// The red cube stands behind the eye, to its right: mirrors show it, on the same side.
+TEST_F(SceneFrames, MirrorsShowWhatStandsBeforeThem) {
+    AddRoom(true);
+    AddWorldCube(roomStatus, {0, 0, 0}, 20); // around the other one
+    AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
+    AddPaintedCube({2, 0, -4}, 2, redTexture);
+    AddPaintedCube({-2, 0, 8}, 2, greenTexture); // behind the mirror
+    ASSERT_TRUE(CreateRenderTarget(device, RenderTargetIndex(scene.reflectionTarget), 64, 64));
+
+    const auto isRed = [](const Pixel& pixel) { return pixel[0] > pixel[1] + 20; };
+    for (const int details : {0, 1}) {
+        scene.reflectionDetails = details;
+        Draw();
+        EXPECT_TRUE(isRed(At(36, 32))) << details;
+        EXPECT_FALSE(isRed(At(27, 32))) << details;
+        EXPECT_LE(At(14, 32)[1], At(14, 32)[2]) << details; // nothing green
+    }
+    Draw({.mirrors = false});
+    EXPECT_FALSE(isRed(At(36, 32)));
+
+    // Into the target alone.
+    scene.reflectionDetails = 2;
+    Draw();
+    EXPECT_FALSE(isRed(At(36, 32)));
+    ImageBuffer image;
+    ASSERT_TRUE(ReadRenderTarget(device, scene.reflectionTarget, image));
+    const uint8_t* pixel = &image.pixels[4 * (32 * 64 + 36)];
+    EXPECT_GT(pixel[0], pixel[1] + 20);
+}
+
+// The second mirror stands in a room behind the first one.
+TEST_F(SceneFrames, MirrorsHideOthers) {
+    scene.reflectionDetails = 0;
+    AddRoom(true);
+    AddPaintedCube({2, 0, -4}, 2, redTexture);
+    Draw();
+    const ImageBuffer alone = Picture();
+    Object3D& other = *scene.worldObjects[AddRoom(true)];
+    other.z = 8;
+    other.planes[0] = {0, 0, -1, 13};
+    Draw();
+    EXPECT_EQ(Picture().pixels, alone.pixels);
+}
+
+// More than are drawn, and one without a direction.
+TEST_F(SceneFrames, ManyMirrors) {
+    float distance = 5;
+    for (int i = 0; i < 25; i++) {
+        Object3D& mesh = *scene.worldObjects[AddRoom(true)];
+        mesh.planeCount = 100;
+        for (Vec4& plane : mesh.planes) {
+            plane = {0, 0, -1, distance++};
+        }
+    }
+    scene.worldObjects[0]->planes[0] = {};
+    Draw();
+    EXPECT_GT(At(32, 32)[0], 0);
+}
+
+// Whatever was drawn before, and whichever way the method was chosen.
+TEST_F(SceneFrames, PicturesDependOnTheSceneAlone) {
+    AddRoom(true);
+    AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
+    AddPaintedCube({1, 2, 2}, 2, redTexture);
+    Draw();
+    const ImageBuffer first = Picture();
+
+    scene.drawMethodStatic = 3;
+    Draw({.shadowSetting = 2, .forceDegradedShadows = true});
+    EXPECT_EQ(scene.shadersMethod[0], 0);
+    EXPECT_EQ(scene.shadowMapPrecision, 0);
+    const ImageBuffer chosen = Picture();
+    LookAt({0, 0, 1}, {0, 0, -5});
+    Draw({.shadowsOn = false});
+
+    LookAt({0, 0, -1.5f}, {0, 0, 5});
+    scene.drawMethodStatic = -1;
+    Draw();
+    EXPECT_EQ(Picture().pixels, first.pixels);
+    scene.shadersMethod[0] = 3;
+    Draw({.shadowSetting = 2, .forceDegradedShadows = true});
+    EXPECT_EQ(Picture().pixels, chosen.pixels);
+}
+
+TEST_F(SceneFrames, LampsOfSecondaryScenesLightTheScene) {
+    AddRoom(false);
+    SecondaryScene secondary;
+    secondary.scene = std::make_shared<SceneRecord>();
+    secondary.scene->lightCount = 1;
+    secondary.scene->lights[0].fixed = {
+        .position = {0, 0, 3}, .color = {1, 0, 0}, .attenuation = 1, .range = 10};
+    RegisterSecondaryScene(scene, secondary);
+    Draw();
+    const Pixel dark = At(32, 32);
+    secondary.lightsOn = true;
+    Draw();
+    EXPECT_GT(At(32, 32)[0], dark[0] + 20);
+    EXPECT_EQ(At(32, 32)[1], dark[1]);
+    EXPECT_EQ(device.lightCount, 0);
+}
+
+// Of the water's surface at y = 1, only what rises more than 2 above it is shown.
+TEST_F(SceneFrames, ReflectionsLeaveOutWhatIsUnderWater) {
+    const int low = AddPaintedCube({-2, 0, 4}, 2, redTexture);
+    const int high = AddPaintedCube({2, -2, 4}, 2, redTexture);
+    scene.reflectionCull = scene.reflectionMode = true;
+    scene.reflectionPlaneEquation = {0, 1, 0, -1};
+    scene.waterEffectLevel = 2;
+    Draw();
+    EXPECT_FALSE(scene.addedStates[low].inView);
+    EXPECT_TRUE(scene.addedStates[high].inView);
+}

@@ -1,0 +1,97 @@
+#include "engine/scene/drawing/volume_draws.h"
+
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/scene_contents.h"
+#include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/scene_buffers.h"
+
+namespace {
+
+// A cube below a lamp that stands in the plane of one of its sides, 4 above the floor.
+class VolumeDraws : public DrawingTest {
+protected:
+    void SetUp() override {
+        DrawingTest::SetUp();
+        UseMethod(0);
+        scene.superRender = true;
+        AddWorldCube(roomStatus, {0, 0, 0}, 10);
+        cube = AddAddedCube({0, 0.5f, 0}, 1);
+        AddLamp({0.5f, -4, 0}, {3, 3, 3}, 1, 100);
+        scene.ambient2 = {0, 0, 0, 1};
+    }
+
+    // Of all pixels, those that are in the shadow.
+    int CountShadowed() {
+        PrepareFrame();
+        ClearTargetBlack(device);
+        ScenePass pass(state, scene);
+        PassLight lamp = LightOfScene(pass, 0);
+        pass.light = &lamp;
+        pass.purpose = DrawPurpose::Ambient;
+        SetPassStates(pass);
+        DrawSceneContents(pass, {.added = false});
+        pass.purpose = DrawPurpose::ShadowVolume;
+        SetPassStates(pass);
+        EXPECT_TRUE(DrawAddedShadowVolume(pass, scene, cube, scene.addedStates[cube]));
+        lamp.shadowTest = ShadowTest::Stencil;
+        pass.purpose = DrawPurpose::Light;
+        SetPassStates(pass);
+        DrawSceneContents(pass, {.added = false});
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadBackBuffer(device, picture));
+        int count = 0;
+        for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+            count += picture.pixels[i] == 0;
+        }
+        return count;
+    }
+
+    int cube = -1;
+};
+
+} // namespace
+
+TEST_F(VolumeDraws, ShadowsReachAsFarAsTheirVolumes) {
+    CreateEdgeBuffers(scene, scene);
+    struct Case {
+        Vec3 eye, target;
+        float extent;
+        int least, most;
+    };
+    const Vec3 side = {-4, -4, -4}, below = {0, 2, 0};
+    for (const Case& c :
+         {Case{side, below, 10, 40, 200}, Case{side, below, 1, 0, 0},
+          Case{{-4.5f, 0, 0}, below, 1, 0, 0},
+          // The eye stands in the shadow and sees the floor, then a wall.
+          Case{{0, 3, 0}, {0, 5, 0.1f}, 10, 1200, 1400}, Case{{0, 3, 0}, {5, 3, 0}, 10, 0, 0}}) {
+        SCOPED_TRACE(testing::Message() << c.eye.x << ' ' << c.target.x << ' ' << c.extent);
+        scene.shadowVolumeExtent = c.extent;
+        LookAt(c.eye, c.target);
+        const int count = CountShadowed();
+        EXPECT_GE(count, c.least);
+        EXPECT_LE(count, c.most);
+    }
+}
+
+// An object with keys throws the same shadow as one without.
+TEST_F(VolumeDraws, Keys) {
+    scene.shadowVolumeExtent = 10;
+    LookAt({-4, -4, -4}, {0, 2, 0});
+    CreateEdgeBuffers(scene, scene);
+    const int still = CountShadowed();
+    Object3D& mesh = *scene.addedObjects[cube];
+    for (const float size : {2.0f, 1.0f}) {
+        VertexKey& key = mesh.keys.emplace_back();
+        for (const ObjectVertex& vertex : mesh.vertices) {
+            key.vertices.push_back({Position(vertex) * size, vertex.normal});
+        }
+    }
+    CreateAddedVertexBufferDefault(scene, cube);
+    AddedObjectState& object = scene.addedStates[cube];
+    object.morphKey1 = object.morphKey2 = 1;
+    LookAt({-4, -4, -4}, {0, 2, 0});
+    object.shadowBuffer->firstMorphKey = object.shadowBuffer->secondMorphKey = 1;
+    EXPECT_EQ(CountShadowed(), still);
+    object.shadowBuffer->firstMorphKey = object.shadowBuffer->secondMorphKey = 0;
+    EXPECT_GT(CountShadowed(), 2 * still);
+}
