@@ -1,7 +1,6 @@
 #include "engine/scene/projects/project_writer.h"
 
 #include <algorithm>
-#include <set>
 
 #include "engine/animation/skeleton_storage.h"
 #include "engine/mesh/object_swap.h"
@@ -171,14 +170,6 @@ void FillExtras(ProjectHeader& header, const SceneRecord& scene) {
     header.extrasVersion = header.skeletonsVersion != 0 || header.boneLinksVersion != 0 ? 2 : 0;
 }
 
-int CountParents(std::span<const ObjectLink> links) {
-    std::set<int> parents;
-    for (const ObjectLink& link : links) {
-        parents.insert(link.parent);
-    }
-    return static_cast<int>(parents.size());
-}
-
 void PackBlock(const ProjectWriter& writer, MemoryWriteStream& block) {
     block.compressFlag = writer.header.rawStoredBlocks == 0;
     if (writer.options.smaller) {
@@ -244,12 +235,15 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
             }
         }
     }
-    std::vector<ObjectLink> links(scene.worldLinks.begin(), scene.worldLinks.end());
-    const int parents = CountParents(links) + CountParents(scene.addedLinks);
-    if (parents > maximumLinkParents) {
-        problems.push_back("Other objects follow " + std::to_string(parents) +
+    const int links = CountStoredLinks(scene);
+    if (links > maximumLinkParents) {
+        problems.push_back("Other objects follow " + std::to_string(links) +
                            " objects; a project has room for " +
                            std::to_string(maximumLinkParents) + ".");
+    }
+    if (scene.description.size() > longestDescription) {
+        problems.push_back("The end of the description: it may have " +
+                           std::to_string(longestDescription) + " characters.");
     }
     return problems;
 }
