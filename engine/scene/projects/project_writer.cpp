@@ -226,6 +226,12 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
         if (!problem.empty()) {
             problems.push_back("World object " + std::to_string(i) + ": " + problem);
         }
+        const Skeleton* bones = scene.worldStates[i].boneList.get();
+        if (bones != nullptr && CountBones(*bones) > maximumListedBones) {
+            problems.push_back("World object " + std::to_string(i) + ": it lists " +
+                               std::to_string(CountBones(*bones)) + " bones; " +
+                               std::to_string(maximumListedBones) + " can be stored.");
+        }
     }
     constexpr size_t longestName = 127;
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
