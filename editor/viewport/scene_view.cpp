@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/viewport/builtin_textures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/render/drawing.h"
@@ -21,7 +22,7 @@ namespace {
 constexpr float smallestDistance = 0.5f;
 constexpr float nearObject = 5; // in its radii
 constexpr int wholeTurn = 4096;
-constexpr int allLights = 7;    // of draw ranges: those of the first three slots
+constexpr int allLights = 7; // of draw ranges: those of the first three slots
 
 // As baked light would have it: sharp between flat parts unless the object is smooth, and turned
 // round if it is seen from outside.
@@ -63,14 +64,6 @@ void CreateUnbakedBuffers(SceneRecord& scene) {
     });
 }
 
-// For faces without a texture.
-void EnsureWhiteTexture(RenderDevice& device) {
-    if (!TextureExists(device, noTexture)) {
-        constexpr std::array<uint8_t, 4> white = {255, 255, 255, 255};
-        CreateTexture(device, noTexture, 1, 1, white, 1, 1, 0);
-    }
-}
-
 const Object3D* CurrentObject(const SceneRecord& scene) {
     const int object = scene.selectedObjectIndex[0];
     if (!scene.editTargetAdded && !scene.worldObjects.empty()) {
@@ -81,8 +74,8 @@ const Object3D* CurrentObject(const SceneRecord& scene) {
 
 void RepairOrbit(OrbitAngles& orbit) {
     constexpr float usualDistance = 15;
-    orbit.distance = std::isfinite(orbit.distance) ? std::max(orbit.distance, smallestDistance)
-                                                   : usualDistance;
+    orbit.distance =
+        std::isfinite(orbit.distance) ? std::max(orbit.distance, smallestDistance) : usualDistance;
 }
 
 } // namespace
@@ -91,7 +84,7 @@ void PrepareSceneView(SceneRecord& scene) {
     if (scene.device == nullptr) {
         return;
     }
-    EnsureWhiteTexture(*scene.device);
+    EnsureBuiltInTextures(*scene.device);
     CreateUnbakedBuffers(scene);
     CreateObjectBuffers(scene);
 }
