@@ -196,7 +196,6 @@ void EditorWindowState::UseMouse(const MouseEvent& event) {
 bool EditorWindowState::ClickBars(const MouseEvent& event) {
     const int width = window->Viewport().width;
     if (HandleSceneTabBar(program, width, event.x, event.y)) {
-        ShowModes();
         window->RequestFrame();
         return true;
     }
@@ -205,7 +204,6 @@ bool EditorWindowState::ClickBars(const MouseEvent& event) {
 
 void EditorWindowState::UseKey(const KeyEvent& event) {
     if (event.down && !event.repeated && HandleSceneTabKey(program, event.key)) {
-        ShowModes();
         window->RequestFrame();
     }
 }
@@ -216,6 +214,10 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     ObjectView& view = View();
+    if (window->ToolPressed(CommandTurn) != view.turning ||
+        window->ToolPressed(CommandWireframe) != view.wireframe) {
+        ShowModes(); // another project, or another tab
+    }
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
     const double seconds = std::min(now - lastFrameSeconds, 0.1);
@@ -230,6 +232,7 @@ void EditorWindowState::DrawFrame() {
     }
     AdvanceSceneTabBar(program, pointerIsIn ? pointerY : -1, seconds);
     BeginFrame(device);
+    SetViewport(device, 0, program.tabBar.viewTop, native.width, native.height);
     if (Scene().sceneLoaded) {
         DrawProject(native, seconds);
     } else {
@@ -270,7 +273,8 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
     if (View().turning) {
         TurnScene(scene, seconds);
     }
-    DrawSceneView(session.drawing, scene, native.width, native.height);
+    DrawSceneView(session.drawing, scene, native.width,
+                  std::max(native.height - program.tabBar.viewTop, 1));
     // Textures come in while the scene is shown already.
     if (LoadDeferredTextures(scene)) {
         window->RequestFrame();

@@ -155,6 +155,7 @@ bool FillScene(RenderDevice& device, RunningModule& module, std::string_view pat
         return false;
     }
     scene.keyframeTrack = {};
+    ShareEffects(*module.session->scenes.mainScene, scene);
     ReleaseEncodedTextureData(scene);
     RebuildObjectBuffersAll(scene);
     ParseAllNameTags(scene);
@@ -288,6 +289,7 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
     session.game.runStopRequest = goOn;
     SceneRecord& scene = *secondary->scene;
     PrepareScene(scene, program.device);
+    ShareEffectSet(edited.effectSet, scene.effectSet);
 
     std::string error;
     if (!FillScene(program.device, module, path, error)) {
@@ -295,7 +297,6 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
         ShowMessage({.text = error});
         return;
     }
-    ShareEffects(edited, scene);
     MarkAllVisible(scene);
     scene.orbitAngles.distance = openDistance;
     if (error = CompileModule(module, FolderOfPath(path)); !error.empty()) {
@@ -360,7 +361,9 @@ void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds)
     DrawViewText(device, program.modules.titleText, module.title, static_cast<float>(width) / 2,
                  y + 2, TitleHeight(program) - 4, width - 2 * TitleHeight(program),
                  {shade, shade, shade});
+    Flush2DBatch(device);
     DrawCross(device, static_cast<float>(width) - height, y, height, {shade, shade, shade});
+    FlushLineBatch(device);
 }
 
 bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) {

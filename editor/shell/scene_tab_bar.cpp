@@ -56,24 +56,32 @@ void DrawBlock(RenderDevice& device, float x, float width, float height, const T
                     look.colour.z, look.alpha);
 }
 
+bool IsOn(const TabBarHit& hovered, int tab) {
+    return hovered.tab == tab &&
+           (hovered.part == TabBarPart::Tab || hovered.part == TabBarPart::CloseBox);
+}
+
 void DrawTab(EditorProgram& program, const TabBarShape& shape, int tab, const TabBarHit& hovered) {
-    RenderDevice& device = program.device;
     const auto x = static_cast<float>(shape.tabWidth * tab);
     const auto width = static_cast<float>(shape.tabWidth);
-    const auto height = static_cast<float>(shape.boxWidth);
-    const bool isHovered = hovered.tab == tab && (hovered.part == TabBarPart::Tab ||
-                                                  hovered.part == TabBarPart::CloseBox);
-    DrawBlock(device, x, width, height, LookOf(program, tab, isHovered));
+    const TabLook look = LookOf(program, tab, IsOn(hovered, tab));
+    DrawBlock(program.device, x, width, static_cast<float>(shape.boxWidth), look);
 
     std::string title = program.tabs.tabs[tab]->title;
     std::ranges::replace(title, '\\', '/');
-    constexpr float grey = 0.75f;
-    constexpr int margin = 5; // above and below the letters
-    DrawViewText(device, program.tabBar.titles[tab], title, x + width / 2, 2.5f,
-                 shape.boxWidth - margin, shape.tabWidth - 2 * shape.boxWidth, {grey, grey, grey});
-    if (shape.tabCount > 1) {
-        const bool isClosing = isHovered && hovered.part == TabBarPart::CloseBox;
-        DrawCross(device, x, 0, height, isClosing ? Vec3{} : ThemeColour(program.tabBar) * 0.5f);
+    const float grey = look.colour.z > 0.6f ? 0.1f : 0.75f; // also read on the light ones
+    constexpr int margin = 5;                               // above and below the letters
+    DrawViewText(program.device, program.tabBar.titles[tab], title.empty() ? "New project" : title,
+                 x + width / 2, 2.5f, shape.boxWidth - margin, shape.tabWidth - 2 * shape.boxWidth,
+                 {grey, grey, grey});
+}
+
+void DrawCloseBoxes(EditorProgram& program, const TabBarShape& shape, const TabBarHit& hovered) {
+    for (int i = 0; i < shape.tabCount && shape.tabCount > 1; i++) {
+        const bool isClosing = hovered == TabBarHit{TabBarPart::CloseBox, i};
+        DrawCross(program.device, static_cast<float>(shape.tabWidth * i), 0,
+                  static_cast<float>(shape.boxWidth),
+                  isClosing ? Vec3{} : ThemeColour(program.tabBar) * 0.5f);
     }
 }
 
@@ -177,11 +185,13 @@ void DrawSceneTabBar(EditorProgram& program, int viewWidth, int mouseX, int mous
     DrawBlock(device, static_cast<float>(shape.tabWidth * shape.tabCount),
               static_cast<float>(shape.boxWidth), static_cast<float>(shape.boxWidth),
               {{grey, grey, grey}, isNewHovered ? 0.9f : 0.7f});
+
+    Flush2DBatch(device); // lines that are queued beside quads lie under them
+    DrawCloseBoxes(program, shape, hovered);
     DrawFrameLines(device, shape, viewWidth);
     if (shape.tabCount < maximumSceneTabs) {
         DrawPlus(device, shape, isNewHovered);
     }
-    Flush2DBatch(device);
     FlushLineBatch(device);
     Set2DOrigin(device, 0, 0);
     device.batch2D.lineOffset = {};

@@ -13,9 +13,9 @@
 
 namespace {
 
-class ModulesTest : public DeviceTest {
+class ShellTest : public DeviceTest {
 protected:
-    ModulesTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
+    ShellTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
     void SetUp() override {
         DeviceTest::SetUp();
         program.device.options = {.programFolder = FindProgramFolders().program,
@@ -62,7 +62,7 @@ void CLOSE() { MESSAGE_ID = MESSAGE_ID + 1000; }
 
 } // namespace
 
-TEST_F(ModulesTest, AreFoundWithWhatTheirDescriptionsSay) {
+TEST_F(ShellTest, AreFoundWithWhatTheirDescriptionsSay) {
     Save("b.ovq", R"(SUPERRENDU "Tree \"2\"" of leaves)", "");
     Save("a.OVQ", R"("Bump Mapping" SHAREDTEXTURES)", "");
     Save("c.ovq", "", "");
@@ -78,7 +78,7 @@ TEST_F(ModulesTest, AreFoundWithWhatTheirDescriptionsSay) {
     EXPECT_EQ(FindModuleByName(program.modules, "Leaves"), -1);
 }
 
-TEST_F(ModulesTest, RunUntilTheirScriptEndsThem) {
+TEST_F(ShellTest, RunUntilTheirScriptEndsThem) {
     Save("a.ovq", "", countingScript);
     const std::shared_ptr<TextureManager> textures = program.device.textures;
     Load(0);
@@ -104,7 +104,7 @@ TEST_F(ModulesTest, RunUntilTheirScriptEndsThem) {
     EXPECT_EQ(program.device.textures, textures);
 }
 
-TEST_F(ModulesTest, WithoutAScriptThatWorksCanBeClosed) {
+TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
     Save("a.ovq", "", "void OPEN() { nonsense");
     Load(0);
     EXPECT_NE(TakeMessage(), "") << "the errors are shown";
@@ -118,7 +118,20 @@ TEST_F(ModulesTest, WithoutAScriptThatWorksCanBeClosed) {
     EXPECT_FALSE(Runs());
 }
 
-TEST_F(ModulesTest, DontStartWhereTheyCantRun) {
+TEST_F(ShellTest, ClosingATabAsksBeforeChangesAreLost) {
+    DoNewSceneTab(program);
+    ASSERT_EQ(program.tabs.tabs.size(), 2);
+    CurrentSession(program).project.hasChanges = true;
+    DoCloseSceneTab(program, 1);
+    EXPECT_NE(TakeMessage(), "");
+    EXPECT_EQ(program.tabs.tabs.size(), 2);
+    DoCloseSceneTab(program, 1);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(1);
+    EXPECT_EQ(program.tabs.tabs.size(), 1);
+}
+
+TEST_F(ShellTest, DontStartWhereTheyCantRun) {
     Save("a.ovq", "", countingScript);
     Scene().superRender = true;
     Load(0);
