@@ -161,6 +161,7 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     ObjectView& view = View();
+    ShowModes(); // commands end the turning, too
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
     const double seconds = std::min(now - lastFrameSeconds, 0.1);
