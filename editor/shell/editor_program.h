@@ -12,7 +12,7 @@ struct EditorProgram {
     ProgramFolders folders;
     MainWindow* window = nullptr; // null: pictures are drawn without one
     RenderDevice device;
-    SceneTabs tabs; // go before the device that they show on
+    SceneTabs tabs;                          // go before the device that they show on
     std::shared_ptr<ProjectOpening> opening; // null: no project is being opened
 };
 

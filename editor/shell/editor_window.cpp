@@ -76,6 +76,7 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
     device.options = {.programFolder = program.folders.program,
                       .cacheFolder = program.folders.cache,
                       .logFolder = program.folders.data};
+    device.renderTargetsEnabled = true; // for shadows and mirrors
     SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
     if (!CreateOrResizeDevice(device, native.width, native.height)) {
         error = device.error;
@@ -192,7 +193,7 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
     if (View().turning) {
         TurnScene(scene, seconds);
     }
-    DrawSceneView(session.drawing, scene, native.width, native.height);
+    DrawSceneView(session.drawing, scene, native.width, native.height, View().wireframe);
     // Textures come in while the scene is shown already.
     if (LoadDeferredTextures(scene)) {
         window->RequestFrame();
@@ -211,9 +212,10 @@ EditorWindow::EditorWindow(EditorProgram& program)
         .frame = [window] { window->DrawFrame(); },
         .resized = [window](int, int) { window->window->RequestFrame(); },
         .mouse = [window](const MouseEvent& event) { window->UseMouse(event); },
-        .filesDropped = [&program](const std::vector<std::string>& paths) {
-            DoOpenDroppedFiles(program, paths);
-        },
+        .filesDropped =
+            [&program](const std::vector<std::string>& paths) {
+                DoOpenDroppedFiles(program, paths);
+            },
     });
     program.window = window->window.get();
 }

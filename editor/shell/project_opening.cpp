@@ -255,12 +255,12 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     SceneRecord& scene = *session.scenes.mainScene;
     const bool merge = opening.options.merge && scene.sceneLoaded;
     const Vec3 offset = merge ? SceneViewTarget(scene) : Vec3{};
-    const ProjectLoadOptions options = {
-        .flags = flags,
-        .merge = merge,
-        .objectsOnly = opening.options.objectsOnly,
-        .progress = [&](std::string_view text,
-                        float fraction) { ShowLoadProgress(opening, text, fraction); }};
+    const ProjectLoadOptions options = {.flags = flags,
+                                        .merge = merge,
+                                        .objectsOnly = opening.options.objectsOnly,
+                                        .progress = [&](std::string_view text, float fraction) {
+                                            ShowLoadProgress(opening, text, fraction);
+                                        }};
     StopPlaying(scene);
     ResetRenderSettings(scene);
     if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
@@ -304,12 +304,12 @@ void FinishBaking(EditorProgram& program) {
 }
 
 void StartBaking(EditorProgram& program) {
-    program.opening->job = StartThread([&program, opening = program.opening.get(),
-                                        scene = CurrentSession(program).scenes.mainScene.get()](
-                                           JobControl& control) {
-        opening->baked = BakeWorld(*scene, &control);
-        RunOnInterfaceThread([&program] { FinishBaking(program); });
-    });
+    program.opening->job =
+        StartThread([&program, opening = program.opening.get(),
+                     scene = CurrentSession(program).scenes.mainScene.get()](JobControl& control) {
+            opening->baked = BakeWorld(*scene, &control);
+            RunOnInterfaceThread([&program] { FinishBaking(program); });
+        });
 }
 
 void FinishReading(EditorProgram& program) {
@@ -350,21 +350,21 @@ void OpenLoadingDialog(EditorProgram& program, const Project& summary) {
     if (!LoadPngMemory(summary.scene->thumbnailPng, thumbnail) || thumbnail.grey) {
         thumbnail = {};
     }
-    program.opening->dialog = OpenDialog(
-        {.title = "Loading...", .controls = loadingControls},
-        {.opened =
-             [&](Dialog& dialog) {
-                 dialog.SetVisible(Thumbnail, !thumbnail.pixels.empty());
-                 dialog.SetPicture(Thumbnail,
-                                   {thumbnail.width, thumbnail.height, thumbnail.pixels});
-             },
-         .closed =
-             [&program](Dialog&, int) {
-                 if (program.opening != nullptr) {
-                     program.opening->isStopped = true;
-                     program.opening->job.Cancel();
-                 }
-             }});
+    program.opening->dialog =
+        OpenDialog({.title = "Loading...", .controls = loadingControls},
+                   {.opened =
+                        [&](Dialog& dialog) {
+                            dialog.SetVisible(Thumbnail, !thumbnail.pixels.empty());
+                            dialog.SetPicture(
+                                Thumbnail, {thumbnail.width, thumbnail.height, thumbnail.pixels});
+                        },
+                    .closed =
+                        [&program](Dialog&, int) {
+                            if (program.opening != nullptr) {
+                                program.opening->isStopped = true;
+                                program.opening->job.Cancel();
+                            }
+                        }});
 }
 
 } // namespace

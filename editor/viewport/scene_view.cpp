@@ -21,7 +21,7 @@ namespace {
 constexpr float smallestDistance = 0.5f;
 constexpr float nearObject = 5; // in its radii
 constexpr int wholeTurn = 4096;
-constexpr int allLights = 7;    // of draw ranges: those of the first three slots
+constexpr int allLights = 7; // of draw ranges: those of the first three slots
 
 // As baked light would have it: sharp between flat parts unless the object is smooth, and turned
 // round if it is seen from outside.
@@ -81,8 +81,8 @@ const Object3D* CurrentObject(const SceneRecord& scene) {
 
 void RepairOrbit(OrbitAngles& orbit) {
     constexpr float usualDistance = 15;
-    orbit.distance = std::isfinite(orbit.distance) ? std::max(orbit.distance, smallestDistance)
-                                                   : usualDistance;
+    orbit.distance =
+        std::isfinite(orbit.distance) ? std::max(orbit.distance, smallestDistance) : usualDistance;
 }
 
 } // namespace
@@ -128,7 +128,7 @@ Vec3 SceneViewTarget(const SceneRecord& scene) {
     return object != nullptr ? Vec3{object->x, object->y, object->z} : Vec3{};
 }
 
-void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height) {
+void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height, bool wireframe) {
     constexpr float farthest = 10000;
     RenderDevice& device = *scene.device;
     RepairOrbit(scene.orbitAngles);
@@ -144,6 +144,7 @@ void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int heigh
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         scene.worldStates[i].inView = IsStillWorldObject(scene, i);
     }
+    SetRenderState(device, renderFill, wireframe ? fillWireframe : fillSolid);
     DrawScene(state, scene,
               {.eye = eye,
                .target = target,
@@ -151,4 +152,5 @@ void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int heigh
                .height = static_cast<float>(height)});
     DrawSceneLightList(state, scene, true);
     DrawFlaggedAddedObjects(state, scene);
+    SetRenderState(device, renderFill, fillSolid);
 }

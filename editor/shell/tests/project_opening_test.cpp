@@ -15,11 +15,10 @@ class ProjectOpeningTest : public ::testing::Test {
 protected:
     void SetUp() override {
         program.folders = FindProgramFolders();
-        program.device.options = {
-            .programFolder = program.folders.program,
-            .cacheFolder = cache.Path(),
-            .gpu = {.validation = true, .softwareDriver = true},
-            .onMessage = [this](std::string_view text) { messages += text; }};
+        program.device.options = {.programFolder = program.folders.program,
+                                  .cacheFolder = cache.Path(),
+                                  .gpu = {.validation = true, .softwareDriver = true},
+                                  .onMessage = [this](std::string_view text) { messages += text; }};
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
         ASSERT_TRUE(AddSceneTab(program));
     }
