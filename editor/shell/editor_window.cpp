@@ -88,6 +88,7 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
     device.options = {.programFolder = program.folders.program,
                       .cacheFolder = program.folders.cache,
                       .logFolder = program.folders.data};
+    device.renderTargetsEnabled = true; // for shadows and mirrors
     SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
     if (!CreateOrResizeDevice(device, native.width, native.height)) {
         error = device.error;
@@ -214,10 +215,7 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     ObjectView& view = View();
-    if (window->ToolPressed(CommandTurn) != view.turning ||
-        window->ToolPressed(CommandWireframe) != view.wireframe) {
-        ShowModes(); // another project, or another tab
-    }
+    ShowModes(); // commands end the turning, too, and so may another tab
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
     const double seconds = std::min(now - lastFrameSeconds, 0.1);
@@ -274,7 +272,7 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
         TurnScene(scene, seconds);
     }
     DrawSceneView(session.drawing, scene, native.width,
-                  std::max(native.height - program.tabBar.viewTop, 1));
+                  std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
     // Textures come in while the scene is shown already.
     if (LoadDeferredTextures(scene)) {
         window->RequestFrame();

@@ -10,6 +10,7 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     device.options = {.programFolder = program.folders.program,
                       .cacheFolder = program.folders.cache,
                       .gpu = {.softwareDriver = run.softwareDriver}};
+    device.renderTargetsEnabled = true; // for shadows and mirrors
     if (!CreateOrResizeDevice(device, run.width, run.height)) {
         error = device.error;
         return false;

@@ -121,7 +121,7 @@ Vec3 SceneViewTarget(const SceneRecord& scene) {
     return object != nullptr ? Vec3{object->x, object->y, object->z} : Vec3{};
 }
 
-void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height) {
+void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height, bool wireframe) {
     constexpr float farthest = 10000;
     RenderDevice& device = *scene.device;
     RepairOrbit(scene.orbitAngles);
@@ -137,6 +137,7 @@ void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int heigh
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         scene.worldStates[i].inView = IsStillWorldObject(scene, i);
     }
+    SetRenderState(device, renderFill, wireframe ? fillWireframe : fillSolid);
     DrawScene(state, scene,
               {.eye = eye,
                .target = target,
@@ -144,4 +145,5 @@ void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int heigh
                .height = static_cast<float>(height)});
     DrawSceneLightList(state, scene, true);
     DrawFlaggedAddedObjects(state, scene);
+    SetRenderState(device, renderFill, fillSolid);
 }

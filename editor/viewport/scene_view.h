@@ -5,8 +5,8 @@
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/scene_record.h"
 
-// Before the scene is shown, and after objects came or changed: the vertex buffers that are missing.
-// World objects without baked light are lit by the lamps as they stand.
+// Before the scene is shown, and after objects came or changed: the vertex buffers that are
+// missing. World objects without baked light are lit by the lamps as they stand.
 void PrepareSceneView(SceneRecord& scene);
 
 // Turns the eye as the pointer drags it, by pixels.
@@ -21,4 +21,5 @@ void ZoomScene(SceneRecord& scene, float notches);
 Vec3 SceneViewTarget(const SceneRecord& scene);
 
 // Draws the scene over the whole target, within a frame.
-void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height);
+void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height,
+                   bool wireframe = false);

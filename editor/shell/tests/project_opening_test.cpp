@@ -5,6 +5,9 @@
 #include "editor/shell/editor_state.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "platform/files/files.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
 
 namespace {
 
@@ -12,11 +15,10 @@ class ProjectOpeningTest : public ::testing::Test {
 protected:
     void SetUp() override {
         program.folders = FindProgramFolders();
-        program.device.options = {
-            .programFolder = program.folders.program,
-            .cacheFolder = cache.Path(),
-            .gpu = {.validation = true, .softwareDriver = true},
-            .onMessage = [this](std::string_view text) { messages += text; }};
+        program.device.options = {.programFolder = program.folders.program,
+                                  .cacheFolder = cache.Path(),
+                                  .gpu = {.validation = true, .softwareDriver = true},
+                                  .onMessage = [this](std::string_view text) { messages += text; }};
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
         ASSERT_TRUE(AddSceneTab(program));
     }
@@ -88,4 +90,36 @@ TEST_F(ProjectOpeningTest, WhatCantBeReadLeavesTheSceneOpen) {
     EXPECT_NE(error, "");
     EXPECT_EQ(AddedObjectCount(Scene()), 1);
     EXPECT_EQ(ProjectName(CurrentSession(program).project), "level.ovq");
+}
+
+// The window goes on while the file is read; a second load waits for the first one's end, and the
+// user can stop it.
+TEST_F(ProjectOpeningTest, OpensFilesBehindADialog) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    const std::string path = JoinPath(cache.Path(), "empty.ovq");
+    ASSERT_TRUE(SaveWholeFile(path, WriteProjectHeader({})));
+    for (const bool isStopped : {false, true}) {
+        ASSERT_TRUE(Show(MakeProject({"table"})));
+        OpenProjectFiles(program, {path});
+        const std::shared_ptr<Dialog> dialog = TopDialog();
+        ASSERT_NE(dialog, nullptr);
+        EXPECT_EQ(dialog->Title(), "Loading...");
+        OpenProjectFiles(program, {path});
+        EXPECT_EQ(TopDialog(), dialog);
+        if (isStopped) {
+            dialog->PressEscape();
+        }
+        while (program.opening != nullptr) {
+            HandleWaitingEvents();
+        }
+        EXPECT_EQ(TopDialog(), nullptr);
+        EXPECT_EQ(AddedObjectCount(Scene()), isStopped ? 1 : 0);
+        EXPECT_EQ(ProjectName(CurrentSession(program).project),
+                  isStopped ? "level.ovq" : "empty.ovq");
+    }
+
+    OpenProjectFiles(program, {JoinPath(cache.Path(), "missing.ovq")});
+    ASSERT_NE(TopDialog(), nullptr);
+    EXPECT_EQ(TopDialog()->Title(), "Attention");
 }

@@ -74,8 +74,7 @@ void CompleteBakedCopies(SceneRecord& scene) {
         if (scene.worldSkeletons[i] == nullptr) {
             continue;
         }
-        for (Object3D* mesh :
-             {&object, state.precalculated.get(), state.precalculatedBump.get()}) {
+        for (Object3D* mesh : {&object, state.precalculated.get(), state.precalculatedBump.get()}) {
             if (mesh != nullptr) {
                 for (ObjectFace& face : mesh->faces) {
                     face.index = face.index2 = 0;

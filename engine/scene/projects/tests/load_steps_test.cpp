@@ -33,14 +33,14 @@ TEST(LoadSteps, MeasureObjectsAndTellHowFarTheyAre) {
         std::vector<std::string> steps;
         ProjectPlacement placement;
         std::string error;
-        ASSERT_TRUE(PlaceProject(scene, std::move(project),
-                                 {.merge = merge,
-                                  .progress = [&](std::string_view text,
-                                                  float) { steps.emplace_back(text); }},
-                                 placement, error));
-        EXPECT_THAT(steps, ElementsAre("post...", "compile needed shaders...",
-                                       "ligthing and shadows...", "bounds, links...",
-                                       "settings..."));
+        ASSERT_TRUE(PlaceProject(
+            scene, std::move(project),
+            {.merge = merge,
+             .progress = [&](std::string_view text, float) { steps.emplace_back(text); }},
+            placement, error));
+        EXPECT_THAT(steps,
+                    ElementsAre("post...", "compile needed shaders...", "ligthing and shadows...",
+                                "bounds, links...", "settings..."));
         EXPECT_TRUE(scene.sceneLoaded);
         EXPECT_FALSE(scene.superRender);
         EXPECT_FLOAT_EQ(scene.worldObjects.back()->calcBox[1], 11);
