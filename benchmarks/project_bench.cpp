@@ -1,4 +1,5 @@
-// Loading and saving the objects of a large project, beside unpacking and decoding alone.
+// Loading and saving the objects and textures of a large project, beside unpacking and decoding
+// alone.
 
 #include <benchmark/benchmark.h>
 
@@ -6,7 +7,10 @@
 
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/added_object_block.h"
+#include "engine/scene/projects/texture_blocks.h"
 #include "engine/scene/projects/world_object_block.h"
+#include "engine/scene/texture_loading.h"
+#include "platform/basics/random.h"
 
 namespace {
 
@@ -124,5 +128,103 @@ void SaveObjects(benchmark::State& state) {
     }
 }
 BENCHMARK(SaveObjects)->Name("SaveObjects/Brackfen")->Apply(InBothForms);
+
+// ---- Textures
+
+constexpr int textureCount = 400;
+constexpr int textureSide = 512;
+
+void FillTextures(SceneRecord& scene) {
+    SceneTextureSlot slot;
+    static_cast<void>(CreateImage(slot, textureSide, textureSide));
+    RandomGenerator random;
+    for (size_t i = 0; i < slot.pixels.size(); i++) {
+        slot.pixels[i] = static_cast<uint8_t>(i / 64 + NextRandom(random) % 8);
+    }
+    slot.used = true;
+    std::fill_n(scene.textureSlots.begin(), textureCount, slot);
+}
+
+StoredObjects StoreTextures(SceneRecord& scene) {
+    const ProjectSaveOptions options;
+    std::string error;
+    if (!PrepareTexturesForSaving(scene, options, error)) {
+        return {};
+    }
+    ProjectWriter writer = {.scene = scene,
+                            .lightmaps = {},
+                            .options = options,
+                            .header = MakeProjectHeader(scene, options)};
+    if (!WriteTextures(writer) || !WriteBumpMaps(writer)) {
+        return {};
+    }
+    return {writer.header, std::move(writer.file.bytes)};
+}
+
+void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Unit(benchmark::kMillisecond)->UseRealTime();
+}
+
+void LoadTextures(benchmark::State& state) {
+    SceneRecord scene;
+    FillTextures(scene);
+    const StoredObjects stored = StoreTextures(scene);
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto reader = std::make_unique<ProjectReader>();
+        reader->project.header = stored.header;
+        reader->file.data = stored.bytes;
+        state.ResumeTiming();
+        if (!ReadTextures(*reader) || !ReadBumpMaps(*reader)) {
+            state.SkipWithError("The textures can't be read.");
+            break;
+        }
+        DecodeAllSlots(*reader->project.scene, 0);
+        state.PauseTiming();
+        reader.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(LoadTextures)->Name("LoadTextures/Brackfen")->Apply(InMilliseconds);
+
+void DecodeTextures(benchmark::State& state) {
+    SceneRecord scene;
+    FillTextures(scene);
+    StoreTextures(scene);
+    for (auto _ : state) {
+        std::vector<ImageBuffer> pictures(textureCount);
+        ParallelFor(textureCount, 1, [&](int i, int) {
+            static_cast<void>(LoadStoredPicture(scene.textureSlots[i], 255, pictures[i]));
+        });
+        benchmark::DoNotOptimize(pictures.data());
+        state.PauseTiming();
+        pictures.clear();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(DecodeTextures)->Name("LoadTextures/decoding alone")->Apply(InMilliseconds);
+
+// New ones are encoded, others are stored as they are.
+void SaveTextures(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto scene = std::make_unique<SceneRecord>();
+        FillTextures(*scene);
+        if (state.range(0) == 0) {
+            StoreTextures(*scene);
+        }
+        state.ResumeTiming();
+        benchmark::DoNotOptimize(StoreTextures(*scene));
+        state.PauseTiming();
+        scene.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(SaveTextures)
+    ->Name("SaveTextures/Brackfen")
+    ->ArgName("new")
+    ->Arg(0)
+    ->Arg(1)
+    ->Apply(InMilliseconds);
 
 } // namespace

@@ -26,18 +26,13 @@ bool IsTextureSlot(int slot) {
     return slot >= 0 && slot < textureSlotCount;
 }
 
-std::vector<uint8_t> EncodePng(const ImageBuffer& picture) {
-    constexpr int filter = 2; // up: quick and good for photographs
-    return picture.hasAlpha ? EncodePngRgba(picture, filter) : EncodePngRgb(picture, filter);
-}
-
 // Makes the slot's PNG copy of its pixels.
 void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
     slot.jp2Data.clear();
     slot.storedForm = 0;
     slot.pngEncoding = nullptr;
     if (!textures.threadedPngEncoding) {
-        slot.encodedData = EncodePng(slot);
+        slot.encodedData = EncodeStoredPicture(slot);
         return;
     }
     slot.encodedData.clear();
@@ -48,7 +43,7 @@ void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
     const auto encoding = std::make_shared<PngEncoding>();
     encoding->picture = slot;
     encoding->job = StartJob([&encoding = *encoding](JobControl&) {
-        encoding.png = EncodePng(encoding.picture);
+        encoding.png = EncodeStoredPicture(encoding.picture);
         encoding.picture = ImageBuffer();
     });
     slot.pngEncoding = encoding;
@@ -302,6 +297,31 @@ bool LoadStoredPicture(const SceneTextureSlot& slot, uint8_t alpha, ImageBuffer&
         FillImageAlpha(picture, alpha);
     }
     return true;
+}
+
+std::vector<uint8_t> EncodeStoredPicture(const ImageBuffer& picture) {
+    constexpr int filter = 2; // up: quick and good for photographs
+    return picture.hasAlpha ? EncodePngRgba(picture, filter) : EncodePngRgb(picture, filter);
+}
+
+void UpdateAverageColor(SceneTextureSlot& slot) {
+    if (slot.pixels.empty()) {
+        return;
+    }
+    const int width = slot.width, height = slot.height;
+    const std::pair<int, int> samples[] = {{width / 2, height / 2},
+                                           {3 * width / 4, height / 2},
+                                           {width / 2, 3 * height / 4},
+                                           {width / 4, height / 2},
+                                           {width / 2, height / 4}};
+    slot.averageColor = 0;
+    for (int channel = 0; channel < 4; channel++) {
+        uint32_t sum = 0;
+        for (const auto& [x, y] : samples) {
+            sum += slot.pixels[(size_t{1} * y * width + x) * 4 + channel];
+        }
+        slot.averageColor |= sum / 5 << (8 * channel);
+    }
 }
 
 void SetThreadedPngEncoding(SceneTextures& textures, bool on) {

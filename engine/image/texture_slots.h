@@ -29,16 +29,17 @@ struct SceneTextureSlot : ImageBuffer {
     uint8_t opacity = 100; // percent; the A bytes of pictures without alpha follow it
     uint8_t glowMode = 0;  // of ConvertImageGamma
     uint16_t glowParam = 0;
-    std::vector<uint8_t> encodedData; // a PNG file; heights are packed by the own coder
-    std::vector<uint8_t> jp2Data;     // a JPEG 2000 file
-    int storedFlags = 0;              // 1: fog, 2: light shines through in the texture's colours
-    int storedForm = 0;               // 2: the project stores jp2Data, else encodedData
-    bool generated = false;           // a blank picture
-    std::vector<uint8_t> glowPixels;  // prepared by a decoder for the next upload
-    ImageBuffer normalMap;            // the same, of a bump slot
-    uint16_t detailsMode = 0;         // bit 0: the slot can show its preview
-    uint8_t detailsState = 1;         // 0: the device shows the preview
-    uint32_t averageColor = 0;        // R in the lowest byte
+    std::vector<uint8_t> encodedData;      // a PNG file; heights are packed by the own coder
+    int packedWidth = 0, packedHeight = 0; // of these heights: the slot's own may be made smaller
+    std::vector<uint8_t> jp2Data;          // a JPEG 2000 file
+    int storedFlags = 0;             // 1: fog, 2: light shines through in the texture's colours
+    int storedForm = 0;              // 2: the project stores jp2Data, else encodedData
+    bool generated = false;          // a blank picture
+    std::vector<uint8_t> glowPixels; // prepared by a decoder for the next upload
+    ImageBuffer normalMap;           // the same, of a bump slot
+    uint16_t detailsMode = 0;        // bit 0: the slot can show its preview
+    uint8_t detailsState = 1;        // 0: the device shows the preview
+    uint32_t averageColor = 0;       // R in the lowest byte
 
     // Fills encodedData when it is done; see FinishPngEncoding.
     std::shared_ptr<PngEncoding> pngEncoding;
@@ -136,10 +137,19 @@ inline const ImageBuffer& ShownPicture(const SceneTextureSlot& slot) {
 
 // ---- Stored copies
 
+inline bool HasStoredCopy(const SceneTextureSlot& slot) {
+    return !slot.encodedData.empty() || !slot.jp2Data.empty();
+}
 // Reads the slot's copy as RGBA pixels. False: there is none, or it is damaged, and the picture
 // stays as it was.
 [[nodiscard]] bool LoadStoredPicture(const SceneTextureSlot& slot, uint8_t alpha,
                                      ImageBuffer& picture);
+// The PNG file that a texture keeps of its picture.
+std::vector<uint8_t> EncodeStoredPicture(const ImageBuffer& picture);
+
+// Renews averageColor, if the slot has pixels: the colour that stands for the texture until it is
+// decoded.
+void UpdateAverageColor(SceneTextureSlot& slot);
 
 // On: new pictures are encoded on other threads, so encodedData is empty for a while. Off: waits
 // until all copies are there.

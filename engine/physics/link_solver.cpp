@@ -190,9 +190,11 @@ private:
 // Returns the widest gap of a joint, in parts that can be closed at once.
 float BuildEquations(const PhysicsWorld& world, SolverChain& chain, float time) {
     chain.equations.clear();
+    chain.rotations.resize(chain.props.size());
     float heaviest = 0, widest = 0;
-    for (const Prop* prop : chain.props) {
-        heaviest = std::max(heaviest, prop->mass);
+    for (size_t i = 0; i < chain.props.size(); i++) {
+        GetPropOrientationMatrix(*chain.props[i], chain.rotations[i]);
+        heaviest = std::max(heaviest, chain.props[i]->mass);
     }
     const EquationBuilder builder = {chain, firm * heaviest, world.subSteps, time};
     for (const SolverChain::Link& link : chain.links) {
@@ -368,13 +370,13 @@ Vec3 Linear(const Speeds& speeds) {
 // ---- Moving the props
 
 // By the speeds from before the forces.
-void MoveProps(SolverChain& chain, float time) {
-    chain.rotations.resize(chain.props.size());
-    for (size_t i = 0; i < chain.props.size(); i++) {
-        Prop& prop = *chain.props[i];
-        prop.position += prop.velocity * time;
-        TurnOrientation(prop.orientation, prop.angularVelocity, time);
-        GetPropOrientationMatrix(prop, chain.rotations[i]);
+void MoveProps(const SolverChain& chain, float time) {
+    for (Prop* prop : chain.props) {
+        if (!std::isfinite(Vec3Length(prop->velocity) + Vec3Length(prop->angularVelocity))) {
+            prop->velocity = prop->angularVelocity = {}; // it would spread to the others
+        }
+        prop->position += prop->velocity * time;
+        TurnOrientation(prop->orientation, prop->angularVelocity, time);
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include "engine/animation/skeleton_tools.h"
 #include "engine/render/render_device.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -217,6 +218,19 @@ void RenumberMarkers(SceneObjects& scene, const std::string& prefix, int object,
     }
 }
 
+void ShiftMarkers(SceneObjects& scene, const std::string& prefix, int shift) {
+    for (const auto& marker : scene.addedObjects) {
+        if (!marker->name.starts_with(prefix)) {
+            continue;
+        }
+        const int object = ParseInt(marker->name.substr(prefix.size()), -1);
+        if (object >= 0 && object < maximumSceneObjects &&
+            marker->name == prefix + std::to_string(object)) {
+            marker->name = prefix + std::to_string(object + shift);
+        }
+    }
+}
+
 // ---- Lights
 
 void RemoveStoredLight(std::array<int, maximumObjectLights>& slots, const ObjectRemoval& renumber) {
@@ -254,6 +268,8 @@ int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object) {
 void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift) {
     RenumberWorldObjects(scene, NumberShift{worldShift});
     RenumberAddedObjects(scene, NumberShift{addedShift});
+    ShiftMarkers(scene, "NAV", worldShift);
+    ShiftMarkers(scene, "NAVADD", addedShift);
 }
 
 void DeleteWorldObject(SceneRecord& scene, int object) {

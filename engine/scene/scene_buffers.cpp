@@ -115,13 +115,21 @@ void Fill(VertexBuffer& buffer, const Object3D& mesh, const EffectSet& effects,
     Dress(buffer, effects, look);
 }
 
-void FillShadow(VertexBuffer& buffer, Object3D& mesh, const EffectSet& effects, bool hasBones) {
-    const BufferLook look = LookOfShadow(mesh, hasBones);
-    InvertFaceOrientationAndNormals(mesh);
+enum class Caster : uint8_t { Added, World, WorldWithBones };
+
+void FillShadow(VertexBuffer& buffer, Object3D& mesh, const EffectSet& effects, Caster caster) {
+    const BufferLook look = LookOfShadow(mesh, caster == Caster::WorldWithBones);
+    // Volumes are made of meshes that are turned inside out, as those of the world are already.
+    const bool isTurned = caster == Caster::Added;
+    if (isTurned) {
+        InvertFaceOrientationAndNormals(mesh);
+    }
     if (!FillShadowVolumeBuffer(buffer, mesh, look.flags)) {
         VertexBufferRelease(buffer);
     }
-    InvertFaceOrientationAndNormals(mesh);
+    if (isTurned) {
+        InvertFaceOrientationAndNormals(mesh);
+    }
     Dress(buffer, effects, look);
 }
 
@@ -307,7 +315,7 @@ void FillAddedBuffers(SceneRecord& scene, int object, AddedBufferMode mode) {
         Fill(*state.buffer->alternateBuffer, *mesh.lod, scene.effectSet, LookOfLod(mesh));
     }
     if (state.shadowBuffer != nullptr) {
-        FillShadow(*state.shadowBuffer, mesh, scene.effectSet, false);
+        FillShadow(*state.shadowBuffer, mesh, scene.effectSet, Caster::Added);
     }
 }
 
@@ -359,7 +367,8 @@ void FillWorldBuffers(SceneRecord& scene, int object, Object3D& mesh, bool hasBo
     ClearFaceTags(mesh);
     Fill(*state.buffer, mesh, scene.effectSet, LookOfWorld(hasBones));
     if (state.shadowBuffer != nullptr) {
-        FillShadow(*state.shadowBuffer, mesh, scene.effectSet, hasBones);
+        FillShadow(*state.shadowBuffer, mesh, scene.effectSet,
+                   hasBones ? Caster::WorldWithBones : Caster::World);
     }
 }
 
@@ -475,13 +484,14 @@ void CreateEdgeBuffers(SceneRecord& scene, const SceneRecord& effectScene) {
     struct Missing {
         SceneObjectState* state;
         Object3D* mesh;
-        bool hasBones;
+        Caster caster;
     };
     std::vector<Missing> missing;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (HasAnimatedMesh(scene, i) && scene.worldStates[i].shadowBuffer == nullptr) {
-            missing.push_back({&scene.worldStates[i], scene.worldObjects[i].get(),
-                               scene.worldSkeletons[i] != nullptr});
+            missing.push_back(
+                {&scene.worldStates[i], scene.worldObjects[i].get(),
+                 scene.worldSkeletons[i] != nullptr ? Caster::WorldWithBones : Caster::World});
         }
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
@@ -489,7 +499,7 @@ void CreateEdgeBuffers(SceneRecord& scene, const SceneRecord& effectScene) {
         if (!ThrowsShadow(*scene.addedObjects[i])) {
             state.shadowBuffer.reset();
         } else if (SourceOfInstance(scene, i) < 0 && state.shadowBuffer == nullptr) {
-            missing.push_back({&state, scene.addedObjects[i].get(), false});
+            missing.push_back({&state, scene.addedObjects[i].get(), Caster::Added});
         }
     }
 
@@ -498,8 +508,8 @@ void CreateEdgeBuffers(SceneRecord& scene, const SceneRecord& effectScene) {
         each.state->shadowBuffer = MakeBuffer(scene);
     }
     ParallelFor(static_cast<int>(missing.size()), 1, [&](int i, int) {
-        const auto& [state, mesh, hasBones] = missing[i];
-        FillShadow(*state->shadowBuffer, *mesh, effectScene.effectSet, hasBones);
+        const auto& [state, mesh, caster] = missing[i];
+        FillShadow(*state->shadowBuffer, *mesh, effectScene.effectSet, caster);
     });
     for (const Missing& each : missing) {
         DropIfEmpty(each.state->shadowBuffer);

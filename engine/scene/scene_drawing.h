@@ -155,9 +155,9 @@ struct SceneShadows {
     bool shadowsInteriorLOD = false;
     bool keepExteriorShadows = false; // daylight's map stays as it is
     int fourtyProbeTarget = 0;        // gets a lamp's four maps in one picture; 0: they stay apart
-    bool shadowVolumeCapTest = true;  // volumes that the eye may stand in get caps
-    float shadowVolumeExtent = 4;     // how far volumes reach beyond their objects
-    std::string shadowMapSizeVar;     // effect constant that gets the map's size; or empty
+    bool shadowVolumeCapTest = true; // volumes have ends; else quicker, and wrong where one is seen
+    float shadowVolumeExtent = 4;    // how far volumes reach beyond their objects
+    std::string shadowMapSizeVar;    // effect constant that gets the map's size; or empty
 
     int shadowMapOneSize = -1; // in pixels, when last drawn
     int shadowMapFourtySize = -1;
@@ -180,7 +180,7 @@ struct SceneReflections {
 
     float waterEffectLevel = waterLevelOff;
     bool waterEffectLOD = false;
-    bool waterScaling = false; // reflections have the size of the view
+    bool waterScaling = false; // for scripts: reflections always take the whole view
     bool bumpWaterOn = false;  // waves bend reflections; only with reflectionMode
     // "PARAMS" to "PARAMS3": two movements; speed and hypnosis; their second values.
     std::array<Vec4, 3> waterEffect = {Vec4{0.05f, 0.01f, 0.03f, 0.015f}, Vec4{8, 1, 5, 5},

@@ -88,6 +88,13 @@ void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int i
     undo[index] = slot;
 }
 
+// Pixels only go if they can be read again.
+void ReleasePixels(SceneTextureSlot& slot) {
+    if (HasStoredCopy(slot)) {
+        slot.pixels = {};
+    }
+}
+
 // Slots with a preview keep their stored copy, as their other pixels are read from it, and so do
 // those that wait for their decoding.
 void ReleaseStoredCopy(SceneTextureSlot& slot) {
@@ -98,7 +105,10 @@ void ReleaseStoredCopy(SceneTextureSlot& slot) {
 }
 
 // Their buffers stay, so they can still be drawn.
-void ReleaseVegetationMeshes(SceneRun& scene) {
+void ReleaseVegetationMeshes(SceneRecord& scene) {
+    if (scene.vegetalBspMode < 0) {
+        return; // baking light needs them again
+    }
     for (const Vegetal& plant : scene.vegetals) {
         for (const auto& form : {plant.displayed, plant.traced}) {
             if (form != nullptr) {
@@ -361,29 +371,21 @@ void DiscardTextureSlotUndo(SceneRecord& scene, int slot) {
 // ---- After loading
 
 void ReleaseLoadData(SceneRecord& scene) {
-    ReleaseEncodedTextureData(scene);
     for (int i = 0; i < textureSlotCount; i++) {
         SceneTextureSlot& texture = scene.textureSlots[i];
-        SceneTextureSlot& bump = scene.bumpSlots[i];
-        if (!texture.used) {
-            continue;
+        texture.generated = false;
+        texture.glowPixels = {};
+        if (texture.used && scene.keepTexturePixels == 0) {
+            UpdateAverageColor(texture);
+            ReleasePixels(texture);
         }
-        const bool bumpPreview = (bump.detailsMode & 1) != 0;
-        if (scene.keepTexturePixels == 0) {
-            texture.pixels = {};
-            // Heights with a preview need a stored copy to come back from.
-            if (!bumpPreview || !bump.jp2Data.empty()) {
-                bump.pixels = {};
-            }
-        } else if (scene.keepTexturePixels == keepTexturesOnly && !bumpPreview) {
-            bump = {};
+        if (texture.used && scene.keepTexturePixels != keepAllPixels) {
+            ReleasePixels(scene.bumpSlots[i]);
         }
     }
     scene.textureSlotUndo.clear();
     scene.bumpSlotUndo.clear();
-    for (WorldObjectState& state : scene.worldStates) {
-        state.precalculated.reset();
-    }
+    ReleaseVegetationMeshes(scene);
 }
 
 void ReleaseEncodedTextureData(SceneRecord& scene) {
@@ -395,7 +397,5 @@ void ReleaseEncodedTextureData(SceneRecord& scene) {
     for (SceneTextureSlot& bump : scene.bumpSlots) {
         ReleaseStoredCopy(bump);
     }
-    if (scene.vegetalBspMode >= 0) { // else baking light needs them again
-        ReleaseVegetationMeshes(scene);
-    }
+    ReleaseVegetationMeshes(scene);
 }

@@ -56,7 +56,8 @@ void DiscardTextureSlotUndo(SceneRecord& scene, int slot);
 
 // ---- After loading
 
-// Lets go of what the shown project no longer needs.
+// Lets go of pixels that the shown project no longer needs. All that is saved with it stays: stored
+// copies, pictures without one, and baked light.
 void ReleaseLoadData(SceneRecord& scene);
-// The same for modules and secondary scenes, whose pixels stay.
+// For modules and secondary scenes, which are never saved: they keep their pixels alone.
 void ReleaseEncodedTextureData(SceneRecord& scene);

@@ -13,6 +13,7 @@
 struct DecodingJob {
     enum class State { Waiting, Running, Ended };
     State state = State::Ended;
+    unsigned loadFlags = 0;
     SceneTextureSlot texture, bump; // as they were when it started
     SceneTextureSlot decodedTexture, decodedBump;
     bool textureRead = true, bumpRead = true;
@@ -20,7 +21,6 @@ struct DecodingJob {
 };
 
 struct TextureLoading {
-    explicit TextureLoading(unsigned loadFlags) : loadFlags(loadFlags) {}
     // All are cancelled before the first one is waited for.
     ~TextureLoading() {
         for (DecodingJob& job : jobs) {
@@ -28,17 +28,12 @@ struct TextureLoading {
         }
     }
 
-    unsigned loadFlags;
     std::vector<DecodingJob> jobs = std::vector<DecodingJob>(textureSlotCount);
 };
 
 namespace {
 
 constexpr int placeholderSize = 16;
-
-bool HasStoredCopy(const SceneTextureSlot& slot) {
-    return !slot.encodedData.empty() || !slot.jp2Data.empty();
-}
 
 bool HasPreview(const SceneTextureSlot& slot) {
     return (slot.detailsMode & 1) != 0;
@@ -52,30 +47,6 @@ ImageBuffer Placeholder(uint32_t color) {
         }
     }
     return picture;
-}
-
-// The slot's heights as they are stored. False: damaged.
-bool ReadHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
-    if (!slot.jp2Data.empty()) {
-        if (!LoadJp2Memory(slot.jp2Data, heights, 6) || !heights.grey) {
-            return false;
-        }
-        // Too narrow to be seen.
-        return (heights.width > 16 && heights.height > 16) || CreateImage(heights, 16, 16, true);
-    }
-    if (!IsPictureSize(slot.width, slot.height)) {
-        return false;
-    }
-    const size_t size = size_t{1} * slot.width * slot.height;
-    if (slot.encodedData.empty()) {
-        heights.pixels = slot.pixels;
-    } else if (auto unpacked = InflateDeltaBlock({Prefilter::Delta1, size, slot.encodedData})) {
-        heights.pixels = std::move(*unpacked);
-    }
-    heights.width = slot.width;
-    heights.height = slot.height;
-    heights.grey = true;
-    return heights.pixels.size() == size;
 }
 
 void ReportDamage(SceneRecord& scene, const char* what, int slot) {
@@ -152,26 +123,25 @@ void StartDecoding(SceneRecord& scene, int slot) {
     job.bump = scene.bumpSlots[slot];
     scene.slotExtras[slot].slotDecoded = true;
     // The job has its own copies, so the scene's slots stay the caller's.
-    job.job = StartJob([&job, loadFlags = scene.textureLoading->loadFlags,
-                        glowOn = scene.glowTextures](JobControl& control) {
-        if (job.texture.used && !control.cancelled) {
-            job.decodedTexture = job.texture;
-            job.textureRead = DecodeTextureSlot(job.decodedTexture, loadFlags, glowOn);
-        }
-        if (job.bump.used && !control.cancelled) {
-            job.decodedBump = job.bump;
-            job.bumpRead = DecodeBumpSlot(job.decodedBump, loadFlags);
-        }
-    });
+    job.job = StartJob(
+        [&job, loadFlags = job.loadFlags, glowOn = scene.glowTextures](JobControl& control) {
+            if (job.texture.used && !control.cancelled) {
+                job.decodedTexture = job.texture;
+                job.textureRead = DecodeTextureSlot(job.decodedTexture, loadFlags, glowOn);
+            }
+            if (job.bump.used && !control.cancelled) {
+                job.decodedBump = job.bump;
+                job.bumpRead = DecodeBumpSlot(job.decodedBump, loadFlags);
+            }
+        });
 }
 
 void FinishDecoding(SceneRecord& scene, int slot) {
-    const unsigned loadFlags = scene.textureLoading->loadFlags;
     DecodingJob job = std::exchange(scene.textureLoading->jobs[slot], {});
     TakeDecoded(scene.textureSlots[slot], job.texture, job.decodedTexture);
     TakeDecoded(scene.bumpSlots[slot], job.bump, job.decodedBump);
     ReportDamages(scene, slot, job.textureRead, job.bumpRead);
-    ShowDecodedSlot(scene, slot, loadFlags);
+    ShowDecodedSlot(scene, slot, job.loadFlags);
 }
 
 } // namespace
@@ -204,7 +174,7 @@ bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
         return true;
     }
     ImageBuffer heights;
-    if (!ReadHeights(slot, heights)) {
+    if (!LoadStoredHeights(slot, heights)) {
         slot = {};
         return false;
     }
@@ -216,6 +186,32 @@ bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
             .pixels = BumpToNormalMap(slot), .width = slot.width, .height = slot.height};
     }
     return true;
+}
+
+bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
+    if (!slot.jp2Data.empty()) {
+        if (!LoadJp2Memory(slot.jp2Data, heights, 6) || !heights.grey) {
+            return false;
+        }
+        // Too narrow to be seen.
+        return (heights.width > 16 && heights.height > 16) || CreateImage(heights, 16, 16, true);
+    }
+    const bool isPacked = !slot.encodedData.empty();
+    const int width = isPacked ? slot.packedWidth : slot.width;
+    const int height = isPacked ? slot.packedHeight : slot.height;
+    if (!IsPictureSize(width, height)) {
+        return false;
+    }
+    const size_t size = size_t{1} * width * height;
+    if (!isPacked) {
+        heights.pixels = slot.pixels;
+    } else if (auto unpacked = InflateDeltaBlock({Prefilter::Delta1, size, slot.encodedData})) {
+        heights.pixels = std::move(*unpacked);
+    }
+    heights.width = width;
+    heights.height = height;
+    heights.grey = true;
+    return heights.pixels.size() == size;
 }
 
 bool DecodeSlotNow(SceneRecord& scene, int slot, unsigned loadFlags) {
@@ -232,8 +228,9 @@ bool DecodeSlotNow(SceneRecord& scene, int slot, unsigned loadFlags) {
     return texture.used;
 }
 
-void DecodeAllSlots(SceneRecord& scene, unsigned loadFlags) {
-    ParallelFor(textureSlotCount, 1, [&](int slot, int) { DecodeSlotNow(scene, slot, loadFlags); });
+void DecodeAllSlots(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
+    ParallelFor(textureSlotCount - firstSlot, 1,
+                [&](int i, int) { DecodeSlotNow(scene, firstSlot + i, loadFlags); });
 }
 
 void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
@@ -262,21 +259,30 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
     }
 }
 
-void DeferTextures(SceneRecord& scene, unsigned loadFlags) {
-    scene.textureLoading.reset(); // waits for the jobs of an earlier load
-    const auto loading = std::make_shared<TextureLoading>(loadFlags);
+void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
+    if (scene.textureLoading == nullptr) {
+        scene.textureLoading = std::make_shared<TextureLoading>();
+    }
+    std::vector<DecodingJob>& jobs = scene.textureLoading->jobs;
+    // What an earlier load left of these slots is cancelled before the first one is waited for.
+    for (int i = firstSlot; i < textureSlotCount; i++) {
+        jobs[i].job.Cancel();
+    }
     const ImageBuffer flat = {
         .pixels = std::vector<uint8_t>(size_t{1} * placeholderSize * placeholderSize, 255),
         .width = placeholderSize,
         .height = placeholderSize,
         .grey = true};
-    for (int i = 0; i < textureSlotCount; i++) {
+    for (int i = firstSlot; i < textureSlotCount; i++) {
+        jobs[i].job = {};
+        jobs[i] = {};
         const SceneTextureSlot& texture = scene.textureSlots[i];
         if (!texture.used && !scene.bumpSlots[i].used) {
             continue;
         }
         scene.slotExtras[i].slotDecoded = false;
-        loading->jobs[i].state = DecodingJob::State::Waiting;
+        jobs[i].state = DecodingJob::State::Waiting;
+        jobs[i].loadFlags = loadFlags;
         if (texture.used) {
             const ImageBuffer placeholder = Placeholder(texture.averageColor);
             ShowSlotTexture(scene, i, placeholder);
@@ -284,7 +290,6 @@ void DeferTextures(SceneRecord& scene, unsigned loadFlags) {
         }
         SetBumpMapFromHeights(scene, i, flat);
     }
-    scene.textureLoading = loading;
     LoadDeferredTextures(scene);
 }
 
@@ -308,7 +313,7 @@ bool LoadDeferredTextures(SceneRecord& scene) {
     for (; next >= 0 && running < limit; next = NextWaitingSlot(scene)) {
         if (scene.slotExtras[next].slotDecoded) {
             scene.textureLoading->jobs[next].state = DecodingJob::State::Ended;
-            ShowDecodedSlot(scene, next, scene.textureLoading->loadFlags);
+            ShowDecodedSlot(scene, next, scene.textureLoading->jobs[next].loadFlags);
         } else {
             StartDecoding(scene, next);
             running++;

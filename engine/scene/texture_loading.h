@@ -7,6 +7,8 @@
 //     while (LoadDeferredTextures(scene)) // in each frame, until nothing is left
 //         ...
 //
+// After a merge only its own textures are new: those from firstSlot on.
+//
 // Jobs work on copies, so slots may change meanwhile: what the user or a script put into one stays.
 
 #include "engine/image/picture_limits.h"
@@ -20,18 +22,22 @@ constexpr unsigned withoutGlowCopies = 0x8000;
 // pixels a side and less, which show nothing.
 [[nodiscard]] bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn);
 [[nodiscard]] bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags);
+// The heights of a bump slot as its stored copy holds them or, without one, its own. False: there
+// are none, or they are damaged.
+[[nodiscard]] bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights);
 
 // Decodes a texture and its heights once. False: that was done before, or there is no such texture.
 // Damaged ones are reported through the device.
 bool DecodeSlotNow(SceneRecord& scene, int slot, unsigned loadFlags = 0);
 // The same for all slots, on all processors.
-void DecodeAllSlots(SceneRecord& scene, unsigned loadFlags);
+void DecodeAllSlots(SceneRecord& scene, unsigned loadFlags, int firstSlot = 0);
 
 // Makes the device's textures of a decoded slot, as large as its requested details ask for.
 void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags);
 
-// Shows placeholders and lets the slots be decoded in the background.
-void DeferTextures(SceneRecord& scene, unsigned loadFlags);
+// Shows placeholders and lets the slots be decoded in the background. Those before the first one
+// stay as they are, also if they are still being decoded.
+void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot = 0);
 // Shows what was decoded since the last call and starts further jobs, those of large pictures
 // first. Never waits. False: nothing is left to do.
 bool LoadDeferredTextures(SceneRecord& scene);

@@ -3,6 +3,7 @@
 // A plant of the scene: what it grows from, and the two forms that a generator makes of it.
 
 #include <array>
+#include <cstdint>
 #include <memory>
 
 #include "engine/mesh/object3d.h"
@@ -22,9 +23,14 @@ struct VegetalParams {
     float noding = 0.6f;    // where branches begin to grow, by the length of the one below
     int leafLevel = 3;      // the first level of leaves in place of wood
     float twirl = 0;
-    float size = 5; // of the trunk
-    std::array<float, 6> further = {}; // stored with the project
+    float size = 5;                                      // of the trunk
+    std::array<float, 6> further = {};                   // stored with the project
+    std::array<int, 5> textures = {}, bumpTextures = {}; // of the first levels
 };
+
+// What the meshes of a plant come from. Plants in which it is equal share them.
+using VegetationShape = std::array<uint32_t, 11>;
+VegetationShape ShapeOf(const VegetalParams& params);
 
 // One of a plant's two forms. Plants with equal parameters share their meshes and buffers.
 struct VegetationObject {
@@ -49,6 +55,9 @@ struct VegetationObject {
     bool worldBoxValid = false;
     Vec3 worldBoxMin, worldBoxMax, worldBoxCentre;
 };
+
+// Gives the plant the meshes of another one, and the textures that belong to them.
+void ShareVegetationMeshes(VegetationObject& plant, const VegetationObject& source);
 
 inline bool HasLeaves(const VegetationObject& plant) {
     return plant.params.sizeLeaf > 0;

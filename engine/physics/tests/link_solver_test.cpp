@@ -213,7 +213,10 @@ TEST(LinkSolver, SurvivesImpossibleLinks) {
     SetPropMass(bodies[4], 0);
     AppendJointLink(head, bodies[3], bodies[4], right, left);
     AppendFixedLink(head, {}, bodies[4], {});
-    bodies.Run(300);
+    bodies.Run(100);
+    bodies[1].velocity.x = std::nanf("");
+    bodies[1].forceAccumulator.y = INFINITY;
+    bodies.Run(200);
     for (const auto& prop : bodies.props) {
         EXPECT_LT(Vec3Length(prop->velocity), 100);
         EXPECT_LT(Vec3Length(prop->position - Vec3{0, -50, 0}), 40);

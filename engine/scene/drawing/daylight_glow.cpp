@@ -76,7 +76,7 @@ void DrawGlow(RenderDevice& device, const Glow& glow) {
     const ScreenPoint centre =
         FindScreenPoint(device, glow.place, device.reflectionMatrix, glow.depthOffset);
     const float size = glow.size * centre.unitSize;
-    if (centre.distance > 0) {
+    if (centre.distance > 0 && TextureExists(device, glowTexture)) {
         DrawQuad2DDepthAlpha(device, centre.depth, 1, centre.x - size, centre.y - size, 2 * size,
                              2 * size, 0, 0, 1, 1, glow.color.x, glow.color.y, glow.color.z,
                              glow.alpha);

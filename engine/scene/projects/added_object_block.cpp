@@ -103,27 +103,13 @@ void MeshFields(Fields& fields, Object& object, const ProjectHeader& header) {
     }
 }
 
-// False: the rest of the stream can't hold so many.
-bool AllocateKeys(const FieldReader& fields, Object3D& object, int keyCount) {
-    const uint64_t keySize = uint64_t{VertexCount(object) * 3U} * sizeof(uint16_t);
-    if (keyCount < 0 || keyCount > maximumVertexKeys ||
-        keyCount * keySize > BytesLeft(fields.stream)) {
-        return false;
-    }
-    object.keys.resize(keyCount);
-    for (VertexKey& key : object.keys) {
-        key.vertices.resize(object.vertices.size());
-    }
-    return true;
-}
-
 bool ReadAddedObject(FieldReader& fields, const ProjectHeader& header, Object3D& object,
                      AddedObjectState& state) {
     AddedHead head;
     HeadFields(fields, object, head, header);
     const int status = object.status;
     if (!AllocateStoredMesh(fields, object, head.vertexCount, head.faceCount) ||
-        !AllocateKeys(fields, object, head.keyCount)) {
+        !AllocateStoredKeys(fields, object, head.keyCount)) {
         return false;
     }
     object.status = status;
@@ -131,11 +117,7 @@ bool ReadAddedObject(FieldReader& fields, const ProjectHeader& header, Object3D&
     state.transformSlots = head.slots;
 
     MeshFields(fields, object, header);
-    if (!object.keys.empty()) {
-        for (size_t i = 0; i < object.vertices.size(); i++) {
-            SetPosition(object.vertices[i], object.keys[0].vertices[i].position);
-        }
-    }
+    TakeShapeOfFirstKey(object);
     return !fields.stream.failed && AllCornersExist(object);
 }
 
@@ -173,9 +155,6 @@ bool WriteAddedObjects(ProjectWriter& writer) {
     const SceneRecord& scene = writer.scene;
     const auto write = [&](int i, FieldWriter& fields) {
         const Object3D& object = *scene.addedObjects[i];
-        const bool keysFit = std::ranges::all_of(object.keys, [&](const VertexKey& key) {
-            return key.vertices.size() == object.vertices.size();
-        });
         const AddedHead head = {.vertexCount = VertexCount(object),
                                 .faceCount = FaceCount(object),
                                 .keyCount = KeyCount(object),
@@ -183,7 +162,7 @@ bool WriteAddedObjects(ProjectWriter& writer) {
                                 .slots = scene.addedStates[i].transformSlots};
         HeadFields(fields, object, head, writer.header);
         MeshFields(fields, object, writer.header);
-        return keysFit;
+        return KeysFitVertices(object);
     };
     return WriteMeshes(writer, writer.header.addedObjectsVersion > 1, AddedObjectCount(scene),
                        write);

@@ -1,26 +1,187 @@
 #include "engine/scene/projects/closing_blocks.h"
 
+#include <algorithm>
+#include <limits>
+
+#include "engine/io/delta_blocks.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+// Marks in front of what follows.
+constexpr int packedFileMark = 666;
+constexpr int coloursMark = 1992;
+constexpr int pointSizeMark = 1997;  // then the points
+constexpr int onlyPointsMark = 1994; // without their size
+constexpr int endOfList = -1;
+
+constexpr uint32_t unusedSlotColour = 0xFF707070;
+
+// ---- Packed files: the name with a zero | i32 size | bytes
+
+bool TakePackedFile(ProjectReader& reader, MemoryReadStream& stream) {
+    PackedFile& file = reader.project.scene->packedFiles.emplace_back();
+    file.path = ToProjectText(ReadString(stream));
+    const int size = ReadInt32(stream);
+    if (!CheckStoredCount(reader, stream, size, 1, std::numeric_limits<int>::max(),
+                          "bytes of a packed file")) {
+        return false;
+    }
+    file.data = ReadBytesAlloc(stream, size);
+    return !stream.failed;
+}
+
+bool ReadPackedFile(ProjectReader& reader) {
+    if (reader.project.header.packedFilesVersion == 1) {
+        MemoryReadStream block;
+        return ReadStoredBlock(reader, block) && TakePackedFile(reader, block);
+    }
+    MemoryReadStream& file = reader.file;
+    const int size = ReadInt32(file);
+    if (!CheckStoredCount(reader, file, size, 1, std::numeric_limits<int>::max(),
+                          "bytes of a packed file")) {
+        return false;
+    }
+    const size_t end = file.position + size;
+    if (!TakePackedFile(reader, file) || file.position > end) {
+        return false;
+    }
+    file.position = end;
+    return true;
+}
+
+// ---- Point clouds: world objects without faces, whose points have a normal and a colour
+
+bool ReadPoints(ProjectReader& reader) {
+    const SceneRecord& scene = *reader.project.scene;
+    MemoryReadStream& file = reader.file;
+    for (int i = ReadInt32(file); i >= 0 && !file.failed; i = ReadInt32(file)) {
+        if (!IsWorldObject(scene, i)) {
+            return false;
+        }
+        for (ObjectVertex& point : scene.worldObjects[i]->vertices) {
+            point.normal = ReadVec3(file);
+            for (int weight = 0; weight < 3; weight++) {
+                point.weights[weight] = ReadFloat(file);
+            }
+        }
+    }
+    return true;
+}
+
+void WritePoints(ProjectWriter& writer) {
+    MemoryWriteStream& file = writer.file;
+    const int count = writer.header.worldObjectsVersion != 0 ? WorldObjectCount(writer.scene) : 0;
+    for (int i = 0; i < count; i++) {
+        const Object3D& object = *writer.scene.worldObjects[i];
+        if (!object.faces.empty()) {
+            continue;
+        }
+        WriteInt32(file, i);
+        for (const ObjectVertex& point : object.vertices) {
+            WriteVec3(file, point.normal);
+            WriteVec3(file, {point.weights[0], point.weights[1], point.weights[2]});
+        }
+        FlushToDisk(writer);
+    }
+    WriteInt32(file, endOfList);
+}
+
+// The mark of what follows. Older projects end earlier.
+int NextMark(MemoryReadStream& file) {
+    return MemoryReadStreamAtEnd(file) ? endOfList : ReadInt32(file);
+}
+
+} // namespace
+
 bool ReadLegacyBuffer(ProjectReader& reader) {
-    return reader.project.header.legacyBufferPresent == 0 ||
-           RefuseProject(reader, "This version can't read journals yet.");
+    if (reader.project.header.legacyBufferPresent == 0) {
+        return true;
+    }
+    const auto size = static_cast<uint32_t>(ReadInt32(reader.file));
+    const int packedSize = ReadInt32(reader.file);
+    if (!CheckStoredCount(reader, reader.file, packedSize, 1, std::numeric_limits<int>::max(),
+                          "bytes of the journal")) {
+        return false;
+    }
+    const std::optional<std::vector<uint8_t>> journal =
+        InflateDeltaBlock({Prefilter::Delta1, size, ReadBytesAlloc(reader.file, packedSize)});
+    if (!journal) {
+        return false;
+    }
+    reader.project.scene->legacyBuffer =
+        ToProjectText({journal->begin(), std::ranges::find(*journal, uint8_t{0})});
+    return true;
 }
 
 bool ReadPackedFiles(ProjectReader& reader) {
-    return reader.project.header.packedFilesVersion == 0 ||
-           RefuseProject(reader, "This version can't read packed files yet.");
+    if (reader.project.header.packedFilesVersion == 0) {
+        return true;
+    }
+    int mark = ReadInt32(reader.file);
+    while (mark == packedFileMark) {
+        if (!ReadPackedFile(reader)) {
+            return false;
+        }
+        mark = ReadInt32(reader.file);
+    }
+    return mark == endOfList;
 }
 
 bool WritePackedFiles(ProjectWriter& writer) {
-    return writer.header.packedFilesVersion == 0 ||
-           FailSaving(writer, "This version can't store packed files yet.");
-}
-
-void PlacePackedFiles(SceneRecord&, Project&, const ProjectPlacement&) {}
-
-bool ReadColourTail(ProjectReader&) {
+    if (writer.header.packedFilesVersion == 0) {
+        return true;
+    }
+    for (const PackedFile& packed : writer.scene.packedFiles) {
+        const std::string name = FileNameOfPath(packed.path);
+        const size_t size = name.size() + 1 + sizeof(int32_t) + packed.data.size();
+        if (size > std::numeric_limits<int32_t>::max()) {
+            return FailSaving(writer, "The packed file " + name + " is too large to be stored.");
+        }
+        WriteInt32(writer.file, packedFileMark);
+        WriteInt32(writer.file, static_cast<int64_t>(size));
+        WriteString(writer.file, name);
+        WriteInt32(writer.file, static_cast<int64_t>(packed.data.size()));
+        WriteBytes(writer.file, packed.data);
+        FlushToDisk(writer);
+    }
+    WriteInt32(writer.file, endOfList);
     return true;
 }
 
-bool WriteColourTail(ProjectWriter&) {
+bool ReadColourTail(ProjectReader& reader) {
+    SceneRecord& scene = *reader.project.scene;
+    MemoryReadStream& file = reader.file;
+    int mark = NextMark(file);
+    if (mark == coloursMark) {
+        ReadInt32(file);
+        for (SceneTextureSlot& slot : scene.textureSlots) {
+            slot.averageColor = static_cast<uint32_t>(ReadInt32(file));
+        }
+        mark = NextMark(file);
+    }
+    if (mark == pointSizeMark) {
+        scene.pointCloudSize = ReadInt32(file);
+        reader.project.storedSettings.pointCloudSize = true;
+    }
+    return (mark != pointSizeMark && mark != onlyPointsMark) || ReadPoints(reader);
+}
+
+bool WriteColourTail(ProjectWriter& writer) {
+    const SceneRecord& scene = writer.scene;
+    WriteInt32(writer.file, coloursMark);
+    WriteInt32(writer.file, textureSlotCount);
+    for (const SceneTextureSlot& slot : scene.textureSlots) {
+        WriteInt32(writer.file, slot.used ? slot.averageColor : unusedSlotColour);
+    }
+    WriteInt32(writer.file, pointSizeMark);
+    WriteInt32(writer.file, scene.pointCloudSize);
+    WritePoints(writer);
     return true;
+}
+
+void PlacePackedFiles(SceneRecord& scene, Project& project, const ProjectPlacement& placement) {
+    if (!placement.options.merge) {
+        scene.packedFiles = std::move(project.scene->packedFiles);
+    }
 }

@@ -45,6 +45,31 @@ bool AllCornersExist(const Object3D& object) {
     });
 }
 
+bool AllocateStoredKeys(const FieldReader& fields, Object3D& object, int keyCount) {
+    const uint64_t keySize = uint64_t{VertexCount(object) * 3U} * sizeof(uint16_t);
+    if (keyCount < 0 || keyCount > maximumVertexKeys ||
+        keyCount * keySize > BytesLeft(fields.stream)) {
+        return false;
+    }
+    object.keys.resize(keyCount);
+    for (VertexKey& key : object.keys) {
+        key.vertices.resize(object.vertices.size());
+    }
+    return true;
+}
+
+bool KeysFitVertices(const Object3D& object) {
+    return std::ranges::all_of(object.keys, [&](const VertexKey& key) {
+        return key.vertices.size() == object.vertices.size();
+    });
+}
+
+void TakeShapeOfFirstKey(Object3D& object) {
+    for (size_t i = 0; !object.keys.empty() && i < object.vertices.size(); i++) {
+        SetPosition(object.vertices[i], object.keys[0].vertices[i].position);
+    }
+}
+
 bool ReadMeshes(ProjectReader& reader, bool blockForEach, std::string_view ofWhat,
                 const std::function<void(int count)>& create,
                 const std::function<bool(int object, FieldReader& fields)>& read) {

@@ -228,6 +228,13 @@ void WorldFaceFields(Fields& fields, Face& face, bool hasLightmaps) {
 // After the faces were read.
 [[nodiscard]] bool AllCornersExist(const Object3D& object);
 
+// Gives an object with vertices this many keys. False: there can't be so many in the rest.
+[[nodiscard]] bool AllocateStoredKeys(const FieldReader& fields, Object3D& object, int keyCount);
+// Before they are written.
+[[nodiscard]] bool KeysFitVertices(const Object3D& object);
+// If the object has keys.
+void TakeShapeOfFirstKey(Object3D& object);
+
 // ---- Blocks of objects: each in a stored block of its own, or all in one. In the raw form they
 // lie in the file itself.
 

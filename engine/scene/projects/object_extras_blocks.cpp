@@ -1,73 +1,501 @@
 #include "engine/scene/projects/object_extras_blocks.h"
 
+#include "engine/animation/skeleton_storage.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/render/render_device.h"
+#include "engine/scene/projects/mesh_forms.h"
+
+namespace {
+
+// ---- Tag table
+
+constexpr size_t tagTableSize = 8192;
+
+size_t TagTableSize(int version) {
+    switch (version) {
+        case 1:
+            return 1024;
+        case 2:
+            return 2048;
+        case 3:
+            return tagTableSize;
+        default:
+            return 0;
+    }
+}
+
+// ---- Lights
+
+constexpr int newestLights = 5;
+constexpr int lightsWithoutRange = 1;
+constexpr float usualRange = 12;
+
+SceneLight ReadLight(MemoryReadStream& file, int version) {
+    SceneLight light;
+    light.fixed.position = ReadVec3(file);
+    light.fixed.color = ReadVec3(file);
+    light.fixed.attenuation = ReadFloat(file);
+    light.fixed.range = ReadFloat(file);
+    if (version == lightsWithoutRange) {
+        light.fixed.range = usualRange;
+    }
+    light.fixed.active = version < 3 || ReadInt32(file) != 0;
+    if (version >= 4) {
+        light.interiorPenumbra = ReadFloat(file);
+    }
+    light.shadowMapClass = version >= 5 ? ReadInt32(file) : 1;
+    return light;
+}
+
+// ---- Bones
+
+// How skeletons are stored, by the version of their block.
+constexpr int skeletonVersions[] = {0,    0,    1001, 1001, 1002,
+                                    1003, 1003, 1004, 1005, skeletonVersion};
+
+// Bones of a list don't pose the object, and belong to no tree.
+bool ReadBoneList(ProjectReader& reader, Skeleton& bones, int count) {
+    constexpr size_t smallestBone = 16;
+    MemoryReadStream& file = reader.file;
+    if (!CheckStoredCount(reader, file, count, smallestBone, maximumListedBones, "bones")) {
+        return false;
+    }
+    for (int i = 0; i < count; i++) {
+        InitBone(bones, -1, i);
+    }
+    for (Bone& bone : bones.bones) {
+        bone.pivot = ReadVec3(file);
+        const int childCount = ReadInt32(file);
+        if (!CheckStoredCount(reader, file, childCount, 4, maximumBoneChildren, "child bones")) {
+            return false;
+        }
+        for (int i = 0; i < childCount; i++) {
+            const int child = ReadInt32(file);
+            if (FindBoneById(bones, child) != nullptr) {
+                AddChildBone(bone, child);
+            }
+        }
+    }
+    return true;
+}
+
+bool IsStoredList(const Skeleton* bones) {
+    return bones != nullptr && !bones->bones.empty() && CountBones(*bones) <= maximumListedBones;
+}
+
+// ---- Extras of world objects: each behind its number, in a stored block of its own, or all in
+// one.
+
+bool HasOwnBlocks(const ProjectHeader& header) {
+    return header.worldObjectsVersion > 2;
+}
+
+bool ReadWorldExtras(ProjectReader& reader, std::string_view ofWhat, const ReadItem& read) {
+    const int count = WorldObjectCount(*reader.project.scene);
+    if (HasOwnBlocks(reader.project.header)) {
+        return ReadNumberedBlocks(reader, count, ofWhat, read);
+    }
+    MemoryReadStream block;
+    if (!ReadStoredBlock(reader, block)) {
+        return false;
+    }
+    if (count == 0) {
+        return true;
+    }
+    for (int i = ReadInt32(block); i >= 0; i = ReadInt32(block)) {
+        if (i >= count || !read(i, block) || block.failed) {
+            return RefuseProject(reader, "The project is damaged: number " + std::to_string(i) +
+                                             " of its " + std::string(ofWhat) + " can't be read.");
+        }
+    }
+    return !block.failed;
+}
+
+bool WriteWorldExtras(ProjectWriter& writer, std::span<const int> objects, const WriteItem& write) {
+    if (HasOwnBlocks(writer.header)) {
+        return WriteNumberedBlocks(writer, objects, write);
+    }
+    MemoryWriteStream block;
+    for (const int i : objects) {
+        WriteInt32(block, i);
+        if (!write(i, block)) {
+            return false;
+        }
+    }
+    WriteInt32(block, -1);
+    return WriteStoredBlock(writer, block);
+}
+
+// ---- Vertex keys
+
+template <class Fields, class Object>
+void KeyFields(Fields& fields, Object& object) {
+    for (auto& key : object.keys) {
+        for (auto& vertex : key.vertices) {
+            fields.Position(vertex);
+        }
+    }
+}
+
+// The stored number of vertices is for other readers: the object has its own.
+bool ReadKeys(MemoryReadStream& block, Object3D& object) {
+    FieldReader fields = {block, MeshForm::Stream};
+    int vertexCount = 0, keyCount = 0;
+    fields.Int(vertexCount);
+    fields.Int(keyCount);
+    if (block.failed || !AllocateStoredKeys(fields, object, keyCount)) {
+        return false;
+    }
+    KeyFields(fields, object);
+    TakeShapeOfFirstKey(object);
+    ComputeVertexNormals(object);
+    object.radius = ObjectRadius(object);
+    return true;
+}
+
+// ---- Levels of detail
+
+template <class Fields, class Object>
+void LodFields(Fields& fields, Object& lod, bool hasSecondTexture) {
+    VertexFields(fields, lod);
+    for (auto& face : lod.faces) {
+        CornerFields(fields, face);
+        fields.Texture(face.nt);
+        if (hasSecondTexture) {
+            fields.Texture(face.nt2);
+        }
+        fields.Byte(face.ref);
+    }
+}
+
+bool ReadLod(MemoryReadStream& block, Object3D& lod) {
+    FieldReader fields = {block, MeshForm::Stream};
+    int vertexCount = 0, faceCount = 0;
+    bool hasSecondTexture = false;
+    fields.Int(vertexCount);
+    fields.Int(faceCount);
+    fields.Flag(hasSecondTexture);
+    if (!AllocateStoredMesh(fields, lod, vertexCount, faceCount)) {
+        return false;
+    }
+    LodFields(fields, lod, hasSecondTexture);
+    if (block.failed || !AllCornersExist(lod)) {
+        return false;
+    }
+    ComputeVertexNormals(lod);
+    return true;
+}
+
+// ---- Bones of vertices
+
+using VertexBones = WorldObjectState::VertexBones;
+
+constexpr int numbersTimesFour = 1; // of extrasVersion
+
+bool ReadVertexBones(MemoryReadStream& block, int version, Object3D& object) {
+    constexpr size_t vertexSize = 32;
+    ReadInt32(block); // number of vertices, as with keys
+    if (object.vertices.size() > BytesLeft(block) / vertexSize) {
+        return false;
+    }
+    for (ObjectVertex& vertex : object.vertices) {
+        for (uint16_t& bone : vertex.bones) {
+            const int number = ReadInt32(block) & 255;
+            bone = static_cast<uint16_t>(version == numbersTimesFour ? number / 4 : number);
+        }
+        for (float& weight : vertex.weights) {
+            weight = ReadFloat(block);
+        }
+    }
+    return true;
+}
+
+void WriteVertexBones(MemoryWriteStream& block, const VertexBones& vertex) {
+    for (const uint16_t bone : vertex.bones) {
+        WriteInt32(block, bone);
+    }
+    for (const float weight : vertex.weights) {
+        WriteFloat(block, weight);
+    }
+}
+
+} // namespace
+
 bool ReadTagTable(ProjectReader& reader) {
-    return reader.project.header.miscVersion == 0 ||
-           RefuseProject(reader, "This version can't read tag tables yet.");
+    const std::vector<uint8_t> table =
+        ReadBytesAlloc(reader.file, TagTableSize(reader.project.header.miscVersion));
+    std::vector<AddedObjectState>& states = reader.project.scene->addedStates;
+    for (size_t i = 0; i < std::min(table.size(), states.size()); i++) {
+        states[i].scriptTag = table[i];
+    }
+    return !reader.file.failed;
 }
 
 bool WriteTagTable(ProjectWriter& writer) {
-    return writer.header.miscVersion == 0 ||
-           FailSaving(writer, "This version can't store tag tables yet.");
+    if (writer.header.miscVersion == 0) {
+        return true;
+    }
+    std::vector<uint8_t> table(tagTableSize, AddedObjectState().scriptTag);
+    for (int i = 0; i < AddedObjectCount(writer.scene); i++) {
+        table[i] = writer.scene.addedStates[i].scriptTag;
+    }
+    WriteBytes(writer.file, table);
+    return true;
 }
 
 bool ReadLights(ProjectReader& reader) {
-    return reader.project.header.lightsVersion == 0 ||
-           RefuseProject(reader, "This version can't read lights yet.");
+    if (reader.project.header.lightsVersion == 0) {
+        return true;
+    }
+    // Unknown ones have the fields of the third.
+    const int stored = reader.project.header.lightsVersion;
+    const int version = stored > newestLights ? 3 : stored;
+    const size_t size = 32 + 4 * std::max(version - 2, 0);
+    SceneRecord& scene = *reader.project.scene;
+    const int count = ReadInt32(reader.file);
+    if (!CheckStoredCount(reader, reader.file, count, size, maximumSceneLights, "lights")) {
+        return false;
+    }
+    for (int i = 0; i < count; i++) {
+        scene.lights[i] = ReadLight(reader.file, version);
+    }
+    scene.lightCount = count;
+    return true;
 }
 
 bool WriteLights(ProjectWriter& writer) {
-    return writer.header.lightsVersion == 0 ||
-           FailSaving(writer, "This version can't store lights yet.");
+    if (writer.header.lightsVersion == 0) {
+        return true;
+    }
+    WriteInt32(writer.file, writer.scene.lightCount);
+    for (int i = 0; i < writer.scene.lightCount; i++) {
+        const SceneLight& light = writer.scene.lights[i];
+        WriteVec3(writer.file, light.fixed.position);
+        WriteVec3(writer.file, light.fixed.color);
+        WriteFloat(writer.file, light.fixed.attenuation);
+        WriteFloat(writer.file, light.fixed.range);
+        WriteInt32(writer.file, light.fixed.active);
+        WriteFloat(writer.file, light.interiorPenumbra);
+        WriteInt32(writer.file, light.shadowMapClass);
+    }
+    return true;
 }
 
 bool ReadSkeletons(ProjectReader& reader) {
-    return reader.project.header.skeletonsVersion == 0 ||
-           RefuseProject(reader, "This version can't read skeletons yet.");
+    const int version = reader.project.header.skeletonsVersion;
+    if (version == 0) {
+        return true;
+    }
+    SceneRecord& scene = *reader.project.scene;
+    MemoryReadStream& file = reader.file;
+    for (int i = ReadInt32(file); i >= 0; i = ReadInt32(file)) {
+        const int skinFactor = version >= 6 ? ReadInt32(file) : 0;
+        const int skinMode = version >= 6 ? ReadInt32(file) : 0;
+        auto skeleton = std::make_unique<Skeleton>();
+        ByteSource source = MakeMemorySource(std::span(file.data).subspan(file.position));
+        if (file.failed || !ReadSkeleton(*skeleton, source, skeletonVersions[version])) {
+            return RefuseProject(reader, "The project is damaged: the skeleton of world object " +
+                                             std::to_string(i) + " can't be read.");
+        }
+        file.position = file.data.size() - BytesLeft(source);
+        if (IsWorldObject(scene, i)) {
+            scene.worldSkeletons[i] = std::move(skeleton);
+            scene.worldStates[i].skinFactor = skinFactor;
+            scene.worldStates[i].skinMode = skinMode;
+        }
+    }
+    return !file.failed;
 }
 
 bool WriteSkeletons(ProjectWriter& writer) {
-    return writer.header.skeletonsVersion == 0 ||
-           FailSaving(writer, "This version can't store skeletons yet.");
+    if (writer.header.skeletonsVersion == 0) {
+        return true;
+    }
+    for (int i = 0; i < WorldObjectCount(writer.scene); i++) {
+        const Skeleton* skeleton = SkeletonToStore(writer.scene, i);
+        // The user was told: see ProjectStorageProblems.
+        if (skeleton == nullptr || !CanStoreSkeleton(*skeleton)) {
+            continue;
+        }
+        WriteInt32(writer.file, i);
+        WriteInt32(writer.file, writer.scene.worldStates[i].skinFactor);
+        WriteInt32(writer.file, writer.scene.worldStates[i].skinMode);
+        if (!WriteSkeleton(*skeleton, writer.file)) {
+            return false;
+        }
+        FlushToDisk(writer);
+    }
+    WriteInt32(writer.file, -1);
+    return true;
 }
 
 bool ReadBoneLists(ProjectReader& reader) {
-    return reader.project.header.boneLinksVersion == 0 ||
-           RefuseProject(reader, "This version can't read bones yet.");
+    if (reader.project.header.boneLinksVersion == 0) {
+        return true;
+    }
+    SceneRecord& scene = *reader.project.scene;
+    for (int i = ReadInt32(reader.file); i >= 0; i = ReadInt32(reader.file)) {
+        // The upper half of the number means nothing.
+        const int count = static_cast<int16_t>(ReadInt32(reader.file));
+        if (reader.file.failed) {
+            return false;
+        }
+        if (count < 1) {
+            continue;
+        }
+        auto bones = std::make_unique<Skeleton>();
+        if (!ReadBoneList(reader, *bones, count)) {
+            return false;
+        }
+        if (IsWorldObject(scene, i)) {
+            scene.worldStates[i].boneList = std::move(bones);
+        }
+    }
+    return !reader.file.failed;
 }
 
 bool WriteBoneLists(ProjectWriter& writer) {
-    return writer.header.boneLinksVersion == 0 ||
-           FailSaving(writer, "This version can't store bones yet.");
+    if (writer.header.boneLinksVersion == 0) {
+        return true;
+    }
+    MemoryWriteStream& file = writer.file;
+    for (int i = 0; i < WorldObjectCount(writer.scene); i++) {
+        const Skeleton* bones = writer.scene.worldStates[i].boneList.get();
+        if (!IsStoredList(bones)) {
+            continue;
+        }
+        WriteInt32(file, i);
+        WriteInt32(file, CountBones(*bones));
+        for (const Bone& bone : bones->bones) {
+            WriteVec3(file, bone.pivot);
+            WriteInt32(file, static_cast<int>(bone.children.size()));
+            for (const int child : bone.children) {
+                WriteInt32(file, child);
+            }
+        }
+    }
+    WriteInt32(file, -1);
+    return true;
 }
 
 bool ReadVertexKeys(ProjectReader& reader) {
+    const auto read = [&](int i, MemoryReadStream& block) {
+        return ReadKeys(block, *reader.project.scene->worldObjects[i]);
+    };
     return reader.project.header.vertexKeysPresent == 0 ||
-           RefuseProject(reader, "This version can't read vertex keys yet.");
+           ReadWorldExtras(reader, "vertex keys", read);
 }
 
 bool WriteVertexKeys(ProjectWriter& writer) {
-    return writer.header.vertexKeysPresent == 0 ||
-           FailSaving(writer, "This version can't store vertex keys yet.");
+    if (writer.header.vertexKeysPresent == 0) {
+        return true;
+    }
+    const SceneRecord& scene = writer.scene;
+    std::vector<int> objects;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (!scene.worldObjects[i]->keys.empty()) {
+            objects.push_back(i);
+        }
+    }
+    return WriteWorldExtras(writer, objects, [&](int i, MemoryWriteStream& block) {
+        const Object3D& object = *scene.worldObjects[i];
+        WriteInt32(block, VertexCount(object));
+        WriteInt32(block, KeyCount(object));
+        FieldWriter fields = {block, MeshForm::Stream};
+        KeyFields(fields, object);
+        return KeysFitVertices(object);
+    });
 }
 
 bool ReadLodObjects(ProjectReader& reader) {
-    return reader.project.header.lodObjectsPresent == 0 ||
-           RefuseProject(reader, "This version can't read levels of detail yet.");
+    if (reader.project.header.lodObjectsPresent != 1) {
+        return true;
+    }
+    SceneRecord& scene = *reader.project.scene;
+    const auto read = [&](int i, MemoryReadStream& block) {
+        auto lod = std::make_unique<Object3D>();
+        const bool isSound = ReadLod(block, *lod);
+        scene.addedObjects[i]->lod = std::move(lod);
+        return isSound;
+    };
+    return ReadNumberedBlocks(reader, AddedObjectCount(scene), "levels of detail", read);
 }
 
 bool WriteLodObjects(ProjectWriter& writer) {
-    return writer.header.lodObjectsPresent == 0 ||
-           FailSaving(writer, "This version can't store levels of detail yet.");
+    if (writer.header.lodObjectsPresent == 0) {
+        return true;
+    }
+    const SceneRecord& scene = writer.scene;
+    std::vector<int> objects;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        if (scene.addedObjects[i]->lod != nullptr) {
+            objects.push_back(i);
+        }
+    }
+    return WriteNumberedBlocks(writer, objects, [&](int i, MemoryWriteStream& block) {
+        const Object3D& object = *scene.addedObjects[i];
+        const Object3D& lod = *object.lod;
+        WriteInt32(block, VertexCount(lod));
+        WriteInt32(block, FaceCount(lod));
+        WriteU8(block, object.envMapped);
+        FieldWriter fields = {block, MeshForm::Stream};
+        LodFields(fields, lod, object.envMapped);
+        return true;
+    });
 }
 
 bool ReadBoneWeights(ProjectReader& reader) {
-    return reader.project.header.extrasVersion == 0 ||
-           RefuseProject(reader, "This version can't read vertex bones yet.");
+    const int version = reader.project.header.extrasVersion;
+    const auto read = [&](int i, MemoryReadStream& block) {
+        return ReadVertexBones(block, version, *reader.project.scene->worldObjects[i]);
+    };
+    return version == 0 || ReadWorldExtras(reader, "vertex bones", read);
 }
 
 bool WriteBoneWeights(ProjectWriter& writer) {
-    return writer.header.extrasVersion == 0 ||
-           FailSaving(writer, "This version can't store vertex bones yet.");
+    if (writer.header.extrasVersion == 0) {
+        return true;
+    }
+    const SceneRecord& scene = writer.scene;
+    std::vector<int> objects;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (SkeletonToStore(scene, i) != nullptr ||
+            IsStoredList(scene.worldStates[i].boneList.get())) {
+            objects.push_back(i);
+        }
+    }
+    return WriteWorldExtras(writer, objects, [&](int i, MemoryWriteStream& block) {
+        const std::vector<ObjectVertex>& vertices = scene.worldObjects[i]->vertices;
+        // Those that belong to the stored skeleton. Without one that was replaced there are none.
+        const WorldObjectState::Start* start = scene.worldStates[i].start.get();
+        const size_t startCount = start != nullptr ? start->vertices.size() : 0;
+        WriteInt32(block, static_cast<int64_t>(vertices.size()));
+        for (size_t v = 0; v < vertices.size(); v++) {
+            WriteVertexBones(block, v < startCount
+                                        ? start->vertices[v]
+                                        : VertexBones{vertices[v].bones, vertices[v].weights});
+        }
+        return true;
+    });
 }
 
-void PlaceLights(SceneRecord&, Project&, const ProjectPlacement&) {}
+void PlaceLights(SceneRecord& scene, Project& project, const ProjectPlacement& placement) {
+    if ((placement.options.flags & loadPreview) != 0) {
+        return;
+    }
+    SceneRecord& read = *project.scene;
+    std::move(read.lights.begin(), read.lights.begin() + read.lightCount,
+              scene.lights.begin() + placement.lights);
+    scene.lightCount = placement.lights + read.lightCount;
+    if (scene.device == nullptr || scene.isSecondaryScene) {
+        return;
+    }
+    for (int i = placement.lights; i < scene.lightCount; i++) {
+        const DeviceLight& light = scene.lights[i].fixed;
+        SetLight(*scene.device, i, light.position, light.color.x, light.color.y, light.color.z,
+                 light.attenuation, light.range);
+        light.active ? EnableLight(*scene.device, i) : DisableLight(*scene.device, i);
+    }
+    scene.device->lightCount = scene.lightCount;
+}

@@ -6,6 +6,9 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/projects/project_writer.h"
 
+// Lists of more bones are not stored: vertices name a bone by a byte.
+constexpr int maximumListedBones = 256;
+
 [[nodiscard]] bool ReadTagTable(ProjectReader& reader);
 [[nodiscard]] bool WriteTagTable(ProjectWriter& writer);
 

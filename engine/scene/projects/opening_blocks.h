@@ -6,6 +6,8 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/projects/project_writer.h"
 
+constexpr size_t longestDescription = 4095; // in bytes
+
 [[nodiscard]] bool ReadDescription(ProjectReader& reader);
 [[nodiscard]] bool WriteDescription(ProjectWriter& writer);
 
@@ -21,8 +23,10 @@
 
 [[nodiscard]] bool ReadLinks(ProjectReader& reader);
 [[nodiscard]] bool WriteLinks(ProjectWriter& writer);
+// A project has room for maximumLinkParents; the others are left out.
+int CountStoredLinks(const SceneLinks& scene);
 
-// Description, thumbnail and scripts. A merge leaves those of the scene as they are.
+// Description, thumbnail, scripts and journal. A merge leaves those of the scene as they are.
 void PlaceTexts(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
 // Numbers of objects are shifted before.
 void PlaceLinks(SceneRecord& scene, Project& project, const ProjectPlacement& placement);

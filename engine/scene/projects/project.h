@@ -20,6 +20,13 @@ struct ProjectLightmaps {
     std::vector<StoredLightmap> tiles;
 };
 
+// Settings that a file may lack: the scene that takes the project keeps its own then.
+struct StoredSettings {
+    bool yaw = false, pitch = false, distance = false; // of the orbit
+    bool staticFrames = false;
+    bool pointCloudSize = false;
+};
+
 struct Project {
     ProjectHeader header;
     std::unique_ptr<SceneRecord> scene = std::make_unique<SceneRecord>();
@@ -29,6 +36,8 @@ struct Project {
     // they are read.
     std::vector<uint8_t> smoothing;
     std::vector<std::unique_ptr<Object3D>> precalculated, precalculatedBump;
+
+    StoredSettings storedSettings;
 };
 
 // The project was saved with its baked light. Lightmaps may be missing: they are computed then.

@@ -70,17 +70,8 @@ std::string MissingRoom(const Project& project, const ProjectPlacement& placemen
 
 // ---- Numbers
 
-// Numbers beside those of the slots name built-in textures, which all scenes share.
 void ShiftTexture(int16_t& texture, const ProjectPlacement& placement) {
-    if (!placement.options.merge || texture < 0 || texture >= textureSlotCount) {
-        return;
-    }
-    if (placement.options.objectsOnly) {
-        texture = (placement.options.flags & keepTextureNumbers) != 0 ? texture : 0;
-        return;
-    }
-    const int shifted = texture + placement.textures;
-    texture = static_cast<int16_t>(shifted < textureSlotCount ? shifted : noTexture);
+    texture = static_cast<int16_t>(PlacedTexture(texture, placement));
 }
 
 void ShiftTextures(Object3D* object, const ProjectPlacement& placement) {
@@ -174,6 +165,18 @@ ProjectLoadResult Place(SceneRecord& scene, std::optional<Project> project, std:
 }
 
 } // namespace
+
+// Numbers beside those of the slots name built-in textures, which all scenes share.
+int PlacedTexture(int texture, const ProjectPlacement& placement) {
+    if (!placement.options.merge || texture < 0 || texture >= textureSlotCount) {
+        return texture;
+    }
+    if (placement.options.objectsOnly) {
+        return (placement.options.flags & keepTextureNumbers) != 0 ? texture : 0;
+    }
+    const int placed = texture + placement.textures;
+    return placed < textureSlotCount ? placed : noTexture;
+}
 
 ProjectLoadResult LoadProjectFile(SceneRecord& scene, std::string_view path,
                                   const ProjectLoadOptions& options) {

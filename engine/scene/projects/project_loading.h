@@ -49,6 +49,9 @@ struct ProjectPlacement {
     bool bakedLight = false; // the scene shows the one of the project
 };
 
+// The number that a texture of the project has in the scene.
+int PlacedTexture(int texture, const ProjectPlacement& placement);
+
 // Reads a project and shows it in the scene. On failure the scene is as it was.
 struct ProjectLoadResult {
     std::optional<ProjectPlacement> placement; // none: it failed

@@ -1,7 +1,6 @@
 #include "engine/scene/projects/project_writer.h"
 
 #include <algorithm>
-#include <set>
 
 #include "engine/animation/skeleton_storage.h"
 #include "engine/mesh/object_swap.h"
@@ -171,14 +170,6 @@ void FillExtras(ProjectHeader& header, const SceneRecord& scene) {
     header.extrasVersion = header.skeletonsVersion != 0 || header.boneLinksVersion != 0 ? 2 : 0;
 }
 
-int CountParents(std::span<const ObjectLink> links) {
-    std::set<int> parents;
-    for (const ObjectLink& link : links) {
-        parents.insert(link.parent);
-    }
-    return static_cast<int>(parents.size());
-}
-
 void PackBlock(const ProjectWriter& writer, MemoryWriteStream& block) {
     block.compressFlag = writer.header.rawStoredBlocks == 0;
     if (writer.options.smaller) {
@@ -235,6 +226,12 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
         if (!problem.empty()) {
             problems.push_back("World object " + std::to_string(i) + ": " + problem);
         }
+        const Skeleton* bones = scene.worldStates[i].boneList.get();
+        if (bones != nullptr && CountBones(*bones) > maximumListedBones) {
+            problems.push_back("World object " + std::to_string(i) + ": it lists " +
+                               std::to_string(CountBones(*bones)) + " bones; " +
+                               std::to_string(maximumListedBones) + " can be stored.");
+        }
     }
     constexpr size_t longestName = 127;
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
@@ -244,12 +241,15 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
             }
         }
     }
-    std::vector<ObjectLink> links(scene.worldLinks.begin(), scene.worldLinks.end());
-    const int parents = CountParents(links) + CountParents(scene.addedLinks);
-    if (parents > maximumLinkParents) {
-        problems.push_back("Other objects follow " + std::to_string(parents) +
+    const int links = CountStoredLinks(scene);
+    if (links > maximumLinkParents) {
+        problems.push_back("Other objects follow " + std::to_string(links) +
                            " objects; a project has room for " +
                            std::to_string(maximumLinkParents) + ".");
+    }
+    if (scene.description.size() > longestDescription) {
+        problems.push_back("The end of the description: it may have " +
+                           std::to_string(longestDescription) + " characters.");
     }
     return problems;
 }

@@ -1,29 +1,395 @@
 #include "engine/scene/projects/texture_blocks.h"
 
+#include <algorithm>
+
+#include "engine/image/jp2.h"
+#include "engine/io/delta_blocks.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+constexpr int endOfSlots = -1;
+constexpr int emptyEntry = -2; // nothing follows it
+constexpr uint32_t unknownColour = 0xff707070;
+
+// How a picture is encoded: in the upper half of a texture's word, and before each height map.
+constexpr int asJpeg2000 = 2; // else a texture is a PNG file, and heights are packed
+constexpr int asPackedHeights = 1;
+
+// Smaller height maps show nothing, and are left out beside JPEG 2000 textures.
+constexpr int smallestJpeg2000Heights = 32;
+
+bool IsTextureSlot(int slot) {
+    return slot >= 0 && slot < textureSlotCount;
+}
+
+// ---- Reading
+
+bool IsRaw(const ProjectReader& reader) {
+    return reader.project.header.rawTextures != 0;
+}
+
+// Empty if pictures are stepped over.
+std::vector<uint8_t> ReadPicture(ProjectReader& reader, size_t size) {
+    MemoryReadStream& file = reader.file;
+    if (!reader.options.withTextures && size <= BytesLeft(file)) {
+        file.position += size;
+        return {};
+    }
+    return ReadBytesAlloc(file, size);
+}
+
+std::vector<uint8_t> ReadEncodedPicture(ProjectReader& reader) {
+    const auto size = static_cast<uint32_t>(ReadInt32(reader.file));
+    return ReadPicture(reader, size);
+}
+
+// Only the A bytes tell whether raw pixels have alpha of their own.
+bool HasOwnAlpha(const SceneTextureSlot& texture) {
+    const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
+    for (size_t i = 3; i < texture.pixels.size(); i += 4) {
+        if (texture.pixels[i] != plainAlpha) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
+    const ProjectHeader& header = reader.project.header;
+    MemoryReadStream& file = reader.file;
+    int form = 0;
+    if (IsRaw(reader)) {
+        texture.storedFlags = ReadInt32(file);
+    } else if (header.texturesVersion == 2) {
+        const auto word = static_cast<uint32_t>(ReadInt32(file));
+        texture.storedFlags = static_cast<int>(word & 0xffff);
+        form = static_cast<int>(word >> 16);
+    }
+    texture.opacity = ReadU8(file);
+    texture.glowMode = ReadU8(file);
+    texture.glowParam = ReadU16(file);
+    texture.averageColor = unknownColour;
+    texture.used = true;
+    if (IsRaw(reader)) {
+        texture.width = ReadInt32(file);
+        texture.height = ReadInt32(file);
+        if (!IsPictureSize(texture.width, texture.height)) {
+            file.failed = true;
+            return;
+        }
+        texture.pixels = ReadPicture(reader, size_t{4} * texture.width * texture.height);
+        texture.hasAlpha = HasOwnAlpha(texture);
+        return;
+    }
+    const bool isJpeg2000 = form == 0 ? header.jpeg2000Textures != 0 : form == asJpeg2000;
+    texture.storedForm = isJpeg2000 ? asJpeg2000 : form;
+    (isJpeg2000 ? texture.jp2Data : texture.encodedData) = ReadEncodedPicture(reader);
+}
+
+void ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
+    const ProjectHeader& header = reader.project.header;
+    MemoryReadStream& file = reader.file;
+    bump.used = true;
+    bump.grey = true;
+    bump.width = ReadInt32(file);
+    bump.height = ReadInt32(file);
+    const bool hasForm = !IsRaw(reader) && header.bumpMapsVersion == 2;
+    const int form = hasForm ? ReadInt32(file) : asPackedHeights;
+    if (IsRaw(reader) || header.streamMode == 0) {
+        if (!IsPictureSize(bump.width, bump.height)) {
+            file.failed = true;
+            return;
+        }
+        bump.pixels = ReadPicture(reader, size_t{1} * bump.width * bump.height);
+        return;
+    }
+    std::vector<uint8_t> heights = ReadEncodedPicture(reader);
+    if (header.jpeg2000Textures != 0 &&
+        std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
+        bump = {};
+    } else if (header.jpeg2000Textures != 0 || form == asJpeg2000) {
+        bump.jp2Data = std::move(heights);
+    } else {
+        bump.encodedData = std::move(heights);
+        bump.packedWidth = bump.width;
+        bump.packedHeight = bump.height;
+    }
+}
+
+bool ReadSlots(ProjectReader& reader, std::vector<SceneTextureSlot>& slots, std::string_view name,
+               void (*read)(ProjectReader&, SceneTextureSlot&)) {
+    for (int i = ReadInt32(reader.file); i >= 0 || i == emptyEntry; i = ReadInt32(reader.file)) {
+        if (i == emptyEntry) {
+            continue;
+        }
+        SceneTextureSlot slot;
+        read(reader, slot);
+        if (reader.file.failed || !IsTextureSlot(i)) {
+            return RefuseProject(reader, "The project is damaged: its " + std::string(name) + " " +
+                                             std::to_string(i) + " can't be read.");
+        }
+        if (reader.options.withTextures) {
+            slots[i] = std::move(slot);
+        }
+    }
+    return true;
+}
+
+// ---- Writing
+
+// The whole picture: that of the stored copy, as the slot's own may have been made smaller.
+bool FullTexture(const SceneTextureSlot& texture, ImageBuffer& picture) {
+    if (!LoadStoredPicture(texture, AlphaOfOpacity(texture.opacity), picture)) {
+        picture = texture;
+    }
+    return !picture.pixels.empty();
+}
+
+void WriteStoredCopy(MemoryWriteStream& entry, std::span<const uint8_t> bytes) {
+    WriteInt32(entry, static_cast<int64_t>(bytes.size()));
+    WriteBytes(entry, bytes);
+}
+
+bool WriteJpeg2000(MemoryWriteStream& entry, const ImageBuffer& picture, int quality) {
+    const std::vector<uint8_t> bytes = EncodeJp2Memory(picture, quality);
+    WriteStoredCopy(entry, bytes);
+    return !bytes.empty();
+}
+
+bool WriteTexture(const ProjectWriter& writer, const SceneTextureSlot& texture,
+                  MemoryWriteStream& entry) {
+    const bool isRaw = writer.header.rawTextures != 0;
+    const bool isJpeg2000 = writer.header.jpeg2000Textures != 0 &&
+                            (writer.options.jpeg2000 || !texture.jp2Data.empty());
+    const int form = writer.header.jpeg2000Textures == 0 ? 0 : isJpeg2000 ? asJpeg2000 : 1;
+    WriteInt32(entry, isRaw ? texture.storedFlags : (texture.storedFlags & 0xffff) | form << 16);
+    WriteU8(entry, texture.opacity);
+    WriteU8(entry, texture.glowMode);
+    WriteInt16(entry, texture.glowParam);
+    if (!isRaw && (!isJpeg2000 || !texture.jp2Data.empty())) {
+        WriteStoredCopy(entry, isJpeg2000 ? texture.jp2Data : texture.encodedData);
+        return true;
+    }
+    ImageBuffer picture;
+    if (!FullTexture(texture, picture)) {
+        return false;
+    }
+    if (!isRaw) {
+        return WriteJpeg2000(entry, picture, writer.options.smaller ? 10 : 50);
+    }
+    WriteInt32(entry, picture.width);
+    WriteInt32(entry, picture.height);
+    WriteBytes(entry, picture.pixels);
+    return true;
+}
+
+// Without heights there is no entry: the texture gets flat ones when it is needed.
+bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump,
+                  MemoryWriteStream& entry) {
+    const bool isRaw = writer.header.rawTextures != 0;
+    const bool onlyJpeg2000 = !isRaw && writer.header.jpeg2000Textures != 0;
+    const auto writeHead = [&](int width, int height, int form) {
+        WriteInt32(entry, width);
+        WriteInt32(entry, height);
+        if (!isRaw) {
+            WriteInt32(entry, form);
+        }
+    };
+    if (onlyJpeg2000 && std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
+        return true;
+    }
+    if (!isRaw && !bump.jp2Data.empty()) {
+        writeHead(bump.width, bump.height, asJpeg2000);
+        WriteStoredCopy(entry, bump.jp2Data);
+        return true;
+    }
+    if (!isRaw && !onlyJpeg2000 && !bump.encodedData.empty()) {
+        writeHead(bump.packedWidth, bump.packedHeight, asPackedHeights);
+        WriteStoredCopy(entry, bump.encodedData);
+        return true;
+    }
+    ImageBuffer heights;
+    if (!LoadStoredHeights(bump, heights)) {
+        return true;
+    }
+    writeHead(heights.width, heights.height, onlyJpeg2000 ? asJpeg2000 : asPackedHeights);
+    if (onlyJpeg2000) {
+        // One texture of this kind is enough for it: then nobody asked for smaller heights.
+        const int quality = !writer.options.jpeg2000 ? 100 : writer.options.smaller ? 10 : 35;
+        return WriteJpeg2000(entry, heights, quality);
+    }
+    if (isRaw) {
+        WriteBytes(entry, heights.pixels);
+    } else {
+        WriteStoredCopy(entry, CompressDelta1Block(heights.pixels).data);
+    }
+    return true;
+}
+
+// The entries are made on all processors, some at a time: all pictures together may not fit into
+// memory.
+bool WriteSlots(ProjectWriter& writer, std::span<const SceneTextureSlot> slots,
+                std::string_view name,
+                bool (*write)(const ProjectWriter&, const SceneTextureSlot&, MemoryWriteStream&)) {
+    std::vector<int> used;
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (slots[i].used) {
+            used.push_back(i);
+        }
+    }
+    const size_t atOnce = size_t{2} * WorkerCount();
+    for (size_t first = 0; first < used.size(); first += atOnce) {
+        const int count = static_cast<int>(std::min(atOnce, used.size() - first));
+        std::vector<MemoryWriteStream> entries(count);
+        std::vector<uint8_t> written(count);
+        ParallelFor(count, 1, [&](int i, int) {
+            written[i] = write(writer, slots[used[first + i]], entries[i]);
+        });
+        for (int i = 0; i < count; i++) {
+            const int slot = used[first + i];
+            if (!written[i]) {
+                return FailSaving(writer, "The " + std::string(name) + " " + std::to_string(slot) +
+                                              " is damaged and can't be stored.");
+            }
+            if (!entries[i].bytes.empty()) {
+                WriteInt32(writer.file, slot);
+                WriteBytes(writer.file, entries[i].bytes);
+                entries[i] = {};
+                FlushToDisk(writer);
+            }
+        }
+    }
+    WriteInt32(writer.file, endOfSlots);
+    return true;
+}
+
+// ---- Texts of objects
+
+bool HasText(const std::string& text, std::initializer_list<const char*> words) {
+    return std::ranges::any_of(
+        words, [&](const char* word) { return text.find(word) != std::string::npos; });
+}
+
+struct DetailsRequest {
+    unsigned texture = 0, bump = 0; // bit 0: a preview; more: what scripts may not do
+};
+
+DetailsRequest RequestOf(const std::string& text) {
+    DetailsRequest request;
+    if (HasText(text, {"TEXTURE AND BUMP COMPRESSED", "TEXTURE BUMP COMPRESSED"})) {
+        request = {1, 1};
+    } else if (HasText(text, {"TEXTURE COMPRESSED"})) {
+        request.texture = 1;
+    } else if (HasText(text, {"BUMP COMPRESSED"})) {
+        request.bump = 1;
+    }
+    for (const bool isForbidden :
+         {HasText(text, {"NO PEEK", "UNPEEKABLE"}), HasText(text, {"NO POKE", "UNPOKABLE"})}) {
+        request.texture += isForbidden ? 2 : 0;
+        request.bump += isForbidden ? 2 : 0;
+    }
+    return request;
+}
+
+} // namespace
+
 bool ReadTextures(ProjectReader& reader) {
-    return reader.project.header.texturesVersion == 0 ||
-           RefuseProject(reader, "This version can't read textures yet.");
+    SceneRecord& scene = *reader.project.scene;
+    if (reader.project.header.texturesVersion == 0) {
+        return true;
+    }
+    // Raw textures are always shown in full.
+    if (IsRaw(reader)) {
+        for (TextureSlotExtra& extra : scene.slotExtras) {
+            extra.textureDetailsRequest = extra.bumpDetailsRequest = 0;
+        }
+    }
+    return ReadSlots(reader, scene.textureSlots, "texture", ReadTexture);
 }
 
 bool WriteTextures(ProjectWriter& writer) {
     return writer.header.texturesVersion == 0 ||
-           FailSaving(writer, "This version can't store textures yet.");
+           WriteSlots(writer, writer.scene.textureSlots, "texture", WriteTexture);
 }
 
 bool ReadBumpMaps(ProjectReader& reader) {
     return reader.project.header.bumpMapsVersion == 0 ||
-           RefuseProject(reader, "This version can't read bump maps yet.");
+           ReadSlots(reader, reader.project.scene->bumpSlots, "bump map", ReadBumpMap);
 }
 
 bool WriteBumpMaps(ProjectWriter& writer) {
     return writer.header.bumpMapsVersion == 0 ||
-           FailSaving(writer, "This version can't store bump maps yet.");
+           WriteSlots(writer, writer.scene.bumpSlots, "bump map", WriteBumpMap);
 }
 
-void PlaceTextures(SceneRecord&, Project&, const ProjectPlacement&) {}
+void PlaceTextures(SceneRecord& scene, Project& project, const ProjectPlacement& placement) {
+    const ProjectLoadOptions& options = placement.options;
+    if (options.objectsOnly || (options.flags & withoutTextures) != 0) {
+        return;
+    }
+    SceneRecord& read = *project.scene;
+    for (int i = 0; i + placement.textures < textureSlotCount; i++) {
+        const int slot = i + placement.textures;
+        if (read.textureSlots[i].used || read.bumpSlots[i].used) {
+            scene.slotExtras[slot] = read.slotExtras[i];
+        }
+        if (read.textureSlots[i].used) {
+            scene.textureSlots[slot] = std::move(read.textureSlots[i]);
+        }
+        if (read.bumpSlots[i].used) {
+            scene.bumpSlots[slot] = std::move(read.bumpSlots[i]);
+        }
+    }
+}
 
-bool PrepareTexturesForSaving(SceneRecord&, const ProjectSaveOptions&, std::string&) {
+bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& options,
+                              std::string& error) {
+    for (SceneTextureSlot& texture : scene.textureSlots) {
+        FinishPngEncoding(texture);
+        if (texture.used) {
+            UpdateAverageColor(texture);
+        }
+    }
+    if (options.objectsOnly) {
+        return true;
+    }
+    for (int i = 0; i < textureSlotCount; i++) {
+        const SceneTextureSlot& texture = scene.textureSlots[i];
+        if (texture.used && texture.pixels.empty() && !HasStoredCopy(texture)) {
+            error = "Texture " + std::to_string(i) +
+                    " has no picture. Load one into it or delete it, then save again.";
+            return false;
+        }
+    }
+    CreateMissingBumpMaps(scene);
+    ParallelFor(textureSlotCount, 1, [&](int i, int) {
+        SceneTextureSlot& texture = scene.textureSlots[i];
+        if (texture.used && !HasStoredCopy(texture) && !options.rawTextures) {
+            texture.encodedData = EncodeStoredPicture(texture);
+        }
+    });
     return true;
 }
 
-void ApplyTextureStorageTags(SceneRecord&, const Object3D&) {}
+void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object) {
+    const DetailsRequest request = RequestOf(object.objectText);
+    if (request.texture == 0 && request.bump == 0) {
+        return;
+    }
+    for (const ObjectFace& face : object.faces) {
+        if (!IsTextureSlot(face.nt)) {
+            continue;
+        }
+        // The first object that asks for something gets it.
+        TextureSlotExtra& extra = scene.slotExtras[face.nt];
+        if (extra.textureDetailsRequest == 0) {
+            extra.textureDetailsRequest = request.texture;
+        }
+        if (extra.bumpDetailsRequest == 0) {
+            extra.bumpDetailsRequest = request.bump;
+        }
+    }
+}

@@ -14,9 +14,9 @@
 // Behind placement.textures, or nothing if only objects are loaded. They are decoded later.
 void PlaceTextures(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
 
-// Before the header is made: all pictures that are being decoded or encoded are there, each texture
-// has a bump map and its mean colour, and a stored copy or pixels. False: the error names a texture
-// that has neither.
+// Before the header is made: each texture gets a bump map, its mean colour and a stored copy. Those
+// that are still being decoded have theirs already. False: the error names a texture without any
+// picture.
 [[nodiscard]] bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& options,
                                             std::string& error);
 

@@ -147,6 +147,21 @@ TEST(ObjectTables, MarkersOfWorldObjects) {
     EXPECT_EQ(scene.addedObjects[2]->name, "NAVADD1");
 }
 
+TEST(ObjectTables, MarkersOfObjectsThatJoinAnotherScene) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 1, 5);
+    const std::vector<std::string> names = {"NAV0", "NAVADD2", "NAV", "NAV01", "NAVADD3 LIGHT"};
+    for (size_t i = 0; i < names.size(); i++) {
+        scene.addedObjects[i]->name = names[i];
+    }
+    ShiftObjectNumbers(scene, 10, 20);
+    EXPECT_EQ(scene.addedObjects[0]->name, "NAV10");
+    EXPECT_EQ(scene.addedObjects[1]->name, "NAVADD22");
+    for (size_t i = 2; i < names.size(); i++) {
+        EXPECT_EQ(scene.addedObjects[i]->name, names[i]);
+    }
+}
+
 TEST(ObjectTables, FullTable) {
     SceneRecord scene;
     AddNumberedObjects(scene, 0, maximumSceneObjects);

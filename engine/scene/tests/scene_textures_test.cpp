@@ -85,14 +85,16 @@ TEST_F(SceneTexturesTest, MissingBumpMaps) {
     EXPECT_FALSE(scene.bumpSlots[5].used);
 }
 
-// Pixels are let go after loading; what is on the screen must outlive every reload.
+// Pixels are let go after loading, if they can be read again; what is on the screen must outlive
+// every reload.
 TEST_F(SceneTexturesTest, ReloadedWithoutPixels) {
     Fill(3, 20);
     ShowChangedSlots(scene);
     const Widths shown = widths;
     ReleaseLoadData(scene);
-    EXPECT_TRUE(scene.textureSlots[3].pixels.empty() && scene.textureSlots[3].encodedData.empty());
-    EXPECT_TRUE(scene.bumpSlots[3].pixels.empty() && scene.bumpSlots[3].used);
+    EXPECT_TRUE(scene.textureSlots[3].pixels.empty());
+    EXPECT_EQ(scene.textureSlots[3].averageColor, 0xC8C8C8C8u);
+    EXPECT_EQ(scene.bumpSlots[3].pixels.size(), 400u); // they have no copy
     ReloadAllTextures(scene);
     RebuildAllBumpMaps(scene);
     EXPECT_EQ(widths, shown);
@@ -105,9 +107,10 @@ TEST_F(SceneTexturesTest, ReloadedWithoutPixels) {
 TEST_F(SceneTexturesTest, KeptPixels) {
     scene.keepTexturePixels = keepTexturesOnly;
     Fill(3, 20);
+    scene.bumpSlots[3].jp2Data = {1, 2, 3};
     ReleaseLoadData(scene);
     EXPECT_EQ(scene.textureSlots[3].pixels.size(), 1600u);
-    EXPECT_FALSE(scene.bumpSlots[3].used);
+    EXPECT_TRUE(scene.bumpSlots[3].pixels.empty());
 }
 
 TEST_F(SceneTexturesTest, DetailStates) {

@@ -30,8 +30,8 @@ SceneTextureSlot StoredTexture(int width, int height, int seed) {
 SceneTextureSlot StoredHeights(int width, int height, int seed) {
     SceneTextureSlot slot;
     slot.used = true;
-    slot.width = width;
-    slot.height = height;
+    slot.width = slot.packedWidth = width;
+    slot.height = slot.packedHeight = height;
     slot.encodedData = CompressDelta1Block(MakePicture(width, height, true, seed).pixels).data;
     return slot;
 }
@@ -107,6 +107,28 @@ TEST_F(TextureLoadingTest, EndedEarly) {
     }
 }
 
+// Its own textures are new, and those of an earlier load are still on their way.
+TEST_F(TextureLoadingTest, MergedMeanwhile) {
+    SceneRecord scene;
+    Textures shown;
+    Record(scene, shown);
+    Fill(scene);
+    DeferTextures(scene, limitPicturesTo128);
+    ASSERT_TRUE(TextureImageSet(scene, 1, MakePicture(128, 128, false, 99), {}));
+    scene.textureSlots[12] = StoredTexture(300, 300, 3);
+    DeferTextures(scene, 0, 12);
+    EXPECT_EQ(shown[1].size(), 128u * 128 * 4);
+    FinishLoading(scene);
+    for (int i = 0; i < 13; i++) {
+        EXPECT_EQ(shown[i].size(), scene.textureSlots[i].pixels.size()) << i;
+    }
+    EXPECT_EQ(scene.textureSlots[11].width, 210);
+    EXPECT_EQ(scene.textureSlots[12].width, 300);
+    DeferTextures(scene, 0, 12);
+    EXPECT_EQ(shown[1].size(), 128u * 128 * 4);
+    EXPECT_EQ(shown[12].size(), 16u * 16 * 4);
+}
+
 // While the pictures are decoded, the user frees a texture, replaces one and changes settings.
 TEST_F(TextureLoadingTest, SlotsChangeMeanwhile) {
     SceneRecord scene;
@@ -136,6 +158,16 @@ TEST_F(TextureLoadingTest, DecodedOnce) {
     EXPECT_FALSE(DecodeSlotNow(scene, textureSlotCount));
 }
 
+// Its stored copy stays whole and readable.
+TEST_F(TextureLoadingTest, HeightsMadeSmaller) {
+    SceneTextureSlot slot = StoredHeights(300, 200, 3);
+    ASSERT_TRUE(DecodeBumpSlot(slot, limitPicturesTo128));
+    EXPECT_EQ(slot.width, 128);
+    ImageBuffer heights;
+    ASSERT_TRUE(LoadStoredHeights(slot, heights));
+    EXPECT_EQ(heights.pixels, MakePicture(300, 200, true, 3).pixels);
+}
+
 TEST_F(TextureLoadingTest, HeightMaps) {
     const auto jp2 = [](int width, int height) {
         SceneTextureSlot slot = StoredHeights(width, height, 3);
@@ -151,7 +183,7 @@ TEST_F(TextureLoadingTest, HeightMaps) {
     SceneTextureSlot damaged = StoredHeights(100, 100, 3);
     damaged.encodedData.resize(damaged.encodedData.size() / 2);
     SceneTextureSlot huge = StoredHeights(100, 100, 3);
-    huge.width = huge.height = 2'000'000'000;
+    huge.packedWidth = huge.packedHeight = 2'000'000'000;
     struct Case {
         const char* name;
         SceneTextureSlot slot;

@@ -137,6 +137,36 @@ TEST_F(CloneDraws, Poses) {
     EXPECT_TRUE(isLeft());
 }
 
+// Meshes of the world face inwards, those of added objects outwards.
+TEST_F(CloneDraws, AreNotInTheirOwnShadow) {
+    const int keyed = AddFigure(true), skinned = AddFigure(false);
+    const int cube = AddAddedCube({0, 0, -50}, 1.5f);
+    scene.superRender = true;
+    CreateEdgeBuffers(scene, scene);
+    for (const auto& [kind, source] : {std::pair{CloneKind::KeyedWorldObject, keyed},
+                                       {CloneKind::SkinnedWorldObject, skinned},
+                                       {CloneKind::AddedObject, cube}}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        scene.clones.clear();
+        AddClone(kind, source, {0, 0, 2}).rotation.x = 90;
+        Draw();
+
+        ScenePass pass(state, scene);
+        PassLight lamp = LightOfScene(pass, 0);
+        pass.light = &lamp;
+        pass.purpose = DrawPurpose::ShadowVolume;
+        SetPassStates(pass);
+        EXPECT_TRUE(DrawClones(pass, scene));
+        lamp.shadowTest = ShadowTest::Stencil;
+        pass.purpose = DrawPurpose::Light;
+        SetPassStates(pass);
+        const int before = At(32, 20)[0];
+        EXPECT_GT(before, 10);
+        EXPECT_TRUE(DrawClones(pass, scene));
+        EXPECT_GT(At(32, 20)[0], before + 10);
+    }
+}
+
 TEST_F(CloneDraws, AreSeenByTheirMode) {
     const int cube = AddAddedCube({0, 0, -50}, 1);
     scene.zfar = 10;

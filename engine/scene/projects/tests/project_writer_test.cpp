@@ -67,6 +67,12 @@ TEST(ProjectWriter, TellsWhatHasNoRoom) {
     EXPECT_EQ(ProjectStorageProblems(scene).size(), 1u);
     scene.worldObjects[0]->name = std::string(128, 'x');
     EXPECT_EQ(ProjectStorageProblems(scene).size(), 2u);
+    scene.description = std::string(4096, 'x');
+    for (int i = 0; i < 129; i++) {
+        scene.addedLinks.push_back({i, 200, {}});
+        scene.worldLinks.push_back({{i, 200, {}}, 1});
+    }
+    EXPECT_EQ(ProjectStorageProblems(scene).size(), 4u);
 }
 
 // Objects that sleep while a game runs are stored with their geometry.

@@ -1,0 +1,121 @@
+#include "engine/scene/projects/closing_blocks.h"
+
+#include "engine/io/delta_blocks.h"
+#include "engine/scene/projects/settings_blocks.h"
+#include "engine/scene/projects/tests/project_fixture.h"
+#include "engine/scene/tests/scene_fixture.h"
+
+namespace {
+
+// The tail needs the world objects.
+bool CreateWorldObjects(ProjectReader& reader) {
+    AddNumberedObjects(*reader.project.scene, 3, 0);
+    reader.project.scene->worldObjects[1]->vertices.resize(2);
+    return true;
+}
+
+void FillScene(SceneRecord& scene) {
+    AddNumberedObjects(scene, 3, 0);
+    scene.worldObjects[0]->faces.resize(1);
+    scene.worldObjects[1]->vertices.resize(2);
+    scene.worldObjects[1]->vertices[1].normal = {1, 2, 3};
+    scene.worldObjects[1]->vertices[1].weights = {4, 5, 6, 7};
+    scene.pointCloudSize = 55;
+    scene.textureSlots[447].used = true;
+    scene.textureSlots[447].averageColor = 0xFF010203;
+}
+
+} // namespace
+
+TEST(ClosingBlocks, PackedFiles) {
+    SceneRecord scene;
+    scene.packedFiles = {{"levels\\données.txt", {1, 2, 3}}, {"empty", {}}};
+    const WrittenBlocks written = WriteBlocksOf(scene, {WritePackedFiles});
+    ASSERT_TRUE(written.error.empty()) << written.error;
+    ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, {ReadPackedFiles});
+    ASSERT_TRUE(reader.error.empty()) << reader.error;
+    EXPECT_TRUE(MemoryReadStreamAtEnd(reader.file));
+    ExpectCutsRefused(written, {ReadPackedFiles});
+
+    for (const bool merge : {true, false}) {
+        SceneRecord opened;
+        PlacePackedFiles(opened, reader.project, {.options = {.merge = merge}});
+        ASSERT_EQ(opened.packedFiles.size(), merge ? 0u : 2u);
+        if (!merge) {
+            EXPECT_EQ(opened.packedFiles[0].path, "données.txt");
+            EXPECT_EQ(opened.packedFiles[0].data, scene.packedFiles[0].data);
+            EXPECT_EQ(opened.packedFiles[1].path, "empty");
+        }
+    }
+}
+
+TEST(ClosingBlocks, OlderPackedFiles) {
+    MemoryWriteStream record;
+    WriteString(record, "a.txt");
+    WriteInt32(record, 2);
+    WriteInt16(record, 0x4241);
+    MemoryWriteStreamCompressDefault(record);
+    MemoryWriteStream file;
+    WriteInt32(file, 666);
+    ASSERT_TRUE(AppendStoredBlock(file.bytes, record));
+    WriteInt32(file, -1);
+    const WrittenBlocks written = {{.packedFilesVersion = 1}, file.bytes, {}};
+    const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, {ReadPackedFiles});
+    ASSERT_TRUE(reader.error.empty()) << reader.error;
+    ASSERT_EQ(reader.project.scene->packedFiles.size(), 1u);
+    EXPECT_EQ(reader.project.scene->packedFiles[0].data, (std::vector<uint8_t>{'A', 'B'}));
+    ExpectCutsRefused(written, {ReadPackedFiles});
+}
+
+TEST(ClosingBlocks, Journal) {
+    const std::string journal("CUBE\nMOVE\0rest", 14);
+    const CompressedBlock packed =
+        CompressDelta1Block({reinterpret_cast<const uint8_t*>(journal.data()), journal.size()});
+    MemoryWriteStream file;
+    WriteInt32(file, static_cast<int64_t>(packed.size));
+    WriteInt32(file, static_cast<int64_t>(packed.data.size()));
+    WriteBytes(file, packed.data);
+    const WrittenBlocks written = {{.legacyBufferPresent = 1}, file.bytes, {}};
+    const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, {ReadLegacyBuffer});
+    ASSERT_TRUE(reader.error.empty()) << reader.error;
+    EXPECT_EQ(reader.project.scene->legacyBuffer, "CUBE\nMOVE");
+    ExpectCutsRefused(written, {ReadLegacyBuffer});
+}
+
+TEST(ClosingBlocks, ColoursAndPointClouds) {
+    SceneRecord scene;
+    FillScene(scene);
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteColourTail});
+    constexpr size_t coloursSize = 8 + 448 * 4;
+    // Older projects end before the tail or before the points; nowhere else.
+    for (size_t size = 0; size <= written.bytes.size(); size++) {
+        const std::vector<uint8_t> bytes(written.bytes.begin(), written.bytes.begin() + size);
+        ProjectReader reader =
+            ReadBlocksFrom(written.header, bytes, {CreateWorldObjects, ReadColourTail});
+        const bool isWhole = size == written.bytes.size();
+        ASSERT_EQ(reader.error.empty(), isWhole || size == 0 || size == coloursSize) << size;
+        if (!reader.error.empty()) {
+            continue;
+        }
+        const SceneRecord& read = *reader.project.scene;
+        EXPECT_EQ(read.textureSlots[447].averageColor, size > 0 ? 0xFF010203 : 0);
+        EXPECT_EQ(read.textureSlots[0].averageColor, size > 0 ? 0xFF707070 : 0);
+        const ObjectVertex& point = read.worldObjects[1]->vertices[1];
+        EXPECT_EQ(point.normal, isWhole ? (Vec3{1, 2, 3}) : Vec3());
+        EXPECT_EQ(point.weights[2], isWhole ? 6 : 0);
+        SceneRecord opened;
+        opened.pointCloudSize = 77;
+        PlaceView(opened, reader.project, {});
+        EXPECT_EQ(opened.pointCloudSize, isWhole ? 55 : 77);
+    }
+}
+
+// A bank of textures has no world objects, so it has no points of them either.
+TEST(ClosingBlocks, TailOfTextureBanks) {
+    SceneRecord scene;
+    FillScene(scene);
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteColourTail}, {.textureBank = true});
+    const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, {ReadColourTail});
+    EXPECT_TRUE(reader.error.empty()) << reader.error;
+    EXPECT_TRUE(MemoryReadStreamAtEnd(reader.file));
+}
