@@ -5,7 +5,7 @@
 
 #include "editor/shell/editor_state.h"
 #include "editor/shell/project_commands.h"
-#include "editor/viewport/builtin_textures.h"
+#include "engine/render/builtin_textures.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/system/machine.h"
