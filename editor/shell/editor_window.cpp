@@ -6,6 +6,7 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/project_commands.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
@@ -196,6 +197,9 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
     DrawSceneView(session.drawing, scene, native.width, native.height, View().wireframe);
     // Textures come in while the scene is shown already.
     if (LoadDeferredTextures(scene)) {
+        if (scene.textureLoading == nullptr) {
+            ReleaseLoadData(scene);
+        }
         window->RequestFrame();
     }
 }

@@ -14,6 +14,7 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/script/compiler.h"
 #include "engine/script/script_file.h"
 #include "platform/basics/text_numbers.h"
@@ -210,6 +211,13 @@ bool NeedsBaking(const SceneRecord& scene, const ProjectPlacement& placement) {
            !scene.worldObjects.empty();
 }
 
+// The same for a project that isn't placed yet. Baking reads the pixels of textures.
+bool WillBake(const ProjectOpening& opening) {
+    const Project& project = *opening.project;
+    return !opening.options.merge && (HasBakedLight(project) ? project.header.lightmapsVersion == 0
+                                                             : project.scene->superRender);
+}
+
 // The last step, with the scene complete. Returns what the user has to know.
 std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
     Session& session = CurrentSession(program);
@@ -242,6 +250,9 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     ShowProgress(opening, "", 975);
     HideMarkers(scene);
     PrepareSceneView(scene);
+    if (scene.textureLoading == nullptr) {
+        ReleaseLoadData(scene);
+    }
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     editor.view.turning = false;
     editor.infoStatusText =
@@ -316,7 +327,8 @@ void FinishReading(EditorProgram& program) {
     ProjectOpening& opening = *program.opening;
     if (opening.isStopped) {
         EndOpening(program, {});
-    } else if (!opening.project || !PlaceReadProject(program, opening, decodeTexturesLater)) {
+    } else if (!opening.project ||
+               !PlaceReadProject(program, opening, WillBake(opening) ? 0 : decodeTexturesLater)) {
         EndOpening(program, {opening.error});
     } else if (NeedsBaking(*CurrentSession(program).scenes.mainScene, opening.placement)) {
         opening.isPlaced = true;
