@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "editor/shell/script_errors.h"
 #include "editor/viewport/object_view.h"
 
 struct EditorProgram;
@@ -13,6 +14,7 @@ struct EditorProgram;
 struct EditorState {
     EditorProgram* program = nullptr; // that the session belongs to; for script handlers
     ObjectView view;
+    ScriptErrors scriptErrors;
 
     std::vector<std::string> operationJournal; // lines
     std::string infoStatusText;                // what the last long operation has to say

@@ -5,6 +5,7 @@
 
 #include "editor/shell/editor_state.h"
 #include "editor/shell/project_commands.h"
+#include "editor/viewport/builtin_textures.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
@@ -23,8 +24,13 @@ enum Command {
     CommandSaveAs,
     CommandExit = 40001,
     CommandLoad = 40003,
-    CommandSave = 40004
+    CommandSave = 40004,
+    CommandFirstModule = 1000000
 };
+
+// These wait for the end of a module.
+constexpr std::array projectCommands = {CommandExit, CommandLoad, CommandAddProject, CommandSave,
+                                        CommandSaveAs};
 
 constexpr MenuItem menu[] = {
     {.level = 0, .text = "Files"},
@@ -59,6 +65,7 @@ struct EditorWindowState {
     std::unique_ptr<ObjectDrawing> object; // null: nothing can be drawn
     double lastFrameSeconds = 0;
     int pointerX = 0, pointerY = 0;
+    bool pointerIsIn = false;
     bool dragging = false;
 
     ObjectView& View() { return CurrentSession(program).editor->view; }
@@ -67,8 +74,13 @@ struct EditorWindowState {
     void Run(int command);
     void ShowModes();
     void UseMouse(const MouseEvent& event);
+    void UseKey(const KeyEvent& event);
+    void ShowMenu();
+    // Whether the click was for what lies over the 3D view.
+    bool ClickBars(const MouseEvent& event);
     void DrawFrame();
     void DrawProject(const NativeWindow& native, double seconds);
+    void DrawBars(const NativeWindow& native, double seconds);
     void ShowFailure(const std::string& text);
 };
 
@@ -93,6 +105,15 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
 
 void EditorWindowState::Run(int command) {
     ObjectView& view = View();
+    if (std::ranges::find(projectCommands, command) != projectCommands.end() &&
+        RefuseInModuleMode(program)) {
+        return;
+    }
+    if (command >= CommandFirstModule) {
+        LoadModuleByIndex(program, command - CommandFirstModule);
+        window->RequestFrame();
+        return;
+    }
     switch (command) {
         case CommandExit:
             window->Close();
@@ -126,6 +147,18 @@ void EditorWindowState::Run(int command) {
     window->RequestFrame();
 }
 
+// With the modules that are there.
+void EditorWindowState::ShowMenu() {
+    std::vector<MenuItem> items(std::begin(menu), std::end(menu));
+    if (!program.modules.entries.empty()) {
+        items.push_back({.level = 0, .text = "Modules"});
+    }
+    for (int command = CommandFirstModule; const ModuleEntry& module : program.modules.entries) {
+        items.push_back({.level = 1, .command = command++, .text = module.name});
+    }
+    window->SetMenu(items);
+}
+
 // Menu and tool bar show what is switched on.
 void EditorWindowState::ShowModes() {
     ObjectView& view = View();
@@ -139,7 +172,7 @@ void EditorWindowState::ShowModes() {
 void EditorWindowState::UseMouse(const MouseEvent& event) {
     ObjectView& view = View();
     if (event.action == MouseAction::Press && event.button == MouseButton::Left) {
-        dragging = true;
+        dragging = !ClickBars(event);
     } else if (event.action == MouseAction::Release && event.button == MouseButton::Left) {
         dragging = false;
     } else if (event.action == MouseAction::Move && dragging) {
@@ -153,8 +186,28 @@ void EditorWindowState::UseMouse(const MouseEvent& event) {
         ZoomScene(Scene(), event.wheel);
         window->RequestFrame();
     }
+    const bool wasInBar = pointerIsIn && pointerY < program.tabBar.tabBarBottom;
+    pointerIsIn = event.action != MouseAction::Leave;
     pointerX = event.x;
     pointerY = event.y;
+    if (wasInBar || (pointerIsIn && pointerY < program.tabBar.tabBarBottom)) {
+        window->RequestFrame(); // the bar shows what the pointer is on
+    }
+}
+
+bool EditorWindowState::ClickBars(const MouseEvent& event) {
+    const int width = window->Viewport().width;
+    if (HandleSceneTabBar(program, width, event.x, event.y)) {
+        window->RequestFrame();
+        return true;
+    }
+    return ClickModuleTitle(program, event.x, event.y, width, program.tabBar.viewTop);
+}
+
+void EditorWindowState::UseKey(const KeyEvent& event) {
+    if (event.down && !event.repeated && HandleSceneTabKey(program, event.key)) {
+        window->RequestFrame();
+    }
 }
 
 void EditorWindowState::DrawFrame() {
@@ -163,7 +216,7 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     ObjectView& view = View();
-    ShowModes(); // commands end the turning, too
+    ShowModes(); // commands end the turning, too, and so may another tab
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
     const double seconds = std::min(now - lastFrameSeconds, 0.1);
@@ -176,16 +229,41 @@ void EditorWindowState::DrawFrame() {
         ShowFailure(device.error);
         return;
     }
+    AdvanceSceneTabBar(program, pointerIsIn ? pointerY : -1, seconds);
     BeginFrame(device);
+    SetViewport(device, 0, program.tabBar.viewTop, native.width, native.height);
     if (Scene().sceneLoaded) {
         DrawProject(native, seconds);
     } else {
         DrawObjectView(device, *object, view);
     }
+    RunModuleFrame(program);
+    DrawBars(native, seconds);
     PresentFrame(device);
-    if (view.turning || device.status == GpuStatus::DeviceLost) {
+    const bool isMoving = view.turning || program.modules.running != nullptr ||
+                          CurrentSession(program).game.gameRunActive;
+    if (isMoving || device.status == GpuStatus::DeviceLost) {
         window->RequestFrame();
     }
+}
+
+void EditorWindowState::DrawBars(const NativeWindow& native, double seconds) {
+    SetScreenTarget(device);
+    SetRenderState(device, renderTarget, passRender);
+    SetRenderState(device, renderStencil, stencilOff);
+    SetRenderState(device, renderMultiTextureA, 0);
+    SetRenderState(device, renderMultiTextureB, 0);
+    SetRenderState(device, renderCull, cullBack);
+    SetRenderState(device, renderDepth, depthOff);
+    SetRenderState(device, renderBlend, blendAlpha);
+    ResetViewport(device);
+    EnsureBuiltInTextures(device);
+    DrawModuleTitle(program, native.width, program.tabBar.viewTop, seconds);
+    DrawSceneTabBar(program, native.width, pointerX, pointerY, pointerIsIn && !dragging);
+    Flush2DBatch(device);
+    FlushLineBatch(device);
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderDepth, depthOn);
 }
 
 void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) {
@@ -194,7 +272,8 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
     if (View().turning) {
         TurnScene(scene, seconds);
     }
-    DrawSceneView(session.drawing, scene, native.width, native.height, View().wireframe);
+    DrawSceneView(session.drawing, scene, native.width,
+                  std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
     // Textures come in while the scene is shown already.
     if (LoadDeferredTextures(scene)) {
         if (scene.textureLoading == nullptr) {
@@ -215,6 +294,7 @@ EditorWindow::EditorWindow(EditorProgram& program)
         .command = [window](int command) { window->Run(command); },
         .frame = [window] { window->DrawFrame(); },
         .resized = [window](int, int) { window->window->RequestFrame(); },
+        .key = [window](const KeyEvent& event) { window->UseKey(event); },
         .mouse = [window](const MouseEvent& event) { window->UseMouse(event); },
         .filesDropped =
             [&program](const std::vector<std::string>& paths) {
@@ -238,7 +318,8 @@ bool EditorWindow::Open(std::string& error) {
     window.SetSize(std::clamp(screen.width * 4 / 5, 800, 2700),
                    std::clamp(screen.height * 4 / 5, 600, 1500));
     window.SetMinimumSize(640, 480);
-    window.SetMenu(menu);
+    state->program.modules.entries = ReadModules(state->program.folders.program + "/modules");
+    state->ShowMenu();
     window.SetToolBar(tools, {});
     state->ShowModes();
     window.Show();

@@ -161,6 +161,7 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         return false;
     }
     session.project.path = path;
+    session.project.hasChanges = false;
     CurrentTab(program).title = ProjectName(session.project);
     return true;
 }

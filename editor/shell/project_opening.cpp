@@ -282,6 +282,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     opening.placement.options.progress = {};
     RemoveSecondaryScenes(session.scenes);
     if (merge) {
+        session.project.hasChanges = true;
         SelectMergedObjects(scene, opening.placement, offset);
     }
     return true;
@@ -383,7 +384,7 @@ void OpenLoadingDialog(EditorProgram& program, const Project& summary) {
 
 void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
                       const ProjectOpenOptions& options) {
-    if (paths.empty() || program.opening != nullptr) {
+    if (paths.empty() || program.opening != nullptr || RefuseInModuleMode(program)) {
         return;
     }
     std::string error;

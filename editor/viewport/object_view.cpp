@@ -55,7 +55,7 @@ void SetCamera(RenderDevice& device, const ObjectDrawing& drawing, const ObjectV
     const float distance = view.distance * drawing.radius;
     device.nearPlane = 0.05f * drawing.radius;
     device.farPlane = distance + farthest * drawing.radius;
-    SetProjectionFov(device, 45);
+    SetPerspectiveFov(device, 45, device.viewport.width / device.viewport.height);
     Mat4 matrix;
     Mat4LookAlong(matrix, drawing.centre + away * distance, -away, 0);
     SetViewMatrix(device, matrix);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/viewport/builtin_textures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/render/drawing.h"
@@ -63,14 +64,6 @@ void CreateUnbakedBuffers(SceneRecord& scene) {
     });
 }
 
-// For faces without a texture.
-void EnsureWhiteTexture(RenderDevice& device) {
-    if (!TextureExists(device, noTexture)) {
-        constexpr std::array<uint8_t, 4> white = {255, 255, 255, 255};
-        CreateTexture(device, noTexture, 1, 1, white, 1, 1, 0);
-    }
-}
-
 const Object3D* CurrentObject(const SceneRecord& scene) {
     const int object = scene.selectedObjectIndex[0];
     if (!scene.editTargetAdded && !scene.worldObjects.empty()) {
@@ -91,7 +84,7 @@ void PrepareSceneView(SceneRecord& scene) {
     if (scene.device == nullptr) {
         return;
     }
-    EnsureWhiteTexture(*scene.device);
+    EnsureBuiltInTextures(*scene.device);
     CreateUnbakedBuffers(scene);
     CreateObjectBuffers(scene);
 }

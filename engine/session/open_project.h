@@ -9,11 +9,13 @@
 struct OpenProject {
     std::string path;         // empty: it was never saved
     std::string previousName; // file name of the one that was open before
+    std::string startFolder;  // that questions for files begin with until it is saved
     bool isBase = false;      // the user opened it, not a script
+    bool hasChanges = false;  // since it was opened or saved: every edit sets it
 };
 
 inline std::string ProjectFolder(const OpenProject& project) {
-    return FolderOfPath(project.path);
+    return project.path.empty() ? project.startFolder : FolderOfPath(project.path);
 }
 inline std::string ProjectName(const OpenProject& project) {
     return FileNameOfPath(project.path);
