@@ -73,8 +73,18 @@ void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float frac
 
 // ---- Before the scene takes the project
 
-// The open scene returns to how it was before anything played in it.
-void StopPlaying(SceneRecord& scene) {
+// The open scene returns to how it was before anything played in it. The scenes of other tabs go
+// back there, and so does this one if the game of another tab has it.
+void StopPlaying(EditorProgram& program) {
+    SceneTab& current = CurrentTab(program);
+    current.session->game = {};
+    ReturnBorrowedTabs(current);
+    for (const std::unique_ptr<SceneTab>& other : program.tabs.tabs) {
+        if (IsBorrowed(current, *other)) {
+            ReturnBorrowedTabs(*other);
+        }
+    }
+    SceneRecord& scene = *current.session->scenes.mainScene;
     AnimatedScene animated = AnimatedSceneOf(scene);
     ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
     scene.keyframeTrack.currentKey = 0;
@@ -272,7 +282,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
                                         .progress = [&](std::string_view text, float fraction) {
                                             ShowLoadProgress(opening, text, fraction);
                                         }};
-    StopPlaying(scene);
+    StopPlaying(program);
     ResetRenderSettings(scene);
     if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
                       opening.error)) {
@@ -305,6 +315,9 @@ void EndOpening(EditorProgram& program, const std::vector<std::string>& problems
 }
 
 void FinishBaking(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return; // the window is gone
+    }
     ProjectOpening& opening = *program.opening;
     SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
     if (opening.baked) {
@@ -325,6 +338,9 @@ void StartBaking(EditorProgram& program) {
 }
 
 void FinishReading(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return;
+    }
     ProjectOpening& opening = *program.opening;
     if (opening.isStopped) {
         EndOpening(program, {});
@@ -348,7 +364,9 @@ void StartReading(EditorProgram& program) {
                 .progress =
                     [&program](std::string_view text, float fraction) {
                         RunOnInterfaceThread([&program, text = std::string(text), fraction] {
-                            ShowLoadProgress(*program.opening, text, fraction);
+                            if (program.opening != nullptr) {
+                                ShowLoadProgress(*program.opening, text, fraction);
+                            }
                         });
                     },
                 .control = &control};
@@ -380,13 +398,8 @@ void OpenLoadingDialog(EditorProgram& program, const Project& summary) {
                         }});
 }
 
-} // namespace
-
-void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
-                      const ProjectOpenOptions& options) {
-    if (paths.empty() || program.opening != nullptr || RefuseInModuleMode(program)) {
-        return;
-    }
+void StartOpening(EditorProgram& program, std::vector<std::string> paths,
+                  const ProjectOpenOptions& options) {
     std::string error;
     const std::optional<Project> summary = ReadProjectSummary(paths.front(), error);
     if (!summary) {
@@ -399,6 +412,27 @@ void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
     program.opening->startSeconds = ClockSeconds();
     OpenLoadingDialog(program, *summary);
     StartReading(program);
+}
+
+} // namespace
+
+void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
+                      const ProjectOpenOptions& options) {
+    if (paths.empty() || program.opening != nullptr) {
+        return;
+    }
+    if (options.merge || !CurrentSession(program).project.hasChanges) {
+        StartOpening(program, std::move(paths), options);
+        return;
+    }
+    ShowMessage({.text = "The open project has changes that are not saved. Load another one all "
+                         "the same ?",
+                 .buttons = {"Load", "Forget"}},
+                [&program, paths = std::move(paths), options](int button) {
+                    if (button == 0) {
+                        StartOpening(program, paths, options);
+                    }
+                });
 }
 
 bool IsSceneBusy(const EditorProgram& program) {

@@ -149,7 +149,11 @@ TEST_F(ProjectOpeningTest, OpensFilesBehindADialog) {
                   isStopped ? "level.ovq" : "empty.ovq");
     }
 
+    CurrentSession(program).project.hasChanges = true;
     OpenProjectFiles(program, {JoinPath(cache.Path(), "missing.ovq")});
     ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(1); // all the same
+    ASSERT_NE(TopDialog(), nullptr);
     EXPECT_EQ(TopDialog()->Title(), "Attention");
+    EXPECT_EQ(program.opening, nullptr);
 }
