@@ -344,8 +344,10 @@ void FinishReading(EditorProgram& program) {
     ProjectOpening& opening = *program.opening;
     if (opening.isStopped) {
         EndOpening(program, {});
-    } else if (!opening.project ||
-               !PlaceReadProject(program, opening, WillBake(opening) ? 0 : decodeTexturesLater)) {
+        return;
+    }
+    const unsigned flags = opening.project && !WillBake(opening) ? decodeTexturesLater : 0u;
+    if (!opening.project || !PlaceReadProject(program, opening, flags)) {
         EndOpening(program, {opening.error});
     } else if (NeedsBaking(*CurrentSession(program).scenes.mainScene, opening.placement)) {
         opening.isPlaced = true;
