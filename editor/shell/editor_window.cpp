@@ -7,6 +7,7 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/project_commands.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
@@ -272,6 +273,9 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
                   std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
     // Textures come in while the scene is shown already.
     if (LoadDeferredTextures(scene)) {
+        if (scene.textureLoading == nullptr) {
+            ReleaseLoadData(scene);
+        }
         window->RequestFrame();
     }
 }
