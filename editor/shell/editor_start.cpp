@@ -14,6 +14,7 @@
 
 namespace {
 
+constexpr int fullShadowMaps = 2; // of shadersMethod
 constexpr int mainTarget = 50044;
 constexpr int lastTarget = 50058;
 
@@ -49,6 +50,9 @@ void SetStartStates(RenderDevice& device) {
 bool StartDevice(EditorProgram& program, int width, int height) {
     constexpr float widthToSpare = 1.2222222f;
     RenderDevice& device = program.device;
+    for (const auto& tab : program.tabs.tabs) {
+        tab->session->scenes.mainScene->shadersMethod.fill(fullShadowMaps);
+    }
     program.temporaryFiles.emplace(program.folders.cache);
     swapFolder = program.temporaryFiles->Path();
     SetTargetSizes(device, width);
