@@ -5,6 +5,7 @@
 
 #include "engine/render/builtin_pictures.h"
 #include "platform/basics/random.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -160,12 +161,21 @@ void EnsureBuiltInTextures(RenderDevice& device) {
     if (isComplete) {
         return;
     }
+    std::array<std::vector<uint8_t>, std::size(builtInTextures)> pictures;
+    ParallelFor(static_cast<int>(pictures.size()), 1, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (!TextureExists(device, builtInTextures[i].number)) {
+                pictures[i] = DrawPixels(builtInTextures[i]);
+            }
+        }
+    });
     const PlainCreation creation(device);
-    for (const BuiltInTexture& texture : builtInTextures) {
-        if (!TextureExists(device, texture.number)) {
+    for (size_t i = 0; i < pictures.size(); i++) {
+        const BuiltInTexture& texture = builtInTextures[i];
+        if (!pictures[i].empty()) {
             SetTextureTableName(device, std::string(texture.group));
-            CreateTextureSquare(device, texture.number, texture.size, DrawPixels(texture),
-                                texture.size, texture.mipmaps ? textureMipmaps : 0);
+            CreateTextureSquare(device, texture.number, texture.size, pictures[i], texture.size,
+                                texture.mipmaps ? textureMipmaps : 0);
         }
     }
     if (!TextureExists(device, noiseTexture)) {
