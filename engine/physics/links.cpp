@@ -8,6 +8,11 @@
 
 namespace {
 
+void Wake(const PhysicsWorld& world, Prop& prop) {
+    prop.resting = false;
+    prop.restCountdown = std::max(world.staticIterations, 0) + 1;
+}
+
 PhysicsLink& AddLink(LinkChain& chain, LinkKind kind, Prop& propA, Prop* propB,
                      const Vec3& anchorA) {
     PhysicsLink& link = *chain.links.emplace_back(std::make_unique<PhysicsLink>());
@@ -16,9 +21,11 @@ PhysicsLink& AddLink(LinkChain& chain, LinkKind kind, Prop& propA, Prop* propB,
     link.propA = &propA;
     link.propB = propB;
     link.anchorA = anchorA;
-    propA.linked = true;
-    if (propB != nullptr) {
-        propB->linked = true;
+    for (Prop* const prop : {&propA, propB}) {
+        if (prop != nullptr) {
+            prop->linked = true;
+            Wake(*chain.world, *prop); // a spring may pull
+        }
     }
     return link;
 }
@@ -116,8 +123,7 @@ void ReleaseProps(const PhysicsWorld& world, const std::vector<Prop*>& props) {
     for (Prop* prop : props) {
         if (prop != nullptr) {
             prop->linked = linked.contains(prop);
-            prop->resting = false;
-            prop->restCountdown = std::max(world.staticIterations, 0) + 1;
+            Wake(world, *prop);
         }
     }
 }

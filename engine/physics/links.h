@@ -3,7 +3,7 @@
 // Joints, hinges and springs between two props, or a prop and a fixed point of the world. Links
 // that hang together belong in one chain: New... starts one at the end of the world's list,
 // Append... adds to one. To add later, keep the chain of a link: links go with their props, a chain
-// stays until it or all of its world is removed.
+// stays until it or all of its world is removed. Props wake up when they get or lose a link.
 //
 // Anchors and axes stand in the spaces of their props, world points in the world.
 
@@ -39,7 +39,7 @@ PhysicsLink& AppendFixedHingeLink(LinkChain& chain, const Vec3& worldPoint, Prop
 PhysicsLink& AppendFixedSpringLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                                    const Vec3& anchor, float stiffness);
 
-// What loses a link wakes up, and moves freely once it has none left.
+// What loses its last link moves freely again.
 
 // Takes out every link that names the prop.
 void RemovePropLinks(PhysicsWorld& world, Prop& prop);

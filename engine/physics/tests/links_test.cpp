@@ -43,6 +43,21 @@ TEST(Links, AppendedOnesJoinTheChain) {
     EXPECT_EQ(second.restLength, 5);
 }
 
+TEST(Links, NewSpringsWakeBodies) {
+    PhysicsWorld world;
+    world.gravity = 0;
+    auto a = MakeSphereBody({0, 0, 0}, 0.5f), b = MakeSphereBody({4, 0, 0}, 0.5f);
+    ASSERT_TRUE(AddDynamicPropToWorld(world, *a) && AddDynamicPropToWorld(world, *b));
+    a->resting = b->resting = true;
+    NewSpringLink(world, *a, *b, {}, {}, 1);
+    AppendFixedSpringLink(*world.links[0], {0, -5, 0}, *a, {0, -1, 0}, 1);
+    world.links[0]->links[1]->restLength = 0;
+    for (int i = 0; i < 20; i++) {
+        RunPhysicsStep(world);
+    }
+    EXPECT_LT(a->position.y, -0.5f);
+}
+
 // Bodies that sleep on their links fall when those go, even if others still hold them together.
 TEST(Links, WhatHungFalls) {
     for (const bool removeProp : {true, false}) {
