@@ -400,7 +400,6 @@ void DeleteSceneLight(SceneRecord& scene, int light) {
     scene.lights[light] = std::move(scene.lights[last]);
     scene.lights[last] = {};
     scene.lightCount = last;
-    scene.lightsChanged = true;
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {
             RemoveStoredLight(object->lightSlots, {light, last});
