@@ -81,6 +81,7 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
     }
     for (AddedObjectState& state : scene.addedStates) {
         renumber(state.environment);
+        renumber(state.foundRoom.room);
     }
     for (Clone& clone : scene.clones) {
         renumber(clone.insider);

@@ -9,6 +9,7 @@
 #include "engine/scene/baking/receivers.h"
 #include "engine/scene/baking/vegetal_coverage.h"
 #include "engine/scene/prelit_textures.h"
+#include "engine/scene/room_lookups.h"
 #include "engine/scene/vegetal_shadow_textures.h"
 #include "engine/scene/vegetation_object.h"
 
@@ -103,6 +104,7 @@ void RenderVegetalShadowMaps(SceneRecord& scene) {
     if (scene.device == nullptr || scene.vegetals.empty()) {
         return;
     }
+    ForgetRooms(scene);
     const PlainTolerances tolerances;
     for (const Vegetal& vegetal : scene.vegetals) {
         if (vegetal.displayed != nullptr && !vegetal.displayed->worldBoxValid) {
