@@ -70,6 +70,7 @@ struct SceneLighting {
     int vegetalShadowQuality = 1;        // 1 64 and 128 texels, 0 half of it, -1 a quarter
     int vegetalShadowTextureBase = 1700; // texture of the first plant's shadow
     bool vegetalOpenSpaceTest = false;   // whole boxes of plants cover the sky
+    std::shared_ptr<const BoxTree> plantsWithShadow; // see IndexPlantShadows; null: all are asked
 
     // The lights near the camera, nearest first: see ComputeVisibleLights.
     struct VisibleLight {
