@@ -3,14 +3,21 @@
 // What the editor has once, whatever projects are open in its tabs. Commands get it and work on
 // CurrentSession(program).
 
+#include "editor/shell/modules.h"
+#include "editor/shell/scene_tab_bar.h"
 #include "editor/shell/scene_tabs.h"
 #include "platform/ui/main_window.h"
+
+struct ProjectOpening; // project_opening.h
 
 struct EditorProgram {
     ProgramFolders folders;
     MainWindow* window = nullptr; // null: pictures are drawn without one
     RenderDevice device;
     SceneTabs tabs; // go before the device that they show on
+    SceneTabBar tabBar;
+    Modules modules;                         // go before the tabs
+    std::shared_ptr<ProjectOpening> opening; // null: no project is being opened
 };
 
 inline SceneTab& CurrentTab(EditorProgram& program) {

@@ -214,6 +214,6 @@ bool PlaceProject(SceneRecord& scene, Project project, const ProjectLoadOptions&
     PlaceTextures(scene, project, placement);
     PlaceLightmaps(scene, project, placement);
     PlacePackedFiles(scene, project, placement);
-    FinishLoadedProject(scene, placement);
+    FinishLoadedProject(scene, project, placement);
     return true;
 }
