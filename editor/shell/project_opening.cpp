@@ -114,14 +114,6 @@ void ClearToolMarks(SceneRecord& scene) {
     }
 }
 
-// Markers of ways and places stay out of sight.
-void HideMarkers(SceneRecord& scene) {
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const std::string& name = scene.addedObjects[i]->name;
-        scene.addedStates[i].visible = name != "TAG" && name.find("NAV") == std::string::npos;
-    }
-}
-
 // The numbers of the objects that use textures which the scene doesn't have; empty: there are none.
 std::string ObjectsWithoutTextures(const SceneRecord& scene,
                                    const std::vector<std::unique_ptr<Object3D>>& objects) {
