@@ -4,6 +4,7 @@
 #include <array>
 
 #include "editor/shell/editor_state.h"
+#include "editor/shell/game_commands.h"
 #include "editor/shell/project_commands.h"
 #include "editor/viewport/builtin_textures.h"
 #include "editor/viewport/scene_view.h"
@@ -24,6 +25,7 @@ enum Command {
     CommandExit = 40001,
     CommandLoad = 40003,
     CommandSave = 40004,
+    CommandPlay = 57175,
     CommandFirstModule = 1000000
 };
 
@@ -44,6 +46,8 @@ constexpr MenuItem menu[] = {
     {.level = 1, .command = CommandTurn, .text = "Turn the object", .shortcut = "T"},
     {.level = 1, .command = CommandWireframe, .text = "Wireframe", .shortcut = "W"},
     {.level = 1, .command = CommandResetView, .text = "Reset the view", .shortcut = "Home"},
+    {.level = 0, .text = "Animation"},
+    {.level = 1, .command = CommandPlay, .text = "Play Animation", .shortcut = "F5"},
 };
 
 constexpr ToolItem tools[] = {
@@ -51,6 +55,8 @@ constexpr ToolItem tools[] = {
     {.kind = ToolKind::Toggle, .command = CommandWireframe, .text = "Wireframe"},
     {.kind = ToolKind::Gap},
     {.kind = ToolKind::Button, .command = CommandResetView, .text = "Reset"},
+    {.kind = ToolKind::Gap},
+    {.kind = ToolKind::Toggle, .command = CommandPlay, .text = "Play"},
 };
 
 } // namespace
@@ -104,9 +110,11 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
 
 void EditorWindowState::Run(int command) {
     ObjectView& view = View();
-    if (std::ranges::find(projectCommands, command) != projectCommands.end() &&
-        RefuseInModuleMode(program)) {
-        return;
+    if (std::ranges::find(projectCommands, command) != projectCommands.end()) {
+        if (RefuseInModuleMode(program)) {
+            return;
+        }
+        StopGame(program);
     }
     if (command >= CommandFirstModule) {
         LoadModuleByIndex(program, command - CommandFirstModule);
@@ -129,6 +137,11 @@ void EditorWindowState::Run(int command) {
         case CommandSaveAs:
             DoSaveProjectAs(program);
             return;
+        case CommandPlay:
+            if (!RefuseInModuleMode(program)) {
+                DoPlayGame(program);
+            }
+            break;
         case CommandTurn:
             view.turning = !view.turning;
             break;
@@ -161,8 +174,9 @@ void EditorWindowState::ShowMenu() {
 // Menu and tool bar show what is switched on.
 void EditorWindowState::ShowModes() {
     ObjectView& view = View();
-    for (const auto& [command, on] :
-         {std::pair{CommandTurn, view.turning}, {CommandWireframe, view.wireframe}}) {
+    for (const auto& [command, on] : {std::pair{CommandTurn, view.turning},
+                                      {CommandWireframe, view.wireframe},
+                                      {CommandPlay, CurrentSession(program).game.gameRunActive}}) {
         window->SetToolPressed(command, on);
         window->SetMenuChecked(command, on);
     }
@@ -215,6 +229,7 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     ObjectView& view = View();
+    PlayGames(program);
     ShowModes(); // commands end the turning, too, and so may another tab
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();

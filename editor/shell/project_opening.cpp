@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/shell/editor_state.h"
+#include "editor/shell/game_commands.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/image/png.h"
@@ -11,11 +12,11 @@
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/baking/vegetal_shadows.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
-#include "engine/script/compiler.h"
-#include "engine/script/script_file.h"
+#include "engine/scriptapi/project_scripts.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -167,22 +168,6 @@ void TakeJournal(EditorState& editor, SceneRecord& scene) {
     }
 }
 
-bool CanCompileScript(const std::string& text, const std::string& folder) {
-    if (text.empty()) {
-        return true;
-    }
-    ScriptState state;
-    InitScriptState(state);
-    ScriptCompiler compiler;
-    compiler.api = &state.api;
-    compiler.names = &state.names;
-    compiler.readInclude = [&](std::string_view name) -> std::optional<std::string> {
-        const std::string path = ResolvePathInside(folder, name);
-        return path.empty() ? std::nullopt : ReadScriptFile(path);
-    };
-    return CompileScript(compiler, state, WrapScriptText(text)) != nullptr;
-}
-
 // Volumes that scripts and single objects' light ask for.
 void BuildShadows(ProjectOpening& opening, SceneRecord& scene) {
     constexpr float rangeFactor = 0.5f;
@@ -223,7 +208,9 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         session.drawing.multiConstant.y = scene.shadowPenumbra;
         TakeJournal(editor, scene);
         ShowProgress(opening, "Script processing...", 950);
-        if (!CanCompileScript(scene.scripts[0], ProjectFolder(session.project))) {
+        FreeProjectScripts(session);
+        CompileProjectScript(session, compileAllScripts);
+        if (!scene.scripts[0].empty() && session.game.scripts.programs[0] == nullptr) {
             problems.emplace_back("Pseudo-C Script is corrupted or unworking.");
         }
     }
@@ -253,6 +240,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
                                         .progress = [&](std::string_view text, float fraction) {
                                             ShowLoadProgress(opening, text, fraction);
                                         }};
+    StopGame(program);
     StopPlaying(scene);
     ResetRenderSettings(scene);
     if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,

@@ -10,6 +10,7 @@
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scriptapi/script_functions.h"
 
 void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
     ShareProgramTextures(*device.textures, *data.textures);
@@ -37,6 +38,7 @@ bool AddSceneTab(EditorProgram& program) {
     session.editor->program = &program;
     session.drawing.currentScene = &session.scenes.currentScene;
     InitScriptState(session.script);
+    BindScriptFunctions(session.script.api);
     BindModuleScripts(session.script);
     SceneRecord& scene = *session.scenes.mainScene;
     scene.device = &program.device;

@@ -3,6 +3,7 @@
 //     projects list FILE...
 //     projects check FILE...
 //     projects convert [OPTION]... FILE NEW_FILE
+//     projects sample SCRIPT NEW_FILE              the project that ships with Brackfen
 //
 // It ends with 0 if all went well, 1 if a file was refused, and 2 if it wasn't understood.
 
@@ -10,8 +11,10 @@
 #include <span>
 
 #include "engine/scene/projects/project_reader.h"
+#include "platform/files/files.h"
 #include "platform/files/program_folders.h"
 #include "tools/projects/project_tool.h"
+#include "tools/projects/sample_project.h"
 
 namespace {
 
@@ -19,7 +22,8 @@ int ExplainUse() {
     std::fprintf(stderr,
                  "usage: projects list FILE...\n"
                  "       projects check FILE...\n"
-                 "       projects convert [OPTION]... FILE NEW_FILE\n\n"
+                 "       projects convert [OPTION]... FILE NEW_FILE\n"
+                 "       projects sample SCRIPT NEW_FILE\n\n"
                  "What the new file may be:\n%s",
                  SaveOptionsHelp().c_str());
     return 2;
@@ -68,6 +72,22 @@ int Convert(std::span<char*> arguments) {
     return error.empty() ? 0 : 1;
 }
 
+int MakeSample(std::span<char*> arguments) {
+    if (arguments.size() != 2) {
+        return ExplainUse();
+    }
+    std::optional<std::string> script = ReadTextFile(PathFromCommandLine(arguments[0]));
+    std::string error = "The script can't be read.";
+    if (script) {
+        Project project = MakeSampleProject(std::move(*script));
+        if (SaveProjectFile(project, PathFromCommandLine(arguments[1]), {}, error)) {
+            return 0;
+        }
+    }
+    std::fprintf(stderr, "%s\n", error.c_str());
+    return 1;
+}
+
 } // namespace
 
 int main(int count, char** values) {
@@ -79,5 +99,6 @@ int main(int count, char** values) {
     return command == "list"      ? ListFiles(arguments.subspan(1))
            : command == "check"   ? CheckFiles(arguments.subspan(1))
            : command == "convert" ? Convert(arguments.subspan(1))
+           : command == "sample"  ? MakeSample(arguments.subspan(1))
                                   : ExplainUse();
 }
