@@ -47,7 +47,7 @@ constexpr MenuItem menu[] = {
     {.level = 1, .command = CommandWireframe, .text = "Wireframe", .shortcut = "W"},
     {.level = 1, .command = CommandResetView, .text = "Reset the view", .shortcut = "Home"},
     {.level = 0, .text = "Animation"},
-    {.level = 1, .command = CommandPlay, .text = "Play Animation", .shortcut = "F5"},
+    {.level = 1, .command = CommandPlay, .text = "Play Animation", .shortcut = "Ctrl+P"},
 };
 
 constexpr ToolItem tools[] = {
