@@ -322,6 +322,7 @@ EditorWindow::EditorWindow(EditorProgram& program)
 EditorWindow::~EditorWindow() {
     // The drawing goes before the window that it shows in, and work on its scene before that.
     state->program.opening.reset();
+    StopAllGames(state->program);
     ShutdownDevice(state->device);
     state->program.window = nullptr;
 }

@@ -44,6 +44,12 @@ void StopGame(EditorProgram& program) {
     }
 }
 
+void StopAllGames(EditorProgram& program) {
+    for (const std::unique_ptr<SceneTab>& tab : program.tabs.tabs) {
+        StopGameRun(*tab->session);
+    }
+}
+
 void PlayGames(EditorProgram& program) {
     PlayFrame(CurrentSession(program));
     StepBackgroundGames(program, PlayFrame);

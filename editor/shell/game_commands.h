@@ -9,6 +9,8 @@ void DoPlayGame(EditorProgram& program);
 
 // Before anything that needs the project as it is edited.
 void StopGame(EditorProgram& program);
+// Before the program ends. Nobody reads messages any more.
+void StopAllGames(EditorProgram& program);
 
 // Before each frame is drawn: the games of all tabs go on.
 void PlayGames(EditorProgram& program);
