@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "editor/shell/effect_files.h"
 #include "editor/shell/script_errors.h"
 #include "editor/viewport/object_view.h"
 
@@ -15,6 +16,7 @@ struct EditorState {
     EditorProgram* program = nullptr; // that the session belongs to; for script handlers
     ObjectView view;
     ScriptErrors scriptErrors;
+    EffectEditor effects;
 
     std::vector<std::string> operationJournal; // lines
     std::string infoStatusText;                // what the last long operation has to say

@@ -6,8 +6,8 @@
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
 #include "editor/shell/modules.h"
-#include "editor/viewport/builtin_textures.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {
