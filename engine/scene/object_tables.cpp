@@ -81,6 +81,7 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
     }
     for (AddedObjectState& state : scene.addedStates) {
         renumber(state.environment);
+        renumber(state.foundRoom.room);
     }
     for (Clone& clone : scene.clones) {
         renumber(clone.insider);
@@ -400,7 +401,6 @@ void DeleteSceneLight(SceneRecord& scene, int light) {
     scene.lights[light] = std::move(scene.lights[last]);
     scene.lights[last] = {};
     scene.lightCount = last;
-    scene.lightsChanged = true;
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {
             RemoveStoredLight(object->lightSlots, {light, last});
@@ -425,6 +425,13 @@ void RenumberNavigationMarkers(SceneObjects& scene, int object) {
 void RenumberWorldNavigationMarkers(SceneObjects& scene, int object) {
     if (IsWorldObject(scene, object)) {
         RenumberMarkers(scene, "NAV", object, WorldObjectCount(scene) - 1);
+    }
+}
+
+void HideMarkers(SceneObjects& scene) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const std::string& name = scene.addedObjects[i]->name;
+        scene.addedStates[i].visible = name != "TAG" && name.find("NAV") == std::string::npos;
     }
 }
 
@@ -480,6 +487,27 @@ std::vector<int> RestoreWorldStartState(SceneRecord& scene) {
         withoutBuffers.push_back(i);
     }
     return withoutBuffers;
+}
+
+void ReturnObjectsToStart(SceneRecord& scene) {
+    const KeyframeTrack& track = scene.keyframeTrack;
+    const auto putBack = [](Object3D& object, const auto& tracks, size_t i) {
+        if (i < tracks.size()) {
+            PutObject(object, tracks[i].start);
+        }
+    };
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        scene.worldStates[i].visible = true;
+        scene.worldAnimated[i] = 1;
+        putBack(*scene.worldObjects[i], track.worldObjects, i);
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        scene.addedStates[i].visible = true;
+        scene.addedAnimated[i] = 1;
+        putBack(*scene.addedObjects[i], track.addedObjects, i);
+    }
+    scene.placementRotation = scene.placementTranslation = {};
+    scene.placementMatrix = {};
 }
 
 void AssignLinkDepths(SceneRecord& scene) {
