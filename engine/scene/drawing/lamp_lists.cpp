@@ -109,6 +109,9 @@ bool MarkRoomsOfLamps(SceneRecord& scene) {
 
 void FindLampsOfScene(const ScenePass& pass, std::vector<CarriedLamp>& lamps) {
     SceneRecord& scene = pass.scene;
+    if (std::ranges::none_of(scene.addedStates, CarriesLamp)) {
+        return;
+    }
     const bool isByRoom = MarkRoomsOfLamps(scene);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         AddedObjectState& state = scene.addedStates[i];
@@ -153,13 +156,18 @@ void KeepNearestLamps(std::vector<CarriedLamp>& lamps, int room) {
     if (lamps.size() <= count) {
         return;
     }
-    std::vector<float> distances;
+    std::vector<std::pair<float, size_t>> places; // the first ones of equally distant lamps stay
     for (const CarriedLamp& lamp : lamps) {
-        distances.push_back(lamp.distance);
+        places.emplace_back(lamp.distance, places.size());
     }
-    std::ranges::nth_element(distances, distances.begin() + count);
-    const float limit = distances[count];
-    std::erase_if(lamps, [limit](const CarriedLamp& lamp) { return !(lamp.distance < limit); });
+    std::ranges::nth_element(places, places.begin() + count);
+    places.resize(count);
+    std::ranges::sort(places, {}, &std::pair<float, size_t>::second);
+    std::vector<CarriedLamp> nearest;
+    for (const auto& [distance, place] : places) {
+        nearest.push_back(lamps[place]);
+    }
+    lamps = std::move(nearest);
 }
 
 // ---- Drawing
@@ -186,9 +194,7 @@ void RunHookOfLamp(ScenePass& pass, const SceneRecord::PreShaderInfo& info,
     const int before = std::exchange(count, info.light + 1);
     pass.scene.preShaderInfo = info;
     RunHook(pass, pass.scene, hook);
-    if (count == info.light + 1) {
-        count = before;
-    }
+    count = std::min(count, before); // they may have deleted lights
 }
 
 void DrawLamp(ScenePass& pass, CarriedLamp lamp, int number, bool castShadows) {
