@@ -39,8 +39,14 @@ bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, int room)
     return isInView && (!contents.connectedOnly || state.connectedMark);
 }
 
-// The world hides the light of all its lamps, other objects only that of their first one.
-bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
+// The world hides the light of all its lamps, other objects only that of their first one. Point
+// clouds are in the light of all that reach them.
+bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh) {
+    if (mesh.faces.empty()) {
+        const PassLight& light = *pass.light;
+        return light.kind == LightKind::Daylight ||
+               Vec3Length(PlaceOf(state) - light.position) < light.range + mesh.radius;
+    }
     return pass.reach == LightReach::ChosenLights &&
            std::ranges::find(state.lights, pass.light->number) != state.lights.end();
 }
@@ -53,7 +59,7 @@ bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3
         return false;
     }
     const Vec3 place = PlaceOf(state);
-    return (!HasLight(pass) || (isWorld && IsWorldInLight(pass, state)) ||
+    return (!HasLight(pass) || (isWorld && IsWorldInLight(pass, state, mesh)) ||
             IsReached(pass, state.lights, place, mesh.radius)) &&
            (!IsForShadows(pass) || IsSphereInShadowView(pass, place, mesh.radius));
 }
@@ -99,14 +105,21 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
     return isAnyDrawn;
 }
 
+bool IsWorldObjectThere(const ScenePass& pass, const SceneRecord& scene, int object) {
+    const WorldObjectState& state = scene.worldStates[object];
+    return state.visible &&
+           (state.inView || (IsForShadows(pass) && ThrowsShadowsUnseen(scene, object)));
+}
+
 bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     bool isAnyDrawn = false;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool hasBones = scene.worldSkeletons[i] != nullptr;
-        const bool isThere = state.inView && state.visible && (hasBones || !mesh.keys.empty());
-        if (!isThere || !IsRoomDrawn(pass, contents, state.room) || !IsDrawn(pass, state, mesh)) {
+        const bool isFigure = hasBones || !mesh.keys.empty();
+        if (!isFigure || !IsWorldObjectThere(pass, scene, i) ||
+            !IsRoomDrawn(pass, contents, state.room) || !IsDrawn(pass, state, mesh)) {
             continue;
         }
         isAnyDrawn |= hasBones ? DrawSkinnedObject(pass, scene, i, state)
@@ -121,7 +134,8 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
-        if (mesh.faces.empty() && state.inView && isConnected && IsDrawn(pass, state, mesh)) {
+        if (mesh.faces.empty() && IsWorldObjectThere(pass, scene, i) && isConnected &&
+            IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawPointCloudObject(pass, scene, i);
         }
     }
