@@ -23,10 +23,6 @@ struct CarriedLamp {
     bool ownerThrowsShadows = true;
 };
 
-Vec3 PlaceOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
-}
-
 CarriedLamp FindLamp(const ScenePass& pass, const SceneRecord& scene, int owner, int slot) {
     const AddedObjectState& state = scene.addedStates[owner];
     CarriedLamp found = {.scene = &scene, .owner = owner, .lamp = state.attachedLights[slot]};
@@ -269,7 +265,8 @@ int DrawMirrorLightList(ScenePass& pass) {
     std::vector<CarriedLamp> lamps;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const AddedObjectState& state = scene.addedStates[i];
-        if (!CarriesLamp(state) || !(Vec3Length(PlaceOf(state.matrix) - scene.camera) < reach)) {
+        if (!CarriesLamp(state) ||
+            !(Vec3Length(TranslationOf(state.matrix) - scene.camera) < reach)) {
             continue;
         }
         if (!state.inView) {

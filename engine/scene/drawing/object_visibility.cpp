@@ -15,10 +15,6 @@ constexpr float largeRadius = 32;      // such objects stand in the open
 constexpr float chestHeight = 0.5f;    // daylight is tested above the ground
 constexpr std::string_view navigationName = "NAV";
 
-Vec3 TranslationOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
-}
-
 template <typename Skip>
 int FindNearestEnclosing(const std::vector<std::unique_ptr<Object3D>>& objects, const Vec3& point,
                          Skip skip) {

@@ -46,6 +46,9 @@ inline bool ThrowsShadowsUnseen(const SceneRecord& scene, int worldObject) {
            scene.worldObjects[worldObject]->faces.empty();
 }
 
+inline Vec3 TranslationOf(const Mat4& matrix) {
+    return {matrix[12], matrix[13], matrix[14]};
+}
 // Where the object is: by its position, or by the matrix that a script or a body gave it.
 Vec3 PlaceOfObject(const Object3D& object);
 

@@ -26,7 +26,7 @@ bool IsMapOfMovingLamp(const ScenePass& pass) {
 }
 
 Vec3 PlaceOf(const ObjectFrame& frame) {
-    return {frame.matrix[12], frame.matrix[13], frame.matrix[14]};
+    return TranslationOf(frame.matrix);
 }
 
 // The room belongs to the pass's scene. What stands in one that isn't seen isn't either.
