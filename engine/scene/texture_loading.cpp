@@ -163,7 +163,8 @@ bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) 
         picture = Placeholder(slot.averageColor);
     }
     DownscaleImage(picture, loadFlags);
-    if (!picture.hasAlpha) {
+    // Readers have given it to most pictures, but neither to placeholders nor to palettes.
+    if (!picture.hasAlpha && !picture.pixels.empty() && picture.pixels[3] != alpha) {
         FillImageAlpha(picture, alpha);
     }
     slot.glowPixels.clear();
