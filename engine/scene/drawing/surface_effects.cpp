@@ -197,8 +197,12 @@ VertexBuffer* EffectOfSurface(ScenePass& pass, SurfaceKind kind, const ShaderCon
     }
     const EffectSet& set = pass.scene.effectSet;
     VertexBuffer* effect = BuiltInEffect(set, kind, role);
-    if (effect == nullptr && pass.purpose == DrawPurpose::Light) {
-        effect = BuiltInEffect(set, kind, PlainRoleOf(pass.light->kind));
+    if (pass.purpose == DrawPurpose::Light) {
+        // Not all have one with soft edges.
+        const int plain = static_cast<int>(PlainRoleOf(pass.light->kind));
+        for (int other = static_cast<int>(role) - 1; effect == nullptr && other >= plain; other--) {
+            effect = BuiltInEffect(set, kind, static_cast<EffectRole>(other));
+        }
     }
     return effect;
 }

@@ -40,10 +40,13 @@ DrawnSurface MakeSurface(const ScenePass& pass, const WorldDraw& draw) {
 // ---- Lit by effects
 
 // Draws only what baking light found in reach of the lamp: 1, 2 or 4 for the object's three lights.
-const DrawHook& HookOfLight(const ScenePass& pass, const WorldDraw& draw) {
+// The plain buffers of objects with baked light know nothing of it.
+const DrawHook& HookOfLight(const ScenePass& pass, const WorldDraw& draw,
+                            const VertexBuffer* buffer) {
     constexpr size_t allRanges = 5;
-    const bool isChosen =
-        pass.purpose == DrawPurpose::Light && pass.reach == LightReach::ChosenLights;
+    const bool isChosen = pass.purpose == DrawPurpose::Light &&
+                          pass.reach == LightReach::ChosenLights &&
+                          buffer != draw.state.plainBuffer.get();
     const size_t place = isChosen ? PlaceOfLight(pass, draw) : allRanges;
     return draw.scene.textureDrawHooks[place < 3 ? place : allRanges];
 }
@@ -53,7 +56,7 @@ bool DrawWithEffect(ScenePass& pass, const WorldDraw& draw, VertexBuffer* buffer
     if (buffer == nullptr || effect == nullptr) {
         return false;
     }
-    SetCurrentDrawHook(pass.device, &HookOfLight(pass, draw));
+    SetCurrentDrawHook(pass.device, &HookOfLight(pass, draw, buffer));
     DrawSurface(pass, *buffer, effect, MakeSurface(pass, draw));
     SetCurrentDrawHook(pass.device, nullptr);
     return true;
