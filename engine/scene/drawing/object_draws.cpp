@@ -305,7 +305,7 @@ void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {
         const Vec3 place = PlaceOf(state.matrix);
         if (!state.drawFlat || !state.visible || state.buffer == nullptr ||
             (state.drawOrder == 1) != lastOnly ||
-            !TestSphereOcclusion(scene, place, scene.addedObjects[i]->radius)) {
+            !TestSphereOcclusionNoFar(scene, place, scene.addedObjects[i]->radius)) {
             continue;
         }
         ClampAddedObjectFrame(scene, i);
