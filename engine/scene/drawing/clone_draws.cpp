@@ -1,6 +1,8 @@
 #include "engine/scene/drawing/clone_draws.h"
 
 #include "engine/animation/bone_pose.h"
+#include "engine/render/drawing.h"
+#include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shadow_building.h"
@@ -249,18 +251,30 @@ int RunCloneScript(ScenePass& pass, SceneRecord& scene, int index) {
     return scene.currentCloneObject >= 0 ? scene.currentCloneObject : after.source;
 }
 
+// The function gives the effect whatever it needs; what scripts set before stays, too.
 bool DrawWithScriptShader(ScenePass& pass, SceneRecord& scene, int index, int object) {
-    const int shader = scene.clones[index].shader;
-    const ObjectFrame frame = {.matrix = scene.clones[index].matrix};
-    RunHook(pass, scene, scene.clones[index].shaderFunction);
-    if (shader >= scriptShaderCount || scene.scriptShaders[shader].buffer == nullptr ||
-        !IsAddedObject(scene, object) || scene.addedStates[object].buffer == nullptr) {
+    RenderDevice& device = pass.device;
+    const Clone& clone = scene.clones[index];
+    if (clone.shader >= scriptShaderCount) {
         return false;
     }
-    const std::shared_ptr<VertexBuffer> effect = scene.scriptShaders[shader].buffer;
-    const AddedObjectState& state = scene.addedStates[object];
+    const std::shared_ptr<VertexBuffer> effect = scene.scriptShaders[clone.shader].buffer;
+    SetWorldMatrix(device, clone.matrix);
     SetWinding(pass);
-    DrawSurface(pass, *state.buffer, effect.get(), SurfaceOf(pass, state, frame.matrix));
+    SetEffectWorld(effect.get(), "WORLD");
+    SetEffectViewProj(effect.get(), "VIEWPROJ");
+    SetEffectMatrix(effect.get(), "REFLEC", device.reflectionMatrix);
+    SetEffectVector4(effect.get(), "VSParams", clone.vsParams);
+    SetEffectVector4(effect.get(), "PSParams", clone.psParams);
+    RunHook(pass, scene, clone.shaderFunction);
+    if (effect == nullptr || !IsAddedObject(scene, object) ||
+        scene.addedStates[object].buffer == nullptr) {
+        return false;
+    }
+    SetCurrentEffectBuffer(device, effect.get());
+    SetCurrentVertexBuffer(device, scene.addedStates[object].buffer.get());
+    DrawVertexBuffer(device);
+    SetCurrentEffectBuffer(device, nullptr);
     return true;
 }
 

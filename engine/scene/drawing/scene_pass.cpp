@@ -65,8 +65,10 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
            WithoutW(isSun ? -light.direction : Towards(PlaceOf(surface.world), place)));
     vector(DeviceParameter::Falloff, Repeated(light.penumbra));
     vector(DeviceParameter::MapEye, WithoutW(light.mapEye));
-    const float scale = InverseOf(light.scale);
-    vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
+    if (light.kind == LightKind::SpotMap) {
+        const float scale = InverseOf(light.scale);
+        vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
+    }
 
     const bool readsMap = light.mapCount > 0;
     SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::SingleMapView),
