@@ -100,14 +100,19 @@ Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
 }
 
 void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, const Vec3& place) {
-    if (!clone.insiderDirty &&
+    const bool isResting =
+        !clone.insiderDirty &&
         Vec3LengthSquared(place - clone.insiderTestPosition) <= sameRoomDistance &&
-        clone.insider < WorldObjectCount(world)) {
+        clone.insider < WorldObjectCount(world);
+    if (isResting && clone.shadeMethod == world.shadersMethod[0]) {
         return;
     }
-    clone.insider = FindWorldObjectInsider(world, place);
-    clone.insiderTestPosition = place;
-    clone.insiderDirty = false;
+    if (!isResting) {
+        clone.insider = FindWorldObjectInsider(world, place);
+        clone.insiderTestPosition = place;
+        clone.insiderDirty = false;
+    }
+    clone.shadeMethod = world.shadersMethod[0];
     clone.inShade = ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
 }
 

@@ -360,6 +360,9 @@ bool DrawKeyedWorldObject(ScenePass& pass, SceneRecord& scene, int object, const
                              : isRoom       ? SurfaceKind::KeyedRoom
                                             : SurfaceKind::KeyedSolid;
     ObjectDraw draw = MakeDraw(pass, scene, state, frame, kind, true);
+    // Outside, the sun shines only on clones of what is made for there.
+    const bool isAtHome = pass.clone == nullptr || frame.room >= 0 || mesh.status >= exteriorStatus;
+    draw.isSunlit = draw.isSunlit && isAtHome;
     draw.turnedRound = !isRoom;
     return DrawKeyed(pass, draw, KeyCount(mesh), pose);
 }
