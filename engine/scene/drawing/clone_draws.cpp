@@ -152,12 +152,8 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
 
 // ---- Which clones the pass draws
 
-bool IsCaster(const ScenePass& pass) {
-    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
-}
-
 bool IsForShadows(const ScenePass& pass) {
-    return IsCaster(pass) || pass.purpose == DrawPurpose::ShadowMarks;
+    return DrawsCasters(pass) || pass.purpose == DrawPurpose::ShadowMarks;
 }
 
 // Where the water's surface is a mirror, it shows only what is above it.
@@ -170,7 +166,8 @@ bool IsUnderWater(const ScenePass& pass, const Clone& clone) {
 
 bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone) {
     const Object3D* source = SourceOf(scene, clone);
-    const bool isSeen = IsCaster(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
+    const bool isSeen =
+        DrawsCasters(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
     if (source == nullptr || !isSeen ||
         (IsForShadows(pass) && clone.kind == CloneKind::AddedObject && !clone.castShadow) ||
         (TakesDaylight(*source) && IsUnderWater(pass, clone))) {
@@ -349,7 +346,7 @@ void PlaceClones(ScenePass& pass, SceneRecord& scene) {
 }
 
 bool DrawClones(ScenePass& pass, SceneRecord& scene) {
-    const bool isOtherCaster = IsCaster(pass) && pass.light->casterScene != nullptr;
+    const bool isOtherCaster = DrawsCasters(pass) && pass.light->casterScene != nullptr;
     if (!scene.drawClones || !scene.sceneLoaded || isOtherCaster) {
         return false;
     }

@@ -165,8 +165,7 @@ PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, c
 
 bool IsReached(const ScenePass& pass, const ObjectLights& lights, const Vec3& place, float radius) {
     const PassLight& light = *pass.light;
-    const bool isCaster =
-        pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+    const bool isCaster = DrawsCasters(pass);
     if (pass.reach == LightReach::ChosenLights) {
         return isCaster && !pass.scene.useStoredLights
                    ? lights[0] == light.number
