@@ -12,10 +12,6 @@
 
 namespace {
 
-bool IsForShadows(const ScenePass& pass) {
-    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
-}
-
 bool HasLight(const ScenePass& pass) {
     return pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
 }
@@ -35,7 +31,7 @@ bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, int room)
         return !contents.connectedOnly;
     }
     const WorldObjectState& state = pass.scene.worldStates[room];
-    const bool isInView = IsForShadows(pass) ? state.inRange : state.inView;
+    const bool isInView = DrawsCasters(pass) ? state.inRange : state.inView;
     return isInView && (!contents.connectedOnly || state.connectedMark);
 }
 
@@ -54,28 +50,28 @@ bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state, const 
 // What holds for all kinds of objects.
 bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh,
              bool isWorld = false) {
-    if ((state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) ||
+    if ((state.onlyShadows && !pass.drawsOnlyShadows && !DrawsCasters(pass)) ||
         (state.buffer != nullptr && !HasDrawnFaces(pass, *state.buffer))) {
         return false;
     }
     const Vec3 place = PlaceOf(state);
     return (!HasLight(pass) || (isWorld && IsWorldInLight(pass, state, mesh)) ||
             IsReached(pass, state.lights, place, mesh.radius)) &&
-           (!IsForShadows(pass) || IsSphereInShadowView(pass, place, mesh.radius));
+           (!DrawsCasters(pass) || IsSphereInShadowView(pass, place, mesh.radius));
 }
 
 bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
                         const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     const AddedObjectState& state = scene.addedStates[object];
-    if (pass.light != nullptr && IsForShadows(pass)) {
+    if (pass.light != nullptr && DrawsCasters(pass)) {
         const bool isChosen = pass.light->casterScene == nullptr ||
                               (pass.light->casterScene == &scene && pass.light->caster == object);
         if (!isChosen || !ThrowsShadows(mesh) || (state.notThis && IsMapOfMovingLamp(pass))) {
             return false;
         }
     }
-    const bool isThere = IsForShadows(pass) ? state.inRange && (state.visible || state.onlyShadow)
+    const bool isThere = DrawsCasters(pass) ? state.inRange && (state.visible || state.onlyShadow)
                                             : state.inView && state.visible;
     const bool isKindDrawn =
         IsGlass(mesh) ? pass.purpose == DrawPurpose::Everything : !contents.onlyGlass;
@@ -144,7 +140,7 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
 
 bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     std::vector<int> order;
-    if (IsForShadows(pass)) {
+    if (DrawsCasters(pass)) {
         order.resize(AddedObjectCount(scene));
         std::iota(order.begin(), order.end(), 0);
     } else {
