@@ -130,7 +130,7 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
 
 bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     std::vector<int> order;
-    if (IsForShadows(pass)) {
+    if (HasLight(pass)) { // which adds up in any order
         order.resize(AddedObjectCount(scene));
         std::iota(order.begin(), order.end(), 0);
     } else {
