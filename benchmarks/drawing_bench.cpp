@@ -171,7 +171,7 @@ void DrawClones(benchmark::State& bench) {
 
 void ByMethod(benchmark::internal::Benchmark* bench) {
     bench->Unit(benchmark::kMillisecond)->ArgNames({"method", "moving"});
-    bench->ArgsProduct({{0, 1, 2, 3}, {0, 1}});
+    bench->Iterations(5)->ArgsProduct({{0, 1, 2, 3}, {0, 1}});
 }
 BENCHMARK(DrawLitObjects)->Name("Frame of 1000 objects, 16 lamps/Brackfen")->Apply(ByMethod);
 BENCHMARK(DrawClones)->Name("Frame of 16384 clones/Brackfen")->Apply(ByMethod);
