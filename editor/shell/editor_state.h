@@ -3,6 +3,11 @@
 // The editor's share of the session: what belongs to one open project. A subsystem of the editor
 // declares its part as a struct of its own, which becomes a field here.
 
+#include <string>
+#include <vector>
+
+#include "editor/shell/effect_files.h"
+#include "editor/shell/script_errors.h"
 #include "editor/viewport/object_view.h"
 
 struct EditorProgram;
@@ -10,4 +15,9 @@ struct EditorProgram;
 struct EditorState {
     EditorProgram* program = nullptr; // that the session belongs to; for script handlers
     ObjectView view;
+    ScriptErrors scriptErrors;
+    EffectEditor effects;
+
+    std::vector<std::string> operationJournal; // lines
+    std::string infoStatusText;                // what the last long operation has to say
 };

@@ -3,7 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "editor/shell/editor_start.h"
 #include "editor/shell/editor_state.h"
+#include "editor/shell/game_commands.h"
+#include "editor/shell/project_commands.h"
+#include "editor/viewport/scene_view.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
@@ -11,15 +17,38 @@
 
 namespace {
 
-enum Command { CommandExit = 40001, CommandTurn = 1, CommandWireframe, CommandResetView };
+enum Command {
+    CommandTurn = 1,
+    CommandWireframe,
+    CommandResetView,
+    CommandAddProject,
+    CommandSaveAs,
+    CommandExit = 40001,
+    CommandLoad = 40003,
+    CommandSave = 40004,
+    CommandPlay = 57175,
+    CommandFirstModule = 1000000
+};
+
+// These wait for the end of a module.
+constexpr std::array projectCommands = {CommandExit, CommandLoad, CommandAddProject, CommandSave,
+                                        CommandSaveAs};
 
 constexpr MenuItem menu[] = {
     {.level = 0, .text = "Files"},
+    {.level = 1, .text = "__O.V.Q.__________"},
+    {.level = 1, .command = CommandLoad, .text = "Load", .shortcut = "Ctrl+O"},
+    {.level = 1, .command = CommandAddProject, .text = "Load and add to scene"},
+    {.level = 1, .command = CommandSave, .text = "Save", .shortcut = "Ctrl+S"},
+    {.level = 1, .command = CommandSaveAs, .text = "Save as...", .shortcut = "Ctrl+Shift+S"},
+    {.level = 1, .text = "__Quit_____________"},
     {.level = 1, .command = CommandExit, .text = "Exit", .shortcut = "Ctrl+Q"},
     {.level = 0, .text = "Viewing"},
     {.level = 1, .command = CommandTurn, .text = "Turn the object", .shortcut = "T"},
     {.level = 1, .command = CommandWireframe, .text = "Wireframe", .shortcut = "W"},
     {.level = 1, .command = CommandResetView, .text = "Reset the view", .shortcut = "Home"},
+    {.level = 0, .text = "Animation"},
+    {.level = 1, .command = CommandPlay, .text = "Play Animation", .shortcut = "Ctrl+P"},
 };
 
 constexpr ToolItem tools[] = {
@@ -27,6 +56,8 @@ constexpr ToolItem tools[] = {
     {.kind = ToolKind::Toggle, .command = CommandWireframe, .text = "Wireframe"},
     {.kind = ToolKind::Gap},
     {.kind = ToolKind::Button, .command = CommandResetView, .text = "Reset"},
+    {.kind = ToolKind::Gap},
+    {.kind = ToolKind::Toggle, .command = CommandPlay, .text = "Play"},
 };
 
 } // namespace
@@ -40,14 +71,22 @@ struct EditorWindowState {
     std::unique_ptr<ObjectDrawing> object; // null: nothing can be drawn
     double lastFrameSeconds = 0;
     int pointerX = 0, pointerY = 0;
+    bool pointerIsIn = false;
     bool dragging = false;
 
     ObjectView& View() { return CurrentSession(program).editor->view; }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
     bool PrepareDevice(std::string& error);
     void Run(int command);
     void ShowModes();
     void UseMouse(const MouseEvent& event);
+    void UseKey(const KeyEvent& event);
+    void ShowMenu();
+    // Whether the click was for what lies over the 3D view.
+    bool ClickBars(const MouseEvent& event);
     void DrawFrame();
+    void DrawProject(const NativeWindow& native, double seconds);
+    void DrawBars(const NativeWindow& native, double seconds);
     void ShowFailure(const std::string& text);
 };
 
@@ -57,24 +96,51 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
                       .cacheFolder = program.folders.cache,
                       .logFolder = program.folders.data};
     SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
-    if (!CreateOrResizeDevice(device, native.width, native.height)) {
-        error = device.error;
+    if (!StartDevice(program, native.width, native.height) || device.swapChain == nullptr) {
+        error = !device.error.empty() ? device.error
+                                      : "The graphics driver can't draw into the window.";
+        ShowTroubleshooting(program);
         return false;
     }
-    if (device.swapChain == nullptr) {
-        error = "The graphics driver can't draw into the window.";
-        return false;
-    }
+    StartEnvironment(program);
     object = PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
     return object != nullptr;
 }
 
 void EditorWindowState::Run(int command) {
     ObjectView& view = View();
+    if (std::ranges::find(projectCommands, command) != projectCommands.end()) {
+        if (RefuseInModuleMode(program)) {
+            return;
+        }
+        StopGame(program);
+    }
+    if (command >= CommandFirstModule) {
+        LoadModuleByIndex(program, command - CommandFirstModule);
+        window->RequestFrame();
+        return;
+    }
     switch (command) {
         case CommandExit:
             window->Close();
             return;
+        case CommandLoad:
+            DoLoadProject(program);
+            return;
+        case CommandAddProject:
+            DoLoadProject(program, {.merge = true});
+            return;
+        case CommandSave:
+            DoSaveProject(program);
+            return;
+        case CommandSaveAs:
+            DoSaveProjectAs(program);
+            return;
+        case CommandPlay:
+            if (!RefuseInModuleMode(program)) {
+                DoPlayGame(program);
+            }
+            break;
         case CommandTurn:
             view.turning = !view.turning;
             break;
@@ -83,6 +149,7 @@ void EditorWindowState::Run(int command) {
             break;
         case CommandResetView:
             view = ObjectView();
+            Scene().orbitAngles = startOrbit;
             break;
         default:
             return;
@@ -91,11 +158,24 @@ void EditorWindowState::Run(int command) {
     window->RequestFrame();
 }
 
+// With the modules that are there.
+void EditorWindowState::ShowMenu() {
+    std::vector<MenuItem> items(std::begin(menu), std::end(menu));
+    if (!program.modules.entries.empty()) {
+        items.push_back({.level = 0, .text = "Modules"});
+    }
+    for (int command = CommandFirstModule; const ModuleEntry& module : program.modules.entries) {
+        items.push_back({.level = 1, .command = command++, .text = module.name});
+    }
+    window->SetMenu(items);
+}
+
 // Menu and tool bar show what is switched on.
 void EditorWindowState::ShowModes() {
     ObjectView& view = View();
-    for (const auto& [command, on] :
-         {std::pair{CommandTurn, view.turning}, {CommandWireframe, view.wireframe}}) {
+    for (const auto& [command, on] : {std::pair{CommandTurn, view.turning},
+                                      {CommandWireframe, view.wireframe},
+                                      {CommandPlay, CurrentSession(program).game.gameRunActive}}) {
         window->SetToolPressed(command, on);
         window->SetMenuChecked(command, on);
     }
@@ -104,31 +184,56 @@ void EditorWindowState::ShowModes() {
 void EditorWindowState::UseMouse(const MouseEvent& event) {
     ObjectView& view = View();
     if (event.action == MouseAction::Press && event.button == MouseButton::Left) {
-        dragging = true;
+        dragging = !ClickBars(event);
     } else if (event.action == MouseAction::Release && event.button == MouseButton::Left) {
         dragging = false;
     } else if (event.action == MouseAction::Move && dragging) {
         DragObjectView(view, static_cast<float>(event.x - pointerX),
                        static_cast<float>(event.y - pointerY), window->Viewport().height);
+        OrbitScene(Scene(), event.x - pointerX, event.y - pointerY);
         ShowModes();
         window->RequestFrame();
     } else if (event.action == MouseAction::Wheel) {
         ZoomObjectView(view, event.wheel);
+        ZoomScene(Scene(), event.wheel);
         window->RequestFrame();
     }
+    const bool wasInBar = pointerIsIn && pointerY < program.tabBar.tabBarBottom;
+    pointerIsIn = event.action != MouseAction::Leave;
     pointerX = event.x;
     pointerY = event.y;
+    if (wasInBar || (pointerIsIn && pointerY < program.tabBar.tabBarBottom)) {
+        window->RequestFrame(); // the bar shows what the pointer is on
+    }
+}
+
+bool EditorWindowState::ClickBars(const MouseEvent& event) {
+    const int width = window->Viewport().width;
+    if (HandleSceneTabBar(program, width, event.x, event.y)) {
+        window->RequestFrame();
+        return true;
+    }
+    return ClickModuleTitle(program, event.x, event.y, width, program.tabBar.viewTop);
+}
+
+void EditorWindowState::UseKey(const KeyEvent& event) {
+    if (event.down && !event.repeated && HandleSceneTabKey(program, event.key)) {
+        window->RequestFrame();
+    }
 }
 
 void EditorWindowState::DrawFrame() {
     const NativeWindow native = window->Viewport();
-    if (object == nullptr || native.width <= 0 || native.height <= 0) {
+    if (object == nullptr || native.width <= 0 || native.height <= 0 || IsSceneBusy(program)) {
         return;
     }
     ObjectView& view = View();
+    PlayGames(program);
+    ShowModes(); // commands end the turning, too, and so may another tab
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
-    AdvanceObjectView(view, std::min(now - lastFrameSeconds, 0.1));
+    const double seconds = std::min(now - lastFrameSeconds, 0.1);
+    AdvanceObjectView(view, seconds);
     lastFrameSeconds = now;
 
     // Also brings back what a lost GPU had.
@@ -137,10 +242,55 @@ void EditorWindowState::DrawFrame() {
         ShowFailure(device.error);
         return;
     }
+    AdvanceSceneTabBar(program, pointerIsIn ? pointerY : -1, seconds);
     BeginFrame(device);
-    DrawObjectView(device, *object, view);
+    SetViewport(device, 0, program.tabBar.viewTop, native.width, native.height);
+    if (Scene().sceneLoaded) {
+        DrawProject(native, seconds);
+    } else {
+        DrawObjectView(device, *object, view);
+    }
+    RunModuleFrame(program);
+    DrawBars(native, seconds);
     PresentFrame(device);
-    if (view.turning || device.status == GpuStatus::DeviceLost) {
+    const bool isMoving = view.turning || program.modules.running != nullptr ||
+                          CurrentSession(program).game.gameRunActive;
+    if (isMoving || device.status == GpuStatus::DeviceLost) {
+        window->RequestFrame();
+    }
+}
+
+void EditorWindowState::DrawBars(const NativeWindow& native, double seconds) {
+    SetScreenTarget(device);
+    SetRenderState(device, renderTarget, passRender);
+    SetRenderState(device, renderStencil, stencilOff);
+    SetRenderState(device, renderMultiTextureA, 0);
+    SetRenderState(device, renderMultiTextureB, 0);
+    SetRenderState(device, renderCull, cullBack);
+    SetRenderState(device, renderDepth, depthOff);
+    SetRenderState(device, renderBlend, blendAlpha);
+    ResetViewport(device);
+    DrawModuleTitle(program, native.width, program.tabBar.viewTop, seconds);
+    DrawSceneTabBar(program, native.width, pointerX, pointerY, pointerIsIn && !dragging);
+    Flush2DBatch(device);
+    FlushLineBatch(device);
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderDepth, depthOn);
+}
+
+void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = *session.scenes.mainScene;
+    if (View().turning) {
+        TurnScene(scene, seconds);
+    }
+    DrawSceneView(session.drawing, scene, native.width,
+                  std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
+    // Textures come in while the scene is shown already.
+    if (LoadDeferredTextures(scene)) {
+        if (scene.textureLoading == nullptr) {
+            ReleaseLoadData(scene);
+        }
         window->RequestFrame();
     }
 }
@@ -156,25 +306,33 @@ EditorWindow::EditorWindow(EditorProgram& program)
         .command = [window](int command) { window->Run(command); },
         .frame = [window] { window->DrawFrame(); },
         .resized = [window](int, int) { window->window->RequestFrame(); },
+        .key = [window](const KeyEvent& event) { window->UseKey(event); },
         .mouse = [window](const MouseEvent& event) { window->UseMouse(event); },
+        .filesDropped =
+            [&program](const std::vector<std::string>& paths) {
+                DoOpenDroppedFiles(program, paths);
+            },
     });
     program.window = window->window.get();
 }
 
 EditorWindow::~EditorWindow() {
-    // The drawing goes before the window that it shows in.
+    // The drawing goes before the window that it shows in, and work on its scene before that.
+    state->program.opening.reset();
+    StopAllGames(state->program);
     ShutdownDevice(state->device);
     state->program.window = nullptr;
 }
 
 bool EditorWindow::Open(std::string& error) {
     MainWindow& window = *state->window;
-    window.SetTitle("Brackfen");
+    ShowProjectTitle(state->program);
     const ScreenInfo screen = CurrentScreen();
     window.SetSize(std::clamp(screen.width * 4 / 5, 800, 2700),
                    std::clamp(screen.height * 4 / 5, 600, 1500));
     window.SetMinimumSize(640, 480);
-    window.SetMenu(menu);
+    state->program.modules.entries = ReadModules(state->program.folders.program + "/modules");
+    state->ShowMenu();
     window.SetToolBar(tools, {});
     state->ShowModes();
     window.Show();

@@ -10,6 +10,7 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/editor_window.h"
 #include "editor/shell/picture_run.h"
+#include "editor/shell/project_opening.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -49,7 +50,7 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
 } // namespace
 
 int main(int argumentCount, char** arguments) {
-    const CommandLine line = ReadCommandLine(argumentCount, arguments);
+    CommandLine line = ReadCommandLine(argumentCount, arguments);
     if (!line.understood) {
         std::fprintf(stderr,
                      "Usage: brackfen [--still] [--picture FILE [--size WIDTHxHEIGHT]] "
@@ -62,6 +63,7 @@ int main(int argumentCount, char** arguments) {
     CurrentSession(program).editor->view.turning = !line.still;
     std::string error;
     if (!line.picture.path.empty()) {
+        line.picture.project = line.project;
         const bool drawn = DrawViewToFile(program, line.picture, error);
         std::fprintf(stderr, "%s", drawn ? "" : (error + "\n").c_str());
         return drawn ? 0 : 1;
@@ -72,7 +74,7 @@ int main(int argumentCount, char** arguments) {
     if (!window.Open(error)) {
         ShowMessage({.text = error}, [](int) { QuitApplication(1); });
     } else if (!line.project.empty()) {
-        ShowMessage({.text = "This version can't open projects yet: " + line.project});
+        OpenProjectFiles(program, {line.project});
     }
     return application.Run();
 }

@@ -1,6 +1,9 @@
 #include "editor/shell/picture_run.h"
 
+#include "editor/shell/editor_start.h"
 #include "editor/shell/editor_state.h"
+#include "editor/shell/project_opening.h"
+#include "editor/viewport/scene_view.h"
 #include "engine/image/png.h"
 
 bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& error) {
@@ -8,17 +11,26 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     device.options = {.programFolder = program.folders.program,
                       .cacheFolder = program.folders.cache,
                       .gpu = {.softwareDriver = run.softwareDriver}};
-    if (!CreateOrResizeDevice(device, run.width, run.height)) {
+    if (!StartDevice(program, run.width, run.height)) {
         error = device.error;
         return false;
     }
-    const std::unique_ptr<ObjectDrawing> object =
-        PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
-    if (object == nullptr) {
+    std::unique_ptr<ObjectDrawing> object;
+    if (run.project.empty()) {
+        object = PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
+        if (object == nullptr) {
+            return false;
+        }
+    } else if (!OpenProjectNow(program, run.project, error)) {
         return false;
     }
+    Session& session = CurrentSession(program);
     BeginFrame(device);
-    DrawObjectView(device, *object, CurrentSession(program).editor->view);
+    if (object != nullptr) {
+        DrawObjectView(device, *object, session.editor->view);
+    } else {
+        DrawSceneView(session.drawing, *session.scenes.mainScene, run.width, run.height);
+    }
     ImageBuffer picture;
     if (!ReadBackBuffer(device, picture)) {
         error = "The picture could not be read back from the graphics driver.";

@@ -7,7 +7,8 @@
 #include "editor/shell/editor_program.h"
 
 struct PictureRun {
-    std::string path; // a PNG file
+    std::string path;    // a PNG file
+    std::string project; // what it shows; empty: the sample object
     int width = 1280;
     int height = 800;
     bool softwareDriver = false;

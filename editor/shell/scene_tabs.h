@@ -3,20 +3,25 @@
 // Projects that are open side by side. Each tab has a session of its own with all its live state, a
 // running game included, so showing another one copies nothing: it changes which session is the
 // current one, and what the render device holds for it.
+//
+// A running game can take the scene of another tab as a secondary scene: it borrows the tab.
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/render/render_device.h"
 #include "engine/session/session.h"
 
 struct EditorProgram;
+struct SceneTab;
 
 constexpr int maximumSceneTabs = 4;
 
-// What the device holds for the shown tab. The others keep theirs here meanwhile.
+// What the device holds for the scene that it shows. The others keep theirs here meanwhile.
 struct TabDeviceData {
     std::shared_ptr<TextureManager> textures = std::make_shared<TextureManager>();
     std::shared_ptr<TextureManager> lightmaps = std::make_shared<TextureManager>();
@@ -27,10 +32,19 @@ struct TabDeviceData {
     Vec3 ambientColor;
 };
 
+// The second call with the same data undoes the first. The program's textures come along.
+void SwapDeviceData(RenderDevice& device, TabDeviceData& data);
+
+struct BorrowedTab {
+    SceneTab* tab = nullptr;
+    int secondaryScene = 0; // slot in the scenes of the tab that borrowed it
+};
+
 struct SceneTab {
     std::string title; // the project's name
     std::unique_ptr<Session> session;
     TabDeviceData device;
+    std::vector<BorrowedTab> borrowedTabs; // by the game that runs here
 };
 
 struct SceneTabs {
@@ -42,3 +56,19 @@ struct SceneTabs {
 bool AddSceneTab(EditorProgram& program);
 // Does nothing for the one that is shown, and those that don't exist.
 void ShowSceneTab(EditorProgram& program, int tab);
+// With all that is in it; the last one stays. If it is shown, the one before it is shown then.
+void CloseSceneTab(EditorProgram& program, int tab);
+
+// The games of all tabs that aren't shown run for a frame: `step` does it for the session that is
+// the current one during the call, whose scene the device holds.
+void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step);
+
+// ---- Borrowing
+
+// The scene of the other tab with this title becomes a secondary scene of the shown one. Null:
+// there is no such tab, or no room.
+SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title);
+bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
+// After the game: its secondary scenes go, and the objects of the borrowed ones return to where
+// they started.
+void ReturnBorrowedTabs(SceneTab& tab);

@@ -12,7 +12,8 @@
 
 namespace {
 
-enum ViewTexture : int16_t { objectTexture, groundTexture };
+// Beside those of projects.
+enum ViewTexture : int16_t { objectTexture = 1110, groundTexture };
 
 constexpr int viewLight = 0;
 constexpr float groundSize = 3; // half of it, in radii of the object
@@ -54,7 +55,7 @@ void SetCamera(RenderDevice& device, const ObjectDrawing& drawing, const ObjectV
     const float distance = view.distance * drawing.radius;
     device.nearPlane = 0.05f * drawing.radius;
     device.farPlane = distance + farthest * drawing.radius;
-    SetProjectionFov(device, 45);
+    SetPerspectiveFov(device, 45, device.viewport.width / device.viewport.height);
     Mat4 matrix;
     Mat4LookAlong(matrix, drawing.centre + away * distance, -away, 0);
     SetViewMatrix(device, matrix);
@@ -107,7 +108,11 @@ std::unique_ptr<ObjectDrawing> PrepareObjectDrawing(RenderDevice& device, const 
     drawing->centre = (box.min + box.max) * 0.5f;
     drawing->radius = std::max(1e-6f, Vec3Length(box.max - box.min) * 0.5f);
 
-    drawing->object = CreateVertexBufferFromObject(device, object, litFlags);
+    const std::unique_ptr<Object3D> textured = DuplicateObject3D(object);
+    for (ObjectFace& face : textured->faces) {
+        face.nt = objectTexture;
+    }
+    drawing->object = CreateVertexBufferFromObject(device, *textured, litFlags);
     drawing->ground = CreateVertexBufferFromObject(device, MakeGround(box, *drawing), litFlags);
     drawing->shadow = std::make_shared<VertexBuffer>();
     VertexBufferSetDevice(*drawing->shadow, device);

@@ -32,8 +32,8 @@ struct ObjectDrawing {
     float radius = 1;
 };
 
-// Takes the first two textures of the device's table; the picture has four bytes a pixel. Null:
-// error says why.
+// Takes two textures of the device's table that no project uses; the picture has four bytes a
+// pixel. Null: error says why.
 std::unique_ptr<ObjectDrawing> PrepareObjectDrawing(RenderDevice& device, const Object3D& object,
                                                     const ImageBuffer& texture, std::string& error);
 

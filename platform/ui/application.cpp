@@ -242,3 +242,8 @@ void SetClipboardPicture(const RgbaPicture& picture) {
 void SetAccentColour(int red, int green, int blue) {
     ApplyTheme(*applicationState->qt, QColor(red, green, blue));
 }
+
+RgbColour AccentColour() {
+    const QColor accent = QGuiApplication::palette().color(QPalette::Highlight);
+    return {accent.red(), accent.green(), accent.blue()};
+}

@@ -73,4 +73,10 @@ std::string ClipboardText(); // empty: none
 void SetClipboardPicture(const RgbaPicture& picture);
 
 // The colour of what is chosen, focused or in progress.
+struct RgbColour {
+    int red = 0; // to 255
+    int green = 0;
+    int blue = 0;
+};
 void SetAccentColour(int red, int green, int blue);
+RgbColour AccentColour();

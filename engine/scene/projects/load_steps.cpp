@@ -1,3 +1,141 @@
 #include "engine/scene/projects/load_steps.h"
 
-void FinishLoadedProject(SceneRecord&, const ProjectPlacement&) {}
+#include <algorithm>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/baking/lit_buffers.h"
+#include "engine/scene/baking/precalculation.h"
+#include "engine/scene/lightmap_textures.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
+
+namespace {
+
+constexpr int objectGrain = 8; // that one thread prepares at a time
+
+void Announce(const ProjectPlacement& placement, std::string_view text, float fraction) {
+    if (placement.options.progress) {
+        placement.options.progress(text, fraction);
+    }
+}
+
+template <typename Work>
+void ForNewObjects(std::vector<std::unique_ptr<Object3D>>& table, int first, Work work) {
+    const int count = static_cast<int>(table.size()) - first;
+    ParallelFor(count, objectGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            work(*table[first + i]);
+        }
+    });
+}
+
+void CompileEffects(SceneRecord& scene, const ProjectPlacement& placement) {
+    if (scene.device == nullptr || (placement.options.flags & keepEffectSet) != 0) {
+        return;
+    }
+    const int method = *std::ranges::max_element(scene.shadersMethod);
+    CreateEffectSet(*scene.device, scene.effectSet,
+                    {.shadingMethod = std::clamp(method, 0, 3), .bumpStage = scene.bumpMode != 0});
+}
+
+// Those before the first new one stay as they are.
+void ShowTextures(SceneRecord& scene, const Project& project, const ProjectPlacement& placement) {
+    const unsigned flags = placement.options.flags;
+    if (placement.options.objectsOnly || (flags & withoutTextures) != 0 ||
+        project.header.texturesVersion == 0) {
+        return;
+    }
+    if ((flags & decodeTexturesLater) != 0 && project.header.rawTextures == 0) {
+        DeferTextures(scene, flags, placement.textures);
+        return;
+    }
+    DecodeAllSlots(scene, flags, placement.textures);
+    for (int i = placement.textures; i < textureSlotCount; i++) {
+        ShowDecodedSlot(scene, i, flags);
+    }
+}
+
+// Skeletons, reflection planes and the light tiles of figures, which copies don't have from their
+// file.
+void CompleteBakedCopies(SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        Object3D& object = *scene.worldObjects[i];
+        WorldObjectState& state = scene.worldStates[i];
+        for (Object3D* copy : {state.precalculated.get(), state.precalculatedBump.get()}) {
+            if (copy != nullptr) {
+                copy->planes = object.planes;
+                copy->planeCount = object.planeCount;
+            }
+        }
+        if (scene.worldSkeletons[i] == nullptr) {
+            continue;
+        }
+        for (Object3D* mesh : {&object, state.precalculated.get(), state.precalculatedBump.get()}) {
+            if (mesh != nullptr) {
+                for (ObjectFace& face : mesh->faces) {
+                    face.index = face.index2 = 0;
+                }
+            }
+        }
+    }
+}
+
+void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPlacement& placement) {
+    scene.superRender = true;
+    scene.selectedObjectIndex[0] = std::max(scene.selectedObjectIndex[0], 0);
+    if (project.header.lightmapsVersion == 0) {
+        RestoreLightmaps(scene);
+    }
+    Announce(placement, "bump map void...", 0.8f);
+    CreateMissingBumpMaps(scene);
+
+    Announce(placement, "vertex buffer creations...", 0.9f);
+    CompleteBakedCopies(scene);
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (IsLitWorldObject(scene, i)) {
+            BuildSmoothedDrawBuffers(scene, i);
+        }
+    }
+    CreateObjectBuffers(scene);
+}
+
+} // namespace
+
+void FinishLoadedProject(SceneRecord& scene, const Project& project,
+                         const ProjectPlacement& placement) {
+    Announce(placement, "post...", 0.65f);
+    ForNewObjects(scene.worldObjects, placement.worldObjects, TransformObjectVertices);
+    ForNewObjects(scene.addedObjects, placement.addedObjects, [](Object3D& object) {
+        ComputeVertexNormals(object);
+        TransformObjectVertices(object);
+    });
+    // The light of the scene isn't that of the objects which join it.
+    scene.superRender = scene.superRender && !placement.options.merge;
+
+    Announce(placement, "compile needed shaders...", 0.7f);
+    CompileEffects(scene, placement);
+
+    Announce(placement, "ligthing and shadows...", 0.75f);
+    ShowTextures(scene, project, placement);
+
+    Announce(placement, "bounds, links...", 0.7f);
+    ParseAllNameTags(scene);
+    ComputeObjectBounds(scene);
+    RebuildObjectBuffersAll(scene);
+    if (placement.bakedLight) {
+        ShowBakedLight(scene, project, placement);
+    }
+
+    Announce(placement, "settings...", 1);
+    for (int i = placement.worldObjects; i < WorldObjectCount(scene); i++) {
+        scene.worldStates[i].visible = true;
+    }
+    for (int i = placement.addedObjects; i < AddedObjectCount(scene); i++) {
+        scene.addedStates[i].visible = true;
+    }
+    scene.sceneLoaded = true;
+}

@@ -10,10 +10,10 @@ namespace {
 void FillScene(SceneRecord& scene) {
     AddNumberedObjects(scene, 3, 2);
     Object3D& object = *scene.addedObjects[1];
+    object.vertices.resize(1);
     object.faces.resize(3);
     object.faces[1].nt = 7;
     object.faces[2].nt = noTexture;
-    object.impostorIndex = 0;
     object.worldIndex = 2;
     for (const int slot : {0, 7}) {
         scene.textureSlots[slot].used = true;
@@ -38,9 +38,7 @@ TEST(ProjectLoading, MergesAddToAllNumbers) {
     EXPECT_EQ(WorldObjectCount(scene), 6);
     EXPECT_EQ(AddedObjectCount(scene), 4);
     EXPECT_EQ(placement.textures, 8);
-    EXPECT_EQ(scene.addedObjects[1]->impostorIndex, 0);
     const Object3D& merged = *scene.addedObjects[3];
-    EXPECT_EQ(merged.impostorIndex, 2);
     EXPECT_EQ(merged.worldIndex, 5);
     EXPECT_EQ(merged.faces[0].nt, 8);
     EXPECT_EQ(merged.faces[1].nt, 15);

@@ -1,0 +1,456 @@
+#include "editor/shell/project_opening.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "editor/shell/editor_state.h"
+#include "editor/shell/game_commands.h"
+#include "editor/viewport/scene_view.h"
+#include "engine/animation/keyframe_playback.h"
+#include "engine/image/png.h"
+#include "engine/scene/baking/emittance.h"
+#include "engine/scene/baking/precalculation.h"
+#include "engine/scene/baking/vegetal_shadows.h"
+#include "engine/scene/light_shadows.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/projects/project_loading.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scriptapi/project_scripts.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
+#include "platform/files/files.h"
+#include "platform/system/machine.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
+#include "platform/ui/messages.h"
+
+// One or more files that are being opened. Only the interface thread touches it, apart from the
+// results of the job until that has ended.
+struct ProjectOpening {
+    std::vector<std::string> paths; // the first is being read
+    ProjectOpenOptions options;
+    double startSeconds = 0;
+
+    std::shared_ptr<Dialog> dialog; // null: there is no window
+    bool isStopped = false;         // by the user
+    bool isPlaced = false;          // the scene has the project, and light is baked for it
+    ProjectPlacement placement;
+
+    std::optional<Project> project;
+    std::optional<BakedWorld> baked;
+    std::string error;
+    Job job; // last: it ends before what it uses
+};
+
+namespace {
+
+enum DialogId { StopButton = 2, ProgressBar = 1029, ProgressText = 1108, Thumbnail = 1107 };
+
+constexpr int barEnd = 1000;
+
+constexpr DialogControl loadingControls[] = {
+    {.id = Thumbnail, .kind = ControlKind::Picture, .lines = 12},
+    {.id = ProgressText, .kind = ControlKind::Label, .text = " "},
+    {.id = ProgressBar, .kind = ControlKind::Progress, .maximum = barEnd},
+    {.kind = ControlKind::ButtonRow},
+    {.id = StopButton, .kind = ControlKind::Button, .text = "Forget"},
+};
+
+void ShowProgress(ProjectOpening& opening, std::string_view text, int position) {
+    if (opening.dialog != nullptr) {
+        opening.dialog->SetText(ProgressText, text);
+        opening.dialog->SetValue(ProgressBar, position);
+        KeepWindowsAlive();
+    }
+}
+
+// Of reading and placing.
+void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float fraction) {
+    constexpr float loadShare = 700;
+    ShowProgress(opening, text, static_cast<int>(fraction * loadShare));
+}
+
+// ---- Before the scene takes the project
+
+// The open scene returns to how it was before anything played in it. The scenes of other tabs go
+// back there, and so does this one if the game of another tab has it.
+void StopPlaying(EditorProgram& program) {
+    SceneTab& current = CurrentTab(program);
+    StopGame(program);
+    ReturnBorrowedTabs(current);
+    for (const std::unique_ptr<SceneTab>& other : program.tabs.tabs) {
+        if (IsBorrowed(current, *other)) {
+            ReturnBorrowedTabs(*other);
+        }
+    }
+    SceneRecord& scene = *current.session->scenes.mainScene;
+    AnimatedScene animated = AnimatedSceneOf(scene);
+    ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
+    scene.keyframeTrack.currentKey = 0;
+}
+
+void ResetRenderSettings(SceneRecord& scene) {
+    constexpr int sunShadowsOfPlants = 18; // of SetSceneOption
+    const SceneReflections usual;
+    scene.shadowsInLightmaps = false;
+    SetSceneOption(scene, sunShadowsOfPlants);
+    scene.reflectionDetails = usual.reflectionDetails;
+    scene.waterScaling = usual.waterScaling;
+    scene.reflectionSource = usual.reflectionSource;
+    scene.reflectionTarget = usual.reflectionTarget;
+    scene.waterSource = usual.waterSource;
+    scene.waterTarget = usual.waterTarget;
+}
+
+void RemoveSecondaryScenes(Scenes& scenes) {
+    for (int i = static_cast<int>(scenes.secondaryScenes.size()) - 1; i >= 0; i--) {
+        RemoveSecondaryScene(scenes, i);
+    }
+}
+
+// ---- After it
+
+// What the editor's tools left in the objects before they were saved.
+void ClearToolMarks(SceneRecord& scene) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            for (ObjectFace& face : object->faces) {
+                face.tag = face.mark = 0;
+            }
+            for (ObjectVertex& vertex : object->vertices) {
+                vertex.tag = 0;
+            }
+        }
+    }
+}
+
+// The numbers of the objects that use textures which the scene doesn't have; empty: there are none.
+std::string ObjectsWithoutTextures(const SceneRecord& scene,
+                                   const std::vector<std::unique_ptr<Object3D>>& objects) {
+    std::string numbers;
+    for (size_t i = 0; i < objects.size(); i++) {
+        if (std::ranges::any_of(objects[i]->faces, [&](const ObjectFace& face) {
+                return face.nt >= 0 && face.nt < textureSlotCount &&
+                       !TextureExists(*scene.device, face.nt);
+            })) {
+            numbers += " " + std::to_string(i);
+        }
+    }
+    return numbers;
+}
+
+std::string MissingTextures(const SceneRecord& scene) {
+    const std::string world = ObjectsWithoutTextures(scene, scene.worldObjects);
+    const std::string added = ObjectsWithoutTextures(scene, scene.addedObjects);
+    return world.empty() && added.empty()
+               ? ""
+               : "(!!!) ERROR TEXTURES World:" + world + " - Added:" + added;
+}
+
+// Objects that joined the scene stand beside the one that was current, and are current now.
+void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
+                         const Vec3& offset) {
+    const auto move = [&](std::vector<std::unique_ptr<Object3D>>& objects, int first) {
+        for (size_t i = first; i < objects.size(); i++) {
+            objects[i]->x += offset.x;
+            objects[i]->y += offset.y;
+            objects[i]->z += offset.z;
+        }
+    };
+    move(scene.worldObjects, placement.worldObjects);
+    move(scene.addedObjects, placement.addedObjects);
+    scene.editTargetAdded = AddedObjectCount(scene) > placement.addedObjects;
+    if (scene.editTargetAdded) {
+        scene.selectedObjectIndex[0] = placement.addedObjects;
+    } else if (WorldObjectCount(scene) > placement.worldObjects) {
+        scene.selectedObjectIndex[0] = placement.worldObjects;
+    }
+    RebuildObjectBuffersAll(scene);
+}
+
+void TakeJournal(EditorState& editor, SceneRecord& scene) {
+    editor.operationJournal.clear();
+    const std::string journal = std::exchange(scene.legacyBuffer, {});
+    size_t position = 0;
+    while (const std::optional<std::string_view> line = NextTextLine(journal, position)) {
+        editor.operationJournal.emplace_back(*line);
+    }
+}
+
+// Volumes that scripts and single objects' light ask for.
+void BuildShadows(ProjectOpening& opening, SceneRecord& scene) {
+    constexpr float rangeFactor = 0.5f;
+    ShowProgress(opening, "BSP day light processing...", 900);
+    BuildWorldBspForScene(scene);
+    ShowProgress(opening, "BSP light processing...", 900);
+    ParallelFor(scene.lightCount, 1,
+                [&](int light, int) { BuildLightBsp(scene, light, rangeFactor); });
+    ShowProgress(opening, "exterior shadow maps processing...", 950);
+    RenderVegetalShadowMaps(scene);
+    ComputeEmittanceLighting(scene);
+}
+
+// The project wants baked light, and has none in its file.
+bool NeedsBaking(const SceneRecord& scene, const ProjectPlacement& placement) {
+    return scene.superRender && !placement.bakedLight && !placement.options.merge &&
+           !scene.worldObjects.empty();
+}
+
+// The same for a project that isn't placed yet. Baking reads the pixels of textures.
+bool WillBake(const ProjectOpening& opening) {
+    const Project& project = *opening.project;
+    return !opening.options.merge && (HasBakedLight(project) ? project.header.lightmapsVersion == 0
+                                                             : project.scene->superRender);
+}
+
+// The last step, with the scene complete. Returns what the user has to know.
+std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
+    Session& session = CurrentSession(program);
+    EditorState& editor = *session.editor;
+    SceneRecord& scene = *session.scenes.mainScene;
+    const ProjectPlacement& placement = opening.placement;
+    const std::string& path = opening.paths.front();
+
+    ClearToolMarks(scene);
+    if (placement.bakedLight) {
+        BuildShadows(opening, scene);
+    }
+    std::vector<std::string> problems;
+    if (!placement.options.merge) {
+        session.project = {
+            .path = path, .previousName = ProjectName(session.project), .isBase = true};
+        CurrentTab(program).title = ProjectName(session.project);
+        session.drawing.multiConstant.x = scene.multiFactor;
+        session.drawing.multiConstant.y = scene.shadowPenumbra;
+        TakeJournal(editor, scene);
+        ShowProgress(opening, "Script processing...", 950);
+        FreeProjectScripts(session);
+        CompileProjectScript(session, compileAllScripts);
+        if (!scene.scripts[0].empty() && session.game.scripts.programs[0] == nullptr) {
+            problems.emplace_back("Pseudo-C Script is corrupted or unworking.");
+        }
+    }
+    if (std::string missing = MissingTextures(scene); !missing.empty()) {
+        scene.superRender = false;
+        problems.push_back(std::move(missing));
+    }
+    ShowProgress(opening, "", 975);
+    HideMarkers(scene);
+    PrepareSceneView(scene);
+    if (scene.textureLoading == nullptr) {
+        ReleaseLoadData(scene);
+    }
+    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
+    editor.view.turning = false;
+    editor.infoStatusText =
+        "File loaded in " + FormatFixed(ClockSeconds() - opening.startSeconds, 4) + "s";
+    return problems;
+}
+
+// False: opening.error says why, and the scene is as it was.
+bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned flags) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = *session.scenes.mainScene;
+    const bool merge = opening.options.merge && scene.sceneLoaded;
+    const Vec3 offset = merge ? SceneViewTarget(scene) : Vec3{};
+    const ProjectLoadOptions options = {.flags = flags,
+                                        .merge = merge,
+                                        .objectsOnly = opening.options.objectsOnly,
+                                        .progress = [&](std::string_view text, float fraction) {
+                                            ShowLoadProgress(opening, text, fraction);
+                                        }};
+    StopPlaying(program);
+    ResetRenderSettings(scene);
+    if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
+                      opening.error)) {
+        return false;
+    }
+    opening.project.reset();
+    opening.placement.options.progress = {};
+    RemoveSecondaryScenes(session.scenes);
+    if (merge) {
+        session.project.hasChanges = true;
+        SelectMergedObjects(scene, opening.placement, offset);
+    }
+    return true;
+}
+
+// ---- With a window: each step ends by handing over to the next one
+
+void EndOpening(EditorProgram& program, const std::vector<std::string>& problems) {
+    const std::shared_ptr<ProjectOpening> opening = std::move(program.opening);
+    program.opening.reset();
+    opening->dialog->Close();
+    ShowProjectTitle(program);
+    for (const std::string& problem : problems) {
+        ShowMessage({.text = problem});
+    }
+    if (problems.empty() && !opening->isStopped && opening->paths.size() > 1) {
+        OpenProjectFiles(program, {opening->paths.begin() + 1, opening->paths.end()},
+                         opening->options);
+    }
+}
+
+void FinishBaking(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return; // the window is gone
+    }
+    ProjectOpening& opening = *program.opening;
+    SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+    if (opening.baked) {
+        ShowBakedWorld(scene, *opening.baked);
+    } else {
+        scene.superRender = false;
+    }
+    EndOpening(program, ShowOpenedProject(program, opening));
+}
+
+void StartBaking(EditorProgram& program) {
+    program.opening->job =
+        StartThread([&program, opening = program.opening.get(),
+                     scene = CurrentSession(program).scenes.mainScene.get()](JobControl& control) {
+            opening->baked = BakeWorld(*scene, &control);
+            RunOnInterfaceThread([&program] { FinishBaking(program); });
+        });
+}
+
+void FinishReading(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return;
+    }
+    ProjectOpening& opening = *program.opening;
+    if (opening.isStopped) {
+        EndOpening(program, {});
+        return;
+    }
+    const unsigned flags = opening.project && !WillBake(opening) ? decodeTexturesLater : 0u;
+    if (!opening.project || !PlaceReadProject(program, opening, flags)) {
+        EndOpening(program, {opening.error});
+    } else if (NeedsBaking(*CurrentSession(program).scenes.mainScene, opening.placement)) {
+        opening.isPlaced = true;
+        ShowProgress(opening, "BSP light processing...", 700);
+        StartBaking(program);
+    } else {
+        EndOpening(program, ShowOpenedProject(program, opening));
+    }
+}
+
+void StartReading(EditorProgram& program) {
+    program.opening->job =
+        StartThread([&program, opening = program.opening.get()](JobControl& control) {
+            const ProjectLoadOptions options = {
+                .objectsOnly = opening->options.objectsOnly,
+                .progress =
+                    [&program](std::string_view text, float fraction) {
+                        RunOnInterfaceThread([&program, text = std::string(text), fraction] {
+                            if (program.opening != nullptr) {
+                                ShowLoadProgress(*program.opening, text, fraction);
+                            }
+                        });
+                    },
+                .control = &control};
+            opening->project =
+                ReadProjectFile(opening->paths.front(), ReadOptionsOf(options), opening->error);
+            RunOnInterfaceThread([&program] { FinishReading(program); });
+        });
+}
+
+void OpenLoadingDialog(EditorProgram& program, const Project& summary) {
+    ImageBuffer thumbnail;
+    if (!LoadPngMemory(summary.scene->thumbnailPng, thumbnail) || thumbnail.grey) {
+        thumbnail = {};
+    }
+    program.opening->dialog =
+        OpenDialog({.title = "Loading...", .controls = loadingControls},
+                   {.opened =
+                        [&](Dialog& dialog) {
+                            dialog.SetVisible(Thumbnail, !thumbnail.pixels.empty());
+                            dialog.SetPicture(
+                                Thumbnail, {thumbnail.width, thumbnail.height, thumbnail.pixels});
+                        },
+                    .closed =
+                        [&program](Dialog&, int) {
+                            if (program.opening != nullptr) {
+                                program.opening->isStopped = true;
+                                program.opening->job.Cancel();
+                            }
+                        }});
+}
+
+void StartOpening(EditorProgram& program, std::vector<std::string> paths,
+                  const ProjectOpenOptions& options) {
+    std::string error;
+    const std::optional<Project> summary = ReadProjectSummary(paths.front(), error);
+    if (!summary) {
+        ShowMessage({.text = error});
+        return;
+    }
+    program.opening = std::make_shared<ProjectOpening>();
+    program.opening->paths = std::move(paths);
+    program.opening->options = options;
+    program.opening->startSeconds = ClockSeconds();
+    OpenLoadingDialog(program, *summary);
+    StartReading(program);
+}
+
+} // namespace
+
+void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
+                      const ProjectOpenOptions& options) {
+    if (paths.empty() || program.opening != nullptr) {
+        return;
+    }
+    if (options.merge || !CurrentSession(program).project.hasChanges) {
+        StartOpening(program, std::move(paths), options);
+        return;
+    }
+    ShowMessage({.text = "The open project has changes that are not saved. Load another one all "
+                         "the same ?",
+                 .buttons = {"Load", "Forget"}},
+                [&program, paths = std::move(paths), options](int button) {
+                    if (button == 0) {
+                        StartOpening(program, paths, options);
+                    }
+                });
+}
+
+bool IsSceneBusy(const EditorProgram& program) {
+    return program.opening != nullptr && program.opening->isPlaced;
+}
+
+bool OpenProjectNow(EditorProgram& program, std::string_view path, std::string& error) {
+    std::optional<Project> project = ReadProjectFile(path, {}, error);
+    return project && ShowProjectNow(program, std::move(*project), path, {}, error);
+}
+
+bool ShowProjectNow(EditorProgram& program, Project project, std::string_view path,
+                    const ProjectOpenOptions& options, std::string& error) {
+    ProjectOpening opening;
+    opening.paths = {std::string(path)};
+    opening.options = options;
+    opening.startSeconds = ClockSeconds();
+    opening.project = std::move(project);
+    if (!PlaceReadProject(program, opening, 0)) {
+        error = opening.error;
+        return false;
+    }
+    SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+    if (NeedsBaking(scene, opening.placement)) {
+        opening.baked = BakeWorld(scene);
+        ShowBakedWorld(scene, *opening.baked);
+    }
+    for (const std::string& problem : ShowOpenedProject(program, opening)) {
+        ReportMessage(program.device, problem);
+    }
+    return true;
+}
+
+void ShowProjectTitle(EditorProgram& program) {
+    if (program.window != nullptr) {
+        const std::string& path = CurrentSession(program).project.path;
+        program.window->SetTitle(path.empty() ? "Brackfen" : "Brackfen \"" + path + "\"");
+        program.window->RequestFrame();
+    }
+}

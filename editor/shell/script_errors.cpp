@@ -1,0 +1,31 @@
+#include "editor/shell/script_errors.h"
+
+#include "editor/shell/editor_program.h"
+#include "editor/shell/editor_state.h"
+#include "engine/script/compiler.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/ui/messages.h"
+
+void ReportScriptErrors(EditorProgram& program, ScriptCompiler& compiler) {
+    ShowMessage({.text = "Errors found in script...Cannot compile !"});
+    ReportFunctionErrors(CurrentSession(program).editor->scriptErrors, compiler, 0);
+}
+
+void ReportFunctionErrors(ScriptErrors& errors, ScriptCompiler& compiler, int lineOffset) {
+    constexpr std::string_view beforeNumber = "In line ";
+    constexpr size_t longestMessage = 1024;
+    bool isFirst = true;
+    for (const std::string& text : compiler.scriptCompileErrors) {
+        const size_t comma = text.find(',');
+        if (comma != std::string::npos && text.starts_with(beforeNumber)) {
+            const std::string_view number = std::string_view(text).substr(beforeNumber.size());
+            const int line = ParseInt(number) + lineOffset;
+            errors.lines.push_back({text.substr(comma + 1, longestMessage), line});
+            if (isFirst) {
+                errors.firstErrorLine = errors.shownLine = line;
+            }
+        }
+        isFirst = false;
+    }
+    compiler.scriptCompileErrors.clear();
+}

@@ -1,0 +1,159 @@
+#include "editor/shell/project_commands.h"
+
+#include <gtest/gtest.h>
+
+#include "editor/shell/editor_state.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/tests/scene_fixture.h"
+#include "platform/files/files.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+class ProjectOpeningTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        program.folders = FindProgramFolders();
+        program.device.options = {.programFolder = program.folders.program,
+                                  .cacheFolder = cache.Path(),
+                                  .gpu = {.validation = true, .softwareDriver = true},
+                                  .onMessage = [this](std::string_view text) { messages += text; }};
+        ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
+        ASSERT_TRUE(AddSceneTab(program));
+    }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
+    bool Show(Project project, const ProjectOpenOptions& options = {}) {
+        std::string error;
+        return ShowProjectNow(program, std::move(project), "/games/level.ovq", options, error);
+    }
+
+    const TemporaryFolder cache{testing::TempDir()};
+    std::string messages;
+    EditorProgram program;
+};
+
+Project MakeProject(std::initializer_list<const char*> addedNames) {
+    Project project;
+    AddInwardBox(*project.scene, {0, 0, 0}, {20, 20, 20}, 0);
+    for (const char* name : addedNames) {
+        auto object = std::make_unique<Object3D>();
+        CreateBoxMesh(*object, 1, 1, 1);
+        object->name = name;
+        AddAddedObject(*project.scene, std::move(object));
+    }
+    for (const auto& object : project.scene->addedObjects) {
+        SetAllFaceTextures(*object, noTexture);
+    }
+    SetAllFaceTextures(*project.scene->worldObjects[0], noTexture);
+    return project;
+}
+
+} // namespace
+
+TEST_F(ProjectOpeningTest, ShowsTheProjectAndNamesIt) {
+    ASSERT_TRUE(Show(MakeProject({"table", "NAV0", "TAG"})));
+    EXPECT_EQ(messages, "");
+    EXPECT_EQ(ProjectFolder(CurrentSession(program).project), "/games");
+    EXPECT_EQ(CurrentTab(program).title, "level.ovq");
+    EXPECT_TRUE(Scene().addedStates[0].visible);
+    EXPECT_FALSE(Scene().addedStates[1].visible);
+    EXPECT_FALSE(Scene().addedStates[2].visible);
+    EXPECT_NE(Scene().worldStates[0].buffer, nullptr);
+    EXPECT_NE(Scene().addedStates[0].buffer, nullptr);
+}
+
+TEST_F(ProjectOpeningTest, MergedObjectsStandBesideTheCurrentOne) {
+    ASSERT_TRUE(Show(MakeProject({"table"})));
+    Scene().editTargetAdded = true;
+    Scene().selectedObjectIndex[0] = 0;
+    Scene().addedObjects[0]->x = 10;
+    ASSERT_TRUE(Show(MakeProject({"chair", "lamp"}), {.merge = true}));
+    ASSERT_EQ(AddedObjectCount(Scene()), 3);
+    EXPECT_EQ(Scene().addedObjects[2]->x, 10);
+    EXPECT_EQ(Scene().worldObjects[1]->x, 10);
+    EXPECT_EQ(Scene().selectedObjectIndex[0], 1);
+}
+
+TEST_F(ProjectOpeningTest, TellsOfScriptsAndTexturesThatDontWork) {
+    Project project = MakeProject({"a", "b", "c"});
+    project.scene->worldObjects[0]->faces[1].nt = 40;
+    project.scene->addedObjects[2]->faces[0].nt = 7;
+    project.scene->scripts[0] = "void OPEN() { nonsense( }";
+    ASSERT_TRUE(Show(std::move(project)));
+    EXPECT_EQ(messages,
+              "Pseudo-C Script is corrupted or unworking."
+              "(!!!) ERROR TEXTURES World: 0 - Added: 2");
+}
+
+TEST_F(ProjectOpeningTest, WhatCantBeReadLeavesTheSceneOpen) {
+    ASSERT_TRUE(Show(MakeProject({"table"})));
+    std::string error;
+    EXPECT_FALSE(OpenProjectNow(program, "/games/missing.ovq", error));
+    EXPECT_NE(error, "");
+    EXPECT_EQ(AddedObjectCount(Scene()), 1);
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "level.ovq");
+}
+
+TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
+    Project project = MakeProject({"table", "chair"});
+    const std::string script = "void OPEN() {} void LOOP() {} void CLOSE() {}";
+    project.scene->scripts[0] = script;
+    project.scene->legacyBuffer = "first\nsecond";
+    ASSERT_TRUE(Show(std::move(project)));
+    EXPECT_EQ(CurrentSession(program).editor->operationJournal.size(), 2u);
+    Scene().orbitAngles = {100, -200, 30};
+
+    const std::string path = JoinPath(cache.Path(), "saved.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
+    EXPECT_FALSE(SaveProjectNow(program, "/nowhere/saved.ovq", {}, error));
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
+
+    ASSERT_TRUE(Show(MakeProject({})));
+    ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+    EXPECT_EQ(messages, "");
+    ASSERT_EQ(AddedObjectCount(Scene()), 2);
+    EXPECT_EQ(Scene().addedObjects[1]->name, "chair");
+    EXPECT_EQ(Scene().scripts[0], script);
+    EXPECT_EQ(Scene().orbitAngles.distance, 30);
+    EXPECT_FALSE(Scene().thumbnailPng.empty());
+}
+
+// The window goes on while the file is read; a second load waits for the first one's end, and the
+// user can stop it.
+TEST_F(ProjectOpeningTest, OpensFilesBehindADialog) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    const std::string path = JoinPath(cache.Path(), "empty.ovq");
+    ASSERT_TRUE(SaveWholeFile(path, WriteProjectHeader({})));
+    for (const bool isStopped : {false, true}) {
+        ASSERT_TRUE(Show(MakeProject({"table"})));
+        OpenProjectFiles(program, {path});
+        const std::shared_ptr<Dialog> dialog = TopDialog();
+        ASSERT_NE(dialog, nullptr);
+        EXPECT_EQ(dialog->Title(), "Loading...");
+        OpenProjectFiles(program, {path});
+        EXPECT_EQ(TopDialog(), dialog);
+        if (isStopped) {
+            dialog->PressEscape();
+        }
+        while (program.opening != nullptr) {
+            HandleWaitingEvents();
+        }
+        EXPECT_EQ(TopDialog(), nullptr);
+        EXPECT_EQ(AddedObjectCount(Scene()), isStopped ? 1 : 0);
+        EXPECT_EQ(ProjectName(CurrentSession(program).project),
+                  isStopped ? "level.ovq" : "empty.ovq");
+    }
+
+    CurrentSession(program).project.hasChanges = true;
+    OpenProjectFiles(program, {JoinPath(cache.Path(), "missing.ovq")});
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(1); // all the same
+    ASSERT_NE(TopDialog(), nullptr);
+    EXPECT_EQ(TopDialog()->Title(), "Attention");
+    EXPECT_EQ(program.opening, nullptr);
+}

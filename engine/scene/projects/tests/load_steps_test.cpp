@@ -1,0 +1,78 @@
+#include "engine/scene/projects/load_steps.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/render/tests/device_test.h"
+#include "engine/scene/baking/precalculation.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/tests/scene_fixture.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+using LoadStepsOnDevice = DeviceTest;
+
+// A room of 8 units a side with a lamp, for a device that shows it.
+void FillRoom(SceneRecord& scene) {
+    const int room = AddInwardBox(scene, {0, 0, 0}, {8, 8, 8}, 0);
+    scene.worldStates[room].smoothing = 0;
+    scene.device->lightCount = scene.lightCount = 1;
+    SetLight(*scene.device, 0, {0, 0, 0}, 1, 1, 1, 1, 12);
+}
+
+} // namespace
+
+// Objects that join others are measured, too, and the light of the scene doesn't hold for them.
+TEST(LoadSteps, MeasureObjectsAndTellHowFarTheyAre) {
+    SceneRecord scene;
+    for (const bool merge : {false, true}) {
+        Project project;
+        AddBox(*project.scene, {10, 0, 0}, {2, 4, 6});
+        project.scene->worldObjects[0]->calcBox = {};
+        std::vector<std::string> steps;
+        ProjectPlacement placement;
+        std::string error;
+        ASSERT_TRUE(PlaceProject(
+            scene, std::move(project),
+            {.merge = merge,
+             .progress = [&](std::string_view text, float) { steps.emplace_back(text); }},
+            placement, error));
+        EXPECT_THAT(steps,
+                    ElementsAre("post...", "compile needed shaders...", "ligthing and shadows...",
+                                "bounds, links...", "settings..."));
+        EXPECT_TRUE(scene.sceneLoaded);
+        EXPECT_FALSE(scene.superRender);
+        EXPECT_FLOAT_EQ(scene.worldObjects.back()->calcBox[1], 11);
+        scene.superRender = true;
+    }
+}
+
+// A file may hold the lit copies alone: their lightmaps are computed.
+TEST_F(LoadStepsOnDevice, RestoreMissingLightmaps) {
+    SceneRecord baking;
+    baking.device = &device;
+    baking.superRender = true;
+    FillRoom(baking);
+    std::optional<BakedWorld> baked = BakeWorld(baking);
+    ASSERT_TRUE(baked);
+    ShowBakedWorld(baking, *baked);
+    const size_t tileCount = device.lightmapAtlas.tiles.size();
+    ASSERT_GT(tileCount, 8u);
+
+    Project project;
+    project.header.worldPrecalcVersion = 3;
+    AddWorldObject(*project.scene, DuplicateObject3D(*baking.worldObjects[0]));
+    project.scene->worldStates[0].smoothing = 0;
+    project.scene->worldStates[0].precalculated = std::move(baking.worldStates[0].precalculated);
+
+    SceneRecord scene;
+    scene.device = &device;
+    ProjectPlacement placement;
+    std::string error;
+    ASSERT_TRUE(PlaceProject(scene, std::move(project), {}, placement, error));
+    EXPECT_TRUE(scene.superRender);
+    EXPECT_EQ(device.lightmapAtlas.tiles.size(), tileCount);
+    ASSERT_NE(scene.worldStates[0].buffer, nullptr);
+    EXPECT_TRUE(scene.worldStates[0].buffer->flags & bufferLightmap);
+}
