@@ -1,5 +1,5 @@
-// Loading and saving the objects and textures of a large project, beside unpacking and decoding
-// alone.
+// Loading and saving a large project, as a whole and by its objects and textures, beside unpacking
+// and decoding alone.
 
 #include <benchmark/benchmark.h>
 
@@ -11,6 +11,8 @@
 #include "engine/scene/projects/world_object_block.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/basics/random.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
 
 namespace {
 
@@ -18,7 +20,7 @@ constexpr int objectCount = 2000;
 constexpr int side = 16; // cells: together a million faces
 
 // Pieces of land, half of them added objects.
-const SceneRecord& LargeScene() {
+SceneRecord& LargeScene() {
     static const std::unique_ptr<SceneRecord> scene = [] {
         auto made = std::make_unique<SceneRecord>();
         for (int i = 0; i < objectCount; i++) {
@@ -87,8 +89,24 @@ BENCHMARK(LoadObjects)->Name("LoadObjects/Brackfen")->Apply(InBothForms);
 
 // The least that any reader has to do: the blocks are unpacked, their numbers are taken out, and
 // the objects get their vertices and faces.
-void UnpackObjects(benchmark::State& state) {
-    const StoredObjects stored = Store({.quantised16 = state.range(0) != 0});
+std::vector<Object3D> UnpackBlocks(std::span<const std::span<const uint8_t>> blocks) {
+    std::vector<Object3D> objects(blocks.size());
+    ParallelFor(static_cast<int>(blocks.size()), 1, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            MemoryReadStream block;
+            if (MemoryReadStreamFromBlock(block, blocks[i]) == 0) {
+                continue;
+            }
+            AllocateVerticesAndFaces(objects[i], (side + 1) * (side + 1), 2 * side * side);
+            while (BytesLeft(block) >= 4) {
+                objects[i].projectValue += ReadFloat(block);
+            }
+        }
+    });
+    return objects;
+}
+
+std::vector<std::span<const uint8_t>> BlocksOf(const StoredObjects& stored) {
     std::vector<std::span<const uint8_t>> blocks;
     MemoryReadStream file = {.data = stored.bytes};
     for (int kind = 0; kind < 2; kind++) {
@@ -100,20 +118,14 @@ void UnpackObjects(benchmark::State& state) {
             blocks.push_back(std::span(stored.bytes).subspan(start, file.position - start));
         }
     }
+    return blocks;
+}
+
+void UnpackObjects(benchmark::State& state) {
+    const StoredObjects stored = Store({.quantised16 = state.range(0) != 0});
+    const std::vector<std::span<const uint8_t>> blocks = BlocksOf(stored);
     for (auto _ : state) {
-        std::vector<Object3D> objects(blocks.size());
-        ParallelFor(static_cast<int>(blocks.size()), 1, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
-                MemoryReadStream block;
-                if (MemoryReadStreamFromBlock(block, blocks[i]) == 0) {
-                    continue;
-                }
-                AllocateVerticesAndFaces(objects[i], (side + 1) * (side + 1), 2 * side * side);
-                while (BytesLeft(block) >= 4) {
-                    objects[i].projectValue += ReadFloat(block);
-                }
-            }
-        });
+        std::vector<Object3D> objects = UnpackBlocks(blocks);
         benchmark::DoNotOptimize(objects.data());
         state.PauseTiming();
         objects.clear();
@@ -187,15 +199,20 @@ void LoadTextures(benchmark::State& state) {
 }
 BENCHMARK(LoadTextures)->Name("LoadTextures/Brackfen")->Apply(InMilliseconds);
 
+std::vector<ImageBuffer> DecodePictures(const SceneRecord& scene) {
+    std::vector<ImageBuffer> pictures(textureCount);
+    ParallelFor(textureCount, 1, [&](int i, int) {
+        static_cast<void>(LoadStoredPicture(scene.textureSlots[i], 255, pictures[i]));
+    });
+    return pictures;
+}
+
 void DecodeTextures(benchmark::State& state) {
     SceneRecord scene;
     FillTextures(scene);
     StoreTextures(scene);
     for (auto _ : state) {
-        std::vector<ImageBuffer> pictures(textureCount);
-        ParallelFor(textureCount, 1, [&](int i, int) {
-            static_cast<void>(LoadStoredPicture(scene.textureSlots[i], 255, pictures[i]));
-        });
+        std::vector<ImageBuffer> pictures = DecodePictures(scene);
         benchmark::DoNotOptimize(pictures.data());
         state.PauseTiming();
         pictures.clear();
@@ -226,5 +243,61 @@ BENCHMARK(SaveTextures)
     ->Arg(0)
     ->Arg(1)
     ->Apply(InMilliseconds);
+
+// ---- Whole files
+
+// All of it, with its textures. The first save encodes them.
+std::string SaveLargeProject(const TemporaryFolder& folder) {
+    static const bool isFilled = (FillTextures(LargeScene()), true);
+    std::string error;
+    const std::string path = folder.Path() + "/large.ovq";
+    return isFilled && SaveProjectFile(LargeScene(), path, {}, error) ? path : "";
+}
+
+void LoadWholeProject(benchmark::State& state) {
+    const TemporaryFolder folder(FindProgramFolders().cache);
+    const std::string path = SaveLargeProject(folder);
+    for (auto _ : state) {
+        std::string error;
+        std::optional<Project> project = ReadProjectFile(path, {}, error);
+        if (!project) {
+            state.SkipWithError("The project can't be read.");
+            break;
+        }
+        DecodeAllSlots(*project->scene, 0);
+        state.PauseTiming();
+        project.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(LoadWholeProject)->Name("LoadProject/Brackfen")->Apply(InMilliseconds);
+
+void DecodeWholeProject(benchmark::State& state) {
+    const TemporaryFolder folder(FindProgramFolders().cache);
+    const std::string path = SaveLargeProject(folder);
+    const StoredObjects stored = Store({});
+    const std::vector<std::span<const uint8_t>> blocks = BlocksOf(stored);
+    for (auto _ : state) {
+        std::optional<std::vector<uint8_t>> file = ReadWholeFile(path);
+        std::vector<Object3D> objects = UnpackBlocks(blocks);
+        std::vector<ImageBuffer> pictures = DecodePictures(LargeScene());
+        benchmark::DoNotOptimize(pictures.data());
+        state.PauseTiming();
+        file.reset();
+        objects.clear();
+        pictures.clear();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(DecodeWholeProject)->Name("LoadProject/decoding alone")->Apply(InMilliseconds);
+
+void SaveWholeProject(benchmark::State& state) {
+    const TemporaryFolder folder(FindProgramFolders().cache);
+    SaveLargeProject(folder);
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(SaveLargeProject(folder));
+    }
+}
+BENCHMARK(SaveWholeProject)->Name("SaveProject/Brackfen")->Apply(InMilliseconds);
 
 } // namespace

@@ -5,6 +5,7 @@
 
 #include "editor/shell/editor_start.h"
 #include "editor/shell/editor_state.h"
+#include "editor/shell/game_commands.h"
 #include "editor/shell/project_commands.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/scene_textures.h"
@@ -25,6 +26,7 @@ enum Command {
     CommandExit = 40001,
     CommandLoad = 40003,
     CommandSave = 40004,
+    CommandPlay = 57175,
     CommandFirstModule = 1000000
 };
 
@@ -45,6 +47,8 @@ constexpr MenuItem menu[] = {
     {.level = 1, .command = CommandTurn, .text = "Turn the object", .shortcut = "T"},
     {.level = 1, .command = CommandWireframe, .text = "Wireframe", .shortcut = "W"},
     {.level = 1, .command = CommandResetView, .text = "Reset the view", .shortcut = "Home"},
+    {.level = 0, .text = "Animation"},
+    {.level = 1, .command = CommandPlay, .text = "Play Animation", .shortcut = "Ctrl+P"},
 };
 
 constexpr ToolItem tools[] = {
@@ -52,6 +56,8 @@ constexpr ToolItem tools[] = {
     {.kind = ToolKind::Toggle, .command = CommandWireframe, .text = "Wireframe"},
     {.kind = ToolKind::Gap},
     {.kind = ToolKind::Button, .command = CommandResetView, .text = "Reset"},
+    {.kind = ToolKind::Gap},
+    {.kind = ToolKind::Toggle, .command = CommandPlay, .text = "Play"},
 };
 
 } // namespace
@@ -103,9 +109,11 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
 
 void EditorWindowState::Run(int command) {
     ObjectView& view = View();
-    if (std::ranges::find(projectCommands, command) != projectCommands.end() &&
-        RefuseInModuleMode(program)) {
-        return;
+    if (std::ranges::find(projectCommands, command) != projectCommands.end()) {
+        if (RefuseInModuleMode(program)) {
+            return;
+        }
+        StopGame(program);
     }
     if (command >= CommandFirstModule) {
         LoadModuleByIndex(program, command - CommandFirstModule);
@@ -128,6 +136,11 @@ void EditorWindowState::Run(int command) {
         case CommandSaveAs:
             DoSaveProjectAs(program);
             return;
+        case CommandPlay:
+            if (!RefuseInModuleMode(program)) {
+                DoPlayGame(program);
+            }
+            break;
         case CommandTurn:
             view.turning = !view.turning;
             break;
@@ -160,8 +173,9 @@ void EditorWindowState::ShowMenu() {
 // Menu and tool bar show what is switched on.
 void EditorWindowState::ShowModes() {
     ObjectView& view = View();
-    for (const auto& [command, on] :
-         {std::pair{CommandTurn, view.turning}, {CommandWireframe, view.wireframe}}) {
+    for (const auto& [command, on] : {std::pair{CommandTurn, view.turning},
+                                      {CommandWireframe, view.wireframe},
+                                      {CommandPlay, CurrentSession(program).game.gameRunActive}}) {
         window->SetToolPressed(command, on);
         window->SetMenuChecked(command, on);
     }
@@ -214,6 +228,7 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     ObjectView& view = View();
+    PlayGames(program);
     ShowModes(); // commands end the turning, too, and so may another tab
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
@@ -304,6 +319,7 @@ EditorWindow::EditorWindow(EditorProgram& program)
 EditorWindow::~EditorWindow() {
     // The drawing goes before the window that it shows in, and work on its scene before that.
     state->program.opening.reset();
+    StopAllGames(state->program);
     ShutdownDevice(state->device);
     state->program.window = nullptr;
 }

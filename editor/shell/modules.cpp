@@ -104,13 +104,7 @@ std::string CompileModule(RunningModule& module, std::string_view folder) {
         return {};
     }
     ScriptState& scripts = module.session->script;
-    ScriptCompiler compiler;
-    compiler.api = &scripts.api;
-    compiler.names = &scripts.names;
-    compiler.readInclude = [&](std::string_view name) -> std::optional<std::string> {
-        const std::string path = ResolvePathInside(folder, name);
-        return path.empty() ? std::nullopt : ReadScriptFile(path);
-    };
+    ScriptCompiler compiler = MakeScriptCompiler(scripts, folder);
     secondary.program = CompileScript(compiler, scripts, WrapScriptText(text));
     if (secondary.program != nullptr) {
         module.context = std::make_unique<ScriptContext>(scripts, module.session);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/shell/editor_state.h"
+#include "editor/shell/game_commands.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/image/png.h"
@@ -11,12 +12,12 @@
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/baking/vegetal_shadows.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
-#include "engine/script/compiler.h"
-#include "engine/script/script_file.h"
+#include "engine/scriptapi/project_scripts.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -77,7 +78,7 @@ void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float frac
 // back there, and so does this one if the game of another tab has it.
 void StopPlaying(EditorProgram& program) {
     SceneTab& current = CurrentTab(program);
-    current.session->game = {};
+    StopGame(program);
     ReturnBorrowedTabs(current);
     for (const std::unique_ptr<SceneTab>& other : program.tabs.tabs) {
         if (IsBorrowed(current, *other)) {
@@ -122,14 +123,6 @@ void ClearToolMarks(SceneRecord& scene) {
                 vertex.tag = 0;
             }
         }
-    }
-}
-
-// Markers of ways and places stay out of sight.
-void HideMarkers(SceneRecord& scene) {
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const std::string& name = scene.addedObjects[i]->name;
-        scene.addedStates[i].visible = name != "TAG" && name.find("NAV") == std::string::npos;
     }
 }
 
@@ -186,22 +179,6 @@ void TakeJournal(EditorState& editor, SceneRecord& scene) {
     }
 }
 
-bool CanCompileScript(const std::string& text, const std::string& folder) {
-    if (text.empty()) {
-        return true;
-    }
-    ScriptState state;
-    InitScriptState(state);
-    ScriptCompiler compiler;
-    compiler.api = &state.api;
-    compiler.names = &state.names;
-    compiler.readInclude = [&](std::string_view name) -> std::optional<std::string> {
-        const std::string path = ResolvePathInside(folder, name);
-        return path.empty() ? std::nullopt : ReadScriptFile(path);
-    };
-    return CompileScript(compiler, state, WrapScriptText(text)) != nullptr;
-}
-
 // Volumes that scripts and single objects' light ask for.
 void BuildShadows(ProjectOpening& opening, SceneRecord& scene) {
     constexpr float rangeFactor = 0.5f;
@@ -249,7 +226,9 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         session.drawing.multiConstant.y = scene.shadowPenumbra;
         TakeJournal(editor, scene);
         ShowProgress(opening, "Script processing...", 950);
-        if (!CanCompileScript(scene.scripts[0], ProjectFolder(session.project))) {
+        FreeProjectScripts(session);
+        CompileProjectScript(session, compileAllScripts);
+        if (!scene.scripts[0].empty() && session.game.scripts.programs[0] == nullptr) {
             problems.emplace_back("Pseudo-C Script is corrupted or unworking.");
         }
     }

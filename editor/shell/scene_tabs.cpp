@@ -8,32 +8,9 @@
 #include "editor/shell/modules.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_textures.h"
-
-namespace {
-
-// The game moved, hid and stopped its objects.
-void ReturnToStart(SceneRecord& scene) {
-    const KeyframeTrack& track = scene.keyframeTrack;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        scene.worldStates[i].visible = true;
-        scene.worldAnimated[i] = 1;
-        if (static_cast<size_t>(i) < track.worldObjects.size()) {
-            PutObject(*scene.worldObjects[i], track.worldObjects[i].start);
-        }
-    }
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        scene.addedStates[i].visible = true;
-        scene.addedAnimated[i] = 1;
-        if (static_cast<size_t>(i) < track.addedObjects.size()) {
-            PutObject(*scene.addedObjects[i], track.addedObjects[i].start);
-        }
-    }
-    scene.placementRotation = scene.placementTranslation = {};
-    scene.placementMatrix = {};
-}
-
-} // namespace
+#include "engine/scriptapi/script_functions.h"
 
 void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
     ShareProgramTextures(*device.textures, *data.textures);
@@ -61,6 +38,7 @@ bool AddSceneTab(EditorProgram& program) {
     session.editor->program = &program;
     session.drawing.currentScene = &session.scenes.currentScene;
     InitScriptState(session.script);
+    BindScriptFunctions(session.script.api);
     BindModuleScripts(session.script);
     SceneRecord& scene = *session.scenes.mainScene;
     scene.device = &program.device;
@@ -152,6 +130,6 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
 void ReturnBorrowedTabs(SceneTab& tab) {
     for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
         RemoveSecondaryScene(tab.session->scenes, borrowed.secondaryScene);
-        ReturnToStart(*borrowed.tab->session->scenes.mainScene);
+        ReturnObjectsToStart(*borrowed.tab->session->scenes.mainScene);
     }
 }

@@ -428,6 +428,13 @@ void RenumberWorldNavigationMarkers(SceneObjects& scene, int object) {
     }
 }
 
+void HideMarkers(SceneObjects& scene) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const std::string& name = scene.addedObjects[i]->name;
+        scene.addedStates[i].visible = name != "TAG" && name.find("NAV") == std::string::npos;
+    }
+}
+
 void SaveWorldStartTransforms(SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         std::unique_ptr<WorldObjectState::Start>& start = scene.worldStates[i].start;
@@ -480,6 +487,27 @@ std::vector<int> RestoreWorldStartState(SceneRecord& scene) {
         withoutBuffers.push_back(i);
     }
     return withoutBuffers;
+}
+
+void ReturnObjectsToStart(SceneRecord& scene) {
+    const KeyframeTrack& track = scene.keyframeTrack;
+    const auto putBack = [](Object3D& object, const auto& tracks, size_t i) {
+        if (i < tracks.size()) {
+            PutObject(object, tracks[i].start);
+        }
+    };
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        scene.worldStates[i].visible = true;
+        scene.worldAnimated[i] = 1;
+        putBack(*scene.worldObjects[i], track.worldObjects, i);
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        scene.addedStates[i].visible = true;
+        scene.addedAnimated[i] = 1;
+        putBack(*scene.addedObjects[i], track.addedObjects, i);
+    }
+    scene.placementRotation = scene.placementTranslation = {};
+    scene.placementMatrix = {};
 }
 
 void AssignLinkDepths(SceneRecord& scene) {

@@ -53,6 +53,8 @@ void DeleteSceneLight(SceneRecord& scene, int light);
 // markers of the deleted object become trash, those of the last one get its new number.
 void RenumberNavigationMarkers(SceneObjects& scene, int object);
 void RenumberWorldNavigationMarkers(SceneObjects& scene, int object);
+// These and the markers named "TAG" stay out of sight; all other added objects are shown.
+void HideMarkers(SceneObjects& scene);
 
 // ---- The start of a game
 
@@ -63,6 +65,9 @@ void ReplaceWorldSkeleton(SceneRecord& scene, int object, std::unique_ptr<Skelet
 // Brings back what was saved. Returns the objects whose buffers are gone and have to be made again,
 // since a script had replaced their skeletons.
 std::vector<int> RestoreWorldStartState(SceneRecord& scene);
+// All objects stand where the keyframe track has their start (StoreAnimationStartPositions), and
+// are shown and animated.
+void ReturnObjectsToStart(SceneRecord& scene);
 
 // ---- Measures of all objects
 

@@ -32,3 +32,16 @@ std::optional<std::string> ReadScriptFile(std::string_view path) {
     const std::optional<std::vector<uint8_t>> text = InflateDeltaBlock(block);
     return text ? std::optional(std::string(text->begin(), text->end())) : std::nullopt;
 }
+
+ScriptCompiler MakeScriptCompiler(ScriptState& state, std::string_view folder) {
+    ScriptCompiler compiler;
+    compiler.api = &state.api;
+    compiler.names = &state.names;
+    compiler.debugMode = state.debugMode;
+    compiler.readInclude =
+        [folder = std::string(folder)](std::string_view name) -> std::optional<std::string> {
+        const std::string path = ResolvePathInside(folder, name);
+        return path.empty() ? std::nullopt : ReadScriptFile(path);
+    };
+    return compiler;
+}

@@ -1,10 +1,15 @@
 #pragma once
 
-// Script files, plain or packed.
+// Script files, plain or packed, and compiling them.
 
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "engine/script/compiler.h"
+
 // No value: the file can't be read or is damaged.
 std::optional<std::string> ReadScriptFile(std::string_view path);
+
+// For scripts that include files from this folder.
+ScriptCompiler MakeScriptCompiler(ScriptState& state, std::string_view folder);

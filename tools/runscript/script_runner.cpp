@@ -40,14 +40,8 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
     BindScriptHandlers(state.api, handlers);
     state.log = [&](std::string_view line) { run.lines.emplace_back(line); };
 
-    ScriptCompiler compiler;
-    compiler.api = &state.api;
-    compiler.names = &state.names;
+    ScriptCompiler compiler = MakeScriptCompiler(state, folder);
     compiler.nativeCode = nativeCode;
-    compiler.readInclude = [&](std::string_view name) -> std::optional<std::string> {
-        const std::string path = ResolvePathInside(folder, name);
-        return path.empty() ? std::nullopt : ReadScriptFile(path);
-    };
     const std::unique_ptr<ScriptProgram> program =
         CompileScript(compiler, state, WrapScriptText(text));
     if (program == nullptr) {

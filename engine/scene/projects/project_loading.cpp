@@ -116,22 +116,13 @@ void PlaceHeader(SceneRecord& scene, const Project& project, const ProjectPlacem
     const unsigned flags = placement.options.flags;
     if (!placement.options.merge) {
         scene.header = project.scene->header;
-        scene.shadersMethod.fill(header.shadersMethod);
-        scene.glowTextures = header.fullTexturesForGlow != 0;
-        scene.runFlags = header.runFlags;
-        scene.bumpMode = header.precalcCopyMode;
-        scene.bumpFromTexture = header.viewerOptions & 15;
-        scene.keepTexturePixels = header.viewerOptions >> 4 != 0 ? keepAllPixels : 0;
+        TakeHeaderSettings(scene, header);
     }
     if ((flags & forceFullShadowMaps) != 0) {
         scene.shadersMethod.fill(2);
     }
     if ((flags & loadReliefMaps) != 0) {
         scene.bumpMode = 1;
-    }
-    // Options of the program have larger values, which hold for all projects.
-    if (scene.vegetalSunShadows <= 1 && !placement.options.merge) {
-        scene.vegetalSunShadows = header.treeShadows;
     }
     scene.isSecondaryScene |= (flags & loadSecondaryScene) != 0;
 }

@@ -103,6 +103,7 @@ bool ReadHeader(ProjectReader& reader) {
         return RefuseProject(reader, error);
     }
     reader.project.scene->header = bytes;
+    TakeHeaderSettings(*reader.project.scene, reader.project.header);
     return true;
 }
 
@@ -195,6 +196,20 @@ std::optional<Project> ReadProjectSummary(std::string_view path, std::string& er
         return std::nullopt;
     }
     return TakeProject(reader, ReadHeader(reader) && ReadBlocks(reader, summaryBlocks), error);
+}
+
+void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {
+    scene.shadersMethod.fill(header.shadersMethod);
+    scene.glowTextures = header.fullTexturesForGlow != 0;
+    scene.runFlags = header.runFlags;
+    scene.bumpMode = header.precalcCopyMode;
+    scene.precisionMode = header.highPrecision;
+    scene.bumpFromTexture = header.viewerOptions & 15;
+    scene.keepTexturePixels = header.viewerOptions >> 4 != 0 ? keepAllPixels : 0;
+    // Options of the program have larger values, which hold for all projects.
+    if (scene.vegetalSunShadows <= 1) {
+        scene.vegetalSunShadows = header.treeShadows;
+    }
 }
 
 bool RefuseProject(ProjectReader& reader, std::string reason) {

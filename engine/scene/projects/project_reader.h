@@ -43,6 +43,9 @@ std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectRead
 // than its description and thumbnail.
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error);
 
+// The settings of a scene that its project keeps in the header.
+void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header);
+
 // ---- For the functions that read blocks
 
 struct ProjectReader {

@@ -21,29 +21,31 @@ constexpr int asPackedHeights = 1;
 // Smaller height maps show nothing, and are left out beside JPEG 2000 textures.
 constexpr int smallestJpeg2000Heights = 32;
 
-bool IsTextureSlot(int slot) {
-    return slot >= 0 && slot < textureSlotCount;
-}
-
 // ---- Reading
 
 bool IsRaw(const ProjectReader& reader) {
     return reader.project.header.rawTextures != 0;
 }
 
-// Empty if pictures are stepped over.
-std::vector<uint8_t> ReadPicture(ProjectReader& reader, size_t size) {
+// Where the picture of a slot lies in the file.
+struct PicturePlace {
+    std::vector<uint8_t> SceneTextureSlot::*field = nullptr; // that gets it; null: there is none
+    size_t position = 0, size = 0;
+};
+
+PicturePlace StepOverPicture(ProjectReader& reader, std::vector<uint8_t> SceneTextureSlot::*field,
+                             size_t size) {
     MemoryReadStream& file = reader.file;
-    if (!reader.options.withTextures && size <= BytesLeft(file)) {
-        file.position += size;
-        return {};
-    }
-    return ReadBytesAlloc(file, size);
+    const PicturePlace place = {field, file.position, size};
+    file.failed |= size > BytesLeft(file);
+    file.position += file.failed ? 0 : size;
+    return place;
 }
 
-std::vector<uint8_t> ReadEncodedPicture(ProjectReader& reader) {
+PicturePlace StepOverEncodedPicture(ProjectReader& reader,
+                                    std::vector<uint8_t> SceneTextureSlot::*field) {
     const auto size = static_cast<uint32_t>(ReadInt32(reader.file));
-    return ReadPicture(reader, size);
+    return StepOverPicture(reader, field, size);
 }
 
 // Only the A bytes tell whether raw pixels have alpha of their own.
@@ -57,7 +59,7 @@ bool HasOwnAlpha(const SceneTextureSlot& texture) {
     return false;
 }
 
-void ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
+PicturePlace ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
     const ProjectHeader& header = reader.project.header;
     MemoryReadStream& file = reader.file;
     int form = 0;
@@ -78,18 +80,18 @@ void ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
         texture.height = ReadInt32(file);
         if (!IsPictureSize(texture.width, texture.height)) {
             file.failed = true;
-            return;
+            return {};
         }
-        texture.pixels = ReadPicture(reader, size_t{4} * texture.width * texture.height);
-        texture.hasAlpha = HasOwnAlpha(texture);
-        return;
+        return StepOverPicture(reader, &SceneTextureSlot::pixels,
+                               size_t{4} * texture.width * texture.height);
     }
     const bool isJpeg2000 = form == 0 ? header.jpeg2000Textures != 0 : form == asJpeg2000;
     texture.storedForm = isJpeg2000 ? asJpeg2000 : form;
-    (isJpeg2000 ? texture.jp2Data : texture.encodedData) = ReadEncodedPicture(reader);
+    return StepOverEncodedPicture(
+        reader, isJpeg2000 ? &SceneTextureSlot::jp2Data : &SceneTextureSlot::encodedData);
 }
 
-void ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
+PicturePlace ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     const ProjectHeader& header = reader.project.header;
     MemoryReadStream& file = reader.file;
     bump.used = true;
@@ -101,40 +103,61 @@ void ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     if (IsRaw(reader) || header.streamMode == 0) {
         if (!IsPictureSize(bump.width, bump.height)) {
             file.failed = true;
+            return {};
+        }
+        return StepOverPicture(reader, &SceneTextureSlot::pixels,
+                               size_t{1} * bump.width * bump.height);
+    }
+    if (header.jpeg2000Textures != 0 || form == asJpeg2000) {
+        const PicturePlace heights = StepOverEncodedPicture(reader, &SceneTextureSlot::jp2Data);
+        if (header.jpeg2000Textures != 0 &&
+            std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
+            bump = {};
+            return {};
+        }
+        return heights;
+    }
+    bump.packedWidth = bump.width;
+    bump.packedHeight = bump.height;
+    return StepOverEncodedPicture(reader, &SceneTextureSlot::encodedData);
+}
+
+// Most of a project is pictures: they are taken over on all processors.
+void ReadPictures(const ProjectReader& reader, std::vector<SceneTextureSlot>& slots,
+                  std::span<const PicturePlace> places) {
+    ParallelFor(textureSlotCount, 1, [&](int i, int) {
+        const PicturePlace& place = places[i];
+        if (place.field == nullptr) {
             return;
         }
-        bump.pixels = ReadPicture(reader, size_t{1} * bump.width * bump.height);
-        return;
-    }
-    std::vector<uint8_t> heights = ReadEncodedPicture(reader);
-    if (header.jpeg2000Textures != 0 &&
-        std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
-        bump = {};
-    } else if (header.jpeg2000Textures != 0 || form == asJpeg2000) {
-        bump.jp2Data = std::move(heights);
-    } else {
-        bump.encodedData = std::move(heights);
-        bump.packedWidth = bump.width;
-        bump.packedHeight = bump.height;
-    }
+        const auto begin = reader.file.data.begin() + static_cast<std::ptrdiff_t>(place.position);
+        SceneTextureSlot& slot = slots[i];
+        (slot.*place.field).assign(begin, begin + static_cast<std::ptrdiff_t>(place.size));
+        if (IsRaw(reader) && !slot.grey) {
+            slot.hasAlpha = HasOwnAlpha(slot);
+        }
+    });
 }
 
 bool ReadSlots(ProjectReader& reader, std::vector<SceneTextureSlot>& slots, std::string_view name,
-               void (*read)(ProjectReader&, SceneTextureSlot&)) {
+               PicturePlace (*read)(ProjectReader&, SceneTextureSlot&)) {
+    std::vector<PicturePlace> places(textureSlotCount);
     for (int i = ReadInt32(reader.file); i >= 0 || i == emptyEntry; i = ReadInt32(reader.file)) {
         if (i == emptyEntry) {
             continue;
         }
         SceneTextureSlot slot;
-        read(reader, slot);
+        const PicturePlace place = read(reader, slot);
         if (reader.file.failed || !IsTextureSlot(i)) {
             return RefuseProject(reader, "The project is damaged: its " + std::string(name) + " " +
                                              std::to_string(i) + " can't be read.");
         }
         if (reader.options.withTextures) {
             slots[i] = std::move(slot);
+            places[i] = place;
         }
     }
+    ReadPictures(reader, slots, places);
     return true;
 }
 

@@ -1,0 +1,56 @@
+#include "editor/shell/game_commands.h"
+
+#include <algorithm>
+
+#include "engine/scriptapi/game_playing.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+void ShowScriptError(const Session& session) {
+    ShowMessage({.title = ProjectName(session.project), .text = session.game.error});
+}
+
+void PlayFrame(Session& session) {
+    if (!RunGameFrame(session)) {
+        ShowScriptError(session);
+    }
+}
+
+bool HasTemporaryNodes(const SceneRecord& scene) {
+    return std::ranges::any_of(scene.worldStates, [](const WorldObjectState& state) {
+        return state.boneList != nullptr && !state.boneList->bones.empty();
+    });
+}
+
+} // namespace
+
+void DoPlayGame(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    const SceneRecord& scene = *session.scenes.mainScene;
+    if (session.game.gameRunActive) {
+        StopGame(program);
+    } else if (HasTemporaryNodes(scene)) {
+        ShowMessage({.text = "You cannot run animation with Temporary Nodes active."});
+    } else if (scene.sceneLoaded && !StartGameRun(session)) {
+        ShowScriptError(session);
+    }
+}
+
+void StopGame(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    if (!StopGameRun(session)) {
+        ShowScriptError(session);
+    }
+}
+
+void StopAllGames(EditorProgram& program) {
+    for (const std::unique_ptr<SceneTab>& tab : program.tabs.tabs) {
+        StopGameRun(*tab->session);
+    }
+}
+
+void PlayGames(EditorProgram& program) {
+    PlayFrame(CurrentSession(program));
+    StepBackgroundGames(program, PlayFrame);
+}

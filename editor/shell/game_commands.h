@@ -1,0 +1,16 @@
+#pragma once
+
+// Playing the projects' games in the 3D view.
+
+#include "editor/shell/editor_program.h"
+
+// Starts the game of the shown tab, or stops it.
+void DoPlayGame(EditorProgram& program);
+
+// Before anything that needs the project as it is edited.
+void StopGame(EditorProgram& program);
+// Before the program ends. Nobody reads messages any more.
+void StopAllGames(EditorProgram& program);
+
+// Before each frame is drawn: the games of all tabs go on.
+void PlayGames(EditorProgram& program);

@@ -1,0 +1,227 @@
+// Whole files, of a project that uses every block.
+
+#include <gtest/gtest.h>
+
+#include "engine/animation/skeleton.h"
+#include "engine/image/png.h"
+#include "engine/scene/projects/project_loading.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/tests/scene_fixture.h"
+#include "engine/scene/vegetation_object.h"
+#include "platform/basics/random.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/files/program_folders.h"
+
+namespace {
+
+std::unique_ptr<Skeleton> MakeChain(int count) {
+    auto chain = std::make_unique<Skeleton>();
+    for (int i = 0; i < count; i++) {
+        InitBone(*chain, i - 1, i).pivot.y = static_cast<float>(i);
+        if (i > 0) {
+            AddChildBone(chain->bones[i - 1], i);
+        }
+    }
+    chain->root = 0;
+    return chain;
+}
+
+void AddKeys(Object3D& object) {
+    object.keys.resize(2);
+    for (const ObjectVertex& vertex : object.vertices) {
+        object.keys[0].vertices.push_back({Position(vertex), {}});
+        object.keys[1].vertices.push_back({Position(vertex) * 2.0f, {}});
+    }
+}
+
+// Two lit rooms, a figure and a mesh with keys.
+void AddWorld(SceneRecord& scene) {
+    for (int i = 0; i < 4; i++) {
+        AddBox(scene, {static_cast<float>(i * 4), 1, 2}, {4, 5, 6});
+        scene.worldObjects[i]->name = "room " + std::to_string(i);
+        scene.worldObjects[i]->booleanValue = i;
+        scene.worldStates[i].smoothing = static_cast<uint8_t>(i);
+    }
+    for (int i = 0; i < 2; i++) {
+        WorldObjectState& state = scene.worldStates[i];
+        state.precalculated = DuplicateObject3D(*scene.worldObjects[i]);
+        for (ObjectFace& face : state.precalculated->faces) {
+            face.index = face.index2 = 6 + i;
+        }
+    }
+    scene.worldSkeletons[2] = MakeChain(3);
+    scene.worldStates[2].boneList = MakeChain(4);
+    for (ObjectVertex& vertex : scene.worldObjects[2]->vertices) {
+        vertex.bones = {2, 1, 0, 0};
+        vertex.weights = {0.5f, 0.5f, 0, 0};
+    }
+    AddKeys(*scene.worldObjects[3]);
+}
+
+void AddThings(SceneRecord& scene) {
+    for (int i = 0; i < 3; i++) {
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMesh(*box, 1, 2, 3);
+        box->name = "lamp " + std::to_string(i);
+        box->objectText = "LIGHT";
+        box->y = 5;
+        AddAddedObject(scene, std::move(box));
+    }
+    scene.addedObjects[1]->lod = DuplicateObject3D(*scene.addedObjects[0]);
+    AddKeys(*scene.addedObjects[2]);
+    scene.addedStates[0].transformSlots[2] = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}};
+    scene.addedStates[0].scriptTag = 9;
+    scene.addedLinks = {{0, 1, {1, 2, 3}}};
+    scene.worldLinks = {{{0, 1, {1, 2, 3}}, -1}};
+    scene.lightCount = 1;
+    scene.lights[0].fixed = {.position = {1, 2, 3}, .color = {1, 1, 0}, .range = 9, .active = true};
+    VegetationObject plant;
+    plant.position = {3, 2, 1};
+    scene.vegetals = {
+        {std::make_shared<VegetationObject>(plant), std::make_shared<VegetationObject>(plant)}};
+}
+
+ImageBuffer MakePicture(int side, bool grey) {
+    ImageBuffer picture;
+    EXPECT_TRUE(CreateImage(picture, side, side, grey));
+    for (size_t i = 0; i < picture.pixels.size(); i++) {
+        picture.pixels[i] = static_cast<uint8_t>(!grey && i % 4 == 3 ? 255 : i / 9);
+    }
+    return picture;
+}
+
+Project MakeProject() {
+    Project project;
+    SceneRecord& scene = *project.scene;
+    scene.description = "Rooms";
+    scene.thumbnailPng = EncodePngRgb(MakePicture(16, false), 1);
+    scene.scripts = {"void OPEN() {}", "second", "", "fourth"};
+    scene.scriptParameters[3] = 4;
+    AddWorld(scene);
+    AddThings(scene);
+    EXPECT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 3));
+    for (const int slot : {2, 7}) {
+        static_cast<ImageBuffer&>(scene.textureSlots[slot]) = MakePicture(40 + slot, false);
+        scene.textureSlots[slot].used = true;
+        static_cast<ImageBuffer&>(scene.bumpSlots[slot]) = MakePicture(64, true);
+        scene.bumpSlots[slot].used = true;
+    }
+    scene.packedFiles = {{"a.txt", {1, 2, 3}}};
+    scene.ambient = {0.25f, 0.5f, 0.75f, 1};
+    scene.orbitAngles = {100, 200, 30};
+
+    scene.shadersMethod.fill(2);
+    scene.precisionMode = scene.runFlags = scene.bumpFromTexture = scene.vegetalSunShadows = 1;
+    scene.keepTexturePixels = keepAllPixels;
+    scene.glowTextures = true;
+
+    project.lightmaps.tileSize = 8;
+    for (int i = 0; i < 20; i++) {
+        project.lightmaps.tiles.push_back(
+            {.cells = 4, .pixels = std::vector<uint8_t>(8 * 8 * 3, static_cast<uint8_t>(i))});
+    }
+    return project;
+}
+
+} // namespace
+
+class WholeProject : public testing::Test {
+protected:
+    std::vector<uint8_t> Save(Project& project, const ProjectSaveOptions& options = {}) {
+        const std::string path = JoinPath(folder.Path(), "a.ovq");
+        std::string error;
+        EXPECT_TRUE(SaveProjectFile(project, path, options, error)) << error;
+        return ReadWholeFile(path).value_or(std::vector<uint8_t>());
+    }
+
+    TemporaryFolder folder{testing::TempDir()};
+};
+
+// The file that a project is saved to by default tells whether two are equal.
+TEST_F(WholeProject, RoundTripInEachForm) {
+    Project project = MakeProject();
+    const std::vector<uint8_t> usual = Save(project);
+    struct Case {
+        const char* name;
+        ProjectSaveOptions options;
+        bool isExact = true;
+    };
+    for (const Case& c : {Case{"usual", {}},
+                          {"smaller", {.smaller = true}},
+                          {"unpacked", {.unpackedBlocks = true}},
+                          {"older", {.olderObjectForms = true}},
+                          {"packed lightmaps", {.packedLightmaps = true}},
+                          {"raw textures", {.rawTextures = true}},
+                          {"16 bits", {.quantised16 = true}, false},
+                          {"32 bits", {.quantised32 = true}, false}}) {
+        const std::vector<uint8_t> bytes = Save(project, c.options);
+        std::string error;
+        std::optional<Project> read = ReadProject(bytes, {}, error);
+        ASSERT_TRUE(read) << c.name << ": " << error;
+        if (c.isExact) {
+            EXPECT_TRUE(Save(*read) == usual) << c.name;
+        }
+        EXPECT_TRUE(Save(*read, c.options) == bytes) << c.name;
+    }
+    // None of the blocks is left out.
+    ProjectHeader header;
+    std::string error;
+    ASSERT_TRUE(ReadProjectHeader(header, std::span(usual).first(projectHeaderSize), error));
+    for (const int version :
+         {header.descriptionPresent,  header.thumbnailPresent,   header.scriptsVersion,
+          header.smoothingVersion,    header.linksVersion,       header.keyframesVersion,
+          header.settingsVersion,     header.viewVersion,        header.vegetalsVersion,
+          header.worldPrecalcVersion, header.lightmapsVersion,   header.worldObjectsVersion,
+          header.addedObjectsVersion, header.miscVersion,        header.lightsVersion,
+          header.skeletonsVersion,    header.boneLinksVersion,   header.vertexKeysPresent,
+          header.lodObjectsPresent,   header.extrasVersion,      header.texturesVersion,
+          header.bumpMapsVersion,     header.packedFilesVersion, header.precalcCopyMode + 1,
+          header.treeShadows,         header.highPrecision,      header.runFlags,
+          header.fullTexturesForGlow, header.shadersMethod,      header.viewerOptions}) {
+        EXPECT_NE(version, 0);
+    }
+}
+
+TEST_F(WholeProject, ShortenedFilesAreRefused) {
+    Project project = MakeProject();
+    const std::vector<uint8_t> bytes = Save(project, {.unpackedBlocks = true});
+    SceneRecord open;
+    AddNumberedObjects(open, 2, 1);
+    for (size_t size = 0; size < bytes.size(); size += bytes.size() / 400 + 1) {
+        const ProjectLoadResult result =
+            LoadProject(open, {bytes.begin(), bytes.begin() + static_cast<int64_t>(size)}, {});
+        EXPECT_FALSE(result.placement) << size << " of " << bytes.size() << " bytes";
+        EXPECT_FALSE(result.error.empty());
+    }
+    EXPECT_EQ(WorldObjectCount(open), 2);
+    EXPECT_EQ(open.addedObjects[0]->name, "added0");
+}
+
+// Each is refused, or read as something else that can be saved again.
+TEST_F(WholeProject, ChangedBytesDoNoHarm) {
+    constexpr int tries = 100;
+    Project project = MakeProject();
+    RandomGenerator random;
+    for (const bool isUnpacked : {false, true}) {
+        const std::vector<uint8_t> bytes = Save(project, {.unpackedBlocks = isUnpacked});
+        for (int i = 0; i < tries; i++) {
+            std::vector<uint8_t> changed = bytes;
+            const size_t range = i % 2 == 0 ? projectHeaderSize : bytes.size();
+            for (int j = 0; j < 3; j++) {
+                const size_t place = (NextRandom(random) * size_t{32768} + NextRandom(random));
+                changed[place % range] = static_cast<uint8_t>(NextRandom(random));
+            }
+            std::string error;
+            std::optional<Project> read = ReadProject(changed, {}, error);
+            EXPECT_NE(read.has_value(), !error.empty());
+            if (read) {
+                const std::string path = JoinPath(folder.Path(), "b.ovq");
+                static_cast<void>(SaveProjectFile(*read, path, {}, error));
+                SceneRecord scene;
+                ProjectPlacement placement;
+                static_cast<void>(PlaceProject(scene, std::move(*read), {}, placement, error));
+            }
+        }
+    }
+}

@@ -1,0 +1,104 @@
+// Works on project files without the editor:
+//
+//     projects list FILE...
+//     projects check FILE...
+//     projects convert [OPTION]... FILE NEW_FILE
+//     projects sample SCRIPT NEW_FILE              the project that ships with Brackfen
+//
+// It ends with 0 if all went well, 1 if a file was refused, and 2 if it wasn't understood.
+
+#include <cstdio>
+#include <span>
+
+#include "engine/scene/projects/project_reader.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
+#include "tools/projects/project_tool.h"
+#include "tools/projects/sample_project.h"
+
+namespace {
+
+int ExplainUse() {
+    std::fprintf(stderr,
+                 "usage: projects list FILE...\n"
+                 "       projects check FILE...\n"
+                 "       projects convert [OPTION]... FILE NEW_FILE\n"
+                 "       projects sample SCRIPT NEW_FILE\n\n"
+                 "What the new file may be:\n%s",
+                 SaveOptionsHelp().c_str());
+    return 2;
+}
+
+int ListFiles(std::span<char*> files) {
+    int result = 0;
+    for (const char* file : files) {
+        std::string error;
+        const std::optional<Project> project =
+            ReadProjectFile(PathFromCommandLine(file), {}, error);
+        if (project) {
+            std::printf("%s\n", DescribeProject(file, *project).c_str());
+        } else {
+            std::fprintf(stderr, "%s: %s\n", file, error.c_str());
+            result = 1;
+        }
+    }
+    return result;
+}
+
+int CheckFiles(std::span<char*> files) {
+    int result = 0;
+    for (const char* file : files) {
+        const std::string problem = CheckProjectFile(PathFromCommandLine(file));
+        std::printf("%s: %s\n", file, problem.empty() ? "ok" : problem.c_str());
+        result = problem.empty() ? result : 1;
+    }
+    return result;
+}
+
+int Convert(std::span<char*> arguments) {
+    ProjectSaveOptions options;
+    for (; !arguments.empty() && arguments[0][0] == '-'; arguments = arguments.subspan(1)) {
+        if (!SetSaveOption(options, arguments[0])) {
+            std::fprintf(stderr, "There is no option %s.\n", arguments[0]);
+            return ExplainUse();
+        }
+    }
+    if (arguments.size() != 2) {
+        return ExplainUse();
+    }
+    const std::string error = ConvertProjectFile(PathFromCommandLine(arguments[0]),
+                                                 PathFromCommandLine(arguments[1]), options);
+    std::fprintf(stderr, "%s", error.empty() ? "" : (error + "\n").c_str());
+    return error.empty() ? 0 : 1;
+}
+
+int MakeSample(std::span<char*> arguments) {
+    if (arguments.size() != 2) {
+        return ExplainUse();
+    }
+    std::optional<std::string> script = ReadTextFile(PathFromCommandLine(arguments[0]));
+    std::string error = "The script can't be read.";
+    if (script) {
+        Project project = MakeSampleProject(std::move(*script));
+        if (SaveProjectFile(project, PathFromCommandLine(arguments[1]), {}, error)) {
+            return 0;
+        }
+    }
+    std::fprintf(stderr, "%s\n", error.c_str());
+    return 1;
+}
+
+} // namespace
+
+int main(int count, char** values) {
+    const std::span<char*> arguments(values + 1, static_cast<size_t>(count > 0 ? count - 1 : 0));
+    const std::string_view command = arguments.empty() ? "" : arguments[0];
+    if (arguments.size() < 2) {
+        return ExplainUse();
+    }
+    return command == "list"      ? ListFiles(arguments.subspan(1))
+           : command == "check"   ? CheckFiles(arguments.subspan(1))
+           : command == "convert" ? Convert(arguments.subspan(1))
+           : command == "sample"  ? MakeSample(arguments.subspan(1))
+                                  : ExplainUse();
+}

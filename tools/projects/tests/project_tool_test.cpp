@@ -1,0 +1,64 @@
+#include "tools/projects/project_tool.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/mesh/primitives.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/projects/project_reader.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/files/program_folders.h"
+
+namespace {
+
+// A box with a texture.
+Project MakeProject() {
+    Project project;
+    SceneRecord& scene = *project.scene;
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, 1, 2, 3);
+    AddWorldObject(scene, std::move(box));
+    scene.scripts[0] = "void LOOP() {}";
+    scene.shadersMethod.fill(2);
+    SceneTextureSlot& texture = scene.textureSlots[3];
+    EXPECT_TRUE(CreateImage(texture, 64, 64));
+    texture.used = true;
+    return project;
+}
+
+} // namespace
+
+TEST(ProjectTool, ListsChecksAndConverts) {
+    const TemporaryFolder folder(testing::TempDir());
+    const std::string path = JoinPath(folder.Path(), "a.ovq");
+    const std::string copy = JoinPath(folder.Path(), "b.ovq");
+    Project project = MakeProject();
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    EXPECT_EQ(CheckProjectFile(path), "");
+
+    ProjectSaveOptions options;
+    EXPECT_TRUE(SetSaveOption(options, "--16-bit"));
+    EXPECT_FALSE(SetSaveOption(options, "--8-bit"));
+    EXPECT_EQ(ConvertProjectFile(path, copy, options), "");
+    const std::optional<Project> read = ReadProjectFile(copy, {}, error);
+    ASSERT_TRUE(read) << error;
+    EXPECT_EQ(read->header.packMode, 3);
+    EXPECT_EQ(read->header.shadersMethod, 2); // settings in the header stay
+    EXPECT_EQ(DescribeProject("b", *read), "b: 1 world object, 12 faces, 1 texture, 1 script");
+    EXPECT_EQ(DescribeProject("c", Project()), "c: empty");
+
+    EXPECT_NE(ConvertProjectFile(copy, folder.Path(), {}), "");
+    EXPECT_NE(ConvertProjectFile(folder.Path(), copy, {}), "");
+}
+
+// The reader takes encoded pictures as they are.
+TEST(ProjectTool, FindsDamagedPictures) {
+    const TemporaryFolder folder(testing::TempDir());
+    const std::string path = JoinPath(folder.Path(), "a.ovq");
+    Project project = MakeProject();
+    project.scene->textureSlots[3].encodedData = {1, 2, 3};
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    EXPECT_EQ(CheckProjectFile(path), "Its texture 3 is damaged.");
+}
