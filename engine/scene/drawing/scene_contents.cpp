@@ -9,6 +9,7 @@
 #include "engine/scene/drawing/shadow_building.h"
 #include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/pass_helpers.h"
+#include "engine/scene/view_culling.h"
 
 namespace {
 
@@ -25,14 +26,40 @@ Vec3 PlaceOf(const ObjectFrame& frame) {
     return {frame.matrix[12], frame.matrix[13], frame.matrix[14]};
 }
 
-// The room belongs to the pass's scene. What stands in one that isn't seen isn't either.
-bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, int room) {
-    if (!IsWorldObject(pass.scene, room)) {
-        return !contents.connectedOnly;
+// In a mirror: whether it stands in one of the rooms near it, or reaches into one.
+bool IsInConnectedRoom(const SceneRecord& scene, int room, const Object3D& mesh) {
+    constexpr float reach = 1.2f; // of its radius
+    const auto isConnected = [&scene](int i) {
+        return scene.worldStates[i].connectedMark && scene.worldObjects[i]->status < exteriorStatus;
+    };
+    if (room >= 0) {
+        return isConnected(room);
     }
-    const WorldObjectState& state = pass.scene.worldStates[room];
-    const bool isInView = DrawsCasters(pass) ? state.inRange : state.inView;
-    return isInView && (!contents.connectedOnly || state.connectedMark);
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (isConnected(i) && scene.worldSkeletons[i] == nullptr &&
+            IsObjectInsideBounds(mesh, *scene.worldObjects[i], reach * mesh.radius)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// The room belongs to the pass's scene. What stands inside is drawn even if the room isn't; but not
+// what stands on ground that isn't seen, nor in mirrors, nor glass.
+bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const SceneRecord& scene,
+                 int room, const Object3D& mesh) {
+    const SceneRecord& world = pass.scene;
+    if (!IsWorldObject(world, room)) {
+        return !contents.connectedOnly || (&scene == &world && IsInConnectedRoom(world, -1, mesh));
+    }
+    const WorldObjectState& state = world.worldStates[room];
+    if (DrawsCasters(pass)) {
+        return state.inRange;
+    }
+    const bool needsRoom =
+        pass.isMirrored || contents.onlyGlass || world.worldObjects[room]->status >= exteriorStatus;
+    return (state.inView || !needsRoom) &&
+           (!contents.connectedOnly || IsInConnectedRoom(world, room, mesh));
 }
 
 // The world hides the light of all its lamps, other objects only that of their first one.
@@ -69,7 +96,7 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
                                             : state.inView && state.visible;
     const bool isKindDrawn =
         IsGlass(mesh) ? pass.purpose == DrawPurpose::Everything : !contents.onlyGlass;
-    return isThere && isKindDrawn && IsRoomDrawn(pass, contents, state.room) &&
+    return isThere && isKindDrawn && IsRoomDrawn(pass, contents, scene, state.room, mesh) &&
            IsDrawn(pass, state, mesh);
 }
 
@@ -102,7 +129,8 @@ bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& sc
         const WorldObjectState& state = scene.worldStates[i];
         const bool hasBones = scene.worldSkeletons[i] != nullptr;
         const bool isThere = state.inView && state.visible && (hasBones || !mesh.keys.empty());
-        if (!isThere || !IsRoomDrawn(pass, contents, state.room) || !IsDrawn(pass, state, mesh)) {
+        if (!isThere || !IsRoomDrawn(pass, contents, scene, state.room, mesh) ||
+            !IsDrawn(pass, state, mesh)) {
             continue;
         }
         isAnyDrawn |= hasBones ? DrawSkinnedObject(pass, scene, i, state)
@@ -126,7 +154,7 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
 
 bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     std::vector<int> order;
-    if (DrawsCasters(pass)) {
+    if (HasLight(pass)) { // which adds up in any order
         order.resize(AddedObjectCount(scene));
         std::iota(order.begin(), order.end(), 0);
     } else {

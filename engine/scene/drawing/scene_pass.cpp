@@ -211,29 +211,6 @@ void SetWinding(ScenePass& pass, bool turnedRound) {
     SetRenderState(pass.device, renderCull, pass.isMirrored != turnedRound ? cullFront : cullBack);
 }
 
-struct DeviceScope::Saved {
-    std::array<int, 256> renderStateCache;
-    DrawStates drawStates;
-    int bumpTextureOffset, displaceTextureOffset, horizonTextureOffset;
-    bool lightingEnabled, specularEnabled, alphaTestEnabled;
-    int multiTextureModeA, multiTextureModeB;
-    float alphaReference;
-
-    int currentTargetId;
-    GpuViewport viewport, activeViewport;
-    GpuRect scissor, activeScissor;
-    ScreenRect clipRect;
-
-    Mat4 viewMatrix, worldMatrix, projectionMatrix, reflectionMatrix, viewportMatrix;
-    Mat4 effectView, effectWorld, effectProjection, projection2D;
-    int projectionWidth, projectionHeight;
-    float projectionDistance;
-
-    std::array<int, textureStageCount> textureStages;
-    bool bufferRedirect;
-    int textureBase;
-};
-
 namespace {
 
 // Copies each saved field from the device, or back.
@@ -283,14 +260,14 @@ void FlushQueued(RenderDevice& device) {
 
 } // namespace
 
-DeviceScope::DeviceScope(RenderDevice& device) : device(device), saved(std::make_unique<Saved>()) {
+DeviceScope::DeviceScope(RenderDevice& device) : device(device) {
     FlushQueued(device);
-    CopyDeviceFields(device, *saved, [](auto& kept, const auto& current) { kept = current; });
+    CopyDeviceFields(device, saved, [](auto& kept, const auto& current) { kept = current; });
 }
 
 DeviceScope::~DeviceScope() {
     FlushQueued(device);
-    CopyDeviceFields(device, *saved, [](const auto& kept, auto& current) { current = kept; });
+    CopyDeviceFields(device, saved, [](const auto& kept, auto& current) { current = kept; });
     device.matricesVersion++;
     SetCurrentEffectBuffer(device, nullptr);
     SetCurrentVertexBuffer(device, nullptr);

@@ -333,6 +333,15 @@ TEST_F(Showcase, DrawsInAllMethods) {
         pictures[method] = DrawWithMethod(method);
         KeepPicture(pictures[method], "shading-method-" + std::to_string(method));
     }
+    // The shadow of the bent figure is whole, with volumes as with maps.
+    int torn = 0;
+    for (int y = 147; y < 157; y++) {
+        for (int x = 150; x < 168; x++) {
+            const size_t red = 4 * (size_t{pictureWidth} * y + x);
+            torn += std::abs(pictures[0].pixels[red] - pictures[1].pixels[red]) > 20 ? 1 : 0;
+        }
+    }
+    EXPECT_LT(torn, 5);
     for (const int method : {2, 0, 3, 1}) {
         EXPECT_EQ(DrawWithMethod(method).pixels, pictures[method].pixels) << method;
     }
