@@ -285,6 +285,9 @@ bool DrawSkinnedClone(ScenePass& pass, SceneRecord& scene, const Clone& clone, i
     if (!IsWorldObject(scene, object) || scene.worldSkeletons[object] == nullptr) {
         return false;
     }
+    if (pass.notes != nullptr) { // poses are drawn anew anyway
+        return DrawSkinnedObject(pass, scene, object, frame, clone.paletteMode);
+    }
     skeletons.Borrow(object);
     Skeleton& skeleton = *scene.worldSkeletons[object];
     if (clone.paletteMode == ClonePose::Keys) {
