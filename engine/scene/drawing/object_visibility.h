@@ -41,6 +41,9 @@ inline bool ThrowsShadows(const Object3D& object) {
     return object.shadowed && (object.status2 & 8) == 0;
 }
 
+// Objects of the scene's current group are shown with those of some others; see partitionCells.
+bool IsShownInGroup(const SceneRecord& scene, const Object3D& object);
+
 // Where the object is: by its position, or by the matrix that a script or a body gave it.
 Vec3 PlaceOfObject(const Object3D& object);
 

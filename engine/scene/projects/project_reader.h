@@ -43,6 +43,10 @@ std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectRead
 // than its description and thumbnail.
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error);
 
+// The main script of a project, without reading the rest; empty: it has none. No value: the file
+// can't be read.
+std::optional<std::string> ReadProjectScriptText(std::string_view path);
+
 // ---- For the functions that read blocks
 
 struct ProjectReader {
