@@ -3,9 +3,12 @@
 // What the editor has once, whatever projects are open in its tabs. Commands get it and work on
 // CurrentSession(program).
 
+#include "editor/shell/brushes.h"
+#include "editor/shell/colour_presets.h"
 #include "editor/shell/modules.h"
 #include "editor/shell/scene_tab_bar.h"
 #include "editor/shell/scene_tabs.h"
+#include "editor/shell/wallpaper.h"
 #include "platform/ui/main_window.h"
 
 struct ProjectOpening; // project_opening.h
@@ -16,6 +19,9 @@ struct EditorProgram {
     RenderDevice device;
     SceneTabs tabs; // go before the device that they show on
     SceneTabBar tabBar;
+    ColourPresets colourPresets;
+    BrushList brushes;
+    Wallpaper wallpaper;
     Modules modules;                         // go before the tabs
     std::shared_ptr<ProjectOpening> opening; // null: no project is being opened
 };

@@ -6,8 +6,10 @@
 #include <string>
 #include <vector>
 
+#include "editor/shell/colour_presets.h"
 #include "editor/shell/script_errors.h"
 #include "editor/viewport/object_view.h"
+#include "editor/viewport/sculpt_object.h"
 
 struct EditorProgram;
 
@@ -15,6 +17,8 @@ struct EditorState {
     EditorProgram* program = nullptr; // that the session belongs to; for script handlers
     ObjectView view;
     ScriptErrors scriptErrors;
+    SceneColours colours;
+    SculptTool sculpt;
 
     std::vector<std::string> operationJournal; // lines
     std::string infoStatusText;                // what the last long operation has to say

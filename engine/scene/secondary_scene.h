@@ -26,6 +26,7 @@ struct SecondaryScene {
     int sourceSlot = -1; // secondary scene that this one is a duplicate of; -1: none
     int findIndex = -1;  // number that the editor finds it by
 
+    std::string path;                   // of its project file; absolute
     std::shared_ptr<SceneRecord> scene; // duplicates share it
     std::shared_ptr<ScriptProgram> program;
     // Its own tables, which the device draws from while the scene is drawn.
