@@ -8,6 +8,7 @@
 #include "editor/shell/project_reports.h"
 #include "editor/viewport/builtin_textures.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
@@ -301,6 +302,9 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
                   std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
     // Textures come in while the scene is shown already.
     if (LoadDeferredTextures(scene)) {
+        if (scene.textureLoading == nullptr) {
+            ReleaseLoadData(scene);
+        }
         window->RequestFrame();
     }
 }

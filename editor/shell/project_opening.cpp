@@ -14,6 +14,7 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/script/compiler.h"
 #include "engine/script/script_file.h"
 #include "platform/basics/text_numbers.h"
@@ -72,8 +73,18 @@ void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float frac
 
 // ---- Before the scene takes the project
 
-// The open scene returns to how it was before anything played in it.
-void StopPlaying(SceneRecord& scene) {
+// The open scene returns to how it was before anything played in it. The scenes of other tabs go
+// back there, and so does this one if the game of another tab has it.
+void StopPlaying(EditorProgram& program) {
+    SceneTab& current = CurrentTab(program);
+    current.session->game = {};
+    ReturnBorrowedTabs(current);
+    for (const std::unique_ptr<SceneTab>& other : program.tabs.tabs) {
+        if (IsBorrowed(current, *other)) {
+            ReturnBorrowedTabs(*other);
+        }
+    }
+    SceneRecord& scene = *current.session->scenes.mainScene;
     AnimatedScene animated = AnimatedSceneOf(scene);
     ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
     scene.keyframeTrack.currentKey = 0;
@@ -210,6 +221,13 @@ bool NeedsBaking(const SceneRecord& scene, const ProjectPlacement& placement) {
            !scene.worldObjects.empty();
 }
 
+// The same for a project that isn't placed yet. Baking reads the pixels of textures.
+bool WillBake(const ProjectOpening& opening) {
+    const Project& project = *opening.project;
+    return !opening.options.merge && (HasBakedLight(project) ? project.header.lightmapsVersion == 0
+                                                             : project.scene->superRender);
+}
+
 // The last step, with the scene complete. Returns what the user has to know.
 std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
     Session& session = CurrentSession(program);
@@ -243,6 +261,9 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     ShowProgress(opening, "", 975);
     HideMarkers(scene);
     PrepareSceneView(scene);
+    if (scene.textureLoading == nullptr) {
+        ReleaseLoadData(scene);
+    }
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     editor.view.turning = false;
     editor.infoStatusText =
@@ -262,7 +283,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
                                         .progress = [&](std::string_view text, float fraction) {
                                             ShowLoadProgress(opening, text, fraction);
                                         }};
-    StopPlaying(scene);
+    StopPlaying(program);
     ResetRenderSettings(scene);
     if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
                       opening.error)) {
@@ -295,6 +316,9 @@ void EndOpening(EditorProgram& program, const std::vector<std::string>& problems
 }
 
 void FinishBaking(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return; // the window is gone
+    }
     ProjectOpening& opening = *program.opening;
     SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
     if (opening.baked) {
@@ -315,10 +339,16 @@ void StartBaking(EditorProgram& program) {
 }
 
 void FinishReading(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return;
+    }
     ProjectOpening& opening = *program.opening;
     if (opening.isStopped) {
         EndOpening(program, {});
-    } else if (!opening.project || !PlaceReadProject(program, opening, decodeTexturesLater)) {
+        return;
+    }
+    const unsigned flags = opening.project && !WillBake(opening) ? decodeTexturesLater : 0u;
+    if (!opening.project || !PlaceReadProject(program, opening, flags)) {
         EndOpening(program, {opening.error});
     } else if (NeedsBaking(*CurrentSession(program).scenes.mainScene, opening.placement)) {
         opening.isPlaced = true;
@@ -337,7 +367,9 @@ void StartReading(EditorProgram& program) {
                 .progress =
                     [&program](std::string_view text, float fraction) {
                         RunOnInterfaceThread([&program, text = std::string(text), fraction] {
-                            ShowLoadProgress(*program.opening, text, fraction);
+                            if (program.opening != nullptr) {
+                                ShowLoadProgress(*program.opening, text, fraction);
+                            }
                         });
                     },
                 .control = &control};
@@ -369,13 +401,8 @@ void OpenLoadingDialog(EditorProgram& program, const Project& summary) {
                         }});
 }
 
-} // namespace
-
-void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
-                      const ProjectOpenOptions& options) {
-    if (paths.empty() || program.opening != nullptr || RefuseInModuleMode(program)) {
-        return;
-    }
+void StartOpening(EditorProgram& program, std::vector<std::string> paths,
+                  const ProjectOpenOptions& options) {
     std::string error;
     const std::optional<Project> summary = ReadProjectSummary(paths.front(), error);
     if (!summary) {
@@ -388,6 +415,27 @@ void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
     program.opening->startSeconds = ClockSeconds();
     OpenLoadingDialog(program, *summary);
     StartReading(program);
+}
+
+} // namespace
+
+void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
+                      const ProjectOpenOptions& options) {
+    if (paths.empty() || program.opening != nullptr) {
+        return;
+    }
+    if (options.merge || !CurrentSession(program).project.hasChanges) {
+        StartOpening(program, std::move(paths), options);
+        return;
+    }
+    ShowMessage({.text = "The open project has changes that are not saved. Load another one all "
+                         "the same ?",
+                 .buttons = {"Load", "Forget"}},
+                [&program, paths = std::move(paths), options](int button) {
+                    if (button == 0) {
+                        StartOpening(program, paths, options);
+                    }
+                });
 }
 
 bool IsSceneBusy(const EditorProgram& program) {

@@ -50,10 +50,10 @@ void ShowTextures(SceneRecord& scene, const Project& project, const ProjectPlace
         return;
     }
     if ((flags & decodeTexturesLater) != 0 && project.header.rawTextures == 0) {
-        DeferTextures(scene, flags);
+        DeferTextures(scene, flags, placement.textures);
         return;
     }
-    DecodeAllSlots(scene, flags);
+    DecodeAllSlots(scene, flags, placement.textures);
     for (int i = placement.textures; i < textureSlotCount; i++) {
         ShowDecodedSlot(scene, i, flags);
     }

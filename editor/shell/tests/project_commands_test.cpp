@@ -1,9 +1,10 @@
-#include "editor/shell/project_opening.h"
+#include "editor/shell/project_commands.h"
 
 #include <gtest/gtest.h>
 
 #include "editor/shell/editor_state.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/scene/projects/project_writer.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
@@ -75,12 +76,15 @@ TEST_F(ProjectOpeningTest, MergedObjectsStandBesideTheCurrentOne) {
     EXPECT_EQ(Scene().selectedObjectIndex[0], 1);
 }
 
-TEST_F(ProjectOpeningTest, TellsOfMissingTextures) {
+TEST_F(ProjectOpeningTest, TellsOfScriptsAndTexturesThatDontWork) {
     Project project = MakeProject({"a", "b", "c"});
     project.scene->worldObjects[0]->faces[1].nt = 40;
     project.scene->addedObjects[2]->faces[0].nt = 7;
+    project.scene->scripts[0] = "void OPEN() { nonsense( }";
     ASSERT_TRUE(Show(std::move(project)));
-    EXPECT_EQ(messages, "(!!!) ERROR TEXTURES World: 0 - Added: 2");
+    EXPECT_EQ(messages,
+              "Pseudo-C Script is corrupted or unworking."
+              "(!!!) ERROR TEXTURES World: 0 - Added: 2");
 }
 
 TEST_F(ProjectOpeningTest, WhatCantBeReadLeavesTheSceneOpen) {
@@ -90,6 +94,32 @@ TEST_F(ProjectOpeningTest, WhatCantBeReadLeavesTheSceneOpen) {
     EXPECT_NE(error, "");
     EXPECT_EQ(AddedObjectCount(Scene()), 1);
     EXPECT_EQ(ProjectName(CurrentSession(program).project), "level.ovq");
+}
+
+TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
+    Project project = MakeProject({"table", "chair"});
+    const std::string script = "void OPEN() {} void LOOP() {} void CLOSE() {}";
+    project.scene->scripts[0] = script;
+    project.scene->legacyBuffer = "first\nsecond";
+    ASSERT_TRUE(Show(std::move(project)));
+    EXPECT_EQ(CurrentSession(program).editor->operationJournal.size(), 2u);
+    Scene().orbitAngles = {100, -200, 30};
+
+    const std::string path = JoinPath(cache.Path(), "saved.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
+    EXPECT_FALSE(SaveProjectNow(program, "/nowhere/saved.ovq", {}, error));
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
+
+    ASSERT_TRUE(Show(MakeProject({})));
+    ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+    EXPECT_EQ(messages, "");
+    ASSERT_EQ(AddedObjectCount(Scene()), 2);
+    EXPECT_EQ(Scene().addedObjects[1]->name, "chair");
+    EXPECT_EQ(Scene().scripts[0], script);
+    EXPECT_EQ(Scene().orbitAngles.distance, 30);
+    EXPECT_FALSE(Scene().thumbnailPng.empty());
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the
@@ -119,7 +149,11 @@ TEST_F(ProjectOpeningTest, OpensFilesBehindADialog) {
                   isStopped ? "level.ovq" : "empty.ovq");
     }
 
+    CurrentSession(program).project.hasChanges = true;
     OpenProjectFiles(program, {JoinPath(cache.Path(), "missing.ovq")});
     ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(1); // all the same
+    ASSERT_NE(TopDialog(), nullptr);
     EXPECT_EQ(TopDialog()->Title(), "Attention");
+    EXPECT_EQ(program.opening, nullptr);
 }
