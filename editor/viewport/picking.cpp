@@ -6,7 +6,7 @@
 
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/baking/texture_texels.h"
@@ -23,7 +23,7 @@ const float brushReach = std::sqrt(50000.0f);
 
 // An object as it stands in the way of rays.
 struct PickTarget {
-    const Object3D* mesh = nullptr;
+    Object3D* mesh = nullptr;
     Mat4 placement;
     bool isPosed = false; // its calculated vertices hold, not the stored ones in their placement
     float side = 1;       // -1: faces are seen from behind; 0: from both sides
@@ -37,44 +37,35 @@ struct FaceHit {
 
 // All faces that are met, in the order of their numbers.
 std::vector<FaceHit> FindFaceHits(const PickTarget& target, const PickRay& ray) {
-    // Moving the ray into the object's space is less work than moving the object.
-    const Object3D& mesh = *target.mesh;
-    const bool isPosed = target.isPosed;
+    // Moving the ray into the object's space is less work than moving the object, and leaves it the
+    // tree that it has of its faces.
+    Object3D& mesh = *target.mesh;
     Mat4 toObject, turn;
-    if (!isPosed) {
+    if (!target.isPosed) {
         Mat4Inverse(toObject, target.placement);
         Mat4RotationPart(target.placement, turn);
     }
     const Vec3 from = Transformed(ray.eye, toObject);
     const Vec3 to = Transformed(ray.end, toObject);
-    const FaceProbe probe = MakeFaceProbe(from, to);
-    const Vec3 way = ray.end - ray.eye;
-    const float wayLength = Vec3Length(way);
+    const std::vector<FaceMeeting> meetings =
+        target.isPosed ? FindAllFaces(mesh, MakeFaceProbe(from, to), FacePositions::Calculated)
+                       : FindFacesOnSegment(mesh, from, to);
 
-    std::vector<std::vector<FaceHit>> found(FaceCount(mesh) / parallelGrain + 1);
-    ParallelFor(FaceCount(mesh), parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const ObjectFace& face = mesh.faces[i];
-            const Vec3& normal = isPosed ? face.calcNormal : face.normal;
-            if (target.side != 0 && !(Vec3Dot(normal, probe.direction) * target.side < 0)) {
-                continue;
-            }
-            float distance;
-            if (MeetsTriangle(probe, isPosed ? FaceCalcCorners(mesh, face) : FaceCorners(mesh, face),
-                              distance)) {
-                const float fraction = distance / probe.length;
-                found[begin / parallelGrain].push_back(
-                    {.face = i,
-                     .point = ray.eye + way * fraction,
-                     .normal = isPosed ? normal : Transformed(normal, turn),
-                     .distance = wayLength * fraction});
-            }
+    const Vec3 way = ray.end - ray.eye;
+    const float wayLength = Vec3Length(way), lengthInObject = Vec3Length(to - from);
+    std::vector<FaceHit> hits;
+    for (const FaceMeeting& meeting : meetings) {
+        const ObjectFace& face = mesh.faces[meeting.face];
+        const Vec3 normal = target.isPosed ? face.calcNormal : Transformed(face.normal, turn);
+        if (target.side == 0 || Vec3Dot(normal, way) * target.side < 0) {
+            const float fraction = meeting.distance / lengthInObject;
+            hits.push_back({.face = meeting.face,
+                            .point = ray.eye + way * fraction,
+                            .normal = normal,
+                            .distance = wayLength * fraction});
         }
-    });
-    for (size_t i = 1; i < found.size(); i++) {
-        found[0].insert(found[0].end(), found[i].begin(), found[i].end());
     }
-    return std::move(found[0]);
+    return hits;
 }
 
 void KeepNearest(std::vector<FaceHit>& hits) {
@@ -103,9 +94,9 @@ PickTarget TargetOf(SceneRecord& scene, int object, bool isAdded, bool isPosed =
     const int source = isAdded ? SourceOfInstance(scene, object) : -1;
     Object3D& own = *(isAdded ? scene.addedObjects : scene.worldObjects)[object];
     Object3D& mesh = source >= 0 ? *scene.addedObjects[source] : own;
+    EnsureObjectLoaded(mesh);
     Skeleton* const skeleton = isAdded ? nullptr : scene.worldSkeletons[object].get();
-    const bool isSeenFromBehind =
-        !isAdded && (skeleton != nullptr || mesh.status != roomStatus);
+    const bool isSeenFromBehind = !isAdded && (skeleton != nullptr || mesh.status != roomStatus);
     const PickTarget target = {.mesh = &mesh,
                                .placement = PlacementOf(own),
                                .isPosed = isPosed || skeleton != nullptr,
@@ -149,7 +140,8 @@ struct FaceRules {
 bool IsOpaqueAt(const SceneTextures& textures, const Object3D& posed, const FaceHit& hit) {
     constexpr int lowestAlpha = 17;
     const int texture = posed.faces[hit.face].nt;
-    if (texture < 0 || texture >= textureSlotCount || textures.textureSlots[texture].pixels.empty()) {
+    if (texture < 0 || texture >= textureSlotCount ||
+        textures.textureSlots[texture].pixels.empty()) {
         return true;
     }
     const Vec2 map = FaceMapAtPoint(posed, hit.face, hit.point);
@@ -242,7 +234,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
         const Vec3 place = PlaceOfObject(mesh);
         const float distance = DistanceToRay(pick.ray, place);
         const float radius = RadiusOf(mesh);
-        if (mesh.faces.empty()) {
+        if (mesh.faces.empty() && !mesh.swapped) {
             if (isSelection && distance <= radius / 2) {
                 pick.best = {.object = i, .point = place};
                 pick.bestDistance = Vec3Length(place - pick.ray.eye);
@@ -304,8 +296,7 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
         const Object3D& mesh = *objects[source >= 0 ? source : i];
         const bool hasBones = !isAdded && scene.worldSkeletons[i] != nullptr;
         // Edited objects may have outgrown the radius that is stored.
-        if (!hasBones &&
-            !(DistanceToRay(ray, PlaceOfObject(*objects[i])) < ObjectRadius(mesh))) {
+        if (!hasBones && !(DistanceToRay(ray, PlaceOfObject(*objects[i])) < ObjectRadius(mesh))) {
             continue;
         }
         Picked picked = PickFaces(scene, i, isAdded, ray, {.reach = reach});
@@ -327,8 +318,7 @@ Picked PickObjectHits(SceneRecord& scene, int object, bool isAdded, const PickRa
     return PickFaces(scene, object, isAdded, ray, {.opaqueIn = opaqueOnly ? &scene : nullptr});
 }
 
-Picked PickGivenObjectUnderCursor(int number, const Object3D& object, const PickRay& ray,
-                                  float side) {
+Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side) {
     return PickTargetFaces({.mesh = &object, .placement = PlacementOf(object), .side = side},
                            number, false, ray, {.reach = brushReach}, PlaceOfObject(object));
 }
@@ -383,7 +373,7 @@ Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray) {
     return nearest;
 }
 
-float FarthestHitAlongLine(const Vec3& point, const Object3D& object, const Vec3& translation,
+float FarthestHitAlongLine(const Vec3& point, Object3D& object, const Vec3& translation,
                            const Vec3& direction, const Vec3& rotationDegrees, const Vec3& scale) {
     constexpr float reach = 100;
     PickTarget target = {.mesh = &object, .side = 0};

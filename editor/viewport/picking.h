@@ -44,8 +44,7 @@ Picked PickObjectHits(SceneRecord& scene, int object, bool isAdded, const PickRa
                       bool opaqueOnly = false);
 // One that may be in no table: it gets this number, and reaches as near as a brush. The side is 1
 // for faces that are turned to the eye and -1 for the others.
-Picked PickGivenObjectUnderCursor(int number, const Object3D& object, const PickRay& ray,
-                                  float side);
+Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side);
 
 // ---- All objects that are shown. pickHitList holds a point of each one on the way.
 
@@ -74,7 +73,7 @@ Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray);
 
 // The distance from point - 100 * direction to the farthest face that is met on the way to point +
 // 100 * direction, with the object scaled, turned and moved like this; 0: there is none.
-float FarthestHitAlongLine(const Vec3& point, const Object3D& object, const Vec3& translation,
+float FarthestHitAlongLine(const Vec3& point, Object3D& object, const Vec3& translation,
                            const Vec3& direction, const Vec3& rotationDegrees, const Vec3& scale);
 
 // By calculated positions, from the front for a side above 0, else from behind. The hit goes into
