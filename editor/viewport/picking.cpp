@@ -293,7 +293,8 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
     float reach = brushReach;
     for (int i = 0; i < static_cast<int>(objects.size()); i++) {
         const int source = isAdded ? SourceOfInstance(scene, i) : -1;
-        const Object3D& mesh = *objects[source >= 0 ? source : i];
+        Object3D& mesh = *objects[source >= 0 ? source : i];
+        EnsureObjectLoaded(mesh);
         const bool hasBones = !isAdded && scene.worldSkeletons[i] != nullptr;
         // Edited objects may have outgrown the radius that is stored.
         if (!hasBones && !(DistanceToRay(ray, PlaceOfObject(*objects[i])) < ObjectRadius(mesh))) {
