@@ -47,6 +47,6 @@ void ChooseBrush(BrushList& list, RenderDevice& device, int brush) {
     }
     list.currentBrush = brush;
     const ImageBuffer& picture = list.brushes[brush].picture;
-    CreateTexture(device, brushTexture, side, side, picture.pixels, picture.width, picture.height,
-                  0);
+    CreateTexture(device, paintBrushTexture, side, side, picture.pixels, picture.width,
+                  picture.height, 0);
 }

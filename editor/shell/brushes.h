@@ -10,7 +10,7 @@
 
 struct RenderDevice;
 
-constexpr int brushTexture = 1028; // shows the current one
+constexpr int paintBrushTexture = 1028; // shows the current one
 
 struct Brush {
     std::string path;

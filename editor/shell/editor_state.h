@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "editor/shell/colour_presets.h"
+#include "editor/shell/effect_files.h"
 #include "editor/shell/script_errors.h"
 #include "editor/viewport/object_view.h"
 #include "editor/viewport/sculpt_object.h"
@@ -19,6 +20,7 @@ struct EditorState {
     ScriptErrors scriptErrors;
     SceneColours colours;
     SculptTool sculpt;
+    EffectEditor effects;
 
     std::vector<std::string> operationJournal; // lines
     std::string infoStatusText;                // what the last long operation has to say

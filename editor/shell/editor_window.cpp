@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 
+#include "editor/shell/editor_start.h"
 #include "editor/shell/editor_state.h"
 #include "editor/shell/project_commands.h"
 #include "editor/shell/project_reports.h"
-#include "editor/viewport/builtin_textures.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
@@ -111,16 +111,14 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
     device.options = {.programFolder = program.folders.program,
                       .cacheFolder = program.folders.cache,
                       .logFolder = program.folders.data};
-    device.renderTargetsEnabled = true; // for shadows and mirrors
     SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
-    if (!CreateOrResizeDevice(device, native.width, native.height)) {
-        error = device.error;
+    if (!StartDevice(program, native.width, native.height) || device.swapChain == nullptr) {
+        error = !device.error.empty() ? device.error
+                                      : "The graphics driver can't draw into the window.";
+        ShowTroubleshooting(program);
         return false;
     }
-    if (device.swapChain == nullptr) {
-        error = "The graphics driver can't draw into the window.";
-        return false;
-    }
+    StartEnvironment(program);
     object = PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
     return object != nullptr;
 }
@@ -283,7 +281,6 @@ void EditorWindowState::DrawBars(const NativeWindow& native, double seconds) {
     SetRenderState(device, renderDepth, depthOff);
     SetRenderState(device, renderBlend, blendAlpha);
     ResetViewport(device);
-    EnsureBuiltInTextures(device);
     DrawModuleTitle(program, native.width, program.tabBar.viewTop, seconds);
     DrawSceneTabBar(program, native.width, pointerX, pointerY, pointerIsIn && !dragging);
     Flush2DBatch(device);

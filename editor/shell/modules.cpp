@@ -5,7 +5,7 @@
 
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
-#include "editor/viewport/builtin_textures.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"

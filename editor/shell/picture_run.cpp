@@ -1,5 +1,6 @@
 #include "editor/shell/picture_run.h"
 
+#include "editor/shell/editor_start.h"
 #include "editor/shell/editor_state.h"
 #include "editor/shell/project_opening.h"
 #include "editor/viewport/scene_view.h"
@@ -10,8 +11,7 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     device.options = {.programFolder = program.folders.program,
                       .cacheFolder = program.folders.cache,
                       .gpu = {.softwareDriver = run.softwareDriver}};
-    device.renderTargetsEnabled = true; // for shadows and mirrors
-    if (!CreateOrResizeDevice(device, run.width, run.height)) {
+    if (!StartDevice(program, run.width, run.height)) {
         error = device.error;
         return false;
     }

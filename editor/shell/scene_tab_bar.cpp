@@ -5,7 +5,7 @@
 
 #include "editor/shell/editor_program.h"
 #include "editor/shell/project_opening.h"
-#include "editor/viewport/builtin_textures.h"
+#include "engine/render/builtin_textures.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 

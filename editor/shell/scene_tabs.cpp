@@ -6,8 +6,8 @@
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
 #include "editor/shell/modules.h"
-#include "editor/viewport/builtin_textures.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {
@@ -73,6 +73,9 @@ bool AddSceneTab(EditorProgram& program) {
         scene.shadersMethod = shown.scenes.mainScene->shadersMethod;
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};
+    if (tabs.tabs.empty()) {
+        program.colourPresets.fill(LightingOf(scene)); // until the user's own are read
+    }
     tabs.tabs.push_back(std::move(tab));
     return true;
 }

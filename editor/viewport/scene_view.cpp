@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/viewport/builtin_textures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/lamp_lists.h"

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "platform/jobs/jobs.h"
+
 namespace {
 
 // Of a height difference of 1 between neighbours.
@@ -65,6 +67,47 @@ std::vector<float> ColumnGradients(const ImageBuffer& heights, const PictureRect
     return gradients;
 }
 
+void WriteHorizons(const ImageBuffer& softened, const PictureRect& area, uint8_t* pixel) {
+    struct Direction {
+        int x, y, sign;
+    };
+    constexpr Direction directions[] = {{1, 0, 1}, {0, 1, 1}, {-1, 0, 1}, {0, -1, -1}};
+    constexpr int reach = 7;        // pixels
+    constexpr int slopeUnits = 420; // of a slope of 1: a multiple of each distance
+
+    const auto wrap = [](int value, int size) { return (value % size + size) % size; };
+    std::vector<uint8_t> wideRow(area.width + 2 * reach); // goes on beyond the edges
+    std::vector<int> steepest(area.width);
+    for (int y = area.y; y < area.y + area.height; y++) {
+        const auto rowAt = [&](int row) {
+            return &softened.pixels[size_t{1} * wrap(row, softened.height) * softened.width];
+        };
+        for (int i = 0; i < area.width + 2 * reach; i++) {
+            wideRow[i] = rowAt(y)[wrap(area.x + i - reach, softened.width)];
+        }
+        const uint8_t* own = &wideRow[reach];
+        for (int channel = 0; channel < 4; channel++) {
+            const Direction& direction = directions[channel];
+            std::fill(steepest.begin(), steepest.end(), 0);
+            for (int distance = 1; distance <= reach; distance++) {
+                const uint8_t* other = direction.x != 0
+                                           ? own + direction.x * distance
+                                           : rowAt(y + direction.y * distance) + area.x;
+                const int scale = direction.sign * (slopeUnits / distance);
+                for (int x = 0; x < area.width; x++) {
+                    steepest[x] = std::max(steepest[x], (other[x] - own[x]) * scale);
+                }
+            }
+            for (int x = 0; x < area.width; x++) {
+                const float slope = static_cast<float>(steepest[x]) / slopeUnits;
+                pixel[4 * x + channel] =
+                    static_cast<uint8_t>(255 / std::sqrt(1 + slope * slope)); // the cosine
+            }
+        }
+        pixel += size_t{4} * area.width;
+    }
+}
+
 size_t PixelBytes(const PictureRect& area) {
     return size_t{4} * area.width * area.height;
 }
@@ -116,7 +159,7 @@ void HeightLineSlopes(std::span<const uint8_t> line, std::span<float> slopes) {
 }
 
 std::vector<uint8_t> BumpToNormalMap(const ImageBuffer& heights, const PictureRect& area) {
-    std::vector<uint8_t> normals(PixelBytes(area));
+    std::vector<uint8_t> normals(heights.pixels.empty() ? 0 : PixelBytes(area));
     if (normals.empty()) {
         return normals;
     }
@@ -183,45 +226,11 @@ std::vector<uint8_t> DisplaceMap(const ImageBuffer& softened, const PictureRect&
 }
 
 std::vector<uint8_t> HorizonMap(const ImageBuffer& softened, const PictureRect& area) {
-    struct Direction {
-        int x, y, sign;
-    };
-    constexpr Direction directions[] = {{1, 0, 1}, {0, 1, 1}, {-1, 0, 1}, {0, -1, -1}};
-    constexpr int reach = 7;        // pixels
-    constexpr int slopeUnits = 420; // of a slope of 1: a multiple of each distance
-
-    const auto wrap = [](int value, int size) { return (value % size + size) % size; };
     std::vector<uint8_t> pixels(PixelBytes(area));
-    std::vector<uint8_t> wideRow(area.width + 2 * reach); // goes on beyond the edges
-    std::vector<int> steepest(area.width);
-    uint8_t* pixel = pixels.data();
-    for (int y = area.y; y < area.y + area.height; y++) {
-        const auto rowAt = [&](int row) {
-            return &softened.pixels[size_t{1} * wrap(row, softened.height) * softened.width];
-        };
-        for (int i = 0; i < area.width + 2 * reach; i++) {
-            wideRow[i] = rowAt(y)[wrap(area.x + i - reach, softened.width)];
-        }
-        const uint8_t* own = &wideRow[reach];
-        for (int channel = 0; channel < 4; channel++) {
-            const Direction& direction = directions[channel];
-            std::fill(steepest.begin(), steepest.end(), 0);
-            for (int distance = 1; distance <= reach; distance++) {
-                const uint8_t* other = direction.x != 0
-                                           ? own + direction.x * distance
-                                           : rowAt(y + direction.y * distance) + area.x;
-                const int scale = direction.sign * (slopeUnits / distance);
-                for (int x = 0; x < area.width; x++) {
-                    steepest[x] = std::max(steepest[x], (other[x] - own[x]) * scale);
-                }
-            }
-            for (int x = 0; x < area.width; x++) {
-                const float slope = static_cast<float>(steepest[x]) / slopeUnits;
-                pixel[4 * x + channel] =
-                    static_cast<uint8_t>(255 / std::sqrt(1 + slope * slope)); // the cosine
-            }
-        }
-        pixel += size_t{4} * area.width;
-    }
+    constexpr int rowGrain = 32;
+    ParallelFor(area.height, rowGrain, [&](int begin, int end) {
+        WriteHorizons(softened, {area.x, area.y + begin, area.width, end - begin},
+                      &pixels[size_t{4} * begin * area.width]);
+    });
     return pixels;
 }

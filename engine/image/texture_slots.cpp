@@ -22,10 +22,6 @@ constexpr size_t maximumEncodings = 17;
 
 constexpr int placeholderSize = 256;
 
-bool IsTextureSlot(int slot) {
-    return slot >= 0 && slot < textureSlotCount;
-}
-
 // Makes the slot's PNG copy of its pixels.
 void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
     slot.jp2Data.clear();

@@ -20,6 +20,10 @@
 constexpr int textureSlotCount = 448;
 constexpr int glowTextureOffset = 2048;
 
+inline bool IsTextureSlot(int slot) {
+    return slot >= 0 && slot < textureSlotCount;
+}
+
 struct PngEncoding; // at work on another thread
 
 // The pixels of a texture are RGBA; a bump slot holds heights, so it is grey.

@@ -2,6 +2,7 @@
 
 // An object that others collide with and that no force moves. Precalculated light uses it too.
 
+#include <array>
 #include <memory>
 
 #include "engine/mesh/mesh_partition.h"
@@ -30,8 +31,9 @@ struct StaticMeshCollider {
     // tree after changing the object.
     bool refreshed = false;
     WorldMesh worldMesh;
-    Mat4 toObject;                 // from the world
-    std::shared_ptr<BoxTree> tree; // over the faces, in the object's space
+    Mat4 toObject;                      // from the world
+    std::shared_ptr<BoxTree> tree;      // over the faces, in the object's space
+    std::array<float, 3> treeKeys = {}; // the physics keys of its object and their blend, for it
 };
 
 // Place the collider where the object stands. The first divides its faces in whole clusters.

@@ -4,16 +4,13 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <tuple>
 
 #include "engine/physics/pair_contacts.h"
 #include "engine/physics/planes.h"
 #include "engine/physics/static_meshes.h"
 
 namespace {
-
-// Boxes are tested with a margin, so that all corners of a body that lands flat meet the ground at
-// once.
-constexpr float marginOfRadius = 0.002f;
 
 // ---- Finding contacts
 
@@ -69,7 +66,7 @@ void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& wor
              !prop.collidesWithGroup && !other.collidesWithGroup)) {
             continue;
         }
-        worker.envelope = marginOfRadius * std::min(prop.radius, other.radius);
+        worker.envelope = ContactMargin(std::min(prop.radius, other.radius));
         if (DispatchCollisionPair(world, index, candidate.prop, CollisionMode::Contacts, worker)) {
             KeepTellingContacts(worker.contactPoints, std::min(prop.radius, other.radius));
         }
@@ -79,7 +76,7 @@ void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& wor
 
 void FindGroundContacts(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     const Prop& prop = *world.props[index];
-    worker.envelope = prop.shapeKind == PropShape::Sphere ? 0 : marginOfRadius * prop.radius;
+    worker.envelope = prop.shapeKind == PropShape::Sphere ? 0 : ContactMargin(prop.radius);
     for (int plane = 0; plane < static_cast<int>(world.planes.size()); plane++) {
         if (world.planes[plane].response >= 0) {
             CollidePropWithPlane(world, index, plane, CollisionMode::Contacts, worker);
@@ -144,7 +141,9 @@ CrossSection FindCrossSection(const Prop& prop) {
 void Float(const PhysicsWorld& world, Prop& prop, const CrossSection& section, float depth,
            const Vec3& lift, float viscosity) {
     const float sunk = std::min(depth, prop.radius);
-    const Vec3 force = lift * (section.area * sunk / world.subStepTime);
+    // A light one is lifted to the surface, not thrown out of the water.
+    const float area = std::min(section.area, 0.25f * prop.mass / world.subStepTime);
+    const Vec3 force = lift * (area * sunk / world.subStepTime);
     prop.forceAccumulator += force;
     const float speed = Vec3Length(prop.velocity);
     const float arm = prop.radius > 0 ? std::min(0.1f, speed * 0.05f) * sunk / prop.radius : 0;
@@ -169,7 +168,8 @@ Surfacing FindWaterSurface(const StaticMeshCollider& water, const Vec3& position
         position.z > mesh.boxMax.z) {
         return found;
     }
-    CollectFacesNearSphere(water, position, reach, nearFaces);
+    const Vec3 down = {0, reach, 0};
+    CollectFacesNearLine(water, position - down, position + down, nearFaces);
     int lowest = std::numeric_limits<int>::max();
     for (const int number : nearFaces) {
         const WorldFace& face = mesh.faces[number];
@@ -190,8 +190,10 @@ Surfacing FindWaterSurface(const StaticMeshCollider& water, const Vec3& position
 
 void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker) {
     const CrossSection section = FindCrossSection(prop);
+    // Where the force acts. With the depth from before the way there, bodies would bob ever higher.
+    const Vec3 position = prop.position + prop.velocity * world.subStepTime;
     for (const PhysicsPlane& plane : world.planes) {
-        const float depth = plane.response < 0 ? PlaneDistance(plane.equation, prop.position) : 0;
+        const float depth = plane.response < 0 ? PlaneDistance(plane.equation, position) : 0;
         if (depth > 0) {
             Float(world, prop, section, depth, {0, -4, 0}, -plane.response);
         }
@@ -200,8 +202,8 @@ void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker
         if (water.restitution >= 0) {
             continue;
         }
-        const Surfacing surface = FindWaterSurface(water, prop.position, worker.nearFaces);
-        const float depth = surface.face != nullptr ? prop.position.y - surface.y : 0;
+        const Surfacing surface = FindWaterSurface(water, position, worker.nearFaces);
+        const float depth = surface.face != nullptr ? position.y - surface.y : 0;
         if (depth > 0) {
             const Vec3& normal = surface.face->normal;
             Float(world, prop, section, depth * std::abs(normal.y), normal, -water.restitution);
@@ -224,7 +226,6 @@ struct PushRow {
     Vec3 turnA, turnB; // change of the angular speeds
     float mobility = 0;
     float strength = 0; // of the push so far
-    float held = 0;     // more of it, on the second body alone
 };
 
 struct Contact {
@@ -359,6 +360,15 @@ Contact PrepareContact(PhysicsWorld& world, const FoundContact& found) {
     return contact;
 }
 
+void Push(const PushRow& row, Body& a, Body* b, float strength) {
+    a.velocity += row.direction * (strength * a.inverseMass);
+    a.angularVelocity += row.turnA * strength;
+    if (b != nullptr) {
+        b->velocity -= row.direction * (strength * b->inverseMass);
+        b->angularVelocity -= row.turnB * strength;
+    }
+}
+
 // Brings the speed along the row to a value, with a push between the two limits.
 void SolveRow(const Contact& contact, PushRow& row, Body& a, Body* b, float speed, float least,
               float most) {
@@ -371,32 +381,8 @@ void SolveRow(const Contact& contact, PushRow& row, Body& a, Body* b, float spee
         now -= Vec3Dot(b->velocity, row.direction) + Vec3Dot(b->angularVelocity, row.armB);
     }
     const float strength = std::clamp(row.strength + (speed - now) / row.mobility, least, most);
-    const float more = strength - row.strength;
+    Push(row, a, b, strength - row.strength);
     row.strength = strength;
-    a.velocity += row.direction * (more * a.inverseMass);
-    a.angularVelocity += row.turnA * more;
-    if (b != nullptr) {
-        b->velocity -= row.direction * (more * b->inverseMass);
-        b->angularVelocity -= row.turnB * more;
-    }
-}
-
-// Lifts the upper body off the lower one, which stands firm. From the ground up, one round is
-// enough for a pile of any height.
-void HoldUpperBody(Contact& contact, std::vector<Body>& bodies) {
-    PushRow& row = contact.rows[0];
-    if (contact.b < 0 || contact.leavingSpeed > 0) {
-        return;
-    }
-    Body &a = bodies[contact.a], &b = bodies[contact.b]; // a is the lower one
-    const float now = Vec3Dot(a.velocity - b.velocity, row.direction) +
-                      Vec3Dot(a.angularVelocity, row.armA) - Vec3Dot(b.angularVelocity, row.armB);
-    const float mobility = b.inverseMass + Vec3Dot(row.armB, row.turnB);
-    if (now < 0 && mobility > 0) {
-        row.held += -now / mobility;
-        b.velocity -= row.direction * (-now / mobility * b.inverseMass);
-        b.angularVelocity -= row.turnB * (-now / mobility);
-    }
 }
 
 void SolveContact(Contact& contact, std::vector<Body>& bodies) {
@@ -408,6 +394,54 @@ void SolveContact(Contact& contact, std::vector<Body>& bodies) {
     const float hold = contact.friction * contact.rows[0].strength;
     SolveRow(contact, contact.rows[1], a, b, 0, -hold, hold);
     SolveRow(contact, contact.rows[2], a, b, 0, -hold, hold);
+}
+
+// ---- Pushes of the last sub-step
+
+auto PairOf(const ContactPush& push) {
+    return std::tie(push.kind, push.prop, push.other);
+}
+
+bool ComesBefore(const ContactPush& a, const ContactPush& b) {
+    return PairOf(a) < PairOf(b);
+}
+
+// As it is kept: the force on the lower prop.
+ContactPush MakePush(const FoundContact& found, const Vec3& force) {
+    const ContactPoint& point = found.point;
+    if (point.kind == ContactKind::Prop && point.other < found.prop) {
+        return {point.kind, point.other, found.prop, point.point, -force};
+    }
+    return {point.kind, found.prop, point.other, point.point, force};
+}
+
+// Begins with the push that the contact had in the last sub-step. Each push is taken once.
+void RepeatPush(PhysicsWorld& world, const FoundContact& found, Contact& contact,
+                std::vector<Body>& bodies) {
+    const ContactPush now = MakePush(found, {});
+    const auto [begin, end] =
+        std::equal_range(world.contactPushes.begin(), world.contactPushes.end(), now, ComesBefore);
+    float nearest = 0.1f * world.props[found.prop]->radius;
+    nearest *= nearest;
+    ContactPush* last = nullptr;
+    for (auto push = begin; push != end; push++) {
+        const float distance = Vec3LengthSquared(push->point - now.point);
+        if (distance < nearest && !(push->force == Vec3{})) {
+            nearest = distance;
+            last = &*push;
+        }
+    }
+    if (last == nullptr) {
+        return;
+    }
+    constexpr float repeated = 0.85f; // with all of it, pushes on wedged bodies would grow
+    const float time = repeated * world.subStepTime;
+    const Vec3 push = last->force * (now.prop == found.prop ? time : -time);
+    last->force = {};
+    for (PushRow& row : contact.rows) {
+        row.strength = Vec3Dot(push, row.direction);
+        Push(row, bodies[contact.a], contact.b >= 0 ? &bodies[contact.b] : nullptr, row.strength);
+    }
 }
 
 } // namespace
@@ -427,7 +461,7 @@ void CollidePropJob(const PhysicsWorld& world, int index, CollisionWorker& worke
 }
 
 void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found) {
-    constexpr int rounds = 8, holdingRounds = 4;
+    constexpr int rounds = 10;
     const float time = world.subStepTime;
     std::vector<Body> bodies;
     bodies.reserve(world.props.size());
@@ -442,21 +476,11 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found)
     contacts.reserve(found.size());
     for (const FoundContact& contact : found) {
         contacts.push_back(PrepareContact(world, contact));
+        RepeatPush(world, contact, contacts.back(), bodies);
     }
     for (int round = 0; round < rounds; round++) {
         for (Contact& contact : contacts) {
             SolveContact(contact, bodies);
-        }
-    }
-    for (size_t begin = 0, end = 0; begin < contacts.size(); begin = end) {
-        while (end < contacts.size() && contacts[end].a == contacts[begin].a &&
-               contacts[end].b == contacts[begin].b) {
-            end++;
-        }
-        for (int round = 0; round < holdingRounds; round++) {
-            for (size_t i = begin; i < end; i++) {
-                HoldUpperBody(contacts[i], bodies);
-            }
         }
     }
 
@@ -469,14 +493,19 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found)
             prop.torqueAccumulator += torque;
         }
     };
-    for (const Contact& contact : contacts) {
+    world.contactPushes.clear();
+    for (size_t i = 0; i < contacts.size(); i++) {
+        const Contact& contact = contacts[i];
+        Vec3 force;
         for (const PushRow& row : contact.rows) {
             const float strength = row.strength * perTime;
             push(contact.a, row.direction * strength, row.armA * strength);
             if (contact.b >= 0) {
-                const float onB = -strength - row.held * perTime;
-                push(contact.b, row.direction * onB, row.armB * onB);
+                push(contact.b, row.direction * -strength, row.armB * -strength);
             }
+            force += row.direction * strength;
         }
+        world.contactPushes.push_back(MakePush(found[i], force));
     }
+    std::stable_sort(world.contactPushes.begin(), world.contactPushes.end(), ComesBefore);
 }

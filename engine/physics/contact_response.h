@@ -4,6 +4,12 @@
 
 #include "engine/physics/physics_world.h"
 
+// Boxes are tested with a margin, so that all corners of a body that lands flat meet the ground at
+// once. Bodies may therefore rest this far from each other.
+inline float ContactMargin(float radius) {
+    return 0.002f * radius;
+}
+
 // Finds the contacts of one awake prop with others, planes and meshes. Adds the pull of water and
 // fluids to its forces.
 void CollidePropJob(const PhysicsWorld& world, int prop, CollisionWorker& worker);

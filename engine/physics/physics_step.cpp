@@ -32,7 +32,7 @@ struct StepWorkers {
 // Runs the job for each prop in the list, and then hands over what it recorded, in list order.
 template <typename PropJob>
 void RunPropJobs(PhysicsWorld& world, const std::vector<int>& props, StepWorkers& workers,
-                 float envelope, const PropJob& job) {
+                 const PropJob& job) {
     const int count = static_cast<int>(props.size());
     const int ranges = (count + jobsInRange - 1) / jobsInRange;
     if (static_cast<int>(workers.ranges.size()) < ranges) {
@@ -40,7 +40,6 @@ void RunPropJobs(PhysicsWorld& world, const std::vector<int>& props, StepWorkers
     }
     const auto run = [&](int begin, int end) {
         CollisionWorker& worker = workers.ranges[begin / jobsInRange];
-        worker.envelope = envelope;
         for (int i = begin; i < end; i++) {
             job(props[i], worker);
         }
@@ -96,11 +95,11 @@ bool SlidesAlong(const StaticMeshCollider& collider) {
 
 void BeginStaticMeshes(PhysicsWorld& world) {
     for (StaticMeshCollider& collider : world.staticMeshes) {
-        const bool hasKeys = KeyCount(*collider.object) > 0;
+        const bool changed = !collider.refreshed || StaticMeshChangesShape(collider);
         collider.position = ObjectPosition(*collider.object);
         collider.rotation = ObjectRotation(*collider.object);
-        collider.moving = hasKeys || !collider.refreshed || SlidesAlong(collider);
-        if (hasKeys || !collider.refreshed) {
+        collider.moving = changed || SlidesAlong(collider);
+        if (changed) {
             RefreshStaticMeshCollider(collider);
         }
     }
@@ -243,8 +242,10 @@ void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
 // ---- Waking
 
 void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
+    constexpr float farther = 0.001f; // than bodies rest from each other
     const Prop& prop = *world.props[index];
     if (prop.resting) {
+        worker.envelope = ContactMargin(prop.radius) + farther;
         for (const StaticMeshCollider& collider : world.staticMeshes) {
             if (collider.moving &&
                 CollidePropWithStaticMesh(world, index, collider, CollisionMode::Test, worker)) {
@@ -260,6 +261,7 @@ void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) 
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
         const Prop& other = *world.props[candidate.prop];
         const bool sameGroup = prop.linked && other.linked && prop.linkGroup == other.linkGroup;
+        worker.envelope = ContactMargin(std::min(prop.radius, other.radius)) + farther;
         if (other.resting && !sameGroup &&
             DispatchCollisionPair(world, index, candidate.prop, CollisionMode::Test, worker)) {
             worker.touchedProps.push_back(candidate.prop);
@@ -312,6 +314,7 @@ void RelaxPropJob(const PhysicsWorld& world, int index, CollisionWorker& worker)
         QuatSlerp(prop.orientation, prop.previousOrientation, end, share);
     }
     if (prop.touchesGround) {
+        worker.envelope = 0;
         worker.contactPoints.clear();
         for (size_t plane = 0; plane < world.planes.size(); plane++) {
             if (world.planes[plane].response >= 0 &&
@@ -388,12 +391,11 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
     }
 
     if (world.staticIterations >= 0) {
-        constexpr float wakeEnvelope = 0.001f;
-        RunPropJobs(world, above, workers, wakeEnvelope,
+        RunPropJobs(world, above, workers,
                     [&](int prop, CollisionWorker& worker) { WakePropJob(world, prop, worker); });
     }
     ResetForces(world);
-    RunPropJobs(world, above, workers, 0, [&](int prop, CollisionWorker& worker) {
+    RunPropJobs(world, above, workers, [&](int prop, CollisionWorker& worker) {
         if (!world.props[prop]->resting) {
             CollidePropJob(world, prop, worker);
         }
@@ -403,7 +405,7 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
     for (Prop* prop : world.props) {
         ApplySweptPosition(*prop);
     }
-    RunPropJobs(world, above, workers, 0,
+    RunPropJobs(world, above, workers,
                 [&](int prop, CollisionWorker& worker) { RelaxPropJob(world, prop, worker); });
 }
 

@@ -15,6 +15,7 @@ void ResetPhysicsWorld(PhysicsWorld& world) {
     world.planes.clear();
     world.links.clear();
     world.contacts.clear();
+    world.contactPushes.clear();
     world.particleHits.clear();
     world.floorLevel = lowestFloorLevel;
 }
@@ -72,6 +73,8 @@ bool AddParticleToWorld(PhysicsWorld& world, const Vec3& position, const Vec3& v
         return false;
     }
     slot->position = slot->startPosition = slot->endPosition = position;
+    slot->force = {};
+    slot->onGround = false; // the last one in this place may have been
     slot->velocity = velocity;
     slot->mass = mass;
     slot->age = 0;

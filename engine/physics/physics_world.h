@@ -123,6 +123,15 @@ struct PairCandidate {
     bool linked = false; // by a link between the two: they don't collide
 };
 
+// What a contact pushed in the last sub-step. The next one begins with it: so a few rounds are
+// enough to carry a high pile.
+struct ContactPush {
+    ContactKind kind = ContactKind::Prop;
+    int prop = 0, other = 0; // of two props, the lower number comes first
+    Vec3 point;
+    Vec3 force; // on the prop
+};
+
 struct PhysicsWorld {
     std::vector<Prop*> props;
     std::vector<StaticMeshCollider> staticMeshes;
@@ -155,6 +164,7 @@ struct PhysicsWorld {
     std::vector<int> propOrder;                             // by their y, largest first
     std::vector<std::vector<PairCandidate>> pairCandidates; // of each prop, in that order
     std::vector<std::vector<int>> particleGrid;
+    std::vector<ContactPush> contactPushes; // sorted by kind and numbers
 
     // A step on another thread. Last, so that it ends before the rest goes.
     std::atomic<std::thread::id> stepThread;

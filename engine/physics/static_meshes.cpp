@@ -23,6 +23,11 @@ std::shared_ptr<BoxTree> BuildTree(const Object3D& object) {
     return std::make_shared<BoxTree>(BuildBoxTree(boxes));
 }
 
+std::array<float, 3> KeysOf(const Object3D& object) {
+    return {static_cast<float>(object.physicsKey1), static_cast<float>(object.physicsKey2),
+            object.physicsKeyBlend};
+}
+
 // ---- One prop against one mesh
 
 struct MeshTest {
@@ -121,8 +126,7 @@ bool SweptThroughFace(const MeshTest& test) {
     }
     const Vec3 from = prop.stepStartPosition - way * prop.radius;
     const Vec3 to = prop.stepEndPosition + way * prop.radius;
-    CollectFacesNearSphere(test.collider, (from + to) * 0.5f, Vec3Length(to - from) * 0.5f,
-                           test.worker.nearFaces);
+    CollectFacesNearLine(test.collider, from, to, test.worker.nearFaces);
     const WorldFace* first = nullptr;
     float firstShare = 2;
     for (const int number : test.worker.nearFaces) {
@@ -174,12 +178,17 @@ StaticMeshCollider* AddStaticMeshToWorld(PhysicsWorld& world, Object3D& object, 
     return &collider;
 }
 
+bool StaticMeshChangesShape(const StaticMeshCollider& collider) {
+    return KeyCount(*collider.object) > 0 && collider.treeKeys != KeysOf(*collider.object);
+}
+
 void RefreshStaticMeshCollider(StaticMeshCollider& collider) {
     if (!collider.matrixGiven) {
         collider.matrix = ObjectPlacement(*collider.object);
     }
-    if (!collider.tree || KeyCount(*collider.object) > 0) {
+    if (!collider.tree || StaticMeshChangesShape(collider)) {
         collider.tree = BuildTree(*collider.object);
+        collider.treeKeys = KeysOf(*collider.object);
     }
     Mat4Inverse(collider.toObject, collider.matrix);
     PlaceWorldMesh(collider.worldMesh, *collider.object, collider.matrix, true);
@@ -195,6 +204,15 @@ void CollectFacesNearSphere(const StaticMeshCollider& collider, const Vec3& cent
                         radius * Vec3Length({m[1], m[5], m[9]}),
                         radius * Vec3Length({m[2], m[6], m[10]})};
     ForEachFaceInBounds(*collider.tree, {middle - reach, middle + reach},
+                        [&](int face) { faces.push_back(face); });
+}
+
+void CollectFacesNearLine(const StaticMeshCollider& collider, const Vec3& from, const Vec3& to,
+                          std::vector<int>& faces) {
+    faces.clear();
+    const std::array line = {Transformed(from, collider.toObject),
+                             Transformed(to, collider.toObject)};
+    ForEachFaceInBounds(*collider.tree, FindPositionBox(line),
                         [&](int face) { faces.push_back(face); });
 }
 

@@ -10,6 +10,8 @@
 StaticMeshCollider* AddStaticMeshToWorld(PhysicsWorld& world, Object3D& object, float restitution,
                                          float friction);
 
+// Whether the object takes other physics keys than at the last refresh.
+bool StaticMeshChangesShape(const StaticMeshCollider& collider);
 // Puts the collider where its object stands, or by its own matrix if that was given.
 void RefreshStaticMeshCollider(StaticMeshCollider& collider);
 
@@ -23,3 +25,6 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
 // The numbers of all faces whose boxes may meet a sphere, and of others near it.
 void CollectFacesNearSphere(const StaticMeshCollider& collider, const Vec3& centre, float radius,
                             std::vector<int>& faces);
+// The same for the box around a line.
+void CollectFacesNearLine(const StaticMeshCollider& collider, const Vec3& from, const Vec3& to,
+                          std::vector<int>& faces);

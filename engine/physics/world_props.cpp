@@ -2,9 +2,28 @@
 
 #include <algorithm>
 
+#include "engine/physics/contact_response.h"
 #include "engine/physics/links.h"
 #include "engine/physics/pair_contacts.h"
 #include "engine/physics/props.h"
+
+namespace {
+
+// What sleeps on the prop falls when that goes.
+void WakeNeighbours(PhysicsWorld& world, const Prop& prop) {
+    CollisionWorker worker;
+    for (Prop* other : world.props) {
+        worker.envelope = ContactMargin(std::min(prop.radius, other->radius));
+        if (other != &prop && other->resting &&
+            DispatchCollisionPair(world, prop.listIndex, other->listIndex, CollisionMode::Test,
+                                  worker)) {
+            other->resting = false;
+            other->restCountdown = world.staticIterations + 1;
+        }
+    }
+}
+
+} // namespace
 
 bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop) {
     WaitPhysicsStep(world);
@@ -42,6 +61,9 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
     if (!IsPropInWorld(world, prop)) {
         return;
     }
+    if (world.staticIterations >= 0) {
+        WakeNeighbours(world, prop);
+    }
     RemovePropLinks(world, prop);
     const int removed = prop.listIndex;
     const int last = static_cast<int>(world.props.size()) - 1;
@@ -49,6 +71,7 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
     world.props[removed]->listIndex = removed;
     world.props.pop_back();
     prop.listIndex = -1;
+    world.contactPushes.clear(); // they name props by number
     for (Prop* other : world.props) {
         if (other->support == removed) {
             other->support = -1;

@@ -8,7 +8,7 @@
 // prop is in it already.
 [[nodiscard]] bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop);
 bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop);
-// The last prop takes its number. Its links go.
+// The last prop takes its number. Its links go, and what slept on it wakes.
 void RemovePropFromWorld(PhysicsWorld& world, Prop& prop);
 // Sets all props to rest with the inertia of their shapes.
 void InitPropsInertia(PhysicsWorld& world);

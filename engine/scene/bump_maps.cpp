@@ -1,12 +1,10 @@
 #include "engine/scene/bump_maps.h"
 
+#include <utility>
+
 #include "engine/scene/prelit_textures.h"
 
 namespace {
-
-bool IsTextureSlot(int slot) {
-    return slot >= 0 && slot < textureSlotCount;
-}
 
 // Replaces a texture of the device; without pixels it is only freed.
 void ShowMap(const TextureActions& actions, int texture, const ImageBuffer& size,
@@ -26,10 +24,10 @@ void SetBumpMapFromHeights(SceneRecord& scene, int slot, const ImageBuffer& heig
         return;
     }
     const TextureActions& actions = scene.textureActions;
-    const ImageBuffer prepared = std::exchange(scene.bumpSlots[slot].normalMap, {});
+    ImageBuffer prepared = std::exchange(scene.bumpSlots[slot].normalMap, {});
     const bool fits = prepared.width == heights.width && prepared.height == heights.height;
     ShowMap(actions, slot + normalMapOffset, heights,
-            fits ? prepared.pixels : BumpToNormalMap(heights));
+            fits ? std::move(prepared.pixels) : BumpToNormalMap(heights));
     BuildPrelitTexture(scene, slot, heights);
 
     const bool relief = scene.bumpMode != 0 && !heights.pixels.empty();

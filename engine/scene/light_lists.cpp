@@ -1,13 +1,12 @@
 #include "engine/scene/light_lists.h"
 
 #include <algorithm>
-#include <map>
-#include <tuple>
 #include <utility>
 
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -59,31 +58,42 @@ void StoreLights(std::array<int, maximumObjectLights>& slots, LightCandidates& c
 // in the order of the neighbours, not the shortest.
 struct PathsToRoom {
     const SceneRecord& scene;
-    int target;
-    std::map<std::tuple<int, int, int>, int> known;
+    std::vector<int> steps; // at least, from each room; longestPath + 1: too many
 
-    // -1: there is none.
-    int Length(int previous, int room, int depth) {
-        if (depth > longestPath) {
-            return -1;
+    PathsToRoom(const SceneRecord& itsScene, int target)
+        : scene(itsScene), steps(itsScene.worldObjects.size(), longestPath + 1) {
+        if (!IsWorldObject(scene, target)) {
+            return;
         }
-        if (room == target) {
-            return depth;
+        steps[target] = 0;
+        std::vector<int> reached = {target};
+        for (size_t i = 0; i < reached.size() && steps[reached[i]] < longestPath; i++) {
+            for (const int next : scene.worldStates[reached[i]].neighbours) {
+                if (steps[next] > longestPath) {
+                    steps[next] = steps[reached[i]] + 1;
+                    reached.push_back(next);
+                }
+            }
         }
-        const auto [entry, isNew] = known.try_emplace({previous, room, depth}, -1);
-        if (isNew) {
-            entry->second = LengthFrom(previous, room, depth + 1);
-        }
-        return entry->second;
     }
 
-    int LengthFrom(int previous, int room, int depth) {
-        int last = -1;
-        for (const int next : scene.worldStates[room].neighbours) {
-            const int length = next != previous ? Length(room, next, depth) : -1;
-            last = length >= 0 ? length : last;
+    // -1: there is none.
+    int Length(int previous, int room, int depth) const {
+        if (depth + steps[room] > longestPath) {
+            return -1;
         }
-        return last;
+        return steps[room] == 0 ? depth : LengthFrom(previous, room, depth + 1);
+    }
+
+    int LengthFrom(int previous, int room, int depth) const {
+        const std::vector<int>& neighbours = scene.worldStates[room].neighbours;
+        for (auto next = neighbours.rbegin(); next != neighbours.rend(); ++next) {
+            const int length = *next != previous ? Length(room, *next, depth) : -1;
+            if (length >= 0) {
+                return length;
+            }
+        }
+        return -1;
     }
 };
 
@@ -92,7 +102,7 @@ void ComputeWorldLightLists(SceneRecord& scene) {
     for (int light = 0; light < scene.lightCount; light++) {
         const int room = FindRoomOfLight(scene, scene.device->lights[light].position);
         const std::vector<bool> linked = FindLinkedWorldObjects(scene, room, linkedRoomSteps);
-        PathsToRoom paths = {scene, room, {}};
+        const PathsToRoom paths(scene, room);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             if (!linked[i] || scene.worldObjects[i]->faces.empty() ||
                 candidates[i].size() >= maximumCandidates) {
@@ -127,7 +137,7 @@ void ComputeAddedLists(SceneRecord& scene, int first, bool daylightFirst) {
              light++) {
             const Vec3 way =
                 scene.device->lights[light].position - Vec3{object.x, object.y, object.z};
-            candidates.push_back({light, static_cast<int>(std::min(Vec3Length(way), 32767.0f))});
+            candidates.push_back({light, TruncateToRange(Vec3Length(way), 0, 32767)});
         }
         StoreLights(object.secondLightSlots, candidates, daylightFirst);
         TakeLightsOfRoom(scene, object);

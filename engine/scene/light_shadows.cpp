@@ -351,7 +351,7 @@ void BuildLightBsp(SceneRecord& scene, int light, float rangeFactor) {
 }
 
 bool IsEmitTexture(const SceneTextures& scene, int texture) {
-    return texture >= 0 && texture < textureSlotCount && scene.textureSlots[texture].used &&
+    return IsTextureSlot(texture) && scene.textureSlots[texture].used &&
            scene.textureSlots[texture].storedFlags == emitTexture;
 }
 

@@ -133,7 +133,7 @@ int FindSource(const SceneObjects& scene, int object, std::string_view text) {
         if (Has(line.whole, "IMPOSTORNAME")) {
             const std::string_view name = InDoubleQuotes(line.whole);
             source = name.empty() ? -1 : FindAddedObject(scene, name);
-        } else if (Has(line.key, "IMPOSTOR") && !Has(line.key, "NOIMPOSTORBASED")) {
+        } else if (Has(line.key, "IMPOSTOR") && !line.key.starts_with("NOIMPOSTORBASED")) {
             source = line.hasValue ? ParseInt(StripBlanks(line.value), source)
                                    : ParseInt(Behind(line.key, "IMPOSTOR"), source);
         }
@@ -247,8 +247,8 @@ void ParseObjectNameTags(SceneRecord& scene, int object) {
                 word.apply(state);
             }
         }
-        if (Has(line.key, "LOD") && !Has(line.key, "NOLODDRAW")) {
-            state.lodFactor = NumberBehind(line.whole, "LOD", 1);
+        if (Has(line.key, "LOD")) {
+            state.lodFactor = NumberBehind(line.whole, "LOD", state.lodFactor);
         }
         if (line.hasValue && Has(line.key, "INIT")) {
             AddLight(state, litMesh, line.value);
@@ -279,5 +279,5 @@ std::string RemoveEmptyLines(std::string_view text) {
             kept += '\n';
         }
     }
-    return kept;
+    return kept.size() > text.size() ? std::string(text) : kept;
 }

@@ -24,5 +24,5 @@ void ParseAllNameTags(SceneRecord& scene);
 // Whether a line of the object's text contains this one.
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text);
 
-// Every line that is left ends in a line feed.
+// Where some were removed, the last line ends in a line feed, too.
 std::string RemoveEmptyLines(std::string_view text);

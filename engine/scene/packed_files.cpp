@@ -15,6 +15,31 @@ const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view nam
     return found != files.end() ? &*found : nullptr;
 }
 
+std::string ExtractPackedFile(SceneProject& scene, std::string_view name,
+                              std::string_view folder) {
+    const PackedFile* found = FindPackedFile(scene, name);
+    if (found == nullptr) {
+        return {};
+    }
+    PackedFile& file = scene.packedFiles[found - scene.packedFiles.data()];
+    // Projects name their files as they like: only the last name counts, and never leads out.
+    const std::string path = ResolvePathInside(folder, FileNameOfPath(file.path));
+    if (path.empty() || !SaveWholeFile(path, file.data, Durability::Scratch)) {
+        return {};
+    }
+    file.extractedPath = path;
+    return path;
+}
+
+void TakeBackExtractedFiles(SceneProject& scene) {
+    for (PackedFile& file : scene.packedFiles) {
+        auto data = file.extractedPath.empty() ? std::nullopt : ReadWholeFile(file.extractedPath);
+        if (data) {
+            file.data = std::move(*data);
+        }
+    }
+}
+
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder) {
     int packed = 0;
     size_t end = 0;

@@ -10,6 +10,12 @@
 // with the very same path comes first. Null: there is none.
 const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name);
 
+// Writes the packed file of this name into the folder, for programs and people that need it there,
+// and returns its path. Empty: there is none, or it can't be written.
+std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder);
+// The files that were changed there since are packed as they are now.
+void TakeBackExtractedFiles(SceneProject& scene);
+
 // Packs the files that a script names between double quotes, as far as they lie in the project's
 // folder and none of the name is packed already. Returns how many there were.
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder);

@@ -50,7 +50,7 @@ std::vector<float> ReliefLight(const ImageBuffer& heights, const Vec3& light) {
 } // namespace
 
 void BuildPrelitTexture(SceneRecord& scene, int slot, const ImageBuffer& heights) {
-    if (!scene.prelitTextures || scene.vegetals.empty() || slot < 0 || slot >= textureSlotCount ||
+    if (!scene.prelitTextures || scene.vegetals.empty() || !IsTextureSlot(slot) ||
         scene.textureSlots[slot].pixels.empty() || heights.pixels.empty() ||
         !scene.textureActions.createTexture) {
         return;

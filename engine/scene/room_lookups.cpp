@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/scene/scene_bounds.h"
-#include "engine/scene/view_culling.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -100,38 +100,61 @@ float FootprintArea(const Object3D& object) {
     return (box[1] - box[0]) * (box[5] - box[4]);
 }
 
-void MarkSameExterior(const SceneRecord& scene, int object, std::vector<bool>& marks) {
-    const Object3D& ground = *scene.worldObjects[object];
-    if (ground.status != exteriorStatus) {
-        return;
-    }
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Object3D& other = *scene.worldObjects[i];
-        if (!marks[i] && other.status == exteriorStatus &&
-            (IsObjectInsideBounds(other, ground, 1) || IsObjectInsideBounds(ground, other, 1))) {
-            marks[i] = true;
-        }
-    }
-}
+// Marks of objects that are linked to a start.
+struct LinkMarks {
+    const SceneRecord& scene;
+    std::vector<bool> marks;
+    struct Ground { // side by side, since each one is compared with most others
+        int object;
+        Vec3 position;
+        std::array<float, 6> box;
+    };
+    std::vector<Ground> unmarkedExterior;
 
-void MarkLinked(const SceneRecord& scene, int object, int steps, std::vector<bool>& marks) {
-    if (steps == 0) {
-        return;
-    }
-    std::vector<int> next;
-    for (const int neighbour : scene.worldStates[object].neighbours) {
-        if (!marks[neighbour]) {
-            marks[neighbour] = true;
-            next.push_back(neighbour);
+    explicit LinkMarks(const SceneRecord& itsScene)
+        : scene(itsScene), marks(itsScene.worldObjects.size()) {
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            const Object3D& object = *scene.worldObjects[i];
+            if (object.status == exteriorStatus) {
+                unmarkedExterior.push_back({i, PositionOf(object), object.calcBox});
+            }
         }
     }
-    for (const int neighbour : next) {
-        MarkSameExterior(scene, neighbour, marks);
+
+    void MarkSameExterior(int object) {
+        const Object3D& ground = *scene.worldObjects[object];
+        if (ground.status != exteriorStatus) {
+            return;
+        }
+        const Vec3 position = PositionOf(ground);
+        std::erase_if(unmarkedExterior, [&](const Ground& other) {
+            if (IsInsideBox(other.position, ground.calcBox, 1) ||
+                IsInsideBox(position, other.box, 1)) {
+                marks[other.object] = true;
+            }
+            return marks[other.object];
+        });
     }
-    for (const int neighbour : next) {
-        MarkLinked(scene, neighbour, steps - 1, marks);
+
+    void MarkLinked(int object, int steps) {
+        if (steps == 0) {
+            return;
+        }
+        std::vector<int> next;
+        for (const int neighbour : scene.worldStates[object].neighbours) {
+            if (!marks[neighbour]) {
+                marks[neighbour] = true;
+                next.push_back(neighbour);
+            }
+        }
+        for (const int neighbour : next) {
+            MarkSameExterior(neighbour);
+        }
+        for (const int neighbour : next) {
+            MarkLinked(neighbour, steps - 1);
+        }
     }
-}
+};
 
 // Strips of the world along x. A few of them share a number.
 constexpr int stripCount = 1024;
@@ -326,11 +349,11 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
 }
 
 std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, int start, int maxDepth) {
-    std::vector<bool> marks(scene.worldObjects.size());
+    LinkMarks links(scene);
     if (IsWorldObject(scene, start)) {
-        marks[start] = true;
-        MarkSameExterior(scene, start, marks);
-        MarkLinked(scene, start, std::max(maxDepth, 0), marks);
+        links.marks[start] = true;
+        links.MarkSameExterior(start);
+        links.MarkLinked(start, std::max(maxDepth, 0));
     }
-    return marks;
+    return std::move(links.marks);
 }

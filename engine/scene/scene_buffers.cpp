@@ -599,8 +599,7 @@ void UpdateAddedObjectsFrom(SceneRecord& scene, int first) {
 
 int FindFirstFogTextureFace(const SceneRecord& scene, const Object3D& object) {
     for (const ObjectFace& face : object.faces) {
-        if (face.ref == 0 && face.nt >= 0 && face.nt < textureSlotCount &&
-            scene.textureSlots[face.nt].used &&
+        if (face.ref == 0 && IsTextureSlot(face.nt) && scene.textureSlots[face.nt].used &&
             scene.textureSlots[face.nt].storedFlags == fogTexture) {
             return face.nt;
         }

@@ -11,6 +11,7 @@ namespace {
 constexpr int newSceneLightmapSize = 16;
 
 void ClearTextures(SceneRecord& scene) {
+    scene.textureLoading.reset();
     for (int i = 0; i < textureSlotCount; i++) {
         // A texture without heights may still show the flat ones of its placeholder.
         if (scene.textureSlots[i].used || scene.bumpSlots[i].used) {
@@ -54,7 +55,6 @@ void ClearLights(SceneRecord& scene) {
 } // namespace
 
 void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
-    scene.textureLoading.reset();
     scene.textureSlotBase = 0;
     scene.superRender = false;
     scene.toolMode = 0;

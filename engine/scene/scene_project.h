@@ -74,6 +74,7 @@ struct Vegetal {
 struct PackedFile {
     std::string path; // as the project names it
     std::vector<uint8_t> data;
+    std::string extractedPath = {}; // where the user edits it; empty: nowhere
 };
 
 // ---- Shares

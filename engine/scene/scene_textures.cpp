@@ -15,10 +15,6 @@ namespace {
 constexpr int flatBumpSize = 16;
 constexpr int showSameDetail = 666; // scripts hold the number
 
-bool IsTextureSlot(int slot) {
-    return slot >= 0 && slot < textureSlotCount;
-}
-
 void FreeDeviceTextures(const SceneRecord& scene, int slot, std::initializer_list<int> offsets) {
     for (const int offset : offsets) {
         if (scene.textureActions.freeTexture) {
@@ -28,10 +24,7 @@ void FreeDeviceTextures(const SceneRecord& scene, int slot, std::initializer_lis
 }
 
 void FreeTextureTextures(const SceneRecord& scene, int slot) {
-    FreeDeviceTextures(scene, slot, {0, glowTextureOffset});
-    if (scene.prelitTextures) {
-        FreeDeviceTextures(scene, slot, {prelitTextureOffset});
-    }
+    FreeDeviceTextures(scene, slot, {0, glowTextureOffset, prelitTextureOffset});
 }
 
 void FreeBumpTextures(const SceneRecord& scene, int slot) {
@@ -127,7 +120,7 @@ void ConnectSceneTextures(SceneRecord& scene) {
     ConnectTextureActions(*scene.device, scene.textureActions);
     scene.textureActions.setBumpMapFromHeights = [&scene](int slot) {
         if (IsTextureSlot(slot)) {
-            SetBumpMapFromHeights(scene, slot, scene.bumpSlots[slot]);
+            RebuildBumpMap(scene, slot);
         }
     };
 
@@ -169,6 +162,7 @@ bool SetTextureSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t>
     std::copy_n(rgba.begin(), filled.pixels.size(), filled.pixels.begin());
     filled.used = true;
     filled.hasAlpha = true;
+    filled.storedFlags = scene.textureSlots[slot].storedFlags; // fog stays fog
     filled.encodedData = EncodePngRgba(filled, 2);
     scene.textureSlots[slot] = std::move(filled);
     scene.slotExtras[slot].pixelsChanged = true;

@@ -65,6 +65,11 @@ void ReportDamages(SceneRecord& scene, int slot, bool textureRead, bool bumpRead
     }
 }
 
+// Height maps this small go when they are read: most are flat.
+bool IsTooSmall(const SceneTextureSlot& bump) {
+    return bump.width <= 32 && bump.height <= 32;
+}
+
 // Only large pictures have a preview.
 void ChooseDetails(SceneTextureSlot& slot, unsigned request) {
     const bool large = slot.width > 1024 && slot.height > 1024;
@@ -129,8 +134,9 @@ void StartDecoding(SceneRecord& scene, int slot) {
                 job.decodedTexture = job.texture;
                 job.textureRead = DecodeTextureSlot(job.decodedTexture, loadFlags, glowOn);
             }
-            if (job.bump.used && !control.cancelled) {
-                job.decodedBump = job.bump;
+            job.decodedBump = job.bump;
+            // Heights without a copy are none of the project's: they were made meanwhile.
+            if (job.bump.used && HasStoredCopy(job.bump) && !control.cancelled) {
                 job.bumpRead = DecodeBumpSlot(job.decodedBump, loadFlags);
             }
         });
@@ -169,7 +175,7 @@ bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) 
 }
 
 bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
-    if (slot.width <= 32 && slot.height <= 32) {
+    if (IsTooSmall(slot)) {
         slot = {};
         return true;
     }
@@ -215,7 +221,7 @@ bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
 }
 
 bool DecodeSlotNow(SceneRecord& scene, int slot, unsigned loadFlags) {
-    if (slot < 0 || slot >= textureSlotCount || scene.slotExtras[slot].slotDecoded) {
+    if (!IsTextureSlot(slot) || scene.slotExtras[slot].slotDecoded) {
         return false;
     }
     scene.slotExtras[slot].slotDecoded = true;
@@ -256,6 +262,8 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
         ChooseDetails(bump, extra.bumpDetailsRequest);
         MakePreview(bump);
         SetBumpMapFromHeights(scene, slot, ShownPicture(bump));
+    } else if (!bump.used) {
+        SetBumpMapFromHeights(scene, slot, {}); // a placeholder's
     }
 }
 
@@ -277,7 +285,11 @@ void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
         jobs[i].job = {};
         jobs[i] = {};
         const SceneTextureSlot& texture = scene.textureSlots[i];
-        if (!texture.used && !scene.bumpSlots[i].used) {
+        SceneTextureSlot& bump = scene.bumpSlots[i];
+        if (bump.used && IsTooSmall(bump)) {
+            bump = {}; // now, so that the texture gets flat heights with those that have none
+        }
+        if (!texture.used && !bump.used) {
             continue;
         }
         scene.slotExtras[i].slotDecoded = false;
@@ -288,7 +300,9 @@ void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
             ShowSlotTexture(scene, i, placeholder);
             ShowSlotGlow(scene, i, placeholder);
         }
-        SetBumpMapFromHeights(scene, i, flat);
+        if (bump.used) {
+            SetBumpMapFromHeights(scene, i, flat);
+        }
     }
     LoadDeferredTextures(scene);
 }

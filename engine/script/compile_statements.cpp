@@ -77,13 +77,14 @@ ScriptOperand ValueOf(FunctionCompiler& c, const Place& place) {
     return value;
 }
 
-// An int in an array, a text or an array of structures: "t[i] -= 0.5" drops the fraction first and
-// changes nothing, while "i -= 0.5" makes one less of a variable.
+// An int in an array, or a character: "t[i] -= 0.5" drops the fraction first and changes nothing,
+// while "i -= 0.5" makes one less of a variable or a member of a structure.
 bool IsIntElement(const Place& place, const ExpressionNode& node) {
-    const bool isElement = place.kind == PlaceKind::Element || place.kind == PlaceKind::TextByte ||
-                           place.kind == PlaceKind::ArgumentByte ||
-                           (place.kind == PlaceKind::Memory && node.link >= 0);
-    return isElement && place.type != CellType::Float;
+    const bool isCharacter = place.kind == PlaceKind::TextByte ||
+                             place.kind == PlaceKind::ArgumentByte ||
+                             (place.kind == PlaceKind::Element && place.type == CellType::Number);
+    return isCharacter ||
+           (place.kind == PlaceKind::Element && place.type == CellType::Int && node.member.empty());
 }
 
 // The value of "target += value" and its like.

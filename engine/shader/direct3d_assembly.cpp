@@ -126,6 +126,7 @@ Direct3DRegisters FindDirect3DRegisters(const EffectCompilerState& state, Effect
         registers["o." + member] = {(member[0] == 'v' ? "oD" : "oT") + member.substr(1)};
     }
     registers["o.p0"] = {"oPos"};
+    registers["o.Depth"] = {"oDepth"};
     int input = 0; // of vertices, one after the other; bones take two
     for (const VertexInput& each : VertexInputs(state.vertexFormat)) {
         if (stage == EffectStage::Vertex) {

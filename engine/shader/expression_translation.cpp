@@ -174,6 +174,26 @@ Operand TranslateLoopCounter(Translation& t, const Expression& call, const Opera
     return Write(t, destination, "float(" + t.loopCounters[loop] + ")", 1, "x");
 }
 
+std::string CopyName(size_t number) {
+    return "copy" + std::to_string(number);
+}
+
+// References can't lead to a part of a vector: the function changes copies, whose values go back.
+Operand CallWithCopies(Translation& t, const FunctionSource& function, const std::string& text,
+                       const std::vector<Operand>& changed, const Operand& destination) {
+    AddLine(t, "{");
+    for (size_t i = 0; i < changed.size(); i++) {
+        AddLine(t, VectorType(OperandWidth(changed[i])) + " " + CopyName(i) + " = " +
+                       OperandText(changed[i]) + ";");
+    }
+    const Operand result = Write(t, TakeTemporary(t, function.width), text, function.width, "x");
+    for (size_t i = 0; i < changed.size(); i++) {
+        AddLine(t, OperandText(changed[i]) + " = " + CopyName(i) + ";");
+    }
+    AddLine(t, "}");
+    return Move(t, destination, result);
+}
+
 Operand TranslateFunctionCall(Translation& t, const FunctionSource& function,
                               const Expression& call, const Operand& destination) {
     TranslateFunction(t.stage, function);
@@ -182,6 +202,7 @@ Operand TranslateFunctionCall(Translation& t, const FunctionSource& function,
         return destination;
     }
     std::string text;
+    std::vector<Operand> changed; // what stands for copy0, copy1, ...
     for (size_t i = 0; i < function.parameters.size(); i++) {
         const FunctionParameter& parameter = function.parameters[i];
         const auto quoted = [](std::string_view name) { return "\"" + std::string(name) + "\""; };
@@ -202,10 +223,17 @@ Operand TranslateFunctionCall(Translation& t, const FunctionSource& function,
         if (value.form == OperandForm::Matrix || (width > 1 && width < parameter.width)) {
             Fail(t, EffectErrorKind::Modifiers);
         }
-        text += (i == 0 ? "" : ",") + OperandText(SizedOperand(value, parameter.width));
+        value = SizedOperand(value, parameter.width);
+        const bool isCopied = parameter.changes && t.stage.state.target == EffectTarget::Metal;
+        text += i == 0 ? "" : ",";
+        text += isCopied ? CopyName(changed.size()) : OperandText(value);
+        if (isCopied) {
+            changed.push_back(value);
+        }
     }
-    return Write(t, destination, std::string(function.name) + "(" + text + ")", function.width,
-                 "x");
+    text = std::string(function.name) + "(" + text + ")";
+    return changed.empty() ? Write(t, destination, text, function.width, "x")
+                           : CallWithCopies(t, function, text, changed, destination);
 }
 
 // The macro's statements take the place of the call. Its parameters are its own; other names are

@@ -17,8 +17,14 @@ std::string Number(size_t number) {
 
 std::string MetalWord(std::string_view word) {
     static const std::unordered_map<std::string_view, std::string_view> words = {
-        {"lerp", "mix"}, {"frac", "fract"}, {"ddx", "dfdx"},
-        {"ddy", "dfdy"}, {"static", ""},    {"discard", "discard_fragment()"},
+        {"lerp", "mix"},
+        {"frac", "fract"},
+        {"ddx", "dfdx"},
+        {"ddy", "dfdy"},
+        {"static", ""},
+        {"discard", "discard_fragment()"},
+        {"degrees", "57.2957795f * "},
+        {"radians", "0.0174532925f * "},
     };
     const auto found = words.find(word);
     return std::string(found == words.end() ? word : found->second);
@@ -33,7 +39,7 @@ std::string SampleText(const TextureSample& sample) {
 // Vertices are packed: "indexed.v3" has to become a vector first. The second key of an animation
 // lies in a buffer of its own.
 ShaderWords VertexWords(const EffectCompilerState& state) {
-    ShaderWords words{MetalWord, SampleText, {}};
+    ShaderWords words{MetalWord, SampleText, {}, true};
     for (const VertexInput& input : VertexInputs(state.vertexFormat)) {
         const std::string member(input.member);
         const bool isSecond = input.semantic.ends_with('1') && (state.vertexFormat & vertexMorph);
@@ -51,12 +57,26 @@ ShaderWords VertexWords(const EffectCompilerState& state) {
     return words;
 }
 
+// Both stages may call different constants the same, and here they share one text.
+std::string PixelConstantName(const EffectCompilerState& state, const std::string& name) {
+    const bool isTaken =
+        std::ranges::find(state.constants, name, &EffectConstant::name) != state.constants.end();
+    return isTaken ? "ps_" + name : name;
+}
+
 ShaderWords PixelWords(const EffectCompilerState& state) {
-    ShaderWords words{MetalWord, SampleText, {{"i.p0", "pixel.p0"}, {"ip0", "pixel.p0"}}};
+    ShaderWords words{MetalWord, SampleText, {{"i.p0", "pixel.p0"}, {"ip0", "pixel.p0"}}, true};
     for (const Interpolant& interpolant : Interpolants()) {
         const std::string member(interpolant.member);
         words.members.emplace_back("i." + member, "pixel." + member);
         words.members.emplace_back("i" + member, "pixel." + member);
+    }
+    for (const EffectConstant& constant : state.pixelConstants) {
+        const std::string name = PixelConstantName(state, constant.name);
+        const bool isMatrix = constant.kind == ConstantKind::Matrix;
+        words.members.emplace_back(
+            constant.name,
+            isMatrix ? "float4x4(" + name + "A," + name + "B," + name + "C," + name + "D)" : name);
     }
     for (const std::string& vector : state.pixelVectors) {
         words.members.emplace_back(vector, "ps." + vector);
@@ -131,19 +151,45 @@ void AddOutputStructure(ProgramWriter& writer, size_t pass) {
     AddLines(writer, {"} VS_OUTPUT" + Number(pass) + ";", ""});
 }
 
-void AddDefinitions(ProgramWriter& writer, const std::vector<EffectConstant>& constants,
-                    StageProgram EffectPass::*stage) {
-    StageProgram all; // what any pass reads
-    for (const EffectPass& pass : writer.state.passes) {
+// Constants with a value that any pass reads in this stage.
+std::vector<const EffectConstant*> DefinedConstants(const EffectCompilerState& state,
+                                                    const std::vector<EffectConstant>& constants,
+                                                    StageProgram EffectPass::*stage) {
+    StageProgram all;
+    for (const EffectPass& pass : state.passes) {
         const std::vector<std::string>& used = (pass.*stage).usedConstants;
         all.usedConstants.insert(all.usedConstants.end(), used.begin(), used.end());
     }
-    for (const EffectConstant* constant : DefinedConstants(constants, all)) {
-        const bool isMatrix = constant->kind == ConstantKind::Matrix;
-        AddDeclaration(writer,
-                       std::string(isMatrix ? "constant float4x4 " : "constant float4 ") +
-                           constant->name + " = { " + ValueText(*constant) + " };",
-                       constant->name);
+    return DefinedConstants(constants, all);
+}
+
+// Only vectors can be defined outside of functions: a matrix is put together from its rows where it
+// is read, see PixelWords.
+void AddDefinition(ProgramWriter& writer, const EffectConstant& constant, const std::string& name) {
+    if (constant.kind != ConstantKind::Matrix) {
+        AddDeclaration(writer, "constant float4 " + name + " = { " + ValueText(constant) + " };",
+                       constant.name);
+        return;
+    }
+    for (size_t row = 0; row < 4; row++) {
+        const auto first = constant.values.begin() + static_cast<ptrdiff_t>(4 * row);
+        AddDefinition(writer, {.name = constant.name, .values = {first, first + 4}},
+                      name + "ABCD"[row]);
+    }
+}
+
+void AddDefinitions(ProgramWriter& writer) {
+    const EffectCompilerState& state = writer.state;
+    const auto inVertexProgram = DefinedConstants(state, state.constants, &EffectPass::vertex);
+    for (const EffectConstant* constant : inVertexProgram) {
+        AddDefinition(writer, *constant, constant->name);
+    }
+    for (const EffectConstant* constant :
+         DefinedConstants(state, state.pixelConstants, &EffectPass::pixel)) {
+        // Those that every effect has may stand there already.
+        if (std::ranges::find(inVertexProgram, constant) == inVertexProgram.end()) {
+            AddDefinition(writer, *constant, PixelConstantName(state, constant->name));
+        }
     }
     AddLine(writer, "");
 }
@@ -293,8 +339,7 @@ ShaderText WriteMetalEffect(const EffectCompilerState& state) {
              {"#include <metal_stdlib>", "#include <simd/simd.h>", "using namespace metal;", ""});
     AddFormatComment(writer);
     AddConstantStructures(writer);
-    AddDefinitions(writer, state.constants, &EffectPass::vertex);
-    AddDefinitions(writer, state.pixelConstants, &EffectPass::pixel);
+    AddDefinitions(writer);
     AddLines(writer, {"typedef struct", "{", "float4 Out[[color(0)]];"});
     if (state.depthOutput) {
         AddLine(writer, "float Depth[[depth(less)]];");

@@ -22,9 +22,12 @@ struct Bank {
     int count;
 };
 
-constexpr Bank banks[] = {
-    {"r", 32}, {"v", 10}, {"oPos", 1}, {"oD", 2}, {"oT", 8}, {"a", 1}, {"c", maxConstantRegisters}};
-constexpr size_t registerCount = 32 + 10 + 1 + 2 + 8 + 1 + maxConstantRegisters;
+// The effect's own constants, then the few that every effect has.
+constexpr int constantCount = maxConstantRegisters + 8;
+
+constexpr Bank banks[] = {{"r", 32}, {"v", 10}, {"oPos", 1},         {"oD", 2},
+                          {"oT", 8}, {"a", 1},  {"c", constantCount}};
+constexpr size_t registerCount = 32 + 10 + 1 + 2 + 8 + 1 + constantCount;
 
 // "-c[4+a0.x].xyz"; no value: it names no register.
 std::optional<EmulatorOperand> ReadOperand(EmulatorProgram& program, std::string_view text) {
@@ -179,6 +182,11 @@ EmulatorProgram BuildEmulatorProgram(const EffectCompilerState& state, int pass)
     for (const EffectConstant& constant : AssemblyConstants(state, EffectStage::Vertex)) {
         for (size_t i = 0; i < constant.values.size(); i++) {
             program.registers[place + i / 4][i % 4] = constant.values[i];
+        }
+        if (constant.kind == ConstantKind::Matrix && constant.values.empty()) {
+            for (int row = 0; row < ConstantRegisters(constant); row++) {
+                program.registers[place + row][row % 4] = 1; // until somebody sets it
+            }
         }
         place += ConstantRegisters(constant);
     }

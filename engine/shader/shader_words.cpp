@@ -78,6 +78,12 @@ std::string ExchangeWords(std::string_view line, const ShaderWords& words) {
             line = rest;
             continue;
         }
+        if (word == "inout" && words.hasReferences) {
+            const size_t type = 1 + WordLength(rest.substr(1));
+            result += "thread" + std::string(rest.substr(0, type)) + " &";
+            line = rest.substr(std::min(type + 1, rest.size()));
+            continue;
+        }
         const bool isStructure = (word == "i" || word == "o") && rest.starts_with('.');
         const std::string_view member =
             isStructure ? line.substr(0, 2 + WordLength(rest.substr(1))) : word;

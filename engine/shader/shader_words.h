@@ -21,6 +21,7 @@ struct ShaderWords {
     std::function<std::string(const TextureSample&)> sample;
     // Inputs and outputs of the program, "i.t0" being one word. They come before all others.
     std::vector<std::pair<std::string, std::string>> members;
+    bool hasReferences = false; // "inout float4 a" is "thread float4 &a"
 };
 
 std::string ExchangeWords(std::string_view line, const ShaderWords& words);

@@ -5,11 +5,34 @@
 #include <ctime>
 #include <thread>
 
+#include "platform/files/files.h"
+
 namespace {
 
 DateTime ToDateTime(const tm& time) {
     return {time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour,
             time.tm_min,         time.tm_sec,     time.tm_wday};
+}
+
+// "KEY=value" of a line.
+std::string ValueOf(const std::string& text, const std::string& key) {
+    const size_t start = ("\n" + text).find("\n" + key + "=");
+    if (start == text.npos) {
+        return {};
+    }
+    const size_t value = start + key.size() + 1;
+    return text.substr(value, text.find('\n', value) - value);
+}
+
+std::string NameOfAdapter(const std::string& description) {
+    const std::string numbers = ValueOf(description, "PCI_ID"); // maker:card
+    const std::string driver = ValueOf(description, "DRIVER");
+    std::string name;
+    for (const auto& [number, maker] :
+         {std::pair{"10DE", "nVidia "}, {"1002", "AMD "}, {"8086", "Intel "}}) {
+        name = numbers.starts_with(number) ? maker : name;
+    }
+    return name + numbers + (driver.empty() ? " without a driver" : ", driver " + driver);
 }
 
 } // namespace
@@ -35,4 +58,17 @@ DateTime UtcNow() {
 
 int ProcessorCount() {
     return std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
+}
+
+std::string GetDisplayAdapterName() {
+    const std::string folder = "/sys/bus/pci/devices";
+    for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        const std::string description =
+            ReadTextFile(folder + "/" + entry.name + "/uevent").value_or(std::string());
+        const std::string kind = ValueOf(description, "PCI_CLASS");
+        if (kind.size() == 5 && kind.starts_with("3")) { // displays
+            return NameOfAdapter(description);
+        }
+    }
+    return "unknown";
 }

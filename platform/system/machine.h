@@ -3,6 +3,8 @@
 // The machine's clocks and processors. Code that depends on time takes it as an argument, so that
 // tests can give their own.
 
+#include <string>
+
 // Seconds on a clock that never jumps. Its start means nothing; only differences count.
 double ClockSeconds();
 
@@ -20,3 +22,7 @@ DateTime LocalNow();
 DateTime UtcNow();
 
 int ProcessorCount();
+
+// What the system knows of the first graphics card, also when its driver doesn't work: maker,
+// numbers and driver.
+std::string GetDisplayAdapterName();

@@ -48,6 +48,7 @@ TEST_F(ColourPresetsTest, AreStoredAndAppliedAgain) {
 // Words count by their place, and what is missing or no number stays.
 TEST_F(ColourPresetsTest, ReadsFilesOfOthers) {
     ASSERT_TRUE(SaveTextFile(file, "one a 1 2 3 b 4 x 6\r\nc 7 8 9\td 0 1 0 two a 0.5"));
+    program.colourPresets = {};
     program.colourPresets[0].ambient2.y = 5;
     program.colourPresets[1].ambient.y = 7;
     ASSERT_TRUE(ReadColourPresets(program.colourPresets, folder.Path()));

@@ -36,7 +36,7 @@ TEST_F(EditorPictures, Brushes) {
     EXPECT_EQ(FileNameOfPath(list.brushes[1].path), "aa.PNG");
     EXPECT_EQ(list.brushes[0].grey, (std::vector<uint8_t>{125, 0}));
     EXPECT_TRUE(list.brushes[1].picture.pixels.empty()) << "it isn't used yet";
-    EXPECT_TRUE(TextureExists(device, brushTexture));
+    EXPECT_TRUE(TextureExists(device, paintBrushTexture));
 }
 
 TEST_F(EditorPictures, WallpaperStaysWhenTheNextOneIsMissing) {

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "editor/shell/editor_program.h"
-#include "editor/viewport/builtin_textures.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
 #include "engine/scene/projects/project_writer.h"
 #include "platform/files/files.h"

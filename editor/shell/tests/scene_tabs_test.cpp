@@ -1,7 +1,7 @@
 #include "editor/shell/scene_tabs.h"
 
 #include "editor/shell/editor_program.h"
-#include "editor/viewport/builtin_textures.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
 #include "engine/scene/tests/scene_fixture.h"
 

@@ -27,6 +27,14 @@ TEST(Particles, BounceAndRest) {
     }
     EXPECT_TRUE(world.particles[1].resting);
     EXPECT_NEAR(world.particles[1].position.y, 0, 0.1f);
+
+    // A new one in the place of one that lay on the ground.
+    world.particles[0].active = false;
+    world.particles[1].active = false;
+    ASSERT_TRUE(AddParticleToWorld(world, {}, {}, 1, false));
+    ASSERT_TRUE(AddParticleToWorld(world, {3, -5, 0}, {}, 1, false));
+    RunPhysicsStep(world);
+    EXPECT_GT(world.particles[1].position.y, -5);
 }
 
 TEST(Particles, KeepApart) {

@@ -110,7 +110,51 @@ TEST(PhysicsStep, ThrownBallComesBack) {
     }
 }
 
-// Towers stand, asleep, and a ball that hits one wakes it.
+// What floats comes to rest at the surface, on a plane of water as on a mesh; what is heavy sinks.
+TEST(PhysicsStep, WaterCarriesLightBodies) {
+    for (const bool mesh : {false, true}) {
+        TestWorld test;
+        test.AddGround(40, 4);
+        const auto water = MakeGround(40, 4);
+        water->y = -10;
+        if (mesh) {
+            AddStaticMeshToWorld(test.world, *water, -1, 0.3f);
+        } else {
+            ASSERT_TRUE(AddWaterPlaneToWorld(test.world, 0, 1, 0, 10, 1, 0.3f));
+        }
+        const Prop& light = test.Add(MakeSphereBody({0, -12, 0}, 1, 3));
+        const Prop& box = test.Add(MakeBoxBody({5, -11, 0}, {2, 1, 1}, PropShape::TreeBox, 3));
+        const Prop& heavy = test.Add(MakeSphereBody({-5, -12, 0}, 1, 500));
+        test.Run(1500);
+        for (const Prop* prop : {&light, &box}) {
+            EXPECT_NEAR(prop->position.y, -9.9f, 0.15f) << mesh;
+            EXPECT_LT(Vec3Length(prop->velocity), 0.1f) << mesh;
+        }
+        EXPECT_NEAR(heavy.position.y, -1, 0.15f) << mesh;
+    }
+}
+
+// A ground that moves lifts a sleeping body, and lets it fall when it leaves.
+TEST(PhysicsStep, MovingGroundCarriesBodies) {
+    TestWorld test;
+    test.AddGround(10, 2);
+    const Prop& box = test.Add(MakeBoxBody({0, -0.6f, 0}, {1, 1, 1}));
+    test.Run(100);
+    EXPECT_TRUE(box.resting);
+    for (int i = 0; i < 100; i++) {
+        test.ground->y -= 0.03f;
+        test.Run(1);
+    }
+    EXPECT_EQ(test.ground->y, test.world.staticMeshes[0].previousPosition.y);
+    EXPECT_NEAR(box.position.y, -3.5f, 0.05f);
+    test.Run(30);
+    EXPECT_TRUE(box.resting);
+    test.ground->x = 50;
+    test.Run(30);
+    EXPECT_GT(box.position.y, -2);
+}
+
+// Towers stand, asleep. Whoever takes out a body or hits one wakes them.
 TEST(PhysicsStep, TowerStandsUntilHit) {
     TestWorld test;
     test.AddGround(40, 8);
@@ -122,10 +166,14 @@ TEST(PhysicsStep, TowerStandsUntilHit) {
         EXPECT_NEAR(test.bodies[i]->position.y, -0.5f - i, 0.05f) << i;
         EXPECT_TRUE(test.bodies[i]->resting) << i;
     }
+    RemovePropFromWorld(test.world, *test.bodies[0]);
+    test.Run(50);
+    EXPECT_NEAR(test.bodies[7]->position.y, -6.5f, 0.1f);
+
     Prop& ball = test.Add(MakeSphereBody({-6, -4, 0}, 0.5f, 5));
     ball.velocity.x = 15;
     test.Run(100);
-    EXPECT_GT(test.bodies[7]->position.y, -6); // it came down
+    EXPECT_GT(test.bodies[7]->position.y, -5.5f); // it came down
 }
 
 // A pile of all shapes, run in turn on one thread and on all.

@@ -170,7 +170,7 @@ std::vector<uint8_t> RasteriseVegetalShadow(const SceneRecord& scene, int vegeta
         SeenLevel& level = levels.emplace_back();
         level.mesh = mesh;
         const bool isLeaf = plant->levelTextures[i] == leafTexture;
-        const bool hasTexture = leafTexture >= 0 && leafTexture < textureSlotCount;
+        const bool hasTexture = IsTextureSlot(leafTexture);
         level.texture = isLeaf && hasTexture ? &scene.textureSlots[leafTexture] : nullptr;
         for (const ObjectVertex& vertex : mesh->vertices) {
             const Vec3 position = Position(vertex);

@@ -21,10 +21,6 @@ constexpr int asPackedHeights = 1;
 // Smaller height maps show nothing, and are left out beside JPEG 2000 textures.
 constexpr int smallestJpeg2000Heights = 32;
 
-bool IsTextureSlot(int slot) {
-    return slot >= 0 && slot < textureSlotCount;
-}
-
 // ---- Reading
 
 bool IsRaw(const ProjectReader& reader) {

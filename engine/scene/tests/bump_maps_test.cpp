@@ -43,7 +43,7 @@ TEST_F(BumpMaps, Textures) {
     scene.bumpMode = 0;
     SetBumpMapFromHeights(scene, 5, Heights(30, 10));
     EXPECT_EQ(widths, (Widths{{5 + 448, 30}}));
-    SetBumpMapFromHeights(scene, 5, {});
+    SetBumpMapFromHeights(scene, 5, {.width = 30, .height = 10}); // its pixels were let go
     EXPECT_TRUE(widths.empty());
     SetBumpMapFromHeights(scene, textureSlotCount, Heights(30, 10));
     EXPECT_TRUE(widths.empty());

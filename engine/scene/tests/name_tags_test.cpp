@@ -43,8 +43,11 @@ TEST(NameTags, Drawing) {
     }
     EXPECT_TRUE(AddedTextHasLine(scene, 0, "DRAWL"));
     EXPECT_FALSE(AddedTextHasLine(scene, 0, "x\nDRAW"));
-    Parse(scene, 0, "\n\n");
-    EXPECT_EQ(scene.addedObjects[0]->objectText, "");
+    for (const auto& [text, kept] :
+         {std::pair{"\n\n", ""}, {"a\nb", "a\nb"}, {"a\n\nb", "a\nb\n"}, {"\na", "a\n"}}) {
+        Parse(scene, 0, text);
+        EXPECT_EQ(scene.addedObjects[0]->objectText, kept);
+    }
 }
 
 TEST(NameTags, Instances) {
@@ -55,7 +58,8 @@ TEST(NameTags, Instances) {
     for (const Case& c : {
              Case{"IMPOSTOR 2", 2}, Case{"IMPOSTOR: 2", 2}, Case{"IMPOSTORNAME \"added3\"", 3},
              Case{"IMPOSTORNAME: \"added3\"", 3}, Case{"IMPOSTORNAME \"nobody\"", -1},
-             Case{"IMPOSTOR 2\nNOIMPOSTORBASED", 2}, Case{"IMPOSTOR 99", -1},
+             Case{"IMPOSTOR 2\nNOIMPOSTORBASED", 2}, Case{"IMPOSTOR 2 NOIMPOSTORBASED", 2},
+             Case{"IMPOSTOR 2\nNOIMPOSTORBASED: 3", 2}, Case{"IMPOSTOR 99", -1},
              Case{"IMPOSTOR -5", -1}, Case{"IMPOSTOR", -1}, Case{"IMPOSTOR 0", -1}, // itself
              Case{"IMPOSTOR 1", -1},                                                // an instance
          }) {

@@ -8,6 +8,7 @@
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
 #include "engine/io/delta_blocks.h"
+#include "engine/scene/scene_textures.h"
 
 namespace {
 
@@ -74,6 +75,8 @@ TEST_F(TextureLoadingTest, DeferredEqualsAtOnce) {
     for (SceneRecord* scene : {&atOnce, &deferred}) {
         Fill(*scene);
         scene->glowTextures = true;
+        scene->bumpSlots[7] = StoredHeights(16, 16, 3); // too small to be kept
+        scene->bumpSlots[8] = {};
     }
     Record(atOnce, expected);
     Record(deferred, shown);
@@ -82,11 +85,13 @@ TEST_F(TextureLoadingTest, DeferredEqualsAtOnce) {
     for (int i = 0; i < textureSlotCount; i++) {
         ShowDecodedSlot(atOnce, i, 0);
     }
+    CreateMissingBumpMaps(atOnce);
     EXPECT_EQ(expected.size(), 36u);
     EXPECT_EQ(expected[3].size(), 130u * 80 * 4);
     EXPECT_EQ(expected[3][3], 127);
 
     DeferTextures(deferred, 0);
+    CreateMissingBumpMaps(deferred);
     EXPECT_EQ(shown.size(), 36u); // placeholders
     FinishLoading(deferred);
     EXPECT_EQ(shown, expected);

@@ -21,7 +21,15 @@ public:
             text +=
                 "struct Item { int a, c[3]; float b; vector v; char n[6]; }\n"
                 "struct Item s, r[4];\nvector w = {1, 2, 3};\nmatrix m;\npixel p = {2, 5};\n"
-                "string title = \"title\"; char buffer[12];\n";
+                "string title = \"title\"; char buffer[12];\n"
+                // They change what they are given.
+                "int put(char *text, int at, int c) {\n"
+                "int k; for (k = 0; k < 3; k++) { text[at] += c; c += text[k]; } return c; }\n"
+                "float shift(vector a, float by) {\n"
+                "int k; for (k = 0; k < 3; k++) { a.x += by; w.y -= a.x; } return a.x + w.y; }\n"
+                "float add(struct Item items, int at, float by) {\n"
+                "int k; for (k = 0; k < 3; k++) { items[at].b += by; items[at].c[k] += at; }\n"
+                "items.v = items[at].v * 0.5; return items[at].b + items.a; }\n";
         }
         for (functions = 0; functions < 4; functions++) {
             AddFunction();
@@ -106,7 +114,7 @@ private:
     }
 
     std::string Expression(int depth) {
-        switch (Random(hasStructures ? 15 : 13)) {
+        switch (Random(hasStructures ? 18 : 13)) {
             case 0:
                 return Pick({"abs(", "sqrt(", "sin(", "cos(", "sinq(", "cosp(", "atan("}) +
                        Number(depth) + ")";
@@ -126,6 +134,13 @@ private:
                 return Number(depth);
             case 13:
                 return "(" + VectorVariable() + "|" + VectorVariable() + ")";
+            case 15:
+                return "put(" + Pick({"title", "buffer"}) + "," + Index(5) + "," + Int(0) + ")";
+            case 16:
+                return "shift(" + VectorVariable() + "," + Number(0) + ")";
+            case 17:
+                return "add(" + Pick({"s", "r[0]", "r[2]", "r[i1%4]"}) + "," + Index(2) + "," +
+                       Number(0) + ")";
             case 14:
                 return "strlen(" + Pick({"title", "buffer", "s.n"}) + ")";
             default:

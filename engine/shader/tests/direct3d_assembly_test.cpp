@@ -14,7 +14,8 @@ std::string TextOf(std::string_view code) {
     EffectCompilerState effect;
     const std::string source =
         "[VERTEXFORMAT] XYZ DIFFUSE TEX0 TEX1\n[DEFINES] TEXTURE Tex; MATRIX M; VECTOR a; MATRIX "
-        "P[2]; PSCONST c=1,2,3,4; PSCONST d=0.5,1,0,0;\n[TECHNIQUE]\n[POSITION] oPos = iPos *4 M;\n"
+        "P[2]; PSCONST c=1,2,3,4; PSCONST d=0.5,1,0,0;\n[TECHNIQUE] Depth\n[POSITION] oPos = iPos "
+        "*4 M;\n"
         "[DIFFUSE] oDiffuse = iDiffuse;\n[MAPPING0] oTexture0 = iTexture0;\n[SHADER] " +
         std::string(code) + "\n[RENDER_STATE] Texture[0] Tex";
     if (!CompileEffectSource(effect, source, effectDirect3D)) {
@@ -43,6 +44,7 @@ TEST(Direct3DAssembly, Instructions) {
              Case{"r1 = c; r1 = normalise(r1);",
                   "\ndp3 r3,r1,r1\nrsq r3,r3.w\nmul r2,r1,r3\nmov r1,r2\n"},
              Case{"r1 = c; if (c.x<d.x) { r1 = d; }", "\nslt r2.x,c0.x,c1.x\n"},
+             Case{"Out = c; Depth = c.x;", "\nmov oDepth,c0.x\nmov oC0,r0\n"},
              Case{"rep(3); r1 = c; endrep;", "Syntax error in line : 6 : \"rep(3)\""},
              Case{"r1 = sin(c,d);", "Syntax error in line : 6 : \"r1=sin(c,d)\""},
              Case{"r1 = samplehalf(0,Tex0);", "unknown \"samplehalf(...)\""},

@@ -73,3 +73,22 @@ TEST(EffectTechnique, Metal) {
         EXPECT_THAT(text, HasSubstr(expected));
     }
 }
+
+// Both stages share one text, and references can't lead to a part of a vector.
+TEST(EffectTechnique, MetalNamesAndReferences) {
+    const std::string text = TextOf(
+        "[VERTEXFORMAT] XYZ [DEFINES] CONST a=1,2,3,4; PSCONST a=5,6,7,8;\n"
+        "PSMATRIX m=1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16;\n"
+        "[TECHNIQUE] [POSITION] oPos = iPos * a * SCALAR_PI;\n"
+        "[PSFUNCTIONS] float grow(iofloat n) { n += 1.0; n; };\n"
+        "[SHADER] v = a *4m; v.x = grow(v.z); Out = v * SCALAR_PI;\n",
+        effectMetal);
+    for (const char* expected :
+         {"constant float4 a = { 1.0", "constant float4 ps_a = { 5.0", "constant float4 mB = { 5.0",
+          "(float4x4(mA,mB,mC,mD) * ps_a)", "float grow(thread float &n)\n",
+          "{\nfloat copy0 = r1.z;\nr2.x = grow(copy0);\nr1.z = copy0;\n}\nr1.x = r2.x;\n"}) {
+        EXPECT_THAT(text, HasSubstr(expected));
+    }
+    const std::string common = "constant float4 trigo_cst = ";
+    EXPECT_EQ(text.find(common), text.rfind(common));
+}

@@ -69,3 +69,16 @@ TEST(ShaderEmulator, Records) {
     program.registers[FindEmulatorRegister("a0")] = {1e9f, 0, 0, 0};
     RunEmulatorProgram(program); // reads no further than the registers go
 }
+
+// The constants that every effect has lie behind as many as an effect can have.
+TEST(ShaderEmulator, MostConstants) {
+    EffectCompilerState effect;
+    ASSERT_TRUE(CompileEffectSource(effect,
+                                    "[VERTEXFORMAT] XYZ [DEFINES] MATRIX M[512]; [TECHNIQUE]\n"
+                                    "[POSITION] oPos = iPos *4M[511]; oPos.w = SCALAR_HALF;",
+                                    effectEmulator));
+    EmulatorProgram program = BuildEmulatorProgram(effect, 0);
+    program.registers[FindEmulatorRegister("v0")] = {1, 2, 3, 1};
+    RunEmulatorProgram(program);
+    EXPECT_EQ(program.registers[FindEmulatorRegister("oPos")], (EmulatorRegister{1, 2, 3, 0.5f}));
+}

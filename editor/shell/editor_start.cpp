@@ -1,0 +1,133 @@
+#include "editor/shell/editor_start.h"
+
+#include <algorithm>
+
+#include "editor/shell/editor_state.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_project.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/system/machine.h"
+#include "platform/system/programs.h"
+#include "platform/ui/application.h"
+
+namespace {
+
+constexpr int fullShadowMaps = 2; // of shadersMethod
+constexpr int mainTarget = 50044;
+constexpr int lastTarget = 50058;
+
+// Scripts draw into these, so their sizes are part of what games rely on.
+void SetTargetSizes(RenderDevice& device, int width) {
+    struct Targets {
+        int first, last;
+        int size;
+    };
+    for (const Targets& targets :
+         {Targets{50038, 50038, 128}, Targets{50039, 50039, 256}, Targets{50040, 50040, 128},
+          Targets{50041, mainTarget, 1024}, Targets{50045, 50045, width > 2048 ? 1024 : 512},
+          Targets{50046, 50046, 2048}, Targets{50047, 50050, 1024}, Targets{50051, 50054, 512},
+          Targets{50055, lastTarget, 128}}) {
+        for (int id = targets.first; id <= targets.last; id++) {
+            SetRenderTargetSize(device, id, targets.size);
+        }
+    }
+    SetRenderState(device, renderTargetSetup, lastTarget);
+}
+
+void SetStartStates(RenderDevice& device) {
+    constexpr int oneFrameAtATime = 0x51;
+    SetRenderState(device, renderBumpOffset, normalMapOffset);
+    SetRenderState(device, renderDisplaceOffset, displaceMapOffset);
+    SetRenderState(device, renderHorizonOffset, horizonMapOffset);
+    SetRenderState(device, renderPresentInterval, oneFrameAtATime);
+    SetRenderState(device, renderShadowVolumes, shadowVolumesCapped);
+}
+
+} // namespace
+
+bool StartDevice(EditorProgram& program, int width, int height) {
+    constexpr float widthToSpare = 1.2222222f;
+    RenderDevice& device = program.device;
+    for (const auto& tab : program.tabs.tabs) {
+        tab->session->scenes.mainScene->shadersMethod.fill(fullShadowMaps);
+    }
+    program.temporaryFiles.emplace(program.folders.cache);
+    swapFolder = program.temporaryFiles->Path();
+    SetTargetSizes(device, width);
+    if (!CreateOrResizeDevice(device, width, height)) {
+        return false;
+    }
+    SetStartStates(device);
+    const int largest = GetRenderState(device, cachedMaximumTextureSize);
+    const int targetWidth = MainTargetSide(static_cast<float>(width) * widthToSpare);
+    const int targetHeight = MainTargetSide(static_cast<float>(height));
+    if (!CreateRenderTarget(device, RenderTargetIndex(mainTarget), std::min(targetWidth, largest),
+                            std::min(targetHeight, largest))) {
+        ReportMessage(device, "The main render target can't be made; a smaller one is used.");
+    }
+    EnsureBuiltInTextures(device);
+    CreateHighlightEffects(device, program.highlights);
+    CreateEditorBuffers(device, program.buffers);
+    return true;
+}
+
+void StartEnvironment(EditorProgram& program) {
+    program.environmentJob = StartJob([&program](JobControl&) {
+        auto pictures = std::make_shared<EnvironmentPictures>(MakeEnvironmentPictures());
+        RunOnInterfaceThread([&program, pictures] {
+            program.environment = std::move(*pictures);
+            ShowEnvironment(program.device, program.environment);
+        });
+    });
+}
+
+void ShowTroubleshooting(const EditorProgram& program) {
+    const std::string path = JoinPath(program.folders.data, "troubleshooting.html");
+    if (SaveTextFile(path, TroubleshootingPage(GetDisplayAdapterName()))) {
+        // The message about the failure stands in the window, with or without the page.
+        static_cast<void>(OpenWithDesktop(path));
+    }
+}
+
+std::string TroubleshootingPage(std::string_view adapter) {
+    constexpr std::string_view start =
+        R"(<!DOCTYPE html>
+<html>
+<head><meta charset="utf-8"><title>TroubleShooting</title></head>
+<body>
+<h1>Trouble Shooting /  R&eacute;solution des probl&egrave;mes</h1>
+<p>The program encountered a problem during the initialisation of the graphic card. It draws with
+Vulkan: please install the latest drivers of your graphic card with the software manager of your
+system, or from the pages below, and start the program again.</p>
+<p>Le programme a rencontr&eacute; un probl&egrave;me pendant l'initialisation de la carte graphique.
+Il dessine avec Vulkan : veuillez installer les derniers pilotes de votre carte graphique avec le
+gestionnaire de logiciels de votre syst&egrave;me, ou depuis les pages ci-dessous, puis relancer le
+programme.</p>
+)";
+    constexpr std::string_view end =
+        R"(<ul>
+<li><a href="https://www.nvidia.com/drivers">nVidia</a></li>
+<li><a href="https://www.amd.com/support">ATI</a></li>
+<li><a href="https://www.intel.com/support">Intel</a></li>
+<li><a href="https://duckduckgo.com/?q=linux+graphics+card+vulkan+drivers">Graphic card drivers</a></li>
+<li><a href="https://www.vulkan.org">Vulkan</a></li>
+</ul>
+</body>
+</html>
+)";
+    const std::string name = "<i>" + std::string(adapter) + "</i></p>\n";
+    return std::string(start) + "<p>Your Computer Graphic Card : " + name +
+           "<p>Votre Carte Graphique pr&eacute;sente sur votre ordinateur: " + name +
+           std::string(end);
+}
+
+int MainTargetSide(float needed) {
+    constexpr int smallest = 1024, largest = 6144, step = 512;
+    int side = smallest;
+    while (side < largest && static_cast<float>(side) <= needed) {
+        side += step;
+    }
+    return side;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+// The start of the editor, between its window and the first frame: the render device with its
+// targets, and all that the program draws with, whatever projects are open.
+
+#include <string>
+
+#include "editor/shell/editor_program.h"
+
+// With the first tab. Folders and driver come from the program and the device's options. False:
+// device.error says why nothing can be drawn.
+[[nodiscard]] bool StartDevice(EditorProgram& program, int width, int height);
+
+// The picture of the surroundings is drawn on other threads; then it is shown.
+void StartEnvironment(EditorProgram& program);
+
+// After a failed start: a page that says what may help, opened with the desktop.
+void ShowTroubleshooting(const EditorProgram& program);
+std::string TroubleshootingPage(std::string_view adapter);
+
+// A side of the target that pictures of the whole view are drawn into: the first of a row of sizes
+// that is larger, or the last.
+int MainTargetSide(float needed);

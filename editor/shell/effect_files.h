@@ -1,0 +1,41 @@
+#pragma once
+
+// Effect files in the effect editor: opening those of the project, going through those that its
+// scripts name, and trying whether they compile.
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files/program_folders.h"
+
+struct RenderDevice;
+struct Session;
+
+// The session's share. Empty: no file was opened yet.
+struct EffectEditor {
+    std::string currentEffectFilePath;
+    std::string text;
+    int errorLine = -1; // of the text, counted from 0; -1: none
+
+    std::string shaderMessageText;
+    int shaderMessageFrames = 0; // that it is still shown for
+
+    std::shared_ptr<TemporaryFolder> extractedFiles; // packed ones, for other programs
+};
+
+// Packed files come first, then those beside the project. False: there is no such file, and the
+// editor stays as it was.
+bool OpenEffectFile(Session& session, std::string_view name);
+// Opens the file that the script names after the open one for direction 1, else the one before, all
+// round.
+void StepEffectFile(Session& session, std::string_view script, int direction);
+
+// What is quoted in calls of createShader and its relatives, in the script's order.
+std::vector<std::string> FindEffectFileNames(std::string_view script);
+
+// Another text, without a message.
+void LoadShaderEditorText(EffectEditor& editor, std::string_view text);
+// Tells what is wrong with the text, and where.
+void CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor);

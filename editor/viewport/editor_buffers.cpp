@@ -1,0 +1,165 @@
+#include "editor/viewport/editor_buffers.h"
+
+#include "engine/mesh/mesh_building.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/primitives.h"
+#include "engine/mesh/spheres.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/render/effect_parameters.h"
+#include "engine/render/effect_sources.h"
+#include "engine/render/object_buffers.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+constexpr int circlePoints = 32;
+
+std::shared_ptr<VertexBuffer> MakeBuffer(RenderDevice& device, int flags, int vertexCount,
+                                         int triangleCount) {
+    auto buffer = std::make_shared<VertexBuffer>();
+    VertexBufferSetDevice(*buffer, device);
+    buffer->flags = flags;
+    const bool hasRoom = VertexBufferAllocate(*buffer, vertexCount, 3 * triangleCount);
+    return hasRoom ? buffer : nullptr;
+}
+
+void SetVertex(VertexBuffer& buffer, int vertex, const Vec3& position, const Vec4& colour) {
+    VertexBufferSetPosition(buffer, vertex, position);
+    VertexBufferSetColor(buffer, vertex, colour.x, colour.y, colour.z, colour.w);
+}
+
+std::shared_ptr<VertexBuffer> MakeDisc(RenderDevice& device) {
+    std::shared_ptr<VertexBuffer> disc =
+        MakeBuffer(device, bufferPosition | bufferColor, circlePoints + 1, circlePoints);
+    if (disc == nullptr) {
+        return nullptr;
+    }
+    VertexBufferLock(*disc);
+    SetVertex(*disc, 0, {}, {1, 1, 1, 1});
+    const std::vector<Vec2> circle = MakeCircle(circlePoints);
+    for (int i = 0; i < circlePoints; i++) {
+        SetVertex(*disc, i + 1, {circle[i].x, circle[i].y, 0}, {0, 0, 0, 0});
+    }
+    VertexBufferUnlock(*disc);
+    VertexBufferCreateIndexResource(*disc);
+    for (int i = 0; i < circlePoints; i++) {
+        VertexBufferSetTriangle(*disc, i, 0, (i + 1) % circlePoints + 1, i + 1);
+    }
+    VertexBufferUnlockIndices(*disc);
+    return disc;
+}
+
+std::shared_ptr<VertexBuffer> MakeRing(RenderDevice& device) {
+    std::shared_ptr<VertexBuffer> ring =
+        MakeBuffer(device, bufferPosition | bufferColor, 2 * circlePoints, 2 * circlePoints);
+    if (ring == nullptr) {
+        return nullptr;
+    }
+    FillRingVertexBuffer(*ring, {1, {1, 1, 1, 1}}, {2, {0, 0, 0, 0}});
+    VertexBufferCreateIndexResource(*ring);
+    for (int i = 0; i < circlePoints; i++) {
+        const int next = (i + 1) % circlePoints;
+        VertexBufferSetTriangle(*ring, 2 * i, i, next, next + circlePoints);
+        VertexBufferSetTriangle(*ring, 2 * i + 1, i, next + circlePoints, i + circlePoints);
+    }
+    VertexBufferUnlockIndices(*ring);
+    return ring;
+}
+
+std::shared_ptr<VertexBuffer> MakeBillboardStrip(RenderDevice& device) {
+    constexpr int flags =
+        bufferPosition | bufferColor | bufferMap | bufferVertexMaps | bufferEveryFrame;
+    constexpr int vertexCount = 24;
+    constexpr int faceCount = 44;
+    Object3D strip;
+    BeginMesh(strip, vertexCount, faceCount);
+    for (int i = 2, f = 0; i < vertexCount; i += 2, f += 4) {
+        SetQuadFaces(strip, f, i - 2, i - 1, i + 1, i);
+        SetQuadFaces(strip, f + 2, i - 1, i - 2, i, i + 1);
+    }
+    std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device, flags, vertexCount, faceCount);
+    if (buffer == nullptr) {
+        return nullptr;
+    }
+    VertexBufferLock(*buffer);
+    for (int i = 0; i < vertexCount; i++) {
+        VertexBufferSetUV(*buffer, i, static_cast<float>(i % 2), 1.0f / 3);
+    }
+    VertexBufferUnlock(*buffer);
+    VertexBufferCreateIndexResource(*buffer);
+    for (int i = 0; i < faceCount; i++) {
+        const ObjectFace& face = strip.faces[i];
+        VertexBufferSetTriangle(*buffer, i, face.n0, face.n1, face.n2);
+    }
+    VertexBufferUnlockIndices(*buffer);
+    return buffer;
+}
+
+std::shared_ptr<VertexBuffer> BufferOfMesh(RenderDevice& device, const Object3D& mesh) {
+    constexpr int flags =
+        bufferPosition | bufferMap | bufferNormal | bufferVertexMaps | bufferStatic;
+    return CreateVertexBufferFromObject(device, mesh, flags);
+}
+
+std::shared_ptr<VertexBuffer> MakeSky(RenderDevice& device) {
+    constexpr float radius = 500;
+    Object3D dome;
+    CreateSphereMeshMapped(dome, radius, 32, 0);
+    ComputeVertexNormals(dome);
+    std::shared_ptr<VertexBuffer> sky = BufferOfMesh(device, dome);
+    if (sky != nullptr) {
+        sky->name = "sky";
+        SetEditorEffect(*sky);
+        SetEffectVector4(sky.get(), "KOEF", {});
+        SetEffectTexture(sky.get(), "Noise", noiseTexture);
+    }
+    return sky;
+}
+
+} // namespace
+
+void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers) {
+    if (buffers.sky != nullptr) {
+        return;
+    }
+    buffers.sky = MakeSky(device);
+    Object3D arrow;
+    CreateArrowMesh(arrow, 1.5f, 0.025f, 8);
+    buffers.arrow = BufferOfMesh(device, arrow);
+    buffers.gizmoDisc = MakeDisc(device);
+    buffers.gizmoRing = MakeRing(device);
+    buffers.billboardStrip = MakeBillboardStrip(device);
+    buffers.decalEffect = MakeEditorEffectBuffer(device, "decal");
+    SetEditorEffect(*buffers.decalEffect);
+}
+
+void FillRingVertexBuffer(VertexBuffer& ring, const RingEdge& inner, const RingEdge& outer) {
+    const std::vector<Vec2> circle = MakeCircle(circlePoints);
+    const auto place = [&](int i, float radius) {
+        return Vec3{circle[i].x * radius, circle[i].y * radius, 0};
+    };
+    VertexBufferLock(ring);
+    for (int i = 0; i < circlePoints; i++) {
+        SetVertex(ring, i, place(i, inner.radius), inner.colour);
+        SetVertex(ring, i + circlePoints, place(i, outer.radius), outer.colour);
+    }
+    VertexBufferUnlock(ring);
+}
+
+std::shared_ptr<VertexBuffer> MakeEditorEffectBuffer(RenderDevice& device, std::string_view name) {
+    auto buffer = std::make_shared<VertexBuffer>();
+    buffer->name = name;
+    VertexBufferSetDevice(*buffer, device);
+    if (!FillVertexBufferUnitCube(*buffer)) {
+        VertexBufferRelease(*buffer); // effects work without it
+    }
+    return buffer;
+}
+
+void SetEditorEffect(VertexBuffer& buffer) {
+    const std::string folder =
+        JoinPath(JoinPath(buffer.device->options.programFolder, "effects"), "editor");
+    SetProgramEffect(buffer,
+                     ReadTextFile(JoinPath(folder, buffer.name + ".txt")).value_or(std::string()));
+}

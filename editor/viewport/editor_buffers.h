@@ -1,0 +1,36 @@
+#pragma once
+
+// What the editor draws over and around scenes: the sky and the shapes of its marks.
+
+#include <memory>
+#include <string_view>
+
+#include "engine/render/render_device.h"
+
+// Null: not made yet.
+struct EditorBuffers {
+    std::shared_ptr<VertexBuffer> sky;   // "KOEF": x 0 by day and 1 at night, y dusk
+    std::shared_ptr<VertexBuffer> arrow; // of length 1.5, along an axis
+    // White in the middle, or on the inner circle, and clear at the rim.
+    std::shared_ptr<VertexBuffer> gizmoDisc; // radius 1
+    std::shared_ptr<VertexBuffer> gizmoRing; // radius 1 to 2; see FillRingVertexBuffer
+    // Eleven quads in a row, seen from both sides, whose 24 vertices are placed with each draw.
+    std::shared_ptr<VertexBuffer> billboardStrip;
+    std::shared_ptr<VertexBuffer> decalEffect; // puts a part of a texture on a surface
+};
+
+// Does nothing when they are there.
+void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers);
+
+struct RingEdge {
+    float radius = 1;
+    Vec4 colour;
+};
+void FillRingVertexBuffer(VertexBuffer& ring, const RingEdge& inner, const RingEdge& outer);
+
+// ---- Effects of the editor, in the program's folder
+
+// A buffer of this name, with a cube. Its effect is still to be set, on any thread.
+std::shared_ptr<VertexBuffer> MakeEditorEffectBuffer(RenderDevice& device, std::string_view name);
+// What is wrong with the effect is reported.
+void SetEditorEffect(VertexBuffer& buffer);
