@@ -86,12 +86,6 @@ private:
 
 // ---- What is seen
 
-bool IsShownInGroup(const SceneRecord& scene, const Object3D& marker) {
-    const bool isKnown = marker.sceneId >= 0 && marker.sceneId < 4 && scene.currentGroup >= 0 &&
-                         scene.currentGroup < static_cast<int>(scene.partitionCells.size());
-    return !isKnown || (scene.partitionCells[scene.currentGroup] >> marker.sceneId & 1) != 0;
-}
-
 void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
@@ -397,6 +391,12 @@ Mat4 PlacementOf(const SceneRecord& scene) {
     Mat4RotateEulerDegreesVec(placement, scene.placementRotation);
     Mat4TranslateVec(placement, scene.placementTranslation);
     return Mat4Multiply(result, placement, scene.placementMatrix);
+}
+
+bool IsShownInGroup(const SceneRecord& scene, const Object3D& object) {
+    const bool isKnown = object.sceneId >= 0 && object.sceneId < 4 && scene.currentGroup >= 0 &&
+                         scene.currentGroup < static_cast<int>(scene.partitionCells.size());
+    return !isKnown || (scene.partitionCells[scene.currentGroup] >> object.sceneId & 1) != 0;
 }
 
 Vec3 PlaceOfObject(const Object3D& object) {

@@ -49,6 +49,10 @@ inline bool ThrowsShadowsUnseen(const SceneRecord& scene, int worldObject) {
 inline Vec3 TranslationOf(const Mat4& matrix) {
     return {matrix[12], matrix[13], matrix[14]};
 }
+
+// Objects of the scene's current group are shown with those of some others; see partitionCells.
+bool IsShownInGroup(const SceneRecord& scene, const Object3D& object);
+
 // Where the object is: by its position, or by the matrix that a script or a body gave it.
 Vec3 PlaceOfObject(const Object3D& object);
 
