@@ -1,6 +1,8 @@
 #include "engine/scene/drawing/object_visibility.h"
 
+#include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/object_tables.h"
 
 using ObjectVisibility = DrawingTest;
 
@@ -84,4 +86,26 @@ TEST_F(ObjectVisibility, LightsByRoom) {
     PrepareFrame();
     EXPECT_EQ(scene.addedStates[between].lights[0], 0);
     EXPECT_FALSE(scene.outdoorDaylight);
+}
+
+// They are looked for only once while nothing moves.
+TEST_F(ObjectVisibility, RoomsOfWhatRestsFollowTheWorld) {
+    const int room = AddWorldCube(roomStatus, {0, 0, 40}, 10);
+    const int cube = AddAddedCube({0, 0, 10}, 1);
+    Clone& clone = scene.clones.emplace_back();
+    clone.kind = CloneKind::AddedObject;
+    clone.source = cube;
+    clone.position = {0, 0, 10};
+    LookAt({0, 0, 0}, {0, 0, 1});
+    ScenePass pass(state, scene);
+    for (const auto& [place, itsRoom] : {std::pair(40, -1), {10, room}, {40, -1}, {10, room}}) {
+        scene.worldObjects[room]->z = static_cast<float>(place);
+        PrepareFrame();
+        PlaceClones(pass, scene);
+        EXPECT_EQ(scene.addedStates[cube].room, itsRoom) << place;
+        EXPECT_EQ(clone.insider, itsRoom) << place;
+    }
+    DeleteWorldObject(scene, room);
+    UpdateObjectVisibility(state, scene);
+    EXPECT_EQ(scene.addedStates[cube].room, -1);
 }
