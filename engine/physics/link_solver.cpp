@@ -89,6 +89,14 @@ LinkEquation TwistEquation(const SolverChain::Link& link, const LinkPose& pose) 
     return equation;
 }
 
+bool IsFinite(const LinkEquation& equation) {
+    double sum = equation.gap + equation.gapWeight + equation.speed + equation.speedWeight;
+    for (const Speeds& speeds : equation.sides) {
+        sum = std::accumulate(speeds.begin(), speeds.end(), sum);
+    }
+    return std::isfinite(sum);
+}
+
 struct EquationBuilder {
     SolverChain& chain;
     double weight = 0; // of joints
@@ -124,11 +132,18 @@ struct EquationBuilder {
     }
 
 private:
+    // One bad number would let all bodies of the chain go.
+    void AddEquation(const LinkEquation& equation) const {
+        if (IsFinite(equation)) {
+            chain.equations.push_back(equation);
+        }
+    }
+
     void AddFirm(const SolverChain::Link& link, LinkEquation equation) const {
         const Prop& body = CanMove(link.link->propA) ? *link.link->propA : *link.link->propB;
         equation.gapWeight = weight;
         equation.speedWeight = link.link->chain->relaxed ? body.mass : weight;
-        chain.equations.push_back(equation);
+        AddEquation(equation);
     }
 
     // They turn alike across the axis.
@@ -152,8 +167,9 @@ private:
     void AddSpring(const SolverChain::Link& link, const LinkPose& pose) const {
         const PhysicsLink& spring = *link.link;
         const Prop& body = CanMove(spring.propA) ? *spring.propA : *spring.propB;
-        const double rate =
-            spring.stiffness * (spring.kind == LinkKind::FixedSpring ? 15.0 : 10.0 * subSteps);
+        constexpr float stiffest = 1e6f; // as good as a joint
+        const double rate = std::min(spring.stiffness, stiffest) *
+                            (spring.kind == LinkKind::FixedSpring ? 15.0 : 10.0 * subSteps);
         if (!(rate > 0)) {
             return;
         }
@@ -161,29 +177,27 @@ private:
         // Like gravity from the second sub-step on: so what hangs on them can rest.
         const double pull = chain.subStep > 1 || subSteps == 1 ? rate * body.mass : 0;
         const double friction = 2 * damping * std::sqrt(rate) * body.mass;
-        const auto add = [&](const Vec3& way) {
+        const auto add = [&](const Vec3& way, double share) {
             LinkEquation equation = PointEquation(link, pose, way);
-            equation.speed = pull * equation.gap / (time * pull + friction);
+            equation.speed = share * pull * equation.gap / (time * pull + friction);
             equation.speedWeight = equation.gapWeight = time * (time * pull + friction);
             equation.gap = 0;
-            chain.equations.push_back(equation);
+            AddEquation(equation);
         };
         LinkEquation twist = TwistEquation(link, pose);
         twist.speedWeight = twist.gapWeight = time * friction;
-        chain.equations.push_back(twist);
+        AddEquation(twist);
         if (spring.restLength > 0) {
             Vec3 way = pose.gap;
             const float length = Vec3NormalizeReturnLength(way);
             if (length > 0) {
-                add(way);
-                LinkEquation& equation = chain.equations.back();
-                equation.speed *= 1 - spring.restLength / length;
+                add(way, 1 - spring.restLength / length);
             }
             return;
         }
-        add({1, 0, 0});
-        add({0, 1, 0});
-        add({0, 0, 1});
+        add({1, 0, 0}, 1);
+        add({0, 1, 0}, 1);
+        add({0, 0, 1}, 1);
     }
 };
 
@@ -402,7 +416,8 @@ std::vector<Vec3> FindTurningAxes(const SolverChain& chain) {
         Vec3Normalize(axis);
     }
     for (const SolverChain::Link& link : chain.links) {
-        if (!(link.link->angleLimit > 0) || link.link->propB == nullptr || link.slots[0] < 0) {
+        if (!(link.link->angleLimit > 0) || link.link->chain->relaxed ||
+            link.link->propB == nullptr || link.slots[0] < 0) {
             continue;
         }
         auto [armA, armB] = FindPose(*link.link).arms;

@@ -223,6 +223,22 @@ TEST(LinkSolver, SurvivesImpossibleLinks) {
     }
 }
 
+// A link with bad numbers doesn't let go what the others hold.
+TEST(LinkSolver, BadLinksLeaveOthersAlone) {
+    for (const bool spring : {true, false}) {
+        Bodies bodies(4);
+        MakeChain(bodies, LinkKind::Point, false);
+        LinkChain& chain = *bodies.world.links[0];
+        if (spring) {
+            AppendSpringLink(chain, bodies[1], bodies[3], {}, {}, INFINITY);
+        } else {
+            AppendPointLink(chain, bodies[1], bodies[3], {std::nanf(""), 0, 0}, {});
+        }
+        bodies.Run(100);
+        EXPECT_LT(Vec3Length(bodies[3].position - Vec3{-1, -50, 0}), 7.1f) << spring;
+    }
+}
+
 // What hangs on a spring bobs, and comes to rest where the spring carries it.
 TEST(LinkSolver, SpringsCarry) {
     for (const float stiffness : {0.5f, 3.5f, 1000.0f}) {
