@@ -80,12 +80,20 @@ LinkEquation PointEquation(const SolverChain::Link& link, const LinkPose& pose, 
     return equation;
 }
 
-// The bodies don't turn about their arms.
+// The bodies don't turn against each other about the way from one to the other. Both sides are
+// equal, so that they still turn together as they like.
 LinkEquation TwistEquation(const SolverChain::Link& link, const LinkPose& pose) {
+    Vec3 way = pose.arms[0], back = pose.arms[1];
+    const float reach = std::max(Vec3Length(way), Vec3Length(back));
+    Vec3Normalize(way);
+    Vec3Normalize(back);
+    way -= back;
+    Vec3Normalize(way);
+    way *= reach;
     LinkEquation equation;
     equation.slots = link.slots;
-    AddAngular(equation, 0, pose.arms[0]);
-    AddAngular(equation, 1, pose.arms[1]);
+    AddAngular(equation, 0, way);
+    AddAngular(equation, 1, -way);
     return equation;
 }
 

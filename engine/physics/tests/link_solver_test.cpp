@@ -198,6 +198,18 @@ TEST(LinkSolver, HingedPairTumbles) {
     EXPECT_LT(bodies.LargestGap(), 0.02f);
 }
 
+// Arms of different lengths are no gear.
+TEST(LinkSolver, JoinedPairSpinsAsOne) {
+    Bodies bodies(2);
+    bodies.world.gravity = 0;
+    bodies[1].position.x = 1.5f;
+    NewJointLink(bodies.world, bodies[0], bodies[1], right, left * 0.5f);
+    bodies[0].angularVelocity = {2, 0, 0};
+    bodies.Run(30);
+    EXPECT_NEAR(bodies[0].angularVelocity.x, 1, 0.01f);
+    EXPECT_NEAR(bodies[1].angularVelocity.x, 1, 0.01f);
+}
+
 // Doubled links, bodies linked to themselves, and links that can't hold together.
 TEST(LinkSolver, SurvivesImpossibleLinks) {
     Bodies bodies(5);
