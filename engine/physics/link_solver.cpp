@@ -233,23 +233,26 @@ LinkBlock& BlockAt(SolverChain& chain, int row, int column) {
     return chain.blocks[chain.rowStarts[row] + column - chain.firstColumns[row]];
 }
 
-void AddMasses(SolverChain& chain) {
+// Those that are lighter than `least` count as if they weighed so much.
+void AddMasses(SolverChain& chain, double least) {
     constexpr double neverTurns = 1e9;
     for (int slot = 0; slot < static_cast<int>(chain.props.size()); slot++) {
         const Prop& prop = *chain.props[slot];
         LinkBlock& block = BlockAt(chain, slot, slot);
+        const double more = std::max(1.0, least / prop.mass);
         for (int axis = 0; axis < 3; axis++) {
             const Vec3 way = Axis(chain.rotations[slot], axis);
-            const double inertia = prop.inverseInertia[axis * 5] > 0
-                                       ? 1 / static_cast<double>(prop.inverseInertia[axis * 5])
-                                       : neverTurns * prop.mass;
+            const double inertia =
+                more * (prop.inverseInertia[axis * 5] > 0
+                            ? 1 / static_cast<double>(prop.inverseInertia[axis * 5])
+                            : neverTurns * prop.mass);
             const std::array<double, 3> parts = {way.x, way.y, way.z};
             for (int i = 0; i < 3; i++) {
                 for (int k = 0; k < 3; k++) {
                     block[i][k] += inertia * parts[i] * parts[k];
                 }
             }
-            block[3 + axis][3 + axis] += prop.mass;
+            block[3 + axis][3 + axis] += more * prop.mass;
         }
     }
 }
@@ -303,9 +306,9 @@ double Remaining(double value, const Speeds& row, const Speeds& other, int j) {
 
 // Builds the matrix, and makes of it a triangular one whose square it is. Its diagonal holds the
 // inverse.
-void Factorise(SolverChain& chain, double LinkEquation::*weight) {
+void Factorise(SolverChain& chain, double LinkEquation::*weight, double leastMass) {
     std::fill(chain.blocks.begin(), chain.blocks.end(), LinkBlock{});
-    AddMasses(chain);
+    AddMasses(chain, leastMass);
     AddEquations(chain, weight);
     for (int row = 0; row < static_cast<int>(chain.props.size()); row++) {
         for (int column = chain.firstColumns[row]; column <= row; column++) {
@@ -640,18 +643,25 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
         return;
     }
     MoveProps(chain, time);
+    // Light bodies between heavy ones would turn too far to close a gap, and widen it.
+    constexpr float mostUneven = 50;
+    const auto [lightest, heaviest] =
+        std::minmax_element(chain.props.begin(), chain.props.end(),
+                            [](const Prop* a, const Prop* b) { return a->mass < b->mass; });
+    const float leastMass = (*heaviest)->mass / mostUneven;
     // After a long way the bodies have left their circles so far that one correction is too little.
     constexpr int mostPasses = 8;
     constexpr float narrow = 0.05f;
     float widest = 1;
     for (int pass = 0; pass < mostPasses && widest > narrow; pass++) {
         widest = BuildEquations(world, chain, time);
-        Factorise(chain, &LinkEquation::gapWeight);
+        Factorise(chain, &LinkEquation::gapWeight, leastMass);
         CloseGaps(chain);
     }
-    if (std::any_of(chain.links.begin(), chain.links.end(),
+    if ((*lightest)->mass < leastMass ||
+        std::any_of(chain.links.begin(), chain.links.end(),
                     [](const auto& link) { return link.link->chain->relaxed; })) {
-        Factorise(chain, &LinkEquation::speedWeight);
+        Factorise(chain, &LinkEquation::speedWeight, 0);
     }
     chain.startVelocities.clear();
     for (const Prop* prop : chain.props) {

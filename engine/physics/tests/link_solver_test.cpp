@@ -235,6 +235,21 @@ TEST(LinkSolver, SurvivesImpossibleLinks) {
     }
 }
 
+TEST(LinkSolver, LightChainHoldsHeavyBall) {
+    Bodies bodies(8);
+    Prop& ball = bodies[7];
+    SetPropMass(ball, 1000);
+    ComputePropInertia(ball);
+    MakeChain(bodies, LinkKind::Joint, false);
+    float lowest = ball.position.y;
+    for (int i = 0; i < 200; i++) {
+        bodies.Run(1);
+        lowest = std::max(lowest, ball.position.y);
+        ASSERT_LT(bodies.LargestGap(), 0.05f) << i;
+    }
+    EXPECT_NEAR(lowest, -35, 0.1f);
+}
+
 // A link with bad numbers doesn't let go what the others hold.
 TEST(LinkSolver, BadLinksLeaveOthersAlone) {
     for (const bool spring : {true, false}) {
