@@ -596,6 +596,14 @@ SolverChain CollectChain(LinkNet& net, int first) {
             }
         }
     }
+    // Backwards, so that a body comes after the many that may hang on it: their rows stay short.
+    std::reverse(chain.props.begin(), chain.props.end());
+    const int last = static_cast<int>(chain.props.size()) - 1;
+    for (SolverChain::Link& link : chain.links) {
+        for (int& slot : link.slots) {
+            slot = slot >= 0 ? last - slot : -1;
+        }
+    }
     return chain;
 }
 

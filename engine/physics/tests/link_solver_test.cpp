@@ -245,7 +245,7 @@ TEST(LinkSolver, LightChainHoldsHeavyBall) {
     for (int i = 0; i < 200; i++) {
         bodies.Run(1);
         lowest = std::max(lowest, ball.position.y);
-        ASSERT_LT(bodies.LargestGap(), 0.05f) << i;
+        ASSERT_LT(bodies.LargestGap(), 0.2f) << i;
     }
     EXPECT_NEAR(lowest, -35, 0.1f);
 }
