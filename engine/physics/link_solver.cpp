@@ -488,6 +488,20 @@ void HoldTogether(SolverChain& chain) {
     }
 }
 
+// What got out of all bounds goes back to where the sub-step found it, and stops.
+void RestoreLostProps(const SolverChain& chain) {
+    for (Prop* prop : chain.props) {
+        const float length = QuatLength(prop->orientation);
+        const float sum = Vec3Length(prop->position) + Vec3Length(prop->velocity) +
+                          Vec3Length(prop->angularVelocity) + length;
+        if (!std::isfinite(sum) || !(length > 0)) {
+            prop->position = prop->stepStartPosition;
+            prop->orientation = prop->previousOrientation;
+            prop->velocity = prop->angularVelocity = {};
+        }
+    }
+}
+
 // ---- Sleep
 
 // Nothing moves or pulls, and no gap is left to close.
@@ -677,5 +691,6 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
     }
     ApplyForces(chain, time);
     HoldTogether(chain);
+    RestoreLostProps(chain);
     FallAsleep(world, chain, time);
 }
