@@ -157,10 +157,13 @@ private:
     // They turn alike across the axis.
     void AddHinge(const SolverChain::Link& link, const LinkPose& pose) const {
         const float reach = std::max(link.link->propA->radius, 0.01f);
-        const Vec3 turn = Cross(pose.axes[0], pose.axes[1]);
+        std::array<Vec3, 2> axes = pose.axes; // of any length
+        Vec3Normalize(axes[0]);
+        Vec3Normalize(axes[1]);
+        const Vec3 turn = Cross(axes[0], axes[1]);
         for (const int flag : {0, 1}) {
             Vec3 across;
-            Vec3PerpendicularBasis(across, pose.axes[0], flag);
+            Vec3PerpendicularBasis(across, axes[0], flag);
             across *= reach;
             LinkEquation equation;
             equation.slots = link.slots;

@@ -198,6 +198,18 @@ TEST(LinkSolver, HingedPairTumbles) {
     EXPECT_LT(bodies.LargestGap(), 0.02f);
 }
 
+// An axis says a way only, however long it is.
+TEST(LinkSolver, LongAxesHoldSteadily) {
+    Bodies bodies(1);
+    Prop& door = bodies[0];
+    NewFixedHingeLink(bodies.world, {-1, -50, 0}, door, left, {0, 0, 5});
+    QuatFromAxisAngle(door.orientation, {1, 0, 0}, 0.3f); // to be turned back
+    bodies.Run(100);
+    EXPECT_LT(bodies.LargestGap(), 0.02f);
+    Mat4 turn;
+    EXPECT_GT(Transformed({0, 0, 1}, GetPropOrientationMatrix(door, turn)).z, 0.999f);
+}
+
 // Arms of different lengths are no gear.
 TEST(LinkSolver, JoinedPairSpinsAsOne) {
     Bodies bodies(2);
