@@ -284,6 +284,11 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
 }
 
 void DoWriteProjectDump(EditorProgram& program) {
+    // Until a texture is decoded nobody knows its size.
+    if (CurrentSession(program).scenes.mainScene->textureLoading != nullptr) {
+        ShowMessage({.text = "The textures are still being loaded. Please try again in a moment."});
+        return;
+    }
     SaveReport(program, ".txt", "scene_infos.txt", ProjectDump(CurrentSession(program)));
 }
 
