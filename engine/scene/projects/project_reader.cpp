@@ -114,6 +114,8 @@ bool ReadHeader(ProjectReader& reader) {
     }
     reader.project.scene->header = bytes;
     TakeHeaderSettings(*reader.project.scene, reader.project.header);
+    // Only told on: that of the open scene belongs to the program's tolerances.
+    reader.project.scene->precisionMode = reader.project.header.highPrecision;
     return true;
 }
 
@@ -216,7 +218,6 @@ void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {
     scene.glowTextures = header.fullTexturesForGlow != 0;
     scene.runFlags = header.runFlags;
     scene.bumpMode = header.precalcCopyMode;
-    scene.precisionMode = header.highPrecision;
     scene.bumpFromTexture = header.viewerOptions & 15;
     scene.keepTexturePixels = header.viewerOptions >> 4 != 0 ? keepAllPixels : 0;
     // Options of the program have larger values, which hold for all projects.
