@@ -118,6 +118,7 @@ void DrawLampsOfSecondaryScenes(ScenePass& pass) {
                 MovingLight(pass, pass.device.lightCount, lamp.fixed.position, lamp.fixed.color,
                             lamp.fixed.attenuation, lamp.fixed.range);
             light.penumbra = lamp.interiorPenumbra;
+            light.penumbraOfScripts = -1;
             pass.state.drawingStage = DrawingStage::LightSecondary;
             DrawLightPass(pass, light, {});
         }
