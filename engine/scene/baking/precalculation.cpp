@@ -134,7 +134,6 @@ void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
         KeepShadowedCopies(scene, object, baked.copies[i]);
         BuildSmoothedDrawBuffers(scene, object);
     }
-    scene.lightsChanged = false;
     CreateMissingBumpMaps(scene);
     CreateObjectBuffers(scene);
     RenderVegetalShadowMaps(scene);

@@ -65,8 +65,10 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
            WithoutW(isSun ? -light.direction : Towards(PlaceOf(surface.world), place)));
     vector(DeviceParameter::Falloff, Repeated(light.penumbra));
     vector(DeviceParameter::MapEye, WithoutW(light.mapEye));
-    const float scale = InverseOf(light.scale);
-    vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
+    if (light.kind == LightKind::SpotMap) {
+        const float scale = InverseOf(light.scale);
+        vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
+    }
 
     const bool readsMap = light.mapCount > 0;
     SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::SingleMapView),
@@ -163,8 +165,7 @@ PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, c
 
 bool IsReached(const ScenePass& pass, const ObjectLights& lights, const Vec3& place, float radius) {
     const PassLight& light = *pass.light;
-    const bool isCaster =
-        pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+    const bool isCaster = DrawsCasters(pass);
     if (pass.reach == LightReach::ChosenLights) {
         return isCaster && !pass.scene.useStoredLights
                    ? lights[0] == light.number

@@ -131,6 +131,11 @@ struct ScenePass {
     CasterNotes* notes = nullptr; // nothing is drawn, but noted here
 };
 
+// Whether it is what throws the light's shadows that is drawn.
+inline bool DrawsCasters(const ScenePass& pass) {
+    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+}
+
 // ---- Lights of the scene
 
 // For numbers in lists of lights; of a number without light the attenuation is negative.

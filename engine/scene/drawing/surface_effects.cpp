@@ -56,10 +56,6 @@ bool IsMorph(SurfaceKind kind) {
            kind == SurfaceKind::KeyedRoom || kind == SurfaceKind::KeyedSolid;
 }
 
-bool IsReflecting(SurfaceKind kind) {
-    return kind == SurfaceKind::Reflecting || kind == SurfaceKind::ReflectingMorph;
-}
-
 std::string NameOfLitEffect(SurfaceKind kind, EffectRole role) {
     const std::string ending(lightRoles[static_cast<size_t>(role)].ending);
     const bool isAmbient = role == EffectRole::Ambient;

@@ -9,6 +9,9 @@
 namespace {
 
 constexpr int biasOverBakedLight = 2; // other effects than the first ones reach other depths
+// Lightmaps without any lamp are of one colour: the first one has the light outside, and this one
+// that of rooms.
+constexpr int indoorLightmap = 3;
 
 struct WorldDraw {
     SceneRecord& scene;
@@ -103,7 +106,10 @@ bool DrawBakedShadow(ScenePass& pass, const WorldDraw& draw) {
     const size_t place = PlaceOfLight(pass, draw);
     if (pass.light->shadowTest == ShadowTest::Stencil && place < 2) {
         SetRenderState(device, renderStencil, stencilNotZero);
-        SetRenderCallback(device, 0, place == 0 ? LightmapHookBit0 : LightmapHookBit1);
+        SetRenderCallback(device, 0, [&](const RangeTextures& range) {
+            const int page = place == 0 ? LightmapHookBit0(range) : LightmapHookBit1(range);
+            return page == 0 && !IsOutside(draw) ? indoorLightmap : page;
+        });
         DrawAsBaked(pass, draw);
         SetRenderCallback(device, 0, nullptr);
         SetRenderState(device, renderStencil, stencilEqualZero);
