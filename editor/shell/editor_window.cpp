@@ -108,6 +108,9 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
 }
 
 void EditorWindowState::Run(int command) {
+    if (IsSceneBusy(program) && command != CommandExit) {
+        return; // opening was stopped, but its last step hasn't ended yet
+    }
     ObjectView& view = View();
     if (std::ranges::find(projectCommands, command) != projectCommands.end()) {
         if (RefuseInModuleMode(program)) {
@@ -148,7 +151,7 @@ void EditorWindowState::Run(int command) {
             view.wireframe = !view.wireframe;
             break;
         case CommandResetView:
-            view = ObjectView();
+            view = {.turning = view.turning};
             Scene().orbitAngles = startOrbit;
             break;
         default:

@@ -189,11 +189,6 @@ int TitleTop(const EditorProgram& program, int top) {
     return top - static_cast<int>(hidden * static_cast<float>(TitleHeight(program)));
 }
 
-bool RunsHere(EditorProgram& program) {
-    const RunningModule* module = program.modules.running.get();
-    return module != nullptr && module->session == &CurrentSession(program);
-}
-
 int32_t StopModuleHandler(ScriptCall& call) {
     if (call.session != nullptr) {
         const bool hasModule = call.session->scenes.currentModuleScene != nullptr;
@@ -305,7 +300,7 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
 }
 
 void RunModuleFrame(EditorProgram& program) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return;
     }
     RunningModule& module = *program.modules.running;
@@ -320,6 +315,11 @@ void RunModuleFrame(EditorProgram& program) {
     SetViewMatrix(program.device, scene.viewMatrix);
     MarkAllVisible(scene);
     RunScript(module, &ScriptProgram::LOOP);
+}
+
+bool ModuleRunsHere(EditorProgram& program) {
+    const RunningModule* module = program.modules.running.get();
+    return module != nullptr && module->session == &CurrentSession(program);
 }
 
 void StopModule(EditorProgram& program) {
@@ -338,7 +338,7 @@ void StopModule(EditorProgram& program) {
 }
 
 void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return;
     }
     RunningModule& module = *program.modules.running;
@@ -361,7 +361,7 @@ void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds)
 }
 
 bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return false;
     }
     const int barTop = TitleTop(program, top);
@@ -375,7 +375,7 @@ bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) 
 }
 
 bool RefuseInModuleMode(EditorProgram& program) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return false;
     }
     ShowMessage({.text = "You can not apply this operation while in -Module- mode."});
