@@ -23,6 +23,7 @@
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
@@ -242,6 +243,9 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         session.drawing.multiConstant.x = scene.multiFactor;
         session.drawing.multiConstant.y = scene.shadowPenumbra;
         TakeJournal(editor, scene);
+        editor.scriptErrors = {};
+        editor.effects = {.currentEffectFilePath =
+                              JoinPath(ProjectFolder(session.project), "shader.shd")};
         ShowProgress(opening, "Script processing...", 950);
         FreeProjectScripts(session);
         CompileProjectScript(session, compileAllScripts);
