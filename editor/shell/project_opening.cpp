@@ -242,6 +242,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         CurrentTab(program).title = ProjectName(session.project);
         session.drawing.multiConstant.x = scene.multiFactor;
         session.drawing.multiConstant.y = scene.shadowPenumbra;
+        editor.colours.atLoading = LightingOf(scene);
         TakeJournal(editor, scene);
         editor.scriptErrors = {};
         editor.effects = {.currentEffectFilePath =

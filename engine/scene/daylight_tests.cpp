@@ -69,15 +69,31 @@ bool IsPointInOpenSpace(const SceneRecord& scene, const Vec3& point) {
     if (!IsPointOutsideBspVolumes(*shadows, point)) {
         return false;
     }
-    for (int i = 0; i < static_cast<int>(scene.vegetals.size()); i++) {
+    bool isShaded = false;
+    const auto ask = [&](int i) {
         const VegetationObject* const plant = FindPlant(scene, i);
-        if (plant == nullptr || !(Vec3Length(plant->position - point) < plantDistance)) {
-            continue;
+        if (!isShaded && plant != nullptr && Vec3Length(plant->position - point) < plantDistance) {
+            isShaded = scene.vegetalOpenSpaceTest
+                           ? SegmentCrossesVegetalBox(scene, i, point)
+                           : IsPointInVegetalShadow(scene, i, point, shadowMapReach);
         }
-        if (scene.vegetalOpenSpaceTest ? SegmentCrossesVegetalBox(scene, i, point)
-                                       : IsPointInVegetalShadow(scene, i, point, shadowMapReach)) {
-            return false;
+    };
+    if (scene.plantsWithShadow != nullptr && !scene.vegetalOpenSpaceTest) {
+        ForEachFaceInBounds(*scene.plantsWithShadow, {point, point}, ask);
+    } else {
+        for (int i = 0; i < static_cast<int>(scene.vegetals.size()); i++) {
+            ask(i);
         }
     }
-    return true;
+    return !isShaded;
+}
+
+void IndexPlantShadows(SceneRecord& scene) {
+    std::vector<PositionBox> reaches;
+    for (const Vegetal& vegetal : scene.vegetals) {
+        const bool hasMap = vegetal.displayed != nullptr && vegetal.shadowSize > 0;
+        const Vec3 place = hasMap ? vegetal.displayed->position : Vec3();
+        reaches.push_back(WidenedBox({place, place}, hasMap ? plantDistance : -1));
+    }
+    scene.plantsWithShadow = std::make_shared<BoxTree>(BuildBoxTree(reaches));
 }

@@ -9,6 +9,9 @@
 // built (light_shadows.h), all points are.
 bool IsPointInOpenSpace(const SceneRecord& scene, const Vec3& point);
 
+// After plants got their shadow maps: only those near the point are asked then.
+void IndexPlantShadows(SceneRecord& scene);
+
 // By the plant's shadow map, which covers halfSize to each side of its middle. Plants without a map
 // throw no shadow.
 bool IsPointInVegetalShadow(const SceneRecord& scene, int vegetal, const Vec3& point,

@@ -22,25 +22,33 @@ ObjectLights StoredLights(const SceneRecord& scene, const Object3D& object) {
             StoredLight(scene, object, 2)};
 }
 
-// The nearest visible light that reaches the point and isn't chosen yet, or -1.
-int FindVisibleLight(const SceneRecord& scene, const Vec3& point, const ObjectLights& chosen) {
-    int nearest = -1;
-    float nearestDistance = farthestLightSquared;
+// Puts the nearest visible lights that reach the point and aren't chosen yet into the free slots
+// behind the first.
+void FillWithVisibleLights(const SceneRecord& scene, const Vec3& point, ObjectLights& lights) {
+    const auto isFree = [&](int slot) {
+        return lights[slot] < 0 && lights[slot] != daylightNumber;
+    };
+    if (!isFree(1) && !isFree(2)) {
+        return;
+    }
+    struct Found {
+        int light = -1;
+        float distance = farthestLightSquared;
+    };
+    Found nearest, second;
     for (const SceneLighting::VisibleLight& candidate : scene.visibleLights) {
         const float distance = Vec3LengthSquared(candidate.centre - point);
-        if (distance < candidate.reachSquared && distance < nearestDistance &&
-            std::ranges::find(chosen, candidate.light) == chosen.end()) {
-            nearest = candidate.light;
-            nearestDistance = distance;
+        if (distance < candidate.reachSquared && distance < second.distance &&
+            std::ranges::find(lights, candidate.light) == lights.end()) {
+            second = {candidate.light, distance};
+            if (distance < nearest.distance) {
+                std::swap(nearest, second);
+            }
         }
     }
-    return nearest;
-}
-
-void FillWithVisibleLights(const SceneRecord& scene, const Vec3& point, ObjectLights& lights) {
     for (const int slot : {1, 2}) {
-        if (lights[slot] < 0 && lights[slot] != daylightNumber) {
-            lights[slot] = FindVisibleLight(scene, point, lights);
+        if (isFree(slot)) {
+            lights[slot] = std::exchange(nearest, second).light;
         }
     }
 }

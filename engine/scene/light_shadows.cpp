@@ -306,6 +306,7 @@ void GatherLightShadowCasters(MeshMerger& casters, const SceneRecord& scene, con
 } // namespace
 
 void BuildWorldBsp(SceneRecord& scene, int vegetalMode) {
+    ForgetRooms(scene);
     MeshMerger casters;
     std::vector<int> grounds;
     bool hasExterior = false;

@@ -81,6 +81,7 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
     }
     for (AddedObjectState& state : scene.addedStates) {
         renumber(state.environment);
+        renumber(state.foundRoom.room);
     }
     for (Clone& clone : scene.clones) {
         renumber(clone.insider);
@@ -400,7 +401,6 @@ void DeleteSceneLight(SceneRecord& scene, int light) {
     scene.lights[light] = std::move(scene.lights[last]);
     scene.lights[last] = {};
     scene.lightCount = last;
-    scene.lightsChanged = true;
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {
             RemoveStoredLight(object->lightSlots, {light, last});

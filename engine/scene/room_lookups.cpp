@@ -7,6 +7,7 @@
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scene/secondary_scene.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -238,6 +239,21 @@ int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
         }
     });
     return first;
+}
+
+void ForgetRooms(SceneRecord& scene) {
+    for (AddedObjectState& state : scene.addedStates) {
+        state.foundRoom = {};
+    }
+    const auto forgetOfClones = [](SceneClones& record) {
+        for (Clone& clone : record.clones) {
+            clone.insiderDirty = true;
+        }
+    };
+    forgetOfClones(scene);
+    for (SceneRecord* inside : FollowingScenes(scene)) { // their clones stand in this world
+        forgetOfClones(*inside);
+    }
 }
 
 int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {

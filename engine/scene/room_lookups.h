@@ -16,6 +16,10 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point);
 // rooms. One thread at a time.
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point);
 
+// Frames look only once for the room and the shade of what rests. Call this when the world, its
+// shadow volumes or the plants changed.
+void ForgetRooms(SceneRecord& scene);
+
 // The room that a lamp belongs to: the one around it, or the exterior if rooms open into it, or the
 // nearest object.
 int FindRoomOfLight(const SceneRecord& scene, const Vec3& place);

@@ -6,6 +6,7 @@
 #include "engine/mesh/object_contact.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/room_lookups.h"
 
 namespace {
 
@@ -122,6 +123,7 @@ void ComputeWorldObjectBoxes(SceneRecord& scene) {
         }
     });
     scene.worldBoxes = std::make_unique<BoxTree>(BuildBoxTree(boxes));
+    ForgetRooms(scene);
 }
 
 void ComputeAddedObjectBounds(SceneRecord& scene, int first) {

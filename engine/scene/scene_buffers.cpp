@@ -297,8 +297,6 @@ void StartAddedBuffers(SceneRecord& scene, int object) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
     mesh.worldIndex = FindWorldObjectInsider(scene, {mesh.x, mesh.y, mesh.z});
-    state.attachedLights[0].notSelf = false;
-    state.attachedLights[0].attenuation = -1;
     StartBuffers(scene, state, mesh, HasAddedShadow(scene, object));
     if (HasLodBuffer(mesh)) {
         state.buffer->alternateBuffer = MakeBuffer(scene);

@@ -100,6 +100,7 @@ struct SceneDrawing {
     int textureSlotBase = 0;      // added to texture numbers: 0, or 2944 for pre-lit copies
     bool renderDrawDaylight = true;
     bool renderDrawLights = true;
+    bool isShadeByObject = false; // of objects and clones in this frame; see IsHiddenFromSun
     bool outdoorDaylight = false; // this frame a lit added object stands outside
     bool fullDrawDynamicLight = false;
     int dynamicLightIterations = 2; // rooms between the camera's and those that lamps are drawn in

@@ -29,6 +29,7 @@ void ClearTextures(SceneRecord& scene) {
 void ClearVegetals(SceneRecord& scene) {
     FreeVegetalShadowTextures(scene);
     scene.vegetals.clear();
+    scene.plantsWithShadow.reset();
     for (WorldObjectState& state : scene.worldStates) {
         state.vegetalShadowBuffer.reset();
     }

@@ -44,7 +44,6 @@ struct SceneLighting {
 
     int lightCount = 0; // mirrors the device's while this scene is drawn
     std::array<SceneLight, deviceLightCount> lights;
-    bool lightsChanged = false; // since light was baked: the next time starts anew
 
     // Baked light.
     int lightmapSize = 16;           // texels a side of a whole tile: 4, 8 or 16
@@ -67,11 +66,11 @@ struct SceneLighting {
     // Plants in baked light.
     int vegetalBspMode = -1;             // 1 no plants, -2 as displayed, others: as rays meet them
     int vegetalSunShadows = 0;           // not 0: thrown by the sun, else from straight above
-    bool vegetalLightmapShadows = true;  // through the leaf mask
+    bool vegetalLightmapShadows = true;  // an option that changes nothing
     int vegetalShadowQuality = 1;        // 1 64 and 128 texels, 0 half of it, -1 a quarter
     int vegetalShadowTextureBase = 1700; // texture of the first plant's shadow
     bool vegetalOpenSpaceTest = false;   // whole boxes of plants cover the sky
-    std::vector<uint8_t> leafMask;       // 128 x 128, when it is needed
+    std::shared_ptr<const BoxTree> plantsWithShadow; // see IndexPlantShadows; null: all are asked
 
     // The lights near the camera, nearest first: see ComputeVisibleLights.
     struct VisibleLight {

@@ -50,6 +50,7 @@ void SceneObjectMemory(const SceneObjects& scene, SceneObjectBytes& sum) {
 
 double SceneTextureMemory(const SceneRecord& scene, TextureMemory kind) {
     const bool hasPrelitCopies = scene.prelitTextures && !scene.vegetals.empty();
+    const int reliefMaps = scene.bumpMode == 0 ? 0 : kind == TextureMemory::Device ? 1 : 2;
     double bytes = 0;
     for (int i = 0; i < textureSlotCount; i++) {
         const SceneTextureSlot& texture = scene.textureSlots[i];
@@ -57,8 +58,8 @@ double SceneTextureMemory(const SceneRecord& scene, TextureMemory kind) {
         if (texture.used) { // and its glow copy
             bytes += (hasPrelitCopies ? 3 : 2) * PictureBytes(texture, kind);
         }
-        if (bump.used) { // its normal map, and two maps of its relief
-            bytes += (scene.bumpMode != 0 ? 3 : 1) * PictureBytes(bump, kind);
+        if (bump.used) { // its normal map, and maps of its relief
+            bytes += (1 + reliefMaps) * PictureBytes(bump, kind);
         }
     }
     return bytes;

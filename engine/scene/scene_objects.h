@@ -187,6 +187,13 @@ struct AddedTransformSlot {
     Vec3 scaling = {1, 1, 1};
 };
 
+// What frames remember of an object while it rests; see ForgetRooms.
+struct FoundRoom {
+    std::optional<Vec3> place, shadePlace; // that the answers are for
+    int room = -1;                         // world object; -1: none
+    bool inShade = false;                  // of the world, from the sun
+};
+
 struct AddedObjectState : SceneObjectState {
     // From the object's tags.
     int drawOrder = 0; // -1 first, 1 last
@@ -198,7 +205,8 @@ struct AddedObjectState : SceneObjectState {
     float lodFactor = 1; // of the distances of its levels of detail
     std::array<AttachedLight, 2> attachedLights;
 
-    int linkDepth = 0;      // links above it; see AssignLinkDepths
+    int linkDepth = 0; // links above it; see AssignLinkDepths
+    FoundRoom foundRoom;
     int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
     std::array<std::optional<AddedTransformSlot>, 4> transformSlots; // that scripts ask for
     uint8_t scriptTag = 6;                                           // apart from `tag`

@@ -135,7 +135,6 @@ void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
         KeepShadowedCopies(scene, lit.back(), baked.copies[i]);
     }
     BuildSmoothedDrawBuffers(scene, lit);
-    scene.lightsChanged = false;
     CreateMissingBumpMaps(scene);
     CreateObjectBuffers(scene);
     RenderVegetalShadowMaps(scene);

@@ -8,7 +8,9 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/baking/receivers.h"
 #include "engine/scene/baking/vegetal_coverage.h"
+#include "engine/scene/daylight_tests.h"
 #include "engine/scene/prelit_textures.h"
+#include "engine/scene/room_lookups.h"
 #include "engine/scene/vegetal_shadow_textures.h"
 #include "engine/scene/vegetation_object.h"
 
@@ -58,6 +60,7 @@ void FillCoverageMaps(SceneRecord& scene) {
             vegetal.shadowCoverage = RasteriseVegetalShadow(scene, i, vegetal.shadowSize);
         }
     });
+    IndexPlantShadows(scene);
     ReloadVegetalShadowTextures(scene);
 }
 
@@ -103,6 +106,7 @@ void RenderVegetalShadowMaps(SceneRecord& scene) {
     if (scene.device == nullptr || scene.vegetals.empty()) {
         return;
     }
+    ForgetRooms(scene);
     const PlainTolerances tolerances;
     for (const Vegetal& vegetal : scene.vegetals) {
         if (vegetal.displayed != nullptr && !vegetal.displayed->worldBoxValid) {
@@ -138,6 +142,7 @@ void RenderVegetalShadowMaps(SceneRecord& scene) {
 }
 
 void FreeVegetalShadowMaps(SceneRecord& scene) {
+    scene.plantsWithShadow.reset();
     FreeVegetalShadowTextures(scene);
     for (Vegetal& vegetal : scene.vegetals) {
         vegetal.shadowCoverage.clear();

@@ -1,6 +1,8 @@
 #include "engine/scene/drawing/object_visibility.h"
 
 #include <cmath>
+#include <optional>
+#include <utility>
 
 #include "engine/scene/daylight_tests.h"
 #include "engine/scene/room_lookups.h"
@@ -15,33 +17,74 @@ constexpr float largeRadius = 32;      // such objects stand in the open
 constexpr float chestHeight = 0.5f;    // daylight is tested above the ground
 constexpr std::string_view navigationName = "NAV";
 
-Vec3 TranslationOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
+// ---- Who is near
+
+bool IsFigure(const SceneRecord& scene, int object) {
+    return scene.worldSkeletons[object] != nullptr;
 }
 
-template <typename Skip>
-int FindNearestEnclosing(const std::vector<std::unique_ptr<Object3D>>& objects, const Vec3& point,
-                         Skip skip) {
-    int nearest = -1;
-    float nearestDistance = 1e6f;
-    for (int i = 0; i < static_cast<int>(objects.size()); i++) {
-        const Object3D& object = *objects[i];
-        const float distance = Vec3Length(Vec3{object.x, object.y, object.z} - point);
-        if (distance < enclosingReach * object.radius && distance < nearestDistance && !skip(i)) {
-            nearest = i;
-            nearestDistance = distance;
-        }
+// The nearest objects whose reach a point is in, for the many points of a frame. The first is
+// looked for among all: mostly it is the only one, since others stand in rooms or on ground.
+class EnclosingObjects {
+public:
+    explicit EnclosingObjects(const SceneRecord& scene) : scene(scene) {}
+
+    int FindWorldObject(const Vec3& point) {
+        return FindNearest(scene.worldObjects, world, point,
+                           [this](int i) { return IsFigure(scene, i); });
     }
-    return nearest;
-}
+    int FindAddedObject(const Vec3& point) {
+        return FindNearest(scene.addedObjects, added, point, [](int) { return false; });
+    }
+
+private:
+    using Objects = std::vector<std::unique_ptr<Object3D>>;
+    struct Search {
+        bool isFirst = true;
+        std::optional<BoxTree> reaches;
+    };
+
+    static BoxTree SortByReach(const Objects& objects) {
+        std::vector<PositionBox> reaches;
+        for (const std::unique_ptr<Object3D>& object : objects) {
+            const Vec3 place = {object->x, object->y, object->z};
+            reaches.push_back(WidenedBox({place, place}, enclosingReach * object->radius));
+        }
+        return BuildBoxTree(reaches);
+    }
+
+    template <typename Skip>
+    static int FindNearest(const Objects& objects, Search& search, const Vec3& point, Skip skip) {
+        int nearest = -1;
+        float nearestDistance = 1e6f;
+        const auto offer = [&](int i) {
+            const Object3D& object = *objects[i];
+            const float distance = Vec3Length(Vec3{object.x, object.y, object.z} - point);
+            const bool isNearer =
+                distance < nearestDistance || (distance == nearestDistance && i < nearest);
+            if (isNearer && distance < enclosingReach * object.radius && !skip(i)) {
+                nearest = i;
+                nearestDistance = distance;
+            }
+        };
+        if (std::exchange(search.isFirst, false)) {
+            for (int i = 0; i < static_cast<int>(objects.size()); i++) {
+                offer(i);
+            }
+            return nearest;
+        }
+        if (!search.reaches) {
+            search.reaches = SortByReach(objects);
+        }
+        ForEachFaceInBounds(*search.reaches, {point, point}, offer);
+        return nearest;
+    }
+
+    const SceneRecord& scene;
+    Search world, added;
+};
 
 // ---- What is seen
-
-bool IsShownInGroup(const SceneRecord& scene, const Object3D& marker) {
-    const bool isKnown = marker.sceneId >= 0 && marker.sceneId < 4 && scene.currentGroup >= 0 &&
-                         scene.currentGroup < static_cast<int>(scene.partitionCells.size());
-    return !isKnown || (scene.partitionCells[scene.currentGroup] >> marker.sceneId & 1) != 0;
-}
 
 void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
@@ -77,6 +120,11 @@ void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object
 
 // ---- Light
 
+bool IsShadeByObject(const SceneRecord& scene) {
+    constexpr int mapsOnly = 2; // of shadersMethod
+    return scene.shadersMethod[0] < mapsOnly;
+}
+
 void DropDaylight(ObjectLights& lights) {
     if (lights[0] == daylightNumber) {
         lights = {lights[1], lights[2], -1};
@@ -91,7 +139,7 @@ struct Outside {
 Outside FindOutside(const SceneRecord& scene) {
     Outside outside;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const bool isFigure = scene.worldSkeletons[i] != nullptr;
+        const bool isFigure = IsFigure(scene, i);
         outside.hasWorld |= !isFigure;
         outside.hasExterior |= !isFigure && scene.worldObjects[i]->status == exteriorStatus;
     }
@@ -99,51 +147,63 @@ Outside FindOutside(const SceneRecord& scene) {
 }
 
 // Whether the place is next to a room, not outside.
-bool IsNearRoom(const SceneRecord& scene, const Vec3& place) {
-    const int nearest = FindNearestEnclosingWorldObject(scene, place);
+bool IsNearRoom(const SceneRecord& scene, EnclosingObjects& enclosing, const Vec3& place) {
+    const int nearest = enclosing.FindWorldObject(place);
     return nearest >= 0 && scene.worldObjects[nearest]->status < exteriorStatus;
 }
 
-void LightAddedObjects(SceneRecord& scene) {
+void LightAddedObjects(SceneRecord& scene, EnclosingObjects& enclosing) {
     Outside outside = FindOutside(scene);
-    const auto forEachDrawn = [&scene](auto use) {
+    const auto forEachDrawn = [&scene](auto use) { // also if only its shadow is
         for (int i = 0; i < AddedObjectCount(scene); i++) {
-            if (scene.addedStates[i].inView) {
+            if (scene.addedStates[i].inView || scene.addedStates[i].inRange) {
                 use(*scene.addedObjects[i], scene.addedStates[i]);
             }
         }
     };
     forEachDrawn([&](Object3D& mesh, AddedObjectState& state) {
         const Vec3 place = PlaceOfObject(mesh);
-        mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
+        if (state.foundRoom.place != place) {
+            state.foundRoom.room = FindWorldObjectInsider(scene, place);
+            state.foundRoom.place = place;
+        }
+        mesh.worldIndex = state.room = state.foundRoom.room;
         state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
-        outside.hasExterior |= state.room < 0 && TakesDaylight(mesh) && !IsNearRoom(scene, place);
+        outside.hasExterior |=
+            state.room < 0 && TakesDaylight(mesh) && !IsNearRoom(scene, enclosing, place);
     });
+    const auto isInShade = [&scene](const Object3D& mesh, AddedObjectState& state) {
+        const Vec3 place = TranslationOf(state.matrix);
+        if (state.foundRoom.shadePlace != place) {
+            state.foundRoom.inShade = IsHiddenFromSun(scene, mesh, state.matrix);
+            state.foundRoom.shadePlace = place;
+        }
+        return state.foundRoom.inShade;
+    };
     forEachDrawn([&](const Object3D& mesh, AddedObjectState& state) {
         if (!TakesDaylight(mesh)) {
             return;
         }
         const Vec3 place = PlaceOfObject(mesh);
-        const bool isNextToWorld =
-            state.room < 0 && FindNearestEnclosingWorldObject(scene, place) >= 0;
+        const bool isNextToWorld = state.room < 0 && enclosing.FindWorldObject(place) >= 0;
         scene.outdoorDaylight |= !outside.hasWorld || (isNextToWorld && outside.hasExterior);
         // Where there is no outside at all, the sun doesn't shine into gaps between rooms.
         if ((state.room < 0 && outside.hasWorld && !outside.hasExterior) ||
-            (state.lights[0] == daylightNumber && IsHiddenFromSun(scene, mesh, state.matrix))) {
+            (state.lights[0] == daylightNumber && isInShade(mesh, state))) {
             DropDaylight(state.lights);
         }
     });
 }
 
-void UpdateFigure(SceneRecord& scene, int object) {
+void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
     Object3D& mesh = *scene.worldObjects[object];
     WorldObjectState& state = scene.worldStates[object];
     const Vec3 place = {mesh.x, mesh.y, mesh.z};
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
     state.inView = state.visible && TestSphereOcclusion(scene, place, mesh.radius);
-    bool isOutside = state.room < 0 && !IsNearRoom(scene, place);
+    bool isOutside = state.room < 0 && !IsNearRoom(scene, enclosing, place);
     if (isOutside) {
-        const int added = FindNearestEnclosingAddedObject(scene, place);
+        const int added = enclosing.FindAddedObject(place);
         isOutside = added < 0 || TakesDaylight(*scene.addedObjects[added]);
         scene.outdoorDaylight |= isOutside;
     }
@@ -161,7 +221,7 @@ Mat4 OwnMatrix(const Object3D& mesh) {
 
 // Whether any pass needs the place of an added object.
 bool IsPlaced(const AddedObjectState& state) {
-    return state.inView || state.drawFlat || state.onlyShadow ||
+    return state.inView || state.inRange || state.drawFlat || state.onlyShadow ||
            state.attachedLights[0].attenuation > 0 || state.attachedLights[1].attenuation > 0;
 }
 
@@ -176,7 +236,7 @@ void PlaceObjects(SceneRecord& scene) {
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         Object3D& mesh = *scene.worldObjects[i];
-        if (scene.worldStates[i].inView) {
+        if (scene.worldStates[i].inView || ThrowsShadowsUnseen(scene, i)) {
             Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
         }
         scene.worldStates[i].matrix = mesh.placementMatrix;
@@ -204,26 +264,34 @@ ObjectFrame PlaceInside(const SceneRecord& world, const SceneRecord& scene, cons
 
 void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
     scene.placedFor = nullptr;
+    if (scene.isShadeByObject != IsShadeByObject(scene)) {
+        scene.isShadeByObject = !scene.isShadeByObject;
+        ForgetRooms(scene);
+    }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         WorldObjectState& state = scene.worldStates[i];
         state.inRange = IsWorldObjectInView(scene, i);
         state.inView = state.inView && state.visible && state.inRange;
-        const std::array<int, maximumObjectLights>& lights = scene.worldObjects[i]->lightSlots;
-        state.lights = {lights[0], lights[1], lights[2]};
+        const Object3D& mesh = *scene.worldObjects[i];
+        const std::array<int, maximumObjectLights>& lights = mesh.lightSlots;
+        state.lights = mesh.faces.empty() // no lamps are stored for point clouds
+                           ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
+                           : ObjectLights{lights[0], lights[1], lights[2]};
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         CullAddedObject(drawing, scene, i);
     }
     scene.outdoorDaylight = false;
+    EnclosingObjects enclosing(scene);
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        if (scene.worldSkeletons[i] != nullptr) {
-            UpdateFigure(scene, i);
+        if (IsFigure(scene, i)) {
+            UpdateFigure(scene, enclosing, i);
         } else {
             scene.outdoorDaylight |= scene.worldObjects[i]->status == exteriorStatus;
         }
     }
     PlaceObjects(scene);
-    LightAddedObjects(scene);
+    LightAddedObjects(scene, enclosing);
 }
 
 void PlaceSecondaryScenes(ScenePass& pass) {
@@ -252,8 +320,9 @@ void PlaceWorldObject(SceneRecord& scene, int object) {
     Object3D& mesh = *scene.worldObjects[object];
     Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), PlacementOf(scene));
     scene.worldStates[object].matrix = mesh.placementMatrix;
-    if (scene.worldSkeletons[object] != nullptr) {
-        UpdateFigure(scene, object);
+    if (IsFigure(scene, object)) {
+        EnclosingObjects enclosing(scene);
+        UpdateFigure(scene, enclosing, object);
     }
 }
 
@@ -290,12 +359,11 @@ bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, con
 }
 
 int FindNearestEnclosingWorldObject(const SceneRecord& scene, const Vec3& point) {
-    return FindNearestEnclosing(scene.worldObjects, point,
-                                [&scene](int i) { return scene.worldSkeletons[i] != nullptr; });
+    return EnclosingObjects(scene).FindWorldObject(point);
 }
 
 int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point) {
-    return FindNearestEnclosing(scene.addedObjects, point, [](int) { return false; });
+    return EnclosingObjects(scene).FindAddedObject(point);
 }
 
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
@@ -311,8 +379,7 @@ ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight
 }
 
 bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4& matrix) {
-    constexpr int mapsOnly = 2; // of shadersMethod
-    if (scene.shadersMethod[0] >= mapsOnly || mesh.radius > largeRadius) {
+    if (!IsShadeByObject(scene) || mesh.radius > largeRadius) {
         return false;
     }
     const Vec3 place = TranslationOf(matrix) + mesh.boxCentre;
@@ -324,6 +391,12 @@ Mat4 PlacementOf(const SceneRecord& scene) {
     Mat4RotateEulerDegreesVec(placement, scene.placementRotation);
     Mat4TranslateVec(placement, scene.placementTranslation);
     return Mat4Multiply(result, placement, scene.placementMatrix);
+}
+
+bool IsShownInGroup(const SceneRecord& scene, const Object3D& object) {
+    const bool isKnown = object.sceneId >= 0 && object.sceneId < 4 && scene.currentGroup >= 0 &&
+                         scene.currentGroup < static_cast<int>(scene.partitionCells.size());
+    return !isKnown || (scene.partitionCells[scene.currentGroup] >> object.sceneId & 1) != 0;
 }
 
 Vec3 PlaceOfObject(const Object3D& object) {

@@ -43,6 +43,9 @@ TEST(DaylightTests, RoofsAndPlantsCoverTheSky) {
                           {{4, 0, 0}, true, true},
                           {{2, 19.95f, 0}, true, true}}) { // too far away
         scene.vegetalOpenSpaceTest = false;
+        scene.plantsWithShadow.reset();
+        EXPECT_EQ(IsPointInOpenSpace(scene, c.point), c.isOpen) << FormatVec3Plain(c.point);
+        IndexPlantShadows(scene);
         EXPECT_EQ(IsPointInOpenSpace(scene, c.point), c.isOpen) << FormatVec3Plain(c.point);
         scene.vegetalOpenSpaceTest = true;
         EXPECT_EQ(IsPointInOpenSpace(scene, c.point), c.isOpenByBoxes) << FormatVec3Plain(c.point);

@@ -187,6 +187,14 @@ TEST_F(SceneBuffers, AddedObjectsLookLikeTheirSettings) {
     }
 }
 
+TEST_F(SceneBuffers, LampsOfObjectsStayOn) {
+    AddAddedBox();
+    scene.addedStates[0].attachedLights[0].attenuation = 0.5f;
+    CreateObjectBuffers(scene);
+    CreateAddedVertexBufferDefault(scene, 0);
+    EXPECT_EQ(scene.addedStates[0].attachedLights[0].attenuation, 0.5f);
+}
+
 TEST_F(SceneBuffers, HelpersHaveNoPicture) {
     for (const auto& [name, isHelper] :
          {std::pair("TAG", true), std::pair("MYNAV3", true), std::pair("TAG2", false)}) {

@@ -1,6 +1,8 @@
 #include "engine/scene/drawing/object_visibility.h"
 
+#include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/object_tables.h"
 
 using ObjectVisibility = DrawingTest;
 
@@ -84,4 +86,41 @@ TEST_F(ObjectVisibility, LightsByRoom) {
     PrepareFrame();
     EXPECT_EQ(scene.addedStates[between].lights[0], 0);
     EXPECT_FALSE(scene.outdoorDaylight);
+}
+
+// They are looked for only once while nothing moves.
+TEST_F(ObjectVisibility, RoomsOfWhatRestsFollowTheWorld) {
+    const int room = AddWorldCube(roomStatus, {0, 0, 40}, 10);
+    const int cube = AddAddedCube({0, 0, 10}, 1);
+    Clone& clone = scene.clones.emplace_back();
+    clone.kind = CloneKind::AddedObject;
+    clone.source = cube;
+    clone.position = {0, 0, 10};
+    LookAt({0, 0, 0}, {0, 0, 1});
+    ScenePass pass(state, scene);
+    for (const auto& [place, itsRoom] : {std::pair(40, -1), {10, room}, {40, -1}, {10, room}}) {
+        scene.worldObjects[room]->z = static_cast<float>(place);
+        PrepareFrame();
+        PlaceClones(pass, scene);
+        EXPECT_EQ(scene.addedStates[cube].room, itsRoom) << place;
+        EXPECT_EQ(clone.insider, itsRoom) << place;
+    }
+    DeleteWorldObject(scene, room);
+    UpdateObjectVisibility(state, scene);
+    EXPECT_EQ(scene.addedStates[cube].room, -1);
+}
+
+// What stands beside the picture throws its shadow from where it is now.
+TEST_F(ObjectVisibility, BesideThePicture) {
+    const int block = AddAddedCube({11.5f, 0, 10}, 1);
+    const int figure = AddWorldCube(solidStatus, {30, 0, 10}, 1);
+    scene.worldSkeletons[figure] = std::make_unique<Skeleton>();
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    EXPECT_FALSE(scene.addedStates[block].inView);
+    ASSERT_TRUE(scene.addedStates[block].inRange);
+    EXPECT_EQ(scene.addedStates[block].matrix[12], 11.5f);
+    EXPECT_EQ(scene.addedStates[block].lights[0], daylightNumber);
+    EXPECT_FALSE(scene.worldStates[figure].inView);
+    EXPECT_EQ(scene.worldStates[figure].matrix[12], 30);
 }
