@@ -199,8 +199,8 @@ std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectRead
 
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error) {
     ProjectReader reader;
-    const bool complete = OpenBeginning(reader, path) && ReadHeader(reader) &&
-                          ReadBlocks(reader, summaryBlocks);
+    const bool complete =
+        OpenBeginning(reader, path) && ReadHeader(reader) && ReadBlocks(reader, summaryBlocks);
     return TakeProject(reader, complete, error);
 }
 
@@ -214,7 +214,8 @@ std::optional<std::string> ReadProjectScriptText(std::string_view path) {
 }
 
 void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {
-    scene.shadersMethod.fill(header.shadersMethod);
+    // With a method that doesn't exist nothing would be drawn.
+    scene.shadersMethod.fill(std::clamp(static_cast<int>(header.shadersMethod), 0, 3));
     scene.glowTextures = header.fullTexturesForGlow != 0;
     scene.runFlags = header.runFlags;
     scene.bumpMode = header.precalcCopyMode;
