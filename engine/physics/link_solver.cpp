@@ -112,6 +112,9 @@ struct EquationBuilder {
     double time = 0;
 
     float Add(const SolverChain::Link& link) const {
+        if (link.link->propA == link.link->propB) {
+            return 0; // nothing that a body could follow
+        }
         LinkPose pose = FindPose(*link.link);
         if (IsSpring(*link.link)) {
             AddSpring(link, pose);
