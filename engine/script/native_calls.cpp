@@ -129,7 +129,8 @@ void TranslateHandlerCall(Translator& t) {
         return;
     }
     StoreVariables(t);
-    if (callee.textHandler != nullptr && t.instruction->b == 2 && t.instruction->y == 0) {
+    if (callee.textHandler != nullptr && t.instruction->b == callee.textCount &&
+        t.instruction->y == 0) {
         CallTextHandler(t);
         SetIntResult(t);
         return;

@@ -43,6 +43,13 @@ bool IsShortText(const ScriptInstruction& text) {
             (text.tag.place == ScriptTextPlace::Bytes && text.tag.size >= vectorBytes));
 }
 
+// Whether another 16 bytes can be read and written behind 16 characters: a buffer has padding
+// there.
+bool HasTwoParts(const Translator& t, int text) {
+    const ScriptInstruction& reference = t.function.code[text];
+    return IsVariable(reference) || reference.tag.size >= 2 * vectorBytes;
+}
+
 x86::Mem FieldOf(x86::Gp buffer, size_t offset, uint32_t size) {
     return x86::Mem(buffer, static_cast<int32_t>(offset), size);
 }
@@ -106,14 +113,9 @@ void CompareWithLiteral(Translator& t, int text, std::string_view literal, const
 
 void CompareTexts(Translator& t, int first, int second, const Label& away) {
     const Label atEnd = t.a.newLabel();
-    const auto hasMore = [&](int text) {
-        const ScriptInstruction& reference = t.function.code[text];
-        return IsVariable(reference) || reference.tag.size >= 2 * vectorBytes;
-    };
     LoadText(t, first, x86::rax, 0, away);
     LoadText(t, second, x86::rdx, 0, away);
-    // Behind so many characters there is padding at least.
-    const int parts = hasMore(first) && hasMore(second) ? 2 : 1;
+    const int parts = HasTwoParts(t, first) && HasTwoParts(t, second) ? 2 : 1;
     for (int part = 0; part < parts; part++) {
         if (part > 0) {
             t.a.add(x86::rax, vectorBytes);
@@ -154,35 +156,70 @@ void CopyLiteral(Translator& t, int target, std::string_view literal, const Labe
     t.a.movups(x86::ptr(x86::rax), x86::xmm0);
 }
 
-void CopyText(Translator& t, int target, int source, const Label& away) {
+// The length of the part in ecx; goes on when it has no end.
+void FindEnd(Translator& t, x86::Xmm part, const Label& found) {
+    t.a.pxor(x86::xmm0, x86::xmm0);
+    t.a.pcmpeqb(x86::xmm0, part);
+    t.a.pmovmskb(x86::ecx, x86::xmm0);
+    t.a.bsf(x86::ecx, x86::ecx);
+    t.a.jnz(found);
+}
+
+// The target's address in rax, if it has room for the text and its closing zero.
+void LoadTarget(Translator& t, int target, int32_t before, const Label& away) {
+    SelectInstruction(t, target);
+    if (!IsVariable(*t.instruction)) {
+        LoadText(t, target, x86::rax, 0, away);
+        return;
+    }
+    x86::Mem place = ReadBase(t, 1, x86::rax);
+    place.setSize(8);
+    t.a.mov(x86::rax, place);
+    t.a.test(x86::rax, x86::rax);
+    t.a.jz(away);
+    t.a.lea(x86::edx, x86::ptr(x86::rcx, before));
+    t.a.cmp(x86::edx, FieldOf(x86::rax, offsetof(ScriptBuffer, size), 4));
+    t.a.jge(away);
+    t.a.mov(x86::rax, FieldOf(x86::rax, offsetof(ScriptBuffer, bytes), 8));
+}
+
+// Writes the part up to the closing zero at ecx, and leaves what stands behind it.
+void StoreEnd(Translator& t, x86::Xmm part, int32_t offset) {
     char ones[2 * vectorBytes] = {};
     std::fill_n(ones, vectorBytes, static_cast<char>(255));
-    LoadText(t, source, x86::rax, 0, away);
-    t.a.movups(x86::xmm1, x86::ptr(x86::rax));
-    t.a.pxor(x86::xmm0, x86::xmm0);
-    t.a.pcmpeqb(x86::xmm0, x86::xmm1);
-    t.a.pmovmskb(x86::ecx, x86::xmm0);
-    t.a.bsf(x86::ecx, x86::ecx); // the length
-    t.a.jz(away);
-    SelectInstruction(t, target);
-    if (IsVariable(*t.instruction)) {
-        x86::Mem place = ReadBase(t, 1, x86::rax);
-        place.setSize(8);
-        t.a.mov(x86::rax, place);
-        t.a.test(x86::rax, x86::rax);
-        t.a.jz(away);
-        t.a.cmp(x86::ecx, FieldOf(x86::rax, offsetof(ScriptBuffer, size), 4));
-        t.a.jge(away);
-        t.a.mov(x86::rax, FieldOf(x86::rax, offsetof(ScriptBuffer, bytes), 8));
-    } else {
-        LoadText(t, target, x86::rax, 0, away);
-    }
     t.a.lea(x86::rdx, AddConstant(t.b, ones, sizeof(ones)));
     t.a.sub(x86::rdx, x86::rcx);
-    t.a.movups(x86::xmm0, x86::ptr(x86::rdx, vectorBytes - 1)); // ones up to the closing zero
+    t.a.movups(x86::xmm0, x86::ptr(x86::rdx, vectorBytes - 1));
+    t.a.pand(part, x86::xmm0);
+    t.a.movups(x86::xmm1, x86::ptr(x86::rax, offset));
+    t.a.pandn(x86::xmm0, x86::xmm1);
+    t.a.por(x86::xmm0, part);
+    t.a.movups(x86::ptr(x86::rax, offset), x86::xmm0);
+}
+
+void CopyText(Translator& t, int target, int source, const Label& away) {
+    const Label isShort = t.a.newLabel(), isLonger = t.a.newLabel(), done = t.a.newLabel();
+    LoadText(t, source, x86::rax, 0, away);
     t.a.movups(x86::xmm2, x86::ptr(x86::rax));
-    t.a.pblendvb(x86::xmm2, x86::xmm1, x86::xmm0);
-    t.a.movups(x86::ptr(x86::rax), x86::xmm2);
+    FindEnd(t, x86::xmm2, isShort);
+    if (HasTwoParts(t, source) && HasTwoParts(t, target)) {
+        t.a.movups(x86::xmm1, x86::ptr(x86::rax, vectorBytes));
+        FindEnd(t, x86::xmm1, isLonger);
+    }
+    t.a.jmp(away);
+
+    t.a.bind(isShort);
+    LoadTarget(t, target, 0, away);
+    StoreEnd(t, x86::xmm2, 0);
+    if (HasTwoParts(t, source) && HasTwoParts(t, target)) {
+        t.a.jmp(done);
+        t.a.bind(isLonger);
+        LoadTarget(t, target, vectorBytes, away);
+        t.a.movups(x86::ptr(x86::rax), x86::xmm2);
+        t.a.movaps(x86::xmm2, x86::xmm1);
+        StoreEnd(t, x86::xmm2, vectorBytes);
+    }
+    t.a.bind(done);
 }
 
 } // namespace
@@ -196,7 +233,7 @@ bool IsShortTextCall(const Translator& t, int position) {
     const ScriptInstruction &call = code[position], &first = code[position - 2],
                             &second = code[position - 1];
     const auto& callee = *static_cast<const ScriptFunction*>(call.pointer);
-    return callee.textHandler != nullptr && call.b == 2 && call.y == 0 &&
+    return callee.textHandler != nullptr && callee.textCount == 2 && call.b == 2 && call.y == 0 &&
            t.plan.loops.isTarget[position] == 0 && t.plan.loops.isTarget[position - 1] == 0 &&
            IsShortText(first) && IsShortText(second) && !IsLiteral(first) && first.a == call.a &&
            second.a == call.a + argumentCells;

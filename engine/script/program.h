@@ -28,7 +28,7 @@ struct ScriptState;
 // Script functions that the program itself provides. Arguments and results: call.h.
 using ScriptIntHandler = int32_t (*)(ScriptCall&);
 using ScriptFloatHandler = float (*)(ScriptCall&);
-// Gets the cells of two texts.
+// Gets the cells of its texts.
 using ScriptTextHandler = int32_t (*)(ScriptContext&, const ScriptCell*);
 
 enum class ScriptCallMode : uint8_t {
@@ -112,9 +112,10 @@ struct ScriptFunction {
     bool isVariadic = false; // declared with "..."
     ScriptIntHandler intHandler = nullptr;
     ScriptFloatHandler floatHandler = nullptr;
-    // What native code calls in place of the int handler when it passes just two texts. It neither
-    // fails nor looks at the caller.
+    // What native code calls in place of the int handler when it passes just so many texts. It
+    // neither fails nor looks at the caller.
     ScriptTextHandler textHandler = nullptr;
+    int textCount = 0;
 
     // Of functions in the script language.
     ScriptProgram* program = nullptr;

@@ -119,6 +119,10 @@ int32_t TextLength(ScriptCall& call) {
     return static_cast<int32_t>(TextOf(call, 0).size());
 }
 
+int32_t LengthOfText(ScriptContext&, const ScriptCell* cells) {
+    return static_cast<int32_t>(ViewText(TextIn(cells)).size());
+}
+
 int32_t CopyText(ScriptCall& call) {
     WriteText(BytesOf(call, 0), TextOf(call, 1));
     return 0;
@@ -376,6 +380,7 @@ struct Entry {
     bool writes;
     int firstTarget = -1;
     ScriptTextHandler textHandler = nullptr;
+    int textCount = 2;
 };
 
 constexpr Entry entries[] = {
@@ -391,7 +396,7 @@ constexpr Entry entries[] = {
     {"strmatch", MatchText, false},
     {"sprintf", FormatText, true},
     {"sprint", FormatText, true},
-    {"strlen", TextLength, false},
+    {"strlen", TextLength, false, -1, LengthOfText, 1},
     {"strncpy", JoinTexts, true},
     {"strconcat", CopyStart, true},
     {"strchar", FindCharacter, false},
@@ -421,6 +426,7 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
             builtin.function.isVariadic = true;
             builtin.function.intHandler = entry.handler;
             builtin.function.textHandler = entry.textHandler;
+            builtin.function.textCount = entry.textCount;
             builtin.writes = entry.writes;
             builtin.firstTarget = entry.firstTarget;
         }

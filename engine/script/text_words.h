@@ -1,7 +1,9 @@
 #pragma once
 
-// Texts of scripts, eight bytes at a time. Most are so short that a call of the C library would
+// Texts of scripts, several bytes at a time. Most are so short that a call of the C library would
 // take longer than the work itself: copying and comparing take half the time this way.
+
+#include <emmintrin.h>
 
 #include <algorithm>
 #include <bit>
@@ -34,24 +36,50 @@ inline uint64_t FindZeroByte(uint64_t word) {
     return (word - 0x0101010101010101) & ~word & 0x8080808080808080;
 }
 
+// A bit for each of the 16 bytes that is zero, or not the same in both texts.
+inline uint32_t FindTextEnds(const char* a, const char* b) {
+    const __m128i bytesA = _mm_loadu_si128(reinterpret_cast<const __m128i*>(a)),
+                  bytesB = _mm_loadu_si128(reinterpret_cast<const __m128i*>(b));
+    const __m128i same = _mm_min_epu8(_mm_cmpeq_epi8(bytesA, bytesB), bytesA);
+    return static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(same, _mm_setzero_si128())));
+}
+
 // The text up to its first zero byte.
 inline std::string_view ViewText(ScriptText text) {
+    constexpr size_t longText = 128; // the C library is quicker with these
     const auto size = static_cast<size_t>(text.size);
     size_t length = 0;
-    for (; length < size && length < 32; length += 8) {
+    for (; length + 16 <= size && length < longText; length += 16) {
+        const uint32_t ends = FindTextEnds(text.data + length, text.data + length);
+        if (ends != 0) {
+            return {text.data, length + static_cast<size_t>(std::countr_zero(ends))};
+        }
+    }
+    if (length == longText) {
+        return {text.data, length + strnlen(text.data + length, size - length)};
+    }
+    for (; length < size; length += 8) {
         const uint64_t zero = FindZeroByte(LoadTextWord(text.data + length, size - length));
         if (zero != 0) {
             length += static_cast<size_t>(std::countr_zero(zero)) / 8;
-            return {text.data, std::min(length, size)};
+            break;
         }
     }
-    return {text.data, length < size ? length + strnlen(text.data + length, size - length) : size};
+    return {text.data, std::min(length, size)};
 }
 
 // Whether the texts are the same up to their first zero bytes.
 inline bool EqualTexts(ScriptText a, ScriptText b) {
     const auto sizeA = static_cast<size_t>(a.size), sizeB = static_cast<size_t>(b.size);
-    for (size_t i = 0;; i += 8) {
+    size_t i = 0;
+    for (; i + 16 <= std::min(sizeA, sizeB); i += 16) {
+        const uint32_t ends = FindTextEnds(a.data + i, b.data + i);
+        if (ends != 0) {
+            i += static_cast<size_t>(std::countr_zero(ends));
+            return a.data[i] == b.data[i];
+        }
+    }
+    for (;; i += 8) {
         const uint64_t wordA = i < sizeA ? LoadTextWord(a.data + i, sizeA - i) : 0;
         const uint64_t wordB = i < sizeB ? LoadTextWord(b.data + i, sizeB - i) : 0;
         const uint64_t zero = FindZeroByte(wordA), difference = wordA ^ wordB;
