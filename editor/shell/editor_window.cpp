@@ -7,6 +7,7 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/game_commands.h"
 #include "editor/shell/project_commands.h"
+#include "editor/shell/project_reports.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
@@ -49,6 +50,27 @@ constexpr MenuItem menu[] = {
     {.level = 1, .command = CommandResetView, .text = "Reset the view", .shortcut = "Home"},
     {.level = 0, .text = "Animation"},
     {.level = 1, .command = CommandPlay, .text = "Play Animation", .shortcut = "Ctrl+P"},
+    {.level = 0, .text = "Lighting"},
+    {.level = 1, .text = "__Colors state____"},
+    {.level = 1, .command = commandColoursAtStart, .text = "Color Default"},
+    {.level = 1, .command = commandColoursAtLoading, .text = "Color at Loading"},
+    {.level = 1, .text = "__Colors Presets__"},
+    {.level = 1, .text = "Load Colors"},
+    {.level = 2, .command = commandLoadColours, .text = "Color Preset 1"},
+    {.level = 2, .command = commandLoadColours + 1, .text = "Color Preset 2"},
+    {.level = 2, .command = commandLoadColours + 2, .text = "Color Preset 3"},
+    {.level = 2, .command = commandLoadColours + 3, .text = "Color Preset 4"},
+    {.level = 1, .text = "Save Colors"},
+    {.level = 2, .command = commandSaveColours, .text = "Color Preset 1"},
+    {.level = 2, .command = commandSaveColours + 1, .text = "Color Preset 2"},
+    {.level = 2, .command = commandSaveColours + 2, .text = "Color Preset 3"},
+    {.level = 2, .command = commandSaveColours + 3, .text = "Color Preset 4"},
+    {.level = 0, .text = "Scripting"},
+    {.level = 1, .text = "__Log______"},
+    {.level = 1, .command = commandSceneInfos, .text = "General Information File"},
+    {.level = 1, .command = commandListFiles, .text = "All Include Files Informations"},
+    {.level = 1, .text = "__Prepare___"},
+    {.level = 1, .command = commandCopyToRelease, .text = "Copy All Files to Release"},
 };
 
 constexpr ToolItem tools[] = {
@@ -73,6 +95,7 @@ struct EditorWindowState {
     int pointerX = 0, pointerY = 0;
     bool pointerIsIn = false;
     bool dragging = false;
+    bool losesChanges = false; // the user agreed to that
 
     ObjectView& View() { return CurrentSession(program).editor->view; }
     SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
@@ -88,6 +111,8 @@ struct EditorWindowState {
     void DrawProject(const NativeWindow& native, double seconds);
     void DrawBars(const NativeWindow& native, double seconds);
     void ShowFailure(const std::string& text);
+    // False: the user is asked first, because changes would be lost.
+    bool MayClose();
 };
 
 bool EditorWindowState::PrepareDevice(std::string& error) {
@@ -108,6 +133,9 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
 }
 
 void EditorWindowState::Run(int command) {
+    if (IsSceneBusy(program) && command != CommandExit) {
+        return; // opening was stopped, but its last step hasn't ended yet
+    }
     ObjectView& view = View();
     if (std::ranges::find(projectCommands, command) != projectCommands.end()) {
         if (RefuseInModuleMode(program)) {
@@ -117,6 +145,10 @@ void EditorWindowState::Run(int command) {
     }
     if (command >= CommandFirstModule) {
         LoadModuleByIndex(program, command - CommandFirstModule);
+        window->RequestFrame();
+        return;
+    }
+    if (RunColourCommand(program, command) || RunReportCommand(program, command)) {
         window->RequestFrame();
         return;
     }
@@ -148,7 +180,7 @@ void EditorWindowState::Run(int command) {
             view.wireframe = !view.wireframe;
             break;
         case CommandResetView:
-            view = ObjectView();
+            view = {.turning = view.turning};
             Scene().orbitAngles = startOrbit;
             break;
         default:
@@ -299,6 +331,27 @@ void EditorWindowState::ShowFailure(const std::string& text) {
     ShowMessage({.title = "Attention", .text = text});
 }
 
+bool EditorWindowState::MayClose() {
+    std::string names;
+    for (const std::unique_ptr<SceneTab>& tab : program.tabs.tabs) {
+        if (tab->session->project.hasChanges) {
+            names += "\n" + (tab->title.empty() ? "New project" : tab->title);
+        }
+    }
+    if (names.empty() || losesChanges) {
+        return true;
+    }
+    ShowMessage({.text = "These have changes that are not saved. Quit all the same ?\n" + names,
+                 .buttons = {"Quit", "Forget"}},
+                [this](int button) {
+                    if (button == 0) {
+                        losesChanges = true;
+                        window->Close();
+                    }
+                });
+    return false;
+}
+
 EditorWindow::EditorWindow(EditorProgram& program)
     : state(std::make_unique<EditorWindowState>(program)) {
     EditorWindowState* window = state.get();
@@ -312,6 +365,7 @@ EditorWindow::EditorWindow(EditorProgram& program)
             [&program](const std::vector<std::string>& paths) {
                 DoOpenDroppedFiles(program, paths);
             },
+        .closing = [window] { return window->MayClose(); },
     });
     program.window = window->window.get();
 }

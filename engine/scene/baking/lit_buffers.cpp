@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -14,8 +15,26 @@ constexpr int litFlags = basicFlags | bufferColor | bufferLightmap | bufferVecto
 constexpr int bumpFlags = bufferNormal | bufferWindingSign;
 constexpr int plainFlags = smoothFlags | bufferSharedVertices;
 
+std::shared_ptr<VertexBuffer> EmptyBuffer(RenderDevice& device) {
+    auto buffer = std::make_shared<VertexBuffer>();
+    VertexBufferSetDevice(*buffer, device);
+    return buffer;
+}
+
+void Fill(VertexBuffer& buffer, const Object3D& mesh, int flags) {
+    if (!FillVertexBufferFromObject(buffer, mesh, flags)) {
+        VertexBufferRelease(buffer);
+    }
+}
+
+void DropIfEmpty(std::shared_ptr<VertexBuffer>& buffer) {
+    if (buffer != nullptr && buffer->vertexCount == 0) {
+        buffer.reset();
+    }
+}
+
 // For lamps that move.
-std::shared_ptr<VertexBuffer> BuildPlainBuffer(const SceneRecord& scene, const Object3D& object) {
+void FillPlainBuffer(VertexBuffer& buffer, const Object3D& object) {
     const std::unique_ptr<Object3D> copy =
         object.status != 0 ? DuplicateObjectFlipped(object) : DuplicateObject3D(object);
     for (ObjectVertex& vertex : copy->vertices) {
@@ -25,29 +44,50 @@ std::shared_ptr<VertexBuffer> BuildPlainBuffer(const SceneRecord& scene, const O
         face.ref = 0;
         face.tag = 0;
     }
-    return CreateVertexBufferFromObject(*scene.device, *copy, plainFlags);
+    Fill(buffer, *copy, plainFlags);
+}
+
+// Any thread may do this.
+void FillBuffers(SceneRecord& scene, int object) {
+    WorldObjectState& state = scene.worldStates[object];
+    const bool isSmooth = state.smoothing != 0;
+    ComputeVertexNormals(*state.precalculated);
+    Fill(*state.buffer, *state.precalculated,
+         isSmooth ? smoothFlags : litFlags | (scene.bumpMode != 0 ? bumpFlags : 0));
+    if (scene.vegetalOption != 0 && state.plainBuffer != nullptr) {
+        FillPlainBuffer(*state.plainBuffer, *scene.worldObjects[object]);
+    }
 }
 
 } // namespace
 
-void BuildSmoothedDrawBuffers(SceneRecord& scene, int object) {
-    if (scene.device == nullptr || !IsWorldObject(scene, object)) {
+void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) {
+    if (scene.device == nullptr) {
         return;
     }
-    WorldObjectState& state = scene.worldStates[object];
-    if (state.precalculated == nullptr) {
-        return;
+    std::vector<int> lit;
+    for (const int object : objects) {
+        if (!IsWorldObject(scene, object) || scene.worldStates[object].precalculated == nullptr) {
+            continue;
+        }
+        WorldObjectState& state = scene.worldStates[object];
+        state.buffer = EmptyBuffer(*scene.device);
+        if (scene.vegetalOption != 0) {
+            const bool isNeeded = scene.dynamicLightsOn && state.smoothing == 0;
+            state.plainBuffer = isNeeded ? EmptyBuffer(*scene.device) : nullptr;
+        }
+        lit.push_back(object);
     }
-    Object3D& copy = *state.precalculated;
-    const bool isSmooth = state.smoothing != 0;
-    const int flags = isSmooth ? smoothFlags : litFlags | (scene.bumpMode != 0 ? bumpFlags : 0);
-    ComputeVertexNormals(copy);
-    state.buffer = CreateVertexBufferFromObject(*scene.device, copy, flags);
-    state.shadowBuffer = BuildClippedDrawBuffer(scene, copy, state.buffer);
-    if (scene.vegetalOption != 0) {
-        const bool isNeeded = scene.dynamicLightsOn && !isSmooth;
-        state.plainBuffer =
-            isNeeded ? BuildPlainBuffer(scene, *scene.worldObjects[object]) : nullptr;
+    ParallelFor(static_cast<int>(lit.size()), 1, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            FillBuffers(scene, lit[i]);
+        }
+    });
+    for (const int object : lit) {
+        WorldObjectState& state = scene.worldStates[object];
+        DropIfEmpty(state.buffer);
+        DropIfEmpty(state.plainBuffer);
+        state.shadowBuffer = BuildClippedDrawBuffer(scene, *state.precalculated, state.buffer);
     }
 }
 

@@ -3,10 +3,12 @@
 // The vertex buffers of world objects with baked light, made from their precalculated copies. The
 // device's thread calls this; a scene without device gets none.
 
+#include <span>
+
 #include "engine/scene/scene_record.h"
 
-// Also for copies that were loaded with a project.
-void BuildSmoothedDrawBuffers(SceneRecord& scene, int object);
+// Of these world objects, on all processors. Also for copies that were loaded with a project.
+void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects);
 
 // The part of the object before its first reflection plane; the buffer of the whole object if there
 // is no plane, or nothing before it.
