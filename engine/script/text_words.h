@@ -50,7 +50,9 @@ inline std::string_view ViewText(ScriptText text) {
     const auto size = static_cast<size_t>(text.size);
     size_t length = 0;
     for (; length + 16 <= size && length < longText; length += 16) {
-        const uint32_t ends = FindTextEnds(text.data + length, text.data + length);
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data + length));
+        const auto ends =
+            static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_setzero_si128())));
         if (ends != 0) {
             return {text.data, length + static_cast<size_t>(std::countr_zero(ends))};
         }
