@@ -3,13 +3,11 @@
 // The vertex buffers of world objects with baked light, made from their precalculated copies. The
 // device's thread calls this; a scene without device gets none.
 
+#include <span>
+
 #include "engine/scene/scene_record.h"
 
-// Also for copies that were loaded with a project.
+// Also for copies that were loaded with a project. Objects without a copy keep what they have.
 void BuildSmoothedDrawBuffers(SceneRecord& scene, int object);
-
-// The part of the object before its first reflection plane; the buffer of the whole object if there
-// is no plane, or nothing before it.
-std::shared_ptr<VertexBuffer> BuildClippedDrawBuffer(const SceneRecord& scene,
-                                                     const Object3D& object,
-                                                     const std::shared_ptr<VertexBuffer>& whole);
+// Fills those of many objects on all processors. Each number stands there once.
+void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects);

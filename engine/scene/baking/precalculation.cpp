@@ -129,11 +129,12 @@ void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
     FreeVegetalShadowMaps(scene);
     FreeWorldPrecalcBuffers(scene);
     ShowLightmaps(scene, baked.objects);
+    std::vector<int> objects;
     for (size_t i = 0; i < baked.objects.size(); i++) {
-        const int object = baked.objects[i].object;
-        KeepShadowedCopies(scene, object, baked.copies[i]);
-        BuildSmoothedDrawBuffers(scene, object);
+        objects.push_back(baked.objects[i].object);
+        KeepShadowedCopies(scene, objects.back(), baked.copies[i]);
     }
+    BuildSmoothedDrawBuffers(scene, objects);
     CreateMissingBumpMaps(scene);
     CreateObjectBuffers(scene);
     RenderVegetalShadowMaps(scene);

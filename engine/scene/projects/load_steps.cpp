@@ -95,11 +95,9 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
 
     Announce(placement, "vertex buffer creations...", 0.9f);
     CompleteBakedCopies(scene);
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        if (IsLitWorldObject(scene, i)) {
-            BuildSmoothedDrawBuffers(scene, i);
-        }
-    }
+    BuildSmoothedDrawBuffers(scene, SelectNumbers(WorldObjectCount(scene), [&](int object) {
+                                 return IsLitWorldObject(scene, object);
+                             }));
     CreateObjectBuffers(scene);
 }
 
