@@ -5,9 +5,12 @@
 
 #include <optional>
 
+#include "editor/shell/brushes.h"
+#include "editor/shell/colour_presets.h"
 #include "editor/shell/modules.h"
 #include "editor/shell/scene_tab_bar.h"
 #include "editor/shell/scene_tabs.h"
+#include "editor/shell/wallpaper.h"
 #include "editor/viewport/editor_buffers.h"
 #include "editor/viewport/highlight_effects.h"
 #include "engine/render/builtin_textures.h"
@@ -27,6 +30,9 @@ struct EditorProgram {
     Job environmentJob;
     SceneTabs tabs; // go before the device that they show on
     SceneTabBar tabBar;
+    ColourPresets colourPresets;
+    BrushList brushes;
+    Wallpaper wallpaper;
     Modules modules;                         // go before the tabs
     std::shared_ptr<ProjectOpening> opening; // null: no project is being opened
 };

@@ -6,9 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "editor/shell/colour_presets.h"
 #include "editor/shell/effect_files.h"
 #include "editor/shell/script_errors.h"
 #include "editor/viewport/object_view.h"
+#include "editor/viewport/sculpt_object.h"
 
 struct EditorProgram;
 
@@ -16,6 +18,8 @@ struct EditorState {
     EditorProgram* program = nullptr; // that the session belongs to; for script handlers
     ObjectView view;
     ScriptErrors scriptErrors;
+    SceneColours colours;
+    SculptTool sculpt;
     EffectEditor effects;
 
     std::vector<std::string> operationJournal; // lines

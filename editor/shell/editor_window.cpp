@@ -7,6 +7,7 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/game_commands.h"
 #include "editor/shell/project_commands.h"
+#include "editor/shell/project_reports.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
@@ -49,6 +50,27 @@ constexpr MenuItem menu[] = {
     {.level = 1, .command = CommandResetView, .text = "Reset the view", .shortcut = "Home"},
     {.level = 0, .text = "Animation"},
     {.level = 1, .command = CommandPlay, .text = "Play Animation", .shortcut = "Ctrl+P"},
+    {.level = 0, .text = "Lighting"},
+    {.level = 1, .text = "__Colors state____"},
+    {.level = 1, .command = commandColoursAtStart, .text = "Color Default"},
+    {.level = 1, .command = commandColoursAtLoading, .text = "Color at Loading"},
+    {.level = 1, .text = "__Colors Presets__"},
+    {.level = 1, .text = "Load Colors"},
+    {.level = 2, .command = commandLoadColours, .text = "Color Preset 1"},
+    {.level = 2, .command = commandLoadColours + 1, .text = "Color Preset 2"},
+    {.level = 2, .command = commandLoadColours + 2, .text = "Color Preset 3"},
+    {.level = 2, .command = commandLoadColours + 3, .text = "Color Preset 4"},
+    {.level = 1, .text = "Save Colors"},
+    {.level = 2, .command = commandSaveColours, .text = "Color Preset 1"},
+    {.level = 2, .command = commandSaveColours + 1, .text = "Color Preset 2"},
+    {.level = 2, .command = commandSaveColours + 2, .text = "Color Preset 3"},
+    {.level = 2, .command = commandSaveColours + 3, .text = "Color Preset 4"},
+    {.level = 0, .text = "Scripting"},
+    {.level = 1, .text = "__Log______"},
+    {.level = 1, .command = commandSceneInfos, .text = "General Information File"},
+    {.level = 1, .command = commandListFiles, .text = "All Include Files Informations"},
+    {.level = 1, .text = "__Prepare___"},
+    {.level = 1, .command = commandCopyToRelease, .text = "Copy All Files to Release"},
 };
 
 constexpr ToolItem tools[] = {
@@ -117,6 +139,10 @@ void EditorWindowState::Run(int command) {
     }
     if (command >= CommandFirstModule) {
         LoadModuleByIndex(program, command - CommandFirstModule);
+        window->RequestFrame();
+        return;
+    }
+    if (RunColourCommand(program, command) || RunReportCommand(program, command)) {
         window->RequestFrame();
         return;
     }

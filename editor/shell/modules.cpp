@@ -276,6 +276,7 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
     module.titleColour = Vec3{static_cast<float>(accent.red), static_cast<float>(accent.green),
                               static_cast<float>(accent.blue)} *
                          (1 / 255.0f);
+    secondary->path = path;
     secondary->scene = std::make_shared<SceneRecord>();
     secondary->textureTable = sharedTextures ? program.device.textures : module.device.textures;
     secondary->lightmapTable = module.device.lightmaps;

@@ -224,6 +224,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         CurrentTab(program).title = ProjectName(session.project);
         session.drawing.multiConstant.x = scene.multiFactor;
         session.drawing.multiConstant.y = scene.shadowPenumbra;
+        editor.colours.atLoading = LightingOf(scene);
         TakeJournal(editor, scene);
         ShowProgress(opening, "Script processing...", 950);
         FreeProjectScripts(session);

@@ -50,6 +50,10 @@ bool AddSceneTab(EditorProgram& program) {
         session.editor->view.turning = shown.editor->view.turning;
         scene.shadersMethod = shown.scenes.mainScene->shadersMethod;
     }
+    session.editor->colours = {LightingOf(scene), LightingOf(scene)};
+    if (tabs.tabs.empty()) {
+        program.colourPresets.fill(LightingOf(scene)); // until the user's own are read
+    }
     tabs.tabs.push_back(std::move(tab));
     return true;
 }
@@ -113,6 +117,7 @@ SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title) {
     SceneTab& tab = **found;
     // The tab owns its scene, and is returned before it closes.
     secondary->scene = {std::shared_ptr<void>(), tab.session->scenes.mainScene.get()};
+    secondary->path = tab.session->project.path;
     secondary->textureTable = tab.device.textures;
     secondary->lightmapTable = tab.device.lightmaps;
     secondary->sharedTextures = secondary->sharedObjects = true;

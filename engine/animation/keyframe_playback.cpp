@@ -156,12 +156,13 @@ void InterpolateAddedObjectKeys(AnimatedScene& scene, const KeyframeTrack& track
         static_cast<ObjectPlace&>(key) = *from;
     }
     Object3D& moved = *scene.addedObjects[object];
+    key.position += scene.globalAnimationOffset;
+    key.rotation += scene.globalAnimationRotation;
     if (AnimationOf(scene.addedAnimated, object) == animatedWithoutRotation) {
-        key.rotation = PlaceOf(moved).rotation;
+        key.rotation = PlaceOf(moved).rotation; // as it is: additions would pile up
         key.orientation = {};
     }
-    PutObject(moved, {key.position + scene.globalAnimationOffset,
-                      key.rotation + scene.globalAnimationRotation});
+    PutObject(moved, key);
     Mat4 placement;
     Mat4RotateEulerDegrees(placement, moved.rx, moved.ry, moved.rz);
     Mat4RotateQuat(placement, key.orientation);

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/mesh/packed_mesh.h"
+#include "platform/jobs/jobs.h"
+
 FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack) {
     const Vec3 whole = to - from;
     const float length = Vec3Length(whole);
@@ -93,4 +96,22 @@ FaceMeeting FindFirstFace(const Object3D& object, const FaceProbe& probe) {
         }
     }
     return {};
+}
+
+std::vector<FaceMeeting> FindAllFaces(const Object3D& object, const FaceProbe& probe,
+                                      FacePositions positions) {
+    std::vector<std::vector<FaceMeeting>> found(FaceCount(object) / parallelGrain + 1);
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const std::array<Vec3, 3> corners = FaceCornersBy(object, object.faces[i], positions);
+            float distance;
+            if (MeetsTriangle(probe, corners, distance) && CountsAsMet(probe, corners, distance)) {
+                found[begin / parallelGrain].push_back({i, distance});
+            }
+        }
+    });
+    for (size_t i = 1; i < found.size(); i++) {
+        found[0].insert(found[0].end(), found[i].begin(), found[i].end());
+    }
+    return std::move(found[0]);
 }

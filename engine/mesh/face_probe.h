@@ -3,6 +3,7 @@
 // A segment against single faces, the ground of all ray tests.
 
 #include <array>
+#include <vector>
 
 #include "engine/mesh/object3d.h"
 
@@ -42,7 +43,20 @@ bool CountsAsMet(const FaceProbe& probe, const std::array<Vec3, 3>& corners, flo
 struct FaceMeeting {
     int face = -1; // -1: none
     float distance = 0;
+    bool operator==(const FaceMeeting&) const = default;
 };
 
 // The first face in the order of their numbers that counts as met, by calculated positions.
 FaceMeeting FindFirstFace(const Object3D& object, const FaceProbe& probe);
+
+// Of an object's vertices: in the world, or in its own space.
+enum class FacePositions { Calculated, Stored };
+inline std::array<Vec3, 3> FaceCornersBy(const Object3D& object, const ObjectFace& face,
+                                         FacePositions positions) {
+    return positions == FacePositions::Stored ? FaceCorners(object, face)
+                                              : FaceCalcCorners(object, face);
+}
+
+// All faces that count as met, in the order of their numbers.
+std::vector<FaceMeeting> FindAllFaces(const Object3D& object, const FaceProbe& probe,
+                                      FacePositions positions);

@@ -38,8 +38,8 @@ struct Item {
     int face;
 };
 
-Item MakeItem(const Object3D& object, int face) {
-    const auto [min, max] = BoxOfFace(FaceCalcCorners(object, object.faces[face]));
+Item MakeItem(const Object3D& object, int face, FacePositions positions) {
+    const auto [min, max] = BoxOfFace(FaceCornersBy(object, object.faces[face], positions));
     const Box box = {_mm_setr_ps(min[0], min[1], min[2], 0),
                      _mm_setr_ps(max[0], max[1], max[2], 0)};
     return {box, _mm_add_ps(box.min, box.max), face};
@@ -154,12 +154,14 @@ std::vector<ItemRange> SplitIntoChildren(std::span<Item> items, const ItemRange&
     return children;
 }
 
-FaceTree::Leaf MakeLeaf(const Object3D& object, std::span<const Item> items) {
+FaceTree::Leaf MakeLeaf(const Object3D& object, std::span<const Item> items,
+                        FacePositions positions) {
     FaceTree::Leaf leaf = {};
     leaf.face.fill(noFace);
     for (size_t i = 0; i < items.size(); i++) {
         leaf.face[i] = items[i].face;
-        const std::array<Vec3, 3> corners = FaceCalcCorners(object, object.faces[items[i].face]);
+        const std::array<Vec3, 3> corners =
+            FaceCornersBy(object, object.faces[items[i].face], positions);
         for (int corner = 0; corner < 3; corner++) {
             leaf.corners[3 * corner][i] = corners[corner].x;
             leaf.corners[3 * corner + 1][i] = corners[corner].y;
@@ -306,6 +308,24 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
            NotAbove(probe.lowestDistance, distance) & NotAbove(distance, probe.highestDistance);
 }
 
+// Calls met(face, distance) for each face of the leaf that counts as met.
+template <typename Met>
+void VisitMetFaces(const FaceTree::Leaf& leaf, const FaceProbe& probe, const WideProbe& wide,
+                   Met met) {
+    std::array<float, FaceTree::width> distances;
+    for (unsigned left = TrianglesMet(leaf, wide, distances); left != 0; left &= left - 1) {
+        const int i = std::countr_zero(left);
+        std::array<Vec3, 3> corners;
+        for (int corner = 0; corner < 3; corner++) {
+            const auto* axes = &leaf.corners[3 * corner];
+            corners[corner] = {axes[0][i], axes[1][i], axes[2][i]};
+        }
+        if (CountsAsMet(probe, corners, distances[i])) {
+            met(leaf.face[i], distances[i]);
+        }
+    }
+}
+
 // Memory is what a search waits for: fetching all children at once takes a third off its time.
 template <typename T>
 void Prefetch(const T& record) {
@@ -316,11 +336,11 @@ void Prefetch(const T& record) {
 
 } // namespace
 
-FaceTree BuildFaceTree(const Object3D& object) {
+FaceTree BuildFaceTree(const Object3D& object, FacePositions positions) {
     PackedArray<Item> items(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            items[i] = MakeItem(object, i);
+            items[i] = MakeItem(object, i, positions);
         }
     });
     // Those without a proper place have a box that ends before it starts, and are never met.
@@ -359,7 +379,7 @@ FaceTree BuildFaceTree(const Object3D& object) {
     tree.leaves.resize(leaves.size());
     ParallelFor(static_cast<int>(leaves.size()), 256, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            tree.leaves[i] = MakeLeaf(object, leaves[i]);
+            tree.leaves[i] = MakeLeaf(object, leaves[i], positions);
         }
     });
     return tree;
@@ -395,19 +415,36 @@ FaceMeeting FindFirstFace(const FaceTree& tree, const FaceProbe& probe) {
             continue;
         }
 
-        const FaceTree::Leaf& leaf = tree.leaves[~child];
-        std::array<float, FaceTree::width> distances;
-        for (unsigned met = TrianglesMet(leaf, wide, distances); met != 0; met &= met - 1) {
-            const int i = std::countr_zero(met);
-            std::array<Vec3, 3> corners;
-            for (int corner = 0; corner < 3; corner++) {
-                const auto* axes = &leaf.corners[3 * corner];
-                corners[corner] = {axes[0][i], axes[1][i], axes[2][i]};
+        VisitMetFaces(tree.leaves[~child], probe, wide, [&](int face, float distance) {
+            if (face < first.face) {
+                first = {face, distance};
             }
-            if (leaf.face[i] < first.face && CountsAsMet(probe, corners, distances[i])) {
-                first = {leaf.face[i], distances[i]};
-            }
-        }
+        });
     }
     return first.face == noFace ? FaceMeeting() : first;
+}
+
+std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& probe) {
+    const WideProbe wide = Widen(probe);
+    std::vector<FaceMeeting> found;
+    std::vector<int> waiting = {0};
+    while (!waiting.empty()) {
+        const int child = waiting.back();
+        waiting.pop_back();
+        if (child >= 0) {
+            const FaceTree::Node& node = tree.nodes[child];
+            for (unsigned met = ChildrenMet(node, wide); met != 0; met &= met - 1) {
+                const int i = std::countr_zero(met);
+                if (node.lowestFace[i] != noFace) { // else there is no such child
+                    waiting.push_back(node.child[i]);
+                }
+            }
+        } else {
+            VisitMetFaces(tree.leaves[~child], probe, wide, [&](int face, float distance) {
+                found.push_back({face, distance});
+            });
+        }
+    }
+    std::ranges::sort(found, {}, &FaceMeeting::face);
+    return found;
 }

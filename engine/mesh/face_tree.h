@@ -7,7 +7,7 @@
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/packed_mesh.h"
 
-// Boxes within boxes over the faces as their calculated positions stand. It holds copies of them.
+// Boxes within boxes over the faces as their positions stand. It holds copies of them.
 struct FaceTree {
     static constexpr int width = 8;
 
@@ -25,7 +25,8 @@ struct FaceTree {
     PackedArray<Leaf> leaves;
 };
 
-FaceTree BuildFaceTree(const Object3D& object);
+FaceTree BuildFaceTree(const Object3D& object, FacePositions positions = FacePositions::Calculated);
 
-// The same face and distance that a search of the whole object finds.
+// The same faces and distances that a search of the whole object finds.
 FaceMeeting FindFirstFace(const FaceTree& tree, const FaceProbe& probe);
+std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& probe);

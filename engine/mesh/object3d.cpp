@@ -83,7 +83,7 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
     object.edgeList.clear();
     object.status = 0;
     object.hasNeighbours = false;
-    object.rayCache = nullptr;
+    object.rayCache = object.storedRayCache = nullptr;
     object.sortWindow = -1;
     object.swapped = false;
     object.swapBuffer = nullptr;
@@ -190,7 +190,7 @@ void InvertFaceOrientation(Object3D& object, bool withNormals) {
     for (ObjectFace& face : object.faces) {
         FlipFace(face);
     }
-    object.rayCache = nullptr;
+    object.rayCache = object.storedRayCache = nullptr;
     if (!withNormals) {
         return;
     }
@@ -248,7 +248,7 @@ void Object3DFree(Object3D& object) {
     object.faces = {};
     object.keys = {};
     object.edgeList = {};
-    object.rayCache = nullptr;
+    object.rayCache = object.storedRayCache = nullptr;
     object.objectText.clear();
     object.booleanSource = nullptr;
     object.derivedMesh = nullptr;

@@ -169,7 +169,8 @@ struct Object3D {
     int sortWindow = -1; // coincident vertices stand less than this far apart; -1: unsorted
     std::vector<ObjectEdge> edgeList; // each edge once, by ComputeFaceBoundingSpheres
     RayHit hit;
-    std::shared_ptr<RayCache> rayCache; // reset it after moving calculated positions by hand
+    std::shared_ptr<RayCache> rayCache;       // reset it after moving calculated positions by hand
+    std::shared_ptr<RayCache> storedRayCache; // the same of stored positions; `changed` is enough
 
     std::shared_ptr<VertexBuffer> vertexBuffer, vertexBuffer2;
     Object3D* sharedBuffer = nullptr; // object whose buffer is drawn for this one

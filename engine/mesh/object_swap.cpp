@@ -113,7 +113,7 @@ size_t SwapOut(Object3D& object, bool packed) {
         key.vertices = {};
     }
     // Made from the geometry, and often larger.
-    object.rayCache = nullptr;
+    object.rayCache = object.storedRayCache = nullptr;
     object.vertexBuffer = nullptr;
     object.vertexBuffer2 = nullptr;
     for (const auto* version :

@@ -40,32 +40,35 @@ bool HitsFace(RayHit& hit, const FaceProbe& probe, const std::array<Vec3, 3>& co
     return true;
 }
 
-RayCache& CurrentCache(Object3D& object) {
-    if (!object.rayCache || object.rayCache->faces != object.faces.data() ||
-        object.rayCache->vertices != object.vertices.data() ||
-        object.rayCache->faceCount != object.faces.size() ||
-        object.rayCache->timesChanged != object.changed.TimesSet()) {
-        object.rayCache =
-            std::make_shared<RayCache>(RayCache{.faces = object.faces.data(),
-                                                .vertices = object.vertices.data(),
-                                                .faceCount = object.faces.size(),
-                                                .timesChanged = object.changed.TimesSet()});
+// Null: looking at all faces is still quicker than building a tree.
+const FaceTree* TreeOf(const Object3D& object, std::shared_ptr<RayCache>& cache,
+                       FacePositions positions) {
+    if (FaceCount(object) < fewestFacesForTree) {
+        return nullptr;
     }
-    return *object.rayCache;
+    if (!cache || cache->faces != object.faces.data() ||
+        cache->vertices != object.vertices.data() || cache->faceCount != object.faces.size() ||
+        cache->timesChanged != object.changed.TimesSet()) {
+        cache = std::make_shared<RayCache>(RayCache{.faces = object.faces.data(),
+                                                    .vertices = object.vertices.data(),
+                                                    .faceCount = object.faces.size(),
+                                                    .timesChanged = object.changed.TimesSet()});
+    }
+    if (!cache->tree && cache->testsWithoutTree++ < testsBeforeTree) {
+        return nullptr;
+    }
+    if (!cache->tree) {
+        cache->tree = BuildFaceTree(object, positions);
+    }
+    return &*cache->tree;
 }
 
 FaceMeeting FindFirstFaceCached(Object3D& object, const FaceProbe& probe) {
-    if (FaceCount(object) < fewestFacesForTree) {
+    const FaceTree* const tree = TreeOf(object, object.rayCache, FacePositions::Calculated);
+    if (tree == nullptr) {
         return FindFirstFace(object, probe);
     }
-    RayCache& cache = CurrentCache(object);
-    if (!cache.tree && cache.testsWithoutTree++ < testsBeforeTree) {
-        return FindFirstFace(object, probe);
-    }
-    if (!cache.tree) {
-        cache.tree = BuildFaceTree(object);
-    }
-    const FaceMeeting meeting = FindFirstFace(*cache.tree, probe);
+    const FaceMeeting meeting = FindFirstFace(*tree, probe);
     // Or somebody moved calculated positions or faces, and neither set `changed` nor reset
     // rayCache.
     assert(meeting.face == FindFirstFace(object, probe).face);
@@ -116,6 +119,18 @@ bool RayHitsObject(Object3D& object, const Vec3& from, const Vec3& to, const Vec
 
 bool LineHitsObject(Object3D& object, const Vec3& from, const Vec3& to, const Vec3& beyond) {
     return HitsObject(object, MakeFaceProbe(from, to, TINY_EPSILON), beyond);
+}
+
+std::vector<FaceMeeting> FindFacesOnSegment(Object3D& object, const Vec3& from, const Vec3& to) {
+    const FaceProbe probe = MakeFaceProbe(from, to);
+    const FaceTree* const tree = TreeOf(object, object.storedRayCache, FacePositions::Stored);
+    if (tree == nullptr) {
+        return FindAllFaces(object, probe, FacePositions::Stored);
+    }
+    std::vector<FaceMeeting> found = FindAllFaces(*tree, probe);
+    // Or somebody moved vertices or faces, and didn't set `changed`.
+    assert(found.size() == FindAllFaces(object, probe, FacePositions::Stored).size());
+    return found;
 }
 
 Vec2 FaceMapAtPoint(const Object3D& object, int face, const Vec3& point) {

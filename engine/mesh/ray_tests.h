@@ -4,6 +4,7 @@
 // TransformObjectVertices comes first. A hit is written into the object's hit record; a miss leaves
 // it alone. Both sides of a face count.
 
+#include "engine/mesh/face_probe.h"
 #include "engine/mesh/object3d.h"
 
 // ---- One face
@@ -24,6 +25,10 @@ bool RayHitsFace(RayHit& hit, const Object3D& object, const Vec3& from, const Ve
 
 bool RayHitsObject(Object3D& object, const Vec3& from, const Vec3& to, const Vec3& beyond);
 bool LineHitsObject(Object3D& object, const Vec3& from, const Vec3& to, const Vec3& beyond);
+
+// Every face that the segment between two points in the object's own space meets, in the order of
+// their numbers. Here the stored positions count, and the object isn't changed but for its tree.
+std::vector<FaceMeeting> FindFacesOnSegment(Object3D& object, const Vec3& from, const Vec3& to);
 
 // The map coordinates of the face's vertices at a point in its plane.
 Vec2 FaceMapAtPoint(const Object3D& object, int face, const Vec3& point);

@@ -178,7 +178,7 @@ int Sort(Object3D& object, bool windowForFaces) {
         SetFaceIndices(face, newNumber[face.n0], newNumber[face.n1], newNumber[face.n2]);
     }
     object.hasNeighbours = false;
-    object.rayCache = nullptr;
+    object.rayCache = object.storedRayCache = nullptr;
     return order.window;
 }
 

@@ -221,6 +221,39 @@ void AddLine2D(RenderDevice& device, const Vec3& from, const Vec3& to, const Vec
             to + move3, color);
 }
 
+// Turns the ends of a segment in the space of the world matrix into pixels. What lies behind the eye
+// is cut off; false: that is all of it.
+bool ProjectSegment(const RenderDevice& device, Vec3& from, Vec3& to) {
+    Mat4 worldView, matrix;
+    Mat4Multiply(worldView, device.worldMatrix, device.viewMatrix);
+    Mat4Multiply(matrix, worldView, device.projectionMatrix);
+    // z holds what x and y have to be divided by: the distance from the eye.
+    const auto project = [&matrix](const Vec3& p) {
+        return Vec3{p.x * matrix[0] + p.y * matrix[4] + p.z * matrix[8] + matrix[12],
+                    p.x * matrix[1] + p.y * matrix[5] + p.z * matrix[9] + matrix[13],
+                    p.x * matrix[3] + p.y * matrix[7] + p.z * matrix[11] + matrix[15]};
+    };
+    from = project(from);
+    to = project(to);
+
+    constexpr float nearest = 0.001f;
+    if (from.z < nearest && to.z < nearest) {
+        return false;
+    }
+    const Vec3 cut = from + (to - from) * ((nearest - from.z) / (to.z - from.z));
+    from = from.z < nearest ? cut : from;
+    to = to.z < nearest ? cut : to;
+
+    const Mat4& viewport = device.viewportMatrix;
+    const auto pixel = [&viewport](const Vec3& p) {
+        return Vec3{p.x / p.z * viewport[0] + viewport[12], p.y / p.z * viewport[5] + viewport[13],
+                    flatDepth};
+    };
+    from = pixel(from);
+    to = pixel(to);
+    return true;
+}
+
 // ---- Shapes
 
 // Lines that were drawn before lie below the shape. To be called before its effect is set up, which
@@ -443,33 +476,22 @@ void DrawLine2DDepth(RenderDevice& device, float x1, float y1, float z1, float, 
 
 void DrawLine3DProjected(RenderDevice& device, const Vec3& point1, const Vec3& point2, float r,
                          float g, float b) {
-    Mat4 worldView, matrix;
-    Mat4Multiply(worldView, device.worldMatrix, device.viewMatrix);
-    Mat4Multiply(matrix, worldView, device.projectionMatrix);
-    // z holds what x and y have to be divided by: the distance from the eye.
-    const auto project = [&matrix](const Vec3& p) {
-        return Vec3{p.x * matrix[0] + p.y * matrix[4] + p.z * matrix[8] + matrix[12],
-                    p.x * matrix[1] + p.y * matrix[5] + p.z * matrix[9] + matrix[13],
-                    p.x * matrix[3] + p.y * matrix[7] + p.z * matrix[11] + matrix[15]};
-    };
-    Vec3 from = project(point1);
-    Vec3 to = project(point2);
+    Vec3 from = point1, to = point2;
+    if (ProjectSegment(device, from, to)) {
+        AddLine2D(device, from, to, {}, PackVertexColor(r, g, b, 1));
+    }
+}
 
-    // What lies behind the eye is cut off.
-    constexpr float nearest = 0.001f;
-    if (from.z < nearest && to.z < nearest) {
+void DrawProjectedLine(RenderDevice& device, const Vec3& point1, const Vec3& point2, float r,
+                       float g, float b) {
+    Vec3 from = point1, to = point2;
+    if (!ProjectSegment(device, from, to)) {
         return;
     }
-    const Vec3 cut = from + (to - from) * ((nearest - from.z) / (to.z - from.z));
-    from = from.z < nearest ? cut : from;
-    to = to.z < nearest ? cut : to;
-
-    const Mat4& viewport = device.viewportMatrix;
-    const auto pixel = [&viewport](const Vec3& p) {
-        return Vec3{p.x / p.z * viewport[0] + viewport[12], p.y / p.z * viewport[5] + viewport[13],
-                    flatDepth};
-    };
-    AddLine2D(device, pixel(from), pixel(to), {}, PackVertexColor(r, g, b, 1));
+    DrawLine2D(device, from.x + 1, from.y, to.x - 1, to.y, r, g, b);
+    for (const float down : {-1.0f, 1.0f, 0.0f}) {
+        DrawLine2D(device, from.x, from.y + down, to.x, to.y + down, r, g, b);
+    }
 }
 
 void DrawLine3D(RenderDevice& device, const Vec3& point1, const Vec3& point2, float r, float g,

@@ -93,6 +93,9 @@ void DrawLine3DProjected(RenderDevice& device, const Vec3& point1, const Vec3& p
                          float g, float b);
 void DrawLine3D(RenderDevice& device, const Vec3& point1, const Vec3& point2, float r, float g,
                 float b);
+// Three pixels wide. What lies behind the eye is cut off.
+void DrawProjectedLine(RenderDevice& device, const Vec3& point1, const Vec3& point2, float r,
+                       float g, float b);
 
 // ---- Shapes that are drawn at once: the first one over all quads so far, the others below those
 // that are still queued

@@ -33,20 +33,70 @@ void SetEdgeSources(VertexBuffer& buffer, int edge, int a, int b, int face, int 
     std::copy_n(faces, 4, buffer.sourceFace.begin() + 4 * edge);
 }
 
+// Effects take the length of a boned face's normal for the distance of its plane from the origin,
+// which is added to this. See volume.txt.
+constexpr float longNormal = 2048;
+
+Vec3 NormalWithDistance(const Object3D& object, const ObjectFace& face, const Vec3& normal) {
+    const bool hasCorner = face.n0 >= 0 && face.n0 < VertexCount(object);
+    const Vec3 corner = hasCorner ? Position(object.vertices[face.n0]) : Vec3();
+    return normal * std::max(longNormal + Vec3Dot(corner, normal), 1.0f);
+}
+
+// The bone that moves most of the face takes the place of the vertex's fourth, without weight.
+ObjectVertex BindToFace(const Object3D& object, const FaceVertices& corners, ObjectVertex vertex) {
+    std::array<std::pair<int, float>, 12> shares;
+    size_t count = 0;
+    for (const int corner : corners) {
+        const ObjectVertex& other = object.vertices[corner];
+        for (int slot = 0; slot < 4; slot++) {
+            const auto end = shares.begin() + static_cast<ptrdiff_t>(count);
+            const auto share = std::find_if(
+                shares.begin(), end,
+                [&](const std::pair<int, float>& each) { return each.first == other.bones[slot]; });
+            if (share == end) {
+                shares[count++] = {other.bones[slot], other.weights[slot]};
+            } else {
+                share->second += other.weights[slot];
+            }
+        }
+    }
+    const auto main =
+        std::max_element(shares.begin(), shares.begin() + static_cast<ptrdiff_t>(count),
+                         [](const auto& a, const auto& b) { return a.second < b.second; });
+
+    // The least of the four gives way to the others.
+    const size_t least = std::ranges::min_element(vertex.weights) - vertex.weights.begin();
+    std::swap(vertex.weights[least], vertex.weights[3]);
+    std::swap(vertex.bones[least], vertex.bones[3]);
+    const float rest = vertex.weights[0] + vertex.weights[1] + vertex.weights[2];
+    const float scale = rest > 0 ? (rest + vertex.weights[3]) / rest : 1;
+    for (int slot = 0; slot < 3; slot++) {
+        vertex.weights[slot] *= scale;
+    }
+    vertex.weights[3] = 0;
+    vertex.bones[3] = static_cast<uint16_t>(main->first);
+    return vertex;
+}
+
 // Positions and normals, by the buffer's source maps. The object may have shrunk since they were
 // made.
 void FillFromSources(VertexBuffer& buffer, const Object3D& object) {
     const int count =
         static_cast<int>(std::min(buffer.sourceVertex.size(), buffer.sourceFace.size()));
+    const bool hasBones = (buffer.flags & bufferBones) != 0;
     ParallelFor(count, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const int vertex = buffer.sourceVertex[i];
             const bool isOtherSide = buffer.sourceFace[i] < 0;
             const int face = isOtherSide ? ~buffer.sourceFace[i] : buffer.sourceFace[i];
             if (vertex < VertexCount(object) && face < FaceCount(object)) {
-                const Vec3& normal = object.faces[face].normal;
+                Vec3 normal = object.faces[face].normal;
+                normal = isOtherSide ? -normal : normal;
                 VertexBufferSetPosition(buffer, i, Position(object.vertices[vertex]));
-                VertexBufferSetNormal(buffer, i, isOtherSide ? -normal : normal);
+                VertexBufferSetNormal(
+                    buffer, i,
+                    hasBones ? NormalWithDistance(object, object.faces[face], normal) : normal);
             }
         }
     });
@@ -132,7 +182,10 @@ bool FillShadowVolumeBuffer(VertexBuffer& buffer, const Object3D& object, int fl
     FillFromSources(buffer, object);
     if (flags & bufferBones) {
         for (int i = 0; i < buffer.vertexCount; i++) {
-            VertexBufferSetBones(buffer, i, object.vertices[buffer.sourceVertex[i]]);
+            const int source = buffer.sourceFace[i];
+            VertexBufferSetBones(buffer, i,
+                                 BindToFace(object, corners[source < 0 ? ~source : source],
+                                            object.vertices[buffer.sourceVertex[i]]));
         }
     }
     VertexBufferUnlock(buffer);

@@ -66,6 +66,7 @@ struct Clone {
     // light.
     int insider = -1;     // world object that contains the clone; -1: none
     bool inShade = false; // of the world, from the sun; found with the room
+    int shadeMethod = -1; // shading method that inShade was found for
     bool insiderDirty = true;
     Vec3 insiderTestPosition;
     std::array<int, 3> lights = {-1, -1, -1}; // it is drawn with, in the current frame

@@ -76,6 +76,12 @@ int AddWorldObjectLink(SceneLinks& scene, int parent, int child, const Vec3& off
     return childCount;
 }
 
+int FindLinkByParent(const SceneLinks& scene, int addedObject) {
+    const auto last = std::find_if(scene.addedLinks.rbegin(), scene.addedLinks.rend(),
+                                   [&](const ObjectLink& link) { return link.parent == addedObject; });
+    return static_cast<int>(scene.addedLinks.rend() - last) - 1;
+}
+
 LinkRemoval RemoveAddedObjectLink(SceneLinks& scene, int parent, int child) {
     return RemoveLink(scene.addedLinks, parent, child);
 }

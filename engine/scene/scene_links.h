@@ -23,6 +23,9 @@ struct SceneLinks {
     std::vector<WorldObjectLink> worldLinks;
 };
 
+// The number of the last link of this added object to a child; -1: it has none.
+int FindLinkByParent(const SceneLinks& scene, int addedObject);
+
 constexpr int allChildren = -1; // and other negative numbers
 
 // The journal of operations holds the numbers.

@@ -11,15 +11,18 @@ namespace {
 constexpr float rayLength = 1000;    // times the distance of the point that the view shows
 constexpr float beforeHit = 0.9999f; // where a nearer one is looked for, as a fraction of the way
 
-Vec3 RayEnd(const SceneRecord& scene, float x, float y, const Vec3& eye) {
+} // namespace
+
+PickRay RayUnderCursor(const SceneRecord& scene, float x, float y, const Vec3& eye) {
+    if (scene.device == nullptr) {
+        return {eye, eye};
+    }
     const Vec3 seen =
         scene.viewportWidth > 0
             ? UnprojectViewportPoint(*scene.device, x, y, scene.viewportWidth, scene.viewportHeight)
             : UnprojectScreenPoint(*scene.device, x, y);
-    return eye + (seen - eye) * rayLength;
+    return {eye, eye + (seen - eye) * rayLength};
 }
-
-} // namespace
 
 std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, Object3D& object, float x, float y,
                                     const Vec3& eye) {
@@ -27,7 +30,7 @@ std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, Object3D& object, 
     if (scene.device == nullptr) {
         return nearest;
     }
-    Vec3 end = RayEnd(scene, x, y, eye);
+    Vec3 end = RayUnderCursor(scene, x, y, eye).end;
     while (RayHitsObject(object, eye, end, eye)) { // by the number of the face, not the distance
         nearest = object.hit.point;
         end = eye + (object.hit.point - eye) * beforeHit;
@@ -52,7 +55,7 @@ int PickBoneMarker(SceneRecord& scene, Skeleton& skeleton, const Mat4& matrix, f
     if (scene.device == nullptr) {
         return -1;
     }
-    const Vec3 end = RayEnd(scene, x, y, eye);
+    const Vec3 end = RayUnderCursor(scene, x, y, eye).end;
     const float size = scale * scene.boneMarkerSize;
     Object3D box;
     CreateBoxMeshShared(box, size, size, size);

@@ -7,6 +7,12 @@
 
 #include "engine/scene/scene_record.h"
 
+struct PickRay {
+    Vec3 eye, end;
+};
+// Without a device it has no length.
+PickRay RayUnderCursor(const SceneRecord& scene, float x, float y, const Vec3& eye);
+
 // Where the ray meets the object first. TransformObjectVertices comes before it.
 std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, Object3D& object, float x, float y,
                                     const Vec3& eye);

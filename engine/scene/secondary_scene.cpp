@@ -22,6 +22,20 @@ SecondaryScene* FindSecondaryScene(const Scenes& scenes, int slot) {
     return exists ? scenes.secondaryScenes[slot].get() : nullptr;
 }
 
+SceneRecord* FindSceneById(const Scenes& scenes, int number) {
+    const SecondaryScene* secondary = FindSecondaryScene(scenes, number);
+    return secondary != nullptr ? secondary->scene.get() : nullptr;
+}
+
+const std::string* SceneScriptTextById(const Scenes& scenes, int number) {
+    const SceneRecord* scene = FindSceneById(scenes, number);
+    return scene != nullptr ? &scene->scripts[0] : nullptr;
+}
+
+std::string& MainSceneScriptText(const Scenes& scenes, int slot) {
+    return scenes.mainScene->scripts[slot >= 1 && slot <= 3 ? slot : 0];
+}
+
 void RemoveSecondaryScene(Scenes& scenes, int slot) {
     SecondaryScene* removed = FindSecondaryScene(scenes, slot);
     if (removed == nullptr) {

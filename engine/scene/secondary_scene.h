@@ -26,6 +26,7 @@ struct SecondaryScene {
     int sourceSlot = -1; // secondary scene that this one is a duplicate of; -1: none
     int findIndex = -1;  // number that the editor finds it by
 
+    std::string path;                   // of its project file; absolute
     std::shared_ptr<SceneRecord> scene; // duplicates share it
     std::shared_ptr<ScriptProgram> program;
     // Its own tables, which the device draws from while the scene is drawn.
@@ -65,6 +66,13 @@ struct Scenes {
 SecondaryScene* AddSecondaryScene(Scenes& scenes);
 // For numbers from scripts; null: there is none.
 SecondaryScene* FindSecondaryScene(const Scenes& scenes, int slot);
+
+// For numbers that errors and the script editor name a scene by. Null: there is none.
+SceneRecord* FindSceneById(const Scenes& scenes, int number);
+const std::string* SceneScriptTextById(const Scenes& scenes, int number);
+// The second, third or fourth text for 1 to 3, else the first.
+std::string& MainSceneScriptText(const Scenes& scenes, int slot);
+
 // Ends it, and takes it out of the scenes that draw it. Scripts that work on it work on the main
 // scene then.
 void RemoveSecondaryScene(Scenes& scenes, int slot);

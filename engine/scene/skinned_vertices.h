@@ -9,6 +9,10 @@
 // 0.1. With fewer bones, the nearest one takes the others' weights; without any nothing changes.
 void BindVerticesToNearestBones(Object3D& object, const Skeleton& skeleton);
 
+// Puts the calculated vertices where the skeleton's current pose moves them, as
+// TransformObjectVertices does for objects without bones. A vertex follows its first two bones.
+void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton);
+
 // Gives every bone the shape of the vertices that follow it, in the skeleton's current pose: see
 // Bone. worldMatrix puts the skeleton into the world; scale widens bones with a single child.
 void FitBoneShapesToVertices(Skeleton& skeleton, const Mat4& worldMatrix, Object3D& object,

@@ -27,6 +27,7 @@
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
 #include "engine/session/game_run.h"
+#include "engine/session/lightning.h"
 #include "engine/session/open_project.h"
 #include "platform/basics/random.h"
 #include "platform/files/program_folders.h"
@@ -39,6 +40,7 @@ struct Session {
     ScriptState script;
     OpenProject project;
     GameRun game;
+    LightningState lightning;
     Scenes scenes;
     DrawingState drawing;
     Physics2DWorlds physics2D;           // of scripts

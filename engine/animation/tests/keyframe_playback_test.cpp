@@ -126,6 +126,7 @@ TEST(KeyframePlayback, AnimatedWithoutRotation) {
     KeyframeTrack track = MakeNumberedTrack(scene, 1);
     track.addedObjects[0].keys[1].rotation = {0, 90, 0};
     fixture.addedObjects[0]->rz = 30;
+    scene.globalAnimationRotation = {0, 5, 0}; // only for what the keys turn
     InterpolateAddedObjectKeys(scene, track, 0, 0, 1, 1);
     EXPECT_EQ(PlaceOf(*fixture.addedObjects[0]).position, (Vec3{10, 0, 0}));
     EXPECT_EQ(PlaceOf(*fixture.addedObjects[0]).rotation, (Vec3{0, 0, 30}));

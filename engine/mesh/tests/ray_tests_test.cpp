@@ -108,6 +108,9 @@ TEST(FaceTree, FindsWhatAllFacesGive) {
                 ASSERT_EQ(meeting.face, expected.face);
                 ASSERT_EQ(meeting.distance, expected.distance);
                 met += expected.face >= 0 ? 1 : 0;
+                const std::vector<FaceMeeting> all = FindAllFaces(tree, probe);
+                ASSERT_EQ(all, FindAllFaces(mesh, probe, FacePositions::Calculated));
+                ASSERT_EQ(all.empty() ? -1 : all[0].face, expected.face);
             }
             EXPECT_TRUE(met > 0 || faceCount < 300);
         }

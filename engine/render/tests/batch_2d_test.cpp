@@ -298,6 +298,10 @@ TEST_F(Batches, LinesInSpace) {
     EXPECT_EQ(Drawn(20, 32), noPixel);
     DrawLine3D(device, {-1, -1.03f, 2}, {1, -1.03f, 2}, 0, 0, 1);
     EXPECT_EQ(Drawn(32, 15), blue);
+    DrawProjectedLine(device, {-1, 1.03f, 2}, {1, 1.03f, 2}, 1, 0, 0);
+    for (const int y : {47, 48, 49}) {
+        EXPECT_EQ(Drawn(32, y), red) << y;
+    }
 }
 
 TEST_F(Batches, ShapesAndPointsInSpace) {

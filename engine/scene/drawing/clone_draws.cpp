@@ -1,6 +1,8 @@
 #include "engine/scene/drawing/clone_draws.h"
 
 #include "engine/animation/bone_pose.h"
+#include "engine/render/drawing.h"
+#include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shadow_building.h"
@@ -98,14 +100,19 @@ Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
 }
 
 void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, const Vec3& place) {
-    if (!clone.insiderDirty &&
+    const bool isResting =
+        !clone.insiderDirty &&
         Vec3LengthSquared(place - clone.insiderTestPosition) <= sameRoomDistance &&
-        clone.insider < WorldObjectCount(world)) {
+        clone.insider < WorldObjectCount(world);
+    if (isResting && clone.shadeMethod == world.shadersMethod[0]) {
         return;
     }
-    clone.insider = FindWorldObjectInsider(world, place);
-    clone.insiderTestPosition = place;
-    clone.insiderDirty = false;
+    if (!isResting) {
+        clone.insider = FindWorldObjectInsider(world, place);
+        clone.insiderTestPosition = place;
+        clone.insiderDirty = false;
+    }
+    clone.shadeMethod = world.shadersMethod[0];
     clone.inShade = ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
 }
 
@@ -145,12 +152,8 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
 
 // ---- Which clones the pass draws
 
-bool IsCaster(const ScenePass& pass) {
-    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
-}
-
 bool IsForShadows(const ScenePass& pass) {
-    return IsCaster(pass) || pass.purpose == DrawPurpose::ShadowMarks;
+    return DrawsCasters(pass) || pass.purpose == DrawPurpose::ShadowMarks;
 }
 
 // Where the water's surface is a mirror, it shows only what is above it.
@@ -163,7 +166,8 @@ bool IsUnderWater(const ScenePass& pass, const Clone& clone) {
 
 bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone) {
     const Object3D* source = SourceOf(scene, clone);
-    const bool isSeen = IsCaster(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
+    const bool isSeen =
+        DrawsCasters(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
     if (source == nullptr || !isSeen ||
         (IsForShadows(pass) && clone.kind == CloneKind::AddedObject && !clone.castShadow) ||
         (TakesDaylight(*source) && IsUnderWater(pass, clone))) {
@@ -249,18 +253,30 @@ int RunCloneScript(ScenePass& pass, SceneRecord& scene, int index) {
     return scene.currentCloneObject >= 0 ? scene.currentCloneObject : after.source;
 }
 
+// The function gives the effect whatever it needs; what scripts set before stays, too.
 bool DrawWithScriptShader(ScenePass& pass, SceneRecord& scene, int index, int object) {
-    const int shader = scene.clones[index].shader;
-    const ObjectFrame frame = {.matrix = scene.clones[index].matrix};
-    RunHook(pass, scene, scene.clones[index].shaderFunction);
-    if (shader >= scriptShaderCount || scene.scriptShaders[shader].buffer == nullptr ||
-        !IsAddedObject(scene, object) || scene.addedStates[object].buffer == nullptr) {
+    RenderDevice& device = pass.device;
+    const Clone& clone = scene.clones[index];
+    if (clone.shader >= scriptShaderCount) {
         return false;
     }
-    const std::shared_ptr<VertexBuffer> effect = scene.scriptShaders[shader].buffer;
-    const AddedObjectState& state = scene.addedStates[object];
+    const std::shared_ptr<VertexBuffer> effect = scene.scriptShaders[clone.shader].buffer;
+    SetWorldMatrix(device, clone.matrix);
     SetWinding(pass);
-    DrawSurface(pass, *state.buffer, effect.get(), SurfaceOf(pass, state, frame.matrix));
+    SetEffectWorld(effect.get(), "WORLD");
+    SetEffectViewProj(effect.get(), "VIEWPROJ");
+    SetEffectMatrix(effect.get(), "REFLEC", device.reflectionMatrix);
+    SetEffectVector4(effect.get(), "VSParams", clone.vsParams);
+    SetEffectVector4(effect.get(), "PSParams", clone.psParams);
+    RunHook(pass, scene, clone.shaderFunction);
+    if (effect == nullptr || !IsAddedObject(scene, object) ||
+        scene.addedStates[object].buffer == nullptr) {
+        return false;
+    }
+    SetCurrentEffectBuffer(device, effect.get());
+    SetCurrentVertexBuffer(device, scene.addedStates[object].buffer.get());
+    DrawVertexBuffer(device);
+    SetCurrentEffectBuffer(device, nullptr);
     return true;
 }
 
@@ -268,6 +284,9 @@ bool DrawSkinnedClone(ScenePass& pass, SceneRecord& scene, const Clone& clone, i
                       const ObjectFrame& frame, BorrowedSkeletons& skeletons) {
     if (!IsWorldObject(scene, object) || scene.worldSkeletons[object] == nullptr) {
         return false;
+    }
+    if (pass.notes != nullptr) { // poses are drawn anew anyway
+        return DrawSkinnedObject(pass, scene, object, frame, clone.paletteMode);
     }
     skeletons.Borrow(object);
     Skeleton& skeleton = *scene.worldSkeletons[object];
@@ -330,7 +349,7 @@ void PlaceClones(ScenePass& pass, SceneRecord& scene) {
 }
 
 bool DrawClones(ScenePass& pass, SceneRecord& scene) {
-    const bool isOtherCaster = IsCaster(pass) && pass.light->casterScene != nullptr;
+    const bool isOtherCaster = DrawsCasters(pass) && pass.light->casterScene != nullptr;
     if (!scene.drawClones || !scene.sceneLoaded || isOtherCaster) {
         return false;
     }

@@ -233,7 +233,7 @@ void DrawAddedObjectEnvironment(ScenePass& pass, SceneRecord& scene, int object)
     ClearTarget(device, 0, 0, 0, 1);
     const Mat4& matrix =
         pass.clone != nullptr ? pass.clone->matrix : scene.addedStates[object].matrix;
-    DrawView(pass, {.eye = {matrix[12], matrix[13], matrix[14]},
+    DrawView(pass, {.eye = TranslationOf(matrix),
                     .lookAt = pass.scene.camera,
                     .viewer = &scene == &pass.scene && pass.clone == nullptr ? object : -1,
                     .isOfObject = true});

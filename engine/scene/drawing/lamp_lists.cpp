@@ -23,10 +23,6 @@ struct CarriedLamp {
     bool ownerThrowsShadows = true;
 };
 
-Vec3 PlaceOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
-}
-
 CarriedLamp FindLamp(const ScenePass& pass, const SceneRecord& scene, int owner, int slot) {
     const AddedObjectState& state = scene.addedStates[owner];
     CarriedLamp found = {.scene = &scene, .owner = owner, .lamp = state.attachedLights[slot]};
@@ -109,6 +105,9 @@ bool MarkRoomsOfLamps(SceneRecord& scene) {
 
 void FindLampsOfScene(const ScenePass& pass, std::vector<CarriedLamp>& lamps) {
     SceneRecord& scene = pass.scene;
+    if (std::ranges::none_of(scene.addedStates, CarriesLamp)) {
+        return;
+    }
     const bool isByRoom = MarkRoomsOfLamps(scene);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         AddedObjectState& state = scene.addedStates[i];
@@ -153,13 +152,18 @@ void KeepNearestLamps(std::vector<CarriedLamp>& lamps, int room) {
     if (lamps.size() <= count) {
         return;
     }
-    std::vector<float> distances;
+    std::vector<std::pair<float, size_t>> places; // the first ones of equally distant lamps stay
     for (const CarriedLamp& lamp : lamps) {
-        distances.push_back(lamp.distance);
+        places.emplace_back(lamp.distance, places.size());
     }
-    std::ranges::nth_element(distances, distances.begin() + count);
-    const float limit = distances[count];
-    std::erase_if(lamps, [limit](const CarriedLamp& lamp) { return !(lamp.distance < limit); });
+    std::ranges::nth_element(places, places.begin() + count);
+    places.resize(count);
+    std::ranges::sort(places, {}, &std::pair<float, size_t>::second);
+    std::vector<CarriedLamp> nearest;
+    for (const auto& [distance, place] : places) {
+        nearest.push_back(lamps[place]);
+    }
+    lamps = std::move(nearest);
 }
 
 // ---- Drawing
@@ -186,9 +190,7 @@ void RunHookOfLamp(ScenePass& pass, const SceneRecord::PreShaderInfo& info,
     const int before = std::exchange(count, info.light + 1);
     pass.scene.preShaderInfo = info;
     RunHook(pass, pass.scene, hook);
-    if (count == info.light + 1) {
-        count = before;
-    }
+    count = std::min(count, before); // they may have deleted lights
 }
 
 void DrawLamp(ScenePass& pass, CarriedLamp lamp, int number, bool castShadows) {
@@ -263,7 +265,8 @@ int DrawMirrorLightList(ScenePass& pass) {
     std::vector<CarriedLamp> lamps;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const AddedObjectState& state = scene.addedStates[i];
-        if (!CarriesLamp(state) || !(Vec3Length(PlaceOf(state.matrix) - scene.camera) < reach)) {
+        if (!CarriesLamp(state) ||
+            !(Vec3Length(TranslationOf(state.matrix) - scene.camera) < reach)) {
             continue;
         }
         if (!state.inView) {

@@ -56,7 +56,8 @@ bool ThrowsShadows(const ScenePass& pass, const FrameLight& light) {
            (light.number == daylightNumber || pass.device.lights[light.number].shadowSetting != 0);
 }
 
-// Of all that is in view: first the lights that are some object's best one.
+// Of all that is in view. The lights that are some object's best one come last: where shadows on
+// baked light overlap, theirs count.
 std::vector<FrameLight> FindLightsInView(const ScenePass& pass) {
     const SceneRecord& scene = pass.scene;
     LightPlaces places;
@@ -78,7 +79,7 @@ std::vector<FrameLight> FindLightsInView(const ScenePass& pass) {
             lights.push_back({number, places[i]});
         }
     }
-    std::ranges::stable_sort(lights, {}, &FrameLight::place);
+    std::ranges::stable_sort(lights, std::ranges::greater(), &FrameLight::place);
     return lights;
 }
 
@@ -174,6 +175,7 @@ void DrawFrameLights(ScenePass& pass, bool shadowsOn) {
             others.push_back(light.number);
         }
     }
+    std::ranges::sort(others); // as scripts know them; daylight has the lowest number
     for (const int light : others) {
         DrawFrameLight(pass, light, false);
     }

@@ -34,10 +34,6 @@ Vec3 PlaceOf(const Mat4& matrix) {
     return {matrix[12], matrix[13], matrix[14]};
 }
 
-bool IsReflecting(SurfaceKind kind) {
-    return kind == SurfaceKind::Reflecting || kind == SurfaceKind::ReflectingMorph;
-}
-
 ObjectDraw MakeDraw(const ScenePass& pass, SceneRecord& scene, SceneObjectState& state,
                     const ObjectFrame& frame, SurfaceKind kind, bool takesDaylight) {
     ObjectDraw draw{scene,       state, *state.buffer, kind, SurfaceOf(pass, state, frame.matrix),
@@ -167,15 +163,11 @@ bool HasKeys(const VertexBuffer& buffer) {
 
 // ---- Added objects
 
-bool IsForShadows(const ScenePass& pass) {
-    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
-}
-
 bool HasLowerDetail(const ScenePass& pass, const SceneRecord& scene, int object,
                     const Vec3& place) {
     const AddedObjectState& state = scene.addedStates[object];
     const SceneRecord& settings = pass.scene;
-    const bool isCaster = IsForShadows(pass);
+    const bool isCaster = DrawsCasters(pass);
     if (isCaster && (pass.light->kind == LightKind::Daylight ? settings.shadowsLOD
                                                              : settings.shadowsInteriorLOD)) {
         return true;
@@ -273,7 +265,7 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
     if (state.buffer == nullptr) {
         return false;
     }
-    if (IsGlass(mesh) && !IsForShadows(pass)) {
+    if (IsGlass(mesh) && !DrawsCasters(pass)) {
         const bool isSeen =
             pass.purpose == DrawPurpose::Everything || pass.purpose == DrawPurpose::Ambient;
         return isSeen && DrawGlass(pass, scene, object, frame);
@@ -305,7 +297,7 @@ void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {
         const Vec3 place = PlaceOf(state.matrix);
         if (!state.drawFlat || !state.visible || state.buffer == nullptr ||
             (state.drawOrder == 1) != lastOnly ||
-            !TestSphereOcclusion(scene, place, scene.addedObjects[i]->radius)) {
+            !TestSphereOcclusionNoFar(scene, place, scene.addedObjects[i]->radius)) {
             continue;
         }
         ClampAddedObjectFrame(scene, i);
@@ -360,6 +352,9 @@ bool DrawKeyedWorldObject(ScenePass& pass, SceneRecord& scene, int object, const
                              : isRoom       ? SurfaceKind::KeyedRoom
                                             : SurfaceKind::KeyedSolid;
     ObjectDraw draw = MakeDraw(pass, scene, state, frame, kind, true);
+    // Outside, the sun shines only on clones of what is made for there.
+    const bool isAtHome = pass.clone == nullptr || frame.room >= 0 || mesh.status >= exteriorStatus;
+    draw.isSunlit = draw.isSunlit && isAtHome;
     draw.turnedRound = !isRoom;
     return DrawKeyed(pass, draw, KeyCount(mesh), pose);
 }
@@ -392,7 +387,7 @@ bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const Ob
     Skeleton& skeleton = *scene.worldSkeletons[object];
     WorldObjectState& state = scene.worldStates[object];
     const bool isTooFar = Vec3Length(PlaceOf(frame.matrix) - pass.scene.camera) > pass.scene.zfar;
-    if (skeleton.skinned != 1 || (isTooFar && !IsForShadows(pass))) {
+    if (skeleton.skinned != 1 || (isTooFar && !DrawsCasters(pass))) {
         return false;
     }
     if (pass.purpose == DrawPurpose::ShadowVolume) {
@@ -405,7 +400,7 @@ bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const Ob
     // Of rooms, shadow maps get the far side.
     draw.turnedRound =
         pass.purpose != DrawPurpose::ShadowMap || scene.worldObjects[object]->status != roomStatus;
-    draw.cull = IsForShadows(pass) ? cullForget : CullOfClone(pass, scene);
+    draw.cull = DrawsCasters(pass) ? cullForget : CullOfClone(pass, scene);
     draw.skeleton = &skeleton;
     draw.pose = pose;
     draw.reflectedShare = static_cast<float>(state.envMappingFactor) / 255;

@@ -17,10 +17,6 @@ constexpr float largeRadius = 32;      // such objects stand in the open
 constexpr float chestHeight = 0.5f;    // daylight is tested above the ground
 constexpr std::string_view navigationName = "NAV";
 
-Vec3 TranslationOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
-}
-
 // ---- Who is near
 
 bool IsFigure(const SceneRecord& scene, int object) {
@@ -90,12 +86,6 @@ private:
 
 // ---- What is seen
 
-bool IsShownInGroup(const SceneRecord& scene, const Object3D& marker) {
-    const bool isKnown = marker.sceneId >= 0 && marker.sceneId < 4 && scene.currentGroup >= 0 &&
-                         scene.currentGroup < static_cast<int>(scene.partitionCells.size());
-    return !isKnown || (scene.partitionCells[scene.currentGroup] >> marker.sceneId & 1) != 0;
-}
-
 void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
@@ -164,9 +154,9 @@ bool IsNearRoom(const SceneRecord& scene, EnclosingObjects& enclosing, const Vec
 
 void LightAddedObjects(SceneRecord& scene, EnclosingObjects& enclosing) {
     Outside outside = FindOutside(scene);
-    const auto forEachDrawn = [&scene](auto use) {
+    const auto forEachDrawn = [&scene](auto use) { // also if only its shadow is
         for (int i = 0; i < AddedObjectCount(scene); i++) {
-            if (scene.addedStates[i].inView) {
+            if (scene.addedStates[i].inView || scene.addedStates[i].inRange) {
                 use(*scene.addedObjects[i], scene.addedStates[i]);
             }
         }
@@ -231,7 +221,7 @@ Mat4 OwnMatrix(const Object3D& mesh) {
 
 // Whether any pass needs the place of an added object.
 bool IsPlaced(const AddedObjectState& state) {
-    return state.inView || state.drawFlat || state.onlyShadow ||
+    return state.inView || state.inRange || state.drawFlat || state.onlyShadow ||
            state.attachedLights[0].attenuation > 0 || state.attachedLights[1].attenuation > 0;
 }
 
@@ -246,7 +236,7 @@ void PlaceObjects(SceneRecord& scene) {
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         Object3D& mesh = *scene.worldObjects[i];
-        if (scene.worldStates[i].inView) {
+        if (scene.worldStates[i].inView || ThrowsShadowsUnseen(scene, i)) {
             Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
         }
         scene.worldStates[i].matrix = mesh.placementMatrix;
@@ -282,8 +272,11 @@ void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
         WorldObjectState& state = scene.worldStates[i];
         state.inRange = IsWorldObjectInView(scene, i);
         state.inView = state.inView && state.visible && state.inRange;
-        const std::array<int, maximumObjectLights>& lights = scene.worldObjects[i]->lightSlots;
-        state.lights = {lights[0], lights[1], lights[2]};
+        const Object3D& mesh = *scene.worldObjects[i];
+        const std::array<int, maximumObjectLights>& lights = mesh.lightSlots;
+        state.lights = mesh.faces.empty() // no lamps are stored for point clouds
+                           ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
+                           : ObjectLights{lights[0], lights[1], lights[2]};
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         CullAddedObject(drawing, scene, i);
@@ -398,6 +391,12 @@ Mat4 PlacementOf(const SceneRecord& scene) {
     Mat4RotateEulerDegreesVec(placement, scene.placementRotation);
     Mat4TranslateVec(placement, scene.placementTranslation);
     return Mat4Multiply(result, placement, scene.placementMatrix);
+}
+
+bool IsShownInGroup(const SceneRecord& scene, const Object3D& object) {
+    const bool isKnown = object.sceneId >= 0 && object.sceneId < 4 && scene.currentGroup >= 0 &&
+                         scene.currentGroup < static_cast<int>(scene.partitionCells.size());
+    return !isKnown || (scene.partitionCells[scene.currentGroup] >> object.sceneId & 1) != 0;
 }
 
 Vec3 PlaceOfObject(const Object3D& object) {

@@ -40,6 +40,18 @@ inline bool IsGlass(const Object3D& object) {
 inline bool ThrowsShadows(const Object3D& object) {
     return object.shadowed && (object.status2 & 8) == 0;
 }
+// Figures and point clouds throw their shadows into the picture also from beside it.
+inline bool ThrowsShadowsUnseen(const SceneRecord& scene, int worldObject) {
+    return scene.worldSkeletons[worldObject] != nullptr ||
+           scene.worldObjects[worldObject]->faces.empty();
+}
+
+inline Vec3 TranslationOf(const Mat4& matrix) {
+    return {matrix[12], matrix[13], matrix[14]};
+}
+
+// Objects of the scene's current group are shown with those of some others; see partitionCells.
+bool IsShownInGroup(const SceneRecord& scene, const Object3D& object);
 
 // Where the object is: by its position, or by the matrix that a script or a body gave it.
 Vec3 PlaceOfObject(const Object3D& object);

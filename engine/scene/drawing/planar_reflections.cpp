@@ -43,7 +43,6 @@ bool OpenTarget(SceneRecord& scene) {
          !CreateRenderTarget(device, index, device.screenWidth, device.screenHeight))) {
         return false;
     }
-    scene.reflectionPreviousTarget = device.currentTargetId;
     SetRenderState(device, renderTarget, scene.waterTarget);
     ClearTargetBlack(device);
     return true;
@@ -124,6 +123,7 @@ bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene) {
     const Vec4 plane = NormalizedPlane(scene.worldObjects[surface]->planes[0]);
     const Vec3 normal = {plane.x, plane.y, plane.z};
     const bool isSeenFromBehind = Vec3Dot(normal, scene.camera) + plane.w > 0;
+    const int previousTarget = scene.device->currentTargetId;
     if (normal == Vec3() || isSeenFromBehind || (scene.reflectionMode && !OpenTarget(scene))) {
         return false;
     }
@@ -134,6 +134,7 @@ bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene) {
     Mat4Reflect(reflection, plane.x, plane.y, plane.z, plane.w);
     SetReflectionMatrix(*scene.device, reflection);
     scene.reflectionCull = true;
+    scene.reflectionPreviousTarget = previousTarget;
     scene.reflectionPlaneIndex = surface;
     scene.reflectionPlaneEquation = plane;
     return true;
@@ -147,11 +148,11 @@ void ApplyScreenPostEffects(DrawingState&, SceneRecord& scene) {
     RenderDevice& device = *scene.device;
     SetReflectionMatrix(device, Mat4());
     scene.reflectionCull = false;
-    if (scene.reflectionMode) {
-        if (IsWorldObject(scene, surface)) { // scripts ran
-            const Object3D& mesh = *scene.worldObjects[surface];
-            SoftenPicture(scene, mesh.planeReflectionCount[0], mesh.planeReflectionStep[0]);
-        }
+    if (scene.reflectionMode && IsWorldObject(scene, surface)) { // scripts ran
+        const Object3D& mesh = *scene.worldObjects[surface];
+        SoftenPicture(scene, mesh.planeReflectionCount[0], mesh.planeReflectionStep[0]);
+    }
+    if (device.currentTargetId != scene.reflectionPreviousTarget) { // whatever mode scripts chose
         SetRenderState(device, renderTarget, scene.reflectionPreviousTarget);
     }
     SetRenderState(device, renderDepth, depthOn);

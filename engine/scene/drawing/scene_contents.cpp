@@ -9,12 +9,9 @@
 #include "engine/scene/drawing/shadow_building.h"
 #include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/pass_helpers.h"
+#include "engine/scene/view_culling.h"
 
 namespace {
-
-bool IsForShadows(const ScenePass& pass) {
-    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
-}
 
 bool HasLight(const ScenePass& pass) {
     return pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
@@ -26,21 +23,53 @@ bool IsMapOfMovingLamp(const ScenePass& pass) {
 }
 
 Vec3 PlaceOf(const ObjectFrame& frame) {
-    return {frame.matrix[12], frame.matrix[13], frame.matrix[14]};
+    return TranslationOf(frame.matrix);
 }
 
-// The room belongs to the pass's scene. What stands in one that isn't seen isn't either.
-bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, int room) {
-    if (!IsWorldObject(pass.scene, room)) {
-        return !contents.connectedOnly;
+// In a mirror: whether it stands in one of the rooms near it, or reaches into one.
+bool IsInConnectedRoom(const SceneRecord& scene, int room, const Object3D& mesh) {
+    constexpr float reach = 1.2f; // of its radius
+    const auto isConnected = [&scene](int i) {
+        return scene.worldStates[i].connectedMark && scene.worldObjects[i]->status < exteriorStatus;
+    };
+    if (room >= 0) {
+        return isConnected(room);
     }
-    const WorldObjectState& state = pass.scene.worldStates[room];
-    const bool isInView = IsForShadows(pass) ? state.inRange : state.inView;
-    return isInView && (!contents.connectedOnly || state.connectedMark);
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (isConnected(i) && scene.worldSkeletons[i] == nullptr &&
+            IsObjectInsideBounds(mesh, *scene.worldObjects[i], reach * mesh.radius)) {
+            return true;
+        }
+    }
+    return false;
 }
 
-// The world hides the light of all its lamps, other objects only that of their first one.
-bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
+// The room belongs to the pass's scene. What stands inside is drawn even if the room isn't; but not
+// what stands on ground that isn't seen, nor in mirrors, nor glass.
+bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const SceneRecord& scene,
+                 int room, const Object3D& mesh) {
+    const SceneRecord& world = pass.scene;
+    if (!IsWorldObject(world, room)) {
+        return !contents.connectedOnly || (&scene == &world && IsInConnectedRoom(world, -1, mesh));
+    }
+    const WorldObjectState& state = world.worldStates[room];
+    if (DrawsCasters(pass)) {
+        return state.inRange;
+    }
+    const bool needsRoom =
+        pass.isMirrored || contents.onlyGlass || world.worldObjects[room]->status >= exteriorStatus;
+    return (state.inView || !needsRoom) &&
+           (!contents.connectedOnly || IsInConnectedRoom(world, room, mesh));
+}
+
+// The world hides the light of all its lamps, other objects only that of their first one. Point
+// clouds are in the light of all that reach them.
+bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh) {
+    if (mesh.faces.empty()) {
+        const PassLight& light = *pass.light;
+        return light.kind == LightKind::Daylight ||
+               Vec3Length(PlaceOf(state) - light.position) < light.range + mesh.radius;
+    }
     return pass.reach == LightReach::ChosenLights &&
            std::ranges::find(state.lights, pass.light->number) != state.lights.end();
 }
@@ -48,32 +77,32 @@ bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state) {
 // What holds for all kinds of objects.
 bool IsDrawn(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh,
              bool isWorld = false) {
-    if ((state.onlyShadows && !pass.drawsOnlyShadows && !IsForShadows(pass)) ||
+    if ((state.onlyShadows && !pass.drawsOnlyShadows && !DrawsCasters(pass)) ||
         (state.buffer != nullptr && !HasDrawnFaces(pass, *state.buffer))) {
         return false;
     }
     const Vec3 place = PlaceOf(state);
-    return (!HasLight(pass) || (isWorld && IsWorldInLight(pass, state)) ||
+    return (!HasLight(pass) || (isWorld && IsWorldInLight(pass, state, mesh)) ||
             IsReached(pass, state.lights, place, mesh.radius)) &&
-           (!IsForShadows(pass) || IsSphereInShadowView(pass, place, mesh.radius));
+           (!DrawsCasters(pass) || IsSphereInShadowView(pass, place, mesh.radius));
 }
 
 bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
                         const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     const AddedObjectState& state = scene.addedStates[object];
-    if (pass.light != nullptr && IsForShadows(pass)) {
+    if (pass.light != nullptr && DrawsCasters(pass)) {
         const bool isChosen = pass.light->casterScene == nullptr ||
                               (pass.light->casterScene == &scene && pass.light->caster == object);
         if (!isChosen || !ThrowsShadows(mesh) || (state.notThis && IsMapOfMovingLamp(pass))) {
             return false;
         }
     }
-    const bool isThere = IsForShadows(pass) ? state.inRange && (state.visible || state.onlyShadow)
+    const bool isThere = DrawsCasters(pass) ? state.inRange && (state.visible || state.onlyShadow)
                                             : state.inView && state.visible;
     const bool isKindDrawn =
         IsGlass(mesh) ? pass.purpose == DrawPurpose::Everything : !contents.onlyGlass;
-    return isThere && isKindDrawn && IsRoomDrawn(pass, contents, state.room) &&
+    return isThere && isKindDrawn && IsRoomDrawn(pass, contents, scene, state.room, mesh) &&
            IsDrawn(pass, state, mesh);
 }
 
@@ -99,14 +128,21 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
     return isAnyDrawn;
 }
 
+bool IsWorldObjectThere(const ScenePass& pass, const SceneRecord& scene, int object) {
+    const WorldObjectState& state = scene.worldStates[object];
+    return state.visible &&
+           (state.inView || (DrawsCasters(pass) && ThrowsShadowsUnseen(scene, object)));
+}
+
 bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     bool isAnyDrawn = false;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool hasBones = scene.worldSkeletons[i] != nullptr;
-        const bool isThere = state.inView && state.visible && (hasBones || !mesh.keys.empty());
-        if (!isThere || !IsRoomDrawn(pass, contents, state.room) || !IsDrawn(pass, state, mesh)) {
+        const bool isFigure = hasBones || !mesh.keys.empty();
+        if (!isFigure || !IsWorldObjectThere(pass, scene, i) ||
+            !IsRoomDrawn(pass, contents, scene, state.room, mesh) || !IsDrawn(pass, state, mesh)) {
             continue;
         }
         isAnyDrawn |= hasBones ? DrawSkinnedObject(pass, scene, i, state)
@@ -121,7 +157,8 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
-        if (mesh.faces.empty() && state.inView && isConnected && IsDrawn(pass, state, mesh)) {
+        if (mesh.faces.empty() && IsWorldObjectThere(pass, scene, i) && isConnected &&
+            IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawPointCloudObject(pass, scene, i);
         }
     }
@@ -130,7 +167,7 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
 
 bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     std::vector<int> order;
-    if (IsForShadows(pass)) {
+    if (HasLight(pass)) { // which adds up in any order
         order.resize(AddedObjectCount(scene));
         std::iota(order.begin(), order.end(), 0);
     } else {

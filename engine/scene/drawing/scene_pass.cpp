@@ -65,8 +65,10 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
            WithoutW(isSun ? -light.direction : Towards(PlaceOf(surface.world), place)));
     vector(DeviceParameter::Falloff, Repeated(light.penumbra));
     vector(DeviceParameter::MapEye, WithoutW(light.mapEye));
-    const float scale = InverseOf(light.scale);
-    vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
+    if (light.kind == LightKind::SpotMap) {
+        const float scale = InverseOf(light.scale);
+        vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
+    }
 
     const bool readsMap = light.mapCount > 0;
     SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::SingleMapView),
@@ -163,8 +165,7 @@ PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, c
 
 bool IsReached(const ScenePass& pass, const ObjectLights& lights, const Vec3& place, float radius) {
     const PassLight& light = *pass.light;
-    const bool isCaster =
-        pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+    const bool isCaster = DrawsCasters(pass);
     if (pass.reach == LightReach::ChosenLights) {
         return isCaster && !pass.scene.useStoredLights
                    ? lights[0] == light.number
@@ -209,29 +210,6 @@ void SetPassStates(ScenePass& pass) {
 void SetWinding(ScenePass& pass, bool turnedRound) {
     SetRenderState(pass.device, renderCull, pass.isMirrored != turnedRound ? cullFront : cullBack);
 }
-
-struct DeviceScope::Saved {
-    std::array<int, 256> renderStateCache;
-    DrawStates drawStates;
-    int bumpTextureOffset, displaceTextureOffset, horizonTextureOffset;
-    bool lightingEnabled, specularEnabled, alphaTestEnabled;
-    int multiTextureModeA, multiTextureModeB;
-    float alphaReference;
-
-    int currentTargetId;
-    GpuViewport viewport, activeViewport;
-    GpuRect scissor, activeScissor;
-    ScreenRect clipRect;
-
-    Mat4 viewMatrix, worldMatrix, projectionMatrix, reflectionMatrix, viewportMatrix;
-    Mat4 effectView, effectWorld, effectProjection, projection2D;
-    int projectionWidth, projectionHeight;
-    float projectionDistance;
-
-    std::array<int, textureStageCount> textureStages;
-    bool bufferRedirect;
-    int textureBase;
-};
 
 namespace {
 
@@ -282,14 +260,14 @@ void FlushQueued(RenderDevice& device) {
 
 } // namespace
 
-DeviceScope::DeviceScope(RenderDevice& device) : device(device), saved(std::make_unique<Saved>()) {
+DeviceScope::DeviceScope(RenderDevice& device) : device(device) {
     FlushQueued(device);
-    CopyDeviceFields(device, *saved, [](auto& kept, const auto& current) { kept = current; });
+    CopyDeviceFields(device, saved, [](auto& kept, const auto& current) { kept = current; });
 }
 
 DeviceScope::~DeviceScope() {
     FlushQueued(device);
-    CopyDeviceFields(device, *saved, [](const auto& kept, auto& current) { current = kept; });
+    CopyDeviceFields(device, saved, [](const auto& kept, auto& current) { current = kept; });
     device.matricesVersion++;
     SetCurrentEffectBuffer(device, nullptr);
     SetCurrentVertexBuffer(device, nullptr);

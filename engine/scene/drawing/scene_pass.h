@@ -131,6 +131,11 @@ struct ScenePass {
     CasterNotes* notes = nullptr; // nothing is drawn, but noted here
 };
 
+// Whether it is what throws the light's shadows that is drawn.
+inline bool DrawsCasters(const ScenePass& pass) {
+    return pass.purpose == DrawPurpose::ShadowMap || pass.purpose == DrawPurpose::ShadowVolume;
+}
+
 // ---- Lights of the scene
 
 // For numbers in lists of lights; of a number without light the attenuation is negative.
@@ -162,9 +167,30 @@ public:
     DeviceScope& operator=(const DeviceScope&) = delete;
 
 private:
-    struct Saved;
+    struct Saved {
+        std::array<int, 256> renderStateCache;
+        DrawStates drawStates;
+        int bumpTextureOffset, displaceTextureOffset, horizonTextureOffset;
+        bool lightingEnabled, specularEnabled, alphaTestEnabled;
+        int multiTextureModeA, multiTextureModeB;
+        float alphaReference;
+
+        int currentTargetId;
+        GpuViewport viewport, activeViewport;
+        GpuRect scissor, activeScissor;
+        ScreenRect clipRect;
+
+        Mat4 viewMatrix, worldMatrix, projectionMatrix, reflectionMatrix, viewportMatrix;
+        Mat4 effectView, effectWorld, effectProjection, projection2D;
+        int projectionWidth, projectionHeight;
+        float projectionDistance;
+
+        std::array<int, textureStageCount> textureStages;
+        bool bufferRedirect;
+        int textureBase;
+    };
     RenderDevice& device;
-    std::unique_ptr<Saved> saved;
+    Saved saved; // passes open many scopes in a frame: nothing is allocated
 };
 
 // ---- Drawing a buffer

@@ -5,8 +5,8 @@
 
 #include "engine/scene/drawing/scene_pass.h"
 
-// Gives all of them what the pass and its light have to tell, at the start of a frame and of each
-// light: scripts may draw with them in their hooks.
+// Gives those that light objects what the pass and its light have to tell, at the start of each
+// light: scripts may draw with them in their hooks. The others keep what scripts gave them.
 void UpdateScriptShaders(ScenePass& pass);
 
 // The first one, among those that light added objects, that still names its constants AMBIENT or

@@ -7,7 +7,7 @@ void EnsureEffects(ScenePass& pass) {
     const int method = std::clamp(pass.method, 0, 3);
     const std::span<const SceneEffect> effects = SceneEffects();
     for (size_t i = 0; i < effects.size(); i++) {
-        if (effects[i].shadingMethod <= method && scene.effectSet.effects[i] == nullptr) {
+        if (effects[i].shadingMethod <= method && scene.effectSet.builtIn[i] == nullptr) {
             CreateEffectSet(pass.device, scene.effectSet,
                             {.shadingMethod = method, .bumpStage = scene.bumpMode != 0});
             scene.methodCompiled[method] = true;

@@ -7,6 +7,8 @@
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/shading_methods.h"
 #include "engine/scene/drawing/shadow_maps.h"
+#include "engine/scene/drawing/world_draws.h"
+#include "engine/scene/room_lookups.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
@@ -26,6 +28,15 @@ ScenePass CasterPass(const ScenePass& pass, const PassLight& light, DrawPurpose 
     return casting;
 }
 
+// Of the world, around the only object that throws shadows.
+void DrawRoomOfCamera(ScenePass& casting) {
+    SceneRecord& scene = casting.scene;
+    const int room = FindWorldObjectInsider(scene, scene.camera);
+    if (IsWorldObject(scene, room) && scene.worldStates[room].inView) {
+        DrawWorldObject(casting, scene, room);
+    }
+}
+
 // The world joins the others. But the light of lamps that move doesn't go through walls, whatever
 // else there is.
 bool DrawCasters(ScenePass& casting) {
@@ -38,6 +49,9 @@ bool DrawCasters(ScenePass& casting) {
                                                         .clones = !isAlone && hasClones,
                                                         .points = !isAlone && !hasVolumes});
     const bool hasOthers = isAnyDrawn || casting.reach == LightReach::Distance;
+    if (isAlone && isAnyDrawn && !hasVolumes) {
+        DrawRoomOfCamera(casting);
+    }
     if (isAlone || hasVolumes || !hasOthers) {
         return isAnyDrawn;
     }

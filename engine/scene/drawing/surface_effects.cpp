@@ -56,10 +56,6 @@ bool IsMorph(SurfaceKind kind) {
            kind == SurfaceKind::KeyedRoom || kind == SurfaceKind::KeyedSolid;
 }
 
-bool IsReflecting(SurfaceKind kind) {
-    return kind == SurfaceKind::Reflecting || kind == SurfaceKind::ReflectingMorph;
-}
-
 std::string NameOfLitEffect(SurfaceKind kind, EffectRole role) {
     const std::string ending(lightRoles[static_cast<size_t>(role)].ending);
     const bool isAmbient = role == EffectRole::Ambient;
@@ -197,8 +193,12 @@ VertexBuffer* EffectOfSurface(ScenePass& pass, SurfaceKind kind, const ShaderCon
     }
     const EffectSet& set = pass.scene.effectSet;
     VertexBuffer* effect = BuiltInEffect(set, kind, role);
-    if (effect == nullptr && pass.purpose == DrawPurpose::Light) {
-        effect = BuiltInEffect(set, kind, PlainRoleOf(pass.light->kind));
+    if (pass.purpose == DrawPurpose::Light) {
+        // Not all have one with soft edges.
+        const int plain = static_cast<int>(PlainRoleOf(pass.light->kind));
+        for (int other = static_cast<int>(role) - 1; effect == nullptr && other >= plain; other--) {
+            effect = BuiltInEffect(set, kind, static_cast<EffectRole>(other));
+        }
     }
     return effect;
 }

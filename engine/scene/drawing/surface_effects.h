@@ -19,6 +19,10 @@ enum class SurfaceKind : uint8_t {
     BumpWater // chosen for Water by the scene's bumpWaterOn
 };
 
+constexpr bool IsReflecting(SurfaceKind kind) {
+    return kind == SurfaceKind::Reflecting || kind == SurfaceKind::ReflectingMorph;
+}
+
 // One effect draws such a surface in the light that is everywhere and in the sun. The others need a
 // draw for each.
 constexpr bool HasSunInAmbient(SurfaceKind kind) {

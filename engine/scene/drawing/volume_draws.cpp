@@ -47,8 +47,7 @@ bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectSt
     if (effect == nullptr) {
         return false;
     }
-    const Vec3 place = {matrix[12], matrix[13], matrix[14]};
-    const PassLight lamp = LampOf(pass, place);
+    const PassLight lamp = LampOf(pass, TranslationOf(matrix));
     ScenePass volume = pass;
     volume.light = &lamp;
     GiveShadowVolumeConstants(pass.device, *effect, lamp.position,

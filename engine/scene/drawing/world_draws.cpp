@@ -9,6 +9,9 @@
 namespace {
 
 constexpr int biasOverBakedLight = 2; // other effects than the first ones reach other depths
+// Lightmaps without any lamp are of one colour: the first one has the light outside, and this one
+// that of rooms.
+constexpr int indoorLightmap = 3;
 
 struct WorldDraw {
     SceneRecord& scene;
@@ -40,10 +43,13 @@ DrawnSurface MakeSurface(const ScenePass& pass, const WorldDraw& draw) {
 // ---- Lit by effects
 
 // Draws only what baking light found in reach of the lamp: 1, 2 or 4 for the object's three lights.
-const DrawHook& HookOfLight(const ScenePass& pass, const WorldDraw& draw) {
+// The plain buffers of objects with baked light know nothing of it.
+const DrawHook& HookOfLight(const ScenePass& pass, const WorldDraw& draw,
+                            const VertexBuffer* buffer) {
     constexpr size_t allRanges = 5;
-    const bool isChosen =
-        pass.purpose == DrawPurpose::Light && pass.reach == LightReach::ChosenLights;
+    const bool isChosen = pass.purpose == DrawPurpose::Light &&
+                          pass.reach == LightReach::ChosenLights &&
+                          buffer != draw.state.plainBuffer.get();
     const size_t place = isChosen ? PlaceOfLight(pass, draw) : allRanges;
     return draw.scene.textureDrawHooks[place < 3 ? place : allRanges];
 }
@@ -53,7 +59,7 @@ bool DrawWithEffect(ScenePass& pass, const WorldDraw& draw, VertexBuffer* buffer
     if (buffer == nullptr || effect == nullptr) {
         return false;
     }
-    SetCurrentDrawHook(pass.device, &HookOfLight(pass, draw));
+    SetCurrentDrawHook(pass.device, &HookOfLight(pass, draw, buffer));
     DrawSurface(pass, *buffer, effect, MakeSurface(pass, draw));
     SetCurrentDrawHook(pass.device, nullptr);
     return true;
@@ -100,7 +106,10 @@ bool DrawBakedShadow(ScenePass& pass, const WorldDraw& draw) {
     const size_t place = PlaceOfLight(pass, draw);
     if (pass.light->shadowTest == ShadowTest::Stencil && place < 2) {
         SetRenderState(device, renderStencil, stencilNotZero);
-        SetRenderCallback(device, 0, place == 0 ? LightmapHookBit0 : LightmapHookBit1);
+        SetRenderCallback(device, 0, [&](const RangeTextures& range) {
+            const int page = place == 0 ? LightmapHookBit0(range) : LightmapHookBit1(range);
+            return page == 0 && !IsOutside(draw) ? indoorLightmap : page;
+        });
         DrawAsBaked(pass, draw);
         SetRenderCallback(device, 0, nullptr);
         SetRenderState(device, renderStencil, stencilEqualZero);

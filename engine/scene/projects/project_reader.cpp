@@ -95,6 +95,16 @@ bool GiveWorldObjectsTheirData(ProjectReader& reader) {
     return true;
 }
 
+// Thumbnails are small pictures, and scripts short beside the objects behind them.
+constexpr uint64_t beginningSize = 16 << 20;
+
+bool OpenBeginning(ProjectReader& reader, std::string_view path) {
+    std::optional<ByteSource> source = OpenFileSource(path);
+    return (source && MemoryReadStreamLoadFile(reader.file, *source,
+                                               std::min(BytesLeft(*source), beginningSize))) ||
+           RefuseProject(reader, "The file " + std::string(path) + " can't be read.");
+}
+
 bool ReadHeader(ProjectReader& reader) {
     std::array<uint8_t, projectHeaderSize> bytes = {};
     ReadBytes(reader.file, bytes);
@@ -186,16 +196,19 @@ std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectRead
 }
 
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error) {
-    // Thumbnails are small pictures.
-    constexpr uint64_t summarySize = 4 << 20;
     ProjectReader reader;
-    std::optional<ByteSource> source = OpenFileSource(path);
-    if (!source || !MemoryReadStreamLoadFile(reader.file, *source,
-                                             std::min(BytesLeft(*source), summarySize))) {
-        error = "The file " + std::string(path) + " can't be read.";
+    const bool complete = OpenBeginning(reader, path) && ReadHeader(reader) &&
+                          ReadBlocks(reader, summaryBlocks);
+    return TakeProject(reader, complete, error);
+}
+
+std::optional<std::string> ReadProjectScriptText(std::string_view path) {
+    ProjectReader reader;
+    if (!OpenBeginning(reader, path) || !ReadHeader(reader) || !ReadBlocks(reader, summaryBlocks) ||
+        !ReadScripts(reader) || reader.file.failed) {
         return std::nullopt;
     }
-    return TakeProject(reader, ReadHeader(reader) && ReadBlocks(reader, summaryBlocks), error);
+    return std::move(reader.project.scene->scripts[0]);
 }
 
 void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {

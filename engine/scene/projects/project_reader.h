@@ -46,6 +46,10 @@ std::optional<Project> ReadProjectSummary(std::string_view path, std::string& er
 // The settings of a scene that its project keeps in the header.
 void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header);
 
+// The main script of a project, without reading the rest; empty: it has none. No value: the file
+// can't be read.
+std::optional<std::string> ReadProjectScriptText(std::string_view path);
+
 // ---- For the functions that read blocks
 
 struct ProjectReader {

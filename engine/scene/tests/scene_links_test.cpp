@@ -15,6 +15,8 @@ TEST(SceneLinks, AddingAndRemoving) {
     EXPECT_EQ(scene.addedLinks[0].offset.x, 7);
     EXPECT_EQ(scene.addedLinks[1].child, 6);
     EXPECT_EQ(scene.addedLinks[2].parent, 2);
+    EXPECT_EQ(FindLinkByParent(scene, 4), 1);
+    EXPECT_EQ(FindLinkByParent(scene, 7), -1);
     EXPECT_EQ(RemoveAddedObjectLink(scene, 2, 6), LinkRemoval::Parent);
     EXPECT_EQ(RemoveAddedObjectLink(scene, 4, allChildren), LinkRemoval::Parent);
     EXPECT_EQ(RemoveAddedObjectLink(scene, 4, allChildren), LinkRemoval::Nothing);

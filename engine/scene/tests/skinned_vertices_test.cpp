@@ -52,6 +52,27 @@ TEST(SkinnedVertices, NearestBones) {
     EXPECT_THAT(points.vertices[0].bones, ElementsAre(1, 0, 0, 0));
 }
 
+// A vertex follows its first two bones; those that don't exist stand for the first one.
+TEST(SkinnedVertices, FollowThePose) {
+    Skeleton skeleton = MakeChain({0, 2});
+    skeleton.bones[1].euler = {0, 0, 90};
+    Object3D points = MakePoints({{3, 0, 0}, {3, 0, 0}, {3, 0, 0}});
+    points.vertices[0].bones = {1, 0};
+    points.vertices[0].weights = {1};
+    points.vertices[1].bones = {1, 0};
+    points.vertices[1].weights = {0.5f};
+    points.vertices[2].bones = {6666, 6666};
+    points.z = 10;
+    ApplySkeletonPoseToObject(points, skeleton);
+    const Vec3 turned = points.vertices[0].calcPosition;
+    EXPECT_NEAR(turned.x, 2, 1e-5f);
+    EXPECT_NEAR(std::abs(turned.y), 1, 1e-5f);
+    EXPECT_EQ(turned.z, 10);
+    EXPECT_NEAR(points.vertices[1].calcPosition.x, 2.5f, 1e-5f);
+    EXPECT_NEAR(points.vertices[1].calcPosition.y, turned.y / 2, 1e-5f);
+    EXPECT_EQ(points.vertices[2].calcPosition, (Vec3{3, 0, 10}));
+}
+
 TEST(SkinnedVertices, ShapesOfBones) {
     Skeleton skeleton = MakeChain({0, 10});
     Object3D points = MakePoints({{2, 5, 0}, {8, 0, 3}, {11, -2, 1}});

@@ -6,6 +6,7 @@
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/light_shadows.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 
@@ -200,6 +201,23 @@ TEST_F(CloneDraws, KeepTheLightOfTheirRoom) {
     EXPECT_EQ(clone.insider, 0);
     EXPECT_EQ(clone.lights[0], 0);
     EXPECT_EQ(Draw().pixels, first.pixels);
+}
+
+// Without shadow maps a clone under a roof gets no sun, also when it was first seen with them.
+TEST_F(CloneDraws, ShadeFollowsTheMethod) {
+    const int roof = AddWorldCube(exteriorStatus, {0, -10, 60}, 6);
+    scene.worldObjects[roof]->lightSlots[0] = daylightNumber;
+    const int cube = AddAddedCube({0, 0, -50}, 1);
+    scene.addedObjects[cube]->status2 = 2;
+    scene.lightDirection = {0, 1, 0};
+    const Clone& clone = AddClone(CloneKind::AddedObject, cube, {0, 0, 60});
+    PrepareFrame();
+    BuildWorldBspForScene(scene);
+    for (const auto& [method, isSunny] : {std::pair{2, true}, {0, false}, {3, true}}) {
+        scene.shadersMethod[0] = method;
+        Draw();
+        EXPECT_EQ(clone.lights[0] == daylightNumber, isSunny) << method;
+    }
 }
 
 TEST_F(CloneDraws, ScriptsChooseWhatIsDrawn) {

@@ -146,6 +146,13 @@ TEST_F(LampLists, MoreThanTheDeviceHas) {
     };
     EXPECT_EQ(CountLamps(), 2);
     EXPECT_EQ(places, (std::vector<float>{0, 0.1f}));
+
+    for (const auto& post : scene.addedObjects) {
+        post->x = 0;
+    }
+    places.clear();
+    EXPECT_EQ(CountLamps(), 2);
+    EXPECT_EQ(places, (std::vector<float>{0, 0}));
 }
 
 // Only rooms that can be reached from the mirror count there, and only objects near the camera.

@@ -109,3 +109,18 @@ TEST_F(ObjectVisibility, RoomsOfWhatRestsFollowTheWorld) {
     UpdateObjectVisibility(state, scene);
     EXPECT_EQ(scene.addedStates[cube].room, -1);
 }
+
+// What stands beside the picture throws its shadow from where it is now.
+TEST_F(ObjectVisibility, BesideThePicture) {
+    const int block = AddAddedCube({11.5f, 0, 10}, 1);
+    const int figure = AddWorldCube(solidStatus, {30, 0, 10}, 1);
+    scene.worldSkeletons[figure] = std::make_unique<Skeleton>();
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    EXPECT_FALSE(scene.addedStates[block].inView);
+    ASSERT_TRUE(scene.addedStates[block].inRange);
+    EXPECT_EQ(scene.addedStates[block].matrix[12], 11.5f);
+    EXPECT_EQ(scene.addedStates[block].lights[0], daylightNumber);
+    EXPECT_FALSE(scene.worldStates[figure].inView);
+    EXPECT_EQ(scene.worldStates[figure].matrix[12], 30);
+}

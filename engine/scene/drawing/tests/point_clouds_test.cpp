@@ -2,6 +2,7 @@
 
 #include "engine/mesh/object3d.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
 #include "engine/scene/object_tables.h"
 
@@ -17,7 +18,8 @@ TEST_F(PointClouds, ArePicturesOfOneSize) {
     const int object = AddWorldObject(scene, std::move(cloud));
     const int room = AddWorldCube(roomStatus, {0, 0, 0}, 20);
     AddLamp({0, 0, 0}, {0, 1, 0}, 1, 100);
-    scene.ambient2 = {0.2f, 0, 0, 1};
+    scene.worldObjects[object]->lightSlots[0] = daylightNumber; // no others are stored for clouds
+    scene.ambient = {0.2f / 2.6f, 0, 0, 1};
     scene.pointCloudSize = 1000;
     scene.pointCloudTexture = 0;
     LookAt({0, 0, 0}, {0, 0, 1});
@@ -36,7 +38,7 @@ TEST_F(PointClouds, ArePicturesOfOneSize) {
     pass.purpose = DrawPurpose::Light;
     pass.light = &lamp;
     SetPassStates(pass);
-    EXPECT_TRUE(DrawPointCloudObject(pass, scene, object));
+    EXPECT_TRUE(DrawSceneContents(pass, {.world = false}));
     EXPECT_EQ(At(32, 32)[0], 51);
     EXPECT_NEAR(At(32, 32)[1], 0.7f / 5 * 255, 2);
 }

@@ -1,7 +1,9 @@
 #include "engine/scene/drawing/scene_contents.h"
 
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/shadow_maps.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/scene_buffers.h"
 
 using SceneContentsTest = DrawingTest;
 
@@ -43,4 +45,29 @@ TEST_F(SceneContentsTest, OrderOfAddedObjects) {
     std::vector<int> order;
     SortAddedObjects(scene, scene.camera, order);
     EXPECT_EQ(order, (std::vector{4, 1, 0, 2, 3}));
+}
+
+// Who leaves the picture doesn't take his shadow with him.
+TEST_F(SceneContentsTest, ShadowsOfFiguresBesideThePicture) {
+    UseMethod(2);
+    const int figure = AddWorldCube(solidStatus, {12, 0, 10}, 1);
+    auto skeleton = std::make_unique<Skeleton>();
+    InitBone(*skeleton, -1, 0);
+    skeleton->root = 0;
+    skeleton->skinned = 1;
+    scene.worldSkeletons[figure] = std::move(skeleton);
+    CreateWorldVertexBuffer(scene, figure);
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+
+    ScenePass pass(state, scene);
+    pass.purpose = DrawPurpose::Ambient;
+    EXPECT_FALSE(DrawSceneContents(pass));
+    const PassLight lamp = {.position = {20, 0, 10}, .range = 100};
+    CasterNotes notes;
+    pass.purpose = DrawPurpose::ShadowMap;
+    pass.reach = LightReach::Distance;
+    pass.light = &lamp;
+    pass.notes = &notes;
+    EXPECT_TRUE(DrawSceneContents(pass));
 }

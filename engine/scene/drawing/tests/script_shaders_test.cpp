@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/script_shaders.h"
 
+#include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
 
 using ScriptShaders = DrawingTest;
@@ -26,4 +27,30 @@ TEST_F(ScriptShaders, OldNamesAreFound) {
     EXPECT_EQ(FindScriptShaderWithOldConstantNames(scene), nullptr);
     contexts.lightShadowSpot = scene.scriptShaders[5].buffer;
     EXPECT_EQ(FindScriptShaderWithOldConstantNames(scene), &scene.scriptShaders[5]);
+}
+
+// Scripts draw pictures with the others, too, and set their constants once.
+TEST_F(ScriptShaders, OnlyThoseOfObjectsGetLights) {
+    for (const int slot : {1, 2}) {
+        scene.scriptShaders[slot].buffer = MakeEffect(SourceWith("Color"));
+        SetEffectVector4(scene.scriptShaders[slot].buffer.get(), "Color", {0, 1, 0, 1});
+    }
+    const int object = AddAddedCube({}, 1);
+    scene.addedStates[object].shaderContexts = std::make_unique<ShaderContexts>();
+    scene.addedStates[object].shaderContexts->light = scene.scriptShaders[1].buffer;
+    ScenePass pass(state, scene);
+    const PassLight lamp = {.color = {1, 0, 0}};
+    pass.light = &lamp;
+    UpdateScriptShaders(pass);
+
+    const auto square = MakeRectangle(device, bufferPosition, -1, -1, 1, 1, 0.5f);
+    for (const auto& [slot, red] : {std::pair{1, 255}, {2, 0}}) {
+        VertexBuffer* shader = scene.scriptShaders[slot].buffer.get();
+        SetEffectMatrix(shader, "VIEWPROJ", Mat4());
+        SetRenderState(device, renderCull, cullNone);
+        ClearTargetBlack(device);
+        Draw(device, *square, shader);
+        EXPECT_EQ(At(32, 32)[0], red) << slot;
+        EXPECT_EQ(At(32, 32)[1], 255 - red) << slot;
+    }
 }

@@ -20,11 +20,10 @@ protected:
         ground = AddWorldCube(exteriorStatus, {0, 50, 0}, 100);
     }
 
-    // Of two lamps, a red and a green one.
-    void BakeGround() {
+    // Of two lamps, a red and a green one, by their bits.
+    void BakeGround(int lights = 3) {
         constexpr int flags = bufferPosition | bufferMap | bufferVertexMaps | bufferColor |
                               bufferLightmap | bufferVectors;
-        constexpr int lights = 3, tileOfLights = 3; // both
         const std::array<std::array<uint8_t, 4>, 8> colors = {
             {{60, 0, 0, 255}, {128, 128, 255, 255}, {0, 60, 0, 255}, {60, 60, 0, 255}}};
         LightmapSet set;
@@ -42,7 +41,7 @@ protected:
 
         Object3D& mesh = *scene.worldObjects[ground];
         for (ObjectFace& face : mesh.faces) {
-            face.index = defaultLightmapCount + tileOfLights;
+            face.index = defaultLightmapCount + tileOfLights[lights];
             face.index2 = defaultLightmapCount + 1;
         }
         for (ObjectVertex& vertex : mesh.vertices) {
@@ -104,6 +103,20 @@ TEST_F(WorldDraws, ShadowsOnBakedLight) {
     DrawLightPass(pass, MovingLight(pass, 2, {0, -6, 0}, {0, 0, 1}, 0.5f, 100), {});
     EXPECT_EQ(At(32, 4)[0], before[0]);
     EXPECT_GT(At(32, 4)[2], before[2] + 30);
+}
+
+// Indoors, shadows of the only lamp are as dark as the rooms.
+TEST_F(WorldDraws, ShadowsOnBakedLightIndoors) {
+    UseMethod(1);
+    scene.ambient = {1, 1, 1, 1};
+    scene.ambient2 = {0, 0, 0.1f, 1};
+    scene.worldObjects[ground]->status = solidStatus;
+    AddLamp({-4, -12, 0}, {1, 0, 0}, 0.05f, 100);
+    BakeGround(1);
+    AddAddedCube({0, -4, 0}, 2);
+    DrawFrame(1);
+    EXPECT_PRED2(IsNear, At(32, 4), (Pixel{120, 0, 0, 255}));
+    EXPECT_PRED2(IsNear, At(45, 32), (Pixel{0, 0, 51, 255}));
 }
 
 // A quarter of the reflection, in the light of the sun and in that which is everywhere.

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/scene/projects/opening_blocks.h"
 #include "engine/scene/projects/tests/project_fixture.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
 
 namespace {
 
@@ -42,6 +45,25 @@ TEST(ProjectReader, RefusesWhatIsNoProject) {
     control.cancelled = true;
     EXPECT_FALSE(ReadProject(EmptyProject(), {.control = &control}, error));
     EXPECT_EQ(error, "Loading was stopped.");
+}
+
+TEST(ProjectReader, ScriptsAlone) {
+    const TemporaryFolder folder(testing::TempDir());
+    const std::string path = folder.Path() + "/game.ovq";
+    SceneRecord scene;
+    scene.description = "a game";
+    scene.thumbnailPng.resize(1000);
+    scene.scripts = {"OPEN { }", "", "", "x"};
+    const WrittenBlocks written =
+        WriteBlocksOf(scene, {WriteDescription, WriteThumbnail, WriteScripts});
+    const auto header = WriteProjectHeader(written.header);
+    std::vector<uint8_t> bytes(header.begin(), header.end());
+    bytes.insert(bytes.end(), written.bytes.begin(), written.bytes.end());
+    ASSERT_TRUE(SaveWholeFile(path, bytes));
+    EXPECT_EQ(ReadProjectScriptText(path), "OPEN { }");
+    bytes.pop_back();
+    ASSERT_TRUE(SaveWholeFile(path, bytes));
+    EXPECT_FALSE(ReadProjectScriptText(path).has_value());
 }
 
 TEST(ProjectReader, BlocksBehindNumbers) {

@@ -1,0 +1,179 @@
+// What the processor does for a frame of a full scene, until the GPU has its draws: 1,000 objects
+// under 16 lamps with shadows, and 16,384 clones in the sun. Each as it stands still and while all
+// of it moves, by shading method. The GPU's work is not counted.
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/primitives.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/baking/precalculation.h"
+#include "engine/scene/drawing/scene_frame.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/shading_switch.h"
+#include "platform/files/program_folders.h"
+
+namespace {
+
+constexpr int roomsPerSide = 4, objectsPerRoom = 63;
+constexpr float roomSize = 10;
+
+struct BenchScene {
+    RenderDevice device;
+    DrawingState state;
+    SceneRecord scene;
+    SceneFrame frame;
+
+    BenchScene() {
+        const ProgramFolders folders = FindProgramFolders();
+        device.options.programFolder = folders.program;
+        device.options.cacheFolder = folders.cache;
+        device.options.gpu.softwareDriver = true;
+        device.renderTargetsEnabled = true;
+        if (!CreateOrResizeDevice(device, 16, 16)) {
+            std::fprintf(stderr, "There is nothing to draw with. %s\n", device.error.c_str());
+            std::exit(1);
+        }
+        scene.device = &device;
+        scene.sceneLoaded = scene.superRender = true;
+        scene.shadowMapPrecision = 2;
+        ConnectSceneTextures(scene);
+        const std::vector<uint8_t> white(16, 255);
+        (void)SetTextureSlotPixels(scene, 0, white, 2, 2);
+        ShowChangedSlots(scene);
+    }
+
+    // World objects have their normals turned inward.
+    void AddGround(const Vec3& place, float size, int status) {
+        auto ground = std::make_unique<Object3D>();
+        CreateBoxMesh(*ground, size, 4, size);
+        if (status == 0) {
+            std::erase_if(ground->faces, [&](const ObjectFace& face) { // its ceiling
+                return Position(ground->vertices[face.n0]).y < 0 &&
+                       Position(ground->vertices[face.n1]).y < 0 &&
+                       Position(ground->vertices[face.n2]).y < 0;
+            });
+        }
+        InvertFaceOrientationAndNormals(*ground);
+        ground->x = place.x;
+        ground->y = place.y;
+        ground->z = place.z;
+        ground->status = status;
+        AddWorldObject(scene, std::move(ground));
+    }
+
+    int AddCone(const Vec3& place) {
+        auto cone = std::make_unique<Object3D>();
+        CreateConeMesh(*cone, 0.6f, 0.2f, 6);
+        cone->x = place.x;
+        cone->y = place.y;
+        cone->z = place.z;
+        return AddAddedObject(scene, std::move(cone));
+    }
+
+    // After all objects are there.
+    void LookFrom(const Vec3& eye) {
+        CreateEffectSet(device, scene.effectSet, {.shadingMethod = 0});
+        if (std::optional<BakedWorld> baked = BakeWorld(scene)) {
+            ShowBakedWorld(scene, *baked);
+        }
+        BeginFrame(device);
+        SetSceneCamera(scene, eye, {});
+        SetProjectionFov(device, 90);
+        SetViewMatrix(device, scene.viewMatrix);
+        frame = {.eye = eye, .width = 16, .height = 16};
+    }
+
+    void Draw() {
+        for (WorldObjectState& world : scene.worldStates) {
+            world.inView = true;
+        }
+        DrawScene(state, scene, frame);
+    }
+
+    // Draws frames; move(step) changes the scene before each.
+    template <typename Move>
+    void Run(benchmark::State& bench, Move move) {
+        SetShadersMethod(scene, static_cast<int>(bench.range(0)));
+        Draw(); // uploads, compiles, fills the shadow maps
+        int step = 0;
+        for (auto _ : bench) {
+            bench.PauseTiming();
+            PresentFrame(device);
+            BeginFrame(device);
+            ClearTarget(device, 0, 0, 0, 1);
+            move(static_cast<float>(++step));
+            bench.ResumeTiming();
+            Draw();
+        }
+        bench.counters["draws"] = device.statistics.draws;
+    }
+};
+
+struct LitObjects : BenchScene {
+    LitObjects() {
+        for (int room = 0; room < roomsPerSide * roomsPerSide; room++) {
+            const auto column = static_cast<float>(room % roomsPerSide);
+            const auto row = static_cast<float>(room / roomsPerSide);
+            const Vec3 middle = {(column - 1.5f) * (roomSize + 0.2f), -2,
+                                 (row - 1.5f) * (roomSize + 0.2f)};
+            AddGround(middle, roomSize, 0);
+            SetLight(device, room, middle - Vec3{0, 1, 0}, 1, 1, 1, 0.5f, 12);
+            device.lightCount = ++scene.lightCount;
+            for (int i = 0; i < objectsPerRoom; i++) {
+                AddCone(middle + Vec3{1.1f * static_cast<float>(i % 8 - 4) + 0.5f, 1.5f,
+                                      1.1f * static_cast<float>(i / 8 - 4) + 0.5f});
+            }
+        }
+        LookFrom({0, -20, -25});
+    }
+};
+
+struct Clones : BenchScene {
+    Clones() {
+        AddGround({0, 2, 0}, 80, 2);
+        const int source = AddCone({0, 50, 0});
+        scene.addedObjects[source]->status2 = 2; // the sun shines on it
+        for (int i = 0; i < maximumClones; i++) {
+            Clone& clone = scene.clones.emplace_back();
+            clone.kind = CloneKind::AddedObject;
+            clone.source = source;
+            clone.position = {0.5f * static_cast<float>(i % 128 - 64), -0.3f,
+                              0.5f * static_cast<float>(i / 128 - 64)};
+        }
+        LookFrom({0, -20, -35});
+    }
+};
+
+void DrawLitObjects(benchmark::State& bench) {
+    static LitObjects full;
+    full.Run(bench, [&](float step) {
+        for (const auto& object : full.scene.addedObjects) {
+            object->ry += bench.range(1) != 0 ? step : 0;
+        }
+    });
+}
+
+void DrawClones(benchmark::State& bench) {
+    static Clones full;
+    full.Run(bench, [&](float step) {
+        for (Clone& clone : full.scene.clones) {
+            clone.position.x += bench.range(1) != 0 ? 0.1f * std::sin(step) : 0;
+        }
+    });
+}
+
+void ByMethod(benchmark::internal::Benchmark* bench) {
+    bench->Unit(benchmark::kMillisecond)->ArgNames({"method", "moving"});
+    bench->Iterations(5)->ArgsProduct({{0, 1, 2, 3}, {0, 1}});
+}
+BENCHMARK(DrawLitObjects)->Name("Frame of 1000 objects, 16 lamps/Brackfen")->Apply(ByMethod);
+BENCHMARK(DrawClones)->Name("Frame of 16384 clones/Brackfen")->Apply(ByMethod);
+
+} // namespace

@@ -1,0 +1,49 @@
+#pragma once
+
+// Texts about the open project: what its scenes hold, and which files its scripts use. These can be
+// collected in a folder to be handed on.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/session/session.h"
+
+struct EditorProgram;
+
+// ---- What scenes hold
+
+// The section of one scene.
+std::string DumpSceneReport(const SceneRecord& scene, std::string_view name);
+// Of the project and of all secondary scenes that are loaded.
+std::string ProjectDump(const Session& session);
+
+// ---- Files that scripts use
+
+// The first slots are the project's four texts, -1 to -4; then come secondary scenes.
+struct ScriptFileName {
+    int script = 0;
+    std::string name; // as the script has it
+};
+
+// Adds all names of files between double quotes that there are in the folder or below it.
+void CollectScriptFileNames(std::string_view script, const std::string& folder, int number,
+                            std::vector<ScriptFileName>& names);
+
+struct ReleaseFiles {
+    std::string report;
+    std::vector<std::string> failures; // files that couldn't be copied
+};
+// copyFiles: the project, as "gameprod.ovq", and all files go into the folder "Release" in the
+// project's folder.
+ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles);
+
+// ---- Commands. The texts are saved in the project's folder, under its name; what fails is shown.
+
+void DoWriteProjectDump(EditorProgram& program);
+void DoWriteReleaseFileList(EditorProgram& program, bool copyFiles);
+
+// Of the menu "Scripting".
+constexpr int commandSceneInfos = 15841, commandListFiles = 16492, commandCopyToRelease = 16493;
+// False: the command is another one.
+bool RunReportCommand(EditorProgram& program, int command);

@@ -1,0 +1,82 @@
+#pragma once
+
+// Which object is under the pointer, and where the ray from the eye meets it: see RayUnderCursor.
+//
+// Rooms are seen from inside, all others from outside, and only faces that are turned to the eye
+// are met. Objects with bones are met in their present pose. Of equally near faces the first one
+// counts. Picking changes nothing of the scene but calculated vertices.
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/scene/scene_picking.h"
+
+struct PickHit {
+    Vec3 hitPoint;
+    Vec3 rayOrigin;
+};
+
+struct Picked {
+    int object = -1; // its number; -1: nothing is there
+    bool isAdded = false;
+    int face = -1; // of the object; of an instance, that of its source; -1: it has none
+    Vec3 point;    // where it is met
+    Vec3 offset;   // from the object's place to the point, for dragging
+    // The same on faces that tools put something on: walls, and what isn't a wall of masses.
+    std::optional<Vec3> pickedPoint;
+    int texture = -1;
+    int texture2 = -1;                // of objects with an environment map
+    std::vector<PickHit> pickHitList; // see the functions
+};
+
+// ---- The object that is edited, and others of its kind. pickHitList holds every face on the way.
+
+// Brushes and the like don't reach farther than 223 units. Faces with this texture are looked
+// through.
+Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray,
+                            std::optional<int> exceptTexture = {});
+// The nearest one of the edited kind, as near.
+Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray);
+// Any distance. opaqueOnly: transparent pixels of textures are looked through.
+Picked PickCurrentObjectHits(SceneRecord& scene, const PickRay& ray, bool opaqueOnly = false);
+Picked PickObjectHits(SceneRecord& scene, int object, bool isAdded, const PickRay& ray,
+                      bool opaqueOnly = false);
+// One that may be in no table: it gets this number, and reaches as near as a brush. The side is 1
+// for faces that are turned to the eye and -1 for the others.
+Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side);
+
+// ---- All objects that are shown. pickHitList holds a point of each one on the way.
+
+// What the editor has switched off or on.
+struct PickFilter {
+    bool drawEmptyObjects = true; // world objects but for those below
+    bool drawPlainObjects = true; // the exterior
+    bool hideAddedInstances = false;
+    bool multiSelectionMode = false; // only objects of the edited kind
+    bool pasteMode = false;          // added objects can't be selected: something is being pasted
+};
+
+// For a click. With switchTarget the kind of the object is edited from now on, and the journal says
+// so. A world object without faces, such as a cloud of points, hides what stands before it.
+Picked ToggleAddedUnderCursor(SceneRecord& scene, const PickRay& ray, const PickFilter& filter,
+                              bool switchTarget, std::vector<std::string>& journal);
+
+// For what is put onto objects. Of each one the first face counts, in the order of their numbers.
+Picked PickObjectForPlacing(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
+Picked PickWorldObjectForPlacing(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
+
+// The number is that of the plant; isAdded is set.
+Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray);
+
+// ---- Without the pointer
+
+// The distance from point - 100 * direction to the farthest face that is met on the way to point +
+// 100 * direction, with the object scaled, turned and moved like this; 0: there is none.
+float FarthestHitAlongLine(const Vec3& point, Object3D& object, const Vec3& translation,
+                           const Vec3& direction, const Vec3& rotationDegrees, const Vec3& scale);
+
+// By calculated positions, from the front for a side above 0, else from behind. The hit goes into
+// the object's record.
+bool SegmentHitsFaceSided(Object3D& object, float side, const Vec3& from, const Vec3& to,
+                          const ObjectFace& face);
