@@ -109,7 +109,7 @@ void StepOurs(benchmark::State& state, const Setup& setup) {
         PhysicsLink& head = NewFixedLink(world, props[first]->position - Vec3{0.75f, 0, 0},
                                          *props[first], {-0.75f, 0, 0});
         for (int i = 1; i < setup.chainLength; i++) {
-            AppendPointLink(head, *props[first + i - 1], *props[first + i], {0.75f, 0, 0},
+            AppendPointLink(*head.chain, *props[first + i - 1], *props[first + i], {0.75f, 0, 0},
                             {-0.75f, 0, 0});
         }
     }

@@ -95,6 +95,7 @@ struct EditorWindowState {
     int pointerX = 0, pointerY = 0;
     bool pointerIsIn = false;
     bool dragging = false;
+    bool losesChanges = false; // the user agreed to that
 
     ObjectView& View() { return CurrentSession(program).editor->view; }
     SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
@@ -110,6 +111,8 @@ struct EditorWindowState {
     void DrawProject(const NativeWindow& native, double seconds);
     void DrawBars(const NativeWindow& native, double seconds);
     void ShowFailure(const std::string& text);
+    // False: the user is asked first, because changes would be lost.
+    bool MayClose();
 };
 
 bool EditorWindowState::PrepareDevice(std::string& error) {
@@ -130,6 +133,9 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
 }
 
 void EditorWindowState::Run(int command) {
+    if (IsSceneBusy(program) && command != CommandExit) {
+        return; // opening was stopped, but its last step hasn't ended yet
+    }
     ObjectView& view = View();
     if (std::ranges::find(projectCommands, command) != projectCommands.end()) {
         if (RefuseInModuleMode(program)) {
@@ -174,7 +180,7 @@ void EditorWindowState::Run(int command) {
             view.wireframe = !view.wireframe;
             break;
         case CommandResetView:
-            view = ObjectView();
+            view = {.turning = view.turning};
             Scene().orbitAngles = startOrbit;
             break;
         default:
@@ -325,6 +331,27 @@ void EditorWindowState::ShowFailure(const std::string& text) {
     ShowMessage({.title = "Attention", .text = text});
 }
 
+bool EditorWindowState::MayClose() {
+    std::string names;
+    for (const std::unique_ptr<SceneTab>& tab : program.tabs.tabs) {
+        if (tab->session->project.hasChanges) {
+            names += "\n" + (tab->title.empty() ? "New project" : tab->title);
+        }
+    }
+    if (names.empty() || losesChanges) {
+        return true;
+    }
+    ShowMessage({.text = "These have changes that are not saved. Quit all the same ?\n" + names,
+                 .buttons = {"Quit", "Forget"}},
+                [this](int button) {
+                    if (button == 0) {
+                        losesChanges = true;
+                        window->Close();
+                    }
+                });
+    return false;
+}
+
 EditorWindow::EditorWindow(EditorProgram& program)
     : state(std::make_unique<EditorWindowState>(program)) {
     EditorWindowState* window = state.get();
@@ -338,6 +365,7 @@ EditorWindow::EditorWindow(EditorProgram& program)
             [&program](const std::vector<std::string>& paths) {
                 DoOpenDroppedFiles(program, paths);
             },
+        .closing = [window] { return window->MayClose(); },
     });
     program.window = window->window.get();
 }

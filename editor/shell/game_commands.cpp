@@ -51,6 +51,11 @@ void StopAllGames(EditorProgram& program) {
 }
 
 void PlayGames(EditorProgram& program) {
+    if (!CurrentSession(program).game.gameRunActive) {
+        return;
+    }
     PlayFrame(CurrentSession(program));
-    StepBackgroundGames(program, PlayFrame);
+    if (CurrentTab(program).borrowedTabs.empty()) {
+        StepBackgroundGames(program, PlayFrame);
+    }
 }

@@ -12,5 +12,6 @@ void StopGame(EditorProgram& program);
 // Before the program ends. Nobody reads messages any more.
 void StopAllGames(EditorProgram& program);
 
-// Before each frame is drawn: the games of all tabs go on.
+// Before each frame is drawn: the game of the shown tab goes on, and those of the other tabs with
+// it unless it borrowed one. They stand still while the shown project is edited.
 void PlayGames(EditorProgram& program);

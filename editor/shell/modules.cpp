@@ -189,11 +189,6 @@ int TitleTop(const EditorProgram& program, int top) {
     return top - static_cast<int>(hidden * static_cast<float>(TitleHeight(program)));
 }
 
-bool RunsHere(EditorProgram& program) {
-    const RunningModule* module = program.modules.running.get();
-    return module != nullptr && module->session == &CurrentSession(program);
-}
-
 int32_t StopModuleHandler(ScriptCall& call) {
     if (call.session != nullptr) {
         const bool hasModule = call.session->scenes.currentModuleScene != nullptr;
@@ -306,7 +301,7 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
 }
 
 void RunModuleFrame(EditorProgram& program) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return;
     }
     RunningModule& module = *program.modules.running;
@@ -321,6 +316,11 @@ void RunModuleFrame(EditorProgram& program) {
     SetViewMatrix(program.device, scene.viewMatrix);
     MarkAllVisible(scene);
     RunScript(module, &ScriptProgram::LOOP);
+}
+
+bool ModuleRunsHere(EditorProgram& program) {
+    const RunningModule* module = program.modules.running.get();
+    return module != nullptr && module->session == &CurrentSession(program);
 }
 
 void StopModule(EditorProgram& program) {
@@ -339,7 +339,7 @@ void StopModule(EditorProgram& program) {
 }
 
 void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return;
     }
     RunningModule& module = *program.modules.running;
@@ -362,7 +362,7 @@ void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds)
 }
 
 bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return false;
     }
     const int barTop = TitleTop(program, top);
@@ -376,7 +376,7 @@ bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) 
 }
 
 bool RefuseInModuleMode(EditorProgram& program) {
-    if (!RunsHere(program)) {
+    if (!ModuleRunsHere(program)) {
         return false;
     }
     ShowMessage({.text = "You can not apply this operation while in -Module- mode."});

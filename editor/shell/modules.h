@@ -69,7 +69,9 @@ void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds)
 // True: the click was in the bar. Its box ends the module.
 bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top);
 
-// Whether a module runs here. Then the user is told that commands which change projects wait.
+// Whether one runs, and in the tab that is shown.
+bool ModuleRunsHere(EditorProgram& program);
+// The same, and tells the user then that commands which change projects wait.
 bool RefuseInModuleMode(EditorProgram& program);
 
 // Lets scripts end modules and games.

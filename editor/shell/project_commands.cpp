@@ -97,6 +97,9 @@ void DoLoadProject(EditorProgram& program, const ProjectOpenOptions& options) {
 }
 
 void DoOpenDroppedFiles(EditorProgram& program, const std::vector<std::string>& paths) {
+    if (RefuseInModuleMode(program)) {
+        return;
+    }
     std::vector<std::string> projects;
     std::ranges::copy_if(paths, std::back_inserter(projects), IsProjectFile);
     if (projects.empty()) {

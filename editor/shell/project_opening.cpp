@@ -8,12 +8,14 @@
 #include "editor/viewport/scene_view.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/image/png.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/baking/emittance.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/baking/vegetal_shadows.h"
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_loading.h"
+#include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
@@ -21,6 +23,7 @@
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
@@ -78,6 +81,9 @@ void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float frac
 // back there, and so does this one if the game of another tab has it.
 void StopPlaying(EditorProgram& program) {
     SceneTab& current = CurrentTab(program);
+    if (ModuleRunsHere(program)) {
+        StopModule(program);
+    }
     StopGame(program);
     ReturnBorrowedTabs(current);
     for (const std::unique_ptr<SceneTab>& other : program.tabs.tabs) {
@@ -149,6 +155,16 @@ std::string MissingTextures(const SceneRecord& scene) {
                : "(!!!) ERROR TEXTURES World:" + world + " - Added:" + added;
 }
 
+// The place of the current object; the origin if there is none.
+Vec3 CurrentPlace(const SceneRecord& scene) {
+    const auto& objects = scene.editTargetAdded ? scene.addedObjects : scene.worldObjects;
+    const int current = scene.selectedObjectIndex[0];
+    if (current < 0 || current >= static_cast<int>(objects.size())) {
+        return {};
+    }
+    return {objects[current]->x, objects[current]->y, objects[current]->z};
+}
+
 // Objects that joined the scene stand beside the one that was current, and are current now.
 void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
                          const Vec3& offset) {
@@ -157,10 +173,12 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
             objects[i]->x += offset.x;
             objects[i]->y += offset.y;
             objects[i]->z += offset.z;
+            TransformObjectVertices(*objects[i]);
         }
     };
     move(scene.worldObjects, placement.worldObjects);
     move(scene.addedObjects, placement.addedObjects);
+    ComputeObjectBounds(scene);
     scene.editTargetAdded = AddedObjectCount(scene) > placement.addedObjects;
     if (scene.editTargetAdded) {
         scene.selectedObjectIndex[0] = placement.addedObjects;
@@ -226,6 +244,9 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         session.drawing.multiConstant.y = scene.shadowPenumbra;
         editor.colours.atLoading = LightingOf(scene);
         TakeJournal(editor, scene);
+        editor.scriptErrors = {};
+        editor.effects = {.currentEffectFilePath =
+                              JoinPath(ProjectFolder(session.project), "shader.shd")};
         ShowProgress(opening, "Script processing...", 950);
         FreeProjectScripts(session);
         CompileProjectScript(session, compileAllScripts);
@@ -255,7 +276,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     Session& session = CurrentSession(program);
     SceneRecord& scene = *session.scenes.mainScene;
     const bool merge = opening.options.merge && scene.sceneLoaded;
-    const Vec3 offset = merge ? SceneViewTarget(scene) : Vec3{};
+    const Vec3 offset = merge ? CurrentPlace(scene) : Vec3{};
     const ProjectLoadOptions options = {.flags = flags,
                                         .merge = merge,
                                         .objectsOnly = opening.options.objectsOnly,
@@ -270,6 +291,9 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     }
     opening.project.reset();
     opening.placement.options.progress = {};
+    if (!opening.placement.bakedLight && !NeedsBaking(scene, opening.placement)) {
+        scene.superRender = false;
+    }
     RemoveSecondaryScenes(session.scenes);
     if (merge) {
         session.project.hasChanges = true;

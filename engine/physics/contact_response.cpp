@@ -106,7 +106,8 @@ void PullFluid(const PhysicsWorld& world, Prop& prop) {
                 way * (0.035f * prop.fluidViscosity * perTime / (distance * distance));
         }
     }
-    prop.forceAccumulator -= prop.velocity * (world.fluidViscosity * perTime);
+    const float drag = std::min(world.fluidViscosity, prop.mass); // stops it, and no more
+    prop.forceAccumulator -= prop.velocity * (drag * perTime);
     prop.forceAccumulator.y += 0.1f * (world.fluidTemperature - prop.fluidTemperature) * perTime;
 }
 

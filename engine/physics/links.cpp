@@ -1,11 +1,17 @@
 #include "engine/physics/links.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
 
 namespace {
+
+void Wake(const PhysicsWorld& world, Prop& prop) {
+    prop.resting = false;
+    prop.restCountdown = std::max(world.staticIterations, 0) + 1;
+}
 
 PhysicsLink& AddLink(LinkChain& chain, LinkKind kind, Prop& propA, Prop* propB,
                      const Vec3& anchorA) {
@@ -15,9 +21,11 @@ PhysicsLink& AddLink(LinkChain& chain, LinkKind kind, Prop& propA, Prop* propB,
     link.propA = &propA;
     link.propB = propB;
     link.anchorA = anchorA;
-    propA.linked = true;
-    if (propB != nullptr) {
-        propB->linked = true;
+    for (Prop* const prop : {&propA, propB}) {
+        if (prop != nullptr) {
+            prop->linked = true;
+            Wake(*chain.world, *prop); // a spring may pull
+        }
     }
     return link;
 }
@@ -30,9 +38,9 @@ LinkChain& AddChain(PhysicsWorld& world) {
     return chain;
 }
 
-LinkChain& ChainOf(PhysicsLink& link) {
-    WaitPhysicsStep(*link.chain->world);
-    return *link.chain;
+LinkChain& Waited(LinkChain& chain) {
+    WaitPhysicsStep(*chain.world);
+    return chain;
 }
 
 PhysicsLink& AddPairLink(LinkChain& chain, LinkKind kind, Prop& propA, Prop& propB,
@@ -104,6 +112,22 @@ PhysicsLink& AddFixedSpring(LinkChain& chain, const Vec3& worldPoint, Prop& prop
     return link;
 }
 
+// Of props that lost links. The fixed world may be among them.
+void ReleaseProps(const PhysicsWorld& world, const std::vector<Prop*>& props) {
+    std::unordered_set<const Prop*> linked;
+    for (const auto& chain : world.links) {
+        for (const auto& link : chain->links) {
+            linked.insert({link->propA, link->propB});
+        }
+    }
+    for (Prop* prop : props) {
+        if (prop != nullptr) {
+            prop->linked = linked.contains(prop);
+            Wake(world, *prop);
+        }
+    }
+}
+
 } // namespace
 
 PhysicsLink& NewJointLink(PhysicsWorld& world, Prop& propA, Prop& propB, const Vec3& anchorA,
@@ -141,64 +165,68 @@ PhysicsLink& NewFixedSpringLink(PhysicsWorld& world, const Vec3& worldPoint, Pro
     return AddFixedSpring(AddChain(world), worldPoint, prop, anchor, stiffness);
 }
 
-PhysicsLink& AppendJointLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendJointLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                              const Vec3& anchorB) {
-    return AddPairLink(ChainOf(link), LinkKind::Joint, propA, propB, anchorA, anchorB);
+    return AddPairLink(Waited(chain), LinkKind::Joint, propA, propB, anchorA, anchorB);
 }
 
-PhysicsLink& AppendPointLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendPointLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                              const Vec3& anchorB) {
-    return AddPairLink(ChainOf(link), LinkKind::Point, propA, propB, anchorA, anchorB);
+    return AddPairLink(Waited(chain), LinkKind::Point, propA, propB, anchorA, anchorB);
 }
 
-PhysicsLink& AppendHingeLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendHingeLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                              const Vec3& anchorB, const Vec3& axisA, const Vec3& axisB) {
-    return AddHinge(ChainOf(link), propA, propB, anchorA, anchorB, axisA, axisB);
+    return AddHinge(Waited(chain), propA, propB, anchorA, anchorB, axisA, axisB);
 }
 
-PhysicsLink& AppendSpringLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendSpringLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                               const Vec3& anchorB, float stiffness) {
-    return AddSpring(ChainOf(link), propA, propB, anchorA, anchorB, stiffness);
+    return AddSpring(Waited(chain), propA, propB, anchorA, anchorB, stiffness);
 }
 
-PhysicsLink& AppendFixedLink(PhysicsLink& link, const Vec3& worldPoint, Prop& prop,
+PhysicsLink& AppendFixedLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                              const Vec3& anchor) {
-    return AddFixed(ChainOf(link), LinkKind::Fixed, worldPoint, prop, anchor);
+    return AddFixed(Waited(chain), LinkKind::Fixed, worldPoint, prop, anchor);
 }
 
-PhysicsLink& AppendFixedHingeLink(PhysicsLink& link, const Vec3& worldPoint, Prop& prop,
+PhysicsLink& AppendFixedHingeLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                                   const Vec3& anchor, const Vec3& axis) {
-    return AddFixedHinge(ChainOf(link), worldPoint, prop, anchor, axis);
+    return AddFixedHinge(Waited(chain), worldPoint, prop, anchor, axis);
 }
 
-PhysicsLink& AppendFixedSpringLink(PhysicsLink& link, const Vec3& worldPoint, Prop& prop,
+PhysicsLink& AppendFixedSpringLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                                    const Vec3& anchor, float stiffness) {
-    PhysicsLink& spring = AddFixedSpring(ChainOf(link), worldPoint, prop, anchor, stiffness);
+    PhysicsLink& spring = AddFixedSpring(Waited(chain), worldPoint, prop, anchor, stiffness);
     spring.restLength = PointDistance(spring);
     return spring;
 }
 
 void RemovePropLinks(PhysicsWorld& world, Prop& prop) {
     WaitPhysicsStep(world);
-    std::vector<Prop*> freed = {&prop};
+    std::vector<Prop*> freed;
     for (const auto& chain : world.links) {
         std::erase_if(chain->links, [&](const std::unique_ptr<PhysicsLink>& link) {
             const bool names = link->propA == &prop || link->propB == &prop;
             if (names) {
-                freed.push_back(link->propA == &prop ? link->propB : link->propA);
+                freed.insert(freed.end(), {link->propA, link->propB});
             }
             return names;
         });
     }
-    for (Prop* other : freed) {
-        if (other == nullptr) {
-            continue;
-        }
-        const auto holds = [&](const std::unique_ptr<PhysicsLink>& link) {
-            return link->propA == other || link->propB == other;
-        };
-        other->linked = std::any_of(world.links.begin(), world.links.end(), [&](const auto& chain) {
-            return std::any_of(chain->links.begin(), chain->links.end(), holds);
-        });
+    ReleaseProps(world, freed);
+}
+
+bool RemoveLinkChain(PhysicsWorld& world, int number) {
+    WaitPhysicsStep(world);
+    if (number < 0 || number >= static_cast<int>(world.links.size())) {
+        return false;
     }
+    std::vector<Prop*> freed;
+    for (const auto& link : world.links[number]->links) {
+        freed.insert(freed.end(), {link->propA, link->propB});
+    }
+    world.links.erase(world.links.begin() + number);
+    ReleaseProps(world, freed);
+    return true;
 }

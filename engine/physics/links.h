@@ -2,7 +2,8 @@
 
 // Joints, hinges and springs between two props, or a prop and a fixed point of the world. Links
 // that hang together belong in one chain: New... starts one at the end of the world's list,
-// Append... adds to the chain of a given link.
+// Append... adds to one. To add later, keep the chain of a link: links go with their props, a chain
+// stays until it or all of its world is removed. Props wake up when they get or lose a link.
 //
 // Anchors and axes stand in the spaces of their props, world points in the world.
 
@@ -23,20 +24,24 @@ PhysicsLink& NewFixedHingeLink(PhysicsWorld& world, const Vec3& worldPoint, Prop
 PhysicsLink& NewFixedSpringLink(PhysicsWorld& world, const Vec3& worldPoint, Prop& prop,
                                 const Vec3& anchor, float stiffness);
 
-PhysicsLink& AppendJointLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendJointLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                              const Vec3& anchorB);
-PhysicsLink& AppendPointLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendPointLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                              const Vec3& anchorB);
-PhysicsLink& AppendHingeLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendHingeLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                              const Vec3& anchorB, const Vec3& axisA, const Vec3& axisB);
-PhysicsLink& AppendSpringLink(PhysicsLink& link, Prop& propA, Prop& propB, const Vec3& anchorA,
+PhysicsLink& AppendSpringLink(LinkChain& chain, Prop& propA, Prop& propB, const Vec3& anchorA,
                               const Vec3& anchorB, float stiffness);
-PhysicsLink& AppendFixedLink(PhysicsLink& link, const Vec3& worldPoint, Prop& prop,
+PhysicsLink& AppendFixedLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                              const Vec3& anchor);
-PhysicsLink& AppendFixedHingeLink(PhysicsLink& link, const Vec3& worldPoint, Prop& prop,
+PhysicsLink& AppendFixedHingeLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                                   const Vec3& anchor, const Vec3& axis);
-PhysicsLink& AppendFixedSpringLink(PhysicsLink& link, const Vec3& worldPoint, Prop& prop,
+PhysicsLink& AppendFixedSpringLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                                    const Vec3& anchor, float stiffness);
 
-// Takes out every link that names the prop. Props without any link left are no longer linked.
+// What loses its last link moves freely again.
+
+// Takes out every link that names the prop.
 void RemovePropLinks(PhysicsWorld& world, Prop& prop);
+// By its number in the world's list; later ones move down. False: there is no such chain.
+bool RemoveLinkChain(PhysicsWorld& world, int number);

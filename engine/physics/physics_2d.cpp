@@ -28,6 +28,7 @@ int AddToClass(Physics2DWorld& world, Joint2D joint, float x, float y) {
     for (Body2D* const body : {joint.bodyA, joint.bodyB}) {
         if (body) {
             body->jointed = true;
+            body->resting = false; // its joints move it, and then it has to meet others
             body->jointClass = world.currentJointClass;
         }
     }
@@ -153,6 +154,9 @@ void Add2DSegment(Body2D& body, float x1, float y1, float x2, float y2) {
 }
 
 void Center2D(Body2D& body) {
+    if (body.segments.empty()) {
+        return; // a ball keeps its radius
+    }
     const Vec2 middle = (body.boundsMin + body.boundsMax) * 0.5f;
     const Vec2 size = body.boundsMax - body.boundsMin;
     for (Segment2D& segment : body.segments) {

@@ -12,20 +12,23 @@ bool CollideCircle(Physics2DWorld& world, const Body2D& ball, std::span<const Se
     for (const Segment2D& segment : segments) {
         const Vec2 along = segment.world2 - segment.world1;
         const Vec2 start = segment.world1 - ball.position;
-        const float a = Vec2Dot(along, along);
-        const float b = 2 * Vec2Dot(start, along);
-        const float c = Vec2Dot(start, start) - ball.radius * ball.radius;
-        const float discriminant = b * b - 4 * a * c;
-        if (!(discriminant >= 0) || a == 0) {
+        const float inverse = 1 / Vec2Dot(along, along);
+        // Measured from the point nearest to the ball's centre: on a long segment, the distance
+        // from its ends is too coarse for a small ball.
+        const float nearest = -Vec2Dot(start, along) * inverse;
+        const float across = (along.x * start.y - along.y * start.x) * inverse;
+        const float squared = ball.radius * ball.radius * inverse - across * across;
+        if (!(squared >= 0) || !std::isfinite(inverse)) {
             continue;
         }
-        const float root = std::sqrt(discriminant);
-        for (const float t : {(root - b) / (2 * a), (-b - root) / (2 * a)}) {
-            if (t >= 0 && t <= 1) {
-                const Vec2 point = segment.world1 + along * t;
-                Vec2 normal = toBall ? ball.position - point : point - ball.position;
+        const float half = std::sqrt(squared);
+        for (const float aside : {half, -half}) {
+            if (nearest + aside >= 0 && nearest + aside <= 1) {
+                const Vec2 arm = Vec2{-along.y, along.x} * across + along * aside;
+                Vec2 normal = toBall ? arm * -1 : arm;
                 Vec2Normalize(normal);
-                world.contacts.push_back({.point = point, .normal = normal, .other = other});
+                world.contacts.push_back(
+                    {.point = ball.position + arm, .normal = normal, .other = other});
             }
         }
     }

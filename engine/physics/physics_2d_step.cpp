@@ -69,12 +69,18 @@ bool AnswerContact(const Physics2DWorld& world, Body2D& body, const Contact2D& c
     const Vec2 normal = contact.normal;
     const Vec2 arm = contact.point - body.position;
     const Vec2 otherArm = contact.point - other.position;
-    Vec2 velocity = body.velocity + Turned(arm, body.spin);
+    Vec2 velocity = body.velocity + Turned(arm, body.spin), ofCentres = body.velocity;
     if (otherMoves) {
         other.restCountdown = 1;
         velocity -= other.velocity + Turned(otherArm, other.spin);
+        ofCentres -= other.velocity;
     }
-    const float approach = Vec2Dot(velocity, normal);
+    const float ofPoints = Vec2Dot(velocity, normal);
+    float approach = ofPoints;
+    if (body.shape == BodyShape2D::Ball) {
+        // Its edge may seem to leave while it spins, and it would sink into the ground.
+        approach = std::min(approach, Vec2Dot(ofCentres, normal));
+    }
     if (!(approach < -world.contactEpsilon)) {
         if (otherMoves && approach < 0 && approach > -world.contactEpsilon) {
             body.acceleration = {};
@@ -88,7 +94,7 @@ bool AnswerContact(const Physics2DWorld& world, Body2D& body, const Contact2D& c
     }
 
     body.displacement -= normal * std::min(Vec2Dot(body.displacement, normal), 0.0f);
-    Vec2 tangent = velocity - normal * approach;
+    Vec2 tangent = velocity - normal * ofPoints;
     if (Vec2Length(tangent) > 1) {
         Vec2Normalize(tangent);
     }
@@ -103,6 +109,8 @@ bool AnswerContact(const Physics2DWorld& world, Body2D& body, const Contact2D& c
         const float pushedLever = otherArm.x * direction.y - otherArm.y * direction.x;
         weight += otherLever * pushedLever * other.inverseInertia + other.contactMassFactor * along;
     }
+    // Bodies that are heavy for their size would be thrown back faster than they came.
+    weight = std::max(weight, otherMoves ? 2 * along : along);
     const float bounce =
         1 + other.restitution + body.elasticity + (isStatic ? 0 : other.elasticity);
     const float impulse = -bounce * approach / weight / shares;

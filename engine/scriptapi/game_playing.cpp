@@ -145,6 +145,7 @@ bool StopGameRun(Session& session, bool restore) {
     SceneRecord& scene = *session.scenes.mainScene;
     session.scenes.currentScene = session.scenes.textureScene = &scene;
     ResetRunSettings(session);
+    scene.registeredSecondaryScenes.clear();
     RestoreBaseAdded(scene);
     scene.selectedObjectIndex = game.savedSelection;
     for (const int object : RestoreWorldStartState(scene)) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "engine/shader/assembly_text.h"
 #include "engine/shader/program_writer.h"
@@ -16,7 +17,32 @@ std::string Number(size_t number) {
     return std::to_string(number);
 }
 
-// What the program calls its inputs and outputs. Constants keep their names.
+bool IsRegister(std::string_view name) {
+    return name == "A0" || (name.size() > 1 && name[0] == 'r' &&
+                            name.find_first_not_of("0123456789", 1) == name.npos);
+}
+
+// Constants keep their names, unless the program has something else of that name.
+void AddConstantNames(Names& names, const std::vector<EffectConstant>& constants) {
+    std::set<std::string> taken;
+    for (const auto& [name, text] : names) {
+        taken.insert(text);
+    }
+    std::set<std::string> own;
+    for (const EffectConstant& constant : constants) {
+        own.insert(constant.name);
+    }
+    for (const EffectConstant& constant : constants) {
+        std::string text = constant.name;
+        while (IsRegister(text) || taken.contains(text) ||
+               (text != constant.name && own.contains(text))) {
+            text += "_";
+        }
+        names[MarkedConstant(constant.name)] = text;
+    }
+}
+
+// What the program calls its inputs, outputs and constants.
 Names NamesOf(const EffectCompilerState& state, EffectStage stage) {
     Names names = {{"o.p0", "oPos"}, {"Weights", "iWeights"}, {"WInd", "iWIndices"}};
     for (const Interpolant& interpolant : Interpolants()) {
@@ -31,6 +57,7 @@ Names NamesOf(const EffectCompilerState& state, EffectStage stage) {
             names["i." + std::string(input.member)] = input.name;
         }
     }
+    AddConstantNames(names, AssemblyConstants(state, stage));
     return names;
 }
 
@@ -115,6 +142,7 @@ void AddInstructions(ProgramWriter& writer, EffectStage stage, const ShaderCode&
 
 // Matrices are the program's own ones, vectors stand in its environment, in their order.
 void AddParameters(ProgramWriter& writer, EffectStage stage) {
+    const Names names = NamesOf(writer.state, stage);
     int matrix = 0;
     int vector = 0;
     for (const EffectConstant& constant : AssemblyConstants(writer.state, stage)) {
@@ -133,7 +161,8 @@ void AddParameters(ProgramWriter& writer, EffectStage stage) {
         } else {
             value = " = program.env[" + Number(vector++) + "];";
         }
-        AddDeclaration(writer, "PARAM " + constant.name + value, constant.name);
+        AddDeclaration(writer, "PARAM " + names.at(MarkedConstant(constant.name)) + value,
+                       constant.name);
     }
 }
 

@@ -12,7 +12,8 @@ AssemblyOperand ReadOperand(std::string_view text) {
         operand.sign = "-";
         text.remove_prefix(1);
     }
-    const bool isMember = text.starts_with("i.") || text.starts_with("o.");
+    const bool isMember =
+        text.starts_with("i.") || text.starts_with("o.") || text.starts_with("c.");
     const bool isNumber = !text.empty() && text[0] >= '0' && text[0] <= '9';
     const size_t end =
         isNumber ? text.size() : std::min(text.find_first_of("[.", isMember ? 2 : 0), text.size());

@@ -1,6 +1,6 @@
 #pragma once
 
-// Translated instructions, "mul r0,i.v0,P[2].xyz", and the constants that they read. The writers
+// Translated instructions, "mul r0,i.v0,c.P[2].xyz", and the constants that they read. The writers
 // for hardware without a shading language and the emulator start from these.
 
 #include <span>
@@ -13,7 +13,7 @@
 
 struct AssemblyOperand {
     std::string sign;     // "-" or nothing
-    std::string name;     // "r0", "i.v0", "P", "0.5f"
+    std::string name;     // "r0", "i.v0", "c.P", "0.5f"
     std::string index;    // without its brackets: "2", "a0.x" or nothing
     std::string selector; // ".xyz" or nothing
 };

@@ -1,4 +1,4 @@
-// Expressions as instructions, for hardware without a shading language: "m4x4 o.p0,i.v0,WORLD".
+// Expressions as instructions, for hardware without a shading language: "m4x4 o.p0,i.v0,c.WORLD".
 // Names are those of the HLSL programs; the writers put registers in their place.
 
 #include <algorithm>
@@ -278,9 +278,7 @@ void KeepReadOutputs(Translation& t) {
 }
 
 bool IsAssembly(const Translation& t) {
-    const EffectTarget target = t.stage.state.target;
-    return target == EffectTarget::Direct3D9Assembly || target == EffectTarget::ArbAssembly ||
-           target == EffectTarget::Emulator;
+    return IsAssemblyTarget(t.stage.state.target);
 }
 
 Operand MoveInstruction(Translation& t, const Operand& destination, const Operand& value) {

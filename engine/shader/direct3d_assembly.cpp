@@ -117,7 +117,7 @@ Direct3DRegisters FindDirect3DRegisters(const EffectCompilerState& state, Effect
     int number = 0;
     for (const EffectConstant& constant : AssemblyConstants(state, stage)) {
         const bool isMatrices = constant.kind == ConstantKind::Matrix && constant.arrayLength > 0;
-        registers.try_emplace(constant.name, "c", number, isMatrices ? 4 : 1);
+        registers.try_emplace(MarkedConstant(constant.name), "c", number, isMatrices ? 4 : 1);
         number += ConstantRegisters(constant);
     }
     for (const Interpolant& interpolant : Interpolants()) {

@@ -149,23 +149,10 @@ void AddModel3Samplers(ProgramWriter& writer, const std::vector<std::string>& te
     AddLine(writer, "");
 }
 
-void AddEffectConstants(ProgramWriter& writer, const std::vector<EffectConstant>& constants,
-                        StageProgram EffectPass::*stage) {
-    StageProgram all; // what any pass reads
-    for (const EffectPass& pass : writer.state.passes) {
-        const std::vector<std::string>& used = (pass.*stage).usedConstants;
-        all.usedConstants.insert(all.usedConstants.end(), used.begin(), used.end());
-    }
-    for (const EffectConstant& constant : constants) {
-        if (constant.values.empty()) {
-            AddDeclaration(writer, Declaration(constant), constant.name);
-        }
-    }
-    for (const EffectConstant* constant : DefinedConstants(constants, all)) {
-        const std::string type = constant->kind == ConstantKind::Matrix ? "float4x4 " : "float4 ";
-        AddDeclaration(writer, type + constant->name + " = { " + ValueText(*constant) + " };",
-                       constant->name);
-    }
+void AddEffectConstant(ProgramWriter& writer, const EffectConstant& constant,
+                       const std::string& name) {
+    const std::string type = constant.kind == ConstantKind::Matrix ? "float4x4 " : "float4 ";
+    AddDeclaration(writer, type + name + " = { " + ValueText(constant) + " };", constant.name);
 }
 
 void AddTechnique(ProgramWriter& writer) {
@@ -246,15 +233,25 @@ ShaderText WriteHlslPixelShader(const EffectCompilerState& state, int pass) {
 
 ShaderText WriteHlslEffect(const EffectCompilerState& state) {
     const bool isModel3 = state.target == EffectTarget::Direct3D9;
-    const auto sample = [&](const TextureSample& each) { return Model3Sample(state, each); };
-    const ShaderWords words{nullptr, sample, {}};
-    ProgramWriter writer{state, isModel3 ? &words : nullptr};
+    ShaderWords vertexWords;
+    if (isModel3) {
+        vertexWords.sample = [&](const TextureSample& each) { return Model3Sample(state, each); };
+    }
+    ShaderWords pixelWords = vertexWords;
+    ProgramWriter writer{state};
     for (const std::vector<std::string>* textures : {&state.textures, &state.vertexTextures}) {
         for (const std::string& texture : *textures) {
             AddDeclaration(writer, (isModel3 ? "Texture " : "Texture2D ") + texture + ";", texture);
         }
     }
-    AddEffectConstants(writer, state.constants, &EffectPass::vertex);
+    for (const EffectConstant& constant : state.constants) {
+        if (constant.values.empty()) {
+            AddDeclaration(writer, Declaration(constant), constant.name);
+        }
+    }
+    for (const EffectConstant* constant : VertexDefinitions(state)) {
+        AddEffectConstant(writer, *constant, constant->name);
+    }
     if (HasBones(state)) {
         AddLines(writer, {"static int4 WInd;", "static float4 Weights;"});
     }
@@ -268,7 +265,11 @@ ShaderText WriteHlslEffect(const EffectCompilerState& state) {
         }
     }
     AddLine(writer, "");
-    AddEffectConstants(writer, state.pixelConstants, &EffectPass::pixel);
+    for (const EffectConstant* constant : PixelDefinitions(state)) {
+        const std::string name = PixelConstantName(state, constant->name);
+        AddEffectConstant(writer, *constant, name);
+        pixelWords.members.emplace_back(constant->name, name);
+    }
     for (const std::string& vector : state.pixelVectors) {
         AddDeclaration(writer, "float4 " + vector + ";", vector);
     }
@@ -288,7 +289,9 @@ ShaderText WriteHlslEffect(const EffectCompilerState& state) {
     }
     AddInputStructure(writer);
     for (size_t pass = 0; pass < state.passes.size(); pass++) {
+        writer.words = &vertexWords;
         AddVertexEntry(writer, static_cast<int>(pass));
+        writer.words = &pixelWords;
         AddPixelEntry(writer, static_cast<int>(pass));
     }
     AddTechnique(writer);

@@ -57,13 +57,6 @@ ShaderWords VertexWords(const EffectCompilerState& state) {
     return words;
 }
 
-// Both stages may call different constants the same, and here they share one text.
-std::string PixelConstantName(const EffectCompilerState& state, const std::string& name) {
-    const bool isTaken =
-        std::ranges::find(state.constants, name, &EffectConstant::name) != state.constants.end();
-    return isTaken ? "ps_" + name : name;
-}
-
 ShaderWords PixelWords(const EffectCompilerState& state) {
     ShaderWords words{MetalWord, SampleText, {{"i.p0", "pixel.p0"}, {"ip0", "pixel.p0"}}, true};
     for (const Interpolant& interpolant : Interpolants()) {
@@ -151,18 +144,6 @@ void AddOutputStructure(ProgramWriter& writer, size_t pass) {
     AddLines(writer, {"} VS_OUTPUT" + Number(pass) + ";", ""});
 }
 
-// Constants with a value that any pass reads in this stage.
-std::vector<const EffectConstant*> DefinedConstants(const EffectCompilerState& state,
-                                                    const std::vector<EffectConstant>& constants,
-                                                    StageProgram EffectPass::*stage) {
-    StageProgram all;
-    for (const EffectPass& pass : state.passes) {
-        const std::vector<std::string>& used = (pass.*stage).usedConstants;
-        all.usedConstants.insert(all.usedConstants.end(), used.begin(), used.end());
-    }
-    return DefinedConstants(constants, all);
-}
-
 // Only vectors can be defined outside of functions: a matrix is put together from its rows where it
 // is read, see PixelWords.
 void AddDefinition(ProgramWriter& writer, const EffectConstant& constant, const std::string& name) {
@@ -180,16 +161,11 @@ void AddDefinition(ProgramWriter& writer, const EffectConstant& constant, const 
 
 void AddDefinitions(ProgramWriter& writer) {
     const EffectCompilerState& state = writer.state;
-    const auto inVertexProgram = DefinedConstants(state, state.constants, &EffectPass::vertex);
-    for (const EffectConstant* constant : inVertexProgram) {
+    for (const EffectConstant* constant : VertexDefinitions(state)) {
         AddDefinition(writer, *constant, constant->name);
     }
-    for (const EffectConstant* constant :
-         DefinedConstants(state, state.pixelConstants, &EffectPass::pixel)) {
-        // Those that every effect has may stand there already.
-        if (std::ranges::find(inVertexProgram, constant) == inVertexProgram.end()) {
-            AddDefinition(writer, *constant, PixelConstantName(state, constant->name));
-        }
+    for (const EffectConstant* constant : PixelDefinitions(state)) {
+        AddDefinition(writer, *constant, PixelConstantName(state, constant->name));
     }
     AddLine(writer, "");
 }

@@ -18,6 +18,17 @@ void AddBoneDecoding(ProgramWriter& writer) {
     }
 }
 
+std::vector<const EffectConstant*> DefinitionsOf(const EffectCompilerState& state,
+                                                 const std::vector<EffectConstant>& constants,
+                                                 StageProgram EffectPass::*stage) {
+    StageProgram all;
+    for (const EffectPass& pass : state.passes) {
+        const std::vector<std::string>& used = (pass.*stage).usedConstants;
+        all.usedConstants.insert(all.usedConstants.end(), used.begin(), used.end());
+    }
+    return DefinedConstants(constants, all);
+}
+
 } // namespace
 
 void AddLine(ProgramWriter& writer, std::string_view line, int sourceLine) {
@@ -111,6 +122,26 @@ std::vector<const EffectConstant*> DefinedConstants(const std::vector<EffectCons
         }
     }
     return defined;
+}
+
+std::vector<const EffectConstant*> VertexDefinitions(const EffectCompilerState& state) {
+    return DefinitionsOf(state, state.constants, &EffectPass::vertex);
+}
+
+std::vector<const EffectConstant*> PixelDefinitions(const EffectCompilerState& state) {
+    const std::vector<const EffectConstant*> earlier = VertexDefinitions(state);
+    std::vector<const EffectConstant*> defined =
+        DefinitionsOf(state, state.pixelConstants, &EffectPass::pixel);
+    std::erase_if(defined, [&](const EffectConstant* constant) {
+        return std::ranges::find(earlier, constant) != earlier.end();
+    });
+    return defined;
+}
+
+std::string PixelConstantName(const EffectCompilerState& state, const std::string& name) {
+    const bool isTaken =
+        std::ranges::find(state.constants, name, &EffectConstant::name) != state.constants.end();
+    return isTaken ? "ps_" + name : name;
 }
 
 std::string ValueText(const EffectConstant& constant) {

@@ -42,5 +42,13 @@ bool HasBones(const EffectCompilerState& state);
 std::vector<const EffectConstant*> DefinedConstants(const std::vector<EffectConstant>& constants,
                                                     const StageProgram& program);
 
+// For texts that both stages share: constants with a value that any pass can use. Those of every
+// effect that both stages read are among the first ones only.
+std::vector<const EffectConstant*> VertexDefinitions(const EffectCompilerState& state);
+std::vector<const EffectConstant*> PixelDefinitions(const EffectCompilerState& state);
+
+// What such a text calls a constant of the pixel stage: "ps_a" if the vertex stage has an "a", too.
+std::string PixelConstantName(const EffectCompilerState& state, const std::string& name);
+
 // "1.00000000f,0.50000000f"
 std::string ValueText(const EffectConstant& constant);

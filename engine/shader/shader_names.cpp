@@ -55,10 +55,15 @@ constexpr NumberName numberNames[] = {
     {"SCALAR_ONE", "trigo_cst", "z"},     {"SCALAR_PI", "trigo_cst", "w"},
 };
 
+std::string ConstantText(const EffectCompilerState& state, std::string_view name) {
+    return IsAssemblyTarget(state.target) ? MarkedConstant(name) : std::string(name);
+}
+
 // The effect's own names come before all others, and the first of two equal ones counts.
-void AddConstants(ShaderNames& names, std::span<const EffectConstant> constants) {
+void AddConstants(ShaderNames& names, const EffectCompilerState& state,
+                  std::span<const EffectConstant> constants) {
     for (size_t i = constants.size(); i-- > 0;) {
-        ShaderName name{{constants[i].name}, constants[i].arrayLength};
+        ShaderName name{{ConstantText(state, constants[i].name)}, constants[i].arrayLength};
         if (constants[i].kind == ConstantKind::Matrix) {
             name.operand.form = OperandForm::Matrix;
         }
@@ -89,7 +94,7 @@ void AddVertexNames(ShaderNames& names, const EffectCompilerState& state, int ou
         names[std::string(interpolant.output)] = {isWritten ? Member("o.", interpolant.member)
                                                             : Operand()};
     }
-    AddConstants(names, state.constants);
+    AddConstants(names, state, state.constants);
 }
 
 void AddPixelNames(ShaderNames& names, const EffectCompilerState& state, int outputs,
@@ -107,9 +112,9 @@ void AddPixelNames(ShaderNames& names, const EffectCompilerState& state, int out
             names["Depth"] = {NumberOperand("o.Depth")};
         }
     }
-    AddConstants(names, state.pixelConstants);
+    AddConstants(names, state, state.pixelConstants);
     for (const std::string& vector : state.pixelVectors) {
-        names[vector] = {{vector}};
+        names[vector] = {{ConstantText(state, vector)}};
     }
 }
 
@@ -118,10 +123,10 @@ void AddPixelNames(ShaderNames& names, const EffectCompilerState& state, int out
 ShaderNames NamesOfStage(const EffectCompilerState& state, EffectStage stage, int outputs,
                          bool inFunctions) {
     ShaderNames names;
-    AddConstants(names, CommonConstants());
+    AddConstants(names, state, CommonConstants());
     for (const NumberName& number : numberNames) {
         names[std::string(number.name)] = {
-            {std::string(number.constant), std::string(number.component)}};
+            {ConstantText(state, number.constant), std::string(number.component)}};
     }
     for (auto& [name, common] : names) {
         common.isCommon = true;
@@ -135,6 +140,15 @@ ShaderNames NamesOfStage(const EffectCompilerState& state, EffectStage stage, in
         AddPixelNames(names, state, outputs, inFunctions);
     }
     return names;
+}
+
+bool IsAssemblyTarget(EffectTarget target) {
+    return target == EffectTarget::Direct3D9Assembly || target == EffectTarget::ArbAssembly ||
+           target == EffectTarget::Emulator;
+}
+
+std::string MarkedConstant(std::string_view name) {
+    return "c." + std::string(name);
 }
 
 std::span<const EffectConstant> CommonConstants() {

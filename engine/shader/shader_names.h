@@ -28,6 +28,12 @@ using ShaderNames = std::map<std::string, ShaderName, std::less<>>;
 ShaderNames NamesOfStage(const EffectCompilerState& state, EffectStage stage, int outputs,
                          bool inFunctions);
 
+// The target has no shading language, only instructions.
+bool IsAssemblyTarget(EffectTarget target);
+
+// What instructions call a constant, "c.WORLD": effects can call theirs like a register, "a0".
+std::string MarkedConstant(std::string_view name);
+
 // Constants that every effect has. Shaders declare those that they use.
 std::span<const EffectConstant> CommonConstants();
 

@@ -67,7 +67,8 @@ std::string ExchangeWords(std::string_view line, const ShaderWords& words) {
             continue;
         }
         std::string_view rest = line.substr(word.size());
-        if (rest.starts_with(".Sample(smp") || rest.starts_with(".SampleLevel(smp")) {
+        if (words.sample &&
+            (rest.starts_with(".Sample(smp") || rest.starts_with(".SampleLevel(smp"))) {
             rest.remove_prefix(1);
             result += TakeSample(rest, word, words);
             line = rest;

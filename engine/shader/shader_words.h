@@ -17,8 +17,8 @@ struct TextureSample {
 };
 
 struct ShaderWords {
-    std::string (*word)(std::string_view word); // null: it is HLSL, too
-    std::function<std::string(const TextureSample&)> sample;
+    std::string (*word)(std::string_view word) = nullptr;    // null: it is HLSL, too
+    std::function<std::string(const TextureSample&)> sample; // null: as it stands
     // Inputs and outputs of the program, "i.t0" being one word. They come before all others.
     std::vector<std::pair<std::string, std::string>> members;
     bool hasReferences = false; // "inout float4 a" is "thread float4 &a"

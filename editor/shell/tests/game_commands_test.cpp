@@ -61,6 +61,17 @@ TEST_F(GameCommands, PlaysTheSampleProject) {
     EXPECT_EQ(Picture(), before);
 }
 
+// Whoever edits one project finds the game of another as it was left.
+TEST_F(GameCommands, OthersWaitWhileAProjectIsEdited) {
+    DoPlayGame(program);
+    Session& playing = Current();
+    ASSERT_TRUE(AddSceneTab(program));
+    ShowSceneTab(program, 1);
+    const double lastFrame = playing.game.lastFrame;
+    PlayGames(program);
+    EXPECT_EQ(playing.game.lastFrame, lastFrame);
+}
+
 // Another project ends the game of the one before, and has its own script.
 TEST_F(GameCommands, OpeningEndsTheGame) {
     DoPlayGame(program);

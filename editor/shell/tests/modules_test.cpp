@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "editor/shell/editor_program.h"
+#include "editor/shell/project_commands.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
 #include "engine/scene/projects/project_writer.h"
@@ -116,6 +117,20 @@ TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
     EXPECT_TRUE(ClickModuleTitle(program, 395, 30, 400, 24));
     RunModuleFrame(program);
     EXPECT_FALSE(Runs());
+}
+
+TEST_F(ShellTest, EndBeforeAnotherProjectOpens) {
+    Save("a.ovq", "", countingScript);
+    Load(0);
+    ASSERT_TRUE(Runs());
+    DoOpenDroppedFiles(program, {folder.Path() + "/a.ovq"});
+    EXPECT_NE(TakeMessage(), "") << "the user ends them first";
+    EXPECT_TRUE(Runs());
+
+    std::string error;
+    ASSERT_TRUE(OpenProjectNow(program, folder.Path() + "/a.ovq", error)) << error;
+    EXPECT_FALSE(Runs());
+    EXPECT_EQ(NamedInt(CurrentSession(program).script.names, "MESSAGE_ID"), 1100);
 }
 
 TEST_F(ShellTest, ClosingATabAsksBeforeChangesAreLost) {

@@ -76,6 +76,25 @@ TEST_F(ProjectOpeningTest, MergedObjectsStandBesideTheCurrentOne) {
     EXPECT_EQ(Scene().selectedObjectIndex[0], 1);
 }
 
+// Without a current object they stay where their file has them, and are joined to the rooms there.
+TEST_F(ProjectOpeningTest, MergedRoomsAreJoinedToThoseBesideThem) {
+    const auto projectAt = [](float x) {
+        Project project = MakeProject({});
+        project.scene->worldObjects[0]->x = x;
+        return project;
+    };
+    ASSERT_TRUE(Show(projectAt(3)));
+    Scene().selectedObjectIndex[0] = -1;
+    ASSERT_TRUE(Show(projectAt(23), {.merge = true}));
+    EXPECT_EQ(Scene().worldObjects[1]->x, 23);
+    EXPECT_EQ(Scene().worldStates[1].neighbours, std::vector<int>{0});
+
+    Scene().selectedObjectIndex[0] = 1;
+    ASSERT_TRUE(Show(projectAt(20), {.merge = true}));
+    EXPECT_EQ(Scene().worldObjects[2]->x, 43);
+    EXPECT_EQ(Scene().worldStates[2].neighbours, std::vector<int>{1});
+}
+
 TEST_F(ProjectOpeningTest, TellsOfScriptsAndTexturesThatDontWork) {
     Project project = MakeProject({"a", "b", "c"});
     project.scene->worldObjects[0]->faces[1].nt = 40;

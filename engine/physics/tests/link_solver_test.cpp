@@ -63,11 +63,11 @@ struct Bodies {
 void Join(PhysicsLink& head, LinkKind kind, Prop& a, Prop& b, const Vec3& anchorA,
           const Vec3& anchorB) {
     if (kind == LinkKind::Joint) {
-        AppendJointLink(head, a, b, anchorA, anchorB);
+        AppendJointLink(*head.chain, a, b, anchorA, anchorB);
     } else if (kind == LinkKind::Point) {
-        AppendPointLink(head, a, b, anchorA, anchorB);
+        AppendPointLink(*head.chain, a, b, anchorA, anchorB);
     } else {
-        AppendHingeLink(head, a, b, anchorA, anchorB, front, front);
+        AppendHingeLink(*head.chain, a, b, anchorA, anchorB, front, front);
     }
 }
 
@@ -100,7 +100,7 @@ void MakeChainOfChains(Bodies& bodies, LinkKind kind, bool /*closed*/) {
 void MakeNet(Bodies& bodies, LinkKind kind, bool /*closed*/) {
     const int side = static_cast<int>(std::sqrt(bodies.props.size()));
     PhysicsLink& head = NewFixedLink(bodies.world, bodies[0].position, bodies[0], {});
-    AppendFixedLink(head, bodies[side - 1].position, bodies[side - 1], {});
+    AppendFixedLink(*head.chain, bodies[side - 1].position, bodies[side - 1], {});
     for (int i = 0; i < side * side; i++) {
         if (i % side != 0) {
             Join(head, kind, bodies[i - 1], bodies[i], right, left);
@@ -202,17 +202,17 @@ TEST(LinkSolver, HingedPairTumbles) {
 TEST(LinkSolver, SurvivesImpossibleLinks) {
     Bodies bodies(5);
     PhysicsLink& head = NewFixedLink(bodies.world, {-1, -50, 0}, bodies[0], left);
-    AppendFixedLink(head, {-1, -50, 0}, bodies[0], left);
+    AppendFixedLink(*head.chain, {-1, -50, 0}, bodies[0], left);
     for (int i = 1; i < 4; i++) {
-        AppendJointLink(head, bodies[i - 1], bodies[i], right, left);
-        AppendPointLink(head, bodies[i - 1], bodies[i], right, left);
+        AppendJointLink(*head.chain, bodies[i - 1], bodies[i], right, left);
+        AppendPointLink(*head.chain, bodies[i - 1], bodies[i], right, left);
     }
-    AppendPointLink(head, bodies[2], bodies[2], {}, {});
-    AppendPointLink(head, bodies[2], bodies[2], {}, right);
-    AppendFixedLink(head, {30, -50, 0}, bodies[3], right); // too far away
+    AppendPointLink(*head.chain, bodies[2], bodies[2], {}, {});
+    AppendPointLink(*head.chain, bodies[2], bodies[2], {}, right);
+    AppendFixedLink(*head.chain, {30, -50, 0}, bodies[3], right); // too far away
     SetPropMass(bodies[4], 0);
-    AppendJointLink(head, bodies[3], bodies[4], right, left);
-    AppendFixedLink(head, {}, bodies[4], {});
+    AppendJointLink(*head.chain, bodies[3], bodies[4], right, left);
+    AppendFixedLink(*head.chain, {}, bodies[4], {});
     bodies.Run(100);
     bodies[1].velocity.x = std::nanf("");
     bodies[1].forceAccumulator.y = INFINITY;

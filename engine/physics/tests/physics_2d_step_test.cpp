@@ -97,6 +97,26 @@ TEST(Step2D, BodiesRestOnTheGround) {
     }
 }
 
+// Neither the length of the ground, nor a body's weight for its size, nor its spin may count.
+TEST(Step2D, BallsStayOnTheGround) {
+    struct Case {
+        float halfWidth, radius, mass, spin;
+    };
+    for (const Case& c :
+         {Case{20000, 0.5f, 0.1f, 0}, Case{100, 0.5f, 20, 0}, Case{100, 10, 0.1f, 3.1f}}) {
+        Physics2DWorld world = MakeWorld(9.81f, 10);
+        AddFloor(world, c.halfWidth, 0);
+        Body2D& ball = AddDynamicBall2D(world, c.radius);
+        ball.position = {3, c.radius * 1.5f};
+        ball.mass = c.mass;
+        ball.angularVelocity = c.spin;
+        for (int i = 0; i < 600; i++) {
+            Process2DPhysics(world, 1 / 60.0f);
+        }
+        EXPECT_NEAR(ball.position.y / c.radius, 1, 0.1f) << c.halfWidth << " " << c.mass;
+    }
+}
+
 // Without care, the weight above would press the lowest bodies through the floor.
 TEST(Step2D, APileStaysUp) {
     Physics2DWorld world = MakeWorld(9.81f, 5);

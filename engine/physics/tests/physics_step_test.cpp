@@ -134,6 +134,31 @@ TEST(PhysicsStep, WaterCarriesLightBodies) {
     }
 }
 
+// Fluids draw near ones, thick surroundings slow them, and warm ones rise.
+TEST(PhysicsStep, FluidsPullAndRise) {
+    TestWorld test;
+    test.world.gravity = 0;
+    for (const float x : {0.0f, 1.5f, 20.0f, 30.0f}) {
+        Prop& prop = test.Add(MakeSphereBody({x, 0, 0}, 0.5f));
+        prop.fluid = true;
+        prop.fluidViscosity = 1;
+        prop.fluidTemperature = test.world.fluidTemperature;
+        prop.velocity.z = 1;
+    }
+    test.bodies[3]->fluidTemperature += 10;
+    test.Run(1);
+    EXPECT_GT(test.bodies[0]->velocity.x, 0.01f);
+    EXPECT_LT(test.bodies[1]->velocity.x, -0.01f);
+    EXPECT_EQ(test.bodies[2]->velocity, Vec3(0, 0, 1));
+    EXPECT_LT(test.bodies[3]->velocity.y, -0.1f);
+
+    test.world.fluidViscosity = 5; // far more than it takes to stop them
+    test.Run(1);
+    for (const auto& prop : test.bodies) {
+        EXPECT_LT(std::abs(prop->velocity.z), 0.01f);
+    }
+}
+
 // A ground that moves lifts a sleeping body, and lets it fall when it leaves.
 TEST(PhysicsStep, MovingGroundCarriesBodies) {
     TestWorld test;

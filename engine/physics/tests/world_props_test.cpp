@@ -40,7 +40,7 @@ TEST(WorldProps, LinksGoWithTheirProp) {
         ASSERT_TRUE(AddDynamicPropToWorld(world, *prop));
     }
     PhysicsLink& link = NewJointLink(world, *a, *b, {1.5f, 0, 0}, {-1.5f, 0, 0});
-    AppendJointLink(link, *b, *c, {1.5f, 0, 0}, {-1.5f, 0, 0});
+    AppendJointLink(*link.chain, *b, *c, {1.5f, 0, 0}, {-1.5f, 0, 0});
     RemovePropFromWorld(world, *a);
     EXPECT_EQ(world.links[0]->links.size(), 1u);
     EXPECT_TRUE(b->linked);

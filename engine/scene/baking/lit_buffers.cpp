@@ -1,11 +1,11 @@
 #include "engine/scene/baking/lit_buffers.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -15,50 +15,26 @@ constexpr int litFlags = basicFlags | bufferColor | bufferLightmap | bufferVecto
 constexpr int bumpFlags = bufferNormal | bufferWindingSign;
 constexpr int plainFlags = smoothFlags | bufferSharedVertices;
 
-// The buffers of an object while they are filled. Only the device's thread makes them and lets them
-// go; those that can't be filled, or needn't, stay empty until then.
-struct LitBuffers {
-    int object = -1;
-    std::shared_ptr<VertexBuffer> whole;
-    std::shared_ptr<VertexBuffer> clipped; // null: the object has no reflection plane
-    std::shared_ptr<VertexBuffer> plain;   // null: not wanted
-};
-
-std::shared_ptr<VertexBuffer> MakeBuffer(const SceneRecord& scene) {
+std::shared_ptr<VertexBuffer> EmptyBuffer(RenderDevice& device) {
     auto buffer = std::make_shared<VertexBuffer>();
-    VertexBufferSetDevice(*buffer, *scene.device);
+    VertexBufferSetDevice(*buffer, device);
     return buffer;
 }
 
-LitBuffers StartBuffers(const SceneRecord& scene, int object) {
-    const WorldObjectState& state = scene.worldStates[object];
-    const bool isClipped = scene.clipPlaneBuffers && state.precalculated->planeCount > 0;
-    const bool hasPlain = scene.vegetalOption != 0 && scene.dynamicLightsOn && state.smoothing == 0;
-    return {object, MakeBuffer(scene), isClipped ? MakeBuffer(scene) : nullptr,
-            hasPlain ? MakeBuffer(scene) : nullptr};
-}
-
-void Fill(VertexBuffer& buffer, const Object3D& object, int flags) {
-    if (!FillVertexBufferFromObject(buffer, object, flags)) {
+void Fill(VertexBuffer& buffer, const Object3D& mesh, int flags) {
+    if (!FillVertexBufferFromObject(buffer, mesh, flags)) {
         VertexBufferRelease(buffer);
     }
 }
 
-// The part of the object before its first reflection plane.
-void FillClipped(VertexBuffer& buffer, const Object3D& object, int flags) {
-    const std::unique_ptr<Object3D> part = DuplicateObject3D(object);
-    TransformObjectVertices(*part);
-    const Vec4& plane = part->planes[0];
-    std::erase_if(part->faces, [&](const ObjectFace& face) {
-        return std::ranges::none_of(FaceCalcCorners(*part, face), [&](const Vec3& corner) {
-            return Vec3Dot({plane.x, plane.y, plane.z}, corner) + plane.w > 0;
-        });
-    });
-    Fill(buffer, *part, flags);
+void DropIfEmpty(std::shared_ptr<VertexBuffer>& buffer) {
+    if (buffer != nullptr && buffer->vertexCount == 0) {
+        buffer.reset();
+    }
 }
 
 // For lamps that move.
-void FillPlain(VertexBuffer& buffer, const Object3D& object) {
+void FillPlainBuffer(VertexBuffer& buffer, const Object3D& object) {
     const std::unique_ptr<Object3D> copy =
         object.status != 0 ? DuplicateObjectFlipped(object) : DuplicateObject3D(object);
     for (ObjectVertex& vertex : copy->vertices) {
@@ -71,54 +47,66 @@ void FillPlain(VertexBuffer& buffer, const Object3D& object) {
     Fill(buffer, *copy, plainFlags);
 }
 
-// On any thread, each object on one.
-void FillBuffers(const SceneRecord& scene, const LitBuffers& buffers) {
-    const WorldObjectState& state = scene.worldStates[buffers.object];
-    Object3D& copy = *state.precalculated;
-    const int flags =
-        state.smoothing != 0 ? smoothFlags : litFlags | (scene.bumpMode != 0 ? bumpFlags : 0);
-    ComputeVertexNormals(copy);
-    Fill(*buffers.whole, copy, flags);
-    if (buffers.clipped != nullptr) {
-        FillClipped(*buffers.clipped, copy, flags);
-    }
-    if (buffers.plain != nullptr) {
-        FillPlain(*buffers.plain, *scene.worldObjects[buffers.object]);
-    }
-}
-
-bool IsFilled(const std::shared_ptr<VertexBuffer>& buffer) {
-    return buffer != nullptr && buffer->vertexCount > 0;
-}
-
-void ShowBuffers(SceneRecord& scene, const LitBuffers& buffers) {
-    WorldObjectState& state = scene.worldStates[buffers.object];
-    state.buffer = IsFilled(buffers.whole) ? buffers.whole : nullptr;
-    state.shadowBuffer = IsFilled(buffers.clipped) ? buffers.clipped : state.buffer;
-    if (scene.vegetalOption != 0) {
-        state.plainBuffer = IsFilled(buffers.plain) ? buffers.plain : nullptr;
+// Any thread may do this.
+void FillBuffers(SceneRecord& scene, int object) {
+    WorldObjectState& state = scene.worldStates[object];
+    const bool isSmooth = state.smoothing != 0;
+    ComputeVertexNormals(*state.precalculated);
+    Fill(*state.buffer, *state.precalculated,
+         isSmooth ? smoothFlags : litFlags | (scene.bumpMode != 0 ? bumpFlags : 0));
+    if (scene.vegetalOption != 0 && state.plainBuffer != nullptr) {
+        FillPlainBuffer(*state.plainBuffer, *scene.worldObjects[object]);
     }
 }
 
 } // namespace
 
-void BuildSmoothedDrawBuffers(SceneRecord& scene, int object) {
-    BuildSmoothedDrawBuffers(scene, std::span(&object, 1));
-}
-
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) {
     if (scene.device == nullptr) {
         return;
     }
-    std::vector<LitBuffers> started;
+    std::vector<int> lit;
     for (const int object : objects) {
-        if (IsWorldObject(scene, object) && scene.worldStates[object].precalculated != nullptr) {
-            started.push_back(StartBuffers(scene, object));
+        if (!IsWorldObject(scene, object) || scene.worldStates[object].precalculated == nullptr) {
+            continue;
         }
+        WorldObjectState& state = scene.worldStates[object];
+        state.buffer = EmptyBuffer(*scene.device);
+        if (scene.vegetalOption != 0) {
+            const bool isNeeded = scene.dynamicLightsOn && state.smoothing == 0;
+            state.plainBuffer = isNeeded ? EmptyBuffer(*scene.device) : nullptr;
+        }
+        lit.push_back(object);
     }
-    ParallelFor(static_cast<int>(started.size()), 1,
-                [&](int i, int) { FillBuffers(scene, started[i]); });
-    for (const LitBuffers& buffers : started) {
-        ShowBuffers(scene, buffers);
+    ParallelFor(static_cast<int>(lit.size()), 1, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            FillBuffers(scene, lit[i]);
+        }
+    });
+    for (const int object : lit) {
+        WorldObjectState& state = scene.worldStates[object];
+        DropIfEmpty(state.buffer);
+        DropIfEmpty(state.plainBuffer);
+        state.shadowBuffer = BuildClippedDrawBuffer(scene, *state.precalculated, state.buffer);
     }
+}
+
+std::shared_ptr<VertexBuffer> BuildClippedDrawBuffer(const SceneRecord& scene,
+                                                     const Object3D& object,
+                                                     const std::shared_ptr<VertexBuffer>& whole) {
+    if (!scene.clipPlaneBuffers || object.planeCount <= 0 || whole == nullptr) {
+        return whole;
+    }
+    const std::unique_ptr<Object3D> part = DuplicateObject3D(object);
+    TransformObjectVertices(*part);
+    const Vec4& plane = part->planes[0];
+    std::erase_if(part->faces, [&](const ObjectFace& face) {
+        return std::ranges::none_of(FaceCalcCorners(*part, face), [&](const Vec3& corner) {
+            return Vec3Dot({plane.x, plane.y, plane.z}, corner) + plane.w > 0;
+        });
+    });
+    if (part->faces.empty()) {
+        return whole;
+    }
+    return CreateVertexBufferFromObject(*scene.device, *part, whole->flags);
 }

@@ -7,7 +7,11 @@
 
 #include "engine/scene/scene_record.h"
 
-// Also for copies that were loaded with a project. Objects without a copy keep what they have.
-void BuildSmoothedDrawBuffers(SceneRecord& scene, int object);
-// Fills those of many objects on all processors. Each number stands there once.
+// Of these world objects, on all processors. Also for copies that were loaded with a project.
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects);
+
+// The part of the object before its first reflection plane; the buffer of the whole object if there
+// is no plane, or nothing before it.
+std::shared_ptr<VertexBuffer> BuildClippedDrawBuffer(const SceneRecord& scene,
+                                                     const Object3D& object,
+                                                     const std::shared_ptr<VertexBuffer>& whole);

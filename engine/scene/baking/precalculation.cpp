@@ -129,12 +129,12 @@ void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
     FreeVegetalShadowMaps(scene);
     FreeWorldPrecalcBuffers(scene);
     ShowLightmaps(scene, baked.objects);
-    std::vector<int> objects;
+    std::vector<int> lit;
     for (size_t i = 0; i < baked.objects.size(); i++) {
-        objects.push_back(baked.objects[i].object);
-        KeepShadowedCopies(scene, objects.back(), baked.copies[i]);
+        lit.push_back(baked.objects[i].object);
+        KeepShadowedCopies(scene, lit.back(), baked.copies[i]);
     }
-    BuildSmoothedDrawBuffers(scene, objects);
+    BuildSmoothedDrawBuffers(scene, lit);
     CreateMissingBumpMaps(scene);
     CreateObjectBuffers(scene);
     RenderVegetalShadowMaps(scene);
@@ -187,7 +187,7 @@ bool PrecalcStep(SceneRecord& scene, int step) {
         PrecalcWorldLighting(scene, object);
     } else {
         PrecalcObjectBump(scene, object);
-        BuildSmoothedDrawBuffers(scene, object);
+        BuildSmoothedDrawBuffers(scene, {&object, 1});
     }
     return false;
 }

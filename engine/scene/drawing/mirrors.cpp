@@ -168,6 +168,7 @@ void DrawMirrored(ScenePass& pass, const Mirror& mirror, bool inStencil) {
     Mat4 reflection;
     Mat4Reflect(reflection, mirror.plane.x, mirror.plane.y, mirror.plane.z, mirror.plane.w);
     const DeviceScope deviceScope(device);
+    const ScopedValue stage(pass.state.drawingStage, pass.state.drawingStage); // lamps change it
     SetReflectionMatrix(device, reflection);
 
     ScenePass mirrored = pass;

@@ -64,10 +64,16 @@ void HideUnderWater(SceneRecord& scene) {
         return;
     }
     const float highest = -plane.w / plane.y - scene.waterEffectLevel; // +y is down
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const Object3D& mesh = *scene.addedObjects[i];
-        AddedObjectState& state = scene.addedStates[i];
-        state.inView = state.inView && PlaceOfObject(mesh).y + mesh.boxMin.y < highest;
+    const auto hide = [highest](const auto& meshes, auto& frames) {
+        for (size_t i = 0; i < std::min(meshes.size(), frames.size()); i++) {
+            ObjectFrame& frame = frames[i];
+            frame.inView = frame.inView && frame.matrix[13] + meshes[i]->boxMin.y < highest;
+        }
+    };
+    hide(scene.addedObjects, scene.addedStates);
+    for (SecondaryScene* secondary : scene.registeredSecondaryScenes) {
+        hide(secondary->scene->addedObjects, secondary->placedAdded);
+        secondary->scene->placedFor = nullptr;
     }
 }
 
@@ -119,6 +125,7 @@ void DrawLampsOfSecondaryScenes(ScenePass& pass) {
                 MovingLight(pass, pass.device.lightCount, lamp.fixed.position, lamp.fixed.color,
                             lamp.fixed.attenuation, lamp.fixed.range);
             light.penumbra = lamp.interiorPenumbra;
+            light.penumbraOfScripts = -1;
             pass.state.drawingStage = DrawingStage::LightSecondary;
             DrawLightPass(pass, light, {});
         }
@@ -160,6 +167,7 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
     // For this draw alone.
     const DeviceScope deviceScope(device);
     device.textureBase = scene.textureSlotBase;
+    SetAmbientColor(device, scene.ambient.x, scene.ambient.y, scene.ambient.z);
     const bool isMethodChosen = scene.drawMethodStatic >= 0;
     const ScopedValue method(scene.shadersMethod[0],
                              isMethodChosen ? scene.drawMethodStatic : scene.shadersMethod[0]);
@@ -173,9 +181,11 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
     pass.method = scene.shadersMethod[0];
     pass.inMirrorStencil = pass.isMirrored && !scene.reflectionMode;
     pass.daylightInAmbient = !frame.shadowsOn && scene.renderDrawDaylight;
-    EnsureEffects(pass);
-
     ComputeVisibleLights(scene);
+    if (pass.method < 0 || pass.method >= static_cast<int>(shadingMethods.size())) {
+        return; // scripts choose such a method for scenes that aren't to be seen
+    }
+    EnsureEffects(pass);
     PlaceContents(pass);
     if (pass.isMirrored) {
         HideUnderWater(scene);

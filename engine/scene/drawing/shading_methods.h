@@ -20,7 +20,7 @@ constexpr std::array<ShadingMethod, 4> shadingMethods = {{
     {ShadowTest::Maps, false, true, 3},     // soft shadows
 }};
 
-// Scripts may store any number: these draw as the nearest method.
+// Scripts may choose any number for the lamps of objects: these draw as the nearest method.
 inline const ShadingMethod& ShadingMethodOf(const ScenePass& pass) {
     return shadingMethods[std::clamp(pass.method, 0, 3)];
 }

@@ -212,11 +212,16 @@ bool DrawWater(ScenePass& pass, const WorldDraw& draw) {
 // ---- All of it
 
 bool DrawForPurpose(ScenePass& pass, const WorldDraw& draw) {
-    if (IsWaterSurface(draw.scene, draw.object)) {
+    const bool isBaked = HasBakedLight(*draw.state.buffer);
+    const bool isOfFrame =
+        pass.purpose == DrawPurpose::Ambient ||
+        (pass.purpose == DrawPurpose::Light && pass.reach == LightReach::ChosenLights);
+    // With baked light water looks like ground, but throws no shadows and takes no other light.
+    if (IsWaterSurface(draw.scene, draw.object) && !(isBaked && isOfFrame)) {
         return DrawWater(pass, draw);
     }
-    return HasBakedLight(*draw.state.buffer) ? DrawWithBakedLight(pass, draw)
-                                             : DrawLitByEffect(pass, draw, draw.state.buffer.get());
+    return isBaked ? DrawWithBakedLight(pass, draw)
+                   : DrawLitByEffect(pass, draw, draw.state.buffer.get());
 }
 
 bool DrawWithOwnLights(ScenePass& pass, const WorldDraw& draw) {

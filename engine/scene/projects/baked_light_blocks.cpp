@@ -103,8 +103,9 @@ void ReadFacesOneByOne(FieldReader& fields, Object3D& object, const ProjectHeade
             fields.Short(face.tag);
         }
         for (int* tile : {&face.index, &face.index2}) {
-            *tile = *tile > 0 ? std::min(*tile, std::numeric_limits<int>::max() - added) + added
-                              : *tile;
+            if (*tile != 0) {
+                *tile = std::min(*tile, std::numeric_limits<int>::max() - added) + added;
+            }
         }
     }
 }

@@ -56,8 +56,9 @@ bool ReadPoints(ProjectReader& reader) {
     const SceneRecord& scene = *reader.project.scene;
     MemoryReadStream& file = reader.file;
     for (int i = ReadInt32(file); i >= 0 && !file.failed; i = ReadInt32(file)) {
+        // Banks of textures may name points of objects that they don't hold. Nothing follows them.
         if (!IsWorldObject(scene, i)) {
-            return false;
+            return true;
         }
         for (ObjectVertex& point : scene.worldObjects[i]->vertices) {
             point.normal = ReadVec3(file);

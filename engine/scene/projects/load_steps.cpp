@@ -95,9 +95,13 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
 
     Announce(placement, "vertex buffer creations...", 0.9f);
     CompleteBakedCopies(scene);
-    BuildSmoothedDrawBuffers(scene, SelectNumbers(WorldObjectCount(scene), [&](int object) {
-                                 return IsLitWorldObject(scene, object);
-                             }));
+    std::vector<int> lit;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (IsLitWorldObject(scene, i)) {
+            lit.push_back(i);
+        }
+    }
+    BuildSmoothedDrawBuffers(scene, lit);
     CreateObjectBuffers(scene);
 }
 

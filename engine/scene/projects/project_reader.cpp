@@ -114,6 +114,8 @@ bool ReadHeader(ProjectReader& reader) {
     }
     reader.project.scene->header = bytes;
     TakeHeaderSettings(*reader.project.scene, reader.project.header);
+    // Only told on: that of the open scene belongs to the program's tolerances.
+    reader.project.scene->precisionMode = reader.project.header.highPrecision;
     return true;
 }
 
@@ -197,8 +199,8 @@ std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectRead
 
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error) {
     ProjectReader reader;
-    const bool complete = OpenBeginning(reader, path) && ReadHeader(reader) &&
-                          ReadBlocks(reader, summaryBlocks);
+    const bool complete =
+        OpenBeginning(reader, path) && ReadHeader(reader) && ReadBlocks(reader, summaryBlocks);
     return TakeProject(reader, complete, error);
 }
 
@@ -212,11 +214,11 @@ std::optional<std::string> ReadProjectScriptText(std::string_view path) {
 }
 
 void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {
-    scene.shadersMethod.fill(header.shadersMethod);
+    // With a method that doesn't exist nothing would be drawn.
+    scene.shadersMethod.fill(std::clamp(static_cast<int>(header.shadersMethod), 0, 3));
     scene.glowTextures = header.fullTexturesForGlow != 0;
     scene.runFlags = header.runFlags;
     scene.bumpMode = header.precalcCopyMode;
-    scene.precisionMode = header.highPrecision;
     scene.bumpFromTexture = header.viewerOptions & 15;
     scene.keepTexturePixels = header.viewerOptions >> 4 != 0 ? keepAllPixels : 0;
     // Options of the program have larger values, which hold for all projects.

@@ -294,6 +294,8 @@ void PlaceSettings(SceneRecord& scene, Project& project, const ProjectPlacement&
     const SceneRecord& read = *project.scene;
     const StoredSettings& stored = project.storedSettings;
     scene.projectVersion4 = read.projectVersion4;
+    scene.partitionCells = read.partitionCells;
+    scene.currentGroup = read.currentGroup;
     if (project.header.settingsVersion == 0) {
         return;
     }
@@ -317,8 +319,6 @@ void PlaceSettings(SceneRecord& scene, Project& project, const ProjectPlacement&
     for (GroupSelection& selection : scene.groupSelections) {
         selection.object = ExistingObject(read, selection.object, selection.isAdded);
     }
-    scene.partitionCells = read.partitionCells;
-    scene.currentGroup = read.currentGroup;
     scene.metaballSettings = read.metaballSettings;
 }
 

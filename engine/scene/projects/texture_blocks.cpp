@@ -48,6 +48,20 @@ PicturePlace StepOverEncodedPicture(ProjectReader& reader,
     return StepOverPicture(reader, field, size);
 }
 
+// Of the size that the slot has. Pictures that were let go before the project was saved have none:
+// their slots stay free.
+PicturePlace StepOverPixels(ProjectReader& reader, SceneTextureSlot& slot, size_t pixelSize) {
+    if (slot.width == 0 || slot.height == 0) {
+        slot = {};
+        return {};
+    }
+    if (!IsPictureSize(slot.width, slot.height)) {
+        reader.file.failed = true;
+        return {};
+    }
+    return StepOverPicture(reader, &SceneTextureSlot::pixels, pixelSize * slot.width * slot.height);
+}
+
 // Only the A bytes tell whether raw pixels have alpha of their own.
 bool HasOwnAlpha(const SceneTextureSlot& texture) {
     const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
@@ -78,12 +92,7 @@ PicturePlace ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
     if (IsRaw(reader)) {
         texture.width = ReadInt32(file);
         texture.height = ReadInt32(file);
-        if (!IsPictureSize(texture.width, texture.height)) {
-            file.failed = true;
-            return {};
-        }
-        return StepOverPicture(reader, &SceneTextureSlot::pixels,
-                               size_t{4} * texture.width * texture.height);
+        return StepOverPixels(reader, texture, 4);
     }
     const bool isJpeg2000 = form == 0 ? header.jpeg2000Textures != 0 : form == asJpeg2000;
     texture.storedForm = isJpeg2000 ? asJpeg2000 : form;
@@ -101,12 +110,7 @@ PicturePlace ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     const bool hasForm = !IsRaw(reader) && header.bumpMapsVersion == 2;
     const int form = hasForm ? ReadInt32(file) : asPackedHeights;
     if (IsRaw(reader) || header.streamMode == 0) {
-        if (!IsPictureSize(bump.width, bump.height)) {
-            file.failed = true;
-            return {};
-        }
-        return StepOverPicture(reader, &SceneTextureSlot::pixels,
-                               size_t{1} * bump.width * bump.height);
+        return StepOverPixels(reader, bump, 1);
     }
     if (header.jpeg2000Textures != 0 || form == asJpeg2000) {
         const PicturePlace heights = StepOverEncodedPicture(reader, &SceneTextureSlot::jp2Data);

@@ -108,10 +108,13 @@ bool ReadWorldObjects(ProjectReader& reader) {
         if (!ReadWorldObject(fields, project.header, object, scene.worldStates[i])) {
             return false;
         }
-        const bool isLit = static_cast<size_t>(i) < project.precalculated.size();
-        if (isLit && IsQuantised(fields.form) &&
-            object.name.find("UNDERWATER") != std::string::npos) {
-            ShowUnderwaterLight(*project.precalculated[i]);
+        if (!IsQuantised(fields.form) || object.name.find("UNDERWATER") == std::string::npos) {
+            return true;
+        }
+        for (auto* copies : {&project.precalculated, &project.precalculatedBump}) {
+            if (static_cast<size_t>(i) < copies->size()) {
+                ShowUnderwaterLight(*(*copies)[i]);
+            }
         }
         return true;
     };

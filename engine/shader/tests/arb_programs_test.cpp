@@ -27,6 +27,25 @@ TEST(ArbPrograms, Parameters) {
                 HasSubstr("MUL r0,c,fragment.texcoord[0];\nMOV result.color,r0;\nEND\n"));
 }
 
+// Of two things with one name the constant gets another.
+TEST(ArbPrograms, ConstantsNamedLikeRegisters) {
+    const OpenGlContext context;
+    ASSERT_EQ(context.error, "");
+    EffectCompilerState effect;
+    ASSERT_TRUE(CompileEffectSource(
+        effect,
+        "[DEFINES] VECTOR a0; VECTOR A0; VECTOR r1[2]; VECTOR r1_; VECTOR iPos2; VECTOR V[2];\n"
+        "[TECHNIQUE] [POSITION] r1 = a0 + A0; oPos = V[r1.x] + r1[1] + r1_;\n"
+        "[MAPPING0] oTexture0 = iPos; [SHADER] Out = Tex0;",
+        effectOpenGl))
+        << FormatEffectParseError(effect);
+    const std::string text = WriteArbVertexProgram(effect, 0).text;
+    EXPECT_EQ(ArbProgramMessage(text), "") << text;
+    for (const char* expected : {"ADD r1,a0,A0_;\n", "ARL A0.x,r1.x;\n", "V[A0.x],r1__[1];\n"}) {
+        EXPECT_THAT(text, HasSubstr(expected));
+    }
+}
+
 // Loops are all that these programs can't have.
 TEST(ArbPrograms, BuiltinEffectsCompile) {
     const OpenGlContext context;

@@ -53,6 +53,23 @@ TEST(Direct3DAssembly, Instructions) {
     }
 }
 
+// Registers stay what they are when the effect has constants of their names.
+TEST(Direct3DAssembly, ConstantsNamedLikeRegisters) {
+    EffectCompilerState effect;
+    ASSERT_TRUE(CompileEffectSource(
+        effect,
+        "[DEFINES] TEXTURE Tex; VECTOR a0; VECTOR r0; VECTOR r1[2]; VECTOR V[2]; PSCONST s0=1;\n"
+        "[TECHNIQUE] [POSITION] r0 = a0; oPos = V[r0.x] + r1[1]; [MAPPING0] oTexture0 = iPos;\n"
+        "[SHADER] Out = sample(0,Tex0) * s0; [RENDER_STATE] Texture[0] Tex",
+        effectDirect3D))
+        << FormatEffectParseError(effect);
+    const std::string text = WriteDirect3DAssembly(effect).text;
+    for (const char* expected : {" mov r0,c0\n", " mova a0.x,r0.x\n", " add oPos,c[4+a0.x],c3\n",
+                                 " texld r1,t0,s0\n", " mul r0,r1,c0\n"}) {
+        EXPECT_THAT(text, HasSubstr(expected));
+    }
+}
+
 TEST(Direct3DAssembly, EffectFile) {
     const std::string text = TextOf("Out = sample(0,Tex0);");
     for (const char* expected :

@@ -52,6 +52,24 @@ TEST(EffectTechnique, Direct3DEffectFiles) {
     EXPECT_THAT(model4, HasSubstr("discard;"));
 }
 
+// Both stages share one text.
+TEST(EffectTechnique, ConstantsOfBothStages) {
+    const std::string source =
+        "[VERTEXFORMAT] XYZ [DEFINES] TEXTURE Tex; CONST a=1,2,3,4; PSCONST a=5,6,7,8;\n"
+        "[TECHNIQUE] Model3 [POSITION] oPos = iPos * a * SCALAR_PI; [MAPPING0] oTexture0 = iPos;\n"
+        "[PSFUNCTIONS] vec4 f(vec4 v) { v = v * a; v; };\n"
+        "[SHADER] Out = f(sample(0,Tex0)) * a.x * SCALAR_PI; [RENDER_STATE] Texture[0] Tex";
+    for (const uint32_t flags : {0U, uint32_t{effectHighLevel10}}) {
+        const std::string text = TextOf(source, flags);
+        for (const char* expected : {"float4 a = { 1.0", "float4 ps_a = { 5.0",
+                                     "r0 = a * trigo_cst.wwww;\n", "v * ps_a;\n"}) {
+            EXPECT_THAT(text, HasSubstr(expected));
+        }
+        const std::string common = "float4 trigo_cst = ";
+        EXPECT_EQ(text.find(common), text.rfind(common));
+    }
+}
+
 TEST(EffectTechnique, Metal) {
     const std::string text = TextOf(
         "[VERTEXFORMAT] MORPH [DEFINES] TEXTURE Tex; MATRIX M[3]; PSVECTOR P; VECTOR I;\n"

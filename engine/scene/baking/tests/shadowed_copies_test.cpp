@@ -111,7 +111,7 @@ TEST_F(ShadowedCopiesTest, SmoothObjects) {
         for (const ObjectFace& face : copy.faces) {
             EXPECT_EQ(face.tag, 0);
         }
-        BuildSmoothedDrawBuffers(scene, boxes);
+        BuildSmoothedDrawBuffers(scene, {&boxes, 1});
         ASSERT_NE(scene.worldStates[boxes].buffer, nullptr);
         EXPECT_EQ(scene.worldStates[boxes].buffer->flags, 0x20008D);
         EXPECT_EQ(scene.worldStates[boxes].plainBuffer, nullptr);
@@ -148,7 +148,7 @@ TEST_F(ShadowedCopiesTest, BuffersOfLitObjects) {
         scene.bumpMode = c.bumpMode;
         state.precalculated->planeCount = c.plane.x != 0 ? 1 : 0;
         state.precalculated->planes[0] = c.plane;
-        BuildSmoothedDrawBuffers(scene, floor);
+        BuildSmoothedDrawBuffers(scene, {&floor, 1});
         ASSERT_NE(state.buffer, nullptr);
         EXPECT_EQ(state.buffer->flags, c.flags);
         EXPECT_EQ(state.shadowBuffer != state.buffer, c.clippedTriangles > 0) << c.plane.w;

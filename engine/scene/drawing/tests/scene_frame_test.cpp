@@ -156,6 +156,9 @@ TEST_F(SceneFrames, PicturesDependOnTheSceneAlone) {
     scene.shadersMethod[0] = 3;
     Draw({.shadowSetting = 2, .forceDegradedShadows = true});
     EXPECT_EQ(Picture().pixels, chosen.pixels);
+    scene.drawMethodStatic = 4;
+    Draw();
+    EXPECT_EQ(At(32, 32), (Pixel{0, 0, 0, 255}));
 }
 
 TEST_F(SceneFrames, LampsOfSecondaryScenesLightTheScene) {
@@ -182,7 +185,16 @@ TEST_F(SceneFrames, ReflectionsLeaveOutWhatIsUnderWater) {
     scene.reflectionCull = scene.reflectionMode = true;
     scene.reflectionPlaneEquation = {0, 1, 0, -1};
     scene.waterEffectLevel = 2;
+    SecondaryScene secondary;
+    secondary.scene = std::make_shared<SceneRecord>();
+    for (const int object : {low, high}) {
+        secondary.scene->addedObjects.push_back(DuplicateObject3D(*scene.addedObjects[object]));
+        secondary.scene->addedStates.emplace_back();
+    }
+    RegisterSecondaryScene(scene, secondary);
     Draw();
     EXPECT_FALSE(scene.addedStates[low].inView);
     EXPECT_TRUE(scene.addedStates[high].inView);
+    EXPECT_FALSE(secondary.placedAdded[0].inView);
+    EXPECT_TRUE(secondary.placedAdded[1].inView);
 }

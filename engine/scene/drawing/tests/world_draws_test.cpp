@@ -96,6 +96,13 @@ TEST_F(WorldDraws, ShadowsOnBakedLight) {
         EXPECT_PRED2(IsNear, At(18, 32), c.withoutSecond) << c.method;
     }
 
+    // Reflections show only where light isn't baked.
+    scene.reflectionMode = true;
+    scene.worldObjects[ground]->planeCount = 1;
+    DrawFrame(1);
+    EXPECT_PRED2(IsNear, At(32, 4), (Pixel{120, 120, 0, 255}));
+    scene.reflectionMode = false;
+
     // A lamp that moves adds its light to what was baked.
     DrawFrame(1);
     ScenePass pass(state, scene);

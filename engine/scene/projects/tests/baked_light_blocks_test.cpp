@@ -104,6 +104,7 @@ TEST(BakedLightBlocks, RoundTripInEachForm) {
 TEST(BakedLightBlocks, UnderwaterObjects) {
     SceneRecord scene;
     FillScene(scene);
+    scene.bumpMode = 1;
     for (const bool isQuantised : {false, true}) {
         const WrittenBlocks written =
             WriteBlocksOf(scene, {WriteWorldPrecalc, WriteLightmaps, WriteWorldObjects},
@@ -113,6 +114,8 @@ TEST(BakedLightBlocks, UnderwaterObjects) {
         ASSERT_EQ(reader.error, "");
         EXPECT_EQ(reader.project.precalculated[0]->faces[0].index, -1);
         EXPECT_EQ(reader.project.precalculated[1]->faces[0].index, isQuantised ? 1 : 0);
+        // The copy that is stored again.
+        EXPECT_EQ(reader.project.precalculatedBump[1]->faces[0].index, isQuantised ? 1 : 0);
     }
 }
 

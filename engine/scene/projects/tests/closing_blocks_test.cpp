@@ -118,4 +118,7 @@ TEST(ClosingBlocks, TailOfTextureBanks) {
     const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, {ReadColourTail});
     EXPECT_TRUE(reader.error.empty()) << reader.error;
     EXPECT_TRUE(MemoryReadStreamAtEnd(reader.file));
+    // Older banks name points all the same.
+    const WrittenBlocks older = WriteBlocksOf(scene, {WriteColourTail});
+    EXPECT_EQ(ReadBlocksFrom(written.header, older.bytes, {ReadColourTail}).error, "");
 }

@@ -61,6 +61,19 @@ TEST(ProjectLoading, PlainLoadsReplaceTheScene) {
     EXPECT_EQ(scene.addedObjects[1]->faces[1].nt, 7);
 }
 
+// With a shading method that doesn't exist a frame would stay empty.
+TEST(ProjectLoading, UnknownShadingMethods) {
+    for (const auto& [stored, method] : {std::pair(-1, 0), {1, 1}, {200, 3}}) {
+        SceneRecord scene;
+        Project project = MakeProject();
+        project.header.shadersMethod = stored;
+        ProjectPlacement placement;
+        std::string error;
+        ASSERT_TRUE(PlaceProject(scene, std::move(project), {}, placement, error)) << error;
+        EXPECT_EQ(scene.shadersMethod[0], method);
+    }
+}
+
 // Beside others they use the first texture of the scene, or those with their numbers.
 TEST(ProjectLoading, MergesOfObjectsAlone) {
     for (const auto& [flags, texture] : {std::pair{0u, 0}, {unsigned{keepTextureNumbers}, 7}}) {

@@ -120,6 +120,12 @@ TEST(SettingsBlocks, WhatTheSceneKeeps) {
         EXPECT_EQ(scene.multiFactor == source.multiFactor, c.others);
         EXPECT_EQ(scene.currentGroup == source.currentGroup, c.others);
     }
+    // The oldest projects have no groups: those of the project before are gone.
+    SceneRecord scene;
+    scene.currentGroup = 2;
+    Project oldest;
+    PlaceSettings(scene, oldest, {});
+    EXPECT_EQ(scene.currentGroup, 0);
 }
 
 TEST(SettingsBlocks, OlderSettings) {

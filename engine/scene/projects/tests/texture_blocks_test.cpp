@@ -233,3 +233,16 @@ TEST(TextureBlocks, DetailsThatTextsAskFor) {
         EXPECT_EQ(scene.slotExtras[5].textureDetailsRequest, c.texture == 0 ? 3 : c.texture);
     }
 }
+
+// Their pixels were let go before the project was saved.
+TEST(TextureBlocks, EmptyRawPictures) {
+    MemoryWriteStream stream;
+    for (const int number : {5, 0, 100, 0, 0, -1, 5, 0, 16, -1}) {
+        WriteInt32(stream, number);
+    }
+    const ProjectHeader header = {.texturesVersion = 2, .bumpMapsVersion = 2, .rawTextures = 1};
+    const ProjectReader reader = ReadBlocksFrom(header, stream.bytes, {ReadTextures, ReadBumpMaps});
+    EXPECT_EQ(reader.error, "");
+    EXPECT_FALSE(reader.project.scene->textureSlots[5].used);
+    EXPECT_FALSE(reader.project.scene->bumpSlots[5].used);
+}
