@@ -5,6 +5,7 @@
 #include <set>
 
 #include "editor/shell/editor_program.h"
+#include "engine/mesh/object_swap.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -50,7 +51,8 @@ std::string TextureList(const std::set<int>& textures) {
 }
 
 std::string WorldObjectLine(const SceneRecord& scene, int number) {
-    const Object3D& object = *scene.worldObjects[number];
+    Object3D& object = *scene.worldObjects[number];
+    EnsureObjectLoaded(object);
     const Skeleton* const skeleton = scene.worldSkeletons[number].get();
     const std::set<int> textures = TexturesOf(object);
     std::string line = "\t\t# [" + std::to_string(number) + "]\t" + NameColumn(object.name, 12) +
@@ -62,7 +64,8 @@ std::string WorldObjectLine(const SceneRecord& scene, int number) {
 }
 
 std::string AddedObjectLine(const SceneRecord& scene, int number) {
-    const Object3D& object = *scene.addedObjects[number];
+    Object3D& object = *scene.addedObjects[number];
+    EnsureObjectLoaded(object);
     const std::set<int> textures = TexturesOf(object);
     std::string line = "\t\t# [" + std::to_string(number) + "]\t" + NameColumn(object.name, 16) +
                        CountsOf(object) + " nt:" + std::to_string(textures.size());
@@ -176,12 +179,14 @@ std::string LinesOfScript(const std::vector<ScriptFileName>& names, int script) 
 }
 
 // Saves the text under the project's name, or the other one if it has none.
-void SaveReport(const Session& session, std::string_view extension, std::string_view nameWithout,
+void SaveReport(EditorProgram& program, std::string_view extension, std::string_view nameWithout,
                 std::string_view text) {
-    const std::string name = session.project.path.empty()
-                                 ? std::string(nameWithout)
-                                 : ProjectName(session.project) + std::string(extension);
-    const std::string path = JoinPath(ProjectFolder(session.project), name);
+    const OpenProject& project = CurrentSession(program).project;
+    const std::string name = project.path.empty() ? std::string(nameWithout)
+                                                  : ProjectName(project) + std::string(extension);
+    // A project that was never saved may have no folder yet.
+    const std::string folder = ProjectFolder(project);
+    const std::string path = JoinPath(folder.empty() ? program.folders.data : folder, name);
     ShowMessage({.text = SaveTextFile(path, text) ? "Saved: " + path
                                                   : "The file " + path + " can't be written."});
 }
@@ -268,16 +273,23 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
         files.report += WithSlashes(secondary->path) + "\n" + LinesOfScript(names, secondary->slot);
     }
     if (copyFiles) {
+        std::set<std::string> copied; // scripts often name a file more than once
         for (const ScriptFileName& file : names) {
-            CopyInto(release, folder, file.name, file.name, files.failures);
+            if (copied.insert(file.name).second) {
+                CopyInto(release, folder, file.name, file.name, files.failures);
+            }
         }
     }
     return files;
 }
 
 void DoWriteProjectDump(EditorProgram& program) {
-    const Session& session = CurrentSession(program);
-    SaveReport(session, ".txt", "scene_infos.txt", ProjectDump(session));
+    // Until a texture is decoded nobody knows its size.
+    if (CurrentSession(program).scenes.mainScene->textureLoading != nullptr) {
+        ShowMessage({.text = "The textures are still being loaded. Please try again in a moment."});
+        return;
+    }
+    SaveReport(program, ".txt", "scene_infos.txt", ProjectDump(CurrentSession(program)));
 }
 
 void DoWriteReleaseFileList(EditorProgram& program, bool copyFiles) {
@@ -294,7 +306,7 @@ void DoWriteReleaseFileList(EditorProgram& program, bool copyFiles) {
         }
         ShowMessage({.text = text});
     }
-    SaveReport(session, ".files.txt", "includes_infos.txt", files.report);
+    SaveReport(program, ".files.txt", "includes_infos.txt", files.report);
 }
 
 bool RunReportCommand(EditorProgram& program, int command) {

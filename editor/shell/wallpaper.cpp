@@ -13,9 +13,14 @@ void ReloadBackgroundPicture(Wallpaper& wallpaper, RenderDevice& device) {
         return;
     }
     wallpaper.wallpaperLoadedPath = wallpaper.wallpaperPath;
+    if (!FileExists(wallpaper.wallpaperPath)) {
+        return;
+    }
+    // Also for a damaged picture, which would be read again in every frame.
+    wallpaper.screenWidth = device.screenWidth;
+    wallpaper.screenHeight = device.screenHeight;
     ImageBuffer picture;
-    if (!FileExists(wallpaper.wallpaperPath) ||
-        !LoadImageAnyFormat(wallpaper.wallpaperPath, picture)) {
+    if (!LoadImageAnyFormat(wallpaper.wallpaperPath, picture)) {
         return;
     }
     if (picture.grey) {
@@ -28,8 +33,6 @@ void ReloadBackgroundPicture(Wallpaper& wallpaper, RenderDevice& device) {
                   picture.width, picture.height, 0);
     SetRenderState(device, renderNewTextures, withMipmaps);
     wallpaper.wallpaperLoaded = true;
-    wallpaper.screenWidth = device.screenWidth;
-    wallpaper.screenHeight = device.screenHeight;
 }
 
 void FreeWallpaperTexture(Wallpaper& wallpaper, RenderDevice& device) {

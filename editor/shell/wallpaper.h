@@ -12,7 +12,7 @@ struct Wallpaper {
     std::string wallpaperPath;                  // that the user chose
     std::string wallpaperLoadedPath = "<none>"; // that was tried last
     bool wallpaperLoaded = false;               // the texture shows it
-    int screenWidth = 0, screenHeight = 0;      // when it was loaded
+    int screenWidth = 0, screenHeight = 0;      // when a picture was read last
 };
 
 // Whenever the user chose another picture or the view's size changed. A picture that is missing or

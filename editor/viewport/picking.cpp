@@ -81,8 +81,12 @@ float DistanceToRay(const PickRay& ray, const Vec3& point) {
     return Vec3Length(point - (ray.eye + way * along));
 }
 
-float RadiusOf(const Object3D& object) {
-    return object.radius >= 0 ? object.radius : ObjectRadius(object);
+float RadiusOf(Object3D& object) {
+    if (object.radius >= 0) {
+        return object.radius;
+    }
+    EnsureObjectLoaded(object);
+    return ObjectRadius(object);
 }
 
 Mat4 PlacementOf(const Object3D& object) {
@@ -223,7 +227,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
     const SceneRecord& scene = pick.scene;
     const bool isSelection = pick.rule == PickRule::Selection;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Object3D& mesh = *scene.worldObjects[i];
+        Object3D& mesh = *scene.worldObjects[i];
         const bool isShown =
             mesh.status == exteriorStatus ? filter.drawPlainObjects : filter.drawEmptyObjects;
         const bool isMetaball = mesh.status == 666 || mesh.status == 667;
@@ -252,7 +256,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
 void TryAddedObjects(ScenePick& pick, const PickFilter& filter) {
     const SceneRecord& scene = pick.scene;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const Object3D& mesh = *scene.addedObjects[i];
+        Object3D& mesh = *scene.addedObjects[i];
         const int source = SourceOfInstance(scene, i);
         if (!scene.addedStates[i].visible || (source >= 0 && filter.hideAddedInstances) ||
             !IsShownInGroup(scene, mesh)) {
@@ -294,10 +298,10 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
     for (int i = 0; i < static_cast<int>(objects.size()); i++) {
         const int source = isAdded ? SourceOfInstance(scene, i) : -1;
         Object3D& mesh = *objects[source >= 0 ? source : i];
-        EnsureObjectLoaded(mesh);
         const bool hasBones = !isAdded && scene.worldSkeletons[i] != nullptr;
-        // Edited objects may have outgrown the radius that is stored.
-        if (!hasBones && !(DistanceToRay(ray, PlaceOfObject(*objects[i])) < ObjectRadius(mesh))) {
+        // Edited objects may have outgrown the radius that is stored, sleeping ones haven't.
+        const float radius = mesh.swapped ? RadiusOf(mesh) : ObjectRadius(mesh);
+        if (!hasBones && !(DistanceToRay(ray, PlaceOfObject(*objects[i])) < radius)) {
             continue;
         }
         Picked picked = PickFaces(scene, i, isAdded, ray, {.reach = reach});
@@ -320,6 +324,7 @@ Picked PickObjectHits(SceneRecord& scene, int object, bool isAdded, const PickRa
 }
 
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side) {
+    EnsureObjectLoaded(object);
     return PickTargetFaces({.mesh = &object, .placement = PlacementOf(object), .side = side},
                            number, false, ray, {.reach = brushReach}, PlaceOfObject(object));
 }
@@ -377,6 +382,7 @@ Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray) {
 float FarthestHitAlongLine(const Vec3& point, Object3D& object, const Vec3& translation,
                            const Vec3& direction, const Vec3& rotationDegrees, const Vec3& scale) {
     constexpr float reach = 100;
+    EnsureObjectLoaded(object);
     PickTarget target = {.mesh = &object, .side = 0};
     Mat4ScaleVec(target.placement, scale);
     Mat4RotateEulerDegreesVec(target.placement, rotationDegrees);

@@ -1,12 +1,14 @@
 #include "editor/viewport/sculpt_object.h"
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 
 bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObject) {
     SculptTool started = {.sculptObject = std::make_unique<Object3D>(), .sculptMode = 1};
     if (worldObject >= 0) {
         if (!IsWorldObject(scene, worldObject) ||
+            !EnsureObjectLoaded(*scene.worldObjects[worldObject]) ||
             FaceCount(*scene.worldObjects[worldObject]) > maximumSculptFaces) {
             return false;
         }

@@ -112,7 +112,7 @@ void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int c
 
 void InterpolateCameraKeys(AnimatedScene& scene, const KeyframeTrack& track, int k1, int k2,
                            float t) {
-    if (!IsAnimationKey(track, k1) || !IsAnimationKey(track, k2)) {
+    if (!IsAnimationKey(track, k1) || !IsAnimationKey(track, k2) || !std::isfinite(t)) {
         return;
     }
     const CameraKey mixed = MixKeys(track.cameraKeys[k1], track.cameraKeys[k2], t);
@@ -124,7 +124,7 @@ void InterpolateWorldObjectKeys(AnimatedScene& scene, const KeyframeTrack& track
                                 int k1, int k2, float t) {
     const WorldObjectKey* from = FindObjectKey(track.worldObjects, object, k1);
     const WorldObjectKey* to = FindObjectKey(track.worldObjects, object, k2);
-    if (from == nullptr || to == nullptr ||
+    if (from == nullptr || to == nullptr || !std::isfinite(t) ||
         static_cast<size_t>(object) >= scene.worldObjects.size()) {
         return;
     }
@@ -146,7 +146,7 @@ void InterpolateAddedObjectKeys(AnimatedScene& scene, const KeyframeTrack& track
                                 int k1, int k2, float t) {
     const AddedObjectKey* from = FindObjectKey(track.addedObjects, object, k1);
     const AddedObjectKey* to = FindObjectKey(track.addedObjects, object, k2);
-    if (from == nullptr || to == nullptr ||
+    if (from == nullptr || to == nullptr || !std::isfinite(t) ||
         static_cast<size_t>(object) >= scene.addedObjects.size()) {
         return;
     }

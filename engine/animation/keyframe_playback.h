@@ -16,7 +16,7 @@ void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int c
 
 // ---- Between two keys: t is 0 at k1 and 1 at k2, and may lie beyond them. When k1 is static, only
 // the camera's zoom and the orientation of added objects change. Nothing happens without such keys
-// or such an object.
+// or such an object, or when a script's t is no finite number.
 
 void InterpolateCameraKeys(AnimatedScene& scene, const KeyframeTrack& track, int k1, int k2,
                            float t);

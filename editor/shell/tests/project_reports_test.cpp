@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "platform/files/files.h"
 
@@ -52,6 +53,7 @@ TEST_F(ProjectReports, TellWhatTheSceneHolds) {
     UseSlot(scene.bumpSlots[7], 128, 128);
     UseSlot(scene.textureSlots[9], 512, 512);
 
+    ASSERT_GT(SwapObjectOut(*scene.worldObjects[figure]), 0u); // it counts all the same
     const std::string text = DumpSceneReport(scene, "level.ovq");
     for (const char* line :
          {"# File: level.ovq\n",

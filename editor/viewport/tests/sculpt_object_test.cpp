@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/scene/tests/scene_fixture.h"
 
 TEST(SculptObject, IsACopyInItsPlace) {
     SceneRecord scene;
     const int box = AddBox(scene, {10, 0, 0}, {2, 4, 6}, exterior);
     scene.worldObjects[box]->ry = 90;
+    ASSERT_GT(SwapObjectOut(*scene.worldObjects[box]), 0u);
     SculptTool tool;
     ASSERT_TRUE(StartSculptObject(tool, scene, box));
     const ObjectBounds bounds = VertexBounds(*tool.sculptObject);

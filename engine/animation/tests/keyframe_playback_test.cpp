@@ -69,7 +69,8 @@ TEST(KeyframePlayback, BetweenTwoKeys) {
     for (const Case& c :
          {Case{"halfway", 0, 1, 0.5f, 5, 50}, Case{"beyond", 0, 1, 1.5f, 15, 150},
           Case{"a static key holds all but the zoom", 2, 3, 0.5f, 20, 250},
-          Case{"no such key", 3, 4, 0.5f, 1, 0}, Case{"negative", -1, 0, 0.5f, 1, 0}}) {
+          Case{"no such key", 3, 4, 0.5f, 1, 0}, Case{"negative", -1, 0, 0.5f, 1, 0},
+          Case{"nowhere", 0, 1, std::numeric_limits<float>::quiet_NaN(), 1, 0}}) {
         const SceneFixture fixture(1, 1);
         AnimatedScene scene = fixture.View();
         KeyframeTrack track = MakeNumberedTrack(scene, 3);
