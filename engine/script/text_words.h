@@ -1,7 +1,7 @@
 #pragma once
 
-// Texts of scripts, several bytes at a time. Most are so short that a call of the C library would
-// take longer than the work itself: copying and comparing take half the time this way.
+// Texts of scripts, several bytes at a time. Most are so short that calls of the C library would
+// take much of the time.
 
 #include <emmintrin.h>
 
