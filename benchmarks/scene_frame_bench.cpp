@@ -93,8 +93,10 @@ FullScene& SharedScene() {
 }
 
 void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
-    // How far one sees, in units.
-    benchmark->Unit(benchmark::kMillisecond)->Arg(100)->Arg(10000);
+    // How far one sees, in units, and whether the clones move.
+    benchmark->Unit(benchmark::kMillisecond)
+        ->ArgNames({"zfar", "moving"})
+        ->ArgsProduct({{100, 10000}, {0, 1}});
 }
 
 void PlaceFrame(benchmark::State& state) {
@@ -107,9 +109,11 @@ void PlaceFrame(benchmark::State& state) {
         for (WorldObjectState& object : full.scene.worldStates) {
             object.inView = true;
         }
-        for (Clone& clone : full.scene.clones) {
-            clone.position.x += 0.05f;
-            clone.rotation.y += 1;
+        if (state.range(1) != 0) {
+            for (Clone& clone : full.scene.clones) {
+                clone.position.x += 0.05f;
+                clone.rotation.y += 1;
+            }
         }
         ComputeVisibleLights(full.scene);
         ScenePass pass(full.drawing, full.scene);

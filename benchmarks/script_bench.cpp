@@ -111,6 +111,92 @@ for i = 0, 99999 do
     length = length + #text
 end
 return length)"},
+    {"Copying",
+     R"(string state = "wait", before = "";
+char shown[32];
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i;
+    for (i = 0; i < 1000000; i++) {
+        before = state;
+        state = "follow";
+        strcpy(shown, state);
+    }
+})",
+     R"(state, before, shown = "wait", "", ""
+for i = 0, 999999 do
+    before = state
+    state = "follow"
+    shown = state
+end)"},
+    {"Comparing",
+     R"(string state = "follow the player", before = "follow the player";
+int result;
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i, n;
+    n = 0;
+    for (i = 0; i < 1000000; i++) {
+        if (strcmp(state, "wait") == 0) n = n + 1;
+        if (strcmp(state, "follow the player") == 0) n = n + 2;
+        if (strcmp(state, before) != 0) n = n + 3;
+    }
+    result = n;
+})",
+     R"(state, before = "follow the player", "follow the player"
+local n = 0
+for i = 0, 999999 do
+    if state == "wait" then n = n + 1 end
+    if state == "follow the player" then n = n + 2 end
+    if state ~= before then n = n + 3 end
+end
+return n)"},
+    {"Passing",
+     R"(string state = "follow";
+int result;
+void OPEN() {} void CLOSE() {}
+int choose(char *order) {
+    if (strcmp(order, "wait") == 0) return 1;
+    if (strcmp(order, "follow") == 0) return 2;
+    return strlen(order);
+}
+void LOOP() {
+    int i, n;
+    n = 0;
+    for (i = 0; i < 1000000; i++) { n = n + choose(state) + choose("turn"); }
+    result = n;
+})",
+     R"(state = "follow"
+local function choose(order)
+    if order == "wait" then return 1 end
+    if order == "follow" then return 2 end
+    return #order
+end
+local n = 0
+for i = 0, 999999 do n = n + choose(state) + choose("turn") end
+return n)"},
+    {"LongTexts",
+     R"(string state = "a line of what somebody says to the player, and it is long enough to be a real one", before;
+int result;
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i, n;
+    n = 0;
+    for (i = 0; i < 1000000; i++) {
+        before = state;
+        if (strcmp(state, before) == 0) n = n + 3;
+        n = n + strlen(state);
+    }
+    result = n;
+})",
+     R"(state, before = "a line of what somebody says to the player, and it is long enough to be a real one", ""
+local n = 0
+for i = 0, 999999 do
+    before = state
+    if state == before then n = n + 3 end
+    n = n + #state
+end
+return n)"},
     {"Vectors",
      R"(vector p = {1, 2, 3};
 vector v = {0.1, 0.2, 0.3};

@@ -43,10 +43,10 @@ struct BoxTree {
 BoxTree BuildBoxTree(std::span<const PositionBox> boxes);
 BoxTree BuildBoxTree(const Surface& surface);
 
-// Calls use(face) for each face whose box meets the bounds, in an order that depends only on the
-// tree.
+// Calls use(face, itsBox) for each face whose box meets the bounds, in an order that depends only
+// on the tree.
 template <typename Use>
-void ForEachFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Use use) {
+void ForEachBoxInBounds(const BoxTree& tree, const PositionBox& bounds, Use use) {
     struct Waiting {
         int level, box;
     };
@@ -66,10 +66,16 @@ void ForEachFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Use use
                 continue;
             }
             if (level == 0) {
-                use(tree.faces[box]);
+                use(tree.faces[box], boxes[box]);
             } else {
                 stack[stackSize++] = {level, box};
             }
         }
     }
+}
+
+// The same with use(face).
+template <typename Use>
+void ForEachFaceInBounds(const BoxTree& tree, const PositionBox& bounds, Use use) {
+    ForEachBoxInBounds(tree, bounds, [&use](int face, const PositionBox&) { use(face); });
 }

@@ -31,6 +31,10 @@ PositionBox Around(const Vec3& p, float margin, float height) {
     return {{p.x - margin, p.y - height, p.z - margin}, {p.x + margin, p.y + height, p.z + margin}};
 }
 
+std::array<float, 6> SidesOf(const PositionBox& box) {
+    return {box.min.x, box.max.x, box.min.y, box.max.y, box.min.z, box.max.z};
+}
+
 // The lowest number for which the test holds, or -1.
 template <typename Test>
 int FindFirst(const SceneRecord& scene, const PositionBox& bounds, Test test) {
@@ -99,6 +103,29 @@ bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
 float FootprintArea(const Object3D& object) {
     const std::array<float, 6>& box = object.calcBox;
     return (box[1] - box[0]) * (box[5] - box[4]);
+}
+
+PlaceInWorld PlaceInWorldOf(const SceneRecord& scene, int i) {
+    const Object3D& object = *scene.worldObjects[i];
+    return {PositionOf(object), !IsStillWorldObject(scene, i)     ? PlaceInWorld::Neither
+                                : object.status == exteriorStatus ? PlaceInWorld::Exterior
+                                                                  : PlaceInWorld::Room};
+}
+
+// Null: the objects themselves are looked at. Reading all of them pays after some lookups.
+const std::vector<PlaceInWorld>* PlacesForLookup(const SceneRecord& scene) {
+    constexpr int objectsPerLookup = 32;
+    PlacesInWorld* const known = scene.placesInWorld.get();
+    if (known == nullptr) {
+        return nullptr;
+    }
+    if (known->places.empty() &&
+        ++known->lookupCount * objectsPerLookup > WorldObjectCount(scene)) {
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            known->places.push_back(PlaceInWorldOf(scene, i));
+        }
+    }
+    return known->places.empty() ? nullptr : &known->places;
 }
 
 // Marks of objects that are linked to a start.
@@ -202,43 +229,46 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
 }
 
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
-    // The box of a room counts from a little below its highest point to a little below its floor.
+    const std::vector<PlaceInWorld>* const places = PlacesForLookup(scene);
     LowestValue interior, exterior;
-    ForEachWorldObjectNear(scene, Around(point, exteriorMargin, anyHeight), [&](int i) {
-        const Object3D& object = *scene.worldObjects[i];
-        const std::array<float, 6>& box = object.calcBox;
-        if (!IsStillWorldObject(scene, i)) {
-            return;
-        }
-        if (object.status == exteriorStatus) {
-            if (IsInsideBox(point, box, exteriorMargin)) {
-                exterior.Offer(i, Vec3LengthSquared(PositionOf(object) - point));
+    int farExterior = -1; // the first one
+    ForEachWorldBoxNear(
+        scene, Around(point, farExteriorMargin, anyHeight), [&](int i, const PositionBox& bounds) {
+            const PlaceInWorld place = places != nullptr ? (*places)[i] : PlaceInWorldOf(scene, i);
+            const std::array<float, 6> box = SidesOf(bounds);
+            if (place.kind == PlaceInWorld::Room) {
+                // It counts from a little below its highest point to a little below its floor.
+                const float shift = 0.05f * (box[3] - box[2]);
+                if (IsOverBox(point, box) && point.y > box[2] + shift && point.y < box[3] + shift) {
+                    interior.Offer(i, -box[3]);
+                }
+            } else if (place.kind == PlaceInWorld::Exterior) {
+                if (IsInsideBox(point, box, exteriorMargin)) {
+                    exterior.Offer(i, Vec3LengthSquared(place.position - point));
+                }
+                if ((farExterior < 0 || i < farExterior) &&
+                    IsOverBox(point, box, farExteriorMargin)) {
+                    farExterior = i;
+                }
             }
-            return;
-        }
-        const float shift = 0.05f * (box[3] - box[2]);
-        if (IsOverBox(point, box) && point.y > box[2] + shift && point.y < box[3] + shift) {
-            interior.Offer(i, -box[3]);
-        }
-    });
+        });
     if (interior.object >= 0 && exterior.object >= 0) {
         return IsExteriorFirst(*scene.worldObjects[interior.object],
                                *scene.worldObjects[exterior.object], point)
                    ? exterior.object
                    : interior.object;
     }
-    if (interior.object >= 0 || exterior.object >= 0) {
-        return std::max(interior.object, exterior.object);
-    }
-    int first = -1;
-    ForEachWorldObjectNear(scene, Around(point, farExteriorMargin, anyHeight), [&](int i) {
-        const Object3D& object = *scene.worldObjects[i];
-        if ((first < 0 || i < first) && object.status == exteriorStatus &&
-            IsStillWorldObject(scene, i) && IsOverBox(point, object.calcBox, farExteriorMargin)) {
-            first = i;
-        }
-    });
-    return first;
+    return interior.object >= 0   ? interior.object
+           : exterior.object >= 0 ? exterior.object
+                                  : farExterior;
+}
+
+ManyRoomLookups::ManyRoomLookups(SceneRecord& itsScene) : scene(itsScene) {
+    scene.placesInWorld = std::make_unique<PlacesInWorld>();
+}
+
+ManyRoomLookups::~ManyRoomLookups() {
+    scene.placesInWorld.reset();
 }
 
 void ForgetRooms(SceneRecord& scene) {

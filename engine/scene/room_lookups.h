@@ -16,6 +16,19 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point);
 // rooms. One thread at a time.
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point);
 
+// While one lives, FindWorldObjectInsider gives the same answers sooner: it reads each object once.
+// Meanwhile no world object may come, go, move or become another kind.
+class ManyRoomLookups {
+public:
+    explicit ManyRoomLookups(SceneRecord& scene);
+    ~ManyRoomLookups();
+    ManyRoomLookups(const ManyRoomLookups&) = delete;
+    ManyRoomLookups& operator=(const ManyRoomLookups&) = delete;
+
+private:
+    SceneRecord& scene;
+};
+
 // Frames look only once for the room and the shade of what rests. Call this when the world, its
 // shadow volumes or the plants changed.
 void ForgetRooms(SceneRecord& scene);

@@ -27,13 +27,8 @@ std::array<float, 6> CalculatedBox(const Object3D& object) {
     return box;
 }
 
-PositionBox BoxOf(const Object3D& object) {
-    const std::array<float, 6>& box = object.calcBox;
-    return {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}};
-}
-
 Vec3 CentreOf(const Object3D& object) {
-    const PositionBox box = BoxOf(object);
+    const PositionBox box = CalculatedBoxOf(object);
     return (box.min + box.max) * 0.5f;
 }
 
@@ -80,7 +75,8 @@ void ConnectNeighbours(SceneRecord& scene) {
         if (scene.worldObjects[i]->vertices.empty()) {
             continue;
         }
-        FindObjectsNear(scene, WidenedBox(BoxOf(*scene.worldObjects[i]), contactDistance), near);
+        FindObjectsNear(scene, WidenedBox(CalculatedBoxOf(*scene.worldObjects[i]), contactDistance),
+                        near);
         for (const int other : near) {
             if (other > i && AreNeighbours(scene, i, other)) {
                 connect(i, other);
@@ -119,7 +115,7 @@ void ComputeWorldObjectBoxes(SceneRecord& scene) {
     ParallelFor(WorldObjectCount(scene), objectGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             Measure(*scene.worldObjects[i]);
-            boxes[i] = BoxOf(*scene.worldObjects[i]);
+            boxes[i] = CalculatedBoxOf(*scene.worldObjects[i]);
         }
     });
     scene.worldBoxes = std::make_unique<BoxTree>(BuildBoxTree(boxes));

@@ -21,6 +21,11 @@ inline bool IsOverBox(const Vec3& p, const std::array<float, 6>& box, float marg
            p.z < box[5] + margin;
 }
 
+inline PositionBox CalculatedBoxOf(const Object3D& object) {
+    const std::array<float, 6>& box = object.calcBox;
+    return {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}};
+}
+
 // Boxes, radii and neighbours of the world objects. TransformObjectVertices comes first.
 void ComputeObjectBounds(SceneRecord& scene);
 
@@ -34,15 +39,21 @@ void ComputeAddedObjectBounds(SceneRecord& scene, int first = 0);
 // Whether one can go from one object to the other. Two exterior ones need ground between them.
 bool AreWorldObjectsJoined(const SceneRecord& scene, int a, int b);
 
-// Calls use(object) for all world objects whose boxes meet the bounds, and maybe for others, in any
-// order.
+// Calls use(object, itsBox) for all world objects whose boxes meet the bounds, and maybe for
+// others, in any order. The boxes lie side by side, so test them before you look at an object.
 template <typename Use>
-void ForEachWorldObjectNear(const SceneObjects& scene, const PositionBox& bounds, Use use) {
+void ForEachWorldBoxNear(const SceneObjects& scene, const PositionBox& bounds, Use use) {
     if (scene.worldBoxes != nullptr) {
-        ForEachFaceInBounds(*scene.worldBoxes, bounds, use);
+        ForEachBoxInBounds(*scene.worldBoxes, bounds, use);
         return;
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        use(i);
+        use(i, CalculatedBoxOf(*scene.worldObjects[i]));
     }
+}
+
+// The same with use(object).
+template <typename Use>
+void ForEachWorldObjectNear(const SceneObjects& scene, const PositionBox& bounds, Use use) {
+    ForEachWorldBoxNear(scene, bounds, [&use](int object, const PositionBox&) { use(object); });
 }

@@ -221,6 +221,17 @@ struct AddedObjectState : SceneObjectState {
     int ballState = 1;
 };
 
+// What lookups of rooms ask of the world objects, side by side; see ManyRoomLookups.
+struct PlaceInWorld {
+    enum Kind : uint8_t { Neither, Room, Exterior };
+    Vec3 position;
+    Kind kind = Neither;
+};
+struct PlacesInWorld {
+    int lookupCount = 0;              // before there were places
+    std::vector<PlaceInWorld> places; // of all objects, or none yet
+};
+
 // The scene's share.
 struct SceneObjects {
     // An entry for each world object.
@@ -231,6 +242,7 @@ struct SceneObjects {
     // Over their calcBox, for whoever looks for rooms. Null: the table changed since, and all
     // objects are looked at.
     std::unique_ptr<BoxTree> worldBoxes;
+    std::unique_ptr<PlacesInWorld> placesInWorld; // null, except in ManyRoomLookups
 
     // An entry for each added object.
     std::vector<std::unique_ptr<Object3D>> addedObjects; // never null
@@ -245,6 +257,24 @@ inline int WorldObjectCount(const SceneObjects& scene) {
 inline int AddedObjectCount(const SceneObjects& scene) {
     return static_cast<int>(scene.addedObjects.size());
 }
+// Loops over thousands of objects mostly wait for memory, as each one is a record of its own. These
+// ask for what frames read of an object, so that it is there some rounds later: a tenth off the
+// frame of a full scene.
+inline void FetchObject(const Object3D& object) {
+    const void* const parts[] = {&object.faces,  &object.x,          &object.placementMatrix,
+                                 &object.radius, &object.calcBox[5], &object.lightSlots,
+                                 &object.status2};
+    for (const void* part : parts) {
+        __builtin_prefetch(part);
+    }
+}
+inline void FetchObjectAhead(const std::vector<std::unique_ptr<Object3D>>& objects, size_t now) {
+    constexpr size_t rounds = 8;
+    if (now + rounds < objects.size()) {
+        FetchObject(*objects[now + rounds]);
+    }
+}
+
 // The object whose buffers and measures an instance shares; -1: it has its own.
 inline int SourceOfInstance(const SceneObjects& scene, int object) {
     const int source = scene.addedObjects[object]->impostorIndex;

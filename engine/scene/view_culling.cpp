@@ -37,28 +37,36 @@ ScreenPoint Project(const RenderDevice& device, const Vec3& inView) {
     return {p.x / w, p.y / w};
 }
 
-// False: all corners are behind the eye, too far, or beyond the same edge.
+// What a corner can be beyond.
+enum ViewEdge {
+    behindEye = 1,
+    beyondFarPlane = 2,
+    leftOf = 4,
+    rightOf = 8,
+    above = 16,
+    below = 32
+};
+
+// False: all corners are beyond the same edge. The first corner that is seen ends the test.
 bool IsBoxSeen(const RenderDevice& device, const Box& box, float farPlane, ScreenPoint edge) {
-    int behind = 0, beyond = 0;
-    int left = 0, right = 0, above = 0, below = 0;
-    for (int corner = 0; corner < 8; corner++) {
+    int shared = ~0; // edges that all corners so far are beyond
+    for (int corner = 0; corner < 8 && shared != 0; corner++) {
         const Vec3 place = {corner & 1 ? box.upper.x : box.lower.x,
                             corner & 2 ? box.upper.y : box.lower.y,
                             corner & 4 ? box.upper.z : box.lower.z};
         const Vec3 inView = Transformed(place, device.viewMatrix);
-        beyond += inView.z > farPlane;
+        int edges = inView.z > farPlane ? beyondFarPlane : 0;
         if (inView.z < 0) {
-            behind++;
-            continue;
+            edges |= behindEye;
+        } else {
+            const ScreenPoint p = Project(device, inView);
+            // Written so that what is no number counts as outside.
+            edges |= (!(p.x >= -edge.x) ? leftOf : 0) | (p.x > edge.x ? rightOf : 0) |
+                     (!(p.y >= -edge.y) ? above : 0) | (p.y > edge.y ? below : 0);
         }
-        const ScreenPoint p = Project(device, inView);
-        // Written so that what is no number counts as outside.
-        left += !(p.x >= -edge.x);
-        right += p.x > edge.x;
-        above += !(p.y >= -edge.y);
-        below += p.y > edge.y;
+        shared &= edges;
     }
-    return std::max({behind, beyond, left, right, above, below}) < 8;
+    return shared == 0;
 }
 
 bool IsBoxSeen(const SceneRecord& scene, const Box& box, float farPlane, ScreenPoint edge) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/script/arithmetic.h"
+#include "engine/script/text_words.h"
 
 namespace {
 

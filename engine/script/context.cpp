@@ -7,6 +7,7 @@
 #include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
+#include "engine/script/text_words.h"
 
 namespace {
 
@@ -133,7 +134,8 @@ void InitScriptState(ScriptState& state) {
 }
 
 void CollectTexts(ScriptContext& context) {
-    if (context.runDepth == 1 && context.state.runningContexts == 1) {
+    if (context.state.heap.HasReleased() && context.runDepth == 1 &&
+        context.state.runningContexts == 1) {
         context.state.heap.Collect();
     }
 }

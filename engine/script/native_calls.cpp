@@ -84,9 +84,57 @@ void TranslateScriptCall(Translator& t) {
     SetNumber(t, x86::xmm0);
 }
 
+void SetIntResult(Translator& t) {
+    if (t.decoded.result.type == CellClass::Int) {
+        SetInt(t, x86::eax);
+    } else {
+        t.a.xorps(x86::xmm0, x86::xmm0);
+        t.a.cvtsi2sd(x86::xmm0, x86::eax);
+        SetNumber(t, x86::xmm0);
+    }
+}
+
+// The result comes in eax.
+void CallTextHandler(Translator& t) {
+    const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
+    t.a.mov(x86::rdi, runRegister);
+    t.a.lea(x86::rsi, CellMemory(t.instruction->a, 8));
+    CallAddress(t, reinterpret_cast<const void*>(callee.textHandler));
+    LoadVariables(t, Kept::SavedRegisters);
+}
+
+void TranslateShortTextCall(Translator& t) {
+    const int call = t.position;
+    const Label away = t.a.newLabel(), done = t.a.newLabel();
+    TranslateTextCall(t, away);
+    t.a.bind(done);
+    SetIntResult(t);
+
+    const RareCode rare(t.b);
+    t.a.bind(away);
+    StoreVariables(t);
+    for (const int reference : {call - 2, call - 1}) {
+        SelectInstruction(t, reference);
+        TranslateReference(t);
+    }
+    SelectInstruction(t, call);
+    CallTextHandler(t);
+    t.a.jmp(done);
+}
+
 void TranslateHandlerCall(Translator& t) {
     const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
+    if (IsShortTextCall(t, t.position)) {
+        TranslateShortTextCall(t);
+        return;
+    }
     StoreVariables(t);
+    if (callee.textHandler != nullptr && t.instruction->b == callee.textCount &&
+        t.instruction->y == 0) {
+        CallTextHandler(t);
+        SetIntResult(t);
+        return;
+    }
     SetNext(t);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee));
     t.a.mov(Record(offsetof(CallRecord, function), 8), x86::rax);
@@ -111,12 +159,8 @@ void TranslateHandlerCall(Translator& t) {
     } else if (isFloat) {
         t.a.cvtss2sd(x86::xmm0, x86::xmm0);
         SetNumber(t, x86::xmm0);
-    } else if (t.decoded.result.type == CellClass::Int) {
-        SetInt(t, x86::eax);
     } else {
-        t.a.xorps(x86::xmm0, x86::xmm0);
-        t.a.cvtsi2sd(x86::xmm0, x86::eax);
-        SetNumber(t, x86::xmm0);
+        SetIntResult(t);
     }
 }
 

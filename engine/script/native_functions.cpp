@@ -158,7 +158,9 @@ void TranslateInstruction(Translator& t) {
         case ScriptOp::CopyArgument:
         case ScriptOp::Reference:
         case ScriptOp::ReferenceLiteral:
-            TranslateReference(t);
+            if (!IsShortTextCall(t, t.position + 1) && !IsShortTextCall(t, t.position + 2)) {
+                TranslateReference(t);
+            }
             break;
         case ScriptOp::LoadInt:
         case ScriptOp::LoadFloat:
@@ -225,6 +227,13 @@ Label JumpLabel(Translator& t, int target) {
     return change;
 }
 
+void SelectInstruction(Translator& t, int position) {
+    t.position = position;
+    t.instruction = &t.function.code[position];
+    t.decoded = t.plan.instructions[position];
+    t.reads = ReadsOf(t.decoded);
+}
+
 void StoreVariables(Translator& t) {
     StoreRegion(t, t.region);
 }
@@ -288,10 +297,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
             t.a.bind(t.labels[k]);
             t.vectors.clear();
         }
-        t.position = static_cast<int>(k);
-        t.instruction = &function.code[k];
-        t.decoded = plan.instructions[k];
-        t.reads = ReadsOf(t.decoded);
+        SelectInstruction(t, static_cast<int>(k));
         t.end = {};
         TranslateInstruction(t);
         if (t.decoded.width == 0) { // vectors do it themselves

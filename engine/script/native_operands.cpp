@@ -13,12 +13,6 @@ namespace {
 
 constexpr int32_t lowest = std::numeric_limits<int32_t>::min();
 
-x86::Mem AddConstant(NativeBuilder& b, const void* data, size_t size) {
-    size_t offset = 0;
-    b.constants.add(data, size, offset);
-    return x86::ptr(b.constantsLabel, static_cast<int32_t>(offset), static_cast<uint32_t>(size));
-}
-
 int FindRegister(const Translator& t, int cell, CellClass type) {
     return cell < 0 ? -1 : t.registers[cell * cellClasses + static_cast<int>(type)];
 }
@@ -55,6 +49,12 @@ const DecodedOperand& Value(const Translator& t, int read) {
 
 x86::Mem CellMemory(int cell, uint32_t size) {
     return x86::Mem(cellsRegister, cell * static_cast<int32_t>(sizeof(ScriptCell)), size);
+}
+
+x86::Mem AddConstant(NativeBuilder& b, const void* data, size_t size) {
+    size_t offset = 0;
+    b.constants.add(data, size, offset);
+    return x86::ptr(b.constantsLabel, static_cast<int32_t>(offset), static_cast<uint32_t>(size));
 }
 
 x86::Mem ConstantMemory(NativeBuilder& b, double value) {

@@ -106,6 +106,8 @@ constexpr asmjit::x86::Mem roundsMemory = asmjit::x86::dword_ptr(
     runRegister, static_cast<int32_t>(offsetof(ScriptRunState, roundsUntilPoll)));
 
 asmjit::x86::Mem CellMemory(int cell, uint32_t size);
+// Bytes that stand by the code: 1, 2, 4 and so on up to 64 of them.
+asmjit::x86::Mem AddConstant(NativeBuilder& b, const void* data, size_t size);
 asmjit::x86::Mem ConstantMemory(NativeBuilder& b, double value);
 asmjit::x86::Mem FloatMemory(NativeBuilder& b, float value);
 // All bits but the sign, of a number that has so many bytes.
@@ -166,6 +168,9 @@ void ConvertToInt(Translator& t, asmjit::x86::Gp target, asmjit::x86::Xmm value)
 void TranslateFunction(NativeBuilder& b, const ScriptFunction& function,
                        const asmjit::Label& entry);
 
+// Makes it the current one. The label behind the instruction stays.
+void SelectInstruction(Translator& t, int position);
+
 // Puts the variables of a loop into their cells before something is called, and back.
 enum class Kept {
     None,
@@ -199,6 +204,11 @@ void TranslateStore(Translator& t);
 void TranslateTextByte(Translator& t);
 void TranslateIndex(Translator& t); // the address of an element that is a structure
 void TranslateReference(Translator& t);
+// Whether the call at the position copies or compares two texts that are probably short, to which
+// the two instructions before it refer. The result comes in eax. What is harder goes away, with
+// the variables in their registers as before.
+bool IsShortTextCall(const Translator& t, int position);
+void TranslateTextCall(Translator& t, const asmjit::Label& away);
 void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
 void PrepareHandlerCalls(Translator& t); // once, when the function is entered

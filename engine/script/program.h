@@ -17,6 +17,7 @@
 struct NativeCode;
 struct ScriptApi;
 struct ScriptCall;
+struct ScriptContext;
 struct ScriptFunctionSyntax;
 struct ScriptNames;
 struct ScriptParallels;
@@ -27,6 +28,8 @@ struct ScriptState;
 // Script functions that the program itself provides. Arguments and results: call.h.
 using ScriptIntHandler = int32_t (*)(ScriptCall&);
 using ScriptFloatHandler = float (*)(ScriptCall&);
+// Gets the cells of its texts.
+using ScriptTextHandler = int32_t (*)(ScriptContext&, const ScriptCell*);
 
 enum class ScriptCallMode : uint8_t {
     Script = 0,  // written in the script language
@@ -109,6 +112,10 @@ struct ScriptFunction {
     bool isVariadic = false; // declared with "..."
     ScriptIntHandler intHandler = nullptr;
     ScriptFloatHandler floatHandler = nullptr;
+    // What native code calls in place of the int handler when it passes just so many texts. It
+    // neither fails nor looks at the caller.
+    ScriptTextHandler textHandler = nullptr;
+    int textCount = 0;
 
     // Of functions in the script language.
     ScriptProgram* program = nullptr;

@@ -7,6 +7,7 @@
 
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
+#include "engine/script/text_words.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/text_numbers.h"
 
@@ -17,11 +18,13 @@ constexpr int maximumDecimals = 30;
 
 // What ScriptCall does for all functions, for those of this file alone: scripts call them so often
 // that it counts.
+ScriptText TextIn(const ScriptCell* cells) {
+    return cells[1].tag.kind == ScriptKind::String ? TextOfArgument(cells) : ScriptText{};
+}
+
 ScriptText BytesOf(const ScriptCall& call, int argument) {
-    const ScriptCell* cells = call.cells + argumentCells * argument;
-    const bool isText = argument < call.count && (call.numbers >> argument & 1) == 0 &&
-                        cells[1].tag.kind == ScriptKind::String;
-    return isText ? TextOfArgument(cells) : ScriptText{};
+    const bool isText = argument < call.count && (call.numbers >> argument & 1) == 0;
+    return isText ? TextIn(call.cells + argumentCells * argument) : ScriptText{};
 }
 
 std::string_view TextOf(const ScriptCall& call, int argument) {
@@ -84,6 +87,20 @@ int32_t AssignText(ScriptCall& call) {
     return 0;
 }
 
+// A text that fits stays where it is.
+int32_t AssignTwoTexts(ScriptContext& context, const ScriptCell* cells) {
+    const ScriptText target = TextIn(cells), source = TextIn(cells + argumentCells);
+    const std::string_view text = ViewText(source);
+    if (target.writable && source.data != nullptr &&
+        text.size() < static_cast<size_t>(target.size)) {
+        ::CopyText(target.data, text);
+        return 0;
+    }
+    ScriptCall call = {
+        context, context.session, AssignTextBuiltin(), const_cast<ScriptCell*>(cells), 2, 0};
+    return AssignText(call);
+}
+
 int32_t HasText(ScriptCall& call) {
     return BytesOf(call, 0).data != nullptr ? 1 : 0;
 }
@@ -91,7 +108,7 @@ int32_t HasText(ScriptCall& call) {
 // ---- Texts
 
 int32_t CompareTexts(ScriptCall& call) {
-    return TextOf(call, 0) == TextOf(call, 1) ? 0 : 1;
+    return EqualTexts(BytesOf(call, 0), BytesOf(call, 1)) ? 0 : 1;
 }
 
 int32_t MatchText(ScriptCall& call) {
@@ -102,8 +119,17 @@ int32_t TextLength(ScriptCall& call) {
     return static_cast<int32_t>(TextOf(call, 0).size());
 }
 
+int32_t LengthOfText(ScriptContext&, const ScriptCell* cells) {
+    return static_cast<int32_t>(ViewText(TextIn(cells)).size());
+}
+
 int32_t CopyText(ScriptCall& call) {
     WriteText(BytesOf(call, 0), TextOf(call, 1));
+    return 0;
+}
+
+int32_t CopyTwoTexts(ScriptContext&, const ScriptCell* cells) {
+    WriteText(TextIn(cells), ViewText(TextIn(cells + argumentCells)));
     return 0;
 }
 
@@ -353,6 +379,8 @@ struct Entry {
     ScriptIntHandler handler;
     bool writes;
     int firstTarget = -1;
+    ScriptTextHandler textHandler = nullptr;
+    int textCount = 2;
 };
 
 constexpr Entry entries[] = {
@@ -363,12 +391,12 @@ constexpr Entry entries[] = {
     {"malloc", AllocateText, true},
     {"newstring", AllocateText, true},
     {"stralloc", AllocateText, true},
-    {"strcmp", CompareTexts, false},
-    {"strcpy", CopyText, true},
+    {"strcmp", CompareTexts, false, -1, CompareTwoTexts},
+    {"strcpy", CopyText, true, -1, CopyTwoTexts},
     {"strmatch", MatchText, false},
     {"sprintf", FormatText, true},
     {"sprint", FormatText, true},
-    {"strlen", TextLength, false},
+    {"strlen", TextLength, false, -1, LengthOfText, 1},
     {"strncpy", JoinTexts, true},
     {"strconcat", CopyStart, true},
     {"strchar", FindCharacter, false},
@@ -378,11 +406,15 @@ constexpr Entry entries[] = {
     {"sscan", ScanText, false, 2},
     {"strcpyofs", CopyTextFrom, true},
     // Names that no script can write.
-    {"=", AssignText, true},
+    {"=", AssignText, true, -1, AssignTwoTexts},
     {"?", HasText, false},
 };
 
 } // namespace
+
+int32_t CompareTwoTexts(ScriptContext&, const ScriptCell* cells) {
+    return EqualTexts(TextIn(cells), TextIn(cells + argumentCells)) ? 0 : 1;
+}
 
 const StringBuiltin* FindStringBuiltin(std::string_view name) {
     static const std::deque<StringBuiltin> builtins = [] {
@@ -393,6 +425,8 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
             builtin.function.callMode = ScriptCallMode::Int;
             builtin.function.isVariadic = true;
             builtin.function.intHandler = entry.handler;
+            builtin.function.textHandler = entry.textHandler;
+            builtin.function.textCount = entry.textCount;
             builtin.writes = entry.writes;
             builtin.firstTarget = entry.firstTarget;
         }

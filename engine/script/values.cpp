@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/script/text_words.h"
+
 namespace {
 
 constexpr int64_t maximumHeapBytes = int64_t{1} << 30;
@@ -14,9 +16,9 @@ ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
         return nullptr;
     }
     bytesInUse += size;
-    auto buffer =
-        std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
-                                       std::make_unique<char[]>(static_cast<size_t>(size)));
+    const auto room = static_cast<size_t>(size / textPadding + 1) * textPadding;
+    auto buffer = std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
+                                                 std::make_unique<char[]>(room));
     buffers.push_back(std::move(buffer));
     return buffers.back().get();
 }
@@ -26,6 +28,7 @@ void ScriptHeap::Release(ScriptBuffer* buffer) {
         return;
     }
     const std::lock_guard lock(mutex);
+    hasReleased.store(true, std::memory_order_relaxed);
     const size_t index = buffer->index;
     released.push_back(std::move(buffers[index]));
     if (index + 1 < buffers.size()) {
@@ -41,6 +44,7 @@ void ScriptHeap::Collect() {
         bytesInUse -= buffer->size;
     }
     released.clear();
+    hasReleased.store(false, std::memory_order_relaxed);
 }
 
 int64_t ScriptHeap::BytesInUse() {
@@ -55,8 +59,7 @@ void ReplaceBuffer(ScriptHeap& heap, ScriptCell& variable, ScriptBuffer* buffer)
 void AssignText(ScriptHeap& heap, ScriptCell& variable, std::string_view text) {
     const ScriptBuffer* buffer = LoadBuffer(variable);
     if (buffer != nullptr && text.size() < static_cast<size_t>(buffer->size)) {
-        std::char_traits<char>::move(buffer->bytes.get(), text.data(), text.size());
-        buffer->bytes[text.size()] = 0;
+        CopyText(buffer->bytes.get(), text);
         return;
     }
     ScriptBuffer* larger = heap.Allocate(static_cast<int64_t>(text.size()) + 1);
@@ -70,8 +73,6 @@ bool WriteText(ScriptText target, std::string_view text) {
     if (!target.writable || target.size == 0) {
         return false;
     }
-    const size_t length = std::min(text.size(), static_cast<size_t>(target.size) - 1);
-    std::char_traits<char>::move(target.data, text.data(), length);
-    target.data[length] = 0;
+    CopyText(target.data, text.substr(0, static_cast<size_t>(target.size) - 1));
     return true;
 }

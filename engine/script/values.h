@@ -38,7 +38,9 @@ struct ScriptTag {
 };
 
 // The memory of one string variable. It never grows or shrinks: whoever holds it can read its
-// bytes safely, whatever other threads do with the variable.
+// bytes safely, whatever other threads do with the variable. Zeros that nobody changes fill it up
+// to a multiple of the padding, so that a text can be read and written in larger pieces.
+constexpr int textPadding = 16;
 struct ScriptBuffer {
     int32_t size;
     size_t index; // in the heap's list
@@ -69,10 +71,14 @@ public:
     // Only while no other thread runs scripts and no handler holds a text from before.
     void Collect();
 
+    // Whether Collect would free anything.
+    bool HasReleased() const { return hasReleased.load(std::memory_order_relaxed); }
+
     int64_t BytesInUse();
 
 private:
     std::mutex mutex;
+    std::atomic<bool> hasReleased = false;
     std::vector<std::unique_ptr<ScriptBuffer>> buffers;
     std::vector<std::unique_ptr<ScriptBuffer>> released;
     int64_t bytesInUse = 0;
@@ -107,11 +113,6 @@ inline ScriptText TextOfArgument(const ScriptCell* argument) {
                                  : ScriptText{buffer->bytes.get(), buffer->size, true};
     }
     return {static_cast<char*>(argument[0].pointer), tag.size, tag.place == ScriptTextPlace::Bytes};
-}
-
-// The text up to its first zero byte.
-inline std::string_view ViewText(ScriptText text) {
-    return {text.data, text.size == 0 ? 0 : strnlen(text.data, static_cast<size_t>(text.size))};
 }
 
 // Cuts what doesn't fit and ends the text with a zero. False: there is nowhere to write.

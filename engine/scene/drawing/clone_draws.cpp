@@ -339,7 +339,14 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
 
 void PlaceClones(ScenePass& pass, SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
-    for (Clone& clone : scene.clones) {
+    constexpr size_t roundsAhead = 8;
+    for (size_t i = 0; i < scene.clones.size(); i++) {
+        if (i + roundsAhead < scene.clones.size()) {
+            if (const Object3D* next = SourceOf(scene, scene.clones[i + roundsAhead])) {
+                FetchObject(*next);
+            }
+        }
+        Clone& clone = scene.clones[i];
         clone.visible = clone.shadowVisible = false;
         const Object3D* source = SourceOf(scene, clone);
         if (source != nullptr) {

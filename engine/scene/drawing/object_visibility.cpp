@@ -142,6 +142,9 @@ Outside FindOutside(const SceneRecord& scene) {
         const bool isFigure = IsFigure(scene, i);
         outside.hasWorld |= !isFigure;
         outside.hasExterior |= !isFigure && scene.worldObjects[i]->status == exteriorStatus;
+        if (outside.hasExterior) {
+            break;
+        }
     }
     return outside;
 }
@@ -152,8 +155,7 @@ bool IsNearRoom(const SceneRecord& scene, EnclosingObjects& enclosing, const Vec
     return nearest >= 0 && scene.worldObjects[nearest]->status < exteriorStatus;
 }
 
-void LightAddedObjects(SceneRecord& scene, EnclosingObjects& enclosing) {
-    Outside outside = FindOutside(scene);
+void LightAddedObjects(SceneRecord& scene, EnclosingObjects& enclosing, Outside outside) {
     const auto forEachDrawn = [&scene](auto use) { // also if only its shadow is
         for (int i = 0; i < AddedObjectCount(scene); i++) {
             if (scene.addedStates[i].inView || scene.addedStates[i].inRange) {
@@ -228,6 +230,7 @@ bool IsPlaced(const AddedObjectState& state) {
 void PlaceObjects(SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
+        FetchObjectAhead(scene.addedObjects, i);
         Object3D& mesh = *scene.addedObjects[i];
         if (IsPlaced(scene.addedStates[i]) && !mesh.placedByMatrix) {
             Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
@@ -235,6 +238,7 @@ void PlaceObjects(SceneRecord& scene) {
         scene.addedStates[i].matrix = mesh.placementMatrix;
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
+        FetchObjectAhead(scene.worldObjects, i);
         Object3D& mesh = *scene.worldObjects[i];
         if (scene.worldStates[i].inView || ThrowsShadowsUnseen(scene, i)) {
             Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
@@ -269,6 +273,7 @@ void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
         ForgetRooms(scene);
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
+        FetchObjectAhead(scene.worldObjects, i);
         WorldObjectState& state = scene.worldStates[i];
         state.inRange = IsWorldObjectInView(scene, i);
         state.inView = state.inView && state.visible && state.inRange;
@@ -279,19 +284,19 @@ void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
                            : ObjectLights{lights[0], lights[1], lights[2]};
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
+        FetchObjectAhead(scene.addedObjects, i);
         CullAddedObject(drawing, scene, i);
     }
-    scene.outdoorDaylight = false;
+    const Outside outside = FindOutside(scene);
+    scene.outdoorDaylight = outside.hasExterior;
     EnclosingObjects enclosing(scene);
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (IsFigure(scene, i)) {
             UpdateFigure(scene, enclosing, i);
-        } else {
-            scene.outdoorDaylight |= scene.worldObjects[i]->status == exteriorStatus;
         }
     }
     PlaceObjects(scene);
-    LightAddedObjects(scene, enclosing);
+    LightAddedObjects(scene, enclosing, outside);
 }
 
 void PlaceSecondaryScenes(ScenePass& pass) {

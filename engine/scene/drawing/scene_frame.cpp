@@ -7,6 +7,7 @@
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/shading_methods.h"
+#include "engine/scene/room_lookups.h"
 
 namespace {
 
@@ -145,6 +146,7 @@ void PlaceContents(ScenePass& pass) {
     }
     const ScopedValue scopedView(device.viewMatrix, view);
     const ScopedValue scopedEye(scene.camera, eye);
+    const ManyRoomLookups lookups(scene);
     UpdateObjectVisibility(pass.state, scene);
     PlaceSecondaryScenes(pass);
     if (!scene.shadowDrawOption) {

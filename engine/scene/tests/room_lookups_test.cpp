@@ -48,6 +48,10 @@ TEST(RoomLookups, ObjectsAtPoints) {
              }) {
             EXPECT_EQ(FindWorldObjectAtPoint(scene, c.point), c.atPoint) << c.point.x;
             EXPECT_EQ(FindWorldObjectInsider(scene, c.point), c.insider) << c.point.x;
+            const ManyRoomLookups lookups(scene);
+            for (int i = 0; i < 3; i++) {
+                EXPECT_EQ(FindWorldObjectInsider(scene, c.point), c.insider) << c.point.x;
+            }
         }
     }
     scene.worldSkeletons[2] = std::make_unique<Skeleton>(); // a figure is no room

@@ -89,6 +89,40 @@ TEST_F(NativeCodeTest, DividesByConstants) {
     }
 }
 
+// Short texts are copied and compared by machine code. What they leave behind their ends counts
+// too.
+TEST_F(NativeCodeTest, CopiesAndComparesTexts) {
+    const std::string letters = "abcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyz";
+    std::vector<std::string> sources = {"s", "t", "c", "d", "u"};
+    for (const size_t length : {0, 1, 3, 4, 7, 8, 9, 14, 15, 16, 17, 18, 30, 31, 32, 33, 50}) {
+        sources.push_back('"' + letters.substr(0, length) + '"');
+        sources.push_back('"' + letters.substr(0, length) + "X\"");
+    }
+    std::string text =
+        "struct List { int t[8]; } struct List m;\n"
+        "string s = \"\", t = \"abc\", u; char c[16], d[24]; int n;\n"
+        "void OPEN() {} void CLOSE() {}\nvoid LOOP() {\n"
+        "int k; for (k = 0; k < 2; k++) { n += k;\n";
+    for (const std::string& source : sources) {
+        for (const char* target : {"s", "t", "c", "d", "u"}) {
+            text += (target[0] == 'c' || target[0] == 'd'
+                         ? "strcpy(" + std::string(target) + "," + source + ");"
+                         : std::string(target) + "=" + source + ";");
+            for (const char* other : {"s", "t", "c", "d", "u", "\"abcdefgh\""}) {
+                text += "n = (n * 3 + strcmp(" + std::string(target) + "," + other + ")) % 10007;";
+            }
+            text += "\n";
+        }
+    }
+    // A text written over numbers that a loop holds in registers.
+    text +=
+        "m.t[1] = n; strcpy(m.t, \"abcdefghijkl\"); n += m.t[1]; m.t[1] += k; c[15] = 'x'; d[7] = "
+        "0; }\n}";
+    const std::string checked = Outcome(text, false);
+    ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0];
+    EXPECT_EQ(Outcome(text, true), checked);
+}
+
 // Pages are written or executed, never both.
 TEST_F(NativeCodeTest, MemoryIsNeverWritableAndExecutable) {
     program = Compile("int f() { return 1; }");

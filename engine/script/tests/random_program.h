@@ -21,7 +21,7 @@ public:
             text +=
                 "struct Item { int a, c[3]; float b; vector v; char n[6]; }\n"
                 "struct Item s, r[4];\nvector w = {1, 2, 3};\nmatrix m;\npixel p = {2, 5};\n"
-                "string title = \"title\"; char buffer[12];\n"
+                "string title = \"title\", name = \"\"; char buffer[12], page[40];\n"
                 // They change what they are given.
                 "int put(char *text, int at, int c) {\n"
                 "int k; for (k = 0; k < 3; k++) { text[at] += c; c += text[k]; } return c; }\n"
@@ -142,7 +142,8 @@ private:
                 return "add(" + Pick({"s", "r[0]", "r[2]", "r[i1%4]"}) + "," + Index(2) + "," +
                        Number(0) + ")";
             case 14:
-                return "strlen(" + Pick({"title", "buffer", "s.n"}) + ")";
+                return Random(2) == 0 ? "strlen(" + Text() + ")"
+                                      : "strcmp(" + TextVariable() + "," + Text() + ")";
             default:
                 return "(" + Number(depth) + Pick({"+", "-", "*", "/", "+", "-", "*"}) +
                        Number(depth) + ")";
@@ -184,9 +185,20 @@ private:
         }
     }
 
+    std::string TextVariable() {
+        return Pick({"title", "name", "page", "buffer", "s.n", "r[1].n"});
+    }
+
+    std::string Text() {
+        return Random(2) == 0 ? TextVariable()
+                              : Pick({"\"\"", "\"title\"", "\"tip\"", "\"fifteen letters\"",
+                                      "\"sixteen letters.\"", "\"a title that is longer\"",
+                                      "\"a title that is much too long for a page here\""});
+    }
+
     void AddAssignment() {
         const std::string operation = Pick({"=", "=", "=", "+=", "-=", "*=", "/="});
-        switch (Random(hasStructures ? 8 : 6)) {
+        switch (Random(hasStructures ? 9 : 6)) {
             case 0:
                 text += IntVariable() + Pick({"++", "--"});
                 break;
@@ -202,6 +214,10 @@ private:
                 text += Pick({"m=m*n", "n=m", "p=p*0.5", "p=p+p", "n.Rotation(x0,1,0)",
                               "v0.Init(x0,i0,2)", "sprintf(buffer,\"%d %f\",i0,x0)", "title=buffer",
                               "strcpy(s.n,title)", "q=q*q"});
+                break;
+            case 8:
+                text += Random(2) == 0 ? Pick({"title", "name"}) + "=" + Text()
+                                       : "strcpy(" + TextVariable() + "," + Text() + ")";
                 break;
             default:
                 text += FloatVariable() + operation + Number(2);

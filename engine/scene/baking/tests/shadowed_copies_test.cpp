@@ -159,3 +159,26 @@ TEST_F(ShadowedCopiesTest, BuffersOfLitObjects) {
         EXPECT_EQ(state.plainBuffer->flags, 0x20008D);
     }
 }
+
+// Filling many at a time gives each object its own.
+TEST_F(ShadowedCopiesTest, BuffersOfManyObjects) {
+    std::vector<int> floors;
+    for (int i = 0; i < 20; i++) {
+        floors.push_back(AddFloor(8, 0));
+        if (i % 2 == 0) {
+            scene.worldObjects.back()->faces.pop_back();
+        }
+        PrecalcWorldLighting(scene, floors.back());
+        PrecalcObjectBump(scene, floors.back());
+    }
+    scene.worldStates[floors[3]].precalculated = nullptr;
+    BuildSmoothedDrawBuffers(scene, floors);
+    for (int i = 0; i < 20; i++) {
+        const WorldObjectState& state = scene.worldStates[floors[i]];
+        ASSERT_EQ(state.buffer != nullptr, i != 3) << i;
+        if (i != 3) {
+            EXPECT_EQ(state.buffer->indexCount, 3 * FaceCount(*state.precalculated)) << i;
+            EXPECT_EQ(state.plainBuffer->indexCount, 3 * FaceCount(*scene.worldObjects[floors[i]]));
+        }
+    }
+}
