@@ -186,6 +186,9 @@ inline Vec3 Transformed(const Vec3& p, const Mat4& m) {
             p.x * m[1] + p.y * m[5] + p.z * m[9] + m[13],
             p.x * m[2] + p.y * m[6] + p.z * m[10] + m[14]};
 }
+inline Vec3 TranslationOf(const Mat4& m) {
+    return {m[12], m[13], m[14]};
+}
 Vec3& TransformPointByMatrix(Vec3& out, const Vec3& p, const Mat4& m);
 
 // Quick approximations for inner loops; scripts use the sine.

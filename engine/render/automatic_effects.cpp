@@ -69,11 +69,7 @@ float PowerOf(const RenderDevice& device, int texture) {
 Vec3 EyeOf(const Mat4& view) {
     Mat4 inverse;
     Mat4Inverse(inverse, view);
-    return {inverse[12], inverse[13], inverse[14]};
-}
-
-Vec3 Translation(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
+    return TranslationOf(inverse);
 }
 
 const DeviceLight* LightAt(const RenderDevice& device, int light) {
@@ -127,7 +123,7 @@ VertexBuffer& PrepareEnvironmentMap(RenderDevice& device, VertexBuffer& buffer) 
         {DeviceEffect::Environment2, DeviceEffect::Environment2Morph}};
     VertexBuffer& effect = EnsureBuiltinEffect(device, choices[variant == 1][isMorph]);
 
-    const Vec3 position = Translation(device.effectWorld);
+    const Vec3 position = TranslationOf(device.effectWorld);
     Vec3 direction = position - buffer.centre;
     Vec3Normalize(direction);
     if (variant == 1) {
@@ -187,7 +183,7 @@ std::array<LightCandidate, lightCandidates> NearestLights(const RenderDevice& de
 }
 
 void SetLights(const RenderDevice& device, VertexBuffer& effect) {
-    const Vec3 place = Translation(device.worldMatrix);
+    const Vec3 place = TranslationOf(device.worldMatrix);
     const std::array<LightCandidate, lightCandidates> nearest = NearestLights(device, place);
     for (size_t i = 0; i < lightsPerDraw; i++) {
         Vec3 position = place - Vec3{0, unusedLightDistance, 0}; // where no vertex stands
@@ -376,7 +372,7 @@ void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect,
     Mat4Inverse(inverse, device.viewMatrix);
     Vec3 normal = {inverse[8], inverse[9], inverse[10]};
     Vec3Normalize(normal);
-    const Vec3 point = Translation(inverse) + normal * nearDistance;
+    const Vec3 point = TranslationOf(inverse) + normal * nearDistance;
     Vec4 plane = {normal.x, normal.y, normal.z, -Vec3Dot(point, normal)};
     if (PlaneDistance(plane, light) < 0) {
         plane = {-plane.x, -plane.y, -plane.z, -plane.w};

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int dynamicStatus = 3;
 constexpr float pinnedDepth = 0.1f; // of the object's radius
 
 float RadiusAroundCentroid(const Object3D& object) {

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int exteriorStatus = 2;
 constexpr int daylitStatus = 2;         // in the lowest two bits of status2
 constexpr float largeObjectRadius = 32; // added objects that stand for ground
 constexpr int linkedRoomSteps = 4;

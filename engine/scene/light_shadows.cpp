@@ -14,9 +14,6 @@
 
 namespace {
 
-constexpr int roomStatus = 0;
-constexpr int solidStatus = 1;
-constexpr int exteriorStatus = 2;
 constexpr int emitTexture = 2; // storedFlags of a texture that light shines through
 constexpr int noPlants = 1;    // vegetalBspMode
 constexpr int displayedPlants = -2;

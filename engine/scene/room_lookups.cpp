@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int roomStatus = 0;
-constexpr int exteriorStatus = 2;
 constexpr float anyHeight = std::numeric_limits<float>::max();
 constexpr float groundDepth = 4; // exterior reaches this far above its highest point
 constexpr float exteriorMargin = 2.5f;

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int exteriorStatus = 2;
-constexpr int solidStatus = 1;
 constexpr int largestTouchingFaceCount = 512; // larger objects are joined by their boxes alone
 constexpr float contactDistance = 0.1f;
 constexpr int groundSamples = 16;

@@ -13,8 +13,7 @@
 //     impostorIndex     added object whose buffers and measures this instance shares; -1: its own
 //     worldIndex        room that contains an added object or a figure; -1: none
 //     shadowed          throws shadows
-//     status            world: 0 room, 1 solid mass, 2 exterior, 3 dynamic, 55 emitter; added: bit
-//                       2 glass
+//     status            world: roomStatus to emitterStatus; added: bit 2 glass
 //     status2           bits 0 and 1 hold 2: lit by daylight; bit 3: throws no shadow; bit 4: has
 //                       normals for each group of textures
 //     radius, boxMin, boxMax, boxCentre   of its vertices, in object space
@@ -44,6 +43,13 @@ struct ScriptFunction; // engine/script
 
 constexpr int maximumSceneObjects = 8192; // of each kind
 constexpr int daylightNumber = -666;      // in lists of lights
+
+// The status of world objects.
+constexpr int roomStatus = 0;
+constexpr int solidStatus = 1;
+constexpr int exteriorStatus = 2;
+constexpr int dynamicStatus = 3;
+constexpr int emitterStatus = 55;
 
 // Effects that a script put in the place of the built-in ones, by what the draw is for.
 struct ShaderContexts {

@@ -110,10 +110,6 @@ bool IsBoxSeenWithMargin(const SceneRecord& scene, const Vec3& centre, float siz
            IsBoxSeen(*scene.device, box, farPlane, {scene.clipping, scene.clipping});
 }
 
-Vec3 Translation(const Mat4& m) {
-    return {m[12], m[13], m[14]};
-}
-
 } // namespace
 
 bool TestSphereOcclusion(const SceneRecord& scene, const Vec3& centre, float radius) {
@@ -138,14 +134,14 @@ bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size,
 }
 
 bool IsObjectSphereInView(const SceneRecord& scene, const Object3D& object) {
-    return IsCubeSeen(scene, Translation(object.placementMatrix) + object.boxCentre,
+    return IsCubeSeen(scene, TranslationOf(object.placementMatrix) + object.boxCentre,
                       BoxRadius(object), scene.zfar);
 }
 
 bool IsAddedObjectInView(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     const Vec3 place =
-        mesh.placedByMatrix ? Translation(mesh.placementMatrix) : Vec3{mesh.x, mesh.y, mesh.z};
+        mesh.placedByMatrix ? TranslationOf(mesh.placementMatrix) : Vec3{mesh.x, mesh.y, mesh.z};
     float aspect = 1; // of the projection
     if (scene.device != nullptr) {
         aspect = scene.device->projectionMatrix[5] / scene.device->projectionMatrix[0];

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int emitterStatus = 55;
 constexpr float emitterRange = 50;
 constexpr int emittanceFlags =
     bufferPosition | bufferColor | bufferMap | bufferVertexMaps | bufferStatic;

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int exteriorStatus = 2;
 constexpr uint8_t smoothWithoutLight = 1;
 constexpr int firstUnsplitFlag = 10; // of the light slots; three of them
 constexpr int tilesOfPatch = 8;

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int exteriorStatus = 2;
 constexpr float fadeStart = 0.7f;  // of the lamps' reach
 constexpr float lampDirection = 5; // weight of a lamp's direction against daylight's
 constexpr float brightest = 1e6f;  // lamps without attenuation

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr int exteriorStatus = 2;
 constexpr float smallPlant = 3; // trunks up to this length have maps of half the size
 constexpr float sunDistance = 100;
 constexpr float sunRange = 50;

@@ -14,10 +14,6 @@ namespace {
 constexpr float shadowReach = 1.5f;        // of the source's radius: shadows reach into the view
 constexpr float sameRoomDistance = 0.001f; // squared: the clone needs no new room
 
-Vec3 PlaceOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
-}
-
 // Null: the clone is free, or its source is gone.
 const Object3D* SourceOf(const SceneRecord& scene, const Clone& clone) {
     if (ShowsAddedObject(clone.kind)) {
@@ -96,7 +92,7 @@ Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
             return Transformed(skeleton->keyMaxTranslation[clone.keyA], clone.matrix);
         }
     }
-    return PlaceOf(clone.matrix);
+    return TranslationOf(clone.matrix);
 }
 
 void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, const Vec3& place) {
@@ -121,8 +117,8 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
     SceneRecord& world = pass.scene;
     const CloneMode mode = ModeOf(clone);
     const Prop* body = BodyOf(clone);
-    const Vec3 origin =
-        Transformed(body != nullptr ? PlaceOf(body->displayMatrix) : clone.position, placement);
+    const Vec3 origin = Transformed(
+        body != nullptr ? TranslationOf(body->displayMatrix) : clone.position, placement);
     const bool hasOwnRadius = scene.occlusionAggressive && clone.visibilityRadius > 0;
     const float radius = hasOwnRadius ? clone.visibilityRadius : source.radius;
 
@@ -175,7 +171,7 @@ bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone
     }
     const bool hasLight =
         pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
-    const Vec3 place = PlaceOf(clone.matrix);
+    const Vec3 place = TranslationOf(clone.matrix);
     return (!hasLight || IsReached(pass, clone.lights, place, source->radius)) &&
            (pass.purpose != DrawPurpose::ShadowMap ||
             IsSphereInShadowView(pass, place, source->radius));

@@ -112,7 +112,7 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
 
     PlaceContents(pass);
     const auto isPlacedBefore = [&mirror](const Mat4& matrix) {
-        return IsBefore(mirror, {matrix[12], matrix[13], matrix[14]});
+        return IsBefore(mirror, TranslationOf(matrix));
     };
     const auto hideBehind = [&](ObjectFrame& frame) {
         frame.inView = frame.inView && isPlacedBefore(frame.matrix);

@@ -30,10 +30,6 @@ struct ObjectDraw {
     int cull = cullForget; // a CullValue that the clone's script chose
 };
 
-Vec3 PlaceOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
-}
-
 ObjectDraw MakeDraw(const ScenePass& pass, SceneRecord& scene, SceneObjectState& state,
                     const ObjectFrame& frame, SurfaceKind kind, bool takesDaylight) {
     ObjectDraw draw{scene,       state, *state.buffer, kind, SurfaceOf(pass, state, frame.matrix),
@@ -210,7 +206,7 @@ bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame fram
 
     const AddedObjectState& state = scene.addedStates[object];
     Mat4 view;
-    Mat4LookAlong(view, {}, settings.camera - PlaceOf(frame.matrix), 0);
+    Mat4LookAlong(view, {}, settings.camera - TranslationOf(frame.matrix), 0);
     SetEffectMatrix(state.buffer.get(), "LIGHT", view);
     const ScopedValue textureBase(device.textureBase, 0);
     DrawnSurface surface = SurfaceOf(pass, state, frame.matrix);
@@ -276,7 +272,7 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
     }
     bool& redirect = pass.device.selection.bufferRedirect;
     const ScopedValue lowerDetail(
-        redirect, redirect || HasLowerDetail(pass, scene, object, PlaceOf(frame.matrix)));
+        redirect, redirect || HasLowerDetail(pass, scene, object, TranslationOf(frame.matrix)));
     const SurfaceKind kind = KindOfAdded(pass, *state.buffer, reflects);
     return DrawForPurpose(pass, MakeDraw(pass, scene, state, frame, kind, TakesDaylight(mesh)));
 }
@@ -294,7 +290,7 @@ void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {
     SetRenderState(device, renderBlend, blendAlpha);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const AddedObjectState& state = scene.addedStates[i];
-        const Vec3 place = PlaceOf(state.matrix);
+        const Vec3 place = TranslationOf(state.matrix);
         if (!state.drawFlat || !state.visible || state.buffer == nullptr ||
             (state.drawOrder == 1) != lastOnly ||
             !TestSphereOcclusionNoFar(scene, place, scene.addedObjects[i]->radius)) {
@@ -386,7 +382,8 @@ bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const Ob
     }
     Skeleton& skeleton = *scene.worldSkeletons[object];
     WorldObjectState& state = scene.worldStates[object];
-    const bool isTooFar = Vec3Length(PlaceOf(frame.matrix) - pass.scene.camera) > pass.scene.zfar;
+    const bool isTooFar =
+        Vec3Length(TranslationOf(frame.matrix) - pass.scene.camera) > pass.scene.zfar;
     if (skeleton.skinned != 1 || (isTooFar && !DrawsCasters(pass))) {
         return false;
     }

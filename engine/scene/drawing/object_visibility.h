@@ -30,8 +30,6 @@ int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point)
 inline bool TakesDaylight(const Object3D& object) {
     return (object.status2 & 3) == 2;
 }
-// Of world objects.
-constexpr int roomStatus = 0, solidStatus = 1, exteriorStatus = 2, emitterStatus = 55;
 // Of added objects.
 inline bool IsGlass(const Object3D& object) {
     return (object.status & 4) != 0;
@@ -44,10 +42,6 @@ inline bool ThrowsShadows(const Object3D& object) {
 inline bool ThrowsShadowsUnseen(const SceneRecord& scene, int worldObject) {
     return scene.worldSkeletons[worldObject] != nullptr ||
            scene.worldObjects[worldObject]->faces.empty();
-}
-
-inline Vec3 TranslationOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
 }
 
 // Objects of the scene's current group are shown with those of some others; see partitionCells.

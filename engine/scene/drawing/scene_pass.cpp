@@ -30,10 +30,6 @@ Vec4 Repeated(float value) {
     return {value, value, value, 0};
 }
 
-Vec3 PlaceOf(const Mat4& matrix) {
-    return {matrix[12], matrix[13], matrix[14]};
-}
-
 Vec3 Towards(const Vec3& from, const Vec3& to) {
     Vec3 direction = to - from;
     Vec3Normalize(direction);
@@ -62,7 +58,7 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
     vector(DeviceParameter::LightRangeToo, range);
     vector(DeviceParameter::LightDirection, WithoutW(-light.direction));
     vector(DeviceParameter::LightVector,
-           WithoutW(isSun ? -light.direction : Towards(PlaceOf(surface.world), place)));
+           WithoutW(isSun ? -light.direction : Towards(TranslationOf(surface.world), place)));
     vector(DeviceParameter::Falloff, Repeated(light.penumbra));
     vector(DeviceParameter::MapEye, WithoutW(light.mapEye));
     if (light.kind == LightKind::SpotMap) {
