@@ -7,6 +7,8 @@
 
 #include "engine/script/instructions.h"
 
+enum class TextOperation : uint8_t;
+
 // What a cell holds. The first four are those of CellType.
 enum class CellClass : uint8_t {
     Int,
@@ -56,6 +58,9 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& instruction);
 
 // Whether an arithmetic operation works on floats alone, its constant included.
 bool IsFloatArithmetic(const DecodedInstruction& instruction, double constant);
+
+// Of a call that passes just the texts that the operation takes; else none.
+TextOperation TextOperationOf(const ScriptInstruction& instruction);
 
 // Whether other code runs in the middle of the instruction, which leaves nothing in registers.
 bool CallsOtherCode(const ScriptInstruction& instruction);
