@@ -122,7 +122,8 @@ RegisterPool PoolFor(const NativeBuilder& b, const ScriptFunction& function) {
         {x86::Gp::kIdR12, x86::Gp::kIdR13, x86::Gp::kIdR14, x86::Gp::kIdSi, x86::Gp::kIdDi,
          x86::Gp::kIdR8, x86::Gp::kIdR9, x86::Gp::kIdR10, x86::Gp::kIdR11},
         {},
-        b.sharedGlobals};
+        b.sharedGlobals,
+        b.hasFma};
     if (std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
             return TextOperationOf(i) != TextOperation::None;
         })) {
