@@ -138,7 +138,7 @@ OwnedText& AddOwnedText(ScriptContext& context) {
     return text;
 }
 
-// The bytes, then zeros up to the size. Short ones need no heap, which takes ten times as long.
+// The bytes, then zeros up to the size. Short ones need no heap, which is several times slower.
 ScriptBuffer* CopyToBuffer(ScriptContext& context, OwnedText& owner, std::string_view bytes,
                            int64_t size) {
     if (size <= longestLentText) {

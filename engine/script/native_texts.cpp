@@ -1,5 +1,5 @@
-// Measuring, comparing and copying texts right here, 16 bytes at a time: five times as fast as
-// their handlers. These get what is rare, like a text without an end or one that doesn't fit.
+// Measuring, comparing and copying texts right here, 16 bytes at a time: three times as fast as
+// their handlers, which get what is rare, like a text without an end or one that doesn't fit.
 //
 // The text that is written, or the first of two, has its address in rax and its size in r10d; the
 // other one in rdx and r11d.

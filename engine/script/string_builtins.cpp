@@ -292,8 +292,7 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
            '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')');
 }
 
-// With all its helpers inside it takes a quarter less time.
-[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
+int32_t FormatText(ScriptCall& call) {
     TextBuilder result = {call.context.scratch};
     const std::string_view text = TextOf(call, 1);
     int argument = 2;
