@@ -1,10 +1,12 @@
 #include "engine/scene/light_selection.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/footprint_grid.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
@@ -28,24 +30,30 @@ void FillWithVisibleLights(const SceneRecord& scene, const Vec3& point, ObjectLi
     const auto isFree = [&](int slot) {
         return lights[slot] < 0 && lights[slot] != daylightNumber;
     };
-    if (!isFree(1) && !isFree(2)) {
+    if ((!isFree(1) && !isFree(2)) || scene.visibleLights.empty()) {
         return;
     }
     struct Found {
-        int light = -1;
         float distance = farthestLightSquared;
+        int entry = -1; // of visibleLights: the earlier one wins a tie
+        int light = -1;
+
+        bool IsBefore(const Found& other) const {
+            return distance < other.distance || (distance == other.distance && entry < other.entry);
+        }
     };
     Found nearest, second;
-    for (const SceneLighting::VisibleLight& candidate : scene.visibleLights) {
-        const float distance = Vec3LengthSquared(candidate.centre - point);
-        if (distance < candidate.reachSquared && distance < second.distance &&
-            std::ranges::find(lights, candidate.light) == lights.end()) {
-            second = {candidate.light, distance};
-            if (distance < nearest.distance) {
+    ForEachItemOver(*scene.visibleLightGrid, point, [&](int entry) {
+        const SceneLighting::VisibleLight& candidate = scene.visibleLights[entry];
+        const Found found = {Vec3LengthSquared(candidate.centre - point), entry, candidate.light};
+        if (found.distance < candidate.reachSquared && found.IsBefore(second) &&
+            std::ranges::find(lights, found.light) == lights.end()) {
+            second = found;
+            if (second.IsBefore(nearest)) {
                 std::swap(nearest, second);
             }
         }
-    }
+    });
     for (const int slot : {1, 2}) {
         if (isFree(slot)) {
             lights[slot] = std::exchange(nearest, second).light;
@@ -70,6 +78,12 @@ void ComputeVisibleLights(SceneRecord& scene) {
                              [&](const SceneLighting::VisibleLight& light) {
                                  return Vec3LengthSquared(light.centre - scene.camera);
                              });
+    std::vector<PositionBox> reaches;
+    for (const SceneLighting::VisibleLight& light : scene.visibleLights) {
+        const float reach = 1.001f * std::sqrt(light.reachSquared); // with room for rounding
+        reaches.push_back(WidenedBox({light.centre, light.centre}, reach));
+    }
+    scene.visibleLightGrid = std::make_shared<FootprintGrid>(BuildFootprintGrid(reaches));
 }
 
 ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& object,

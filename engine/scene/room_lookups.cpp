@@ -1,14 +1,30 @@
 #include "engine/scene/room_lookups.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <utility>
 
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/scene/footprint_grid.h"
+#include "engine/scene/object_prefetch.h"
 #include "engine/scene/scene_bounds.h"
-#include "engine/scene/secondary_scene.h"
 #include "platform/basics/convert.h"
+
+// What lookups of rooms ask of a world object.
+struct PlaceInWorld {
+    enum Kind : uint8_t { Neither, Room, Exterior };
+    Kind kind = Neither;
+    Vec3 position; // this and the box stay 0 for what is neither: figures move all the time
+    std::array<float, 6> box = {};
+};
+
+struct RoomMap {
+    bool isInUse = false; // else the objects may have changed since
+    std::vector<PlaceInWorld> places;
+    FootprintGrid rooms, grounds; // grounds: the exterior, with farExteriorMargin
+};
 
 namespace {
 
@@ -27,10 +43,6 @@ Vec3 PositionOf(const Object3D& object) {
 
 PositionBox Around(const Vec3& p, float margin, float height) {
     return {{p.x - margin, p.y - height, p.z - margin}, {p.x + margin, p.y + height, p.z + margin}};
-}
-
-std::array<float, 6> SidesOf(const PositionBox& box) {
-    return {box.min.x, box.max.x, box.min.y, box.max.y, box.min.z, box.max.z};
 }
 
 // The lowest number for which the test holds, or -1.
@@ -86,7 +98,8 @@ bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
                             {middle.x, y, back}};
     for (const Vec3& target : targets) {
         const float toRoom = HitDistance(room, point, target);
-        const float toExterior = HitDistance(exterior, point, target);
+        const float toExterior =
+            toRoom <= farthestHit ? HitDistance(exterior, point, target) : noHitDistance;
         const bool bothHit = toRoom <= farthestHit && toExterior <= farthestHit;
         if (bothHit && toRoom > toExterior) {
             return true;
@@ -104,27 +117,85 @@ float FootprintArea(const Object3D& object) {
 }
 
 PlaceInWorld PlaceInWorldOf(const SceneRecord& scene, int i) {
+    if (!IsStillWorldObject(scene, i)) {
+        return {};
+    }
     const Object3D& object = *scene.worldObjects[i];
-    return {PositionOf(object), !IsStillWorldObject(scene, i)     ? PlaceInWorld::Neither
-                                : object.status == exteriorStatus ? PlaceInWorld::Exterior
-                                                                  : PlaceInWorld::Room};
+    return {object.status == exteriorStatus ? PlaceInWorld::Exterior : PlaceInWorld::Room,
+            PositionOf(object), object.calcBox};
 }
 
-// Null: the objects themselves are looked at. Reading all of them pays after some lookups.
-const std::vector<PlaceInWorld>* PlacesForLookup(const SceneRecord& scene) {
-    constexpr int objectsPerLookup = 32;
-    PlacesInWorld* const known = scene.placesInWorld.get();
-    if (known == nullptr) {
-        return nullptr;
+// By their bits, so that what is no number stays the same, too.
+template <typename Numbers>
+bool AreSame(const Numbers& a, const Numbers& b) {
+    return std::memcmp(&a, &b, sizeof(Numbers)) == 0;
+}
+
+FootprintGrid GridOfKind(const RoomMap& map, PlaceInWorld::Kind kind, float margin) {
+    constexpr PositionBox leftOut = {{1, 1, 1}, {}};
+    std::vector<PositionBox> boxes;
+    for (const auto& [itsKind, position, box] : map.places) {
+        const PositionBox bounds = {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}};
+        boxes.push_back(itsKind == kind ? WidenedBox(bounds, margin) : leftOut);
     }
-    if (known->places.empty() &&
-        ++known->lookupCount * objectsPerLookup > WorldObjectCount(scene)) {
-        for (int i = 0; i < WorldObjectCount(scene); i++) {
-            known->places.push_back(PlaceInWorldOf(scene, i));
+    return BuildFootprintGrid(boxes);
+}
+
+RoomMap& UpdateRoomMap(SceneRecord& scene) {
+    if (scene.roomMap == nullptr) {
+        scene.roomMap = std::make_shared<RoomMap>();
+    }
+    if (scene.worldBoxes == nullptr) { // objects came or went
+        IndexWorldObjectBoxes(scene);
+    }
+    RoomMap& map = *scene.roomMap;
+    bool hasOtherBoxes = map.places.size() != scene.worldObjects.size();
+    bool hasMoved = false;
+    map.places.resize(scene.worldObjects.size());
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        FetchAhead<&Object3D::faces, &Object3D::keys, &Object3D::x, &Object3D::calcBox,
+                   &Object3D::status>(scene.worldObjects, i);
+        const PlaceInWorld now = PlaceInWorldOf(scene, i);
+        PlaceInWorld& known = map.places[i];
+        hasOtherBoxes |= now.kind != known.kind || !AreSame(now.box, known.box);
+        hasMoved |= !AreSame(now.position, known.position);
+        known = now;
+    }
+    if (hasOtherBoxes) {
+        map.rooms = GridOfKind(map, PlaceInWorld::Room, 0);
+        map.grounds = GridOfKind(map, PlaceInWorld::Exterior, farExteriorMargin);
+    }
+    if (hasOtherBoxes || hasMoved) {
+        ForgetRooms(scene);
+    }
+    return map;
+}
+
+// The best of the objects that were offered as the room of a point, in any order.
+struct RoomSearch {
+    Vec3 point;
+    LowestValue interior, exterior;
+    int farExterior = -1; // the first one
+
+    void OfferRoom(int object, const PlaceInWorld& place) {
+        // It counts from a little below its highest point to a little below its floor.
+        const std::array<float, 6>& box = place.box;
+        const float shift = 0.05f * (box[3] - box[2]);
+        if (IsOverBox(point, box) && point.y > box[2] + shift && point.y < box[3] + shift) {
+            interior.Offer(object, -box[3]);
         }
     }
-    return known->places.empty() ? nullptr : &known->places;
-}
+
+    void OfferExterior(int object, const PlaceInWorld& place) {
+        if (IsInsideBox(point, place.box, exteriorMargin)) {
+            exterior.Offer(object, Vec3LengthSquared(place.position - point));
+        }
+        if ((farExterior < 0 || object < farExterior) &&
+            IsOverBox(point, place.box, farExteriorMargin)) {
+            farExterior = object;
+        }
+    }
+};
 
 // Marks of objects that are linked to a start.
 struct LinkMarks {
@@ -227,29 +298,22 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
 }
 
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
-    const std::vector<PlaceInWorld>* const places = PlacesForLookup(scene);
-    LowestValue interior, exterior;
-    int farExterior = -1; // the first one
-    ForEachWorldBoxNear(
-        scene, Around(point, farExteriorMargin, anyHeight), [&](int i, const PositionBox& bounds) {
-            const PlaceInWorld place = places != nullptr ? (*places)[i] : PlaceInWorldOf(scene, i);
-            const std::array<float, 6> box = SidesOf(bounds);
+    RoomSearch search = {point};
+    if (const RoomMap* map = scene.roomMap.get(); map != nullptr && map->isInUse) {
+        ForEachItemOver(map->rooms, point, [&](int i) { search.OfferRoom(i, map->places[i]); });
+        ForEachItemOver(map->grounds, point,
+                        [&](int i) { search.OfferExterior(i, map->places[i]); });
+    } else {
+        ForEachWorldObjectNear(scene, Around(point, farExteriorMargin, anyHeight), [&](int i) {
+            const PlaceInWorld place = PlaceInWorldOf(scene, i);
             if (place.kind == PlaceInWorld::Room) {
-                // It counts from a little below its highest point to a little below its floor.
-                const float shift = 0.05f * (box[3] - box[2]);
-                if (IsOverBox(point, box) && point.y > box[2] + shift && point.y < box[3] + shift) {
-                    interior.Offer(i, -box[3]);
-                }
+                search.OfferRoom(i, place);
             } else if (place.kind == PlaceInWorld::Exterior) {
-                if (IsInsideBox(point, box, exteriorMargin)) {
-                    exterior.Offer(i, Vec3LengthSquared(place.position - point));
-                }
-                if ((farExterior < 0 || i < farExterior) &&
-                    IsOverBox(point, box, farExteriorMargin)) {
-                    farExterior = i;
-                }
+                search.OfferExterior(i, place);
             }
         });
+    }
+    const LowestValue &interior = search.interior, &exterior = search.exterior;
     if (interior.object >= 0 && exterior.object >= 0) {
         return IsExteriorFirst(*scene.worldObjects[interior.object],
                                *scene.worldObjects[exterior.object], point)
@@ -258,30 +322,14 @@ int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
     }
     return interior.object >= 0   ? interior.object
            : exterior.object >= 0 ? exterior.object
-                                  : farExterior;
+                                  : search.farExterior;
 }
 
-ManyRoomLookups::ManyRoomLookups(SceneRecord& itsScene) : scene(itsScene) {
-    scene.placesInWorld = std::make_unique<PlacesInWorld>();
-}
-
-ManyRoomLookups::~ManyRoomLookups() {
-    scene.placesInWorld.reset();
-}
+ManyRoomLookups::ManyRoomLookups(SceneRecord& scene)
+    : isMapInUse(UpdateRoomMap(scene).isInUse, true) {}
 
 void ForgetRooms(SceneRecord& scene) {
-    for (AddedObjectState& state : scene.addedStates) {
-        state.foundRoom = {};
-    }
-    const auto forgetOfClones = [](SceneClones& record) {
-        for (Clone& clone : record.clones) {
-            clone.insiderDirty = true;
-        }
-    };
-    forgetOfClones(scene);
-    for (SceneRecord* inside : FollowingScenes(scene)) { // their clones stand in this world
-        forgetOfClones(*inside);
-    }
+    scene.roomsVersion++;
 }
 
 int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {

@@ -16,21 +16,19 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point);
 // rooms. One thread at a time.
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point);
 
-// While one lives, FindWorldObjectInsider gives the same answers sooner: it reads each object once.
-// Meanwhile no world object may come, go, move or become another kind.
+// While one lives, FindWorldObjectInsider gives the same answers sooner, from a map of the rooms.
+// Meanwhile no world object may come, go, move or become another kind. It begins by comparing the
+// map with all world objects; if any differs, it mends the map and calls ForgetRooms.
 class ManyRoomLookups {
 public:
     explicit ManyRoomLookups(SceneRecord& scene);
-    ~ManyRoomLookups();
-    ManyRoomLookups(const ManyRoomLookups&) = delete;
-    ManyRoomLookups& operator=(const ManyRoomLookups&) = delete;
 
 private:
-    SceneRecord& scene;
+    ScopedValue<bool> isMapInUse;
 };
 
-// Frames look only once for the room and the shade of what rests. Call this when the world, its
-// shadow volumes or the plants changed.
+// Frames look only once for the room and the shade of what rests. Call this when the faces of the
+// world, the boxes of objects, the shadow volumes or the plants changed.
 void ForgetRooms(SceneRecord& scene);
 
 // The room that a lamp belongs to: the one around it, or the exterior if rooms open into it, or the

@@ -15,6 +15,8 @@
 #include "engine/math/vectors.h"
 #include "engine/render/lights.h"
 
+struct FootprintGrid; // footprint_grid.h
+
 constexpr int maximumSceneLights = deviceLightCount - 1; // the last slot is the passes' own
 
 // Of a lamp, by its device number.
@@ -78,7 +80,8 @@ struct SceneLighting {
         Vec3 centre;
         float reachSquared = 0; // 1.2 times the square of its range
     };
-    std::vector<VisibleLight> visibleLights;
+    std::vector<VisibleLight> visibleLights;               // others only read or empty it
+    std::shared_ptr<const FootprintGrid> visibleLightGrid; // over their reaches, if there are any
     float lightDrawThreshold = 4.9f;
 };
 

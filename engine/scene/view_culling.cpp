@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/math/float4.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_bounds.h"
 
@@ -20,9 +21,11 @@ Box CubeAround(const Vec3& centre, float size) {
     return {centre - reach, centre + reach};
 }
 
+// Without a branch for each side: among scattered objects no processor can guess these.
 bool IsInside(const Vec3& p, const Box& box) {
-    return p.x > box.lower.x && p.x < box.upper.x && p.y > box.lower.y && p.y < box.upper.y &&
-           p.z > box.lower.z && p.z < box.upper.z;
+    const auto lanes = [](const Vec3& v) { return Float4{v.x, v.y, v.z, 0}; };
+    return _mm_movemask_ps(_mm_and_ps(_mm_cmpgt_ps(lanes(p), lanes(box.lower)),
+                                      _mm_cmplt_ps(lanes(p), lanes(box.upper)))) == 7;
 }
 
 // 1 is the edge of the view.
@@ -37,36 +40,47 @@ ScreenPoint Project(const RenderDevice& device, const Vec3& inView) {
     return {p.x / w, p.y / w};
 }
 
-// What a corner can be beyond.
-enum ViewEdge {
-    behindEye = 1,
-    beyondFarPlane = 2,
-    leftOf = 4,
-    rightOf = 8,
-    above = 16,
-    below = 32
+// Four corners of a box. Their numbers are those that Transformed and Project give, to the bit.
+struct Corners {
+    Float4 x, y, z;
+
+    Float4 TimesColumn(const Mat4& m, int column) const {
+        return x * m[column] + y * m[4 + column] + z * m[8 + column] + m[12 + column];
+    }
+    Corners Times(const Mat4& m) const {
+        return {TimesColumn(m, 0), TimesColumn(m, 1), TimesColumn(m, 2)};
+    }
 };
 
-// False: all corners are beyond the same edge. The first corner that is seen ends the test.
+// Of the results of two comparisons.
+bool HoldsForAll(Float4 a, Float4 b) {
+    return _mm_movemask_ps(_mm_and_ps(a, b)) == 15;
+}
+
+// False: all corners are beyond the same edge. One behind the eye is beside none.
 bool IsBoxSeen(const RenderDevice& device, const Box& box, float farPlane, ScreenPoint edge) {
-    int shared = ~0; // edges that all corners so far are beyond
-    for (int corner = 0; corner < 8 && shared != 0; corner++) {
-        const Vec3 place = {corner & 1 ? box.upper.x : box.lower.x,
-                            corner & 2 ? box.upper.y : box.lower.y,
-                            corner & 4 ? box.upper.z : box.lower.z};
-        const Vec3 inView = Transformed(place, device.viewMatrix);
-        int edges = inView.z > farPlane ? beyondFarPlane : 0;
-        if (inView.z < 0) {
-            edges |= behindEye;
-        } else {
-            const ScreenPoint p = Project(device, inView);
-            // Written so that what is no number counts as outside.
-            edges |= (!(p.x >= -edge.x) ? leftOf : 0) | (p.x > edge.x ? rightOf : 0) |
-                     (!(p.y >= -edge.y) ? above : 0) | (p.y > edge.y ? below : 0);
-        }
-        shared &= edges;
+    const Float4 x = {box.lower.x, box.upper.x, box.lower.x, box.upper.x};
+    const Float4 y = {box.lower.y, box.lower.y, box.upper.y, box.upper.y};
+    const Corners a = Corners{x, y, Splat(box.lower.z)}.Times(device.viewMatrix);
+    const Corners b = Corners{x, y, Splat(box.upper.z)}.Times(device.viewMatrix);
+    const Float4 behindA = _mm_cmplt_ps(a.z, Splat(0)), behindB = _mm_cmplt_ps(b.z, Splat(0));
+    if (HoldsForAll(behindA, behindB) ||
+        HoldsForAll(_mm_cmpgt_ps(a.z, Splat(farPlane)), _mm_cmpgt_ps(b.z, Splat(farPlane)))) {
+        return false;
     }
-    return shared == 0;
+    if (_mm_movemask_ps(_mm_or_ps(behindA, behindB)) != 0) {
+        return true;
+    }
+    const Mat4& projection = device.projectionMatrix;
+    const Float4 wA = a.TimesColumn(projection, 3), wB = b.TimesColumn(projection, 3);
+    const auto isBeside = [&](int column, float limit) {
+        const Float4 ofA = a.TimesColumn(projection, column) / wA;
+        const Float4 ofB = b.TimesColumn(projection, column) / wB;
+        // Written so that what is no number counts as outside.
+        return HoldsForAll(_mm_cmpnge_ps(ofA, Splat(-limit)), _mm_cmpnge_ps(ofB, Splat(-limit))) ||
+               HoldsForAll(_mm_cmpgt_ps(ofA, Splat(limit)), _mm_cmpgt_ps(ofB, Splat(limit)));
+    };
+    return !isBeside(0, edge.x) && !isBeside(1, edge.y);
 }
 
 bool IsBoxSeen(const SceneRecord& scene, const Box& box, float farPlane, ScreenPoint edge) {

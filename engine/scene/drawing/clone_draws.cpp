@@ -1,11 +1,14 @@
 #include "engine/scene/drawing/clone_draws.h"
 
+#include <unordered_set>
+
 #include "engine/animation/bone_pose.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shadow_building.h"
+#include "engine/scene/object_prefetch.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/view_culling.h"
 
@@ -97,7 +100,7 @@ Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
 
 void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, const Vec3& place) {
     const bool isResting =
-        !clone.insiderDirty &&
+        !clone.insiderDirty && clone.roomsVersion == world.roomsVersion &&
         Vec3LengthSquared(place - clone.insiderTestPosition) <= sameRoomDistance &&
         clone.insider < WorldObjectCount(world);
     if (isResting && clone.shadeMethod == world.shadersMethod[0]) {
@@ -107,6 +110,7 @@ void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, co
         clone.insider = FindWorldObjectInsider(world, place);
         clone.insiderTestPosition = place;
         clone.insiderDirty = false;
+        clone.roomsVersion = world.roomsVersion;
     }
     clone.shadeMethod = world.shadersMethod[0];
     clone.inShade = ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
@@ -200,7 +204,7 @@ public:
 
     void Borrow(int object) {
         Skeleton* skeleton = scene.worldSkeletons[object].get();
-        if (std::ranges::find(saved, skeleton, &Saved::skeleton) == saved.end()) {
+        if (borrowed.insert(skeleton).second) {
             saved.push_back(
                 {object, skeleton, skeleton->bones, skeleton->boneMatrices, skeleton->poseCursor});
         }
@@ -218,6 +222,7 @@ private:
     };
     SceneRecord& scene;
     std::vector<Saved> saved;
+    std::unordered_set<const Skeleton*> borrowed;
 };
 
 // ---- Drawing one
@@ -335,11 +340,10 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
 
 void PlaceClones(ScenePass& pass, SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
-    constexpr size_t roundsAhead = 8;
     for (size_t i = 0; i < scene.clones.size(); i++) {
-        if (i + roundsAhead < scene.clones.size()) {
-            if (const Object3D* next = SourceOf(scene, scene.clones[i + roundsAhead])) {
-                FetchObject(*next);
+        if (i + fetchRoundsAhead < scene.clones.size()) {
+            if (const Object3D* next = SourceOf(scene, scene.clones[i + fetchRoundsAhead])) {
+                FetchFields<&Object3D::radius, &Object3D::status2>(*next);
             }
         }
         Clone& clone = scene.clones[i];
