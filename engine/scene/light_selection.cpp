@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "engine/render/render_device.h"
-#include "engine/scene/footprint_grid.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
@@ -43,7 +42,7 @@ void FillWithVisibleLights(const SceneRecord& scene, const Vec3& point, ObjectLi
         }
     };
     Found nearest, second;
-    ForEachItemOver(*scene.visibleLightGrid, point, [&](int entry) {
+    ForEachItemOver(scene.visibleLightGrid, point, [&](int entry) {
         const SceneLighting::VisibleLight& candidate = scene.visibleLights[entry];
         const Found found = {Vec3LengthSquared(candidate.centre - point), entry, candidate.light};
         if (found.distance < candidate.reachSquared && found.IsBefore(second) &&
@@ -83,7 +82,7 @@ void ComputeVisibleLights(SceneRecord& scene) {
         const float reach = 1.001f * std::sqrt(light.reachSquared); // with room for rounding
         reaches.push_back(WidenedBox({light.centre, light.centre}, reach));
     }
-    scene.visibleLightGrid = std::make_shared<FootprintGrid>(BuildFootprintGrid(reaches));
+    scene.visibleLightGrid = BuildFootprintGrid(reaches);
 }
 
 ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& object,

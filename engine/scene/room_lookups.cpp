@@ -5,9 +5,9 @@
 #include <limits>
 #include <utility>
 
+#include "engine/geometry/footprint_grid.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
-#include "engine/scene/footprint_grid.h"
 #include "engine/scene/object_prefetch.h"
 #include "engine/scene/scene_bounds.h"
 #include "platform/basics/convert.h"

@@ -12,10 +12,9 @@
 #include <vector>
 
 #include "engine/geometry/bsp_solid.h"
+#include "engine/geometry/footprint_grid.h"
 #include "engine/math/vectors.h"
 #include "engine/render/lights.h"
-
-struct FootprintGrid; // footprint_grid.h
 
 constexpr int maximumSceneLights = deviceLightCount - 1; // the last slot is the passes' own
 
@@ -80,8 +79,8 @@ struct SceneLighting {
         Vec3 centre;
         float reachSquared = 0; // 1.2 times the square of its range
     };
-    std::vector<VisibleLight> visibleLights;               // others only read or empty it
-    std::shared_ptr<const FootprintGrid> visibleLightGrid; // over their reaches, if there are any
+    std::vector<VisibleLight> visibleLights; // others only read or empty it
+    FootprintGrid visibleLightGrid;          // over their reaches, if there are any
     float lightDrawThreshold = 4.9f;
 };
 

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/geometry/tests/random_places.h"
 #include "engine/render/render_device.h"
-#include "engine/scene/tests/random_places.h"
 
 using testing::ElementsAre;
 

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/geometry/tests/random_places.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
-#include "engine/scene/tests/random_places.h"
 
 namespace {
 

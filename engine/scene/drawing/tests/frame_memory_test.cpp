@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/geometry/tests/random_places.h"
 #include "engine/render/device_matrices.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -9,7 +10,6 @@
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_settings.h"
-#include "engine/scene/tests/random_places.h"
 #include "engine/scene/tests/scene_fixture.h"
 
 namespace {

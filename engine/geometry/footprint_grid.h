@@ -1,34 +1,31 @@
 #pragma once
 
 // Finds the items that may lie over or under a point, in a time that doesn't grow with their
-// number. Four times as quick as a BoxTree, which also answers for boxes and heights.
+// number. Several times as quick as a BoxTree, which also answers for boxes and heights.
 
 #include <cstdint>
 #include <span>
 #include <vector>
 
 #include "engine/mesh/packed_mesh.h"
+#include "platform/basics/convert.h"
 
 // Each item is listed in the cells that its box covers, seen from above, on the level whose cells
 // fit its size. A level has no edge: cells that are far apart share a list.
 struct FootprintGrid {
     struct Level {
-        float cellsPerUnit = 1;
+        double cellsPerUnit = 1;
         uint32_t rowLength = 0;
         uint32_t listMask = 0;  // the number of lists, a power of two, less one
         std::vector<int> first; // of each list in items, and the end of the last one
         std::vector<int> items;
 
-        int CellAt(float place) const {
-            constexpr float farthest = 1 << 30;
-            const float cell = place * cellsPerUnit;
-            const float limited =
-                cell > -farthest ? std::min(cell, farthest) : -farthest; // NaN too
-            return static_cast<int>(limited) - (limited < 0 ? 1 : 0);
+        uint32_t CellAt(float place) const {
+            constexpr int middle = 1 << 29;
+            return TruncateToRange(place * cellsPerUnit + middle, 0, 2 * middle);
         }
-        uint32_t ListOf(int column, int row) const {
-            return (static_cast<uint32_t>(column) + static_cast<uint32_t>(row) * rowLength) &
-                   listMask;
+        uint32_t ListOf(uint32_t column, uint32_t row) const {
+            return (column + row * rowLength) & listMask;
         }
     };
     std::vector<Level> levels;

@@ -1,4 +1,4 @@
-#include "engine/scene/footprint_grid.h"
+#include "engine/geometry/footprint_grid.h"
 
 #include <array>
 #include <bit>
@@ -7,20 +7,20 @@
 
 namespace {
 
-// Cells of the first level are one unit wide, and those of each further one four times as wide.
-// The last level has one list, for what is as good as endless.
-constexpr int levelCount = 12;
-constexpr int cellsPerItem = 4; // along its longer side, at most
+// Each level takes items up to four times the size of those before. The last one has a single list,
+// for what is as good as endless.
+constexpr int levelCount = 16;
+constexpr float smallestSize = 1.0f / 256; // smaller items count as this
+constexpr double cellsPerItem = 2;         // along its longer side, on average
 constexpr size_t listsPerItem = 4;
-constexpr size_t fewestLists = 64; // then no two cells of an item share a list
+constexpr size_t fewestLists = 128; // then no two cells of an item share a list
+
+float SizeOf(const PositionBox& box) {
+    return std::max({smallestSize, box.max.x - box.min.x, box.max.z - box.min.z});
+}
 
 int LevelOf(const PositionBox& box) {
-    const float size = std::max(box.max.x - box.min.x, box.max.z - box.min.z);
-    int level = 0;
-    for (float largest = cellsPerItem; level < levelCount - 1 && !(size <= largest); largest *= 4) {
-        level++;
-    }
-    return level;
+    return std::min(std::ilogb(SizeOf(box) / smallestSize) / 2, levelCount - 1);
 }
 
 FootprintGrid::Level BuildLevel(std::span<const PositionBox> boxes, std::span<const int> items,
@@ -32,16 +32,20 @@ FootprintGrid::Level BuildLevel(std::span<const PositionBox> boxes, std::span<co
         return level;
     }
     const size_t listCount = std::bit_ceil(std::max(listsPerItem * items.size(), fewestLists));
-    level.cellsPerUnit = std::ldexp(1.0f, -2 * number);
+    double sizeSum = 0;
+    for (const int item : items) {
+        sizeSum += SizeOf(boxes[item]);
+    }
+    level.cellsPerUnit = cellsPerItem * static_cast<double>(items.size()) / sizeSum;
     level.rowLength = static_cast<uint32_t>(std::sqrt(listCount)) | 1; // odd: a column uses all
     level.listMask = static_cast<uint32_t>(listCount - 1);
 
     const auto forEachEntry = [&](auto use) {
         for (const int item : items) {
             const PositionBox& box = boxes[item];
-            const int left = level.CellAt(box.min.x), right = level.CellAt(box.max.x);
-            for (int row = level.CellAt(box.min.z); row <= level.CellAt(box.max.z); row++) {
-                for (int column = left; column <= right; column++) {
+            const uint32_t left = level.CellAt(box.min.x), right = level.CellAt(box.max.x);
+            for (uint32_t row = level.CellAt(box.min.z); row <= level.CellAt(box.max.z); row++) {
+                for (uint32_t column = left; column <= right; column++) {
                     use(level.ListOf(column, row), item);
                 }
             }

@@ -1,11 +1,11 @@
-#include "engine/scene/footprint_grid.h"
+#include "engine/geometry/footprint_grid.h"
 
 #include <gtest/gtest.h>
 
 #include <limits>
 
 #include "engine/geometry/box_tree.h"
-#include "engine/scene/tests/random_places.h"
+#include "engine/geometry/tests/random_places.h"
 
 TEST(FootprintGrid, FindsEachBoxOfAnySizeOnce) {
     constexpr float endless = std::numeric_limits<float>::infinity();
