@@ -30,6 +30,7 @@ struct FullScene {
     SceneRecord scene;
     DrawingState drawing;
     RandomGenerator random;
+    int frameCount = 0; // in which something moved
 
     explicit FullScene(bool isBaked) {
         scene.device = &device;
@@ -96,13 +97,11 @@ enum Moving { nothingMoves, clonesMove, clonesAndObjectsMove };
 // To and fro, so that all stay over the ground however many frames there are.
 void Move(SceneRecord& scene, int64_t moving, int frame) {
     const float step = frame % 200 < 100 ? 0.05f : -0.05f;
-    if (moving >= clonesMove) {
-        for (Clone& clone : scene.clones) {
-            clone.position.x += step;
-            clone.rotation.y += 20 * step;
-        }
+    for (Clone& clone : scene.clones) {
+        clone.position.x += step;
+        clone.rotation.y += 20 * step;
     }
-    if (moving >= clonesAndObjectsMove) {
+    if (moving == clonesAndObjectsMove) {
         for (const std::unique_ptr<Object3D>& object : scene.addedObjects) {
             object->x += step;
             object->ry += 20 * step;
@@ -114,9 +113,10 @@ void Move(SceneRecord& scene, int64_t moving, int frame) {
 void PlaceFrames(benchmark::State& state, FullScene& full) {
     SceneRecord& scene = full.scene;
     scene.zfar = static_cast<float>(state.range(0));
-    int frame = 0;
     for (auto _ : state) {
-        Move(scene, state.range(1), frame++);
+        if (state.range(1) != nothingMoves) {
+            Move(scene, state.range(1), full.frameCount++);
+        }
         ClearConnectedMarks(scene);
         MarkConnectedWorldObjects(scene, FindWorldObjectInsider(scene, scene.camera), 2);
         for (int i = 0; i < WorldObjectCount(scene); i++) {

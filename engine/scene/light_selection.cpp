@@ -13,14 +13,13 @@ namespace {
 constexpr float farthestLightSquared = 1e7f;
 
 // What is stored may be older than the lights.
-int StoredLight(const SceneRecord& scene, const Object3D& object, int slot) {
-    const int light = object.lightSlots[slot];
+int ExistingLight(const SceneRecord& scene, int light) {
     return light == daylightNumber || IsSceneLight(scene, light) ? light : -1;
 }
 
-ObjectLights StoredLights(const SceneRecord& scene, const Object3D& object) {
-    return {StoredLight(scene, object, 0), StoredLight(scene, object, 1),
-            StoredLight(scene, object, 2)};
+ObjectLights ExistingLights(const SceneRecord& scene, const ObjectLights& lights) {
+    return {ExistingLight(scene, lights[0]), ExistingLight(scene, lights[1]),
+            ExistingLight(scene, lights[2])};
 }
 
 // Puts the nearest visible lights that reach the point and aren't chosen yet into the free slots
@@ -87,7 +86,7 @@ void ComputeVisibleLights(SceneRecord& scene) {
 
 ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& object,
                                      const Vec3& point) {
-    ObjectLights lights = StoredLights(scene, object);
+    ObjectLights lights = ExistingLights(scene, FirstLightSlots(object));
     const auto distance = [&](int light) {
         return IsSceneLight(scene, light) && scene.device != nullptr
                    ? Vec3LengthSquared(scene.device->lights[light].position - point)
@@ -109,14 +108,18 @@ ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& o
 
 ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object,
                                 const Vec3& point) {
-    ObjectLights lights = {daylightNumber, -1, -1};
-    if (object != nullptr) {
-        lights = StoredLights(scene, *object);
-    }
+    constexpr ObjectLights daylightAlone = {daylightNumber, -1, -1};
+    return CompleteStoredLights(scene, object != nullptr ? FirstLightSlots(*object) : daylightAlone,
+                                point);
+}
+
+ObjectLights CompleteStoredLights(const SceneRecord& scene, const ObjectLights& stored,
+                                  const Vec3& point) {
+    ObjectLights lights = ExistingLights(scene, stored);
     FillWithVisibleLights(scene, point, lights);
     return lights;
 }
 
 int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object) {
-    return object != nullptr ? StoredLight(scene, *object, 0) : daylightNumber;
+    return object != nullptr ? ExistingLight(scene, object->lightSlots[0]) : daylightNumber;
 }

@@ -22,3 +22,17 @@ template <auto... fields>
         FetchFields<fields...>(*objects[now + fetchRoundsAhead]);
     }
 }
+
+// Whole records that lie side by side. Processors fetch these ahead by themselves, but too late.
+template <typename Record>
+[[gnu::always_inline]] inline void FetchRecordAhead(const std::vector<Record>& records,
+                                                    size_t now) {
+    constexpr size_t cacheLine = 64;
+    if (now + fetchRoundsAhead < records.size()) {
+        const auto* bytes = reinterpret_cast<const char*>(&records[now + fetchRoundsAhead]);
+#pragma GCC unroll 16
+        for (size_t offset = 0; offset < sizeof(Record); offset += cacheLine) {
+            __builtin_prefetch(bytes + offset);
+        }
+    }
+}

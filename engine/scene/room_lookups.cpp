@@ -8,6 +8,7 @@
 #include "engine/geometry/footprint_grid.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/scene/box_sides.h"
 #include "engine/scene/object_prefetch.h"
 #include "engine/scene/scene_bounds.h"
 #include "platform/basics/convert.h"
@@ -17,13 +18,14 @@ struct PlaceInWorld {
     enum Kind : uint8_t { Neither, Room, Exterior };
     Kind kind = Neither;
     Vec3 position; // this and the box stay 0 for what is neither: figures move all the time
-    std::array<float, 6> box = {};
+    PositionBox box;
 };
 
 struct RoomMap {
     bool isInUse = false; // else the objects may have changed since
     std::vector<PlaceInWorld> places;
-    FootprintGrid rooms, grounds; // grounds: the exterior, with farExteriorMargin
+    std::vector<ObjectLights> lights; // stored ones, of each object
+    FootprintGrid rooms, grounds;     // grounds: the exterior, with farExteriorMargin
 };
 
 namespace {
@@ -87,6 +89,13 @@ bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
     const float left = towards(box[0], middle.x), right = towards(box[1], middle.x);
     const float front = towards(box[4], middle.z), back = towards(box[5], middle.z);
     const float y = middle.y;
+    // Mostly the ground lies below all rays.
+    const PositionBox ground = CalculatedBoxOf(exterior);
+    const float slack =
+        0.01f + 1e-5f * (Vec3Length(ground.min) + Vec3Length(ground.max)); // rounding
+    if (std::max(point.y, y) < ground.min.y - slack) {
+        return false;
+    }
     const Vec3 targets[] = {middle,
                             {left, y, front},
                             {right, y, front},
@@ -122,7 +131,7 @@ PlaceInWorld PlaceInWorldOf(const SceneRecord& scene, int i) {
     }
     const Object3D& object = *scene.worldObjects[i];
     return {object.status == exteriorStatus ? PlaceInWorld::Exterior : PlaceInWorld::Room,
-            PositionOf(object), object.calcBox};
+            PositionOf(object), CalculatedBoxOf(object)};
 }
 
 // By their bits, so that what is no number stays the same, too.
@@ -134,9 +143,8 @@ bool AreSame(const Numbers& a, const Numbers& b) {
 FootprintGrid GridOfKind(const RoomMap& map, PlaceInWorld::Kind kind, float margin) {
     constexpr PositionBox leftOut = {{1, 1, 1}, {}};
     std::vector<PositionBox> boxes;
-    for (const auto& [itsKind, position, box] : map.places) {
-        const PositionBox bounds = {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}};
-        boxes.push_back(itsKind == kind ? WidenedBox(bounds, margin) : leftOut);
+    for (const PlaceInWorld& place : map.places) {
+        boxes.push_back(place.kind == kind ? WidenedBox(place.box, margin) : leftOut);
     }
     return BuildFootprintGrid(boxes);
 }
@@ -152,14 +160,16 @@ RoomMap& UpdateRoomMap(SceneRecord& scene) {
     bool hasOtherBoxes = map.places.size() != scene.worldObjects.size();
     bool hasMoved = false;
     map.places.resize(scene.worldObjects.size());
+    map.lights.resize(scene.worldObjects.size());
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         FetchAhead<&Object3D::faces, &Object3D::keys, &Object3D::x, &Object3D::calcBox,
-                   &Object3D::status>(scene.worldObjects, i);
+                   &Object3D::lightSlots, &Object3D::status>(scene.worldObjects, i);
         const PlaceInWorld now = PlaceInWorldOf(scene, i);
         PlaceInWorld& known = map.places[i];
         hasOtherBoxes |= now.kind != known.kind || !AreSame(now.box, known.box);
         hasMoved |= !AreSame(now.position, known.position);
         known = now;
+        map.lights[i] = FirstLightSlots(*scene.worldObjects[i]);
     }
     if (hasOtherBoxes) {
         map.rooms = GridOfKind(map, PlaceInWorld::Room, 0);
@@ -171,29 +181,40 @@ RoomMap& UpdateRoomMap(SceneRecord& scene) {
     return map;
 }
 
+// Null: the objects themselves are looked at.
+const RoomMap* MapInUse(const SceneRecord& scene) {
+    return scene.roomMap != nullptr && scene.roomMap->isInUse ? scene.roomMap.get() : nullptr;
+}
+
 // The best of the objects that were offered as the room of a point, in any order.
 struct RoomSearch {
     Vec3 point;
     LowestValue interior, exterior;
-    int farExterior = -1; // the first one
+    int farExterior = maximumSceneObjects; // the first one; this number: none
+
+    int AxesWithin(const PositionBox& box, float margin) const {
+        return AxesInside(LanesOf(point), LanesOf(box.min) - margin, LanesOf(box.max) + margin);
+    }
+    bool IsOver(const PositionBox& box, float margin) const {
+        return (AxesWithin(box, margin) | axisY) == allAxes;
+    }
 
     void OfferRoom(int object, const PlaceInWorld& place) {
         // It counts from a little below its highest point to a little below its floor.
-        const std::array<float, 6>& box = place.box;
-        const float shift = 0.05f * (box[3] - box[2]);
-        if (IsOverBox(point, box) && point.y > box[2] + shift && point.y < box[3] + shift) {
-            interior.Offer(object, -box[3]);
+        const auto& [min, max] = place.box;
+        const float shift = 0.05f * (max.y - min.y);
+        if (IsOver(place.box, 0) && point.y > min.y + shift && point.y < max.y + shift) {
+            interior.Offer(object, -max.y);
         }
     }
 
     void OfferExterior(int object, const PlaceInWorld& place) {
-        if (IsInsideBox(point, place.box, exteriorMargin)) {
+        if (AxesWithin(place.box, exteriorMargin) == allAxes) {
             exterior.Offer(object, Vec3LengthSquared(place.position - point));
         }
-        if ((farExterior < 0 || object < farExterior) &&
-            IsOverBox(point, place.box, farExteriorMargin)) {
-            farExterior = object;
-        }
+        const int penalty =
+            IsOver(place.box, farExteriorMargin) ? 0 : maximumSceneObjects; // no branch
+        farExterior = std::min(farExterior, object + penalty);
     }
 };
 
@@ -299,7 +320,7 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
 
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
     RoomSearch search = {point};
-    if (const RoomMap* map = scene.roomMap.get(); map != nullptr && map->isInUse) {
+    if (const RoomMap* map = MapInUse(scene)) {
         ForEachItemOver(map->rooms, point, [&](int i) { search.OfferRoom(i, map->places[i]); });
         ForEachItemOver(map->grounds, point,
                         [&](int i) { search.OfferExterior(i, map->places[i]); });
@@ -320,9 +341,15 @@ int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
                    ? exterior.object
                    : interior.object;
     }
+    const int farExterior = search.farExterior < maximumSceneObjects ? search.farExterior : -1;
     return interior.object >= 0   ? interior.object
            : exterior.object >= 0 ? exterior.object
-                                  : search.farExterior;
+                                  : farExterior;
+}
+
+ObjectLights StoredLightsOfRoom(const SceneRecord& scene, int room) {
+    const RoomMap* map = MapInUse(scene);
+    return map != nullptr ? map->lights[room] : FirstLightSlots(*scene.worldObjects[room]);
 }
 
 ManyRoomLookups::ManyRoomLookups(SceneRecord& scene)

@@ -6,6 +6,7 @@
 
 #include "engine/math/float4.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/box_sides.h"
 #include "engine/scene/scene_bounds.h"
 
 namespace {
@@ -13,19 +14,20 @@ namespace {
 constexpr float noFarPlane = std::numeric_limits<float>::infinity();
 
 struct Box {
-    Vec3 lower, upper;
+    Float4 lower, upper; // x, y, z
 };
 
 Box CubeAround(const Vec3& centre, float size) {
-    const Vec3 reach = {size, size, size};
-    return {centre - reach, centre + reach};
+    return {LanesOf(centre) - size, LanesOf(centre) + size};
 }
 
-// Without a branch for each side: among scattered objects no processor can guess these.
+Box WorldBoxOf(const Object3D& object) {
+    const PositionBox box = CalculatedBoxOf(object);
+    return {LanesOf(box.min), LanesOf(box.max)};
+}
+
 bool IsInside(const Vec3& p, const Box& box) {
-    const auto lanes = [](const Vec3& v) { return Float4{v.x, v.y, v.z, 0}; };
-    return _mm_movemask_ps(_mm_and_ps(_mm_cmpgt_ps(lanes(p), lanes(box.lower)),
-                                      _mm_cmplt_ps(lanes(p), lanes(box.upper)))) == 7;
+    return AxesInside(LanesOf(p), box.lower, box.upper) == allAxes;
 }
 
 // 1 is the edge of the view.
@@ -59,10 +61,10 @@ bool HoldsForAll(Float4 a, Float4 b) {
 
 // False: all corners are beyond the same edge. One behind the eye is beside none.
 bool IsBoxSeen(const RenderDevice& device, const Box& box, float farPlane, ScreenPoint edge) {
-    const Float4 x = {box.lower.x, box.upper.x, box.lower.x, box.upper.x};
-    const Float4 y = {box.lower.y, box.lower.y, box.upper.y, box.upper.y};
-    const Corners a = Corners{x, y, Splat(box.lower.z)}.Times(device.viewMatrix);
-    const Corners b = Corners{x, y, Splat(box.upper.z)}.Times(device.viewMatrix);
+    const Float4 x = {box.lower[0], box.upper[0], box.lower[0], box.upper[0]};
+    const Float4 y = {box.lower[1], box.lower[1], box.upper[1], box.upper[1]};
+    const Corners a = Corners{x, y, Splat(box.lower[2])}.Times(device.viewMatrix);
+    const Corners b = Corners{x, y, Splat(box.upper[2])}.Times(device.viewMatrix);
     const Float4 behindA = _mm_cmplt_ps(a.z, Splat(0)), behindB = _mm_cmplt_ps(b.z, Splat(0));
     if (HoldsForAll(behindA, behindB) ||
         HoldsForAll(_mm_cmpgt_ps(a.z, Splat(farPlane)), _mm_cmpgt_ps(b.z, Splat(farPlane)))) {
@@ -165,10 +167,8 @@ bool IsAddedObjectInView(const SceneRecord& scene, int object) {
 }
 
 bool IsWorldObjectInView(const SceneRecord& scene, int object, bool inReflection) {
-    const std::array<float, 6>& box = scene.worldObjects[object]->calcBox;
     const float edge = inReflection ? scene.exteriorReflectionOcclusion : scene.clipping;
-    return IsBoxSeen(scene, {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}}, scene.zfar,
-                     {edge, edge});
+    return IsBoxSeen(scene, WorldBoxOf(*scene.worldObjects[object]), scene.zfar, {edge, edge});
 }
 
 bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& view) {
@@ -176,11 +176,7 @@ bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& v
 }
 
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin) {
-    const std::array<float, 6>& box = b.calcBox;
-    const Vec3 grown = {margin, margin, margin};
-    const Vec3 lower = Vec3{box[0], box[2], box[4]} - grown;
-    const Vec3 upper = Vec3{box[1], box[3], box[5]} + grown;
-    return &a != &b && IsInside({a.x, a.y, a.z}, {lower, upper});
+    return &a != &b && IsInsideBox({a.x, a.y, a.z}, b.calcBox, margin);
 }
 
 bool ProjectOntoLightAxis(const Vec3& origin, Vec3& axis, const Vec3& point, float radius) {

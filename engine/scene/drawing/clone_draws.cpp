@@ -33,8 +33,8 @@ enum class SeenAt : uint8_t { Nowhere, Near, Far, AnyDistance, Everywhere };
 // What forceDraw asks for.
 struct CloneMode {
     SeenAt seenAt = SeenAt::Near;
-    float zfarFactor = 1;
     bool depthTest = true;
+    float zfarFactor = 1;
 };
 
 CloneMode ModeOf(const Clone& clone) {
@@ -47,12 +47,12 @@ CloneMode ModeOf(const Clone& clone) {
         case 1:
             return {SeenAt::AnyDistance};
         case 666:
-            return {SeenAt::AnyDistance, 1, false};
+            return {SeenAt::AnyDistance, false};
         case 888:
-            return {SeenAt::Everywhere, 1, false};
+            return {SeenAt::Everywhere, false};
         default:
             return mode > 10  ? CloneMode{SeenAt::Nowhere}
-                   : mode > 1 ? CloneMode{SeenAt::Near, static_cast<float>(mode)}
+                   : mode > 1 ? CloneMode{SeenAt::Near, true, static_cast<float>(mode)}
                               : CloneMode{};
     }
 }
@@ -341,6 +341,7 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
 void PlaceClones(ScenePass& pass, SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
     for (size_t i = 0; i < scene.clones.size(); i++) {
+        FetchRecordAhead(scene.clones, i + fetchRoundsAhead); // before its source is asked for
         if (i + fetchRoundsAhead < scene.clones.size()) {
             if (const Object3D* next = SourceOf(scene, scene.clones[i + fetchRoundsAhead])) {
                 FetchFields<&Object3D::radius, &Object3D::status2>(*next);

@@ -199,7 +199,9 @@ void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
 
 Mat4 OwnMatrix(const Object3D& mesh) {
     Mat4 matrix;
-    Mat4RotateEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
+    if (mesh.rx != 0 || mesh.ry != 0 || mesh.rz != 0) { // most of the world isn't turned
+        Mat4RotateEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
+    }
     Mat4Translate(matrix, mesh.x, mesh.y, mesh.z);
     return matrix;
 }
@@ -233,10 +235,9 @@ Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, cons
             outside.hasWorld = true;
             outside.hasExterior = outside.hasExterior || mesh.status == exteriorStatus;
             state.inView = state.inView && state.visible && state.inRange;
-            const std::array<int, maximumObjectLights>& lights = mesh.lightSlots;
             state.lights = mesh.faces.empty() // no lamps are stored for point clouds
                                ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
-                               : ObjectLights{lights[0], lights[1], lights[2]};
+                               : FirstLightSlots(mesh);
         }
         if (state.inView || ThrowsShadowsUnseen(scene, i)) {
             Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
@@ -251,9 +252,10 @@ std::vector<int> UpdateAddedObjects(const DrawingState& drawing, SceneRecord& sc
                                     const Mat4& placement) {
     std::vector<int> withoutRoom;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        FetchAhead<&Object3D::name, &Object3D::x, &Object3D::placementMatrix,
+        FetchAhead<&Object3D::name, &Object3D::vertices, &Object3D::x, &Object3D::placementMatrix,
                    &Object3D::placementRotation, &Object3D::radius, &Object3D::boxCentre,
                    &Object3D::status2>(scene.addedObjects, i);
+        FetchRecordAhead(scene.addedStates, i);
         Object3D& mesh = *scene.addedObjects[i];
         AddedObjectState& state = scene.addedStates[i];
         CullAddedObject(drawing, scene, i);
@@ -382,10 +384,8 @@ int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point)
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
                           const Vec3& place) {
     if (IsWorldObject(scene, room)) {
-        const Object3D& mesh = *scene.worldObjects[room];
-        return scene.useStoredLights
-                   ? ObjectLights{mesh.lightSlots[0], mesh.lightSlots[1], mesh.lightSlots[2]}
-                   : SelectObjectLights(scene, &mesh, place);
+        const ObjectLights stored = StoredLightsOfRoom(scene, room);
+        return scene.useStoredLights ? stored : CompleteStoredLights(scene, stored, place);
     }
     const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
     return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};

@@ -105,6 +105,9 @@ struct RandomScene {
         const Vec3 eye = random.Place(2 * worldReach);
         SetSceneCamera(scene, eye, Place());
         device.viewMatrix = scene.viewMatrix;
+        for (WorldObjectState& object : scene.worldStates) {
+            object.inView = true;
+        }
         ComputeVisibleLights(scene);
     }
 
