@@ -274,14 +274,56 @@ struct LinkMarks {
     }
 };
 
-// Strips of the world along x. A few of them share a number.
-constexpr int stripCount = 1024;
-constexpr double stripWidth = 8;
+// The world objects by the square that their position is in, seen from above. Squares that are far
+// apart share a list.
+class ObjectsBySquare {
+public:
+    explicit ObjectsBySquare(const SceneRecord& itsScene) : scene(itsScene) {
+        std::vector<int> listOf(scene.worldObjects.size());
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            const Object3D& object = *scene.worldObjects[i];
+            listOf[i] = ListOf(SquareAt(object.x), SquareAt(object.z));
+        }
+        lists = GroupNumbers(listOf, listCount);
+    }
 
-int StripAt(float x) {
-    constexpr int middle = 1 << 29;
-    return TruncateToRange(x / stripWidth + middle, 0, 2 * middle);
-}
+    // Those that stand over the box or close to it, in ascending order.
+    void FindOver(const std::array<float, 6>& box, std::vector<int>& found) const {
+        found.clear();
+        const auto offer = [&](int object) {
+            if (IsOverBox(PositionOf(*scene.worldObjects[object]), box, footprintMargin)) {
+                found.push_back(object);
+            }
+        };
+        const int left = SquareAt(box[0] - footprintMargin);
+        const int right = SquareAt(box[1] + footprintMargin);
+        const int front = SquareAt(box[4] - footprintMargin);
+        const int back = SquareAt(box[5] + footprintMargin);
+        if (right - left >= rowLength || back - front >= listCount / rowLength) {
+            std::ranges::for_each(lists.items, offer); // so large that lists would come twice
+        } else {
+            for (int row = front; row <= back; row++) {
+                for (int column = left; column <= right; column++) {
+                    std::ranges::for_each(lists[ListOf(column, row)], offer);
+                }
+            }
+        }
+        std::ranges::sort(found);
+    }
+
+private:
+    static constexpr int listCount = 4096, rowLength = 65;
+
+    static int SquareAt(float place) {
+        constexpr double width = 8;
+        constexpr int middle = 1 << 23;
+        return TruncateToRange(place / width + middle, 0, 2 * middle);
+    }
+    static int ListOf(int column, int row) { return (column + row * rowLength) % listCount; }
+
+    const SceneRecord& scene;
+    GroupedNumbers lists;
+};
 
 } // namespace
 
@@ -415,12 +457,7 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
     if (!IsWorldObject(scene, start)) {
         return;
     }
-    // To find what stands in a room.
-    std::vector<int> stripOf;
-    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
-        stripOf.push_back(StripAt(object->x) % stripCount);
-    }
-    const GroupedNumbers strips = GroupNumbers(stripOf, stripCount);
+    const ObjectsBySquare squares(scene);
 
     // The way is walked to its end before the next one begins, so a room can be reached first by a
     // longer way, and end it.
@@ -447,21 +484,11 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
                 steps.push_back({next, step.object, step.depth + (isFree ? 0 : 1)});
             }
         }
-        inside.clear();
-        const int firstStrip = StripAt(room.calcBox[0] - footprintMargin);
-        const int lastStrip =
-            std::min(StripAt(room.calcBox[1] + footprintMargin), firstStrip + stripCount - 1);
-        for (int strip = firstStrip; strip <= lastStrip; strip++) {
-            for (const int object : strips[strip % stripCount]) {
-                if (object != step.object && IsOverBox(PositionOf(*scene.worldObjects[object]),
-                                                       room.calcBox, footprintMargin)) {
-                    inside.push_back(object);
-                }
-            }
-        }
-        std::ranges::sort(inside);
+        squares.FindOver(room.calcBox, inside);
         for (const int object : inside) {
-            steps.push_back({object, step.object, step.depth});
+            if (object != step.object) {
+                steps.push_back({object, step.object, step.depth});
+            }
         }
         std::reverse(steps.begin() + static_cast<ptrdiff_t>(firstOfRoom), steps.end());
     }

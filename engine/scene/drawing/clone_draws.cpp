@@ -98,22 +98,28 @@ Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
     return TranslationOf(clone.matrix);
 }
 
-void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, const Vec3& place) {
+void FindRoom(const SceneRecord& world, Clone& clone, const Vec3& place) {
     const bool isResting =
         !clone.insiderDirty && clone.roomsVersion == world.roomsVersion &&
         Vec3LengthSquared(place - clone.insiderTestPosition) <= sameRoomDistance &&
         clone.insider < WorldObjectCount(world);
-    if (isResting && clone.shadeMethod == world.shadersMethod[0]) {
-        return;
-    }
     if (!isResting) {
         clone.insider = FindWorldObjectInsider(world, place);
         clone.insiderTestPosition = place;
         clone.insiderDirty = false;
         clone.roomsVersion = world.roomsVersion;
+        clone.shadeMethod = -1;
     }
-    clone.shadeMethod = world.shadersMethod[0];
-    clone.inShade = ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
+}
+
+// Only asked where there is daylight.
+bool IsInShade(const SceneRecord& world, Clone& clone, const Object3D& source) {
+    if (clone.shadeMethod < 0 || clone.shadeMethod != world.shadersMethod[0]) {
+        clone.shadeMethod = world.shadersMethod[0];
+        clone.inShade =
+            ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
+    }
+    return clone.inShade;
 }
 
 void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const Object3D& source,
@@ -142,10 +148,10 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
     }
     clone.matrix = MatrixOf(clone, placement);
     const Vec3 place = PlaceOfClone(scene, clone);
-    FindRoom(world, clone, source, place);
+    FindRoom(world, clone, place);
     const bool takesDaylight = !ShowsAddedObject(clone.kind) || TakesDaylight(source);
     clone.lights = ChooseLights(world, clone.insider, takesDaylight, place);
-    if (clone.lights[0] == daylightNumber && clone.inShade) {
+    if (clone.lights[0] == daylightNumber && IsInShade(world, clone, source)) {
         clone.lights = {clone.lights[1], clone.lights[2], -1};
     }
 }
@@ -344,7 +350,7 @@ void PlaceClones(ScenePass& pass, SceneRecord& scene) {
         FetchRecordAhead(scene.clones, i + fetchRoundsAhead); // before its source is asked for
         if (i + fetchRoundsAhead < scene.clones.size()) {
             if (const Object3D* next = SourceOf(scene, scene.clones[i + fetchRoundsAhead])) {
-                FetchFields<&Object3D::radius, &Object3D::status2>(*next);
+                FetchFields<&Object3D::radius, &Object3D::boxCentre, &Object3D::status2>(*next);
             }
         }
         Clone& clone = scene.clones[i];

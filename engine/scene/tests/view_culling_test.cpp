@@ -33,7 +33,8 @@ bool IsCubeSeenPlainly(const SceneRecord& scene, const Vec3& centre, float size)
         const Vec3 seen = Transformed(centre + corner, scene.device->viewMatrix);
         const float w = seen.x * m[3] + seen.y * m[7] + seen.z * m[11] + m[15];
         const float x = Transformed(seen, m).x / w, y = Transformed(seen, m).y / w;
-        const int sides = !(x >= -edge) | (x > edge) << 1 | !(y >= -edge) << 2 | (y > edge) << 3;
+        const int sides =
+            (x >= -edge ? 0 : 1) + (x > edge ? 2 : 0) + (y >= -edge ? 0 : 4) + (y > edge ? 8 : 0);
         shared &= (seen.z < 0 ? 16 : sides) | (seen.z > scene.zfarShadows ? 32 : 0);
     }
     return shared == 0;
