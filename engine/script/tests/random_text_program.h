@@ -6,11 +6,11 @@
 
 #include <string>
 
-#include "platform/basics/random.h"
+#include "engine/script/tests/random_choices.h"
 
-class RandomTextProgram {
+class RandomTextProgram : RandomChoices {
 public:
-    explicit RandomTextProgram(uint32_t seed) : random{seed} {}
+    explicit RandomTextProgram(uint32_t seed) : RandomChoices{{seed}} {}
 
     std::string Make() {
         text =
@@ -33,13 +33,6 @@ public:
     }
 
 private:
-    int Random(int count) { return NextRandom(random) % count; }
-
-    template <size_t count>
-    std::string Pick(const char* const (&choices)[count]) {
-        return choices[Random(count)];
-    }
-
     // Around the sizes of the texts and of the pieces that they are read in.
     std::string Length() {
         return Pick({"0",  "1",  "2",  "3",  "4",  "5",  "7",  "8",  "11", "12", "15", "16",
@@ -150,7 +143,6 @@ private:
         text += "sum = (sum * 7 + n + x) % 100003;\n";
     }
 
-    RandomGenerator random;
     std::string text;
     bool isEntry = false;
     int functions = 0;
