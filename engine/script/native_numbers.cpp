@@ -176,8 +176,10 @@ uint32_t SizeOf(int32_t divisor) {
 
 // Divides eax by a power of two. Negative numbers are made larger, as the bits are cut downwards.
 void DivideByPower(Translator& t, int32_t divisor, bool isRemainder) {
-    if (Ranges(t).left.low >= 0 && !isRemainder) {
-        t.a.shr(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
+    const int shift = std::countr_zero(static_cast<uint32_t>(divisor));
+    if (Ranges(t).left.low >= 0) {
+        t.a.emit(isRemainder ? x86::Inst::kIdAnd : x86::Inst::kIdShr, x86::eax,
+                 isRemainder ? divisor - 1 : shift);
         return;
     }
     t.a.mov(x86::ecx, x86::eax);
@@ -188,7 +190,7 @@ void DivideByPower(Translator& t, int32_t divisor, bool isRemainder) {
         t.a.and_(x86::eax, divisor - 1);
         t.a.sub(x86::eax, x86::ecx);
     } else {
-        t.a.sar(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
+        t.a.sar(x86::eax, shift);
     }
 }
 
@@ -220,7 +222,16 @@ void DivideByMultiplying(Translator& t, int32_t divisor, bool isRemainder) {
     }
 }
 
-// Divides eax.
+// The remainder of eax, which isn't negative, is the fraction of the quotient times the divisor
+// (Lemire, Kaser and Kurz, Faster Remainder by Direct Computation): 7 cycles in the place of 10.
+void TakeRemainderByFraction(Translator& t, uint64_t divisor) {
+    const uint64_t inverse = std::numeric_limits<uint64_t>::max() / divisor + 1;
+    t.a.imul(x86::rax, AddConstant(t.b, &inverse, sizeof(inverse)));
+    t.a.mul(AddConstant(t.b, &divisor, sizeof(divisor)));
+    t.a.mov(x86::eax, x86::edx);
+}
+
+// Divides eax. Nothing jumps on its sign, which the processor often couldn't foresee.
 void DivideBy(Translator& t, int32_t divisor, bool isRemainder) {
     if (divisor == 0 || divisor == -1) {
         if (isRemainder) {
@@ -232,41 +243,11 @@ void DivideBy(Translator& t, int32_t divisor, bool isRemainder) {
         }
     } else if (divisor > 0 && std::has_single_bit(static_cast<uint32_t>(divisor))) {
         DivideByPower(t, divisor, isRemainder);
+    } else if (isRemainder && Ranges(t).left.low >= 0) {
+        TakeRemainderByFraction(t, SizeOf(divisor));
     } else {
         DivideByMultiplying(t, divisor, isRemainder);
     }
-}
-
-// Scripts rarely ask for the remainder of a negative number. That of the others is the fraction of
-// the quotient times the divisor (Lemire, Kaser and Kurz, Faster Remainder by Direct Computation):
-// 7 cycles in the place of 10.
-void TranslateRemainderBy(Translator& t, int32_t divisor) {
-    const Label negative = t.a.newLabel(), done = t.a.newLabel();
-    const uint32_t size = SizeOf(divisor);
-    const x86::Gp value = ReadInt(t, leftRead, x86::eax);
-    const x86::Gp result = std::has_single_bit(size) ? IntResult(t) : x86::Gp(x86::edx);
-    if (Ranges(t).left.low < 0) {
-        t.a.test(value, value);
-        t.a.js(negative);
-        const RareCode rare(t.b);
-        t.a.bind(negative);
-        t.a.mov(x86::eax, value);
-        DivideBy(t, divisor, true);
-        t.a.mov(result, x86::eax);
-        t.a.jmp(done);
-    }
-    if (value != (result == x86::edx ? x86::eax : result)) {
-        t.a.mov(result == x86::edx ? x86::eax : result, value);
-    }
-    if (std::has_single_bit(size)) {
-        t.a.and_(result, size - 1);
-    } else {
-        const uint64_t numbers[] = {std::numeric_limits<uint64_t>::max() / size + 1, size};
-        t.a.imul(x86::rax, AddConstant(t.b, &numbers[0], sizeof(uint64_t)));
-        t.a.mul(AddConstant(t.b, &numbers[1], sizeof(uint64_t)));
-    }
-    t.a.bind(done);
-    SetInt(t, result);
 }
 
 // An int or a whole number by a constant, when only the whole part of the quotient counts. It takes
@@ -362,9 +343,6 @@ void TranslateIntArithmetic(Translator& t) {
     }
     if (t.decoded.right.type != CellClass::Constant) {
         TranslateDivision(t, isRemainder);
-    } else if (isRemainder && t.instruction->x != 0) {
-        TranslateRemainderBy(t, t.instruction->x);
-        return;
     } else {
         t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
         DivideBy(t, t.instruction->x, isRemainder);
