@@ -290,6 +290,10 @@ bool IsPlainInt(FunctionCompiler& c, int index) {
     if (node.kind == ExpressionKind::Number) {
         return node.isWhole;
     }
+    if (node.kind == ExpressionKind::Negate) {
+        const ExpressionNode& number = c.syntax.nodes[node.left];
+        return number.kind == ExpressionKind::Number && number.isWhole;
+    }
     if (node.kind != ExpressionKind::Variable || node.link >= 0 || node.memberSubscript >= 0 ||
         IsTextVariable(c, index)) {
         return false;
