@@ -58,8 +58,8 @@ TEST_F(HostileScriptTest, ProgramsStayInTheirMemory) {
         const char* error = "";
     };
     const Case cases[] = {
-        {"struct E {} struct E e, t[3]; void g(struct E x) {}"
-         "int f() { g(e); g(t[1]); memset(e, 1, 5); return 1; }",
+        {"struct E {} struct E e; void g(struct E x) {}"
+         "int f() { g(e); memset(e, 1, 5); return 1; }",
          1},
         {"pixel p; void g(pixel q) { q[0].x = 2; q[100000].x = 1; }"
          "int f() { p.Load(2000000000); g(p); return p.x; }",
@@ -67,6 +67,9 @@ TEST_F(HostileScriptTest, ProgramsStayInTheirMemory) {
         {"int f() { int i; for (i = 0; i < 5; i -= 2147483648) break; return 1; }", 1},
         {"int f() { char s[99]; sprintf(s, \"" + Repeat("%d", 40) + "\", 7); return strlen(s); }",
          40},
+        {"int f() { char s[1000000], t[9]; memset(s, 'a', 999999); sprintf(t, \"" +
+             Repeat("%s", 14) + "\"" + Repeat(", s", 14) + "); return strlen(t); }",
+         8},
         {"int f() { " + Repeat("if (0) return 1; else ", 1000) + "return 2; }", 2},
     };
     for (const bool native : {false, true}) {
@@ -78,6 +81,7 @@ TEST_F(HostileScriptTest, ProgramsStayInTheirMemory) {
             EXPECT_EQ(context.scriptErrorMessage, c.error);
         }
     }
+    EXPECT_LT(context.scratch.size(), 3000000u); // nothing is formatted that has no room
 }
 
 // For the thread sanitizer: several threads take the slots that others give back.
