@@ -11,7 +11,7 @@ namespace {
 struct ColourPresetsTest : ::testing::Test {
     ColourPresetsTest() {
         program.folders.settings = folder.Path();
-        AddSceneTab(program);
+        CreateScene(program);
         lighting = CurrentSession(program).scenes.mainScene.get();
     }
     std::string ReadFile() { return ReadTextFile(file).value_or("none"); }
