@@ -47,11 +47,6 @@ void SetStartStates(RenderDevice& device) {
     SetRenderState(device, renderEnvironmentStages, fromTheBuffer);
 }
 
-// Until the user's own are read.
-void InitColourPresets(EditorProgram& program) {
-    program.colourPresets.fill(LightingOf(*CurrentSession(program).scenes.mainScene));
-}
-
 void EnvironmentPictureThread(EditorProgram& program) {
     auto pictures = std::make_shared<EnvironmentPictures>(MakeEnvironmentPictures());
     RunOnInterfaceThread([&program, pictures] {

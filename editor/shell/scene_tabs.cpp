@@ -17,19 +17,6 @@
 
 namespace {
 
-// How the editor has its scenes, where a plain SceneRecord differs.
-void InitEditorDefaults(SceneRecord& scene) {
-    constexpr float shadowsLength = 25;
-    constexpr int plantShadowsOfSun = 18, lampsOfObjects = 16, noPlantsInLightmaps = 3,
-                  prelitTextures = 6;
-    for (const int option :
-         {plantShadowsOfSun, lampsOfObjects, noPlantsInLightmaps, prelitTextures}) {
-        SetSceneOption(scene, option);
-    }
-    scene.shadowVolumeExtent = shadowsLength;
-    scene.orbitAngles = startOrbit;
-}
-
 // These two go together: between them the device holds no tab's data.
 void SaveEditorStateToScene(EditorProgram& program) {
     SwapDeviceData(program.device, CurrentTab(program).device);
@@ -70,6 +57,19 @@ void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
     SetLightmapTileSize(std::exchange(data.lightmapTileSize, lightmapTileSize));
 }
 
+void InitEditorDefaults(SceneRecord& scene, RenderDevice& device) {
+    constexpr float shadowsLength = 25;
+    constexpr int plantShadowsOfSun = 18, lampsOfObjects = 16, noPlantsInLightmaps = 3,
+                  prelitTextures = 6;
+    for (const int option :
+         {plantShadowsOfSun, lampsOfObjects, noPlantsInLightmaps, prelitTextures}) {
+        SetSceneOption(scene, option);
+    }
+    scene.device = &device;
+    ConnectSceneTextures(scene);
+    scene.shadowVolumeExtent = shadowsLength;
+}
+
 bool CreateScene(EditorProgram& program) {
     SceneTabs& tabs = program.tabs;
     if (tabs.tabs.size() >= maximumSceneTabs) {
@@ -86,9 +86,8 @@ bool CreateScene(EditorProgram& program) {
     BindScriptFunctions(session.script.api);
     BindModuleScripts(session.script);
     SceneRecord& scene = *session.scenes.mainScene;
-    scene.device = &program.device;
-    InitEditorDefaults(scene);
-    ConnectSceneTextures(scene);
+    InitEditorDefaults(scene, program.device);
+    scene.orbitAngles = startOrbit;
     if (!tabs.tabs.empty()) {
         const Session& shown = CurrentSession(program);
         session.project.startFolder = ProjectFolder(shown.project);

@@ -53,6 +53,9 @@ struct SceneTabs {
     int current = 0;
 };
 
+// Gives a new scene the device, and the options that all scenes of the editor have.
+void InitEditorDefaults(SceneRecord& scene, RenderDevice& device);
+
 // A tab with an empty project behind the others. False: there are as many as there may be.
 bool CreateScene(EditorProgram& program);
 // Does nothing for the one that is shown, and those that don't exist.

@@ -12,6 +12,7 @@ struct ColourPresetsTest : ::testing::Test {
     ColourPresetsTest() {
         program.folders.settings = folder.Path();
         CreateScene(program);
+        InitColourPresets(program);
         lighting = CurrentSession(program).scenes.mainScene.get();
     }
     std::string ReadFile() { return ReadTextFile(file).value_or("none"); }
