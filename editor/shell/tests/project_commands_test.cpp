@@ -101,7 +101,7 @@ TEST_F(ProjectOpeningTest, TheFirstTabDropsItsCopyOfWhatIsOpenedInAnother) {
     for (const char* path : {"/games/level.ovq", "/games/other.ovq"}) {
         AddSecondaryScene(scenes)->path = path;
     }
-    ASSERT_TRUE(AddSceneTab(program));
+    ASSERT_TRUE(CreateScene(program));
     ShowSceneTab(program, 1);
     ASSERT_TRUE(Show(MakeProject({})));
     EXPECT_EQ(FindSecondaryScene(scenes, 0), nullptr);
