@@ -23,7 +23,7 @@ DecalVertex VertexAt(const CubeFace& face, float column, float row) {
     Mat4LookAlong(view, {}, face.direction, 0);
     const Vec2 map = {column / cells, row / cells};
     const float sign = face.isFlipped ? -1 : 1;
-    const Vec3 seen = {sign * (2 * map.x - 1), sign * (1 - 2 * map.y), 1};
+    const Vec3 seen = {sign * (2 * map.x - 1), sign * (2 * map.y - 1), 1};
     const Vec3 ray = {Vec3Dot(seen, {view[0], view[1], view[2]}),
                       Vec3Dot(seen, {view[4], view[5], view[6]}),
                       Vec3Dot(seen, {view[8], view[9], view[10]})};

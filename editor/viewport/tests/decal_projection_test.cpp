@@ -23,7 +23,7 @@ void MakeView(RenderDevice& device, int texture, const Vec3& direction) {
     std::vector<uint8_t> pixels;
     for (int i = 0; i < size * size; i++) {
         const auto across = [](int pixel) { return static_cast<float>(2 * pixel + 1) / size - 1; };
-        Vec3 ray = Transformed({across(i % size), -across(i / size), 1}, back);
+        Vec3 ray = Transformed({across(i % size), across(i / size), 1}, back);
         Vec3Normalize(ray);
         pixels.insert(pixels.end(), {Shade(ray.x), Shade(ray.y), Shade(ray.z), 255});
     }
