@@ -10,6 +10,7 @@
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/game_playing.h"
@@ -169,7 +170,7 @@ void ReturnBorrowedTabs(SceneTab& tab) {
     for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
         RemoveSecondaryScene(tab.session->scenes, borrowed.secondaryScene);
         SceneRecord& scene = *borrowed.tab->session->scenes.mainScene;
-        scene.clones.clear();
+        ResetObjectDrawSlots(scene);
         ReturnObjectsToStart(scene);
     }
 }
