@@ -71,7 +71,7 @@ std::vector<DecalTriangle> LayOutFace(const CubeFace& face) {
                                            VertexAt(face, x + 1, y + 1), VertexAt(face, x, y + 1)};
         // Diagonals point to the middle of the face, where a pole may be.
         if ((2 * x < cells) != (2 * y < cells)) {
-            std::ranges::rotate(quad, quad.begin() + 1);
+            std::rotate(quad.begin(), quad.begin() + 1, quad.end());
         }
         AddTriangle(triangles, {quad[0], quad[1], quad[2]}, middleX);
         AddTriangle(triangles, {quad[0], quad[2], quad[3]}, middleX);
