@@ -246,7 +246,7 @@ TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
 // One thread replaces and frees a text that the other one has as its argument.
 TEST_F(NativeCodeTest, ParallelFunctionsMayShareTexts) {
     compiler.nativeCode = true;
-    EXPECT_EQ(Run(R"(string shared;
+    EXPECT_EQ(Run(R"(string shared, other = "other";
 int use(char *t, char *mine) {
     char own[40];
     strcpy(own, t);
@@ -258,7 +258,7 @@ parallel work() {
     for (i = 0; i < 20000; i++) {
         shared = "short";
         shared = "a text that needs more than one piece, and a new";
-        use("other", "ax");
+        use(other, "ax");
         free(shared);
     }
 }
