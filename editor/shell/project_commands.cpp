@@ -59,7 +59,6 @@ void SaveWithDialog(EditorProgram& program, const std::string& path) {
     if (!isSaved) {
         ShowMessage({.text = error});
     }
-    ShowProjectTitle(program);
 }
 
 // The chooser asked about the name as it was typed.
@@ -76,7 +75,8 @@ void SaveChosen(EditorProgram& program, const std::string& path) {
     }
     ShowMessage({.title = "Overwrite ?",
                  .text = "Are you sure you want overwrite the specified file ?",
-                 .buttons = {"Ok", "Forget"}},
+                 .buttons = {"Ok", "Forget"},
+                 .defaultButton = 1},
                 [&program, whole](int button) {
                     if (button == 0) {
                         SaveProjectTo(program, whole);
@@ -148,7 +148,7 @@ void SaveProjectTo(EditorProgram& program, std::string_view path) {
     if (problems.size() > longestList) {
         text += "\nand " + std::to_string(problems.size() - longestList) + " more";
     }
-    ShowMessage({.text = text, .buttons = {"Save", "Forget"}},
+    ShowMessage({.text = text, .buttons = {"Save", "Forget"}, .defaultButton = 1},
                 [&program, path = std::string(path)](int button) {
                     if (button == 0) {
                         SaveWithDialog(program, path);
@@ -163,8 +163,7 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
     if (!SaveProjectFile(*session.scenes.mainScene, path, options, error)) {
         return false;
     }
-    session.project.path = path;
     session.project.hasChanges = false;
-    CurrentTab(program).title = ProjectName(session.project);
+    SetProjectTitle(program, path);
     return true;
 }

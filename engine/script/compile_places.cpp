@@ -323,8 +323,8 @@ NumberOperand Load(FunctionCompiler& c, const Place& place) {
 void Store(FunctionCompiler& c, const Place& place, const NumberOperand& number) {
     const int base = place.address.cell;
     NumberOperand value = number;
-    if (place.kind != PlaceKind::Cell && place.type != CellType::Float) {
-        ComputeAsInt(c, value);
+    if (place.kind != PlaceKind::Cell) {
+        ComputeAs(c, place.type == CellType::Float ? CellType::Float : CellType::Int, value);
     }
     switch (place.kind) {
         case PlaceKind::Cell:
@@ -382,11 +382,12 @@ bool CompileTextArgument(FunctionCompiler& c, int index, int argument) {
         for (int i = node.firstToken; i < node.endToken; i++) {
             text += DecodeScriptText(c.program.source->tokens[i].text);
         }
+        const auto size = static_cast<int32_t>(text.size()) + 1;
+        text.append(textPadding, '\0');
         c.function.texts.push_front(std::move(text));
-        const std::string& kept = c.function.texts.front();
         ScriptInstruction& reference = Emit(c, ScriptOp::ReferenceLiteral, argument);
-        reference.pointer = kept.c_str();
-        reference.x = static_cast<int32_t>(kept.size()) + 1;
+        reference.pointer = c.function.texts.front().c_str();
+        reference.x = size;
         return true;
     }
     if (node.kind != ExpressionKind::Variable) {

@@ -239,17 +239,34 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
     return d;
 }
 
-bool IsFloatArithmetic(const DecodedInstruction& d, double constant) {
-    const auto isFloat = [&](const DecodedOperand& operand) {
-        return operand.type == CellClass::Float ||
-               (operand.type == CellClass::Constant &&
-                constant == static_cast<double>(static_cast<float>(constant)));
-    };
-    return d.op == ScriptOp::Arithmetics && d.result.type == CellClass::Float && isFloat(d.left) &&
-           isFloat(d.right);
+bool IsFloat(const DecodedOperand& operand, double constant) {
+    return operand.type == CellClass::Float ||
+           (operand.type == CellClass::Constant &&
+            constant == static_cast<double>(static_cast<float>(constant)));
+}
+
+bool WorksOnFloats(const DecodedInstruction& d, double constant) {
+    const bool isOrder =
+        d.op == ScriptOp::Jumps && d.operation >= static_cast<int>(Comparison::Less);
+    return (isOrder || (d.op == ScriptOp::Arithmetics && d.result.type == CellClass::Float)) &&
+           IsFloat(d.left, constant) && IsFloat(d.right, constant);
+}
+
+TextOperation TextOperationOf(const ScriptInstruction& instruction) {
+    const auto op = static_cast<ScriptOp>(instruction.op);
+    if (op != ScriptOp::CallInt && op != ScriptOp::CallIntToFloat) {
+        return TextOperation::None;
+    }
+    const TextOperation operation =
+        static_cast<const ScriptFunction*>(instruction.pointer)->textOperation;
+    const int texts = operation < TextOperation::Compare ? 1 : 2;
+    return instruction.b == texts && instruction.y == 0 ? operation : TextOperation::None;
 }
 
 bool CallsOtherCode(const ScriptInstruction& instruction) {
+    if (const TextOperation text = TextOperationOf(instruction); text != TextOperation::None) {
+        return text == TextOperation::Copy; // it may write over what registers hold
+    }
     const auto op = static_cast<ScriptOp>(instruction.op);
     if (op >= ScriptOp::MathInt && op <= ScriptOp::MathNumber) {
         switch (static_cast<MathFunction>(instruction.x)) {
@@ -270,7 +287,8 @@ bool CallsOtherCode(const ScriptInstruction& instruction) {
 
 bool LendsVariables(const ScriptInstruction& instruction) {
     const auto op = static_cast<ScriptOp>(instruction.op);
-    if (op < ScriptOp::CallInt || op > ScriptOp::CallFloatToInt) {
+    if (op < ScriptOp::CallInt || op > ScriptOp::CallFloatToInt ||
+        TextOperationOf(instruction) != TextOperation::None) {
         return false;
     }
     const auto& callee = *static_cast<const ScriptFunction*>(instruction.pointer);

@@ -120,6 +120,8 @@ NativeBuilder::NativeBuilder() : zone(4096), constants(&zone) {
     callKeepingRegisters = a.newLabel();
     quickSine = a.newLabel();
     refineSine = a.newLabel();
+    copyTextParts = a.newLabel();
+    copyTextRest = a.newLabel();
 }
 
 NativeCode::~NativeCode() {
@@ -137,11 +139,13 @@ bool CompileNativeCode(std::span<ScriptFunction* const> functions) {
 bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAvx) {
     NativeBuilder b;
     b.hasAvx = hasAvx;
+    b.hasFma = hasAvx && CpuInfo::host().features().x86().hasFMA();
     b.sharedGlobals = FindSharedGlobals(*functions.front()->program);
     const Label enter = b.a.newLabel();
     b.a.bind(enter);
     EmitEnter(b.a);
     EmitQuickSine(b);
+    EmitTextRoutines(b);
     std::vector<Label> entries;
     for (const ScriptFunction* function : functions) {
         entries.push_back(b.a.newLabel());

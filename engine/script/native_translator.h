@@ -8,6 +8,7 @@
 //   rbp                the cells of the running function
 //   r15d               in loops: ScriptRunState::roundsUntilPoll
 //   rax, rcx, rdx      free within one instruction, as are the lowest vector registers
+//   r10, r11           likewise in functions that work on texts
 //   all others         hold cells as registers.h plans it
 //
 // A script function's code keeps rbx and rbp and changes all others. It returns a number in xmm0.
@@ -42,12 +43,13 @@ struct NativeBuilder {
     asmjit::ConstPool constants;
     asmjit::Label constantsLabel;
     std::vector<bool> sharedGlobals;
-    bool hasAvx = false;
+    bool hasAvx = false, hasFma = false;
 
     // Calls the function in rax with the run and rdx. Keeps all registers that may hold cells.
     asmjit::Label callKeepingRegisters;
     // The quick sine of the float in xmm0, and its refinement. They use xmm1, xmm2 and eax.
     asmjit::Label quickSine, refineSine;
+    asmjit::Label copyTextParts, copyTextRest; // see native_texts.cpp
 };
 
 // Emits into the rare section as long as it lives.
@@ -86,6 +88,7 @@ struct Translator {
     std::vector<KnownVector> vectors = {};
     uint32_t lastVector = 0;
     MemoryAreas areas = MemoryAreas(function);
+    std::vector<bool> isDeferred = {}; // see FindDeferredReferences
 
     // The current instruction.
     int position = 0;
@@ -123,6 +126,10 @@ void Calculate(NativeBuilder& b, const VectorInstruction& instruction, asmjit::x
 
 // ---- What an instruction reads
 
+inline const InstructionRanges& Ranges(const Translator& t) {
+    return t.plan.ranges[t.position];
+}
+
 // In its register, or else loaded into the other one.
 asmjit::x86::Gp ReadInt(Translator& t, int read, asmjit::x86::Gp scratch);
 // A whole number or an int in 64 bits, in its register or the other one.
@@ -142,8 +149,8 @@ asmjit::Operand NumberSource(Translator& t, int read, asmjit::x86::Xmm scratch);
 asmjit::x86::Xmm ReadFloat(Translator& t, int read, asmjit::x86::Xmm scratch);
 void LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
 asmjit::Operand FloatSource(Translator& t, int read, asmjit::x86::Xmm scratch);
-// Whether the operand is a float that is held as a number.
-bool IsReadWidened(const Translator& t, int read);
+// Whether the instruction works on floats, and none of them is held as a number.
+bool ComputesInFloats(const Translator& t);
 
 // ---- What it computes
 
@@ -159,7 +166,7 @@ void SetFloat(Translator& t, asmjit::x86::Xmm value);
 void SetNumber(Translator& t, asmjit::x86::Xmm value);
 void SetAddress(Translator& t, asmjit::x86::Gp value);
 // What an int keeps of the whole number in the 64-bit register. Uses rdx.
-void CutToInt(Translator& t, asmjit::x86::Gp value);
+void CutToInt(Translator& t, asmjit::x86::Gp value, const ValueRange& range);
 // What an int keeps of the number.
 void ConvertToInt(Translator& t, asmjit::x86::Gp target, asmjit::x86::Xmm value);
 
@@ -204,11 +211,10 @@ void TranslateStore(Translator& t);
 void TranslateTextByte(Translator& t);
 void TranslateIndex(Translator& t); // the address of an element that is a structure
 void TranslateReference(Translator& t);
-// Whether the call at the position copies or compares two texts that are probably short, to which
-// the two instructions before it refer. The result comes in eax. What is harder goes away, with
-// the variables in their registers as before.
-bool IsShortTextCall(const Translator& t, int position);
-void TranslateTextCall(Translator& t, const asmjit::Label& away);
+void EmitTextRoutines(NativeBuilder& b);
+// For each instruction: it refers to a text, which its call does in its place.
+std::vector<bool> FindDeferredReferences(const ScriptFunction& function);
+void TranslateTextCall(Translator& t); // one with a TextOperation; the result comes in eax
 void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
 void PrepareHandlerCalls(Translator& t); // once, when the function is entered
