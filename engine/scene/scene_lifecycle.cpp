@@ -112,7 +112,7 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
 
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
-    scene.clones.clear();
+    ResetObjectDrawSlots(scene);
     scene.partitionCells = {15, 15, 15, 15};
     scene.groupSelections = {};
     scene.legacyBuffer.clear();
@@ -130,4 +130,8 @@ void FreeSceneEffectSlots(SceneShading& scene) {
 
 void ClearSceneEffectTable(SceneShading& scene) {
     scene.scriptShaders = {};
+}
+
+void ResetObjectDrawSlots(SceneClones& scene) {
+    scene.clones.clear();
 }

@@ -34,3 +34,6 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures);
 // were given such an effect hold on to it.
 void FreeSceneEffectSlots(SceneShading& scene);
 void ClearSceneEffectTable(SceneShading& scene);
+
+// All clones go, with their bodies and poses.
+void ResetObjectDrawSlots(SceneClones& scene);
