@@ -515,4 +515,5 @@ void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
         ReportEmptyTexts(c);
     }
     function.frameCells = c.highestCell;
+    function.isErrorLogged.assign(function.code.size(), 0);
 }
