@@ -13,7 +13,6 @@
 #include "engine/scene/projects/texture_blocks.h"
 #include "engine/scene/projects/world_object_block.h"
 #include "platform/basics/utf8.h"
-#include "platform/files/files.h"
 
 namespace {
 
@@ -178,18 +177,18 @@ bool ReadInParallel(ProjectReader& reader, std::span<const ItemBlock> blocks,
 
 std::optional<Project> ReadProjectFile(std::string_view path, const ProjectReadOptions& options,
                                        std::string& error) {
-    std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(path);
+    const std::optional<SharedBytes> bytes = ReadLargeFile(path);
     if (!bytes) {
         error = "The file " + std::string(path) + " can't be read.";
         return std::nullopt;
     }
-    return ReadProject(std::move(*bytes), options, error);
+    return ReadProject(*bytes, options, error);
 }
 
-std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectReadOptions& options,
+std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOptions& options,
                                    std::string& error) {
     ProjectReader reader;
-    reader.file.data = std::move(bytes);
+    reader.file.data = bytes;
     reader.options = options;
     const bool complete = ReadHeader(reader) && ReadBlocks(reader, summaryBlocks) &&
                           ReadBlocks(reader, objectBlocks) &&

@@ -175,27 +175,39 @@ bool FullTexture(const SceneTextureSlot& texture, ImageBuffer& picture) {
     return !picture.pixels.empty();
 }
 
-void WriteStoredCopy(MemoryWriteStream& entry, std::span<const uint8_t> bytes) {
-    WriteInt32(entry, static_cast<int64_t>(bytes.size()));
-    WriteBytes(entry, bytes);
+// What the file holds of a slot: fields, then a picture. Without one the slot is left out.
+struct SlotEntry {
+    MemoryWriteStream fields;
+    std::span<const uint8_t> picture; // the slot's stored copy, or `made`
+    std::vector<uint8_t> made;
+};
+
+void WriteStoredCopy(SlotEntry& entry, std::span<const uint8_t> bytes) {
+    WriteInt32(entry.fields, static_cast<int64_t>(bytes.size()));
+    entry.picture = bytes;
 }
 
-bool WriteJpeg2000(MemoryWriteStream& entry, const ImageBuffer& picture, int quality) {
-    const std::vector<uint8_t> bytes = EncodeJp2Memory(picture, quality);
-    WriteStoredCopy(entry, bytes);
-    return !bytes.empty();
+void WritePixels(SlotEntry& entry, ImageBuffer&& picture) {
+    entry.made = std::move(picture.pixels);
+    entry.picture = entry.made;
 }
 
-bool WriteTexture(const ProjectWriter& writer, const SceneTextureSlot& texture,
-                  MemoryWriteStream& entry) {
+bool WriteJpeg2000(SlotEntry& entry, const ImageBuffer& picture, int quality) {
+    entry.made = EncodeJp2Memory(picture, quality);
+    WriteStoredCopy(entry, entry.made);
+    return !entry.made.empty();
+}
+
+bool WriteTexture(const ProjectWriter& writer, const SceneTextureSlot& texture, SlotEntry& entry) {
     const bool isRaw = writer.header.rawTextures != 0;
     const bool isJpeg2000 = writer.header.jpeg2000Textures != 0 &&
                             (writer.options.jpeg2000 || !texture.jp2Data.empty());
     const int form = writer.header.jpeg2000Textures == 0 ? 0 : isJpeg2000 ? asJpeg2000 : 1;
-    WriteInt32(entry, isRaw ? texture.storedFlags : (texture.storedFlags & 0xffff) | form << 16);
-    WriteU8(entry, texture.opacity);
-    WriteU8(entry, texture.glowMode);
-    WriteInt16(entry, texture.glowParam);
+    WriteInt32(entry.fields,
+               isRaw ? texture.storedFlags : (texture.storedFlags & 0xffff) | form << 16);
+    WriteU8(entry.fields, texture.opacity);
+    WriteU8(entry.fields, texture.glowMode);
+    WriteInt16(entry.fields, texture.glowParam);
     if (!isRaw && (!isJpeg2000 || !texture.jp2Data.empty())) {
         WriteStoredCopy(entry, isJpeg2000 ? texture.jp2Data : texture.encodedData);
         return true;
@@ -207,22 +219,21 @@ bool WriteTexture(const ProjectWriter& writer, const SceneTextureSlot& texture,
     if (!isRaw) {
         return WriteJpeg2000(entry, picture, writer.options.smaller ? 10 : 50);
     }
-    WriteInt32(entry, picture.width);
-    WriteInt32(entry, picture.height);
-    WriteBytes(entry, picture.pixels);
+    WriteInt32(entry.fields, picture.width);
+    WriteInt32(entry.fields, picture.height);
+    WritePixels(entry, std::move(picture));
     return true;
 }
 
 // Without heights there is no entry: the texture gets flat ones when it is needed.
-bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump,
-                  MemoryWriteStream& entry) {
+bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump, SlotEntry& entry) {
     const bool isRaw = writer.header.rawTextures != 0;
     const bool onlyJpeg2000 = !isRaw && writer.header.jpeg2000Textures != 0;
     const auto writeHead = [&](int width, int height, int form) {
-        WriteInt32(entry, width);
-        WriteInt32(entry, height);
+        WriteInt32(entry.fields, width);
+        WriteInt32(entry.fields, height);
         if (!isRaw) {
-            WriteInt32(entry, form);
+            WriteInt32(entry.fields, form);
         }
     };
     if (onlyJpeg2000 && std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
@@ -249,9 +260,10 @@ bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump,
         return WriteJpeg2000(entry, heights, quality);
     }
     if (isRaw) {
-        WriteBytes(entry, heights.pixels);
+        WritePixels(entry, std::move(heights));
     } else {
-        WriteStoredCopy(entry, CompressDelta1Block(heights.pixels).data);
+        entry.made = CompressDelta1Block(heights.pixels).data;
+        WriteStoredCopy(entry, entry.made);
     }
     return true;
 }
@@ -260,7 +272,7 @@ bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump,
 // memory.
 bool WriteSlots(ProjectWriter& writer, std::span<const SceneTextureSlot> slots,
                 std::string_view name,
-                bool (*write)(const ProjectWriter&, const SceneTextureSlot&, MemoryWriteStream&)) {
+                bool (*write)(const ProjectWriter&, const SceneTextureSlot&, SlotEntry&)) {
     std::vector<int> used;
     for (int i = 0; i < textureSlotCount; i++) {
         if (slots[i].used) {
@@ -270,24 +282,24 @@ bool WriteSlots(ProjectWriter& writer, std::span<const SceneTextureSlot> slots,
     const size_t atOnce = size_t{2} * WorkerCount();
     for (size_t first = 0; first < used.size(); first += atOnce) {
         const int count = static_cast<int>(std::min(atOnce, used.size() - first));
-        std::vector<MemoryWriteStream> entries(count);
+        std::vector<SlotEntry> entries(count);
         std::vector<uint8_t> written(count);
         ParallelFor(count, 1, [&](int i, int) {
+            WriteInt32(entries[i].fields, used[first + i]);
             written[i] = write(writer, slots[used[first + i]], entries[i]);
         });
+        std::vector<std::span<const uint8_t>> pieces;
         for (int i = 0; i < count; i++) {
             const int slot = used[first + i];
             if (!written[i]) {
                 return FailSaving(writer, "The " + std::string(name) + " " + std::to_string(slot) +
                                               " is damaged and can't be stored.");
             }
-            if (!entries[i].bytes.empty()) {
-                WriteInt32(writer.file, slot);
-                WriteBytes(writer.file, entries[i].bytes);
-                entries[i] = {};
-                FlushToDisk(writer);
+            if (!entries[i].picture.empty()) {
+                pieces.insert(pieces.end(), {entries[i].fields.bytes, entries[i].picture});
             }
         }
+        WritePieces(writer, pieces);
     }
     WriteInt32(writer.file, endOfSlots);
     return true;
