@@ -80,6 +80,132 @@ for round = 0, 999 do
     t[round] = s % 1000
 end
 return s)"},
+    {"Digits",
+     R"(int result;
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i, n, s;
+    for (i = 1; i < 100000; i++) {
+        n = i;
+        while (n > 0) { s += n % 10; n = n / 10; }
+    }
+    result = s;
+})",
+     R"(-- Only Lua 5.4 has an operator that divides whole numbers.
+digits = digits or load([[
+local s, floor = 0, math.floor
+for i = 1, 99999 do
+    local n = i
+    while n > 0 do s = s + n % 10; n = ]] .. (jit and 'floor(n / 10)' or 'n // 10') .. [[ end
+end
+return s]])
+return digits())"},
+    {"Grid",
+     R"(int map[64][64], next[64][64];
+void OPEN() {
+    int x, y;
+    for (y = 0; y < 64; y++) for (x = 0; x < 64; x++) map[y][x] = (x * y) % 7;
+}
+void CLOSE() {}
+void LOOP() {
+    int x, y, round;
+    for (round = 0; round < 50; round++) {
+        for (y = 1; y < 63; y++) {
+            for (x = 1; x < 63; x++) {
+                next[y][x] = (map[y - 1][x] + map[y + 1][x] + map[y][x - 1] + map[y][x + 1]) / 4;
+            }
+        }
+    }
+})",
+     R"(if not map then
+    map, new = {}, {}
+    for y = 1, 64 do
+        map[y], new[y] = {}, {}
+        for x = 1, 64 do map[y][x], new[y][x] = (x - 1) * (y - 1) % 7, 0 end
+    end
+end
+local map, new = map, new
+for round = 1, 50 do
+    for y = 2, 63 do
+        for x = 2, 63 do
+            local sum = map[y - 1][x] + map[y + 1][x] + map[y][x - 1] + map[y][x + 1]
+            new[y][x] = (sum - sum % 4) / 4
+        end
+    end
+end)"},
+    {"Waves",
+     R"(float height[1000];
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i, round;
+    for (round = 0; round < 100; round++) {
+        for (i = 0; i < 1000; i++) { height[i] = sin(i * 0.1) * cos(round * 0.2) + sqrt(i + round); }
+    }
+})",
+     R"(height = height or {}
+local height, sin, cos, sqrt = height, math.sin, math.cos, math.sqrt
+for round = 0, 99 do
+    for i = 0, 999 do height[i + 1] = sin(i * 0.1) * cos(round * 0.2) + sqrt(i + round) end
+end)"},
+    {"Particles",
+     R"(float y[1000], speed[1000];
+int count = 1000;
+float dt = 0.016;
+void OPEN() {} void CLOSE() {}
+void fall() {
+    int i;
+    for (i = 0; i < count; i++) {
+        speed[i] += 9.81 * dt;
+        y[i] += speed[i] * dt;
+        if (y[i] > 10) { y[i] = 10; speed[i] = -speed[i] * 0.9; }
+    }
+}
+void LOOP() {
+    int round;
+    for (round = 0; round < 100; round++) { fall(); }
+})",
+     R"(if not y then
+    y, speed, count, dt = {}, {}, 1000, 0.016
+    for i = 1, count do y[i], speed[i] = 0.0, 0.0 end
+    function fall()
+        local y, speed, dt = y, speed, dt
+        for i = 1, count do
+            speed[i] = speed[i] + 9.81 * dt
+            y[i] = y[i] + speed[i] * dt
+            if y[i] > 10 then y[i] = 10.0; speed[i] = -speed[i] * 0.9 end
+        end
+    end
+end
+for round = 1, 100 do fall() end)"},
+    {"Globals",
+     R"(int i, count = 1000, score, life[1000];
+float total;
+void OPEN() {
+    for (i = 0; i < count; i++) { life[i] = i % 10; }
+}
+void CLOSE() {}
+void tally() {
+    for (i = 0; i < count; i++) {
+        if (life[i] > 0) { score++; total += 0.5; }
+    }
+}
+void LOOP() {
+    int round;
+    score = 0;
+    total = 0;
+    for (round = 0; round < 100; round++) { tally(); }
+})",
+     R"(if not life then
+    count, life = 1000, {}
+    for i = 1, count do life[i] = (i - 1) % 10 end
+    function tally()
+        for i = 1, count do
+            if life[i] > 0 then score = score + 1; total = total + 0.5 end
+        end
+    end
+end
+score, total = 0, 0.0
+for round = 1, 100 do tally() end)"},
     {"Calls",
      R"(void OPEN() {} void CLOSE() {}
 int result;

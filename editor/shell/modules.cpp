@@ -14,7 +14,9 @@
 #include "engine/scene/shading_switch.h"
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
+#include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
+#include "engine/scriptapi/game_playing.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -287,11 +289,12 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
         ShowMessage({.text = error});
         return;
     }
-    MarkAllVisible(scene);
+    ResetSceneRunState(scene);
     scene.orbitAngles.distance = openDistance;
     if (error = CompileModule(module, FolderOfPath(path)); !error.empty()) {
         ShowMessage({.title = module.title, .text = error});
     }
+    RestartFrameTimer(session);
     {
         const ModuleScope scope(program.device, module);
         RunScript(module, &ScriptProgram::OPEN);
@@ -315,6 +318,7 @@ void RunModuleFrame(EditorProgram& program) {
     SetSceneCamera(scene, ComputeOrbitOffset(scene.orbitAngles), {});
     SetViewMatrix(program.device, scene.viewMatrix);
     MarkAllVisible(scene);
+    AdvanceFrameTimer(*module.session);
     RunScript(module, &ScriptProgram::LOOP);
 }
 
@@ -332,6 +336,9 @@ void StopModule(EditorProgram& program) {
     module->session->game.runStopRequest = goOn;
     if (SceneOf(*module) != nullptr) {
         const ModuleScope scope(program.device, *module);
+        if (const std::shared_ptr<ScriptProgram>& script = SceneOf(*module)->program) {
+            WaitForParallelFunctions(*script);
+        }
         RunScript(*module, &ScriptProgram::CLOSE);
     }
     EndModule(program);

@@ -59,7 +59,6 @@ void SaveWithDialog(EditorProgram& program, const std::string& path) {
     if (!isSaved) {
         ShowMessage({.text = error});
     }
-    ShowProjectTitle(program);
 }
 
 // The chooser asked about the name as it was typed.
@@ -163,8 +162,7 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
     if (!SaveProjectFile(*session.scenes.mainScene, path, options, error)) {
         return false;
     }
-    session.project.path = path;
     session.project.hasChanges = false;
-    CurrentTab(program).title = ProjectName(session.project);
+    SetProjectTitle(program, path);
     return true;
 }

@@ -8,17 +8,20 @@
 #include "editor/viewport/scene_view.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/image/png.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/baking/emittance.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/baking/vegetal_shadows.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scriptapi/game_playing.h"
 #include "engine/scriptapi/project_scripts.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
@@ -116,6 +119,20 @@ void RemoveSecondaryScenes(Scenes& scenes) {
     }
 }
 
+// Who opens a part of the first tab's game in another tab wants to edit it: the game lets go of its
+// old copy.
+void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
+    Scenes& scenes = first.session->scenes;
+    for (const std::unique_ptr<SecondaryScene>& secondary : scenes.secondaryScenes) {
+        if (secondary != nullptr && secondary->path == path &&
+            secondary.get() != scenes.currentModuleScene &&
+            std::ranges::count(first.borrowedTabs, secondary->slot, &BorrowedTab::secondaryScene) ==
+                0) {
+            RemoveSecondaryScene(scenes, secondary->slot);
+        }
+    }
+}
+
 // ---- After it
 
 // What the editor's tools left in the objects before they were saved.
@@ -126,10 +143,35 @@ void ClearToolMarks(SceneRecord& scene) {
                 face.tag = face.mark = 0;
             }
             for (ObjectVertex& vertex : object->vertices) {
-                vertex.tag = 0;
+                vertex.tag = vertex.keyFlag = 0;
             }
         }
     }
+}
+
+void SanitizeObjectNames(SceneRecord& scene) {
+    for (const auto& object : scene.worldObjects) {
+        SanitizeWorldObjectName(object->name);
+    }
+    for (const auto& object : scene.addedObjects) {
+        SanitizeAddedObjectName(object->name);
+    }
+}
+
+// Nothing of an earlier game is left, and the next one starts from where the objects stand.
+void ResetPlayStateAfterLoad(Session& session) {
+    SceneRecord& scene = *session.scenes.mainScene;
+    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
+    ResetSceneRunState(scene);
+    scene.clones.clear();
+    session.lightning = {};
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            object->shadowed = true;
+        }
+    }
+    LinkNavigationMarkers(scene);
+    HideMarkers(scene);
 }
 
 // The numbers of the objects that use textures which the scene doesn't have; empty: there are none.
@@ -174,10 +216,16 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
             objects[i]->y += offset.y;
             objects[i]->z += offset.z;
             TransformObjectVertices(*objects[i]);
+            ResetFaceMarks(*objects[i]);
         }
     };
     move(scene.worldObjects, placement.worldObjects);
     move(scene.addedObjects, placement.addedObjects);
+    // Their environment maps stayed in the file.
+    for (int i = placement.addedObjects;
+         placement.options.objectsOnly && i < AddedObjectCount(scene); i++) {
+        scene.addedObjects[i]->envMapped = false;
+    }
     ComputeObjectBounds(scene);
     scene.editTargetAdded = AddedObjectCount(scene) > placement.addedObjects;
     if (scene.editTargetAdded) {
@@ -232,14 +280,20 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     const std::string& path = opening.paths.front();
 
     ClearToolMarks(scene);
+    SanitizeObjectNames(scene);
     if (placement.bakedLight) {
         BuildShadows(opening, scene);
     }
     std::vector<std::string> problems;
     if (!placement.options.merge) {
-        session.project = {
-            .path = path, .previousName = ProjectName(session.project), .isBase = true};
-        CurrentTab(program).title = ProjectName(session.project);
+        const auto describes = [&](std::string_view word) {
+            return scene.description.find(word) != std::string::npos;
+        };
+        session.project = {.previousName = ProjectName(session.project),
+                           .isBase = true,
+                           .splitViewPadMode = describes("SPLITPAD"),
+                           .specialPadMode = describes("SPECIALPAD")};
+        SetProjectTitle(program, path);
         session.drawing.multiConstant.x = scene.multiFactor;
         session.drawing.multiConstant.y = scene.shadowPenumbra;
         editor.colours.atLoading = LightingOf(scene);
@@ -259,12 +313,11 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         problems.push_back(std::move(missing));
     }
     ShowProgress(opening, "", 975);
-    HideMarkers(scene);
+    ResetPlayStateAfterLoad(session);
     PrepareSceneView(scene);
     if (scene.textureLoading == nullptr) {
         ReleaseLoadData(scene);
     }
-    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     editor.view.turning = false;
     editor.infoStatusText =
         "File loaded in " + FormatFixed(ClockSeconds() - opening.startSeconds, 4) + "s";
@@ -284,7 +337,9 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
                                             ShowLoadProgress(opening, text, fraction);
                                         }};
     StopPlaying(program);
-    ResetRenderSettings(scene);
+    if (!merge) {
+        ResetRenderSettings(scene);
+    }
     if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
                       opening.error)) {
         return false;
@@ -295,6 +350,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         scene.superRender = false;
     }
     RemoveSecondaryScenes(session.scenes);
+    FreeSecondaryScenesOfFile(*program.tabs.tabs.front(), opening.paths.front());
     if (merge) {
         session.project.hasChanges = true;
         SelectMergedObjects(scene, opening.placement, offset);
@@ -382,11 +438,20 @@ void StartReading(EditorProgram& program) {
         });
 }
 
-void OpenLoadingDialog(EditorProgram& program, const Project& summary) {
+// Empty: the project has none. No value: the file is no project, and the error says why.
+std::optional<ImageBuffer> ReadProjectThumbnail(std::string_view path, std::string& error) {
+    const std::optional<Project> summary = ReadProjectSummary(path, error);
+    if (!summary) {
+        return std::nullopt;
+    }
     ImageBuffer thumbnail;
-    if (!LoadPngMemory(summary.scene->thumbnailPng, thumbnail) || thumbnail.grey) {
+    if (!LoadPngMemory(summary->scene->thumbnailPng, thumbnail) || thumbnail.grey) {
         thumbnail = {};
     }
+    return thumbnail;
+}
+
+void OpenLoadingDialog(EditorProgram& program, const ImageBuffer& thumbnail) {
     program.opening->dialog =
         OpenDialog({.title = "Loading...", .controls = loadingControls},
                    {.opened =
@@ -407,8 +472,8 @@ void OpenLoadingDialog(EditorProgram& program, const Project& summary) {
 void StartOpening(EditorProgram& program, std::vector<std::string> paths,
                   const ProjectOpenOptions& options) {
     std::string error;
-    const std::optional<Project> summary = ReadProjectSummary(paths.front(), error);
-    if (!summary) {
+    const std::optional<ImageBuffer> thumbnail = ReadProjectThumbnail(paths.front(), error);
+    if (!thumbnail) {
         ShowMessage({.text = error});
         return;
     }
@@ -416,7 +481,7 @@ void StartOpening(EditorProgram& program, std::vector<std::string> paths,
     program.opening->paths = std::move(paths);
     program.opening->options = options;
     program.opening->startSeconds = ClockSeconds();
-    OpenLoadingDialog(program, *summary);
+    OpenLoadingDialog(program, *thumbnail);
     StartReading(program);
 }
 
@@ -470,6 +535,13 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
         ReportMessage(program.device, problem);
     }
     return true;
+}
+
+void SetProjectTitle(EditorProgram& program, std::string_view path) {
+    OpenProject& project = CurrentSession(program).project;
+    project.path = path;
+    CurrentTab(program).title = ProjectName(project);
+    ShowProjectTitle(program);
 }
 
 void ShowProjectTitle(EditorProgram& program) {

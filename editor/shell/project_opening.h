@@ -33,5 +33,7 @@ bool IsSceneBusy(const EditorProgram& program);
 [[nodiscard]] bool ShowProjectNow(EditorProgram& program, Project project, std::string_view path,
                                   const ProjectOpenOptions& options, std::string& error);
 
-// The window's title names the project.
+// The project of the shown tab has this path from now on; tab and window name it.
+void SetProjectTitle(EditorProgram& program, std::string_view path);
+// The window's title names the project of the shown tab.
 void ShowProjectTitle(EditorProgram& program);

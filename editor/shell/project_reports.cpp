@@ -283,7 +283,7 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     return files;
 }
 
-void DoWriteProjectDump(EditorProgram& program) {
+void WriteProjectDump(EditorProgram& program) {
     // Until a texture is decoded nobody knows its size.
     if (CurrentSession(program).scenes.mainScene->textureLoading != nullptr) {
         ShowMessage({.text = "The textures are still being loaded. Please try again in a moment."});
@@ -292,7 +292,7 @@ void DoWriteProjectDump(EditorProgram& program) {
     SaveReport(program, ".txt", "scene_infos.txt", ProjectDump(CurrentSession(program)));
 }
 
-void DoWriteReleaseFileList(EditorProgram& program, bool copyFiles) {
+void WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
     const Session& session = CurrentSession(program);
     if (copyFiles && session.project.path.empty()) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
@@ -312,14 +312,14 @@ void DoWriteReleaseFileList(EditorProgram& program, bool copyFiles) {
 bool RunReportCommand(EditorProgram& program, int command) {
     switch (command) {
         case commandSceneInfos:
-            DoWriteProjectDump(program);
+            WriteProjectDump(program);
             return true;
         case commandListFiles:
-            DoWriteReleaseFileList(program, false);
+            WriteReleaseFileList(program, false);
             return true;
         case commandCopyToRelease:
             ShowMessage({.text = "Do not forget to play the script before Release."});
-            DoWriteReleaseFileList(program, true);
+            WriteReleaseFileList(program, true);
             return true;
         default:
             return false;

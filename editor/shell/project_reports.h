@@ -40,8 +40,8 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles);
 
 // ---- Commands. The texts are saved in the project's folder, under its name; what fails is shown.
 
-void DoWriteProjectDump(EditorProgram& program);
-void DoWriteReleaseFileList(EditorProgram& program, bool copyFiles);
+void WriteProjectDump(EditorProgram& program);
+void WriteReleaseFileList(EditorProgram& program, bool copyFiles);
 
 // Of the menu "Scripting".
 constexpr int commandSceneInfos = 15841, commandListFiles = 16492, commandCopyToRelease = 16493;

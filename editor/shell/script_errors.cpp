@@ -2,20 +2,21 @@
 
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
-#include "engine/script/compiler.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/messages.h"
 
-void ReportScriptErrors(EditorProgram& program, ScriptCompiler& compiler) {
+void ReportScriptErrors(EditorProgram& program) {
     ShowMessage({.text = "Errors found in script...Cannot compile !"});
-    ReportFunctionErrors(CurrentSession(program).editor->scriptErrors, compiler, 0);
+    Session& session = CurrentSession(program);
+    ReportFunctionErrors(session.editor->scriptErrors, session.game.scripts.errors, 0);
 }
 
-void ReportFunctionErrors(ScriptErrors& errors, ScriptCompiler& compiler, int lineOffset) {
+void ReportFunctionErrors(ScriptErrors& errors, std::vector<std::string>& scriptCompileErrors,
+                          int lineOffset) {
     constexpr std::string_view beforeNumber = "In line ";
     constexpr size_t longestMessage = 1024;
     bool isFirst = true;
-    for (const std::string& text : compiler.scriptCompileErrors) {
+    for (const std::string& text : scriptCompileErrors) {
         const size_t comma = text.find(',');
         if (comma != std::string::npos && text.starts_with(beforeNumber)) {
             const std::string_view number = std::string_view(text).substr(beforeNumber.size());
@@ -27,5 +28,5 @@ void ReportFunctionErrors(ScriptErrors& errors, ScriptCompiler& compiler, int li
         }
         isFirst = false;
     }
-    compiler.scriptCompileErrors.clear();
+    scriptCompileErrors.clear();
 }

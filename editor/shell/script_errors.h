@@ -4,11 +4,9 @@
 // first one.
 
 #include <string>
-#include <string_view>
 #include <vector>
 
 struct EditorProgram;
-struct ScriptCompiler;
 
 struct ScriptErrorLine {
     std::string message; // up to 1,024 characters
@@ -22,7 +20,9 @@ struct ScriptErrors {
     int shownLine = 0;
 };
 
-// After compiling a whole script: tells the user, and takes the errors over from the compiler.
-void ReportScriptErrors(EditorProgram& program, ScriptCompiler& compiler);
-// After compiling a single function, which begins at this line of the editor.
-void ReportFunctionErrors(ScriptErrors& errors, ScriptCompiler& compiler, int lineOffset);
+// After CompileProjectScript has failed: tells the user, and takes its errors over.
+void ReportScriptErrors(EditorProgram& program);
+// After compiling a single function, which begins at this line of the editor. Empties the
+// compiler's list.
+void ReportFunctionErrors(ScriptErrors& errors, std::vector<std::string>& scriptCompileErrors,
+                          int lineOffset);

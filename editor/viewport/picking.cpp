@@ -120,12 +120,13 @@ Picked MakePicked(const PickTarget& target, int object, bool isAdded, const Face
     const ObjectFace& face = target.mesh->faces[hit.face];
     const bool isWall = std::abs(hit.normal.y) < flattestWall;
     Picked picked = {.object = object,
-                     .isAdded = isAdded,
-                     .face = hit.face,
-                     .point = hit.point,
-                     .offset = hit.point - place,
-                     .texture = face.nt,
-                     .texture2 = target.mesh->envMapped ? face.nt2 : -1};
+                     .pickedTableAdded = isAdded,
+                     .pickedFaceIndex = hit.face,
+                     .grabPoint = hit.point,
+                     .grabOffset = hit.point - place,
+                     .pickedTexture = face.nt,
+                     .pickedTexture2 = target.mesh->envMapped ? face.nt2 : -1,
+                     .pickedFaceTexture2 = face.nt2};
     if (isWall == (isAdded || target.mesh->status == roomStatus)) {
         picked.pickedPoint = hit.point;
     }
@@ -188,6 +189,10 @@ Picked PickFaces(SceneRecord& scene, int object, bool isAdded, const PickRay& ra
                            isAdded, ray, rules, PlaceOfObject(mesh));
 }
 
+Picked PickCurrentFaces(SceneRecord& scene, const PickRay& ray, const FaceRules& rules) {
+    return PickFaces(scene, scene.selectedObjectIndex[0], scene.editTargetAdded, ray, rules);
+}
+
 // ---- All objects
 
 enum class PickRule { Selection, Placing };
@@ -240,7 +245,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
         const float radius = RadiusOf(mesh);
         if (mesh.faces.empty() && !mesh.swapped) {
             if (isSelection && distance <= radius / 2) {
-                pick.best = {.object = i, .point = place};
+                pick.best = {.object = i, .grabPoint = place};
                 pick.bestDistance = Vec3Length(place - pick.ray.eye);
             }
             continue;
@@ -284,10 +289,12 @@ Picked PickScene(SceneRecord& scene, const PickRay& ray, const PickFilter& filte
 
 } // namespace
 
-Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray,
-                            std::optional<int> exceptTexture) {
-    return PickFaces(scene, scene.selectedObjectIndex[0], scene.editTargetAdded, ray,
-                     {.reach = brushReach, .exceptTexture = exceptTexture});
+Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray) {
+    return PickCurrentFaces(scene, ray, {.reach = brushReach});
+}
+
+Picked PickPointUnderCursorExceptTexture(SceneRecord& scene, const PickRay& ray, int texture) {
+    return PickCurrentFaces(scene, ray, {.reach = brushReach, .exceptTexture = texture});
 }
 
 Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
@@ -306,21 +313,11 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
         }
         Picked picked = PickFaces(scene, i, isAdded, ray, {.reach = reach});
         if (picked.object >= 0) {
-            reach = Vec3Length(picked.point - ray.eye);
+            reach = Vec3Length(picked.grabPoint - ray.eye);
             nearest = std::move(picked);
         }
     }
     return nearest;
-}
-
-Picked PickCurrentObjectHits(SceneRecord& scene, const PickRay& ray, bool opaqueOnly) {
-    return PickObjectHits(scene, scene.selectedObjectIndex[0], scene.editTargetAdded, ray,
-                          opaqueOnly);
-}
-
-Picked PickObjectHits(SceneRecord& scene, int object, bool isAdded, const PickRay& ray,
-                      bool opaqueOnly) {
-    return PickFaces(scene, object, isAdded, ray, {.opaqueIn = opaqueOnly ? &scene : nullptr});
 }
 
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side) {
@@ -329,11 +326,32 @@ Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& r
                            number, false, ray, {.reach = brushReach}, PlaceOfObject(object));
 }
 
+Picked PickObjectFaceUnderCursor(const SceneRecord& scene, Object3D& object, const PickRay& ray,
+                                 float side) {
+    return PickGivenObjectUnderCursor(scene.selectedObjectIndex[0], object, ray, side);
+}
+
+Picked PickCurrentObjectHits(SceneRecord& scene, const PickRay& ray) {
+    return PickCurrentFaces(scene, ray, {});
+}
+
+Picked PickCurrentObjectOpaqueHits(SceneRecord& scene, const PickRay& ray) {
+    return PickCurrentFaces(scene, ray, {.opaqueIn = &scene});
+}
+
+Picked PickAddedObjectHits(SceneRecord& scene, const PickRay& ray) {
+    return PickFaces(scene, scene.selectedObjectIndex[0], true, ray, {});
+}
+
+Picked PickWorldObjectHits(SceneRecord& scene, const PickRay& ray) {
+    return PickFaces(scene, scene.selectedObjectIndex[0], false, ray, {});
+}
+
 Picked ToggleAddedUnderCursor(SceneRecord& scene, const PickRay& ray, const PickFilter& filter,
                               bool switchTarget, std::vector<std::string>& journal) {
     Picked picked = PickScene(scene, ray, filter, PickRule::Selection, !filter.pasteMode);
-    if (switchTarget && picked.object >= 0 && picked.isAdded != scene.editTargetAdded) {
-        scene.editTargetAdded = picked.isAdded;
+    if (switchTarget && picked.object >= 0 && picked.pickedTableAdded != scene.editTargetAdded) {
+        scene.editTargetAdded = picked.pickedTableAdded;
         journal.push_back("TOGGLE ADDED");
     }
     return picked;

@@ -19,32 +19,40 @@ struct PickHit {
 
 struct Picked {
     int object = -1; // its number; -1: nothing is there
-    bool isAdded = false;
-    int face = -1; // of the object; of an instance, that of its source; -1: it has none
-    Vec3 point;    // where it is met
-    Vec3 offset;   // from the object's place to the point, for dragging
+    bool pickedTableAdded = false;
+    int pickedFaceIndex = -1; // of the object; of an instance, that of its source; -1: it has none
+    Vec3 grabPoint;           // where it is met
+    Vec3 grabOffset;          // from the object's place to the point, for dragging
     // The same on faces that tools put something on: walls, and what isn't a wall of masses.
     std::optional<Vec3> pickedPoint;
-    int texture = -1;
-    int texture2 = -1;                // of objects with an environment map
+    int pickedTexture = -1;
+    int pickedTexture2 = -1;          // of objects with an environment map
+    int pickedFaceTexture2 = -1;      // of any object
     std::vector<PickHit> pickHitList; // see the functions
 };
 
 // ---- The object that is edited, and others of its kind. pickHitList holds every face on the way.
 
-// Brushes and the like don't reach farther than 223 units. Faces with this texture are looked
-// through.
-Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray,
-                            std::optional<int> exceptTexture = {});
+// Brushes and the like don't reach farther than 223 units.
+Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray);
+// Faces with this texture are looked through.
+Picked PickPointUnderCursorExceptTexture(SceneRecord& scene, const PickRay& ray, int texture);
 // The nearest one of the edited kind, as near.
 Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray);
-// Any distance. opaqueOnly: transparent pixels of textures are looked through.
-Picked PickCurrentObjectHits(SceneRecord& scene, const PickRay& ray, bool opaqueOnly = false);
-Picked PickObjectHits(SceneRecord& scene, int object, bool isAdded, const PickRay& ray,
-                      bool opaqueOnly = false);
 // One that may be in no table: it gets this number, and reaches as near as a brush. The side is 1
 // for faces that are turned to the eye and -1 for the others.
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side);
+// The same for one that stands for the edited object, and gets its number.
+Picked PickObjectFaceUnderCursor(const SceneRecord& scene, Object3D& object, const PickRay& ray,
+                                 float side);
+
+// At any distance.
+Picked PickCurrentObjectHits(SceneRecord& scene, const PickRay& ray);
+// Transparent pixels of textures are looked through.
+Picked PickCurrentObjectOpaqueHits(SceneRecord& scene, const PickRay& ray);
+// The object of this kind that has the number of the edited one.
+Picked PickAddedObjectHits(SceneRecord& scene, const PickRay& ray);
+Picked PickWorldObjectHits(SceneRecord& scene, const PickRay& ray);
 
 // ---- All objects that are shown. pickHitList holds a point of each one on the way.
 
@@ -66,7 +74,7 @@ Picked ToggleAddedUnderCursor(SceneRecord& scene, const PickRay& ray, const Pick
 Picked PickObjectForPlacing(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
 Picked PickWorldObjectForPlacing(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
 
-// The number is that of the plant; isAdded is set.
+// The number is that of the plant; pickedTableAdded is set.
 Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray);
 
 // ---- Without the pointer

@@ -17,7 +17,7 @@ bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObj
         copy.vertices = source.vertices;
         copy.faces = source.faces;
         for (ObjectFace& face : copy.faces) {
-            face.tag = -1;
+            face.index = -1;
         }
         const Mat4 placement = ObjectPlacement(source);
         BakeMatricesIntoObject(copy, placement, placement);

@@ -193,9 +193,9 @@ void MoveTo(FunctionCompiler& c, CellType type, int cell, const NumberOperand& v
     }
 }
 
-void ComputeAsInt(FunctionCompiler& c, NumberOperand& value) {
-    if (value.type == CellType::Number && Redirect(c, CellType::Int, value.cell, value)) {
-        value.type = CellType::Int;
+void ComputeAs(FunctionCompiler& c, CellType type, NumberOperand& value) {
+    if (value.type == CellType::Number && Redirect(c, type, value.cell, value)) {
+        value.type = type;
     }
 }
 

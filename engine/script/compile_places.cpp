@@ -323,8 +323,8 @@ NumberOperand Load(FunctionCompiler& c, const Place& place) {
 void Store(FunctionCompiler& c, const Place& place, const NumberOperand& number) {
     const int base = place.address.cell;
     NumberOperand value = number;
-    if (place.kind != PlaceKind::Cell && place.type != CellType::Float) {
-        ComputeAsInt(c, value);
+    if (place.kind != PlaceKind::Cell) {
+        ComputeAs(c, place.type == CellType::Float ? CellType::Float : CellType::Int, value);
     }
     switch (place.kind) {
         case PlaceKind::Cell:

@@ -239,14 +239,17 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
     return d;
 }
 
-bool IsFloatArithmetic(const DecodedInstruction& d, double constant) {
-    const auto isFloat = [&](const DecodedOperand& operand) {
-        return operand.type == CellClass::Float ||
-               (operand.type == CellClass::Constant &&
-                constant == static_cast<double>(static_cast<float>(constant)));
-    };
-    return d.op == ScriptOp::Arithmetics && d.result.type == CellClass::Float && isFloat(d.left) &&
-           isFloat(d.right);
+bool IsFloat(const DecodedOperand& operand, double constant) {
+    return operand.type == CellClass::Float ||
+           (operand.type == CellClass::Constant &&
+            constant == static_cast<double>(static_cast<float>(constant)));
+}
+
+bool WorksOnFloats(const DecodedInstruction& d, double constant) {
+    const bool isOrder =
+        d.op == ScriptOp::Jumps && d.operation >= static_cast<int>(Comparison::Less);
+    return (isOrder || (d.op == ScriptOp::Arithmetics && d.result.type == CellClass::Float)) &&
+           IsFloat(d.left, constant) && IsFloat(d.right, constant);
 }
 
 bool CallsOtherCode(const ScriptInstruction& instruction) {

@@ -54,8 +54,11 @@ struct DecodedInstruction {
 
 DecodedInstruction DecodeInstruction(const ScriptInstruction& instruction);
 
-// Whether an arithmetic operation works on floats alone, its constant included.
-bool IsFloatArithmetic(const DecodedInstruction& instruction, double constant);
+// A float, or the instruction's constant if a float can hold it.
+bool IsFloat(const DecodedOperand& operand, double constant);
+
+// Whether an arithmetic operation or a comparison needs nothing but floats.
+bool WorksOnFloats(const DecodedInstruction& instruction, double constant);
 
 // Whether other code runs in the middle of the instruction, which leaves nothing in registers.
 bool CallsOtherCode(const ScriptInstruction& instruction);

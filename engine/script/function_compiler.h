@@ -98,8 +98,8 @@ void EmitCheck(FunctionCompiler& c);
 
 // Puts the value into the cell of an int, a float or a number.
 void MoveTo(FunctionCompiler& c, CellType type, int cell, const NumberOperand& value);
-// Makes the instruction that just computed a number give an int, if it can.
-void ComputeAsInt(FunctionCompiler& c, NumberOperand& value);
+// Makes the instruction that just computed a number give an int or a float, if it can.
+void ComputeAs(FunctionCompiler& c, CellType type, NumberOperand& value);
 // The value in a cell of that type.
 int CellOfType(FunctionCompiler& c, CellType type, const NumberOperand& value);
 

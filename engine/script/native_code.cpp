@@ -137,6 +137,7 @@ bool CompileNativeCode(std::span<ScriptFunction* const> functions) {
 bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAvx) {
     NativeBuilder b;
     b.hasAvx = hasAvx;
+    b.hasFma = hasAvx && CpuInfo::host().features().x86().hasFMA();
     b.sharedGlobals = FindSharedGlobals(*functions.front()->program);
     const Label enter = b.a.newLabel();
     b.a.bind(enter);

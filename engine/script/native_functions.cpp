@@ -122,7 +122,8 @@ RegisterPool PoolFor(const NativeBuilder& b, const ScriptFunction& function) {
         {x86::Gp::kIdR12, x86::Gp::kIdR13, x86::Gp::kIdR14, x86::Gp::kIdSi, x86::Gp::kIdDi,
          x86::Gp::kIdR8, x86::Gp::kIdR9, x86::Gp::kIdR10, x86::Gp::kIdR11},
         {},
-        b.sharedGlobals};
+        b.sharedGlobals,
+        b.hasFma};
     for (int number = 15; number >= (hasStructures ? 9 : 3); number--) {
         pool.vector.push_back(static_cast<uint8_t>(number));
     }

@@ -91,10 +91,15 @@ void TranslateComparison(Translator& t) {
         }
     } else {
         // Above and above-or-equal are false for NaNs, so the larger side comes first.
-        const x86::Xmm left = ReadNumber(t, leftRead, x86::xmm0);
-        const x86::Xmm right = ReadNumber(t, rightRead, x86::xmm1);
         const bool isLess = comparison == Comparison::Less || comparison == Comparison::LessEqual;
-        t.a.ucomisd(isLess ? right : left, isLess ? left : right);
+        const int larger = isLess ? rightRead : leftRead, smaller = isLess ? leftRead : rightRead;
+        if (ComputesInFloats(t)) {
+            const x86::Xmm first = ReadFloat(t, larger, x86::xmm0);
+            t.a.emit(x86::Inst::kIdUcomiss, first, FloatSource(t, smaller, x86::xmm1));
+        } else {
+            const x86::Xmm first = ReadNumber(t, larger, x86::xmm0);
+            t.a.emit(x86::Inst::kIdUcomisd, first, NumberSource(t, smaller, x86::xmm1));
+        }
         condition = comparison == Comparison::Less || comparison == Comparison::Greater
                         ? x86::CondCode::kA
                         : x86::CondCode::kAE;

@@ -39,14 +39,8 @@ void TolerateRarely(Translator& t, Label bad,
     t.a.jmp(EndOfInstruction(t));
 }
 
-// Whether the index is the counter of a loop that stays within so many elements.
 bool IsIndexInside(const Translator& t, int count) {
-    const CountedLoops& counted = t.plan.counted;
-    int loop = counted.innermost[t.position];
-    while (loop >= 0 && counted.loops[loop].counter != t.decoded.index) {
-        loop = counted.loops[loop].outer;
-    }
-    return loop >= 0 && counted.loops[loop].from >= 0 && counted.loops[loop].to <= count;
+    return Ranges(t).index.low >= 0 && Ranges(t).index.high < count;
 }
 
 // Checks the index. Uses ecx and rdx.
@@ -197,17 +191,18 @@ void TranslateIndex(Translator& t) {
     const bool needsSize = t.plan.writesToMemory[t.position] != 0;
     const x86::Gp index = ReadInt(t, indexRead, x86::ecx);
     if (t.decoded.op == ScriptOp::IndexAddress) {
-        t.a.cmp(index, t.instruction->y);
-        t.a.jae(bad);
-        t.a.mov(x86::eax, index);
+        if (!IsIndexInside(t, t.instruction->y)) {
+            t.a.cmp(index, t.instruction->y);
+            t.a.jae(bad);
+        }
         if (needsSize) {
+            t.a.mov(x86::eax, index);
             t.a.neg(x86::eax);
             t.a.add(x86::eax, t.instruction->y);
             t.a.imul(x86::eax, x86::eax, stride);
             t.a.mov(CellMemory(t.instruction->a + 1, 4), x86::eax);
-            t.a.mov(x86::eax, index);
         }
-        t.a.imul(x86::rax, x86::rax, stride);
+        t.a.imul(x86::rax, index.r64(), stride);
         x86::Mem element = ReadBase(t, 1, x86::rdx);
         element.setIndex(x86::rax);
         t.a.lea(x86::rax, element);

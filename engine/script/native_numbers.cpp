@@ -15,12 +15,6 @@ namespace {
 constexpr int32_t lowest = std::numeric_limits<int32_t>::min();
 constexpr InstId integerOperations[] = {x86::Inst::kIdAdd, x86::Inst::kIdSub, x86::Inst::kIdImul};
 
-// An int, or a constant that is one.
-bool IsInt(const Translator& t, const DecodedOperand& operand) {
-    return operand.type == CellClass::Int ||
-           (operand.type == CellClass::Constant && IsIntConstant(t.instruction->number));
-}
-
 Operand IntOrConstant(const Translator& t, int read) {
     const DecodedOperand& operand = read == leftRead ? t.decoded.left : t.decoded.right;
     return operand.type == CellClass::Constant
@@ -28,23 +22,39 @@ Operand IntOrConstant(const Translator& t, int read) {
                : IntSource(t, read);
 }
 
-// target = target op right
-void CalculateInteger(Translator& t, int operation, const x86::Gp& target, const Operand& right) {
-    if (operation == static_cast<int>(Arithmetic::Multiply) && right.isImm()) {
-        t.a.emit(x86::Inst::kIdImul, target, target, right);
-    } else {
-        t.a.emit(integerOperations[operation], target, right);
+enum class Flags { Unused, Needed };
+
+// target = left op right. The right one doesn't stand in the target.
+void CalculateInteger(Translator& t, const x86::Gp& target, const Operand& left,
+                      const Operand& right, Flags flags) {
+    const auto operation = static_cast<Arithmetic>(t.decoded.operation);
+    if (operation == Arithmetic::Multiply && right.isImm()) {
+        t.a.emit(x86::Inst::kIdImul, target, left, right);
+        return;
     }
+    if (operation == Arithmetic::Add && flags == Flags::Unused && left.isReg() && left != target &&
+        !right.isMem()) {
+        const x86::Gp base = left.as<x86::Gp>().r64();
+        t.a.lea(target, right.isImm() ? x86::ptr(base, right.as<Imm>().valueAs<int32_t>())
+                                      : x86::ptr(base, right.as<x86::Gp>().r64()));
+        return;
+    }
+    if (left != target) {
+        t.a.emit(x86::Inst::kIdMov, target, left);
+    }
+    t.a.emit(integerOperations[t.decoded.operation], target, right);
 }
 
 // Sums, differences and products of ints that become an int: what overflows is the lowest int.
 void TranslateIntResult(Translator& t) {
     const Operand left = IntOrConstant(t, leftRead), right = IntOrConstant(t, rightRead);
     const x86::Gp target = right == IntResult(t) ? x86::Gp(x86::eax) : IntResult(t);
-    if (left != target) {
-        t.a.emit(x86::Inst::kIdMov, target, left);
+    if (FitsInt(Ranges(t).result)) {
+        CalculateInteger(t, target, left, right, Flags::Unused);
+        SetInt(t, target);
+        return;
     }
-    CalculateInteger(t, t.decoded.operation, target, right);
+    CalculateInteger(t, target, left, right, Flags::Needed);
     const Label overflow = t.a.newLabel(), done = t.a.newLabel();
     t.a.jo(overflow);
     t.a.bind(done);
@@ -64,12 +74,10 @@ void TranslateWholeResult(Translator& t) {
                               ? Operand(Imm(constant))
                               : Operand(ReadWhole(t, rightRead, x86::rcx));
     const x86::Gp target = right == WholeResult(t) ? x86::Gp(x86::rax) : WholeResult(t);
-    if (t.decoded.left.type == CellClass::Constant) {
-        t.a.mov(target, constant);
-    } else if (const x86::Gp left = ReadWhole(t, leftRead, target); left != target) {
-        t.a.mov(target, left);
-    }
-    CalculateInteger(t, t.decoded.operation, target, right);
+    const Operand left = t.decoded.left.type == CellClass::Constant
+                             ? Operand(Imm(constant))
+                             : Operand(ReadWhole(t, leftRead, target));
+    CalculateInteger(t, target, left, right, Flags::Unused);
     SetWhole(t, target);
 }
 
@@ -86,15 +94,51 @@ void TranslateFloatResult(Translator& t) {
     SetFloat(t, NumberResult(t));
 }
 
-void TranslateNumberResult(Translator& t) {
+void CalculateNumber(Translator& t, const x86::Xmm& target) {
     constexpr VectorInstruction operations[] = {{x86::Inst::kIdAddsd, x86::Inst::kIdVaddsd},
                                                 {x86::Inst::kIdSubsd, x86::Inst::kIdVsubsd},
                                                 {x86::Inst::kIdMulsd, x86::Inst::kIdVmulsd},
                                                 {x86::Inst::kIdDivsd, x86::Inst::kIdVdivsd}};
     const Operand right = NumberSource(t, rightRead, x86::xmm1);
     const x86::Xmm left = ReadNumber(t, leftRead, x86::xmm0);
-    Calculate(t.b, operations[t.decoded.operation], NumberResult(t), left, right);
-    SetNumber(t, NumberResult(t));
+    Calculate(t.b, operations[t.decoded.operation], target, left, right);
+}
+
+// A float that a loop carries from round to round, as in "x = x * a + b", would wait in each one
+// for two conversions and two operations. A fused multiplication and addition of floats takes a
+// third of that time and nearly always gives the same: the product is exact in both, so they only
+// differ when rounding the sum to a number makes a tie of it. The loop goes on with this guess
+// while the processor computes the true result beside it.
+constexpr x86::Xmm guessRegister = x86::xmm2;
+
+// At the product, as long as its factors are there.
+void GuessCarriedSum(Translator& t) {
+    const int position = t.position, product = t.decoded.result.cell;
+    SelectInstruction(t, position + 1);
+    const bool isProductFirst = t.decoded.left.cell == product;
+    const InstId fused = t.decoded.operation == static_cast<int>(Arithmetic::Add)
+                             ? x86::Inst::kIdVfmadd231ss
+                         : isProductFirst ? x86::Inst::kIdVfmsub231ss
+                                          : x86::Inst::kIdVfnmadd231ss;
+    LoadFloat(t, isProductFirst ? rightRead : leftRead, guessRegister);
+    SelectInstruction(t, position);
+    const x86::Xmm factor = ReadFloat(t, leftRead, x86::xmm0);
+    t.a.emit(fused, guessRegister, factor, FloatSource(t, rightRead, x86::xmm1));
+}
+
+void TranslateCarriedSum(Translator& t) {
+    const Label wrong = t.a.newLabel(), done = t.a.newLabel();
+    CalculateNumber(t, x86::xmm0);
+    t.a.cvtsd2ss(x86::xmm0, x86::xmm0);
+    t.a.ucomiss(x86::xmm0, guessRegister); // NaNs count as equal
+    t.a.jne(wrong);
+    t.a.bind(done);
+    SetFloat(t, guessRegister);
+
+    const RareCode rare(t.b);
+    t.a.bind(wrong);
+    t.a.movaps(guessRegister, x86::xmm0);
+    t.a.jmp(done);
 }
 
 // By 0 and by -1, which the processor can't.
@@ -126,8 +170,16 @@ void TranslateDivision(Translator& t, bool isRemainder) {
     }
 }
 
+uint32_t SizeOf(int32_t divisor) {
+    return divisor < 0 ? 0u - static_cast<uint32_t>(divisor) : static_cast<uint32_t>(divisor);
+}
+
 // Divides eax by a power of two. Negative numbers are made larger, as the bits are cut downwards.
 void DivideByPower(Translator& t, int32_t divisor, bool isRemainder) {
+    if (Ranges(t).left.low >= 0 && !isRemainder) {
+        t.a.shr(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
+        return;
+    }
     t.a.mov(x86::ecx, x86::eax);
     t.a.sar(x86::ecx, 31);
     t.a.and_(x86::ecx, divisor - 1);
@@ -144,15 +196,19 @@ void DivideByPower(Translator& t, int32_t divisor, bool isRemainder) {
 // quotient, but one less for negative numbers (Granlund and Montgomery, Division by Invariant
 // Integers using Multiplication).
 void DivideByMultiplying(Translator& t, int32_t divisor, bool isRemainder) {
-    const uint32_t size =
-        divisor < 0 ? 0u - static_cast<uint32_t>(divisor) : static_cast<uint32_t>(divisor);
+    const uint32_t size = SizeOf(divisor);
     const int shift = 31 + std::max(1, static_cast<int>(std::bit_width(size - 1)));
-    t.a.movsxd(x86::rdx, x86::eax);
     t.a.mov(x86::rcx, (int64_t{1} << shift) / size + 1);
-    t.a.imul(x86::rcx, x86::rdx);
-    t.a.sar(x86::rcx, shift);
-    t.a.shr(x86::edx, 31);
-    t.a.add(x86::ecx, x86::edx);
+    if (Ranges(t).left.low >= 0) {
+        t.a.imul(x86::rcx, x86::rax);
+        t.a.shr(x86::rcx, shift);
+    } else {
+        t.a.movsxd(x86::rdx, x86::eax);
+        t.a.imul(x86::rcx, x86::rdx);
+        t.a.sar(x86::rcx, shift);
+        t.a.shr(x86::edx, 31);
+        t.a.add(x86::ecx, x86::edx);
+    }
     if (isRemainder) {
         t.a.imul(x86::ecx, x86::ecx, static_cast<int32_t>(size));
         t.a.sub(x86::eax, x86::ecx);
@@ -164,8 +220,8 @@ void DivideByMultiplying(Translator& t, int32_t divisor, bool isRemainder) {
     }
 }
 
-void TranslateDivisionBy(Translator& t, int32_t divisor, bool isRemainder) {
-    t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
+// Divides eax.
+void DivideBy(Translator& t, int32_t divisor, bool isRemainder) {
     if (divisor == 0 || divisor == -1) {
         if (isRemainder) {
             t.a.xor_(x86::eax, x86::eax);
@@ -181,6 +237,73 @@ void TranslateDivisionBy(Translator& t, int32_t divisor, bool isRemainder) {
     }
 }
 
+// Scripts rarely ask for the remainder of a negative number. That of the others is the fraction of
+// the quotient times the divisor (Lemire, Kaser and Kurz, Faster Remainder by Direct Computation):
+// 7 cycles in the place of 10.
+void TranslateRemainderBy(Translator& t, int32_t divisor) {
+    const Label negative = t.a.newLabel(), done = t.a.newLabel();
+    const uint32_t size = SizeOf(divisor);
+    const x86::Gp value = ReadInt(t, leftRead, x86::eax);
+    const x86::Gp result = std::has_single_bit(size) ? IntResult(t) : x86::Gp(x86::edx);
+    if (Ranges(t).left.low < 0) {
+        t.a.test(value, value);
+        t.a.js(negative);
+        const RareCode rare(t.b);
+        t.a.bind(negative);
+        t.a.mov(x86::eax, value);
+        DivideBy(t, divisor, true);
+        t.a.mov(result, x86::eax);
+        t.a.jmp(done);
+    }
+    if (value != (result == x86::edx ? x86::eax : result)) {
+        t.a.mov(result == x86::edx ? x86::eax : result, value);
+    }
+    if (std::has_single_bit(size)) {
+        t.a.and_(result, size - 1);
+    } else {
+        const uint64_t numbers[] = {std::numeric_limits<uint64_t>::max() / size + 1, size};
+        t.a.imul(x86::rax, AddConstant(t.b, &numbers[0], sizeof(uint64_t)));
+        t.a.mul(AddConstant(t.b, &numbers[1], sizeof(uint64_t)));
+    }
+    t.a.bind(done);
+    SetInt(t, result);
+}
+
+// An int or a whole number by a constant, when only the whole part of the quotient counts. It takes
+// a quarter of the time of floating point, which is left for what is too large for an int.
+void TranslateQuotient(Translator& t) {
+    const bool isInt = t.decoded.result.type == CellClass::Int;
+    const Label tooLarge = t.a.newLabel(), done = t.a.newLabel();
+    if (t.decoded.left.type == CellClass::Int) {
+        t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
+    } else {
+        const x86::Gp value = ReadWhole(t, leftRead, x86::rcx);
+        t.a.mov(x86::eax, value.r32());
+        if (!FitsInt(Ranges(t).left)) {
+            t.a.movsxd(x86::rdx, x86::eax);
+            t.a.cmp(x86::rdx, value);
+            t.a.jne(tooLarge);
+            const RareCode rare(t.b);
+            t.a.bind(tooLarge);
+            t.a.cvtsi2sd(x86::xmm0, value);
+            t.a.divsd(x86::xmm0, ConstantMemory(t.b, t.instruction->number));
+            t.a.cvttsd2si(isInt ? x86::Gp(x86::eax) : x86::Gp(x86::rax), x86::xmm0);
+            t.a.jmp(done);
+        }
+    }
+    DivideBy(t, static_cast<int32_t>(t.instruction->number), false);
+    if (isInt) {
+        t.a.bind(done);
+        SetInt(t, x86::eax);
+        return;
+    }
+    if (Ranges(t).left.low < 0) {
+        t.a.movsxd(x86::rax, x86::eax);
+    }
+    t.a.bind(done);
+    SetWhole(t, x86::rax);
+}
+
 // Shifts and what wraps around.
 void TranslateWrapping(Translator& t) {
     const bool hasConstant = t.decoded.right.type == CellClass::Constant;
@@ -188,20 +311,19 @@ void TranslateWrapping(Translator& t) {
     const Operand right = hasConstant ? Operand(Imm(t.instruction->x)) : IntSource(t, rightRead);
     const x86::Gp target = right == IntResult(t) ? x86::Gp(x86::eax) : IntResult(t);
     const Operand left = IntSource(t, leftRead);
-    const bool isShift =
-        operation == IntArithmetic::ShiftLeft || operation == IntArithmetic::ShiftRight;
-    if (isShift && !hasConstant) {
+    if (operation != IntArithmetic::ShiftLeft && operation != IntArithmetic::ShiftRight) {
+        CalculateInteger(t, target, left, right, Flags::Unused);
+        SetInt(t, target);
+        return;
+    }
+    if (!hasConstant) {
         t.a.emit(x86::Inst::kIdMov, x86::ecx, right);
     }
     if (left != target) {
         t.a.emit(x86::Inst::kIdMov, target, left);
     }
-    if (isShift) {
-        t.a.emit(operation == IntArithmetic::ShiftLeft ? x86::Inst::kIdShl : x86::Inst::kIdSar,
-                 target, hasConstant ? Operand(Imm(t.instruction->x & 31)) : Operand(x86::cl));
-    } else {
-        CalculateInteger(t, t.decoded.operation, target, right);
-    }
+    t.a.emit(operation == IntArithmetic::ShiftLeft ? x86::Inst::kIdShl : x86::Inst::kIdSar, target,
+             hasConstant ? Operand(Imm(t.instruction->x & 31)) : Operand(x86::cl));
     SetInt(t, target);
 }
 
@@ -209,19 +331,25 @@ void TranslateWrapping(Translator& t) {
 
 void TranslateArithmetic(Translator& t) {
     const DecodedInstruction& d = t.decoded;
-    const auto isWhole = [](const DecodedOperand& operand) {
-        return operand.type == CellClass::Whole;
-    };
-    const bool isDivision = d.operation == static_cast<int>(Arithmetic::Divide);
-    if (d.result.type == CellClass::Int && !isDivision && IsInt(t, d.left) && IsInt(t, d.right)) {
-        TranslateIntResult(t);
-    } else if (isWhole(d.left) || isWhole(d.right) || isWhole(d.result)) {
-        TranslateWholeResult(t);
-    } else if (IsFloatArithmetic(d, t.instruction->number) && !IsReadWidened(t, leftRead) &&
-               !IsReadWidened(t, rightRead)) {
+    if (IsWholeArithmetic(d, t.instruction->number)) {
+        if (d.operation == static_cast<int>(Arithmetic::Divide)) {
+            TranslateQuotient(t);
+        } else if (d.left.type == CellClass::Whole || d.right.type == CellClass::Whole ||
+                   d.result.type == CellClass::Whole) {
+            TranslateWholeResult(t);
+        } else {
+            TranslateIntResult(t);
+        }
+    } else if (ComputesInFloats(t)) {
         TranslateFloatResult(t);
+    } else if (t.plan.isCarriedSum[t.position] != 0) {
+        TranslateCarriedSum(t);
     } else {
-        TranslateNumberResult(t);
+        if (t.plan.isCarriedSum[t.position + 1] != 0) {
+            GuessCarriedSum(t);
+        }
+        CalculateNumber(t, NumberResult(t));
+        SetNumber(t, NumberResult(t));
     }
 }
 
@@ -232,10 +360,14 @@ void TranslateIntArithmetic(Translator& t) {
         TranslateWrapping(t);
         return;
     }
-    if (t.decoded.right.type == CellClass::Constant) {
-        TranslateDivisionBy(t, t.instruction->x, isRemainder);
-    } else {
+    if (t.decoded.right.type != CellClass::Constant) {
         TranslateDivision(t, isRemainder);
+    } else if (isRemainder && t.instruction->x != 0) {
+        TranslateRemainderBy(t, t.instruction->x);
+        return;
+    } else {
+        t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
+        DivideBy(t, t.instruction->x, isRemainder);
     }
     SetInt(t, x86::eax);
 }

@@ -33,6 +33,11 @@ int HeldResult(const Translator& t) {
     return found >= widened ? found - widened : found;
 }
 
+// Whether the operand is a float that is held as a number.
+bool IsReadWidened(const Translator& t, int read) {
+    return FindReadRegister(t, read) >= widened;
+}
+
 bool IsResultWidened(const Translator& t) {
     return FindRegister(t, t.decoded.result.cell, t.decoded.result.type) >= widened;
 }
@@ -44,6 +49,26 @@ bool IsResultInMemory(const Translator& t) {
 const DecodedOperand& Value(const Translator& t, int read) {
     return read == leftRead ? t.decoded.left : t.decoded.right;
 }
+
+const ValueRange& RangeOf(const Translator& t, int read) {
+    return read == leftRead ? Ranges(t).left : Ranges(t).right;
+}
+
+// Between a float and a number. The older instructions keep a part of their target, and would wait
+// for whoever wrote it last.
+void Convert(Translator& t, const VectorInstruction& instruction, x86::Xmm target, x86::Xmm value) {
+    if (t.b.hasAvx) {
+        t.a.emit(instruction.separate, target, value, value);
+        return;
+    }
+    if (target != value) {
+        t.a.movaps(target, value);
+    }
+    t.a.emit(instruction.plain, target, target);
+}
+
+constexpr VectorInstruction toNumber = {x86::Inst::kIdCvtss2sd, x86::Inst::kIdVcvtss2sd};
+constexpr VectorInstruction toFloat = {x86::Inst::kIdCvtsd2ss, x86::Inst::kIdVcvtsd2ss};
 
 } // namespace
 
@@ -106,6 +131,9 @@ x86::Gp ReadInt(Translator& t, int read, x86::Gp scratch) {
 
 x86::Gp ReadWhole(Translator& t, int read, x86::Gp scratch) {
     const int held = HeldRead(t, read);
+    if (Value(t, read).type == CellClass::Int && RangeOf(t, read).low >= 0) {
+        return ReadInt(t, read, scratch).r64(); // ints are held with zeros above them
+    }
     if (Value(t, read).type == CellClass::Int) {
         t.a.emit(x86::Inst::kIdMovsxd, scratch.r64(), IntSource(t, read));
         return scratch.r64();
@@ -126,7 +154,7 @@ x86::Gp ReadAsInt(Translator& t, int read, x86::Gp scratch) {
             if (value != scratch.r64()) {
                 t.a.mov(scratch.r64(), value);
             }
-            CutToInt(t, scratch.r64());
+            CutToInt(t, scratch.r64(), RangeOf(t, read));
             break;
         }
         default:
@@ -149,8 +177,9 @@ x86::Mem ReadBase(Translator& t, int base, x86::Gp scratch) {
     return x86::ptr(scratch.r64(), offset);
 }
 
-bool IsReadWidened(const Translator& t, int read) {
-    return FindReadRegister(t, read) >= widened;
+bool ComputesInFloats(const Translator& t) {
+    return WorksOnFloats(t.decoded, t.instruction->number) && !IsReadWidened(t, leftRead) &&
+           !IsReadWidened(t, rightRead);
 }
 
 void LoadNumber(Translator& t, int read, x86::Xmm target) {
@@ -162,8 +191,7 @@ void LoadNumber(Translator& t, int read, x86::Xmm target) {
             break;
         case CellClass::Float:
             if (!IsReadWidened(t, read)) {
-                LoadFloat(t, read, target);
-                t.a.cvtss2sd(target, target);
+                Convert(t, toNumber, target, ReadFloat(t, read, target));
                 break;
             }
             [[fallthrough]];
@@ -208,9 +236,10 @@ Operand NumberSource(Translator& t, int read, x86::Xmm scratch) {
 
 void LoadFloat(Translator& t, int read, x86::Xmm target) {
     const int held = HeldRead(t, read);
-    if (Value(t, read).type != CellClass::Float || IsReadWidened(t, read)) {
-        LoadNumber(t, read, target);
-        t.a.cvtsd2ss(target, target);
+    if (Value(t, read).type == CellClass::Constant) {
+        t.a.movss(target, FloatMemory(t.b, static_cast<float>(t.instruction->number)));
+    } else if (Value(t, read).type != CellClass::Float || IsReadWidened(t, read)) {
+        Convert(t, toFloat, target, ReadNumber(t, read, target));
     } else if (held < 0) {
         t.a.movss(target, CellMemory(t.reads[read].cell, 4));
     } else if (target.id() != static_cast<uint32_t>(held)) {
@@ -264,7 +293,7 @@ x86::Gp WholeResult(const Translator& t) {
 
 void SetWhole(Translator& t, x86::Gp value) {
     if (t.decoded.result.type == CellClass::Int) {
-        CutToInt(t, value);
+        CutToInt(t, value, Ranges(t).result);
         SetInt(t, value.r32());
         return;
     }
@@ -313,8 +342,8 @@ void SetNumber(Translator& t, x86::Xmm value) {
         return;
     }
     if (t.decoded.result.type == CellClass::Float) {
-        t.a.cvtsd2ss(value, value);
-        SetFloat(t, value);
+        Convert(t, toFloat, NumberResult(t), value);
+        SetFloat(t, NumberResult(t));
         return;
     }
     if (IsResultInMemory(t)) {
@@ -327,7 +356,13 @@ void SetNumber(Translator& t, x86::Xmm value) {
 
 // ---- Numbers that become ints
 
-void CutToInt(Translator& t, x86::Gp value) {
+void CutToInt(Translator& t, x86::Gp value, const ValueRange& range) {
+    if (FitsInt(range)) {
+        if (range.low < 0) {
+            t.a.mov(value.r32(), value.r32());
+        }
+        return;
+    }
     const Label tooLarge = t.a.newLabel(), done = t.a.newLabel();
     t.a.movsxd(x86::rdx, value.r32());
     t.a.cmp(x86::rdx, value);

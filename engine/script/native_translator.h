@@ -42,7 +42,7 @@ struct NativeBuilder {
     asmjit::ConstPool constants;
     asmjit::Label constantsLabel;
     std::vector<bool> sharedGlobals;
-    bool hasAvx = false;
+    bool hasAvx = false, hasFma = false;
 
     // Calls the function in rax with the run and rdx. Keeps all registers that may hold cells.
     asmjit::Label callKeepingRegisters;
@@ -123,6 +123,10 @@ void Calculate(NativeBuilder& b, const VectorInstruction& instruction, asmjit::x
 
 // ---- What an instruction reads
 
+inline const InstructionRanges& Ranges(const Translator& t) {
+    return t.plan.ranges[t.position];
+}
+
 // In its register, or else loaded into the other one.
 asmjit::x86::Gp ReadInt(Translator& t, int read, asmjit::x86::Gp scratch);
 // A whole number or an int in 64 bits, in its register or the other one.
@@ -142,8 +146,8 @@ asmjit::Operand NumberSource(Translator& t, int read, asmjit::x86::Xmm scratch);
 asmjit::x86::Xmm ReadFloat(Translator& t, int read, asmjit::x86::Xmm scratch);
 void LoadFloat(Translator& t, int read, asmjit::x86::Xmm target);
 asmjit::Operand FloatSource(Translator& t, int read, asmjit::x86::Xmm scratch);
-// Whether the operand is a float that is held as a number.
-bool IsReadWidened(const Translator& t, int read);
+// Whether the instruction works on floats, and none of them is held as a number.
+bool ComputesInFloats(const Translator& t);
 
 // ---- What it computes
 
@@ -159,7 +163,7 @@ void SetFloat(Translator& t, asmjit::x86::Xmm value);
 void SetNumber(Translator& t, asmjit::x86::Xmm value);
 void SetAddress(Translator& t, asmjit::x86::Gp value);
 // What an int keeps of the whole number in the 64-bit register. Uses rdx.
-void CutToInt(Translator& t, asmjit::x86::Gp value);
+void CutToInt(Translator& t, asmjit::x86::Gp value, const ValueRange& range);
 // What an int keeps of the number.
 void ConvertToInt(Translator& t, asmjit::x86::Gp target, asmjit::x86::Xmm value);
 

@@ -19,6 +19,7 @@ struct CellUse {
     int64_t reads = 0, all = 0; // weighted
     int64_t numberReads = 0;    // of a float: as a number
     bool isWritten = false;
+    bool isCarried = false; // by a carried sum
 };
 
 struct PlaceUse {
@@ -82,12 +83,33 @@ void FindMemoryVariables(Planner& p) {
     }
 }
 
+bool IsCarriedSum(const Planner& p, size_t i) {
+    if (p.plan.loops.regions[i] == 0 || p.plan.loops.isTarget[i] != 0) {
+        return false;
+    }
+    const DecodedInstruction &sum = p.plan.instructions[i], &product = p.plan.instructions[i - 1];
+    if (sum.op != ScriptOp::Arithmetics || sum.operation > static_cast<int>(Arithmetic::Subtract) ||
+        sum.result.type != CellClass::Float || sum.result.cell >= p.firstTemporary ||
+        product.op != ScriptOp::Arithmetics || product.result.type != CellClass::Number ||
+        product.operation != static_cast<int>(Arithmetic::Multiply)) {
+        return false;
+    }
+    const bool isFirst = sum.left.cell == product.result.cell;
+    const DecodedOperand& term = isFirst ? sum.right : sum.left;
+    const int variable = sum.result.cell;
+    return (isFirst || sum.right.cell == product.result.cell) &&
+           IsFloat(term, p.function.code[i].number) && product.left.type == CellClass::Float &&
+           IsFloat(product.right, p.function.code[i - 1].number) &&
+           (term.cell == variable || product.left.cell == variable ||
+            product.right.cell == variable);
+}
+
 // Whether the instruction widens floats before it works with them.
 bool ReadsNumbers(const Planner& p, size_t instruction) {
     const DecodedInstruction& d = p.plan.instructions[instruction];
-    return d.op == ScriptOp::Jumps || d.op == ScriptOp::MathFloat ||
-           (d.op == ScriptOp::Arithmetics &&
-            !IsFloatArithmetic(d, p.function.code[instruction].number));
+    return d.op == ScriptOp::MathFloat ||
+           ((d.op == ScriptOp::Jumps || d.op == ScriptOp::Arithmetics) &&
+            !WorksOnFloats(d, p.function.code[instruction].number));
 }
 
 void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWrite) {
@@ -107,6 +129,7 @@ void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWri
     use.numberReads +=
         !isWrite && type == CellClass::Float && ReadsNumbers(p, instruction) ? weight : 0;
     use.isWritten = use.isWritten || isWrite;
+    use.isCarried = use.isCarried || (isWrite && p.plan.isCarriedSum[instruction] != 0);
 }
 
 constexpr size_t maximumPlaces = 32; // that are looked at in one region
@@ -190,7 +213,8 @@ void ChooseRegisters(Planner& p, RegionUses& uses, CodeRegion& region) {
         held.isVariable = held.cell < p.firstTemporary;
         const CellUse& use = uses.uses[candidate.cell];
         held.isWritten = use.isWritten;
-        held.isWidened = held.isVariable && use.numberReads > use.all - use.numberReads;
+        held.isWidened =
+            held.isVariable && !use.isCarried && use.numberReads > use.all - use.numberReads;
         if (takeRegister(held.type, held.number)) {
             region.held.push_back(held);
         }
@@ -346,6 +370,11 @@ RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& p
     FindWholeNumbers(function, p.firstTemporary, p.plan.instructions);
     FindMemoryVariables(p);
     p.plan.counted = FindCountedLoops(function, p.plan.loops, p.plan.instructions);
+    p.plan.ranges = FindRanges(function, p.plan.loops, p.plan.counted, p.plan.instructions);
+    p.plan.isCarriedSum.assign(count, 0);
+    for (size_t i = 1; i < count && pool.hasFma; i++) {
+        p.plan.isCarriedSum[i] = IsCarriedSum(p, i);
+    }
 
     p.plan.readsFromMemory.assign(count, 0);
     p.plan.writesToMemory.assign(count, 0);

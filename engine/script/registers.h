@@ -11,6 +11,7 @@
 
 #include "engine/script/decode.h"
 #include "engine/script/loops.h"
+#include "engine/script/ranges.h"
 
 struct ScriptFunction;
 
@@ -59,6 +60,10 @@ struct RegisterPlan {
     std::vector<DecodedInstruction> instructions;
     LoopMap loops;
     CountedLoops counted;
+    std::vector<InstructionRanges> ranges;
+    // The sum in "x = x * a + b" or "x -= a * b" in a loop, all of them floats. The product is the
+    // instruction before it.
+    std::vector<uint8_t> isCarriedSum;
     std::vector<CodeRegion> regions;      // the first one is all that stands in no loop
     std::vector<uint8_t> readsFromMemory; // a bit for each read: what it needs isn't in a register
     std::vector<uint8_t> writesToMemory;  // the result is also needed in its cells
@@ -67,6 +72,7 @@ struct RegisterPlan {
 struct RegisterPool {
     std::vector<uint8_t> general, vector;   // those that may be used, the best ones first
     const std::vector<bool>& sharedGlobals; // which others may change at any time
+    bool hasFma = false;                    // else no sum counts as carried
 };
 
 RegisterPlan PlanRegisters(const ScriptFunction& function, const RegisterPool& pool);

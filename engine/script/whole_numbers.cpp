@@ -18,19 +18,25 @@ struct WholeResult {
     int reader = -1;           // who uses the result; several: none is known
     bool areWhole = false;     // its operands
     bool isWhole = false;
+    bool isQuotient = false; // it only counts as whole where its fraction is dropped
 };
 
 bool IsSum(const DecodedInstruction& d) {
     return d.op == ScriptOp::Arithmetics && d.operation != static_cast<int>(Arithmetic::Divide);
 }
 
-// A number that only counts as an int, or is compared.
-bool TakesWhole(const DecodedInstruction& d) {
+// Floating point never rounds such a quotient up to the next whole number: it would take a dividend
+// of more than 53 bits.
+bool IsQuotient(const DecodedInstruction& d, double constant) {
+    return d.op == ScriptOp::Arithmetics && d.operation == static_cast<int>(Arithmetic::Divide) &&
+           d.right.type == CellClass::Constant && IsIntConstant(constant) && constant >= 2;
+}
+
+bool StoresInt(const DecodedInstruction& d) {
     const bool isStore =
         d.op == ScriptOp::Moves || d.op == ScriptOp::Stores || d.op == ScriptOp::ElementStores;
-    return IsSum(d) || d.op == ScriptOp::Jumps ||
-           (isStore && d.result.type != CellClass::Float &&
-            (d.op == ScriptOp::ElementStores || d.result.type == CellClass::Int));
+    return isStore && d.result.type != CellClass::Float &&
+           (d.op == ScriptOp::ElementStores || d.result.type == CellClass::Int);
 }
 
 double LimitOf(const DecodedOperand& operand, double constant,
@@ -53,6 +59,15 @@ bool IsIntConstant(double value) {
     return value == std::trunc(value) && std::fabs(value) < intLimit;
 }
 
+bool IsWholeArithmetic(const DecodedInstruction& d, double constant) {
+    const auto isWhole = [&](const DecodedOperand& operand) {
+        return operand.type == CellClass::Int || operand.type == CellClass::Whole ||
+               (operand.type == CellClass::Constant && IsIntConstant(constant));
+    };
+    return (IsSum(d) || IsQuotient(d, constant)) && isWhole(d.left) && isWhole(d.right) &&
+           isWhole(d.result);
+}
+
 void FindWholeNumbers(const ScriptFunction& function, int firstTemporary,
                       std::vector<DecodedInstruction>& instructions) {
     const int count = static_cast<int>(instructions.size());
@@ -70,15 +85,18 @@ void FindWholeNumbers(const ScriptFunction& function, int firstTemporary,
                 const int writer = writers[operands[k]->cell];
                 result.writers[k] = writer;
                 if (writer >= 0) {
-                    results[writer].limit = results[writer].reader < 0 ? results[writer].limit : 0;
+                    const bool fits =
+                        results[writer].reader < 0 && (!results[writer].isQuotient || StoresInt(d));
+                    results[writer].limit = fits ? results[writer].limit : 0;
                     results[writer].reader = i;
                 }
             }
             limits[k] = LimitOf(*operands[k], function.code[i].number, results, result.writers[k]);
         }
-        const bool hasRight = IsSum(d) || d.op == ScriptOp::Jumps;
-        result.areWhole = TakesWhole(d) && limits[0] > 0 && (!hasRight || limits[1] > 0);
-        if (result.areWhole && IsSum(d)) {
+        result.isQuotient = IsQuotient(d, function.code[i].number);
+        const bool hasRight = IsSum(d) || result.isQuotient || d.op == ScriptOp::Jumps;
+        result.areWhole = limits[0] > 0 && (hasRight ? limits[1] > 0 : StoresInt(d));
+        if (result.areWhole && d.op == ScriptOp::Arithmetics) {
             const bool isProduct = d.operation == static_cast<int>(Arithmetic::Multiply);
             const double limit = isProduct ? limits[0] * limits[1] : limits[0] + limits[1];
             result.areWhole = limit <= integerLimit && d.result.type != CellClass::Float;
@@ -112,8 +130,8 @@ void FindWholeNumbers(const ScriptFunction& function, int firstTemporary,
         const int reader = results[i].reader;
         results[i].isWhole =
             results[i].limit > 0 && reader >= 0 && results[reader].areWhole &&
-            (!IsSum(instructions[reader]) || instructions[reader].result.type == CellClass::Int ||
-             results[reader].isWhole);
+            (instructions[reader].op != ScriptOp::Arithmetics ||
+             instructions[reader].result.type == CellClass::Int || results[reader].isWhole);
     }
     for (int i = 0; i < count; i++) {
         if (results[i].isWhole) {

@@ -2,8 +2,11 @@
 
 #include <utility>
 
+#include "engine/mesh/transforms.h"
+#include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_settings.h"
 #include "engine/script/parallel.h"
 #include "engine/session/session.h"
 #include "platform/system/machine.h"
@@ -99,6 +102,7 @@ bool StartGameRun(Session& session) {
     for (WorldObjectState& state : scene.worldStates) {
         state.visible = true;
     }
+    LinkNavigationMarkers(scene);
     HideMarkers(scene);
 
     if (game.scripts.programs[0] != nullptr) {
@@ -112,9 +116,6 @@ bool StartGameRun(Session& session) {
 }
 
 bool RunGameFrame(Session& session) {
-    // Of 60 in a second. After a long pause the game goes on from where it stood.
-    constexpr double framesEachSecond = 60;
-    constexpr double longestPause = 100;
     GameRun& game = session.game;
     if (!game.gameRunActive) {
         return true;
@@ -122,10 +123,7 @@ bool RunGameFrame(Session& session) {
     if (std::exchange(game.runStopRequest, goOn) == stopGame) {
         return StopGameRun(session);
     }
-    const double now = ClockSeconds();
-    const double frames = (now - std::exchange(game.lastFrame, now)) * framesEachSecond;
-    NamedFloat(session.script.names, "TIME_DT") =
-        frames <= longestPause ? static_cast<float>(frames) : 1;
+    AdvanceFrameTimer(session);
     return RunEntry(session, &ScriptProgram::LOOP);
 }
 
@@ -159,9 +157,39 @@ bool StopGameRun(Session& session, bool restore) {
     return isClosed;
 }
 
+void ResetSceneRunState(SceneRecord& scene) {
+    constexpr int noDaylightGlow = 33, noReflectionMode = 31; // of SetSceneOption
+    const auto reset = [](const auto& objects, auto& states, std::vector<uint8_t>& animated) {
+        for (size_t i = 0; i < objects.size(); i++) {
+            Object3D& object = *objects[i];
+            object.placementMatrix = ObjectPlacement(object);
+            Mat4RotationPart(object.placementMatrix, object.placementRotation);
+            states[i].visible = true;
+            states[i].onlyShadows = false;
+            animated[i] = 1;
+        }
+    };
+    reset(scene.worldObjects, scene.worldStates, scene.worldAnimated);
+    reset(scene.addedObjects, scene.addedStates, scene.addedAnimated);
+    scene.drawMethodStatic = scene.drawMethodDynamic = -1;
+    scene.renderDrawDaylight = true;
+    SetSceneOption(scene, noDaylightGlow);
+    SetSceneOption(scene, noReflectionMode);
+}
+
 float ElapsedMilliseconds(Session& session) {
     const double now = ClockSeconds();
     return static_cast<float>((now - std::exchange(session.game.lastAsked, now)) * 1000);
+}
+
+void AdvanceFrameTimer(Session& session) {
+    // Of 60 in a second. After a long pause the game goes on from where it stood.
+    constexpr double framesEachSecond = 60;
+    constexpr double longestPause = 100;
+    const double now = ClockSeconds();
+    const double frames = (now - std::exchange(session.game.lastFrame, now)) * framesEachSecond;
+    NamedFloat(session.script.names, "TIME_DT") =
+        frames <= longestPause ? static_cast<float>(frames) : 1;
 }
 
 void RestartFrameTimer(Session& session) {

@@ -11,6 +11,7 @@
 // After an error neither LOOP nor CLOSE runs, but the game is played until it is stopped. Interface
 // thread only.
 
+struct SceneRecord;
 struct Session;
 
 // The project's script was compiled before; without one the run has none. False: it failed in OPEN.
@@ -23,10 +24,16 @@ struct Session;
 // the script failed in CLOSE.
 bool StopGameRun(Session& session, bool restore = true);
 
+// What an earlier script may have left in a scene: all objects are shown and animated, have the
+// matrices of their places, and are drawn in the usual way.
+void ResetSceneRunState(SceneRecord& scene);
+
 // ---- Time
 
 // Since the last call, or since the game started.
 float ElapsedMilliseconds(Session& session);
 
+// Before each LOOP: TIME_DT becomes the time since the last one.
+void AdvanceFrameTimer(Session& session);
 // After a long pause: the next frame of the game counts from now on.
 void RestartFrameTimer(Session& session);

@@ -28,3 +28,12 @@ inline LightningSegment GetLightningSegment(const LightningState& state, int seg
     const bool exists = segment >= 0 && segment < LightningSegmentCount(state);
     return exists ? state.lightningRecords[state.currentLightning][segment] : LightningSegment();
 }
+inline Vec3 LightningSegmentStart(const LightningState& state, int segment) {
+    return GetLightningSegment(state, segment).start;
+}
+inline Vec3 LightningSegmentEnd(const LightningState& state, int segment) {
+    return GetLightningSegment(state, segment).end;
+}
+inline float LightningSegmentAlpha(const LightningState& state, int segment) {
+    return GetLightningSegment(state, segment).alpha;
+}

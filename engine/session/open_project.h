@@ -12,6 +12,9 @@ struct OpenProject {
     std::string startFolder;  // that questions for files begin with until it is saved
     bool isBase = false;      // the user opened it, not a script
     bool hasChanges = false;  // since it was opened or saved: every edit sets it
+
+    // For scripts: its description has the word SPLITPAD, SPECIALPAD.
+    bool splitViewPadMode = false, specialPadMode = false;
 };
 
 inline std::string ProjectFolder(const OpenProject& project) {

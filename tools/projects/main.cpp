@@ -24,6 +24,8 @@ int ExplainUse() {
                  "       projects check FILE...\n"
                  "       projects convert [OPTION]... FILE NEW_FILE\n"
                  "       projects sample SCRIPT NEW_FILE\n\n"
+                 "A damaged file:\n"
+                 "    --ignore-seal         is converted if its blocks can still be read\n"
                  "What the new file may be:\n%s",
                  SaveOptionsHelp().c_str());
     return 2;
@@ -57,8 +59,11 @@ int CheckFiles(std::span<char*> files) {
 
 int Convert(std::span<char*> arguments) {
     ProjectSaveOptions options;
+    bool ignoreSeal = false;
     for (; !arguments.empty() && arguments[0][0] == '-'; arguments = arguments.subspan(1)) {
-        if (!SetSaveOption(options, arguments[0])) {
+        if (std::string_view(arguments[0]) == "--ignore-seal") {
+            ignoreSeal = true;
+        } else if (!SetSaveOption(options, arguments[0])) {
             std::fprintf(stderr, "There is no option %s.\n", arguments[0]);
             return ExplainUse();
         }
@@ -66,8 +71,8 @@ int Convert(std::span<char*> arguments) {
     if (arguments.size() != 2) {
         return ExplainUse();
     }
-    const std::string error = ConvertProjectFile(PathFromCommandLine(arguments[0]),
-                                                 PathFromCommandLine(arguments[1]), options);
+    const std::string error = ConvertProjectFile(
+        PathFromCommandLine(arguments[0]), PathFromCommandLine(arguments[1]), options, ignoreSeal);
     std::fprintf(stderr, "%s", error.empty() ? "" : (error + "\n").c_str());
     return error.empty() ? 0 : 1;
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "engine/scene/projects/project_reader.h"
+#include "engine/scene/projects/project_seal.h"
 #include "engine/scene/texture_loading.h"
+#include "platform/files/files.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -115,9 +117,16 @@ std::string SaveOptionsHelp() {
 }
 
 std::string ConvertProjectFile(std::string_view source, std::string_view target,
-                               const ProjectSaveOptions& options) {
+                               const ProjectSaveOptions& options, bool ignoreSeal) {
+    std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(source);
+    if (!bytes) {
+        return "The file " + std::string(source) + " can't be read.";
+    }
+    if (ignoreSeal) {
+        RemoveProjectSeal(*bytes);
+    }
     std::string error;
-    std::optional<Project> project = ReadProjectFile(source, {}, error);
+    std::optional<Project> project = ReadProject(std::move(*bytes), {}, error);
     if (project) {
         static_cast<void>(SaveProjectFile(*project, target, options, error));
     }

@@ -20,6 +20,7 @@ std::string CheckProjectFile(std::string_view path);
 // A line for each option.
 std::string SaveOptionsHelp();
 
-// Empty: the new file holds the project.
+// Empty: the new file holds the project. With ignoreSeal it also holds the damage that the blocks
+// themselves don't show.
 std::string ConvertProjectFile(std::string_view source, std::string_view target,
-                               const ProjectSaveOptions& options);
+                               const ProjectSaveOptions& options, bool ignoreSeal = false);

@@ -105,6 +105,14 @@ TEST_F(ShellTest, RunUntilTheirScriptEndsThem) {
     EXPECT_EQ(program.device.textures, textures);
 }
 
+TEST_F(ShellTest, KnowHowLongAFrameTook) {
+    Save("a.ovq", "", "void OPEN() {} void LOOP() { MESSAGE_ID = TIME_DT; } void CLOSE() {}");
+    Load(0);
+    CurrentSession(program).game.lastFrame -= 0.25;
+    RunModuleFrame(program);
+    EXPECT_GE(NamedInt(CurrentSession(program).script.names, "MESSAGE_ID"), 15);
+}
+
 TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
     Save("a.ovq", "", "void OPEN() { nonsense");
     Load(0);

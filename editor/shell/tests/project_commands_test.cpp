@@ -64,6 +64,50 @@ TEST_F(ProjectOpeningTest, ShowsTheProjectAndNamesIt) {
     EXPECT_NE(Scene().addedStates[0].buffer, nullptr);
 }
 
+TEST_F(ProjectOpeningTest, ReadsWhatNamesAndTheDescriptionSay) {
+    const std::string longest(47, 'a');
+    Project project = MakeProject({"NAVADD2", "NAV0", "Old chair_2-b", "NAV0", "NAV.1",
+                                   longest.c_str(), (longest + "a").c_str()});
+    project.scene->worldObjects[0]->name = "a/b";
+    project.scene->description = "For two: SPLITPAD";
+    ASSERT_TRUE(Show(std::move(project)));
+    EXPECT_EQ(Scene().worldObjects[0]->collisionSource, 1);
+    EXPECT_EQ(Scene().addedObjects[2]->collisionSource, 0);
+    EXPECT_EQ(Scene().addedObjects[0]->collisionSource, -1);
+    EXPECT_EQ(Scene().worldObjects[0]->name, "WORLD");
+    EXPECT_EQ(Scene().addedObjects[2]->name, "Old chair_2-b");
+    EXPECT_EQ(Scene().addedObjects[4]->name, "ADDED");
+    EXPECT_EQ(Scene().addedObjects[5]->name, longest);
+    EXPECT_EQ(Scene().addedObjects[6]->name, "ADDED");
+    EXPECT_TRUE(CurrentSession(program).project.splitViewPadMode);
+    EXPECT_FALSE(CurrentSession(program).project.specialPadMode);
+}
+
+TEST_F(ProjectOpeningTest, NothingOfTheLastGameStays) {
+    Session& session = CurrentSession(program);
+    session.project.splitViewPadMode = true;
+    session.lightning.currentLightning = 3;
+    session.lightning.lightningRecords[0].push_back({.alpha = 1});
+    Scene().dayLightGlowOn = Scene().reflectionMode = true;
+    ASSERT_TRUE(Show(MakeProject({})));
+    EXPECT_FALSE(session.project.splitViewPadMode);
+    EXPECT_EQ(session.lightning.currentLightning, 0);
+    EXPECT_EQ(LightningSegmentAlpha(session.lightning, 0), 0);
+    EXPECT_FALSE(Scene().dayLightGlowOn || Scene().reflectionMode);
+}
+
+TEST_F(ProjectOpeningTest, TheFirstTabDropsItsCopyOfWhatIsOpenedInAnother) {
+    Scenes& scenes = CurrentSession(program).scenes;
+    for (const char* path : {"/games/level.ovq", "/games/other.ovq"}) {
+        AddSecondaryScene(scenes)->path = path;
+    }
+    ASSERT_TRUE(AddSceneTab(program));
+    ShowSceneTab(program, 1);
+    ASSERT_TRUE(Show(MakeProject({})));
+    EXPECT_EQ(FindSecondaryScene(scenes, 0), nullptr);
+    EXPECT_NE(FindSecondaryScene(scenes, 1), nullptr);
+}
+
 TEST_F(ProjectOpeningTest, MergedObjectsStandBesideTheCurrentOne) {
     ASSERT_TRUE(Show(MakeProject({"table"})));
     Scene().editTargetAdded = true;

@@ -10,7 +10,7 @@ TEST(ScriptErrors, OfAFunctionCountFromWhereItBegins) {
                                     "In line 3, In function OPEN, \"b\" -> [Unknown]"};
     ScriptErrors errors;
     errors.lines.push_back({"earlier", 1});
-    ReportFunctionErrors(errors, compiler, 300);
+    ReportFunctionErrors(errors, compiler.scriptCompileErrors, 300);
     ASSERT_EQ(errors.lines.size(), 3);
     EXPECT_EQ(errors.lines[1].line, 312);
     EXPECT_EQ(errors.lines[1].message, " In function LOOP, \"a\" -> [Unknown]");

@@ -45,7 +45,12 @@ TEST_F(Picking, ClicksSelectWhatIsSeen) {
     for (const Case& c : {
              Case{"added object", {}, added, true, 9, true},
              {"while pasting", {.pasteMode = true}, mass, false, 19, false},
-             {"only the room", {.drawPlainObjects = false, .pasteMode = true}, room, false, 50, true},
+             {"only the room",
+              {.drawPlainObjects = false, .pasteMode = true},
+              room,
+              false,
+              50,
+              true},
              {"only world objects", {.multiSelectionMode = true}, mass, false, 19, false},
              {"no world objects",
               {.drawEmptyObjects = false, .drawPlainObjects = false, .pasteMode = true},
@@ -56,8 +61,8 @@ TEST_F(Picking, ClicksSelectWhatIsSeen) {
          }) {
         const Picked picked = ToggleAddedUnderCursor(scene, forward, c.filter, false, journal);
         EXPECT_EQ(picked.object, c.object) << c.what;
-        EXPECT_EQ(picked.isAdded, c.isAdded) << c.what;
-        EXPECT_NEAR(picked.point.z, c.z, 1e-3f) << c.what;
+        EXPECT_EQ(picked.pickedTableAdded, c.isAdded) << c.what;
+        EXPECT_NEAR(picked.grabPoint.z, c.z, 1e-3f) << c.what;
         EXPECT_EQ(picked.pickedPoint.has_value(), c.takesThings) << c.what;
     }
     EXPECT_FALSE(scene.editTargetAdded);
@@ -78,16 +83,17 @@ TEST_F(Picking, ClicksSelectWhatIsSeen) {
 TEST_F(Picking, CloudsOfPointsHideWhatStandsBeforeThem) {
     Object3D& cloud = *scene.worldObjects[mass];
     cloud.faces.clear();
-    const Picked picked = ToggleAddedUnderCursor(scene, forward, {.pasteMode = true}, true, journal);
+    const Picked picked =
+        ToggleAddedUnderCursor(scene, forward, {.pasteMode = true}, true, journal);
     EXPECT_EQ(picked.object, mass);
-    EXPECT_EQ(picked.point.z, 20);
+    EXPECT_EQ(picked.grabPoint.z, 20);
     EXPECT_EQ(PickWorldObjectForPlacing(scene, forward, {}).object, room);
 }
 
 TEST_F(Picking, BrushesReachLessFar) {
     scene.selectedObjectIndex[0] = mass;
-    EXPECT_NEAR(PickPointUnderCursor(scene, forward).point.z, 19, 1e-3f);
-    EXPECT_EQ(PickPointUnderCursor(scene, forward, 0).object, -1);
+    EXPECT_NEAR(PickPointUnderCursor(scene, forward).grabPoint.z, 19, 1e-3f);
+    EXPECT_EQ(PickPointUnderCursorExceptTexture(scene, forward, 0).object, -1);
     EXPECT_EQ(PickObjectUnderCursor(scene, forward).object, mass);
     scene.worldObjects[mass]->z = 225.5f;
     EXPECT_EQ(PickPointUnderCursor(scene, forward).object, -1);
@@ -95,7 +101,16 @@ TEST_F(Picking, BrushesReachLessFar) {
     EXPECT_EQ(PickObjectUnderCursor(scene, forward).object, room);
     scene.selectedObjectIndex[0] = 77;
     EXPECT_EQ(PickPointUnderCursor(scene, forward).object, -1);
-    EXPECT_EQ(PickGivenObjectUnderCursor(5, *MakeBox(10, 2), forward, -1).point.z, 11);
+    EXPECT_EQ(PickGivenObjectUnderCursor(5, *MakeBox(10, 2), forward, -1).grabPoint.z, 11);
+}
+
+TEST_F(Picking, HitsOfEitherKindWhateverIsEdited) {
+    scene.selectedObjectIndex[0] = 0;
+    for (const bool isAdded : {false, true}) {
+        scene.editTargetAdded = isAdded;
+        EXPECT_NEAR(PickAddedObjectHits(scene, forward).grabPoint.z, 9, 1e-3f);
+        EXPECT_NEAR(PickWorldObjectHits(scene, forward).grabPoint.z, 50, 1e-3f);
+    }
 }
 
 // An instance has no faces of its own, and may be turned by a matrix alone.
@@ -109,7 +124,7 @@ TEST_F(Picking, ObjectsAreMetWhereTheyAreDrawn) {
     const int number = AddAddedObject(scene, std::move(instance));
     const Picked picked = PickObjectForPlacing(scene, forward, {});
     EXPECT_EQ(picked.object, number);
-    EXPECT_NEAR(picked.point.z, 12 - std::sqrt(2.0f), 1e-3f);
+    EXPECT_NEAR(picked.grabPoint.z, 12 - std::sqrt(2.0f), 1e-3f);
     EXPECT_EQ(PickObjectForPlacing(scene, forward, {.hideAddedInstances = true}).object, mass);
 
     // A figure that bends out of its radius.
@@ -125,12 +140,12 @@ TEST_F(Picking, ObjectsAreMetWhereTheyAreDrawn) {
 TEST_F(Picking, TransparentPixelsAreLookedThrough) {
     scene.selectedObjectIndex[0] = mass;
     SceneTextureSlot& slot = scene.textureSlots[0];
-    EXPECT_EQ(PickCurrentObjectHits(scene, forward, true).object, mass) << "no pixels";
+    EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass) << "no pixels";
     ASSERT_TRUE(CreateImage(slot, 2, 2));
     FillImageAlpha(slot, 16);
-    EXPECT_EQ(PickCurrentObjectHits(scene, forward, true).object, -1);
+    EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, -1);
     FillImageAlpha(slot, 17);
-    EXPECT_EQ(PickCurrentObjectHits(scene, forward, true).object, mass);
+    EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass);
 }
 
 TEST_F(Picking, Plants) {
@@ -143,7 +158,7 @@ TEST_F(Picking, Plants) {
     scene.vegetals.emplace_back();
     const Picked picked = PickVegetalUnderCursor(scene, forward);
     EXPECT_EQ(picked.object, 1);
-    EXPECT_NEAR(picked.point.z, 9, 1e-3f);
+    EXPECT_NEAR(picked.grabPoint.z, 9, 1e-3f);
     EXPECT_EQ(picked.pickHitList.size(), 2u);
 }
 

@@ -12,7 +12,7 @@ constexpr size_t projectHeaderSize = 360;
 
 // Versions are 0 where the block is missing. The defaults are those of an empty file.
 struct ProjectHeader {
-    std::string banner; // for people; nothing reads it
+    std::string banner; // for people; the end of its field holds the seal (project_seal.h)
 
     // Blocks, in the order of the file.
     int descriptionPresent = 0;

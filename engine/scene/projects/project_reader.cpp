@@ -9,6 +9,7 @@
 #include "engine/scene/projects/keyframe_block.h"
 #include "engine/scene/projects/object_extras_blocks.h"
 #include "engine/scene/projects/opening_blocks.h"
+#include "engine/scene/projects/project_seal.h"
 #include "engine/scene/projects/settings_blocks.h"
 #include "engine/scene/projects/texture_blocks.h"
 #include "engine/scene/projects/world_object_block.h"
@@ -187,6 +188,9 @@ std::optional<Project> ReadProjectFile(std::string_view path, const ProjectReadO
 
 std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOptions& options,
                                    std::string& error) {
+    if (!CheckProjectSeal(bytes, error)) {
+        return std::nullopt;
+    }
     ProjectReader reader;
     reader.file.data = bytes;
     reader.options = options;

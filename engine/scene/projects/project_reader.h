@@ -40,7 +40,7 @@ std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOp
                                    std::string& error);
 
 // The header and what stands in front of the scripts: for lists of files. The scene has no more
-// than its description and thumbnail.
+// than its description and thumbnail. The seal isn't checked.
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error);
 
 // The settings of a scene that its project keeps in the header.

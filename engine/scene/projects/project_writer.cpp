@@ -121,6 +121,7 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
         error = writer.error;
         return false;
     }
+    WriteProjectSeal(target, writer.seal);
     KeepOldFile(path, options.backupFolder);
     if (!target.Commit()) {
         error = "The file " + std::string(path) + " can't be written.";
@@ -351,6 +352,7 @@ bool FailSaving(ProjectWriter& writer, std::string reason) {
 
 void FlushToDisk(ProjectWriter& writer) {
     if (writer.target != nullptr) {
+        AddToProjectSeal(writer.seal, writer.file.bytes);
         writer.target->Write(writer.file.bytes.data(), writer.file.bytes.size());
         writer.file.bytes.clear();
     }

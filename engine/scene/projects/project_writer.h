@@ -16,6 +16,7 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/io/memory_stream.h"
 #include "engine/scene/projects/project.h"
+#include "engine/scene/projects/project_seal.h"
 #include "platform/files/file_streams.h"
 
 constexpr float savingDone = 65535; // what `progress` gets at the end
@@ -63,6 +64,7 @@ struct ProjectWriter {
     ProjectHeader header;
     MemoryWriteStream file;       // what isn't on disk yet
     FileWriter* target = nullptr; // null: all stays in `file`
+    ProjectSeal seal;             // of what is on disk
     std::string error;            // empty: all is well
 };
 

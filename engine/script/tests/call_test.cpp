@@ -108,6 +108,10 @@ TEST_F(ScriptCallTest, FindsVariablesOfTheCallerByName) {
     EXPECT_EQ(Run("int f() { int i, a; for (i = 0; i < 6; i++) { a += i; memoryZero(\"a\", 10);"
                   "memoryZero(\"i\", 1); } return a * 10 + i; }"),
               365);
+    // And those whose sign seemed to be known.
+    EXPECT_EQ(Run("int f() { int i, a, n; for (i = 0; i < 2; i++) { n += a % 4; a = 1;"
+                  "memoryZero(\"a\", -8); n += a % 4; } return n; }"),
+              -9);
 }
 
 TEST_F(ScriptCallTest, HandlersRunScriptFunctions) {

@@ -89,6 +89,18 @@ TEST_F(NativeCodeTest, DividesByConstants) {
     }
 }
 
+// The sum is rounded twice, to a number and to a float. Rounding it once would give 1073741952.
+TEST_F(NativeCodeTest, SumsInLoopsRoundLikeOthers) {
+    for (const char* statement : {"x += a * b;", "x = a * b + x;", "x -= a * c;",
+                                  "x = a * c - x; x = -x;", "x = a; x = x * b + 1073741952;"}) {
+        const double result =
+            Run(std::string("int f() { int i; float x = 1073741952, a = 1.00000012,"
+                            "b = 63.9999924, c = -63.9999924; for (i = 0; i < 1; i++) {") +
+                statement + "} return x; }");
+        EXPECT_EQ(result, 1073742080) << statement;
+    }
+}
+
 // Short texts are copied and compared by machine code. What they leave behind their ends counts
 // too.
 TEST_F(NativeCodeTest, CopiesAndComparesTexts) {

@@ -15,7 +15,7 @@ public:
         // Some have numbers only, as structures change how a function is compiled.
         hasStructures = Random(4) != 0;
         text =
-            "int g0 = 3, g1 = -7, t[8] = {5, 0, -2, 9, 1, 2, 3, 4}, t2[3][4];\n"
+            "int seen, g0 = 3, g1 = -7, t[8] = {5, 0, -2, 9, 1, 2, 3, 4}, t2[3][4];\n"
             "float h0 = 0.5, h1 = 1000.25, u[8] = {1.5, -2, 0, 7, 0.1, 2, 3, 4};\n";
         if (hasStructures) {
             text +=
@@ -57,7 +57,7 @@ private:
         const std::string size = std::to_string(count);
         return Random(30) == 0  ? Int(1)
                : Random(2) == 0 ? std::to_string(Random(count))
-               : Random(2) == 0 ? Pick({"k0", "k1", "k2", "i0"})
+               : Random(2) == 0 ? Pick({"k0", "k1", "k2", "i0", "j0", "j1", "k0-1", "k1+j0"})
                                 : Pick({"k0%", "k1%", "abs(k0-5)/2%", "(k1*3+1)%"}) + size;
     }
 
@@ -96,6 +96,21 @@ private:
             default:
                 return isEntry && Random(2) == 0 ? Pick({"y0", "y1"}) : Pick({"x0", "x1", "x2"});
         }
+    }
+
+    // Ints of which the compiler knows how large they get: to the ends of an int, and just beyond.
+    std::string Bounded(int depth) {
+        if (depth == 0) {
+            return Random(2) == 0   ? Pick({"j0", "j1", "k0", "k1"})
+                   : Random(3) == 0 ? "(" + IntVariable() + Pick({"%5)", "%256)", ">>29)"})
+                                    : Pick({"1", "2", "3", "-1", "-4", "65536", "268435456",
+                                            "1073741823", "2147483640", "-2147483640"});
+        }
+        if (Random(3) == 0) {
+            return "(" + Bounded(depth - 1) + Pick({"%", "%", "<<", ">>"}) +
+                   Pick({"1", "2", "3", "8", "29", "30", "-7", "65537", "j0"}) + ")";
+        }
+        return "(" + Bounded(depth - 1) + Pick({"+", "-", "*"}) + Bounded(Random(depth)) + ")";
     }
 
     std::string Int(int depth) {
@@ -196,7 +211,38 @@ private:
                                       "\"a title that is much too long for a page here\""});
     }
 
+    // What native code computes in ways of its own. The result is added to a global one.
+    void AddShortCut() {
+        const std::string divisor = Pick({"", "", "/2", "/3", "/8", "/1000", "/2147483647"});
+        std::string variable = Pick({"j0", "j1"});
+        switch (Random(4)) {
+            case 0:
+                variable = Random(2) == 0 ? IntVariable() : "t[(k0+8)%8]";
+                text += variable + "=" + (Random(2) == 0 ? Bounded(2) : Int(2)) + divisor;
+                break;
+            case 1: {
+                // 1073741952 + 1.00000012 * 63.9999924 is nearly halfway between two floats.
+                variable = Pick({"x0", "x1", "b"});
+                const std::string product = Pick({"x3*63.9999924", "x3*x4", "x1*x2", "h0*u[1]"});
+                const std::string other = Random(2) == 0 ? "0.25" : FloatVariable();
+                const std::string sign = Pick({"+", "-"});
+                text += Random(2) == 0 ? variable + Pick({"=1073741952;", "=-1073741952;"}) : "";
+                text += variable + (Random(3) == 0   ? sign + "=" + product
+                                    : Random(2) == 0 ? "=" + product + sign + variable
+                                                     : "=" + variable + "*" + other + sign + "x4");
+                break;
+            }
+            default:
+                text += variable + "=" + Bounded(Random(3)) + divisor;
+        }
+        text += ";\nseen=(seen%65521)*3+" + variable + "%30011;\n";
+    }
+
     void AddAssignment() {
+        if (Random(4) == 0) {
+            AddShortCut();
+            return;
+        }
         const std::string operation = Pick({"=", "=", "=", "+=", "-=", "*=", "/="});
         switch (Random(hasStructures ? 9 : 6)) {
             case 0:
@@ -285,6 +331,7 @@ private:
 
     void AddBody() {
         text += "int i0,i1,i2=4,k0,k1,k2,l0=6,g2=3; float x0,x1=1.5,x2;\n";
+        text += "int j0,j1=2; float x3=1.00000012,x4=63.9999924;\n";
         text +=
             hasStructures ? "int l[5]; vector v0,v1={1,0.5,-2}; matrix n; pixel q={1,2};\n" : "";
         text += isEntry && hasStructures ? "m.Transform(0.5,1,2,3,4,5);\n" : "";

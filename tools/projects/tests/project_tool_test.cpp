@@ -52,6 +52,25 @@ TEST(ProjectTool, ListsChecksAndConverts) {
     EXPECT_NE(ConvertProjectFile(folder.Path(), copy, {}), "");
 }
 
+TEST(ProjectTool, RescuesAFileWithABrokenSeal) {
+    const TemporaryFolder folder(testing::TempDir());
+    const std::string path = JoinPath(folder.Path(), "a.ovq");
+    const std::string copy = JoinPath(folder.Path(), "b.ovq");
+    Project project = MakeProject();
+    project.scene->description = "Box";
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    std::vector<uint8_t> bytes = ReadWholeFile(path).value();
+    bytes[projectHeaderSize] = 'F';
+    ASSERT_TRUE(SaveWholeFile(path, bytes));
+
+    EXPECT_NE(ConvertProjectFile(path, copy, {}).find("--ignore-seal"), std::string::npos);
+    EXPECT_EQ(ConvertProjectFile(path, copy, {}, true), "");
+    const std::optional<Project> read = ReadProjectFile(copy, {}, error);
+    ASSERT_TRUE(read) << error;
+    EXPECT_EQ(read->scene->description, "Fox");
+}
+
 // The reader takes encoded pictures as they are.
 TEST(ProjectTool, FindsDamagedPictures) {
     const TemporaryFolder folder(testing::TempDir());

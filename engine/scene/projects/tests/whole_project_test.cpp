@@ -5,6 +5,7 @@
 #include "engine/animation/skeleton.h"
 #include "engine/image/png.h"
 #include "engine/scene/projects/project_loading.h"
+#include "engine/scene/projects/project_seal.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "engine/scene/vegetation_object.h"
@@ -183,9 +184,52 @@ TEST_F(WholeProject, RoundTripInEachForm) {
     }
 }
 
-TEST_F(WholeProject, ShortenedFilesAreRefused) {
+TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
     Project project = MakeProject();
-    const std::vector<uint8_t> bytes = Save(project, {.unpackedBlocks = true});
+    std::vector<uint8_t> bytes = Save(project);
+    Project open = MakeProject();
+    open.scene->description = "Open";
+    const std::vector<uint8_t> before = Save(open);
+    const auto isRefused = [&](std::span<const uint8_t> file) {
+        const ProjectLoadResult result =
+            LoadProject(*open.scene, {file.begin(), file.end()}, {.merge = file.size() % 2 == 0});
+        return !result.placement && !result.error.empty();
+    };
+    for (size_t i = 0; i < bytes.size(); i++) {
+        ASSERT_TRUE(isRefused(std::span(bytes).first(i))) << "cut at " << i;
+        // The seal's own bytes get all other values.
+        const uint8_t saved = bytes[i];
+        const bool isInSeal = i >= 240 && i < 260;
+        for (int change = 1; change <= (isInSeal ? 255 : 1); change++) {
+            bytes[i] = static_cast<uint8_t>(saved ^ (isInSeal ? change : 1 << i % 8));
+            ASSERT_TRUE(isRefused(bytes)) << "byte " << i << " as " << int{bytes[i]};
+        }
+        bytes[i] = saved;
+    }
+    bytes.push_back(0);
+    EXPECT_TRUE(isRefused(bytes));
+    EXPECT_TRUE(Save(open) == before);
+    bytes.pop_back();
+    EXPECT_FALSE(isRefused(bytes));
+}
+
+TEST_F(WholeProject, OtherBannersAreNoSeals) {
+    Project project = MakeProject();
+    const std::vector<uint8_t> saved = Save(project);
+    for (const int filling : {0x00, 0x20, 0xFF}) {
+        std::vector<uint8_t> bytes = saved;
+        std::fill_n(bytes.begin() + 4, 256, filling);
+        std::string error;
+        std::optional<Project> read = ReadProject(bytes, {}, error);
+        ASSERT_TRUE(read) << error;
+        EXPECT_TRUE(Save(*read) == saved);
+    }
+}
+
+TEST_F(WholeProject, ShortenedFilesWithoutSealAreRefused) {
+    Project project = MakeProject();
+    std::vector<uint8_t> bytes = Save(project, {.unpackedBlocks = true});
+    RemoveProjectSeal(bytes);
     SceneRecord open;
     AddNumberedObjects(open, 2, 1);
     for (size_t size = 0; size < bytes.size(); size += bytes.size() / 400 + 1) {
@@ -198,13 +242,14 @@ TEST_F(WholeProject, ShortenedFilesAreRefused) {
     EXPECT_EQ(open.addedObjects[0]->name, "added0");
 }
 
-// Each is refused, or read as something else that can be saved again.
+// Without a seal each is refused, or read as something else that can be saved again.
 TEST_F(WholeProject, ChangedBytesDoNoHarm) {
     constexpr int tries = 100;
     Project project = MakeProject();
     RandomGenerator random;
     for (const bool isUnpacked : {false, true}) {
-        const std::vector<uint8_t> bytes = Save(project, {.unpackedBlocks = isUnpacked});
+        std::vector<uint8_t> bytes = Save(project, {.unpackedBlocks = isUnpacked});
+        RemoveProjectSeal(bytes);
         for (int i = 0; i < tries; i++) {
             std::vector<uint8_t> changed = bytes;
             const size_t range = i % 2 == 0 ? projectHeaderSize : bytes.size();
