@@ -46,13 +46,16 @@ SceneRecord& LargeScene() {
                 SetFaceIndices(land->faces[2 * j + 1], corner + 1, corner + side + 2,
                                corner + side + 1);
             }
-            SetAllFaceTextures(*land, i % textureCount);
+            SetAllFaceTextures(*land, static_cast<int16_t>(i % textureCount));
+            land->status = i % 2 == 0 ? exteriorStatus : 0;
             land->x = 0.1f * side * static_cast<float>(i / 2 % 32);
             land->y = i % 2 == 0 ? 0 : -4;
             land->z = 0.1f * side * static_cast<float>(i / 2 / 32);
             i % 2 == 0 ? AddWorldObject(*made, std::move(land))
                        : AddAddedObject(*made, std::move(land));
         }
+        made->orbitAngles = {2560, -300, 15};
+        made->ambient = made->ambient2 = {0.5f, 0.5f, 0.5f, 1};
         return made;
     }();
     return *scene;
@@ -253,7 +256,8 @@ BENCHMARK(SaveTextures)
 
 // ---- Whole files
 
-// All of it, with its textures. The first save encodes them. As in the editor, the old file is kept.
+// All of it, with its textures. The first save encodes them. As in the editor, the old file is
+// kept.
 std::string SaveLargeProject(const TemporaryFolder& folder) {
     static const bool isFilled = (FillTextures(LargeScene()), true);
     std::string error;
@@ -343,7 +347,8 @@ void PackWholeProject(benchmark::State& state) {
         for (const CompressedBlock& block : packed) {
             file.Write(block.data.data(), block.data.size());
         }
-        for (const SceneTextureSlot& slot : std::span(LargeScene().textureSlots).first(textureCount)) {
+        for (const SceneTextureSlot& slot :
+             std::span(LargeScene().textureSlots).first(textureCount)) {
             file.Write(slot.encodedData.data(), slot.encodedData.size());
         }
         if (!file.Commit()) {

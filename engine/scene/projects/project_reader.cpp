@@ -96,9 +96,10 @@ bool GiveWorldObjectsTheirData(ProjectReader& reader) {
 }
 
 // Thumbnails are small pictures, and scripts short beside the objects behind them.
-constexpr uint64_t beginningSize = 16 << 20;
+constexpr uint64_t usualBeginning = 512 << 10;
+constexpr uint64_t longestBeginning = 16 << 20;
 
-bool OpenBeginning(ProjectReader& reader, std::string_view path) {
+bool OpenBeginning(ProjectReader& reader, std::string_view path, uint64_t beginningSize) {
     std::optional<ByteSource> source = OpenFileSource(path);
     return (source && MemoryReadStreamLoadFile(reader.file, *source,
                                                std::min(BytesLeft(*source), beginningSize))) ||
@@ -125,6 +126,13 @@ std::optional<Project> TakeProject(ProjectReader& reader, bool complete, std::st
         return std::nullopt;
     }
     return std::move(reader.project);
+}
+
+std::optional<Project> ReadSummary(std::string_view path, uint64_t size, std::string& error) {
+    ProjectReader reader;
+    const bool complete = OpenBeginning(reader, path, size) && ReadHeader(reader) &&
+                          ReadBlocks(reader, summaryBlocks);
+    return TakeProject(reader, complete, error);
 }
 
 // Where the next stored block begins in the file, and its size with its two lengths. The size may
@@ -201,16 +209,15 @@ std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOp
 }
 
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error) {
-    ProjectReader reader;
-    const bool complete =
-        OpenBeginning(reader, path) && ReadHeader(reader) && ReadBlocks(reader, summaryBlocks);
-    return TakeProject(reader, complete, error);
+    std::string ignored;
+    std::optional<Project> summary = ReadSummary(path, usualBeginning, ignored);
+    return summary ? std::move(summary) : ReadSummary(path, longestBeginning, error);
 }
 
 std::optional<std::string> ReadProjectScriptText(std::string_view path) {
     ProjectReader reader;
-    if (!OpenBeginning(reader, path) || !ReadHeader(reader) || !ReadBlocks(reader, summaryBlocks) ||
-        !ReadScripts(reader) || reader.file.failed) {
+    if (!OpenBeginning(reader, path, longestBeginning) || !ReadHeader(reader) ||
+        !ReadBlocks(reader, summaryBlocks) || !ReadScripts(reader) || reader.file.failed) {
         return std::nullopt;
     }
     return std::move(reader.project.scene->scripts[0]);

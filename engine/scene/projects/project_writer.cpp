@@ -360,13 +360,19 @@ void FlushToDisk(ProjectWriter& writer) {
 
 void WritePieces(ProjectWriter& writer, std::span<const std::span<const uint8_t>> pieces) {
     FlushToDisk(writer);
-    for (const std::span<const uint8_t> piece : pieces) {
-        if (writer.target == nullptr) {
+    if (writer.target == nullptr) {
+        for (const std::span<const uint8_t> piece : pieces) {
             WriteBytes(writer.file, piece);
-        } else if (!piece.empty()) {
-            writer.target->Write(piece.data(), piece.size());
         }
+        return;
     }
+    // One thread writes them while another one sums them.
+    ParallelFor(2, 1, [&](int thread, int) {
+        for (const std::span<const uint8_t> piece : pieces) {
+            thread == 0 ? writer.target->Write(piece.data(), piece.size())
+                        : AddToProjectSeal(writer.seal, piece);
+        }
+    });
 }
 
 bool WriteStoredBlock(ProjectWriter& writer, MemoryWriteStream& block) {
