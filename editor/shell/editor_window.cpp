@@ -342,7 +342,8 @@ bool EditorWindowState::MayClose() {
         return true;
     }
     ShowMessage({.text = "These have changes that are not saved. Quit all the same ?\n" + names,
-                 .buttons = {"Quit", "Forget"}},
+                 .buttons = {"Quit", "Forget"},
+                 .defaultButton = 1},
                 [this](int button) {
                     if (button == 0) {
                         losesChanges = true;

@@ -75,7 +75,8 @@ void SaveChosen(EditorProgram& program, const std::string& path) {
     }
     ShowMessage({.title = "Overwrite ?",
                  .text = "Are you sure you want overwrite the specified file ?",
-                 .buttons = {"Ok", "Forget"}},
+                 .buttons = {"Ok", "Forget"},
+                 .defaultButton = 1},
                 [&program, whole](int button) {
                     if (button == 0) {
                         SaveProjectTo(program, whole);
@@ -147,7 +148,7 @@ void SaveProjectTo(EditorProgram& program, std::string_view path) {
     if (problems.size() > longestList) {
         text += "\nand " + std::to_string(problems.size() - longestList) + " more";
     }
-    ShowMessage({.text = text, .buttons = {"Save", "Forget"}},
+    ShowMessage({.text = text, .buttons = {"Save", "Forget"}, .defaultButton = 1},
                 [&program, path = std::string(path)](int button) {
                     if (button == 0) {
                         SaveWithDialog(program, path);

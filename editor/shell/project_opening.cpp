@@ -357,6 +357,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     if (!opening.placement.bakedLight && !NeedsBaking(scene, opening.placement)) {
         scene.superRender = false;
     }
+    // What else a project leaves behind in the session, such as videos or undo steps, goes here.
     RemoveSecondaryScenes(session.scenes);
     FreeSecondaryScenesOfFile(*program.tabs.tabs.front(), opening.paths.front());
     if (merge) {
@@ -506,7 +507,8 @@ void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
     }
     ShowMessage({.text = "The open project has changes that are not saved. Load another one all "
                          "the same ?",
-                 .buttons = {"Load", "Forget"}},
+                 .buttons = {"Load", "Forget"},
+                 .defaultButton = 1},
                 [&program, paths = std::move(paths), options](int button) {
                     if (button == 0) {
                         StartOpening(program, paths, options);

@@ -257,7 +257,8 @@ void DoCloseSceneTab(EditorProgram& program, int tab) {
     }
     const std::string name = closed.title.empty() ? "The new project" : closed.title;
     ShowMessage({.text = name + " has changes that are not saved. Close it all the same ?",
-                 .buttons = {"Close", "Forget"}},
+                 .buttons = {"Close", "Forget"},
+                 .defaultButton = 1},
                 [close](int button) {
                     if (button == 0) {
                         close();

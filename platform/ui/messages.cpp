@@ -16,6 +16,7 @@ struct StoredMessage {
     std::string title;
     std::string text;
     std::vector<std::string> buttons;
+    int defaultButton = 0;
     std::function<void(int button)> answered;
 };
 
@@ -47,9 +48,10 @@ void OpenMessage(const StoredMessage& message) {
     }
     controls.push_back({.kind = ControlKind::ButtonRow});
     for (int i = 0; i < count; i++) {
-        controls.push_back({.id = ButtonId(i, count),
-                            .kind = i == 0 ? ControlKind::DefaultButton : ControlKind::Button,
-                            .text = message.buttons[i]});
+        controls.push_back(
+            {.id = ButtonId(i, count),
+             .kind = i == message.defaultButton ? ControlKind::DefaultButton : ControlKind::Button,
+             .text = message.buttons[i]});
     }
 
     DialogEvents events;
@@ -113,7 +115,7 @@ void FinishSaveQuestion(QFileDialog& chooser, const QStringList& files,
     }
     const std::string text =
         '"' + FromQt(QFileInfo(path).fileName()) + "\" exists already. Replace it?";
-    ShowMessage({.title = "Save", .text = text, .buttons = {"Replace", "Keep"}},
+    ShowMessage({.title = "Save", .text = text, .buttons = {"Replace", "Keep"}, .defaultButton = 1},
                 [&chooser, path, answered](int button) {
                     if (button == 0) {
                         FinishFileQuestion(chooser, {path}, answered);
@@ -127,7 +129,7 @@ void FinishSaveQuestion(QFileDialog& chooser, const QStringList& files,
 
 void ShowMessage(const MessageDescription& message, std::function<void(int button)> answered) {
     StoredMessage stored{std::string(message.title), std::string(message.text), message.buttons,
-                         std::move(answered)};
+                         message.defaultButton, std::move(answered)};
     if (stored.buttons.empty()) {
         stored.buttons = {"Ok"};
     }

@@ -11,6 +11,7 @@ struct MessageDescription {
     std::string_view title = "Attention";
     std::string_view text = {};
     std::vector<std::string> buttons = {"Ok"}; // the last one also answers Escape
+    int defaultButton = 0;                     // answers Return; never one that loses work
 };
 
 // The answer is the button's index. A message waits for its turn while another one is open. It is a
