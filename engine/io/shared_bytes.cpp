@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <new>
 
 #include "platform/files/file_streams.h"
@@ -14,6 +15,15 @@ SharedBytes::SharedBytes(std::vector<uint8_t> bytes) : count(bytes.size()) {
 
 SharedBytes::SharedBytes(std::shared_ptr<const uint8_t[]> bytes, size_t byteCount)
     : first(std::move(bytes)), count(byteCount) {}
+
+bool SharedBytes::operator==(const SharedBytes& other) const {
+    return count == other.count && (first == other.first || std::ranges::equal(*this, other));
+}
+
+SharedBytes SharedBytes::Part(size_t start, size_t byteCount) const {
+    assert(start <= count && byteCount <= count - start);
+    return SharedBytes(std::shared_ptr<const uint8_t[]>(first, data() + start), byteCount);
+}
 
 std::optional<SharedBytes> ReadLargeFile(std::string_view path) {
     constexpr size_t pieceSize = 2 << 20; // a large page, so that no two threads wait for one

@@ -3,6 +3,7 @@
 // Bytes that are only read, however they came into memory. Copies share them.
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -12,6 +13,7 @@ class SharedBytes {
 public:
     SharedBytes() = default;
     SharedBytes(std::vector<uint8_t> bytes);
+    SharedBytes(std::initializer_list<uint8_t> bytes) : SharedBytes(std::vector(bytes)) {}
     SharedBytes(std::shared_ptr<const uint8_t[]> bytes, size_t byteCount);
     // They serve for moves too, which would leave a count without bytes.
     SharedBytes(const SharedBytes&) = default;
@@ -23,6 +25,11 @@ public:
     const uint8_t* begin() const { return data(); }
     const uint8_t* end() const { return data() + count; }
     const uint8_t& operator[](size_t i) const { return data()[i]; }
+    bool operator==(const SharedBytes& other) const;
+
+    // Keeps all of the bytes in memory, not only its own.
+    SharedBytes Part(size_t start, size_t byteCount) const;
+    void clear() { *this = SharedBytes(); }
 
 private:
     std::shared_ptr<const uint8_t[]> first;

@@ -142,8 +142,7 @@ void AddToBacklog(Backlog& backlog, const DecodingJob& job) {
 
 // Enough to keep the threads at work until the next frame, and no more: other jobs wait behind
 // these. With one for each thread, 400 textures take 58 frames however small they are.
-bool HasRoom(const Backlog& backlog) {
-    constexpr int mostJobsEach = 8;
+bool HasRoom(const Backlog& backlog, int mostJobsEach) {
     constexpr size_t mostBytesEach = 4 << 20;
     const int threads = std::max(WorkerCount() - 1, 1);
     return backlog.jobs < threads ||
@@ -177,6 +176,32 @@ void FinishDecoding(SceneRecord& scene, int slot) {
     TakeDecoded(scene.bumpSlots[slot], job.bump, job.decodedBump);
     ReportDamages(scene, slot, job.textureRead, job.bumpRead);
     ShowDecodedSlot(scene, slot, job.loadFlags);
+}
+
+void ContinueDecoding(SceneRecord& scene, int mostJobsEach) {
+    Backlog backlog;
+    for (int i = 0; i < textureSlotCount; i++) {
+        const DecodingJob& job = scene.textureLoading->jobs[i];
+        if (job.state == DecodingJob::State::Running && job.job.Done()) {
+            FinishDecoding(scene, i);
+        } else if (job.state == DecodingJob::State::Running) {
+            AddToBacklog(backlog, job);
+        }
+    }
+
+    int next = NextWaitingSlot(scene);
+    for (; next >= 0 && HasRoom(backlog, mostJobsEach); next = NextWaitingSlot(scene)) {
+        if (scene.slotExtras[next].slotDecoded) {
+            scene.textureLoading->jobs[next].state = DecodingJob::State::Ended;
+            ShowDecodedSlot(scene, next, scene.textureLoading->jobs[next].loadFlags);
+        } else {
+            StartDecoding(scene, next);
+            AddToBacklog(backlog, scene.textureLoading->jobs[next]);
+        }
+    }
+    if (next < 0 && backlog.jobs == 0) {
+        scene.textureLoading.reset();
+    }
 }
 
 } // namespace
@@ -331,35 +356,14 @@ void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
             SetBumpMapFromHeights(scene, i, flat);
         }
     }
-    LoadDeferredTextures(scene);
+    ContinueDecoding(scene, 1); // the first picture needs the processors more
 }
 
 bool LoadDeferredTextures(SceneRecord& scene) {
     if (scene.textureLoading == nullptr) {
         return false;
     }
-    Backlog backlog;
-    for (int i = 0; i < textureSlotCount; i++) {
-        const DecodingJob& job = scene.textureLoading->jobs[i];
-        if (job.state == DecodingJob::State::Running && job.job.Done()) {
-            FinishDecoding(scene, i);
-        } else if (job.state == DecodingJob::State::Running) {
-            AddToBacklog(backlog, job);
-        }
-    }
-
-    int next = NextWaitingSlot(scene);
-    for (; next >= 0 && HasRoom(backlog); next = NextWaitingSlot(scene)) {
-        if (scene.slotExtras[next].slotDecoded) {
-            scene.textureLoading->jobs[next].state = DecodingJob::State::Ended;
-            ShowDecodedSlot(scene, next, scene.textureLoading->jobs[next].loadFlags);
-        } else {
-            StartDecoding(scene, next);
-            AddToBacklog(backlog, scene.textureLoading->jobs[next]);
-        }
-    }
-    if (next < 0 && backlog.jobs == 0) {
-        scene.textureLoading.reset();
-    }
+    constexpr int jobsOfThread = 8;
+    ContinueDecoding(scene, jobsOfThread);
     return true;
 }

@@ -29,11 +29,11 @@ bool IsRaw(const ProjectReader& reader) {
 
 // Where the picture of a slot lies in the file.
 struct PicturePlace {
-    std::vector<uint8_t> SceneTextureSlot::*field = nullptr; // that gets it; null: there is none
-    size_t position = 0, size = 0;
+    SharedBytes SceneTextureSlot::*field = nullptr; // that gets it; null: the pixels do
+    size_t position = 0, size = 0;                  // 0: there is none
 };
 
-PicturePlace StepOverPicture(ProjectReader& reader, std::vector<uint8_t> SceneTextureSlot::*field,
+PicturePlace StepOverPicture(ProjectReader& reader, SharedBytes SceneTextureSlot::*field,
                              size_t size) {
     MemoryReadStream& file = reader.file;
     const PicturePlace place = {field, file.position, size};
@@ -42,8 +42,7 @@ PicturePlace StepOverPicture(ProjectReader& reader, std::vector<uint8_t> SceneTe
     return place;
 }
 
-PicturePlace StepOverEncodedPicture(ProjectReader& reader,
-                                    std::vector<uint8_t> SceneTextureSlot::*field) {
+PicturePlace StepOverEncodedPicture(ProjectReader& reader, SharedBytes SceneTextureSlot::*field) {
     const auto size = static_cast<uint32_t>(ReadInt32(reader.file));
     return StepOverPicture(reader, field, size);
 }
@@ -59,7 +58,7 @@ PicturePlace StepOverPixels(ProjectReader& reader, SceneTextureSlot& slot, size_
         reader.file.failed = true;
         return {};
     }
-    return StepOverPicture(reader, &SceneTextureSlot::pixels, pixelSize * slot.width * slot.height);
+    return StepOverPicture(reader, nullptr, pixelSize * slot.width * slot.height);
 }
 
 // Only the A bytes tell whether raw pixels have alpha of their own.
@@ -126,19 +125,27 @@ PicturePlace ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     return StepOverEncodedPicture(reader, &SceneTextureSlot::encodedData);
 }
 
-// Most of a project is pictures: they are taken over on all processors.
+// Where encoded pictures are much of the file, they stay where they were read: copies would make
+// loading a quarter slower. A few of them don't keep a large file in memory.
 void ReadPictures(const ProjectReader& reader, std::vector<SceneTextureSlot>& slots,
                   std::span<const PicturePlace> places) {
+    size_t total = 0;
+    for (const PicturePlace& place : places) {
+        total += place.size;
+    }
+    const bool staysInFile = total >= reader.file.data.size() / 3;
     ParallelFor(textureSlotCount, 1, [&](int i, int) {
         const PicturePlace& place = places[i];
-        if (place.field == nullptr) {
+        if (place.size == 0) {
             return;
         }
-        const auto begin = reader.file.data.begin() + static_cast<std::ptrdiff_t>(place.position);
+        const SharedBytes picture = reader.file.data.Part(place.position, place.size);
         SceneTextureSlot& slot = slots[i];
-        (slot.*place.field).assign(begin, begin + static_cast<std::ptrdiff_t>(place.size));
-        if (IsRaw(reader) && !slot.grey) {
-            slot.hasAlpha = HasOwnAlpha(slot);
+        if (place.field != nullptr) {
+            slot.*place.field = staysInFile ? picture : std::vector(picture.begin(), picture.end());
+        } else {
+            slot.pixels.assign(picture.begin(), picture.end());
+            slot.hasAlpha = !slot.grey && HasOwnAlpha(slot);
         }
     });
 }
