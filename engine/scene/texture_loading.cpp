@@ -263,7 +263,8 @@ bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
     const size_t size = size_t{1} * width * height;
     if (!isPacked) {
         heights.pixels = slot.pixels;
-    } else if (auto unpacked = InflateDeltaBlock({Prefilter::Delta1, size, slot.encodedData})) {
+    } else if (auto unpacked = InflateDeltaBlock(
+                   {Prefilter::Delta1, size, {slot.encodedData.begin(), slot.encodedData.end()}})) {
         heights.pixels = std::move(*unpacked);
     }
     heights.width = width;

@@ -213,6 +213,19 @@ TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
     EXPECT_FALSE(isRefused(bytes));
 }
 
+TEST_F(WholeProject, SummaryWithThumbnailsOfAnySize) {
+    const TemporaryFolder temporary(testing::TempDir());
+    const std::string file = temporary.Path() + "/summary.ovq";
+    for (const size_t size : {100, 1 << 20}) {
+        Project project;
+        project.scene->thumbnailPng.assign(size, 7);
+        std::string error;
+        ASSERT_TRUE(SaveProjectFile(project, file, {}, error)) << error;
+        EXPECT_EQ(ReadProjectSummary(file, error).value().scene->thumbnailPng.size(), size);
+        EXPECT_EQ(error, "");
+    }
+}
+
 // Their pieces are summed side by side.
 TEST(ProjectSeal, LargeFilesHaveTheSumOfTheirBytes) {
     std::vector<uint8_t> bytes((5 << 20) + 77);
