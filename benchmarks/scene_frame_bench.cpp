@@ -11,6 +11,7 @@
 #include "engine/scene/drawing/scene_frame.h"
 #include "engine/scene/light_lists.h"
 #include "engine/scene/light_selection.h"
+#include "engine/scene/light_shadows.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
@@ -29,8 +30,9 @@ struct FullScene {
     SceneRecord scene;
     DrawingState drawing;
     RandomGenerator random;
+    int frameCount = 0; // in which something moved
 
-    FullScene() {
+    explicit FullScene(bool isBaked) {
         scene.device = &device;
         SetProjectionForSize(device, 1920, 1080);
         for (int i = 0; i < maximumSceneObjects / 2; i++) {
@@ -62,6 +64,9 @@ struct FullScene {
         ComputeObjectBounds(scene);
         ComputeAddedObjectBounds(scene);
         ComputeLightLists(scene);
+        if (isBaked) {
+            BuildWorldBspForScene(scene);
+        }
         const Vec3 eye = {worldSize / 2, -3, worldSize / 2};
         SetSceneCamera(scene, eye, eye + Vec3{1, 0.1f, 0.3f});
         device.viewMatrix = scene.viewMatrix;
@@ -87,43 +92,64 @@ struct FullScene {
     }
 };
 
-FullScene& SharedScene() {
-    static FullScene full;
-    return full;
+enum Moving { nothingMoves, clonesMove, clonesAndObjectsMove };
+
+// To and fro, so that all stay over the ground however many frames there are.
+void Move(SceneRecord& scene, int64_t moving, int frame) {
+    const float step = frame % 200 < 100 ? 0.05f : -0.05f;
+    for (Clone& clone : scene.clones) {
+        clone.position.x += step;
+        clone.rotation.y += 20 * step;
+    }
+    if (moving == clonesAndObjectsMove) {
+        for (const std::unique_ptr<Object3D>& object : scene.addedObjects) {
+            object->x += step;
+            object->ry += 20 * step;
+        }
+    }
 }
 
-void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
-    // How far one sees, in units, and whether the clones move.
-    benchmark->Unit(benchmark::kMillisecond)
-        ->ArgNames({"zfar", "moving"})
-        ->ArgsProduct({{100, 10000}, {0, 1}});
-}
-
-void PlaceFrame(benchmark::State& state) {
-    FullScene& full = SharedScene();
-    full.scene.zfar = static_cast<float>(state.range(0));
+// As the editor's view and DrawScene do it, and the marks that carried lamps need.
+void PlaceFrames(benchmark::State& state, FullScene& full) {
+    SceneRecord& scene = full.scene;
+    scene.zfar = static_cast<float>(state.range(0));
     for (auto _ : state) {
-        ClearConnectedMarks(full.scene);
-        MarkConnectedWorldObjects(full.scene, FindWorldObjectInsider(full.scene, full.scene.camera),
-                                  2);
-        for (WorldObjectState& object : full.scene.worldStates) {
-            object.inView = true;
+        if (state.range(1) != nothingMoves) {
+            Move(scene, state.range(1), full.frameCount++);
         }
-        if (state.range(1) != 0) {
-            for (Clone& clone : full.scene.clones) {
-                clone.position.x += 0.05f;
-                clone.rotation.y += 1;
-            }
+        ClearConnectedMarks(scene);
+        MarkConnectedWorldObjects(scene, FindWorldObjectInsider(scene, scene.camera), 2);
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            scene.worldStates[i].inView = IsStillWorldObject(scene, i);
         }
-        ComputeVisibleLights(full.scene);
-        ScenePass pass(full.drawing, full.scene);
+        ComputeVisibleLights(scene);
+        ScenePass pass(full.drawing, scene);
         PlaceContents(pass);
     }
     state.counters["objects"] = static_cast<double>(
-        std::ranges::count_if(full.scene.addedStates, [](auto& object) { return object.inView; }));
+        std::ranges::count_if(scene.addedStates, [](auto& object) { return object.inView; }));
     state.counters["clones"] = static_cast<double>(
-        std::ranges::count_if(full.scene.clones, [](auto& clone) { return clone.visible; }));
+        std::ranges::count_if(scene.clones, [](auto& clone) { return clone.visible; }));
+}
+
+void PlaceFrame(benchmark::State& state) {
+    static FullScene full(false);
+    PlaceFrames(state, full);
+}
+
+// With baked light, whatever moves in the sun asks whether the world throws a shadow on it.
+void PlaceBakedFrame(benchmark::State& state) {
+    static FullScene full(true);
+    PlaceFrames(state, full);
+}
+
+void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
+    // How far one sees, in units, and what moves.
+    benchmark->Unit(benchmark::kMillisecond)
+        ->ArgNames({"zfar", "moving"})
+        ->ArgsProduct({{100, 10000}, {nothingMoves, clonesMove, clonesAndObjectsMove}});
 }
 BENCHMARK(PlaceFrame)->Name("FrameOfFullScene/Brackfen")->Apply(InMilliseconds);
+BENCHMARK(PlaceBakedFrame)->Name("FrameOfFullBakedScene/Brackfen")->Apply(InMilliseconds);
 
 } // namespace

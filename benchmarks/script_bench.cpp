@@ -323,6 +323,74 @@ for i = 0, 999999 do
     n = n + #state
 end
 return n)"},
+    {"Members",
+     R"(struct Unit { char state[12], before[12]; };
+struct Unit units[20];
+int result;
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int i, round;
+    for (round = 0; round < 10000; round++) {
+        for (i = 0; i < 20; i++) {
+            strcpy(units[i].before, units[i].state);
+            strcpy(units[i].state, "walk");
+            if (strcmp(units[i].before, "run") == 0) result++;
+        }
+    }
+})",
+     R"(if not units then
+    units = {}
+    for i = 1, 20 do units[i] = {state = "", before = ""} end
+end
+local units, n = units, 0
+for round = 1, 10000 do
+    for i = 1, 20 do
+        local u = units[i]
+        u.before = u.state
+        u.state = "walk"
+        if u.before == "run" then n = n + 1 end
+    end
+end
+return n)"},
+    {"Defaults", // a literal for a parameter that the function may write
+     R"(int result;
+void OPEN() {} void CLOSE() {}
+int width(char *label) {
+    if (label[0] == 0) label = "none";
+    return strlen(label);
+}
+void LOOP() {
+    int i;
+    for (i = 0; i < 200000; i++) { result += width("abc"); }
+})",
+     R"(local function width(label)
+    if label == "" then label = "none" end
+    return #label
+end
+local n = 0
+for i = 1, 200000 do n = n + width("abc") end
+return n)"},
+    {"Descending", // each call has a text of its own
+     R"(int result;
+void OPEN() {} void CLOSE() {}
+int walk(char *path, int depth) {
+    char own[16];
+    strcpy(own, path);
+    if (depth == 0) return strlen(own);
+    return walk(own, depth - 1) + 1;
+}
+void LOOP() {
+    int i;
+    for (i = 0; i < 10000; i++) { result += walk("abc", 9); }
+})",
+     R"(local function walk(path, depth)
+    local own = path
+    if depth == 0 then return #own end
+    return walk(own, depth - 1) + 1
+end
+local n = 0
+for i = 1, 10000 do n = n + walk("abc", 9) end
+return n)"},
     {"Vectors",
      R"(vector p = {1, 2, 3};
 vector v = {0.1, 0.2, 0.3};

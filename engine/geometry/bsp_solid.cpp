@@ -79,6 +79,11 @@ Vec3 SeenAt(const LightView& view, const Vec3& point) {
     return direction;
 }
 
+// For a FootprintGrid.
+Vec3 WithRaysAlongY(const Vec3& seen) {
+    return {seen.x, seen.z, seen.y};
+}
+
 // The box of all directions that are at most this far from the axis.
 PositionBox BoxOfCone(const Vec3& axis, float angle) {
     const auto side = [angle](float coordinate, float sign) {
@@ -201,6 +206,13 @@ void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
         }
     }
     solid.tree = BuildBoxTree(boxes);
+    boxes.clear();
+    if (isDirection && !solid.tree.levels.empty()) {
+        for (const PositionBox& box : solid.tree.levels[0]) {
+            boxes.push_back({WithRaysAlongY(box.min), WithRaysAlongY(box.max)});
+        }
+    }
+    solid.grid = BuildFootprintGrid(boxes);
 }
 
 bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point) {
@@ -212,8 +224,18 @@ bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point) {
     }
     bool isOutside = true;
     const Vec3 place = SeenAt(solid.view, point);
-    ForEachFaceInBounds(solid.tree, {place, place}, [&](int volume) {
-        isOutside = isOutside && !isInside(solid.volumes[volume]);
+    const auto ask = [&](int volume) { isOutside = isOutside && !isInside(solid.volumes[volume]); };
+    if (!solid.view.isDirection) {
+        ForEachFaceInBounds(solid.tree, {place, place}, ask);
+        return isOutside;
+    }
+    ForEachItemOver(solid.grid, WithRaysAlongY(place), [&](int i) {
+        const auto& [min, max] = solid.tree.levels[0][i];
+        // One branch for all sides: the processor can't guess them.
+        if ((place.x >= min.x) & (place.x <= max.x) & (place.y >= min.y) & (place.y <= max.y) &
+            (place.z >= min.z)) {
+            ask(solid.tree.faces[i]);
+        }
     });
     return isOutside;
 }

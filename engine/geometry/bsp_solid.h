@@ -9,6 +9,7 @@
 
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/face_partition_tree.h"
+#include "engine/geometry/footprint_grid.h"
 
 // A polygon of a volume's surface, in triangles.
 struct ElementGroup {
@@ -30,7 +31,8 @@ struct LightView {
 struct BspSolid {
     std::vector<BspVolume> volumes;
     LightView view;
-    BoxTree tree; // over the volumes in this view; empty: all of them are asked
+    BoxTree tree;       // over the volumes in this view; empty: all of them are asked
+    FootprintGrid grid; // of daylight: over the tree's first level, for single points
 };
 
 // Whether every polygon lies in front of all planes, as far as rounding lets it.

@@ -1,6 +1,7 @@
 #include "engine/scene/light_selection.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -12,14 +13,13 @@ namespace {
 constexpr float farthestLightSquared = 1e7f;
 
 // What is stored may be older than the lights.
-int StoredLight(const SceneRecord& scene, const Object3D& object, int slot) {
-    const int light = object.lightSlots[slot];
+int ExistingLight(const SceneRecord& scene, int light) {
     return light == daylightNumber || IsSceneLight(scene, light) ? light : -1;
 }
 
-ObjectLights StoredLights(const SceneRecord& scene, const Object3D& object) {
-    return {StoredLight(scene, object, 0), StoredLight(scene, object, 1),
-            StoredLight(scene, object, 2)};
+ObjectLights ExistingLights(const SceneRecord& scene, const ObjectLights& lights) {
+    return {ExistingLight(scene, lights[0]), ExistingLight(scene, lights[1]),
+            ExistingLight(scene, lights[2])};
 }
 
 // Puts the nearest visible lights that reach the point and aren't chosen yet into the free slots
@@ -28,24 +28,30 @@ void FillWithVisibleLights(const SceneRecord& scene, const Vec3& point, ObjectLi
     const auto isFree = [&](int slot) {
         return lights[slot] < 0 && lights[slot] != daylightNumber;
     };
-    if (!isFree(1) && !isFree(2)) {
+    if ((!isFree(1) && !isFree(2)) || scene.visibleLights.empty()) {
         return;
     }
     struct Found {
-        int light = -1;
         float distance = farthestLightSquared;
+        int entry = -1; // of visibleLights: the earlier one wins a tie
+        int light = -1;
+
+        bool IsBefore(const Found& other) const {
+            return distance < other.distance || (distance == other.distance && entry < other.entry);
+        }
     };
     Found nearest, second;
-    for (const SceneLighting::VisibleLight& candidate : scene.visibleLights) {
-        const float distance = Vec3LengthSquared(candidate.centre - point);
-        if (distance < candidate.reachSquared && distance < second.distance &&
-            std::ranges::find(lights, candidate.light) == lights.end()) {
-            second = {candidate.light, distance};
-            if (distance < nearest.distance) {
+    ForEachItemOver(scene.visibleLightGrid, point, [&](int entry) {
+        const SceneLighting::VisibleLight& candidate = scene.visibleLights[entry];
+        const Found found = {Vec3LengthSquared(candidate.centre - point), entry, candidate.light};
+        if (found.distance < candidate.reachSquared && found.IsBefore(second) &&
+            std::ranges::find(lights, found.light) == lights.end()) {
+            second = found;
+            if (second.IsBefore(nearest)) {
                 std::swap(nearest, second);
             }
         }
-    }
+    });
     for (const int slot : {1, 2}) {
         if (isFree(slot)) {
             lights[slot] = std::exchange(nearest, second).light;
@@ -70,11 +76,17 @@ void ComputeVisibleLights(SceneRecord& scene) {
                              [&](const SceneLighting::VisibleLight& light) {
                                  return Vec3LengthSquared(light.centre - scene.camera);
                              });
+    std::vector<PositionBox> reaches;
+    for (const SceneLighting::VisibleLight& light : scene.visibleLights) {
+        const float reach = 1.001f * std::sqrt(light.reachSquared); // with room for rounding
+        reaches.push_back(WidenedBox({light.centre, light.centre}, reach));
+    }
+    scene.visibleLightGrid = BuildFootprintGrid(reaches);
 }
 
 ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& object,
                                      const Vec3& point) {
-    ObjectLights lights = StoredLights(scene, object);
+    ObjectLights lights = ExistingLights(scene, FirstLightSlots(object));
     const auto distance = [&](int light) {
         return IsSceneLight(scene, light) && scene.device != nullptr
                    ? Vec3LengthSquared(scene.device->lights[light].position - point)
@@ -96,14 +108,18 @@ ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& o
 
 ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object,
                                 const Vec3& point) {
-    ObjectLights lights = {daylightNumber, -1, -1};
-    if (object != nullptr) {
-        lights = StoredLights(scene, *object);
-    }
+    constexpr ObjectLights daylightAlone = {daylightNumber, -1, -1};
+    return CompleteStoredLights(scene, object != nullptr ? FirstLightSlots(*object) : daylightAlone,
+                                point);
+}
+
+ObjectLights CompleteStoredLights(const SceneRecord& scene, const ObjectLights& stored,
+                                  const Vec3& point) {
+    ObjectLights lights = ExistingLights(scene, stored);
     FillWithVisibleLights(scene, point, lights);
     return lights;
 }
 
 int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object) {
-    return object != nullptr ? StoredLight(scene, *object, 0) : daylightNumber;
+    return object != nullptr ? ExistingLight(scene, object->lightSlots[0]) : daylightNumber;
 }

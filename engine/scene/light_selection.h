@@ -9,6 +9,10 @@
 // Numbers of device lights, daylightNumber, or -1 for none.
 using ObjectLights = std::array<int, 3>;
 
+inline ObjectLights FirstLightSlots(const Object3D& object) {
+    return {object.lightSlots[0], object.lightSlots[1], object.lightSlots[2]};
+}
+
 // Once a frame, for the view of the device: fills visibleLights, the nearest to the camera first.
 void ComputeVisibleLights(SceneRecord& scene);
 
@@ -19,5 +23,8 @@ ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& o
                                      const Vec3& point);
 ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object,
                                 const Vec3& point);
+// The same with the first three slots themselves.
+ObjectLights CompleteStoredLights(const SceneRecord& scene, const ObjectLights& stored,
+                                  const Vec3& point);
 // The first one that is stored, and no others.
 int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object);

@@ -1,14 +1,32 @@
 #include "engine/scene/room_lookups.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <utility>
 
+#include "engine/geometry/footprint_grid.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/scene/box_sides.h"
+#include "engine/scene/object_prefetch.h"
 #include "engine/scene/scene_bounds.h"
-#include "engine/scene/secondary_scene.h"
 #include "platform/basics/convert.h"
+
+// What lookups of rooms ask of a world object.
+struct PlaceInWorld {
+    enum Kind : uint8_t { Neither, Room, Exterior };
+    Kind kind = Neither;
+    Vec3 position; // this and the box stay 0 for what is neither: figures move all the time
+    PositionBox box;
+};
+
+struct RoomMap {
+    bool isInUse = false; // else the objects may have changed since
+    std::vector<PlaceInWorld> places;
+    std::vector<ObjectLights> lights; // stored ones, of each object
+    FootprintGrid rooms, grounds;     // grounds: the exterior, with farExteriorMargin
+};
 
 namespace {
 
@@ -27,10 +45,6 @@ Vec3 PositionOf(const Object3D& object) {
 
 PositionBox Around(const Vec3& p, float margin, float height) {
     return {{p.x - margin, p.y - height, p.z - margin}, {p.x + margin, p.y + height, p.z + margin}};
-}
-
-std::array<float, 6> SidesOf(const PositionBox& box) {
-    return {box.min.x, box.max.x, box.min.y, box.max.y, box.min.z, box.max.z};
 }
 
 // The lowest number for which the test holds, or -1.
@@ -75,6 +89,13 @@ bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
     const float left = towards(box[0], middle.x), right = towards(box[1], middle.x);
     const float front = towards(box[4], middle.z), back = towards(box[5], middle.z);
     const float y = middle.y;
+    // Mostly the ground lies below all rays.
+    const PositionBox ground = CalculatedBoxOf(exterior);
+    const float slack =
+        0.01f + 1e-5f * (Vec3Length(ground.min) + Vec3Length(ground.max)); // rounding
+    if (std::max(point.y, y) < ground.min.y - slack) {
+        return false;
+    }
     const Vec3 targets[] = {middle,
                             {left, y, front},
                             {right, y, front},
@@ -86,7 +107,8 @@ bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
                             {middle.x, y, back}};
     for (const Vec3& target : targets) {
         const float toRoom = HitDistance(room, point, target);
-        const float toExterior = HitDistance(exterior, point, target);
+        const float toExterior =
+            toRoom <= farthestHit ? HitDistance(exterior, point, target) : noHitDistance;
         const bool bothHit = toRoom <= farthestHit && toExterior <= farthestHit;
         if (bothHit && toRoom > toExterior) {
             return true;
@@ -104,27 +126,97 @@ float FootprintArea(const Object3D& object) {
 }
 
 PlaceInWorld PlaceInWorldOf(const SceneRecord& scene, int i) {
+    if (!IsStillWorldObject(scene, i)) {
+        return {};
+    }
     const Object3D& object = *scene.worldObjects[i];
-    return {PositionOf(object), !IsStillWorldObject(scene, i)     ? PlaceInWorld::Neither
-                                : object.status == exteriorStatus ? PlaceInWorld::Exterior
-                                                                  : PlaceInWorld::Room};
+    return {object.status == exteriorStatus ? PlaceInWorld::Exterior : PlaceInWorld::Room,
+            PositionOf(object), CalculatedBoxOf(object)};
 }
 
-// Null: the objects themselves are looked at. Reading all of them pays after some lookups.
-const std::vector<PlaceInWorld>* PlacesForLookup(const SceneRecord& scene) {
-    constexpr int objectsPerLookup = 32;
-    PlacesInWorld* const known = scene.placesInWorld.get();
-    if (known == nullptr) {
-        return nullptr;
+// By their bits, so that what is no number stays the same, too.
+template <typename Numbers>
+bool AreSame(const Numbers& a, const Numbers& b) {
+    return std::memcmp(&a, &b, sizeof(Numbers)) == 0;
+}
+
+FootprintGrid GridOfKind(const RoomMap& map, PlaceInWorld::Kind kind, float margin) {
+    constexpr PositionBox leftOut = {{1, 1, 1}, {}};
+    std::vector<PositionBox> boxes;
+    for (const PlaceInWorld& place : map.places) {
+        boxes.push_back(place.kind == kind ? WidenedBox(place.box, margin) : leftOut);
     }
-    if (known->places.empty() &&
-        ++known->lookupCount * objectsPerLookup > WorldObjectCount(scene)) {
-        for (int i = 0; i < WorldObjectCount(scene); i++) {
-            known->places.push_back(PlaceInWorldOf(scene, i));
+    return BuildFootprintGrid(boxes);
+}
+
+RoomMap& UpdateRoomMap(SceneRecord& scene) {
+    if (scene.roomMap == nullptr) {
+        scene.roomMap = std::make_shared<RoomMap>();
+    }
+    if (scene.worldBoxes == nullptr) { // objects came or went
+        IndexWorldObjectBoxes(scene);
+    }
+    RoomMap& map = *scene.roomMap;
+    bool hasOtherBoxes = map.places.size() != scene.worldObjects.size();
+    bool hasMoved = false;
+    map.places.resize(scene.worldObjects.size());
+    map.lights.resize(scene.worldObjects.size());
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        FetchAhead<&Object3D::faces, &Object3D::keys, &Object3D::x, &Object3D::calcBox,
+                   &Object3D::lightSlots, &Object3D::status>(scene.worldObjects, i);
+        const PlaceInWorld now = PlaceInWorldOf(scene, i);
+        PlaceInWorld& known = map.places[i];
+        hasOtherBoxes |= now.kind != known.kind || !AreSame(now.box, known.box);
+        hasMoved |= !AreSame(now.position, known.position);
+        known = now;
+        map.lights[i] = FirstLightSlots(*scene.worldObjects[i]);
+    }
+    if (hasOtherBoxes) {
+        map.rooms = GridOfKind(map, PlaceInWorld::Room, 0);
+        map.grounds = GridOfKind(map, PlaceInWorld::Exterior, farExteriorMargin);
+    }
+    if (hasOtherBoxes || hasMoved) {
+        ForgetRooms(scene);
+    }
+    return map;
+}
+
+// Null: the objects themselves are looked at.
+const RoomMap* MapInUse(const SceneRecord& scene) {
+    return scene.roomMap != nullptr && scene.roomMap->isInUse ? scene.roomMap.get() : nullptr;
+}
+
+// The best of the objects that were offered as the room of a point, in any order.
+struct RoomSearch {
+    Vec3 point;
+    LowestValue interior, exterior;
+    int farExterior = maximumSceneObjects; // the first one; this number: none
+
+    int AxesWithin(const PositionBox& box, float margin) const {
+        return AxesInside(LanesOf(point), LanesOf(box.min) - margin, LanesOf(box.max) + margin);
+    }
+    bool IsOver(const PositionBox& box, float margin) const {
+        return (AxesWithin(box, margin) | axisY) == allAxes;
+    }
+
+    void OfferRoom(int object, const PlaceInWorld& place) {
+        // It counts from a little below its highest point to a little below its floor.
+        const auto& [min, max] = place.box;
+        const float shift = 0.05f * (max.y - min.y);
+        if (IsOver(place.box, 0) && point.y > min.y + shift && point.y < max.y + shift) {
+            interior.Offer(object, -max.y);
         }
     }
-    return known->places.empty() ? nullptr : &known->places;
-}
+
+    void OfferExterior(int object, const PlaceInWorld& place) {
+        if (AxesWithin(place.box, exteriorMargin) == allAxes) {
+            exterior.Offer(object, Vec3LengthSquared(place.position - point));
+        }
+        const int penalty =
+            IsOver(place.box, farExteriorMargin) ? 0 : maximumSceneObjects; // no branch
+        farExterior = std::min(farExterior, object + penalty);
+    }
+};
 
 // Marks of objects that are linked to a start.
 struct LinkMarks {
@@ -182,14 +274,56 @@ struct LinkMarks {
     }
 };
 
-// Strips of the world along x. A few of them share a number.
-constexpr int stripCount = 1024;
-constexpr double stripWidth = 8;
+// The world objects by the square that their position is in, seen from above. Squares that are far
+// apart share a list.
+class ObjectsBySquare {
+public:
+    explicit ObjectsBySquare(const SceneRecord& itsScene) : scene(itsScene) {
+        std::vector<int> listOf(scene.worldObjects.size());
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            const Object3D& object = *scene.worldObjects[i];
+            listOf[i] = ListOf(SquareAt(object.x), SquareAt(object.z));
+        }
+        lists = GroupNumbers(listOf, listCount);
+    }
 
-int StripAt(float x) {
-    constexpr int middle = 1 << 29;
-    return TruncateToRange(x / stripWidth + middle, 0, 2 * middle);
-}
+    // Those that stand over the box or close to it, in ascending order.
+    void FindOver(const std::array<float, 6>& box, std::vector<int>& found) const {
+        found.clear();
+        const auto offer = [&](int object) {
+            if (IsOverBox(PositionOf(*scene.worldObjects[object]), box, footprintMargin)) {
+                found.push_back(object);
+            }
+        };
+        const int left = SquareAt(box[0] - footprintMargin);
+        const int right = SquareAt(box[1] + footprintMargin);
+        const int front = SquareAt(box[4] - footprintMargin);
+        const int back = SquareAt(box[5] + footprintMargin);
+        if (right - left >= rowLength || back - front >= listCount / rowLength) {
+            std::ranges::for_each(lists.items, offer); // so large that lists would come twice
+        } else {
+            for (int row = front; row <= back; row++) {
+                for (int column = left; column <= right; column++) {
+                    std::ranges::for_each(lists[ListOf(column, row)], offer);
+                }
+            }
+        }
+        std::ranges::sort(found);
+    }
+
+private:
+    static constexpr int listCount = 4096, rowLength = 65;
+
+    static int SquareAt(float place) {
+        constexpr double width = 8;
+        constexpr int middle = 1 << 23;
+        return TruncateToRange(place / width + middle, 0, 2 * middle);
+    }
+    static int ListOf(int column, int row) { return (column + row * rowLength) % listCount; }
+
+    const SceneRecord& scene;
+    GroupedNumbers lists;
+};
 
 } // namespace
 
@@ -227,61 +361,44 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
 }
 
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
-    const std::vector<PlaceInWorld>* const places = PlacesForLookup(scene);
-    LowestValue interior, exterior;
-    int farExterior = -1; // the first one
-    ForEachWorldBoxNear(
-        scene, Around(point, farExteriorMargin, anyHeight), [&](int i, const PositionBox& bounds) {
-            const PlaceInWorld place = places != nullptr ? (*places)[i] : PlaceInWorldOf(scene, i);
-            const std::array<float, 6> box = SidesOf(bounds);
+    RoomSearch search = {point};
+    if (const RoomMap* map = MapInUse(scene)) {
+        ForEachItemOver(map->rooms, point, [&](int i) { search.OfferRoom(i, map->places[i]); });
+        ForEachItemOver(map->grounds, point,
+                        [&](int i) { search.OfferExterior(i, map->places[i]); });
+    } else {
+        ForEachWorldObjectNear(scene, Around(point, farExteriorMargin, anyHeight), [&](int i) {
+            const PlaceInWorld place = PlaceInWorldOf(scene, i);
             if (place.kind == PlaceInWorld::Room) {
-                // It counts from a little below its highest point to a little below its floor.
-                const float shift = 0.05f * (box[3] - box[2]);
-                if (IsOverBox(point, box) && point.y > box[2] + shift && point.y < box[3] + shift) {
-                    interior.Offer(i, -box[3]);
-                }
+                search.OfferRoom(i, place);
             } else if (place.kind == PlaceInWorld::Exterior) {
-                if (IsInsideBox(point, box, exteriorMargin)) {
-                    exterior.Offer(i, Vec3LengthSquared(place.position - point));
-                }
-                if ((farExterior < 0 || i < farExterior) &&
-                    IsOverBox(point, box, farExteriorMargin)) {
-                    farExterior = i;
-                }
+                search.OfferExterior(i, place);
             }
         });
+    }
+    const LowestValue &interior = search.interior, &exterior = search.exterior;
     if (interior.object >= 0 && exterior.object >= 0) {
         return IsExteriorFirst(*scene.worldObjects[interior.object],
                                *scene.worldObjects[exterior.object], point)
                    ? exterior.object
                    : interior.object;
     }
+    const int farExterior = search.farExterior < maximumSceneObjects ? search.farExterior : -1;
     return interior.object >= 0   ? interior.object
            : exterior.object >= 0 ? exterior.object
                                   : farExterior;
 }
 
-ManyRoomLookups::ManyRoomLookups(SceneRecord& itsScene) : scene(itsScene) {
-    scene.placesInWorld = std::make_unique<PlacesInWorld>();
+ObjectLights StoredLightsOfRoom(const SceneRecord& scene, int room) {
+    const RoomMap* map = MapInUse(scene);
+    return map != nullptr ? map->lights[room] : FirstLightSlots(*scene.worldObjects[room]);
 }
 
-ManyRoomLookups::~ManyRoomLookups() {
-    scene.placesInWorld.reset();
-}
+ManyRoomLookups::ManyRoomLookups(SceneRecord& scene)
+    : isMapInUse(UpdateRoomMap(scene).isInUse, true) {}
 
 void ForgetRooms(SceneRecord& scene) {
-    for (AddedObjectState& state : scene.addedStates) {
-        state.foundRoom = {};
-    }
-    const auto forgetOfClones = [](SceneClones& record) {
-        for (Clone& clone : record.clones) {
-            clone.insiderDirty = true;
-        }
-    };
-    forgetOfClones(scene);
-    for (SceneRecord* inside : FollowingScenes(scene)) { // their clones stand in this world
-        forgetOfClones(*inside);
-    }
+    scene.roomsVersion++;
 }
 
 int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
@@ -340,12 +457,7 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
     if (!IsWorldObject(scene, start)) {
         return;
     }
-    // To find what stands in a room.
-    std::vector<int> stripOf;
-    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
-        stripOf.push_back(StripAt(object->x) % stripCount);
-    }
-    const GroupedNumbers strips = GroupNumbers(stripOf, stripCount);
+    const ObjectsBySquare squares(scene);
 
     // The way is walked to its end before the next one begins, so a room can be reached first by a
     // longer way, and end it.
@@ -372,21 +484,11 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
                 steps.push_back({next, step.object, step.depth + (isFree ? 0 : 1)});
             }
         }
-        inside.clear();
-        const int firstStrip = StripAt(room.calcBox[0] - footprintMargin);
-        const int lastStrip =
-            std::min(StripAt(room.calcBox[1] + footprintMargin), firstStrip + stripCount - 1);
-        for (int strip = firstStrip; strip <= lastStrip; strip++) {
-            for (const int object : strips[strip % stripCount]) {
-                if (object != step.object && IsOverBox(PositionOf(*scene.worldObjects[object]),
-                                                       room.calcBox, footprintMargin)) {
-                    inside.push_back(object);
-                }
-            }
-        }
-        std::ranges::sort(inside);
+        squares.FindOver(room.calcBox, inside);
         for (const int object : inside) {
-            steps.push_back({object, step.object, step.depth});
+            if (object != step.object) {
+                steps.push_back({object, step.object, step.depth});
+            }
         }
         std::reverse(steps.begin() + static_cast<ptrdiff_t>(firstOfRoom), steps.end());
     }

@@ -3,6 +3,7 @@
 // Which object is at a point, and which rooms can be reached from one. Answers are numbers of
 // objects, or -1, by the boxes of the last ComputeObjectBounds.
 
+#include "engine/scene/light_selection.h"
 #include "engine/scene/scene_record.h"
 
 // Whether the object is a part of the world that stays as it is: one with faces, and neither bones
@@ -16,21 +17,22 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point);
 // rooms. One thread at a time.
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point);
 
-// While one lives, FindWorldObjectInsider gives the same answers sooner: it reads each object once.
-// Meanwhile no world object may come, go, move or become another kind.
+// FirstLightSlots of a world object, which must exist.
+ObjectLights StoredLightsOfRoom(const SceneRecord& scene, int room);
+
+// While one lives, the two above give the same answers sooner, from a map of the rooms. Meanwhile
+// no world object may come, go or change. It begins by comparing the map with all world objects,
+// and calls ForgetRooms if a room differs: so nobody has to tell it about edits.
 class ManyRoomLookups {
 public:
     explicit ManyRoomLookups(SceneRecord& scene);
-    ~ManyRoomLookups();
-    ManyRoomLookups(const ManyRoomLookups&) = delete;
-    ManyRoomLookups& operator=(const ManyRoomLookups&) = delete;
 
 private:
-    SceneRecord& scene;
+    ScopedValue<bool> isMapInUse;
 };
 
-// Frames look only once for the room and the shade of what rests. Call this when the world, its
-// shadow volumes or the plants changed.
+// Frames look only once for the room and the shade of what rests. Call this when the faces of the
+// world, the boxes of objects, the shadow volumes or the plants changed.
 void ForgetRooms(SceneRecord& scene);
 
 // The room that a lamp belongs to: the one around it, or the exterior if rooms open into it, or the

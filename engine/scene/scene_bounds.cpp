@@ -109,13 +109,19 @@ void ComputeObjectBounds(SceneRecord& scene) {
 }
 
 void ComputeWorldObjectBoxes(SceneRecord& scene) {
-    std::vector<PositionBox> boxes(scene.worldObjects.size());
     ParallelFor(WorldObjectCount(scene), objectGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             Measure(*scene.worldObjects[i]);
-            boxes[i] = CalculatedBoxOf(*scene.worldObjects[i]);
         }
     });
+    IndexWorldObjectBoxes(scene);
+}
+
+void IndexWorldObjectBoxes(SceneRecord& scene) {
+    std::vector<PositionBox> boxes;
+    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+        boxes.push_back(CalculatedBoxOf(*object));
+    }
     scene.worldBoxes = std::make_unique<BoxTree>(BuildBoxTree(boxes));
     ForgetRooms(scene);
 }
@@ -147,6 +153,7 @@ void ComputeAddedObjectBounds(SceneRecord& scene, int first) {
         object.boxMax = source.boxMax;
         object.boxCentre = source.boxCentre;
     }
+    ForgetRooms(scene); // the middle of the box tells what is in the shade
 }
 
 bool AreWorldObjectsJoined(const SceneRecord& scene, int a, int b) {

@@ -32,6 +32,9 @@ void ComputeObjectBounds(SceneRecord& scene);
 // The same without neighbours, which stay as they are.
 void ComputeWorldObjectBoxes(SceneRecord& scene);
 
+// Makes worldBoxes of the boxes as they are.
+void IndexWorldObjectBoxes(SceneRecord& scene);
+
 // Boxes and radii of the added objects from this one on, and of all instances, which have those of
 // their source, moved to their place.
 void ComputeAddedObjectBounds(SceneRecord& scene, int first = 0);
@@ -39,21 +42,15 @@ void ComputeAddedObjectBounds(SceneRecord& scene, int first = 0);
 // Whether one can go from one object to the other. Two exterior ones need ground between them.
 bool AreWorldObjectsJoined(const SceneRecord& scene, int a, int b);
 
-// Calls use(object, itsBox) for all world objects whose boxes meet the bounds, and maybe for
-// others, in any order. The boxes lie side by side, so test them before you look at an object.
+// Calls use(object) for all world objects whose boxes meet the bounds, and maybe for others, in any
+// order.
 template <typename Use>
-void ForEachWorldBoxNear(const SceneObjects& scene, const PositionBox& bounds, Use use) {
+void ForEachWorldObjectNear(const SceneObjects& scene, const PositionBox& bounds, Use use) {
     if (scene.worldBoxes != nullptr) {
-        ForEachBoxInBounds(*scene.worldBoxes, bounds, use);
+        ForEachFaceInBounds(*scene.worldBoxes, bounds, use);
         return;
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        use(i, CalculatedBoxOf(*scene.worldObjects[i]));
+        use(i);
     }
-}
-
-// The same with use(object).
-template <typename Use>
-void ForEachWorldObjectNear(const SceneObjects& scene, const PositionBox& bounds, Use use) {
-    ForEachWorldBoxNear(scene, bounds, [&use](int object, const PositionBox&) { use(object); });
 }

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "engine/geometry/bsp_solid.h"
+#include "engine/geometry/footprint_grid.h"
 #include "engine/math/vectors.h"
 #include "engine/render/lights.h"
 
@@ -78,7 +79,8 @@ struct SceneLighting {
         Vec3 centre;
         float reachSquared = 0; // 1.2 times the square of its range
     };
-    std::vector<VisibleLight> visibleLights;
+    std::vector<VisibleLight> visibleLights; // others only read or empty it
+    FootprintGrid visibleLightGrid;          // over their reaches, if there are any
     float lightDrawThreshold = 4.9f;
 };
 

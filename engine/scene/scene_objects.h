@@ -38,6 +38,7 @@
 #include "engine/render/vertex_buffer.h"
 
 struct PhysicsWorld;   // engine/physics
+struct RoomMap;        // room_lookups.cpp
 struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
 
@@ -193,8 +194,9 @@ struct AddedTransformSlot {
     Vec3 scaling = {1, 1, 1};
 };
 
-// What frames remember of an object while it rests; see ForgetRooms.
+// What frames remember of an object while it rests.
 struct FoundRoom {
+    uint32_t roomsVersion = 0;             // of the scene; with another one none of this holds
     std::optional<Vec3> place, shadePlace; // that the answers are for
     int room = -1;                         // world object; -1: none
     bool inShade = false;                  // of the world, from the sun
@@ -227,17 +229,6 @@ struct AddedObjectState : SceneObjectState {
     int ballState = 1;
 };
 
-// What lookups of rooms ask of the world objects, side by side; see ManyRoomLookups.
-struct PlaceInWorld {
-    enum Kind : uint8_t { Neither, Room, Exterior };
-    Vec3 position;
-    Kind kind = Neither;
-};
-struct PlacesInWorld {
-    int lookupCount = 0;              // before there were places
-    std::vector<PlaceInWorld> places; // of all objects, or none yet
-};
-
 // The scene's share.
 struct SceneObjects {
     // An entry for each world object.
@@ -246,9 +237,10 @@ struct SceneObjects {
     std::vector<uint8_t> worldAnimated;                    // 0: the keyframe track leaves it alone
     std::vector<WorldObjectState> worldStates;
     // Over their calcBox, for whoever looks for rooms. Null: the table changed since, and all
-    // objects are looked at.
+    // objects are looked at until the next frame.
     std::unique_ptr<BoxTree> worldBoxes;
-    std::unique_ptr<PlacesInWorld> placesInWorld; // null, except in ManyRoomLookups
+    uint32_t roomsVersion = 0;        // counts the calls of ForgetRooms
+    std::shared_ptr<RoomMap> roomMap; // what ManyRoomLookups keeps from one time to the next
 
     // An entry for each added object.
     std::vector<std::unique_ptr<Object3D>> addedObjects; // never null
@@ -262,23 +254,6 @@ inline int WorldObjectCount(const SceneObjects& scene) {
 }
 inline int AddedObjectCount(const SceneObjects& scene) {
     return static_cast<int>(scene.addedObjects.size());
-}
-// Loops over thousands of objects mostly wait for memory, as each one is a record of its own. These
-// ask for what frames read of an object, so that it is there some rounds later: a tenth off the
-// frame of a full scene.
-inline void FetchObject(const Object3D& object) {
-    const void* const parts[] = {&object.faces,  &object.x,          &object.placementMatrix,
-                                 &object.radius, &object.calcBox[5], &object.lightSlots,
-                                 &object.status2};
-    for (const void* part : parts) {
-        __builtin_prefetch(part);
-    }
-}
-inline void FetchObjectAhead(const std::vector<std::unique_ptr<Object3D>>& objects, size_t now) {
-    constexpr size_t rounds = 8;
-    if (now + rounds < objects.size()) {
-        FetchObject(*objects[now + rounds]);
-    }
 }
 
 // The object whose buffers and measures an instance shares; -1: it has its own.

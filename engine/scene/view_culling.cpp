@@ -4,7 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/math/float4.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/box_sides.h"
 #include "engine/scene/scene_bounds.h"
 
 namespace {
@@ -12,17 +14,20 @@ namespace {
 constexpr float noFarPlane = std::numeric_limits<float>::infinity();
 
 struct Box {
-    Vec3 lower, upper;
+    Float4 lower, upper; // x, y, z
 };
 
 Box CubeAround(const Vec3& centre, float size) {
-    const Vec3 reach = {size, size, size};
-    return {centre - reach, centre + reach};
+    return {LanesOf(centre) - size, LanesOf(centre) + size};
+}
+
+Box WorldBoxOf(const Object3D& object) {
+    const PositionBox box = CalculatedBoxOf(object);
+    return {LanesOf(box.min), LanesOf(box.max)};
 }
 
 bool IsInside(const Vec3& p, const Box& box) {
-    return p.x > box.lower.x && p.x < box.upper.x && p.y > box.lower.y && p.y < box.upper.y &&
-           p.z > box.lower.z && p.z < box.upper.z;
+    return AxesInside(LanesOf(p), box.lower, box.upper) == allAxes;
 }
 
 // 1 is the edge of the view.
@@ -37,36 +42,47 @@ ScreenPoint Project(const RenderDevice& device, const Vec3& inView) {
     return {p.x / w, p.y / w};
 }
 
-// What a corner can be beyond.
-enum ViewEdge {
-    behindEye = 1,
-    beyondFarPlane = 2,
-    leftOf = 4,
-    rightOf = 8,
-    above = 16,
-    below = 32
+// Four corners of a box. Their numbers are those that Transformed and Project give, to the bit.
+struct Corners {
+    Float4 x, y, z;
+
+    Float4 TimesColumn(const Mat4& m, int column) const {
+        return x * m[column] + y * m[4 + column] + z * m[8 + column] + m[12 + column];
+    }
+    Corners Times(const Mat4& m) const {
+        return {TimesColumn(m, 0), TimesColumn(m, 1), TimesColumn(m, 2)};
+    }
 };
 
-// False: all corners are beyond the same edge. The first corner that is seen ends the test.
+// Of the results of two comparisons.
+bool HoldsForAll(Float4 a, Float4 b) {
+    return _mm_movemask_ps(_mm_and_ps(a, b)) == 15;
+}
+
+// False: all corners are beyond the same edge. One behind the eye is beside none.
 bool IsBoxSeen(const RenderDevice& device, const Box& box, float farPlane, ScreenPoint edge) {
-    int shared = ~0; // edges that all corners so far are beyond
-    for (int corner = 0; corner < 8 && shared != 0; corner++) {
-        const Vec3 place = {corner & 1 ? box.upper.x : box.lower.x,
-                            corner & 2 ? box.upper.y : box.lower.y,
-                            corner & 4 ? box.upper.z : box.lower.z};
-        const Vec3 inView = Transformed(place, device.viewMatrix);
-        int edges = inView.z > farPlane ? beyondFarPlane : 0;
-        if (inView.z < 0) {
-            edges |= behindEye;
-        } else {
-            const ScreenPoint p = Project(device, inView);
-            // Written so that what is no number counts as outside.
-            edges |= (!(p.x >= -edge.x) ? leftOf : 0) | (p.x > edge.x ? rightOf : 0) |
-                     (!(p.y >= -edge.y) ? above : 0) | (p.y > edge.y ? below : 0);
-        }
-        shared &= edges;
+    const Float4 x = {box.lower[0], box.upper[0], box.lower[0], box.upper[0]};
+    const Float4 y = {box.lower[1], box.lower[1], box.upper[1], box.upper[1]};
+    const Corners a = Corners{x, y, Splat(box.lower[2])}.Times(device.viewMatrix);
+    const Corners b = Corners{x, y, Splat(box.upper[2])}.Times(device.viewMatrix);
+    const Float4 behindA = _mm_cmplt_ps(a.z, Splat(0)), behindB = _mm_cmplt_ps(b.z, Splat(0));
+    if (HoldsForAll(behindA, behindB) ||
+        HoldsForAll(_mm_cmpgt_ps(a.z, Splat(farPlane)), _mm_cmpgt_ps(b.z, Splat(farPlane)))) {
+        return false;
     }
-    return shared == 0;
+    if (_mm_movemask_ps(_mm_or_ps(behindA, behindB)) != 0) {
+        return true;
+    }
+    const Mat4& projection = device.projectionMatrix;
+    const Float4 wA = a.TimesColumn(projection, 3), wB = b.TimesColumn(projection, 3);
+    const auto isBeside = [&](int column, float limit) {
+        const Float4 ofA = a.TimesColumn(projection, column) / wA;
+        const Float4 ofB = b.TimesColumn(projection, column) / wB;
+        // Written so that what is no number counts as outside.
+        return HoldsForAll(_mm_cmpnge_ps(ofA, Splat(-limit)), _mm_cmpnge_ps(ofB, Splat(-limit))) ||
+               HoldsForAll(_mm_cmpgt_ps(ofA, Splat(limit)), _mm_cmpgt_ps(ofB, Splat(limit)));
+    };
+    return !isBeside(0, edge.x) && !isBeside(1, edge.y);
 }
 
 bool IsBoxSeen(const SceneRecord& scene, const Box& box, float farPlane, ScreenPoint edge) {
@@ -151,10 +167,8 @@ bool IsAddedObjectInView(const SceneRecord& scene, int object) {
 }
 
 bool IsWorldObjectInView(const SceneRecord& scene, int object, bool inReflection) {
-    const std::array<float, 6>& box = scene.worldObjects[object]->calcBox;
     const float edge = inReflection ? scene.exteriorReflectionOcclusion : scene.clipping;
-    return IsBoxSeen(scene, {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}}, scene.zfar,
-                     {edge, edge});
+    return IsBoxSeen(scene, WorldBoxOf(*scene.worldObjects[object]), scene.zfar, {edge, edge});
 }
 
 bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& view) {
@@ -162,11 +176,7 @@ bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& v
 }
 
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin) {
-    const std::array<float, 6>& box = b.calcBox;
-    const Vec3 grown = {margin, margin, margin};
-    const Vec3 lower = Vec3{box[0], box[2], box[4]} - grown;
-    const Vec3 upper = Vec3{box[1], box[3], box[5]} + grown;
-    return &a != &b && IsInside({a.x, a.y, a.z}, {lower, upper});
+    return &a != &b && IsInsideBox({a.x, a.y, a.z}, b.calcBox, margin);
 }
 
 bool ProjectOntoLightAxis(const Vec3& origin, Vec3& axis, const Vec3& point, float radius) {

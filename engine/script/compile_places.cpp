@@ -382,11 +382,12 @@ bool CompileTextArgument(FunctionCompiler& c, int index, int argument) {
         for (int i = node.firstToken; i < node.endToken; i++) {
             text += DecodeScriptText(c.program.source->tokens[i].text);
         }
+        const auto size = static_cast<int32_t>(text.size()) + 1;
+        text.append(textPadding, '\0');
         c.function.texts.push_front(std::move(text));
-        const std::string& kept = c.function.texts.front();
         ScriptInstruction& reference = Emit(c, ScriptOp::ReferenceLiteral, argument);
-        reference.pointer = kept.c_str();
-        reference.x = static_cast<int32_t>(kept.size()) + 1;
+        reference.pointer = c.function.texts.front().c_str();
+        reference.x = size;
         return true;
     }
     if (node.kind != ExpressionKind::Variable) {

@@ -12,6 +12,8 @@
 namespace {
 
 constexpr int64_t roomInOwnTexts = 256; // behind a literal that a function may lengthen
+constexpr int64_t longestLentText = 496;
+constexpr size_t mostKeptCells = 512; // of private data, for later calls
 
 // The statement that holds the instruction before this one.
 size_t FindLine(const ScriptFunction& function, const ScriptInstruction* next) {
@@ -126,6 +128,44 @@ double Run(ScriptContext& context, const ScriptFunction& function,
     return result;
 }
 
+OwnedText& AddOwnedText(ScriptContext& context) {
+    if (context.ownedTextCount == context.ownedTexts.size()) {
+        auto& added = context.ownedTexts.emplace_back(std::make_unique<OwnedText>());
+        added->buffer = {0, notInHeap, std::make_unique<char[]>(PaddedTextSize(longestLentText))};
+    }
+    OwnedText& text = *context.ownedTexts[context.ownedTextCount++];
+    text.variable.buffer = nullptr;
+    return text;
+}
+
+// The bytes, then zeros up to the size. Short ones need no heap, which is several times slower.
+ScriptBuffer* CopyToBuffer(ScriptContext& context, OwnedText& owner, std::string_view bytes,
+                           int64_t size) {
+    if (size <= longestLentText) {
+        owner.buffer.size = static_cast<int32_t>(size);
+        FillText(owner.buffer.bytes.get(), PaddedTextSize(size), bytes);
+        return &owner.buffer;
+    }
+    ScriptBuffer* buffer = context.state.heap.Allocate(size);
+    if (buffer != nullptr) {
+        std::copy(bytes.begin(), bytes.end(), buffer->bytes.get());
+    }
+    return buffer;
+}
+
+void CopyVariable(ScriptContext& context, const ScriptProgram& program,
+                  const ScriptVariable& variable, ScriptData& from, ScriptData& to) {
+    const size_t cell = static_cast<size_t>(variable.place) / sizeof(ScriptCell);
+    if (variable.kind != ScriptKind::String) {
+        std::memcpy(&to.cells[cell], &from.cells[cell],
+                    static_cast<size_t>(VariableBytes(program.structs, variable)));
+    } else if (const ScriptBuffer* text = LoadBuffer(from.cells[cell]); text != nullptr) {
+        to.cells[cell].buffer =
+            CopyToBuffer(context, AddOwnedText(context),
+                         {text->bytes.get(), static_cast<size_t>(text->size)}, text->size);
+    }
+}
+
 } // namespace
 
 void InitScriptState(ScriptState& state) {
@@ -214,9 +254,11 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
 
 // ---- What the interpreter does rarely
 
-ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& function) {
+[[gnu::flatten]] ScriptData* TakeFunctionData(ScriptContext& context,
+                                              const ScriptFunction& function) {
     ScriptData& data = function.data;
-    if (!data.inUse.exchange(true, std::memory_order_acquire)) {
+    if (!data.inUse.load(std::memory_order_relaxed) &&
+        !data.inUse.exchange(true, std::memory_order_acquire)) {
         return &data;
     }
     ScriptData* outer = nullptr;
@@ -224,62 +266,54 @@ ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& funct
          frame--) {
         outer = frame->function == &function ? frame->data : nullptr;
     }
-    auto copy = std::make_unique<ScriptData>();
-    copy->cells.resize(data.cells.size(), ScriptCell{});
+    if (context.privateCells + data.cells.size() > maximumPrivateCells) {
+        return nullptr;
+    }
+    context.privateCells += data.cells.size();
+    if (context.privateDataCount == context.privateData.size()) {
+        context.privateData.push_back(std::make_unique<ScriptData>());
+    }
+    ScriptData& copy = *context.privateData[context.privateDataCount++];
+    copy.cells.assign(data.cells.size(), ScriptCell{});
     for (const ScriptVariable& variable : function.variables) {
         if (IsFrameScalar(variable.kind)) {
             continue;
         }
-        ResetVariable(*function.program, variable, *copy);
         if (outer == nullptr) {
-            continue;
+            ResetVariable(*function.program, variable, copy);
+        } else {
+            CopyVariable(context, *function.program, variable, *outer, copy);
         }
-        const size_t cell = static_cast<size_t>(variable.place) / sizeof(ScriptCell);
-        if (variable.kind != ScriptKind::String) {
-            std::memcpy(&copy->cells[cell], &outer->cells[cell],
-                        static_cast<size_t>(VariableBytes(function.program->structs, variable)));
-            continue;
-        }
-        const ScriptBuffer* buffer = LoadBuffer(outer->cells[cell]);
-        ScriptBuffer* own = buffer == nullptr ? nullptr : context.state.heap.Allocate(buffer->size);
-        if (own != nullptr) {
-            std::copy_n(buffer->bytes.get(), buffer->size, own->bytes.get());
-        }
-        ReplaceBuffer(context.state.heap, copy->cells[cell], own);
     }
-    context.privateData.push_back(std::move(copy));
-    return context.privateData.back().get();
+    return &copy;
 }
 
 void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame) {
-    if (frame.function->ownsTexts) {
-        while (context.ownedTexts.size() > frame.ownedTexts) {
-            ReplaceBuffer(context.state.heap, *context.ownedTexts.back(), nullptr);
-            context.ownedTexts.pop_back();
-        }
-    }
     if (frame.data == &frame.function->data) {
         frame.data->inUse.store(false, std::memory_order_release);
     } else if (frame.data != nullptr) {
         ReleaseTexts(context.state.heap, frame.function->variables, *frame.data);
-        context.privateData.pop_back();
+        context.privateCells -= frame.data->cells.size();
+        context.privateDataCount--;
+        if (frame.data->cells.size() > mostKeptCells) {
+            frame.data->cells = std::vector<ScriptCell>();
+        }
+    }
+    while (context.ownedTextCount > frame.ownedTexts) {
+        context.state.heap.Release(context.ownedTexts[--context.ownedTextCount]->variable.buffer);
     }
 }
 
-void OwnText(ScriptContext& context, ScriptCell* argument) {
+[[gnu::flatten]] void OwnText(ScriptContext& context, ScriptCell* argument) {
     if (argument[1].tag.place != ScriptTextPlace::Literal) {
         return;
     }
     const std::string_view text = ViewText(TextOfArgument(argument));
-    auto variable = std::make_unique<ScriptCell>();
-    variable->buffer =
-        context.state.heap.Allocate(static_cast<int64_t>(text.size()) + roomInOwnTexts);
-    if (variable->buffer != nullptr) {
-        std::copy(text.begin(), text.end(), variable->buffer->bytes.get());
-    }
-    argument[0].pointer = variable.get();
+    OwnedText& owned = AddOwnedText(context);
+    owned.variable.buffer =
+        CopyToBuffer(context, owned, text, static_cast<int64_t>(text.size()) + roomInOwnTexts);
+    argument[0].pointer = &owned.variable;
     argument[1].tag.place = ScriptTextPlace::Variable;
-    context.ownedTexts.push_back(std::move(variable));
 }
 
 void ReportTooDeep(ScriptContext& context, const ScriptFunction& function) {

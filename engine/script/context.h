@@ -48,7 +48,14 @@ struct ScriptFrame {
     const ScriptInstruction* next; // while it calls another function
     ScriptCell* cells;
     ScriptData* data;  // null: the function has none
-    size_t ownedTexts; // of the context, when the function was called
+    size_t ownedTexts; // that were in use when the function was called
+};
+
+// A string variable that lives as long as a call. Later calls use it again, with the memory for a
+// short text.
+struct OwnedText {
+    ScriptCell variable;
+    ScriptBuffer buffer;
 };
 
 // The part of a context that native code works with.
@@ -58,6 +65,7 @@ struct ScriptRunState {
     ScriptFrame* lastFrame = nullptr;
     ScriptCell* freeCells = nullptr; // behind those in use when a handler runs
     ScriptCell* endOfCells = nullptr;
+    size_t ownedTextCount = 0;   // of those in use
     int32_t roundsUntilPoll = 0; // of loops and calls, until somebody looks if the run shall end
 
     // The first error stays until OPEN, LOOP or CLOSE runs again.
@@ -91,7 +99,8 @@ struct ScriptContext : ScriptRunState {
     std::unique_ptr<ScriptFrame[]> frames; // the first one stands for no function
     int runDepth = 0;                      // runs inside of each other, through handlers
     std::vector<std::unique_ptr<ScriptData>> privateData; // of functions that were running already
-    std::vector<std::unique_ptr<ScriptCell>> ownedTexts;  // copies of literals
+    size_t privateDataCount = 0, privateCells = 0;        // in use
+    std::vector<std::unique_ptr<OwnedText>> ownedTexts;   // copies of literals, and of private data
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
     const ScriptInstruction* lastBadIndex = nullptr;
 };

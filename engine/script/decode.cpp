@@ -252,7 +252,21 @@ bool WorksOnFloats(const DecodedInstruction& d, double constant) {
            IsFloat(d.left, constant) && IsFloat(d.right, constant);
 }
 
+TextOperation TextOperationOf(const ScriptInstruction& instruction) {
+    const auto op = static_cast<ScriptOp>(instruction.op);
+    if (op != ScriptOp::CallInt && op != ScriptOp::CallIntToFloat) {
+        return TextOperation::None;
+    }
+    const TextOperation operation =
+        static_cast<const ScriptFunction*>(instruction.pointer)->textOperation;
+    const int texts = operation < TextOperation::Compare ? 1 : 2;
+    return instruction.b == texts && instruction.y == 0 ? operation : TextOperation::None;
+}
+
 bool CallsOtherCode(const ScriptInstruction& instruction) {
+    if (const TextOperation text = TextOperationOf(instruction); text != TextOperation::None) {
+        return text == TextOperation::Copy; // it may write over what registers hold
+    }
     const auto op = static_cast<ScriptOp>(instruction.op);
     if (op >= ScriptOp::MathInt && op <= ScriptOp::MathNumber) {
         switch (static_cast<MathFunction>(instruction.x)) {
@@ -273,7 +287,8 @@ bool CallsOtherCode(const ScriptInstruction& instruction) {
 
 bool LendsVariables(const ScriptInstruction& instruction) {
     const auto op = static_cast<ScriptOp>(instruction.op);
-    if (op < ScriptOp::CallInt || op > ScriptOp::CallFloatToInt) {
+    if (op < ScriptOp::CallInt || op > ScriptOp::CallFloatToInt ||
+        TextOperationOf(instruction) != TextOperation::None) {
         return false;
     }
     const auto& callee = *static_cast<const ScriptFunction*>(instruction.pointer);

@@ -7,6 +7,8 @@
 
 #include "engine/script/instructions.h"
 
+enum class TextOperation : uint8_t;
+
 // What a cell holds. The first four are those of CellType.
 enum class CellClass : uint8_t {
     Int,
@@ -59,6 +61,9 @@ bool IsFloat(const DecodedOperand& operand, double constant);
 
 // Whether an arithmetic operation or a comparison needs nothing but floats.
 bool WorksOnFloats(const DecodedInstruction& instruction, double constant);
+
+// Of a call that passes just the texts that the operation takes; else none.
+TextOperation TextOperationOf(const ScriptInstruction& instruction);
 
 // Whether other code runs in the middle of the instruction, which leaves nothing in registers.
 bool CallsOtherCode(const ScriptInstruction& instruction);

@@ -10,10 +10,11 @@
 constexpr int maximumCallDepth = 10000;
 constexpr int maximumRunDepth = 200; // through handlers, which take more of the thread's stack
 constexpr size_t contextCells = size_t{1} << 20;
+constexpr size_t maximumPrivateCells = size_t{1} << 27; // in copies of functions' data
 constexpr int32_t roundsBetweenPolls = 1 << 16;
 
 // The function's data, or a private copy when it is in use: by a call further out, whose values the
-// copy begins with, or by another thread.
+// copy begins with, or by another thread. Null: the copies take too much memory.
 ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& function);
 // Gives back what the frame took.
 void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame);
@@ -52,15 +53,17 @@ inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function
     frame->next = function.code.data();
     frame->cells = cells;
     frame->data = nullptr;
+    frame->ownedTexts = context.ownedTextCount;
     if (function.frameCell >= 0) {
         cells[function.frameCell].pointer = cells;
     }
     if (function.dataCell >= 0) {
         frame->data = TakeFunctionData(context, function);
+        if (frame->data == nullptr) {
+            ReportTooDeep(context, function);
+            return false;
+        }
         cells[function.dataCell].pointer = frame->data->cells.data();
-    }
-    if (function.ownsTexts) {
-        frame->ownedTexts = context.ownedTexts.size();
     }
     context.frame = frame;
     return true;

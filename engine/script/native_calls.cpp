@@ -84,6 +84,18 @@ void TranslateScriptCall(Translator& t) {
     SetNumber(t, x86::xmm0);
 }
 
+void TranslateOwnText(Translator& t) {
+    const x86::Mem tag = CellMemory(t.instruction->a + 1, 1);
+    t.a.cmp(tag.cloneAdjusted(offsetof(ScriptTag, place)),
+            static_cast<int>(ScriptTextPlace::Literal));
+    t.a.jne(EndOfInstruction(t));
+    StoreVariables(t);
+    t.a.mov(x86::rdi, runRegister);
+    t.a.lea(x86::rsi, CellMemory(t.instruction->a, 8));
+    CallAddress(t, reinterpret_cast<const void*>(OwnText));
+    LoadVariables(t, Kept::SavedRegisters);
+}
+
 void SetIntResult(Translator& t) {
     if (t.decoded.result.type == CellClass::Int) {
         SetInt(t, x86::eax);
@@ -94,47 +106,14 @@ void SetIntResult(Translator& t) {
     }
 }
 
-// The result comes in eax.
-void CallTextHandler(Translator& t) {
-    const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
-    t.a.mov(x86::rdi, runRegister);
-    t.a.lea(x86::rsi, CellMemory(t.instruction->a, 8));
-    CallAddress(t, reinterpret_cast<const void*>(callee.textHandler));
-    LoadVariables(t, Kept::SavedRegisters);
-}
-
-void TranslateShortTextCall(Translator& t) {
-    const int call = t.position;
-    const Label away = t.a.newLabel(), done = t.a.newLabel();
-    TranslateTextCall(t, away);
-    t.a.bind(done);
-    SetIntResult(t);
-
-    const RareCode rare(t.b);
-    t.a.bind(away);
-    StoreVariables(t);
-    for (const int reference : {call - 2, call - 1}) {
-        SelectInstruction(t, reference);
-        TranslateReference(t);
-    }
-    SelectInstruction(t, call);
-    CallTextHandler(t);
-    t.a.jmp(done);
-}
-
 void TranslateHandlerCall(Translator& t) {
-    const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
-    if (IsShortTextCall(t, t.position)) {
-        TranslateShortTextCall(t);
-        return;
-    }
-    StoreVariables(t);
-    if (callee.textHandler != nullptr && t.instruction->b == callee.textCount &&
-        t.instruction->y == 0) {
-        CallTextHandler(t);
+    if (TextOperationOf(*t.instruction) != TextOperation::None) {
+        TranslateTextCall(t);
         SetIntResult(t);
         return;
     }
+    const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
+    StoreVariables(t);
     SetNext(t);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee));
     t.a.mov(Record(offsetof(CallRecord, function), 8), x86::rax);
@@ -178,11 +157,7 @@ void TranslateCall(Translator& t) {
             CheckFailure(t);
             return;
         case ScriptOp::OwnText:
-            StoreVariables(t);
-            t.a.mov(x86::rdi, runRegister);
-            t.a.lea(x86::rsi, CellMemory(t.instruction->a, 8));
-            CallAddress(t, reinterpret_cast<const void*>(OwnText));
-            LoadVariables(t, Kept::SavedRegisters);
+            TranslateOwnText(t);
             return;
         case ScriptOp::StartParallel:
             StoreVariables(t);

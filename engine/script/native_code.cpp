@@ -120,6 +120,8 @@ NativeBuilder::NativeBuilder() : zone(4096), constants(&zone) {
     callKeepingRegisters = a.newLabel();
     quickSine = a.newLabel();
     refineSine = a.newLabel();
+    copyTextParts = a.newLabel();
+    copyTextRest = a.newLabel();
 }
 
 NativeCode::~NativeCode() {
@@ -143,6 +145,7 @@ bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAv
     b.a.bind(enter);
     EmitEnter(b.a);
     EmitQuickSine(b);
+    EmitTextRoutines(b);
     std::vector<Label> entries;
     for (const ScriptFunction* function : functions) {
         entries.push_back(b.a.newLabel());

@@ -13,6 +13,8 @@ namespace {
 
 constexpr x86::Mem frameMemory =
     x86::qword_ptr(runRegister, static_cast<int32_t>(offsetof(ScriptRunState, frame)));
+constexpr x86::Mem ownedTextsMemory =
+    x86::qword_ptr(runRegister, static_cast<int32_t>(offsetof(ScriptRunState, ownedTextCount)));
 
 x86::Mem InFrame(size_t offset) {
     return x86::qword_ptr(x86::rcx, static_cast<int32_t>(offset));
@@ -100,6 +102,8 @@ void PushFrame(Translator& t) {
     t.a.ja(longWay);
     if (t.function.dataCell >= 0) { // a call further out may be using the data, or another thread
         t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
+        t.a.cmp(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0); // xchg is slow
+        t.a.jne(longWay);
         t.a.mov(x86::edx, 1);
         t.a.xchg(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), x86::dl);
         t.a.test(x86::dl, x86::dl);
@@ -111,6 +115,10 @@ void PushFrame(Translator& t) {
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function));
     t.a.mov(InFrame(offsetof(ScriptFrame, function)), x86::rax);
     t.a.mov(InFrame(offsetof(ScriptFrame, cells)), cellsRegister);
+    if (t.function.ownsTexts) {
+        t.a.mov(x86::rax, ownedTextsMemory);
+        t.a.mov(InFrame(offsetof(ScriptFrame, ownedTexts)), x86::rax);
+    }
     t.a.mov(frameMemory, x86::rcx);
     t.a.sub(x86::rsp, callRecordBytes);
     SetInitialCells(t);
@@ -125,18 +133,15 @@ void PushFrame(Translator& t) {
 bool CallsHandlers(const ScriptFunction& function) {
     return std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
         const auto op = static_cast<ScriptOp>(i.op);
-        return op >= ScriptOp::CallInt && op <= ScriptOp::CallFloatToInt;
+        return op >= ScriptOp::CallInt && op <= ScriptOp::CallFloatToInt &&
+               TextOperationOf(i) == TextOperation::None;
     });
 }
 
 } // namespace
 
 void EnterFrame(Translator& t) {
-    if (t.function.ownsTexts) {
-        CallEnterFunction(t);
-    } else {
-        PushFrame(t);
-    }
+    PushFrame(t);
     if (CallsHandlers(t.function)) {
         PrepareHandlerCalls(t);
     }
@@ -157,19 +162,22 @@ void EnterFrame(Translator& t) {
 }
 
 void LeaveFrame(Translator& t) {
-    if (t.function.ownsTexts) {
-        CallLeaveFunction(t);
-        return;
-    }
-    if (t.function.dataCell >= 0) {
-        const Label isCopy = t.a.newLabel();
+    if (t.function.ownsTexts || t.function.dataCell >= 0) {
+        const Label hasCopies = t.a.newLabel();
         t.a.mov(x86::rcx, frameMemory);
-        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
-        t.a.cmp(InFrame(offsetof(ScriptFrame, data)), x86::rax);
-        t.a.jne(isCopy);
-        t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
+        if (t.function.ownsTexts) {
+            t.a.mov(x86::rax, ownedTextsMemory);
+            t.a.cmp(InFrame(offsetof(ScriptFrame, ownedTexts)), x86::rax);
+            t.a.jne(hasCopies);
+        }
+        if (t.function.dataCell >= 0) {
+            t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
+            t.a.cmp(InFrame(offsetof(ScriptFrame, data)), x86::rax);
+            t.a.jne(hasCopies);
+            t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
+        }
         const RareCode rare(t.b);
-        t.a.bind(isCopy);
+        t.a.bind(hasCopies);
         CallLeaveFunction(t);
     }
     t.a.sub(frameMemory, sizeof(ScriptFrame));

@@ -124,6 +124,12 @@ RegisterPool PoolFor(const NativeBuilder& b, const ScriptFunction& function) {
         {},
         b.sharedGlobals,
         b.hasFma};
+    if (std::any_of(function.code.begin(), function.code.end(), [](const ScriptInstruction& i) {
+            return TextOperationOf(i) != TextOperation::None;
+        })) {
+        std::erase(pool.general, x86::Gp::kIdR10);
+        std::erase(pool.general, x86::Gp::kIdR11);
+    }
     for (int number = 15; number >= (hasStructures ? 9 : 3); number--) {
         pool.vector.push_back(static_cast<uint8_t>(number));
     }
@@ -159,7 +165,7 @@ void TranslateInstruction(Translator& t) {
         case ScriptOp::CopyArgument:
         case ScriptOp::Reference:
         case ScriptOp::ReferenceLiteral:
-            if (!IsShortTextCall(t, t.position + 1) && !IsShortTextCall(t, t.position + 2)) {
+            if (!t.isDeferred[t.position]) {
                 TranslateReference(t);
             }
             break;
@@ -268,6 +274,7 @@ void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const L
     const RegisterPlan plan = PlanRegisters(function, PoolFor(b, function));
     Translator t = {b, b.a, function, plan};
     t.fail = t.a.newLabel();
+    t.isDeferred = FindDeferredReferences(function);
     t.registers.assign(static_cast<size_t>(function.frameCells + argumentCells) * cellClasses, -1);
     t.labels.resize(function.code.size());
     for (size_t k = 0; k < t.labels.size(); k++) {

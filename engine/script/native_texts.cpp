@@ -1,269 +1,491 @@
-// Copying and comparing short texts right here. Others go to their handler.
+// Measuring, comparing and copying texts right here, 16 bytes at a time: three times as fast as
+// their handlers, which get what is rare, like a text without an end or one that doesn't fit.
 //
-// The instructions that refer to both texts stand before the call. They do nothing then: what they
-// put into cells is only needed where the handler is called.
+// The text that is written, or the first of two, has its address in rax and its size in r10d; the
+// other one in rdx and r11d.
 
 #include <algorithm>
 #include <cstddef>
 
+#include "engine/script/call.h"
 #include "engine/script/native_translator.h"
-#include "engine/script/program.h"
-#include "engine/script/string_builtins.h"
-#include "engine/script/text_words.h"
 
 using namespace asmjit;
 
 namespace {
 
-constexpr int vectorBytes = 16; // all texts here have so many that can be read and written
-static_assert(textPadding == vectorBytes);
-constexpr size_t longestLiteral = 2 * vectorBytes; // with its closing zero
+constexpr int32_t partBytes = 16;
+static_assert(textPadding == partBytes);
+constexpr int32_t pageBytes = 4096;
 
-bool IsVariable(const ScriptInstruction& text) {
-    return text.tag.place == ScriptTextPlace::Variable;
-}
+enum class TextKind {
+    None, // a structure, which handlers take as no text
+    Variable,
+    Member,
+    Literal,
+    Parameter, // one of these three
+};
 
-bool IsLiteral(const ScriptInstruction& text) {
-    return static_cast<ScriptOp>(text.op) == ScriptOp::ReferenceLiteral;
-}
+struct TextOperand {
+    TextKind kind = TextKind::None;
+    int position = 0;        // of the instruction that refers to it
+    int32_t size = 0;        // of a member or a literal
+    bool isDeferred = false; // that instruction does nothing unless the handler is called
+};
 
-// With its closing zero.
-std::string_view LiteralBytes(const ScriptInstruction& text) {
-    const auto* data = static_cast<const char*>(text.pointer);
-    return {data, std::strlen(data) + 1};
-}
+struct TextRegisters {
+    x86::Gp address, size;
+};
+constexpr TextRegisters firstText = {x86::rax, x86::r10d}, secondText = {x86::rdx, x86::r11d};
 
-bool IsShortText(const ScriptInstruction& text) {
-    if (IsLiteral(text)) {
-        return LiteralBytes(text).size() <= longestLiteral;
-    }
-    return static_cast<ScriptOp>(text.op) == ScriptOp::Reference &&
-           text.tag.kind == ScriptKind::String &&
-           (IsVariable(text) ||
-            (text.tag.place == ScriptTextPlace::Bytes && text.tag.size >= vectorBytes));
-}
-
-// Whether another 16 bytes can be read and written behind 16 characters: a buffer has padding
-// there.
-bool HasTwoParts(const Translator& t, int text) {
-    const ScriptInstruction& reference = t.function.code[text];
-    return IsVariable(reference) || reference.tag.size >= 2 * vectorBytes;
-}
-
-x86::Mem FieldOf(x86::Gp buffer, size_t offset, uint32_t size) {
-    return x86::Mem(buffer, static_cast<int32_t>(offset), size);
-}
-
-// The address of a text that is no literal. Goes away if it has fewer bytes.
-void LoadText(Translator& t, int position, x86::Gp target, size_t bytes, const Label& away) {
-    SelectInstruction(t, position);
-    x86::Mem place = ReadBase(t, 1, target);
-    if (!IsVariable(*t.instruction)) {
-        t.a.lea(target, place);
-        if (static_cast<size_t>(t.instruction->tag.size) < bytes) {
-            t.a.jmp(away);
+TextOperand FindOperand(const ScriptFunction& function, int call, int argument) {
+    const int cell = function.code[call].a + argumentCells * argument;
+    const int parameterCells = argumentCells * static_cast<int>(function.parameters.size());
+    for (int position = call - 1; position >= 0; position--) {
+        const ScriptInstruction& i = function.code[position];
+        const auto op = static_cast<ScriptOp>(i.op);
+        if (op < ScriptOp::CopyArgument || op > ScriptOp::ReferenceLiteral || i.a != cell) {
+            continue;
         }
+        if (op == ScriptOp::ReferenceLiteral) {
+            return {TextKind::Literal, position, i.x, true};
+        }
+        if (op == ScriptOp::CopyArgument) {
+            const bool isText = function.parameters[i.b / argumentCells].kind == ScriptKind::String;
+            return {isText ? TextKind::Parameter : TextKind::None, position, 0, isText};
+        }
+        const bool isVariable = i.tag.place == ScriptTextPlace::Variable;
+        if (i.tag.kind != ScriptKind::String || (!isVariable && i.tag.size <= 0)) {
+            break;
+        }
+        // The address of an element lies in a temporary, which doesn't last until the call.
+        const bool lasts =
+            i.b < parameterCells || i.b == function.dataCell || i.b == function.globalsCell;
+        return {isVariable ? TextKind::Variable : TextKind::Member, position, i.tag.size, lasts};
+    }
+    return {};
+}
+
+// Whether a zero follows the text at the latest behind its bytes.
+bool IsEnded(const TextOperand& text) {
+    return text.kind == TextKind::Variable || text.kind == TextKind::Literal;
+}
+
+// Whether its first 16 bytes are its own, or padding.
+bool HasWholePart(const TextOperand& text) {
+    return text.kind == TextKind::Variable ||
+           (text.kind == TextKind::Member && text.size >= partBytes);
+}
+
+// Up to its first zero.
+std::string_view LiteralOf(const Translator& t, const TextOperand& text) {
+    return static_cast<const char*>(t.function.code[text.position].pointer);
+}
+
+bool IsShortLiteral(const Translator& t, const TextOperand& text) {
+    return text.kind == TextKind::Literal && LiteralOf(t, text).size() < partBytes;
+}
+
+// With zeros behind the bytes.
+x86::Mem PartConstant(Translator& t, std::string_view bytes) {
+    char part[partBytes] = {};
+    bytes.copy(part, partBytes);
+    return AddConstant(t.b, part, partBytes);
+}
+
+// ---- Where texts lie
+
+x86::Mem TagOfParameter(const Translator& t, const TextOperand& text, size_t field, uint32_t size) {
+    return CellMemory(t.function.code[text.position].b + 1, size)
+        .cloneAdjusted(static_cast<int64_t>(field));
+}
+
+x86::Mem PlaceOfParameter(const Translator& t, const TextOperand& text) {
+    return TagOfParameter(t, text, offsetof(ScriptTag, place), 1);
+}
+
+// What a reference points at. The register may become its base.
+x86::Mem ReadReference(Translator& t, const TextOperand& text, x86::Gp scratch) {
+    if (!text.isDeferred) {
+        t.a.mov(scratch, CellMemory(t.function.code[text.position].a, 8));
+        return x86::qword_ptr(scratch);
+    }
+    const int call = t.position;
+    SelectInstruction(t, text.position);
+    const x86::Mem place = ReadBase(t, 1, scratch);
+    SelectInstruction(t, call);
+    return place.cloneResized(8);
+}
+
+void LoadVariable(Translator& t, const x86::Mem& cell, TextRegisters to, const Label& missing) {
+    t.a.mov(to.address, cell);
+    t.a.test(to.address, to.address);
+    t.a.jz(missing);
+    t.a.mov(to.size, x86::dword_ptr(to.address, offsetof(ScriptBuffer, size)));
+    t.a.mov(to.address, x86::qword_ptr(to.address, offsetof(ScriptBuffer, bytes)));
+}
+
+// Bytes without padding are read beyond their end, too, which is safe within a page of memory. A
+// parameter that points nowhere also goes away here.
+void CheckPage(Translator& t, TextRegisters text, const Label& away) {
+    t.a.lea(x86::ecx, x86::ptr(text.address, text.size.r64(), 0, -1));
+    t.a.and_(x86::ecx, pageBytes - 1);
+    t.a.cmp(x86::ecx, pageBytes - partBytes);
+    t.a.jae(away);
+}
+
+// Afterwards the first part can be read, and each that begins inside of the text. Uses ecx.
+void LoadText(Translator& t, const TextOperand& text, TextRegisters to, const Label& missing,
+              const Label& away) {
+    const ScriptInstruction& reference = t.function.code[text.position];
+    if (text.kind == TextKind::Variable) {
+        LoadVariable(t, ReadReference(t, text, to.address), to, missing);
+    } else if (text.kind == TextKind::Literal) {
+        t.a.mov(to.address, reinterpret_cast<uint64_t>(reference.pointer));
+        t.a.mov(to.size, text.size);
+    } else if (text.kind == TextKind::Member) {
+        t.a.lea(to.address, ReadReference(t, text, to.address));
+        t.a.mov(to.size, text.size);
+        if (text.size % partBytes != 0) {
+            CheckPage(t, to, away);
+        }
+    } else {
+        const Label isVariable = t.a.newLabel(), done = t.a.newLabel();
+        t.a.mov(to.address, CellMemory(reference.b, 8));
+        t.a.cmp(PlaceOfParameter(t, text), static_cast<int>(ScriptTextPlace::Variable));
+        t.a.je(isVariable);
+        t.a.mov(to.size, TagOfParameter(t, text, offsetof(ScriptTag, size), 4));
+        CheckPage(t, to, away);
+        t.a.jmp(done);
+        t.a.bind(isVariable);
+        LoadVariable(t, x86::qword_ptr(to.address), to, missing);
+        t.a.bind(done);
+    }
+}
+
+// A variable without a text counts as an empty one.
+void LoadTextOrEmpty(Translator& t, const TextOperand& text, TextRegisters to, const Label& away) {
+    if (text.kind != TextKind::Variable && text.kind != TextKind::Parameter) {
+        LoadText(t, text, to, away, away);
         return;
     }
-    place.setSize(8);
-    t.a.mov(target, place);
-    t.a.test(target, target);
-    t.a.jz(away);
-    if (bytes > 0) {
-        t.a.cmp(FieldOf(target, offsetof(ScriptBuffer, size), 4), static_cast<int32_t>(bytes));
-        t.a.jl(away);
+    const Label missing = t.a.newLabel(), loaded = t.a.newLabel();
+    LoadText(t, text, to, missing, away);
+    t.a.bind(loaded);
+    const RareCode rare(t.b);
+    t.a.bind(missing);
+    t.a.lea(to.address, PartConstant(t, ""));
+    t.a.mov(to.size, 1);
+    t.a.jmp(loaded);
+}
+
+// ---- Where they end
+
+enum class Search {
+    End,        // of the second text
+    Difference, // between both, or their end
+};
+
+// Puts the position into ecx. With a limit, it goes away unless that is less than r10d; without
+// one there must be an end. Uses r11.
+void SearchText(Translator& t, Search search, const Label* awayAtLimit) {
+    const Label next = t.a.newLabel();
+    t.a.pxor(x86::xmm2, x86::xmm2);
+    t.a.mov(x86::r11d, -partBytes);
+    t.a.bind(next);
+    t.a.add(x86::r11d, partBytes);
+    if (awayAtLimit != nullptr) {
+        t.a.cmp(x86::r11d, x86::r10d);
+        t.a.jae(*awayAtLimit);
     }
-    t.a.mov(target, FieldOf(target, offsetof(ScriptBuffer, bytes), 8));
+    t.a.movups(x86::xmm0, x86::ptr(x86::rdx, x86::r11));
+    if (search == Search::Difference) {
+        t.a.movups(x86::xmm1, x86::ptr(x86::rax, x86::r11));
+        t.a.pcmpeqb(x86::xmm1, x86::xmm0);
+        t.a.pminub(x86::xmm0, x86::xmm1); // 0 where they differ or end
+    }
+    t.a.pcmpeqb(x86::xmm0, x86::xmm2);
+    t.a.pmovmskb(x86::ecx, x86::xmm0);
+    t.a.test(x86::ecx, x86::ecx);
+    t.a.jz(next);
+    t.a.tzcnt(x86::ecx, x86::ecx); // older processors take it for bsf, with the same result
+    t.a.add(x86::ecx, x86::r11d);
+    if (awayAtLimit != nullptr) {
+        t.a.cmp(x86::ecx, x86::r10d);
+        t.a.jae(*awayAtLimit);
+    }
 }
 
-// The bytes from the offset on, with zeros behind them.
-x86::Mem PartOfLiteral(Translator& t, std::string_view literal, size_t offset) {
-    char part[vectorBytes] = {};
-    literal.substr(offset, vectorBytes).copy(part, vectorBytes);
-    return AddConstant(t.b, part, vectorBytes);
+void TakeLowerSize(Translator& t) {
+    t.a.cmp(x86::r11d, x86::r10d);
+    t.a.cmovb(x86::r10d, x86::r11d);
 }
 
-// As many ones as the count says.
-x86::Mem FirstBytes(Translator& t, size_t count) {
-    char mask[vectorBytes] = {};
-    std::fill_n(mask, std::min<size_t>(count, vectorBytes), static_cast<char>(255));
-    return AddConstant(t.b, mask, vectorBytes);
+// ---- The functions; their results come in eax
+
+void MeasureText(Translator& t, const TextOperand& text, const Label& away) {
+    LoadTextOrEmpty(t, text, {x86::rdx, x86::r10d}, away);
+    SearchText(t, Search::End, IsEnded(text) ? nullptr : &away);
+    t.a.mov(x86::eax, x86::ecx);
+}
+
+void LookForText(Translator& t, const TextOperand& text, const Label& away) {
+    const Label done = t.a.newLabel();
+    LoadText(t, text, firstText, done, away); // a missing one leaves 0
+    t.a.mov(x86::eax, 1);
+    t.a.bind(done);
 }
 
 // These two leave the processor's zero flag set when the texts are the same.
-void CompareWithLiteral(Translator& t, int text, std::string_view literal, const Label& away) {
-    const Label done = t.a.newLabel();
-    LoadText(t, text, x86::rax, 0, away);
-    const auto comparePart = [&](size_t offset) {
-        const size_t count = std::min<size_t>(literal.size() - offset, vectorBytes);
-        t.a.movups(x86::xmm0, x86::ptr(x86::rax, static_cast<int32_t>(offset)));
-        t.a.pcmpeqb(x86::xmm0, PartOfLiteral(t, literal, offset));
-        t.a.pmovmskb(x86::ecx, x86::xmm0);
-        t.a.not_(x86::ecx);
-        t.a.test(x86::ecx, (1 << count) - 1);
-    };
-    comparePart(0);
-    if (literal.size() > vectorBytes) {
-        t.a.jne(done);
-        LoadText(t, text, x86::rax, literal.size(), away);
-        comparePart(literal.size() - vectorBytes);
+void CompareWithShortLiteral(Translator& t, const TextOperand& text, std::string_view literal,
+                             const Label& away) {
+    const auto length = static_cast<int32_t>(literal.size());
+    LoadTextOrEmpty(t, text, firstText, away);
+    t.a.movups(x86::xmm0, x86::ptr(x86::rax));
+    t.a.pcmpeqb(x86::xmm0, PartConstant(t, literal));
+    t.a.pmovmskb(x86::ecx, x86::xmm0);
+    t.a.not_(x86::ecx);
+    if (IsEnded(text) || text.size > length) {
+        t.a.test(x86::ecx, (2 << length) - 1);
+        return;
     }
+    // The text's bytes may end before the zero.
+    const Label done = t.a.newLabel();
+    t.a.test(x86::ecx, (1 << length) - 1);
+    t.a.jnz(done);
+    t.a.cmp(x86::r10d, length);
+    t.a.jbe(away);
+    t.a.test(x86::ecx, 1 << length);
     t.a.bind(done);
 }
 
-void CompareTexts(Translator& t, int first, int second, const Label& away) {
-    const Label atEnd = t.a.newLabel();
-    LoadText(t, first, x86::rax, 0, away);
-    LoadText(t, second, x86::rdx, 0, away);
-    const int parts = HasTwoParts(t, first) && HasTwoParts(t, second) ? 2 : 1;
-    for (int part = 0; part < parts; part++) {
-        if (part > 0) {
-            t.a.add(x86::rax, vectorBytes);
-            t.a.add(x86::rdx, vectorBytes);
-        }
-        t.a.movups(x86::xmm0, x86::ptr(x86::rax));
-        t.a.movups(x86::xmm1, x86::ptr(x86::rdx));
-        t.a.pcmpeqb(x86::xmm1, x86::xmm0);
-        t.a.pminub(x86::xmm0, x86::xmm1); // 0 where they differ or end
-        t.a.pxor(x86::xmm1, x86::xmm1);
-        t.a.pcmpeqb(x86::xmm0, x86::xmm1);
-        t.a.pmovmskb(x86::ecx, x86::xmm0);
-        t.a.bsf(x86::ecx, x86::ecx);
-        t.a.jnz(atEnd);
+void CompareAnyTexts(Translator& t, const TextOperand& first, const TextOperand& second,
+                     const Label& away) {
+    LoadTextOrEmpty(t, first, firstText, away);
+    LoadTextOrEmpty(t, second, secondText, away);
+    if (IsEnded(first) && IsEnded(second)) {
+        SearchText(t, Search::Difference, nullptr);
+    } else {
+        TakeLowerSize(t);
+        SearchText(t, Search::Difference, &away);
     }
-    t.a.jmp(away);
-    t.a.bind(atEnd);
-    t.a.mov(x86::al, x86::byte_ptr(x86::rax, x86::rcx));
+    t.a.movzx(x86::eax, x86::byte_ptr(x86::rax, x86::rcx));
     t.a.cmp(x86::al, x86::byte_ptr(x86::rdx, x86::rcx));
 }
 
-// Always writes all bytes of a vector, so that the processor can hand them on to the next read.
-void CopyLiteral(Translator& t, int target, std::string_view literal, const Label& away) {
-    LoadText(t, target, x86::rax, literal.size(), away);
-    if (literal.size() >= vectorBytes) {
-        const size_t last = literal.size() - vectorBytes;
-        if (last > 0) {
-            t.a.movaps(x86::xmm0, PartOfLiteral(t, literal, last));
-            t.a.movups(x86::ptr(x86::rax, static_cast<int32_t>(last)), x86::xmm0);
-        }
-        t.a.movaps(x86::xmm0, PartOfLiteral(t, literal, 0));
+void CompareTexts(Translator& t, const TextOperand& first, const TextOperand& second,
+                  const Label& away) {
+    if (IsShortLiteral(t, second)) {
+        CompareWithShortLiteral(t, first, LiteralOf(t, second), away);
+    } else if (IsShortLiteral(t, first)) {
+        CompareWithShortLiteral(t, second, LiteralOf(t, first), away);
     } else {
-        t.a.movups(x86::xmm1, x86::ptr(x86::rax));
-        t.a.movaps(x86::xmm0, FirstBytes(t, literal.size()));
-        t.a.pandn(x86::xmm0, x86::xmm1);
-        t.a.por(x86::xmm0, PartOfLiteral(t, literal, 0));
+        CompareAnyTexts(t, first, second, away);
     }
+    t.a.setne(x86::al);
+    t.a.movzx(x86::eax, x86::al);
+}
+
+// Of the bytes at rdx up to the one at ecx, which is 16 or more, copies all parts but the last to
+// rax. Afterwards these three registers say what is left.
+void EmitCopyParts(x86::Assembler& a) {
+    const Label next = a.newLabel();
+    a.bind(next);
+    a.movups(x86::xmm0, x86::ptr(x86::rdx));
+    a.movups(x86::ptr(x86::rax), x86::xmm0);
+    a.add(x86::rdx, partBytes);
+    a.add(x86::rax, partBytes);
+    a.sub(x86::ecx, partBytes);
+    a.cmp(x86::ecx, partBytes);
+    a.jae(next);
+    a.ret();
+}
+
+// Copies the last part likewise, and writes nothing behind it.
+void EmitCopyRest(x86::Assembler& a) {
+    // The first and the last so many bytes, of up to twice as many.
+    const auto copyEnds = [&](int32_t bytes, x86::Gp first, x86::Gp last) {
+        a.mov(first, x86::ptr(x86::rdx));
+        a.mov(last, x86::ptr(x86::rdx, x86::rcx, 0, 1 - bytes));
+        a.mov(x86::ptr(x86::rax), first);
+        a.mov(x86::ptr(x86::rax, x86::rcx, 0, 1 - bytes), last);
+        a.ret();
+    };
+    const Label overTwo = a.newLabel(), overFour = a.newLabel(), overEight = a.newLabel();
+    a.cmp(x86::ecx, 8);
+    a.jae(overEight);
+    a.cmp(x86::ecx, 4);
+    a.jae(overFour);
+    a.cmp(x86::ecx, 2);
+    a.jae(overTwo);
+    copyEnds(1, x86::r10b, x86::r11b);
+    a.bind(overTwo);
+    copyEnds(2, x86::r10w, x86::r11w);
+    a.bind(overFour);
+    copyEnds(4, x86::r10d, x86::r11d);
+    a.bind(overEight);
+    copyEnds(8, x86::r10, x86::r11);
+}
+
+// Writes the bytes where xmm0 has ones; the others are zeros. It stores the whole part, so that the
+// processor can hand it on to the next read.
+void BlendPart(Translator& t, const Operand& bytes) {
+    t.a.movups(x86::xmm1, x86::ptr(x86::rax));
+    t.a.pandn(x86::xmm0, x86::xmm1);
+    t.a.emit(x86::Inst::kIdPor, x86::xmm0, bytes);
     t.a.movups(x86::ptr(x86::rax), x86::xmm0);
 }
 
-// The length of the part in ecx; goes on when it has no end.
-void FindEnd(Translator& t, x86::Xmm part, const Label& found) {
-    t.a.pxor(x86::xmm0, x86::xmm0);
-    t.a.pcmpeqb(x86::xmm0, part);
-    t.a.pmovmskb(x86::ecx, x86::xmm0);
-    t.a.bsf(x86::ecx, x86::ecx);
-    t.a.jnz(found);
-}
-
-// The target's address in rax, if it has room for the text and its closing zero.
-void LoadTarget(Translator& t, int target, int32_t before, const Label& away) {
-    SelectInstruction(t, target);
-    if (!IsVariable(*t.instruction)) {
-        LoadText(t, target, x86::rax, 0, away);
+void CopyLiteral(Translator& t, const TextOperand& target, const TextOperand& source,
+                 const Label& away) {
+    const std::string_view literal = LiteralOf(t, source);
+    t.a.cmp(x86::r10d, static_cast<int32_t>(literal.size()));
+    t.a.jbe(away);
+    if (IsShortLiteral(t, source) && HasWholePart(target)) {
+        t.a.movaps(x86::xmm0, PartConstant(t, std::string(literal.size() + 1, '\xff')));
+        BlendPart(t, PartConstant(t, literal));
         return;
     }
-    x86::Mem place = ReadBase(t, 1, x86::rax);
-    place.setSize(8);
-    t.a.mov(x86::rax, place);
-    t.a.test(x86::rax, x86::rax);
-    t.a.jz(away);
-    t.a.lea(x86::edx, x86::ptr(x86::rcx, before));
-    t.a.cmp(x86::edx, FieldOf(x86::rax, offsetof(ScriptBuffer, size), 4));
-    t.a.jge(away);
-    t.a.mov(x86::rax, FieldOf(x86::rax, offsetof(ScriptBuffer, bytes), 8));
-}
-
-// Writes the part up to the closing zero at ecx, and leaves what stands behind it.
-void StoreEnd(Translator& t, x86::Xmm part, int32_t offset) {
-    char ones[2 * vectorBytes] = {};
-    std::fill_n(ones, vectorBytes, static_cast<char>(255));
-    t.a.lea(x86::rdx, AddConstant(t.b, ones, sizeof(ones)));
-    t.a.sub(x86::rdx, x86::rcx);
-    t.a.movups(x86::xmm0, x86::ptr(x86::rdx, vectorBytes - 1));
-    t.a.pand(part, x86::xmm0);
-    t.a.movups(x86::xmm1, x86::ptr(x86::rax, offset));
-    t.a.pandn(x86::xmm0, x86::xmm1);
-    t.a.por(x86::xmm0, part);
-    t.a.movups(x86::ptr(x86::rax, offset), x86::xmm0);
-}
-
-void CopyText(Translator& t, int target, int source, const Label& away) {
-    const Label isShort = t.a.newLabel(), isLonger = t.a.newLabel(), done = t.a.newLabel();
-    LoadText(t, source, x86::rax, 0, away);
-    t.a.movups(x86::xmm2, x86::ptr(x86::rax));
-    FindEnd(t, x86::xmm2, isShort);
-    if (HasTwoParts(t, source) && HasTwoParts(t, target)) {
-        t.a.movups(x86::xmm1, x86::ptr(x86::rax, vectorBytes));
-        FindEnd(t, x86::xmm1, isLonger);
+    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(literal.data()));
+    t.a.mov(x86::ecx, static_cast<int32_t>(literal.size()));
+    if (!IsShortLiteral(t, source)) {
+        t.a.call(t.b.copyTextParts);
     }
-    t.a.jmp(away);
+    t.a.call(t.b.copyTextRest);
+}
 
-    t.a.bind(isShort);
-    LoadTarget(t, target, 0, away);
-    StoreEnd(t, x86::xmm2, 0);
-    if (HasTwoParts(t, source) && HasTwoParts(t, target)) {
-        t.a.jmp(done);
-        t.a.bind(isLonger);
-        LoadTarget(t, target, vectorBytes, away);
-        t.a.movups(x86::ptr(x86::rax), x86::xmm2);
-        t.a.movaps(x86::xmm2, x86::xmm1);
-        StoreEnd(t, x86::xmm2, vectorBytes);
+void CopyAnyText(Translator& t, const TextOperand& target, const TextOperand& source,
+                 const Label& away) {
+    const Label isLong = t.a.newLabel(), lastPart = t.a.newLabel(), done = t.a.newLabel();
+    LoadText(t, source, secondText, away, away);
+    if (IsEnded(source)) {
+        SearchText(t, Search::End, nullptr);
+        t.a.cmp(x86::ecx, x86::r10d);
+        t.a.jae(away);
+    } else {
+        TakeLowerSize(t);
+        SearchText(t, Search::End, &away);
+    }
+    t.a.cmp(x86::ecx, partBytes);
+    t.a.jae(isLong);
+    t.a.bind(lastPart);
+    if (HasWholePart(target)) {
+        char ones[2 * partBytes] = {};
+        std::fill_n(ones, partBytes, '\xff');
+        t.a.movups(x86::xmm2, x86::ptr(x86::rdx));
+        t.a.lea(x86::rdx, AddConstant(t.b, ones, sizeof(ones)));
+        t.a.sub(x86::rdx, x86::rcx);
+        t.a.movups(x86::xmm0, x86::ptr(x86::rdx, partBytes - 1));
+        t.a.pand(x86::xmm2, x86::xmm0);
+        BlendPart(t, x86::xmm2);
+    } else {
+        t.a.call(t.b.copyTextRest);
     }
     t.a.bind(done);
+
+    const RareCode rare(t.b);
+    t.a.bind(isLong);
+    if (target.kind != TextKind::Variable && source.kind != TextKind::Variable) {
+        // They overlap when they lie no further apart than the length.
+        t.a.lea(x86::r10, x86::ptr(x86::rax, x86::rcx));
+        t.a.sub(x86::r10, x86::rdx);
+        t.a.lea(x86::r11, x86::ptr(x86::rcx, x86::rcx));
+        t.a.cmp(x86::r10, x86::r11);
+        t.a.jbe(away);
+    }
+    t.a.call(t.b.copyTextParts);
+    if (target.kind == TextKind::Member && target.size % partBytes != 0) {
+        t.a.call(t.b.copyTextRest);
+        t.a.jmp(done);
+    } else {
+        t.a.jmp(lastPart);
+    }
+}
+
+void CopyText(Translator& t, const TextOperand& target, const TextOperand& source,
+              const Label& away) {
+    if (target.kind == TextKind::Literal) {
+        t.a.jmp(away);
+        return;
+    }
+    if (target.kind == TextKind::Parameter) {
+        t.a.cmp(PlaceOfParameter(t, target), static_cast<int>(ScriptTextPlace::Literal));
+        t.a.je(away);
+    }
+    LoadText(t, target, firstText, away, away);
+    if (source.kind == TextKind::Literal) {
+        CopyLiteral(t, target, source, away);
+    } else {
+        CopyAnyText(t, target, source, away);
+    }
+    t.a.xor_(x86::eax, x86::eax);
+}
+
+int32_t CallTextHandler(ScriptContext& context, const ScriptInstruction& i) {
+    const auto& callee = *static_cast<const ScriptFunction*>(i.pointer);
+    ScriptCall call = {context, context.session, callee, context.frame->cells + i.a, i.b, 0};
+    return callee.intHandler(call);
 }
 
 } // namespace
 
-bool IsShortTextCall(const Translator& t, int position) {
-    const std::vector<ScriptInstruction>& code = t.function.code;
-    if (position < 2 || position >= static_cast<int>(code.size()) ||
-        static_cast<ScriptOp>(code[position].op) != ScriptOp::CallInt) {
-        return false;
-    }
-    const ScriptInstruction &call = code[position], &first = code[position - 2],
-                            &second = code[position - 1];
-    const auto& callee = *static_cast<const ScriptFunction*>(call.pointer);
-    return callee.textHandler != nullptr && callee.textCount == 2 && call.b == 2 && call.y == 0 &&
-           t.plan.loops.isTarget[position] == 0 && t.plan.loops.isTarget[position - 1] == 0 &&
-           IsShortText(first) && IsShortText(second) && !IsLiteral(first) && first.a == call.a &&
-           second.a == call.a + argumentCells;
+void EmitTextRoutines(NativeBuilder& b) {
+    b.a.align(AlignMode::kCode, 32); // so that the loop lies in one piece of code
+    b.a.bind(b.copyTextParts);
+    EmitCopyParts(b.a);
+    b.a.bind(b.copyTextRest);
+    EmitCopyRest(b.a);
 }
 
-void TranslateTextCall(Translator& t, const Label& away) {
-    const int call = t.position, first = call - 2, second = call - 1;
-    const ScriptInstruction& other = t.function.code[second];
-    const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
-    if (callee.textHandler == CompareTwoTexts) {
-        if (IsLiteral(other)) {
-            CompareWithLiteral(t, first, LiteralBytes(other), away);
-        } else {
-            CompareTexts(t, first, second, away);
+std::vector<bool> FindDeferredReferences(const ScriptFunction& function) {
+    std::vector<bool> isDeferred(function.code.size());
+    for (int call = 0; call < static_cast<int>(function.code.size()); call++) {
+        if (TextOperationOf(function.code[call]) == TextOperation::None) {
+            continue;
         }
-        t.a.setne(x86::al);
-        t.a.movzx(x86::eax, x86::al);
-        SelectInstruction(t, call);
-        return;
+        for (int argument = 0; argument < function.code[call].b; argument++) {
+            if (const TextOperand text = FindOperand(function, call, argument); text.isDeferred) {
+                isDeferred[text.position] = true;
+            }
+        }
     }
-    if (IsLiteral(other)) {
-        CopyLiteral(t, first, LiteralBytes(other), away);
+    return isDeferred;
+}
+
+void TranslateTextCall(Translator& t) {
+    const int call = t.position;
+    const TextOperation operation = TextOperationOf(*t.instruction);
+    const TextOperand first = FindOperand(t.function, call, 0),
+                      last = FindOperand(t.function, call, t.instruction->b - 1);
+    const Label away = t.a.newLabel(), done = t.a.newLabel();
+    if (first.kind == TextKind::None || last.kind == TextKind::None) {
+        t.a.jmp(away);
+    } else if (operation == TextOperation::Measure) {
+        MeasureText(t, first, away);
+    } else if (operation == TextOperation::LookFor) {
+        LookForText(t, first, away);
+    } else if (operation == TextOperation::Compare) {
+        CompareTexts(t, first, last, away);
     } else {
-        CopyText(t, first, second, away);
+        CopyText(t, first, last, away);
     }
-    if (!IsVariable(t.function.code[first])) { // it may be a member that a register holds
+    t.a.bind(done);
+    if (operation == TextOperation::Copy && first.kind != TextKind::Variable) {
+        // It may be written over members that registers hold.
         for (const HeldPlace& held : t.plan.regions[t.region].places) {
             LoadHeldPlace(t, held);
         }
     }
-    t.a.xor_(x86::eax, x86::eax);
+
+    const RareCode rare(t.b);
+    t.a.bind(away);
+    for (int argument = 0; argument < t.function.code[call].b; argument++) {
+        if (const TextOperand& text = argument == 0 ? first : last; text.isDeferred) {
+            SelectInstruction(t, text.position);
+            TranslateReference(t);
+        }
+    }
     SelectInstruction(t, call);
+    CallRarely(t, reinterpret_cast<const void*>(CallTextHandler));
+    t.a.jmp(done);
 }

@@ -8,6 +8,7 @@
 //   rbp                the cells of the running function
 //   r15d               in loops: ScriptRunState::roundsUntilPoll
 //   rax, rcx, rdx      free within one instruction, as are the lowest vector registers
+//   r10, r11           likewise in functions that work on texts
 //   all others         hold cells as registers.h plans it
 //
 // A script function's code keeps rbx and rbp and changes all others. It returns a number in xmm0.
@@ -48,6 +49,7 @@ struct NativeBuilder {
     asmjit::Label callKeepingRegisters;
     // The quick sine of the float in xmm0, and its refinement. They use xmm1, xmm2 and eax.
     asmjit::Label quickSine, refineSine;
+    asmjit::Label copyTextParts, copyTextRest; // see native_texts.cpp
 };
 
 // Emits into the rare section as long as it lives.
@@ -86,6 +88,7 @@ struct Translator {
     std::vector<KnownVector> vectors = {};
     uint32_t lastVector = 0;
     MemoryAreas areas = MemoryAreas(function);
+    std::vector<bool> isDeferred = {}; // see FindDeferredReferences
 
     // The current instruction.
     int position = 0;
@@ -208,11 +211,10 @@ void TranslateStore(Translator& t);
 void TranslateTextByte(Translator& t);
 void TranslateIndex(Translator& t); // the address of an element that is a structure
 void TranslateReference(Translator& t);
-// Whether the call at the position copies or compares two texts that are probably short, to which
-// the two instructions before it refer. The result comes in eax. What is harder goes away, with
-// the variables in their registers as before.
-bool IsShortTextCall(const Translator& t, int position);
-void TranslateTextCall(Translator& t, const asmjit::Label& away);
+void EmitTextRoutines(NativeBuilder& b);
+// For each instruction: it refers to a text, which its call does in its place.
+std::vector<bool> FindDeferredReferences(const ScriptFunction& function);
+void TranslateTextCall(Translator& t); // one with a TextOperation; the result comes in eax
 void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
 void PrepareHandlerCalls(Translator& t); // once, when the function is entered

@@ -47,9 +47,8 @@ void ReleaseTexts(ScriptHeap& heap, const std::vector<ScriptVariable>& variables
                   ScriptData& data) {
     for (const ScriptVariable& variable : variables) {
         if (variable.kind == ScriptKind::String && !data.cells.empty()) {
-            ReplaceBuffer(heap,
-                          data.cells[static_cast<size_t>(variable.place) / sizeof(ScriptCell)],
-                          nullptr);
+            ScriptCell& text = data.cells[static_cast<size_t>(variable.place) / sizeof(ScriptCell)];
+            heap.Release(std::exchange(text.buffer, nullptr));
         }
     }
 }

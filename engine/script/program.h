@@ -28,8 +28,10 @@ struct ScriptState;
 // Script functions that the program itself provides. Arguments and results: call.h.
 using ScriptIntHandler = int32_t (*)(ScriptCall&);
 using ScriptFloatHandler = float (*)(ScriptCall&);
-// Gets the cells of its texts.
-using ScriptTextHandler = int32_t (*)(ScriptContext&, const ScriptCell*);
+
+// What native code does by itself in place of a handler, which neither fails nor looks at the
+// caller. The first two take one text, the others two.
+enum class TextOperation : uint8_t { None, Measure, LookFor, Compare, Copy };
 
 enum class ScriptCallMode : uint8_t {
     Script = 0,  // written in the script language
@@ -112,10 +114,7 @@ struct ScriptFunction {
     bool isVariadic = false; // declared with "..."
     ScriptIntHandler intHandler = nullptr;
     ScriptFloatHandler floatHandler = nullptr;
-    // What native code calls in place of the int handler when it passes just so many texts. It
-    // neither fails nor looks at the caller.
-    ScriptTextHandler textHandler = nullptr;
-    int textCount = 0;
+    TextOperation textOperation = TextOperation::None;
 
     // Of functions in the script language.
     ScriptProgram* program = nullptr;
@@ -187,7 +186,7 @@ int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
 
 const std::vector<ScriptStructDefinition>& BuiltInStructs();
 
-// The buffers of the string variables go back to the heap.
+// The buffers of the string variables go back to the heap. No other thread uses the data.
 void ReleaseTexts(ScriptHeap& heap, const std::vector<ScriptVariable>& variables, ScriptData& data);
 
 // Gives a variable in the data its declared content, or zeros.

@@ -4,7 +4,9 @@
 #include <charconv>
 #include <cstring>
 #include <deque>
+#include <utility>
 
+#include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
 #include "engine/script/text_words.h"
@@ -18,13 +20,16 @@ constexpr int maximumDecimals = 30;
 
 // What ScriptCall does for all functions, for those of this file alone: scripts call them so often
 // that it counts.
-ScriptText TextIn(const ScriptCell* cells) {
-    return cells[1].tag.kind == ScriptKind::String ? TextOfArgument(cells) : ScriptText{};
+[[gnu::always_inline]] inline ScriptText BytesOf(const ScriptCall& call, int argument) {
+    const ScriptCell* cells = call.cells + argumentCells * argument;
+    const bool isText = argument < call.count && (call.numbers >> argument & 1) == 0 &&
+                        cells[1].tag.kind == ScriptKind::String;
+    return isText ? TextOfArgument(cells) : ScriptText{};
 }
 
-ScriptText BytesOf(const ScriptCall& call, int argument) {
-    const bool isText = argument < call.count && (call.numbers >> argument & 1) == 0;
-    return isText ? TextIn(call.cells + argumentCells * argument) : ScriptText{};
+int32_t IntOf(const ScriptCall& call, int argument) {
+    const bool isNumber = argument < call.count && (call.numbers >> argument & 1) != 0;
+    return isNumber ? ToScriptInt(call.cells[argumentCells * argument].d) : 0;
 }
 
 std::string_view TextOf(const ScriptCall& call, int argument) {
@@ -32,7 +37,7 @@ std::string_view TextOf(const ScriptCall& call, int argument) {
 }
 
 size_t Count(const ScriptCall& call, int argument, size_t limit) {
-    return std::min(static_cast<size_t>(std::max(0, call.Int(argument))), limit);
+    return std::min(static_cast<size_t>(std::max(0, IntOf(call, argument))), limit);
 }
 
 std::string_view First(std::string_view text, const ScriptCall& call, int count) {
@@ -45,7 +50,7 @@ int32_t FillMemory(ScriptCall& call) {
     const ScriptText target = BytesOf(call, 0);
     if (target.writable) {
         std::fill_n(target.data, Count(call, 2, static_cast<size_t>(target.size)),
-                    static_cast<char>(call.Int(1)));
+                    static_cast<char>(IntOf(call, 1)));
     }
     return 0;
 }
@@ -70,7 +75,8 @@ int32_t FreeText(ScriptCall& call) {
 
 int32_t AllocateText(ScriptCall& call) {
     CollectTexts(call.context);
-    return call.AllocateText(0, call.Int(1)) ? 0 : call.Fail("There is no memory of this size.", 0);
+    return call.AllocateText(0, IntOf(call, 1)) ? 0
+                                                : call.Fail("There is no memory of this size.", 0);
 }
 
 int32_t AssignText(ScriptCall& call) {
@@ -85,20 +91,6 @@ int32_t AssignText(ScriptCall& call) {
         FreeText(call);
     }
     return 0;
-}
-
-// A text that fits stays where it is.
-int32_t AssignTwoTexts(ScriptContext& context, const ScriptCell* cells) {
-    const ScriptText target = TextIn(cells), source = TextIn(cells + argumentCells);
-    const std::string_view text = ViewText(source);
-    if (target.writable && source.data != nullptr &&
-        text.size() < static_cast<size_t>(target.size)) {
-        ::CopyText(target.data, text);
-        return 0;
-    }
-    ScriptCall call = {
-        context, context.session, AssignTextBuiltin(), const_cast<ScriptCell*>(cells), 2, 0};
-    return AssignText(call);
 }
 
 int32_t HasText(ScriptCall& call) {
@@ -119,23 +111,14 @@ int32_t TextLength(ScriptCall& call) {
     return static_cast<int32_t>(TextOf(call, 0).size());
 }
 
-int32_t LengthOfText(ScriptContext&, const ScriptCell* cells) {
-    return static_cast<int32_t>(ViewText(TextIn(cells)).size());
-}
-
 int32_t CopyText(ScriptCall& call) {
     WriteText(BytesOf(call, 0), TextOf(call, 1));
     return 0;
 }
 
-int32_t CopyTwoTexts(ScriptContext&, const ScriptCell* cells) {
-    WriteText(TextIn(cells), ViewText(TextIn(cells + argumentCells)));
-    return 0;
-}
-
 int32_t CopyTextFrom(ScriptCall& call) {
     const std::string_view text = TextOf(call, 1);
-    const int offset = call.Int(2);
+    const int offset = IntOf(call, 2);
     if (offset >= 0 && offset < static_cast<int>(text.size())) {
         WriteText(BytesOf(call, 0), text.substr(static_cast<size_t>(offset)));
     }
@@ -147,7 +130,7 @@ bool Overlap(const ScriptText& a, const ScriptText& b) {
 }
 
 int32_t JoinTexts(ScriptCall& call) {
-    ScriptText target = BytesOf(call, 0);
+    const ScriptText target = BytesOf(call, 0);
     const ScriptText first = BytesOf(call, 1), second = BytesOf(call, 3);
     if (first.data == nullptr || second.data == nullptr || target.data == nullptr) {
         return 0;
@@ -158,9 +141,9 @@ int32_t JoinTexts(ScriptCall& call) {
         end = call.context.scratch = end;
     }
     if (WriteText(target, start) && start.size() < static_cast<size_t>(target.size)) {
-        target.data += start.size();
-        target.size -= static_cast<int32_t>(start.size());
-        WriteText(target, end);
+        WriteText(
+            {target.data + start.size(), target.size - static_cast<int32_t>(start.size()), true},
+            end);
     }
     return 0;
 }
@@ -174,7 +157,7 @@ int32_t CopyStart(ScriptCall& call) {
 }
 
 int32_t FindCharacter(ScriptCall& call) {
-    const auto character = static_cast<char>(call.Int(1));
+    const auto character = static_cast<char>(IntOf(call, 1));
     const size_t found = TextOf(call, 0).find(character);
     return found == std::string_view::npos ? -1 : static_cast<int32_t>(found);
 }
@@ -223,6 +206,10 @@ int TakeDigits(std::string_view text, size_t& position, int limit) {
 
 Format TakeFormat(std::string_view text, size_t& position) {
     Format format;
+    if (position < text.size() && (text[position] == 's' || text[position] == 'd')) { // as most are
+        format.letter = text[position++];
+        return format;
+    }
     for (; position < text.size(); position++) {
         const char flag = text[position];
         if (flag != '-' && flag != '0' && flag != '+' && flag != ' ' && flag != '#') {
@@ -246,21 +233,46 @@ Format TakeFormat(std::string_view text, size_t& position) {
     return format;
 }
 
-void AppendPadded(std::string& target, std::string_view text, const Format& format) {
-    const size_t padding = static_cast<size_t>(format.width) -
-                           std::min<size_t>(text.size(), static_cast<size_t>(format.width));
+// A text that grows in the context's scratch memory. Appending to a std::string takes twice as
+// long.
+struct TextBuilder {
+    std::string& memory;
+    size_t length = 0;
+};
+
+// Where so many more bytes go; there is room for a zero behind them.
+char* Extend(TextBuilder& target, size_t count) {
+    const size_t start = std::exchange(target.length, target.length + count);
+    if (target.length >= target.memory.size()) [[unlikely]] {
+        target.memory.resize(2 * target.length + 1);
+    }
+    return target.memory.data() + start;
+}
+
+void Append(TextBuilder& target, std::string_view text) {
+    ::CopyText(Extend(target, text.size()), text);
+}
+
+void AppendPadded(TextBuilder& target, std::string_view text, const Format& format) {
+    if (text.size() >= static_cast<size_t>(format.width)) {
+        Append(target, text);
+        return;
+    }
+    const size_t padding = static_cast<size_t>(format.width) - text.size();
     if (format.isLeft) {
-        target.append(text).append(padding, ' ');
+        Append(target, text);
+        std::fill_n(Extend(target, padding), padding, ' ');
         return;
     }
     if (format.hasZeros && !text.empty() && (text[0] == '-' || text[0] == '+')) {
-        target += text[0];
+        *Extend(target, 1) = text[0];
         text.remove_prefix(1);
     }
-    target.append(padding, format.hasZeros ? '0' : ' ').append(text);
+    std::fill_n(Extend(target, padding), padding, format.hasZeros ? '0' : ' ');
+    Append(target, text);
 }
 
-void AppendInt(std::string& target, int32_t value, const Format& format) {
+void AppendInt(TextBuilder& target, int32_t value, const Format& format) {
     char digits[16];
     char* start = digits;
     if (format.hasPlus && value >= 0) {
@@ -270,40 +282,39 @@ void AppendInt(std::string& target, int32_t value, const Format& format) {
     AppendPadded(target, {digits, static_cast<size_t>(end - digits)}, format);
 }
 
-void AppendFloat(std::string& target, double value, const Format& format) {
+void AppendFloat(TextBuilder& target, double value, const Format& format) {
     const std::string digits = FormatFixed(value, format.decimals < 0 ? 6 : format.decimals);
     AppendPadded(target, format.hasPlus && value >= 0 ? "+" + digits : digits, format);
 }
 
-void AppendVector(std::string& target, const Vec3& v) {
-    target +=
-        '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')';
+void AppendVector(TextBuilder& target, const Vec3& v) {
+    Append(target,
+           '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')');
 }
 
-int32_t FormatText(ScriptCall& call) {
-    std::string& result = call.context.scratch;
-    result.clear();
+// With all its helpers inside it takes a fifth less time.
+[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
+    TextBuilder result = {call.context.scratch};
     const std::string_view text = TextOf(call, 1);
     int argument = 2;
     for (size_t i = 0; i < text.size();) {
-        const size_t percent = std::min(text.find('%', i), text.size());
-        result.append(text, i, percent - i);
-        i = percent + 1;
-        if (percent == text.size()) {
-            break;
+        const size_t start = i++;
+        if (text[start] != '%') {
+            *Extend(result, 1) = text[start];
+            continue;
         }
         if (i < text.size() && text[i] == '%') {
-            result += text[i++];
+            *Extend(result, 1) = text[i++];
             continue;
         }
         const Format format = TakeFormat(text, i);
         switch (format.letter) {
             case 'd':
             case 'i':
-                AppendInt(result, call.Int(argument++), format);
+                AppendInt(result, IntOf(call, argument++), format);
                 break;
             case 'c':
-                result += static_cast<char>(call.Int(argument++));
+                *Extend(result, 1) = static_cast<char>(IntOf(call, argument++));
                 break;
             case 's':
                 AppendPadded(result, TextOf(call, argument++), format);
@@ -315,10 +326,10 @@ int32_t FormatText(ScriptCall& call) {
                 AppendFloat(result, call.Number(argument++), format);
                 break;
             default: // no format of ours
-                result.append(text, percent, i - percent);
+                Append(result, text.substr(start, i - start));
         }
     }
-    WriteText(BytesOf(call, 0), result);
+    WriteText(BytesOf(call, 0), {result.memory.data(), result.length});
     return 0;
 }
 
@@ -379,8 +390,7 @@ struct Entry {
     ScriptIntHandler handler;
     bool writes;
     int firstTarget = -1;
-    ScriptTextHandler textHandler = nullptr;
-    int textCount = 2;
+    TextOperation operation = TextOperation::None;
 };
 
 constexpr Entry entries[] = {
@@ -391,12 +401,12 @@ constexpr Entry entries[] = {
     {"malloc", AllocateText, true},
     {"newstring", AllocateText, true},
     {"stralloc", AllocateText, true},
-    {"strcmp", CompareTexts, false, -1, CompareTwoTexts},
-    {"strcpy", CopyText, true, -1, CopyTwoTexts},
+    {"strcmp", CompareTexts, false, -1, TextOperation::Compare},
+    {"strcpy", CopyText, true, -1, TextOperation::Copy},
     {"strmatch", MatchText, false},
     {"sprintf", FormatText, true},
     {"sprint", FormatText, true},
-    {"strlen", TextLength, false, -1, LengthOfText, 1},
+    {"strlen", TextLength, false, -1, TextOperation::Measure},
     {"strncpy", JoinTexts, true},
     {"strconcat", CopyStart, true},
     {"strchar", FindCharacter, false},
@@ -406,15 +416,11 @@ constexpr Entry entries[] = {
     {"sscan", ScanText, false, 2},
     {"strcpyofs", CopyTextFrom, true},
     // Names that no script can write.
-    {"=", AssignText, true, -1, AssignTwoTexts},
-    {"?", HasText, false},
+    {"=", AssignText, true, -1, TextOperation::Copy},
+    {"?", HasText, false, -1, TextOperation::LookFor},
 };
 
 } // namespace
-
-int32_t CompareTwoTexts(ScriptContext&, const ScriptCell* cells) {
-    return EqualTexts(TextIn(cells), TextIn(cells + argumentCells)) ? 0 : 1;
-}
 
 const StringBuiltin* FindStringBuiltin(std::string_view name) {
     static const std::deque<StringBuiltin> builtins = [] {
@@ -425,8 +431,7 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
             builtin.function.callMode = ScriptCallMode::Int;
             builtin.function.isVariadic = true;
             builtin.function.intHandler = entry.handler;
-            builtin.function.textHandler = entry.textHandler;
-            builtin.function.textCount = entry.textCount;
+            builtin.function.textOperation = entry.operation;
             builtin.writes = entry.writes;
             builtin.firstTarget = entry.firstTarget;
         }

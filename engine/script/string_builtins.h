@@ -12,9 +12,6 @@ struct StringBuiltin {
     int firstTarget = -1;    // from this argument on, numbers come back in the arguments' cells
 };
 
-// The text handler of strcmp.
-int32_t CompareTwoTexts(ScriptContext& context, const ScriptCell* cells);
-
 // Null: there is none of that name.
 const StringBuiltin* FindStringBuiltin(std::string_view name);
 

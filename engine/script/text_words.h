@@ -49,7 +49,8 @@ inline std::string_view ViewText(ScriptText text) {
     constexpr size_t longText = 128; // the C library is quicker with these
     const auto size = static_cast<size_t>(text.size);
     size_t length = 0;
-    for (; length + 16 <= size && length < longText; length += 16) {
+    const size_t readable = text.isPadded ? PaddedTextSize(text.size) : size;
+    for (; length + 16 <= readable && length < longText; length += 16) {
         const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data + length));
         const auto ends =
             static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_setzero_si128())));
@@ -108,8 +109,28 @@ inline void CopyText(char* target, std::string_view text) {
         std::memcpy(&last, text.data() + length - 4, 4);
         std::memcpy(target, &first, 4);
         std::memcpy(target + length - 4, &last, 4);
-    } else {
+    } else if (length >= 1 && length < 4) {
+        const char first = text[0], middle = text[length / 2], last = text[length - 1];
+        target[0] = first;
+        target[length / 2] = middle;
+        target[length - 1] = last;
+    } else if (length > 16) {
         std::char_traits<char>::move(target, text.data(), length);
     }
     target[length] = 0;
+}
+
+// Writes the bytes, then zeros. The room is larger and a multiple of 16. Their end is stored in one
+// piece, so that the processor can hand it on to the next read.
+inline void FillText(char* target, size_t room, std::string_view bytes) {
+    for (; bytes.size() >= 16; bytes.remove_prefix(16), target += 16, room -= 16) {
+        std::memcpy(target, bytes.data(), 16);
+    }
+    const uint64_t low = LoadTextWord(bytes.data(), bytes.size()),
+                   high = bytes.size() > 8 ? LoadTextWord(&bytes[8], bytes.size() - 8) : 0;
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(target),
+                     _mm_set_epi64x(static_cast<int64_t>(high), static_cast<int64_t>(low)));
+    if (room > 16) {
+        std::memset(target + 16, 0, room - 16);
+    }
 }

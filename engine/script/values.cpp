@@ -16,20 +16,16 @@ ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
         return nullptr;
     }
     bytesInUse += size;
-    const auto room = static_cast<size_t>(size / textPadding + 1) * textPadding;
     auto buffer = std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
-                                                 std::make_unique<char[]>(room));
+                                                 std::make_unique<char[]>(PaddedTextSize(size)));
     buffers.push_back(std::move(buffer));
     return buffers.back().get();
 }
 
-void ScriptHeap::Release(ScriptBuffer* buffer) {
-    if (buffer == nullptr) {
-        return;
-    }
+void ScriptHeap::TakeFromList(const ScriptBuffer& buffer) {
     const std::lock_guard lock(mutex);
     hasReleased.store(true, std::memory_order_relaxed);
-    const size_t index = buffer->index;
+    const size_t index = buffer.index;
     released.push_back(std::move(buffers[index]));
     if (index + 1 < buffers.size()) {
         buffers[index] = std::move(buffers.back());

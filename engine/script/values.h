@@ -43,9 +43,14 @@ struct ScriptTag {
 constexpr int textPadding = 16;
 struct ScriptBuffer {
     int32_t size;
-    size_t index; // in the heap's list
+    size_t index; // in the heap's list, or notInHeap
     std::unique_ptr<char[]> bytes;
 };
+constexpr size_t notInHeap = SIZE_MAX; // a context lends it to a call
+
+constexpr size_t PaddedTextSize(int64_t size) {
+    return static_cast<size_t>(size / textPadding + 1) * textPadding;
+}
 
 union ScriptCell {
     int32_t i;
@@ -66,7 +71,11 @@ public:
     ScriptBuffer* Allocate(int64_t size);
 
     // Others may still be reading the buffer, so its memory goes with the next Collect.
-    void Release(ScriptBuffer* buffer);
+    void Release(ScriptBuffer* buffer) {
+        if (buffer != nullptr && buffer->index != notInHeap) {
+            TakeFromList(*buffer);
+        }
+    }
 
     // Only while no other thread runs scripts and no handler holds a text from before.
     void Collect();
@@ -77,6 +86,8 @@ public:
     int64_t BytesInUse();
 
 private:
+    void TakeFromList(const ScriptBuffer& buffer);
+
     std::mutex mutex;
     std::atomic<bool> hasReleased = false;
     std::vector<std::unique_ptr<ScriptBuffer>> buffers;
@@ -100,6 +111,7 @@ struct ScriptText {
     char* data = nullptr;
     int32_t size = 0;
     bool writable = false;
+    bool isPadded = false; // those of a buffer
 };
 
 inline ScriptText TextOfArgument(const ScriptCell* argument) {
@@ -110,7 +122,7 @@ inline ScriptText TextOfArgument(const ScriptCell* argument) {
     if (tag.place == ScriptTextPlace::Variable) {
         const ScriptBuffer* buffer = LoadBuffer(*static_cast<ScriptCell*>(argument[0].pointer));
         return buffer == nullptr ? ScriptText{}
-                                 : ScriptText{buffer->bytes.get(), buffer->size, true};
+                                 : ScriptText{buffer->bytes.get(), buffer->size, true, true};
     }
     return {static_cast<char*>(argument[0].pointer), tag.size, tag.place == ScriptTextPlace::Bytes};
 }

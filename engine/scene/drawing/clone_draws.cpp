@@ -1,11 +1,14 @@
 #include "engine/scene/drawing/clone_draws.h"
 
+#include <unordered_set>
+
 #include "engine/animation/bone_pose.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shadow_building.h"
+#include "engine/scene/object_prefetch.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/view_culling.h"
 
@@ -30,8 +33,8 @@ enum class SeenAt : uint8_t { Nowhere, Near, Far, AnyDistance, Everywhere };
 // What forceDraw asks for.
 struct CloneMode {
     SeenAt seenAt = SeenAt::Near;
-    float zfarFactor = 1;
     bool depthTest = true;
+    float zfarFactor = 1;
 };
 
 CloneMode ModeOf(const Clone& clone) {
@@ -44,12 +47,12 @@ CloneMode ModeOf(const Clone& clone) {
         case 1:
             return {SeenAt::AnyDistance};
         case 666:
-            return {SeenAt::AnyDistance, 1, false};
+            return {SeenAt::AnyDistance, false};
         case 888:
-            return {SeenAt::Everywhere, 1, false};
+            return {SeenAt::Everywhere, false};
         default:
             return mode > 10  ? CloneMode{SeenAt::Nowhere}
-                   : mode > 1 ? CloneMode{SeenAt::Near, static_cast<float>(mode)}
+                   : mode > 1 ? CloneMode{SeenAt::Near, true, static_cast<float>(mode)}
                               : CloneMode{};
     }
 }
@@ -95,21 +98,28 @@ Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
     return TranslationOf(clone.matrix);
 }
 
-void FindRoom(const SceneRecord& world, Clone& clone, const Object3D& source, const Vec3& place) {
+void FindRoom(const SceneRecord& world, Clone& clone, const Vec3& place) {
     const bool isResting =
-        !clone.insiderDirty &&
+        !clone.insiderDirty && clone.roomsVersion == world.roomsVersion &&
         Vec3LengthSquared(place - clone.insiderTestPosition) <= sameRoomDistance &&
         clone.insider < WorldObjectCount(world);
-    if (isResting && clone.shadeMethod == world.shadersMethod[0]) {
-        return;
-    }
     if (!isResting) {
         clone.insider = FindWorldObjectInsider(world, place);
         clone.insiderTestPosition = place;
         clone.insiderDirty = false;
+        clone.roomsVersion = world.roomsVersion;
+        clone.shadeMethod = -1;
     }
-    clone.shadeMethod = world.shadersMethod[0];
-    clone.inShade = ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
+}
+
+// Only asked where there is daylight.
+bool IsInShade(const SceneRecord& world, Clone& clone, const Object3D& source) {
+    if (clone.shadeMethod < 0 || clone.shadeMethod != world.shadersMethod[0]) {
+        clone.shadeMethod = world.shadersMethod[0];
+        clone.inShade =
+            ShowsAddedObject(clone.kind) && IsHiddenFromSun(world, source, clone.matrix);
+    }
+    return clone.inShade;
 }
 
 void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const Object3D& source,
@@ -138,10 +148,10 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
     }
     clone.matrix = MatrixOf(clone, placement);
     const Vec3 place = PlaceOfClone(scene, clone);
-    FindRoom(world, clone, source, place);
+    FindRoom(world, clone, place);
     const bool takesDaylight = !ShowsAddedObject(clone.kind) || TakesDaylight(source);
     clone.lights = ChooseLights(world, clone.insider, takesDaylight, place);
-    if (clone.lights[0] == daylightNumber && clone.inShade) {
+    if (clone.lights[0] == daylightNumber && IsInShade(world, clone, source)) {
         clone.lights = {clone.lights[1], clone.lights[2], -1};
     }
 }
@@ -200,7 +210,7 @@ public:
 
     void Borrow(int object) {
         Skeleton* skeleton = scene.worldSkeletons[object].get();
-        if (std::ranges::find(saved, skeleton, &Saved::skeleton) == saved.end()) {
+        if (borrowed.insert(skeleton).second) {
             saved.push_back(
                 {object, skeleton, skeleton->bones, skeleton->boneMatrices, skeleton->poseCursor});
         }
@@ -218,6 +228,7 @@ private:
     };
     SceneRecord& scene;
     std::vector<Saved> saved;
+    std::unordered_set<const Skeleton*> borrowed;
 };
 
 // ---- Drawing one
@@ -335,11 +346,11 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
 
 void PlaceClones(ScenePass& pass, SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
-    constexpr size_t roundsAhead = 8;
     for (size_t i = 0; i < scene.clones.size(); i++) {
-        if (i + roundsAhead < scene.clones.size()) {
-            if (const Object3D* next = SourceOf(scene, scene.clones[i + roundsAhead])) {
-                FetchObject(*next);
+        FetchRecordAhead(scene.clones, i + fetchRoundsAhead); // before its source is asked for
+        if (i + fetchRoundsAhead < scene.clones.size()) {
+            if (const Object3D* next = SourceOf(scene, scene.clones[i + fetchRoundsAhead])) {
+                FetchFields<&Object3D::radius, &Object3D::boxCentre, &Object3D::status2>(*next);
             }
         }
         Clone& clone = scene.clones[i];

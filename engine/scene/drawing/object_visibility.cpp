@@ -2,9 +2,11 @@
 
 #include <cmath>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "engine/scene/daylight_tests.h"
+#include "engine/scene/object_prefetch.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
@@ -131,70 +133,51 @@ void DropDaylight(ObjectLights& lights) {
     }
 }
 
-struct Outside {
-    bool hasWorld = false;    // there are world objects without bones
-    bool hasExterior = false; // one of them, or an object that stands outside of all
-};
-
-Outside FindOutside(const SceneRecord& scene) {
-    Outside outside;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const bool isFigure = IsFigure(scene, i);
-        outside.hasWorld |= !isFigure;
-        outside.hasExterior |= !isFigure && scene.worldObjects[i]->status == exteriorStatus;
-        if (outside.hasExterior) {
-            break;
-        }
-    }
-    return outside;
-}
-
 // Whether the place is next to a room, not outside.
 bool IsNearRoom(const SceneRecord& scene, EnclosingObjects& enclosing, const Vec3& place) {
     const int nearest = enclosing.FindWorldObject(place);
     return nearest >= 0 && scene.worldObjects[nearest]->status < exteriorStatus;
 }
 
-void LightAddedObjects(SceneRecord& scene, EnclosingObjects& enclosing, Outside outside) {
-    const auto forEachDrawn = [&scene](auto use) { // also if only its shadow is
-        for (int i = 0; i < AddedObjectCount(scene); i++) {
-            if (scene.addedStates[i].inView || scene.addedStates[i].inRange) {
-                use(*scene.addedObjects[i], scene.addedStates[i]);
-            }
+// Gives an added object its room and its lights. What rests keeps its room and its shade.
+void LightAddedObject(const SceneRecord& scene, Object3D& mesh, AddedObjectState& state) {
+    FoundRoom& found = state.foundRoom;
+    if (found.roomsVersion != scene.roomsVersion) {
+        found = {.roomsVersion = scene.roomsVersion};
+    }
+    const Vec3 place = PlaceOfObject(mesh);
+    if (found.place != place) {
+        found.room = FindWorldObjectInsider(scene, place);
+        found.place = place;
+    }
+    mesh.worldIndex = state.room = found.room;
+    state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
+    if (!TakesDaylight(mesh) || state.lights[0] != daylightNumber) {
+        return;
+    }
+    if (found.shadePlace != TranslationOf(state.matrix)) {
+        found.inShade = IsHiddenFromSun(scene, mesh, state.matrix);
+        found.shadePlace = TranslationOf(state.matrix);
+    }
+    if (found.inShade) {
+        DropDaylight(state.lights);
+    }
+}
+
+// For the drawn objects that take daylight and have no room, in a world without exterior. One that
+// stands away from all rooms makes an outside. Else the sun doesn't shine into gaps between rooms.
+void LightObjectsBetweenRooms(SceneRecord& scene, EnclosingObjects& enclosing,
+                              std::span<const int> objects) {
+    const auto placeOf = [&scene](int i) { return PlaceOfObject(*scene.addedObjects[i]); };
+    const auto isNearRoom = [&](int i) { return IsNearRoom(scene, enclosing, placeOf(i)); };
+    const auto isNextToWorld = [&](int i) { return enclosing.FindWorldObject(placeOf(i)) >= 0; };
+    if (std::ranges::all_of(objects, isNearRoom)) {
+        for (const int object : objects) {
+            DropDaylight(scene.addedStates[object].lights);
         }
-    };
-    forEachDrawn([&](Object3D& mesh, AddedObjectState& state) {
-        const Vec3 place = PlaceOfObject(mesh);
-        if (state.foundRoom.place != place) {
-            state.foundRoom.room = FindWorldObjectInsider(scene, place);
-            state.foundRoom.place = place;
-        }
-        mesh.worldIndex = state.room = state.foundRoom.room;
-        state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
-        outside.hasExterior |=
-            state.room < 0 && TakesDaylight(mesh) && !IsNearRoom(scene, enclosing, place);
-    });
-    const auto isInShade = [&scene](const Object3D& mesh, AddedObjectState& state) {
-        const Vec3 place = TranslationOf(state.matrix);
-        if (state.foundRoom.shadePlace != place) {
-            state.foundRoom.inShade = IsHiddenFromSun(scene, mesh, state.matrix);
-            state.foundRoom.shadePlace = place;
-        }
-        return state.foundRoom.inShade;
-    };
-    forEachDrawn([&](const Object3D& mesh, AddedObjectState& state) {
-        if (!TakesDaylight(mesh)) {
-            return;
-        }
-        const Vec3 place = PlaceOfObject(mesh);
-        const bool isNextToWorld = state.room < 0 && enclosing.FindWorldObject(place) >= 0;
-        scene.outdoorDaylight |= !outside.hasWorld || (isNextToWorld && outside.hasExterior);
-        // Where there is no outside at all, the sun doesn't shine into gaps between rooms.
-        if ((state.room < 0 && outside.hasWorld && !outside.hasExterior) ||
-            (state.lights[0] == daylightNumber && isInShade(mesh, state))) {
-            DropDaylight(state.lights);
-        }
-    });
+    } else if (!scene.outdoorDaylight) {
+        scene.outdoorDaylight = std::ranges::any_of(objects, isNextToWorld);
+    }
 }
 
 void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
@@ -216,7 +199,9 @@ void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
 
 Mat4 OwnMatrix(const Object3D& mesh) {
     Mat4 matrix;
-    Mat4RotateEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
+    if (mesh.rx != 0 || mesh.ry != 0 || mesh.rz != 0) { // most of the world isn't turned
+        Mat4RotateEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
+    }
     Mat4Translate(matrix, mesh.x, mesh.y, mesh.z);
     return matrix;
 }
@@ -227,24 +212,65 @@ bool IsPlaced(const AddedObjectState& state) {
            state.attachedLights[0].attenuation > 0 || state.attachedLights[1].attenuation > 0;
 }
 
-void PlaceObjects(SceneRecord& scene) {
-    const Mat4 placement = PlacementOf(scene);
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        FetchObjectAhead(scene.addedObjects, i);
-        Object3D& mesh = *scene.addedObjects[i];
-        if (IsPlaced(scene.addedStates[i]) && !mesh.placedByMatrix) {
-            Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
-        }
-        scene.addedStates[i].matrix = mesh.placementMatrix;
-    }
+// ---- All objects. Each is far from the next in memory, so one loop does all for it.
+
+// What the world objects without bones are.
+struct Outside {
+    bool hasWorld = false;
+    bool hasExterior = false;
+};
+
+Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, const Mat4& placement) {
+    Outside outside;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        FetchObjectAhead(scene.worldObjects, i);
+        FetchAhead<&Object3D::faces, &Object3D::x, &Object3D::placementMatrix,
+                   &Object3D::placementRotation, &Object3D::calcBox, &Object3D::lightSlots>(
+            scene.worldObjects, i);
         Object3D& mesh = *scene.worldObjects[i];
-        if (scene.worldStates[i].inView || ThrowsShadowsUnseen(scene, i)) {
+        WorldObjectState& state = scene.worldStates[i];
+        state.inRange = IsWorldObjectInView(scene, i);
+        if (IsFigure(scene, i)) {
+            UpdateFigure(scene, enclosing, i);
+        } else {
+            outside.hasWorld = true;
+            outside.hasExterior = outside.hasExterior || mesh.status == exteriorStatus;
+            state.inView = state.inView && state.visible && state.inRange;
+            state.lights = mesh.faces.empty() // no lamps are stored for point clouds
+                               ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
+                               : FirstLightSlots(mesh);
+        }
+        if (state.inView || ThrowsShadowsUnseen(scene, i)) {
             Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
         }
-        scene.worldStates[i].matrix = mesh.placementMatrix;
+        state.matrix = mesh.placementMatrix;
     }
+    return outside;
+}
+
+// Returns the drawn ones that take daylight and have no room.
+std::vector<int> UpdateAddedObjects(const DrawingState& drawing, SceneRecord& scene,
+                                    const Mat4& placement) {
+    std::vector<int> withoutRoom;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        FetchAhead<&Object3D::name, &Object3D::vertices, &Object3D::x, &Object3D::placementMatrix,
+                   &Object3D::placementRotation, &Object3D::radius, &Object3D::boxCentre,
+                   &Object3D::status2>(scene.addedObjects, i);
+        FetchRecordAhead(scene.addedStates, i);
+        Object3D& mesh = *scene.addedObjects[i];
+        AddedObjectState& state = scene.addedStates[i];
+        CullAddedObject(drawing, scene, i);
+        if (IsPlaced(state) && !mesh.placedByMatrix) {
+            Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
+        }
+        state.matrix = mesh.placementMatrix;
+        if (state.inView || state.inRange) { // also if only its shadow is drawn
+            LightAddedObject(scene, mesh, state);
+            if (state.room < 0 && TakesDaylight(mesh)) {
+                withoutRoom.push_back(i);
+            }
+        }
+    }
+    return withoutRoom;
 }
 
 // How an object of a scene that is drawn inside another one stands in its world.
@@ -272,31 +298,15 @@ void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
         scene.isShadeByObject = !scene.isShadeByObject;
         ForgetRooms(scene);
     }
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        FetchObjectAhead(scene.worldObjects, i);
-        WorldObjectState& state = scene.worldStates[i];
-        state.inRange = IsWorldObjectInView(scene, i);
-        state.inView = state.inView && state.visible && state.inRange;
-        const Object3D& mesh = *scene.worldObjects[i];
-        const std::array<int, maximumObjectLights>& lights = mesh.lightSlots;
-        state.lights = mesh.faces.empty() // no lamps are stored for point clouds
-                           ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
-                           : ObjectLights{lights[0], lights[1], lights[2]};
-    }
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        FetchObjectAhead(scene.addedObjects, i);
-        CullAddedObject(drawing, scene, i);
-    }
-    const Outside outside = FindOutside(scene);
-    scene.outdoorDaylight = outside.hasExterior;
+    const Mat4 placement = PlacementOf(scene);
     EnclosingObjects enclosing(scene);
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        if (IsFigure(scene, i)) {
-            UpdateFigure(scene, enclosing, i);
-        }
+    scene.outdoorDaylight = false;
+    const Outside outside = UpdateWorldObjects(scene, enclosing, placement);
+    const std::vector<int> withoutRoom = UpdateAddedObjects(drawing, scene, placement);
+    scene.outdoorDaylight |= outside.hasExterior || (!outside.hasWorld && !withoutRoom.empty());
+    if (outside.hasWorld && !outside.hasExterior) {
+        LightObjectsBetweenRooms(scene, enclosing, withoutRoom);
     }
-    PlaceObjects(scene);
-    LightAddedObjects(scene, enclosing, outside);
 }
 
 void PlaceSecondaryScenes(ScenePass& pass) {
@@ -374,10 +384,8 @@ int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point)
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
                           const Vec3& place) {
     if (IsWorldObject(scene, room)) {
-        const Object3D& mesh = *scene.worldObjects[room];
-        return scene.useStoredLights
-                   ? ObjectLights{mesh.lightSlots[0], mesh.lightSlots[1], mesh.lightSlots[2]}
-                   : SelectObjectLights(scene, &mesh, place);
+        const ObjectLights stored = StoredLightsOfRoom(scene, room);
+        return scene.useStoredLights ? stored : CompleteStoredLights(scene, stored, place);
     }
     const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
     return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};

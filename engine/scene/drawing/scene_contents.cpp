@@ -9,6 +9,7 @@
 #include "engine/scene/drawing/shadow_building.h"
 #include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/pass_helpers.h"
+#include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
@@ -35,13 +36,14 @@ bool IsInConnectedRoom(const SceneRecord& scene, int room, const Object3D& mesh)
     if (room >= 0) {
         return isConnected(room);
     }
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        if (isConnected(i) && scene.worldSkeletons[i] == nullptr &&
-            IsObjectInsideBounds(mesh, *scene.worldObjects[i], reach * mesh.radius)) {
-            return true;
-        }
-    }
-    return false;
+    const Vec3 place = {mesh.x, mesh.y, mesh.z};
+    const float margin = reach * mesh.radius;
+    bool isInside = false;
+    ForEachWorldObjectNear(scene, WidenedBox({place, place}, std::abs(margin)), [&](int i) {
+        isInside = isInside || (isConnected(i) && scene.worldSkeletons[i] == nullptr &&
+                                IsObjectInsideBounds(mesh, *scene.worldObjects[i], margin));
+    });
+    return isInside;
 }
 
 // The room belongs to the pass's scene. What stands inside is drawn even if the room isn't; but not

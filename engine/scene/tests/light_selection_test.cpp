@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/geometry/tests/random_places.h"
 #include "engine/render/render_device.h"
 
 using testing::ElementsAre;
@@ -65,4 +66,29 @@ TEST_F(LightSelection, VisibleLightsFillUp) {
     EXPECT_THAT(SelectObjectLights(scene, nullptr, {0, 0, 73}), ElementsAre(daylightNumber, 5, -1));
     EXPECT_THAT(SelectObjectLights(scene, nullptr, {0, 0, 74}),
                 ElementsAre(daylightNumber, -1, -1));
+}
+
+// Lamps come, go and move between the frames.
+TEST_F(LightSelection, FindsWhatAskingAllLampsFinds) {
+    RandomPlaces random;
+    for (int frame = 0; frame < 10; frame++) {
+        scene.lightCount = random.Below(300);
+        for (int i = 0; i < scene.lightCount; i++) {
+            const float range = random.Between(0, i % 50 == 49 ? 500 : 12);
+            SetLight(device, i, random.Place(30), 1, 1, 1, 0.5f, range);
+        }
+        ComputeVisibleLights(scene);
+        for (int i = 0; i < 300; i++) {
+            const Vec3 point = random.Place(40);
+            const auto distance = [&](const SceneLighting::VisibleLight& lamp) {
+                return Vec3LengthSquared(lamp.centre - point);
+            };
+            std::vector<SceneLighting::VisibleLight> near = scene.visibleLights;
+            std::erase_if(near, [&](auto& lamp) { return distance(lamp) >= lamp.reachSquared; });
+            std::ranges::stable_sort(near, {}, distance);
+            near.resize(2, {.light = -1});
+            ASSERT_THAT(SelectObjectLights(scene, nullptr, point),
+                        ElementsAre(daylightNumber, near[0].light, near[1].light));
+        }
+    }
 }

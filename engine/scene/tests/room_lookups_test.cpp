@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/geometry/tests/random_places.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/tests/scene_fixture.h"
 
@@ -92,4 +93,25 @@ TEST(RoomLookups, ConnectedRooms) {
     EXPECT_THAT(Marked(scene, 0, 2), testing::ElementsAre(0, 1, 2, 5));
     EXPECT_THAT(Marked(scene, 7, 0), testing::ElementsAre(6, 7));
     EXPECT_THAT(Marked(scene, -1, 2), testing::IsEmpty());
+}
+
+TEST(RoomLookups, WhatStandsInRoomsOfAnySize) {
+    RandomPlaces random;
+    for (const float size : {5.0f, 70.0f, 480.0f, 2000.0f}) {
+        SceneRecord scene;
+        AddBox(scene, {}, {size, 1, size});
+        std::vector<int> expected = {0};
+        for (int i = 1; i < 200; i++) {
+            const Vec3 place = random.Place(size);
+            AddBox(scene, place, {1, 1, 1});
+            if (std::max(std::abs(place.x), std::abs(place.z)) < size / 2 + 0.3f) {
+                expected.push_back(i);
+            }
+        }
+        ComputeWorldObjectBoxes(scene);
+        for (int i = 1; i < 200; i++) {
+            scene.worldObjects[i]->calcBox = {1, -1, 1, -1, 1, -1}; // nothing stands in these
+        }
+        EXPECT_EQ(Marked(scene, 0, 0), expected) << size;
+    }
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/geometry/tests/random_places.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
 
@@ -21,6 +22,23 @@ struct ViewCulling : ::testing::Test {
         SetViewMatrix(device, Mat4());
     }
 };
+
+// Corner by corner: not all of them are beyond the same edge.
+bool IsCubeSeenPlainly(const SceneRecord& scene, const Vec3& centre, float size) {
+    const Mat4& m = scene.device->projectionMatrix;
+    const float edge = scene.clipping;
+    int shared = ~0;
+    for (int i = 0; i < 8; i++) {
+        const Vec3 corner = {i & 1 ? size : -size, i & 2 ? size : -size, i & 4 ? size : -size};
+        const Vec3 seen = Transformed(centre + corner, scene.device->viewMatrix);
+        const float w = seen.x * m[3] + seen.y * m[7] + seen.z * m[11] + m[15];
+        const float x = Transformed(seen, m).x / w, y = Transformed(seen, m).y / w;
+        const int sides =
+            (x >= -edge ? 0 : 1) + (x > edge ? 2 : 0) + (y >= -edge ? 0 : 4) + (y > edge ? 8 : 0);
+        shared &= (seen.z < 0 ? 16 : sides) | (seen.z > scene.zfarShadows ? 32 : 0);
+    }
+    return shared == 0;
+}
 
 } // namespace
 
@@ -111,5 +129,21 @@ TEST(ViewCullingHelpers, LightAxis) {
         Vec3 axis = {4, 0, 0};
         EXPECT_EQ(ProjectOntoLightAxis({}, axis, c.point, c.radius), c.result) << c.point.x;
         EXPECT_FLOAT_EQ(axis.x, c.axisEnd);
+    }
+}
+
+TEST_F(ViewCulling, AgreesWithSingleCorners) {
+    RandomPlaces random;
+    scene.camera = scene.target = {0, 1000, 0}; // in no cube
+    for (int view = 0; view < 50; view++) {
+        scene.zfarShadows = random.Between(5, 60);
+        scene.clipping = random.Between(0.5f, 2);
+        for (int i = 0; i < 500; i++) {
+            const Vec3 centre = random.Place(30);
+            const auto size = static_cast<float>(random.Below(5));
+            ASSERT_EQ(IsShadowSphereInView(scene, centre, size),
+                      IsCubeSeenPlainly(scene, centre, size));
+        }
+        Mat4LookAlong(device.viewMatrix, random.Place(20), random.Place(20), random.Between(0, 90));
     }
 }

@@ -2,11 +2,17 @@
 
 #include "engine/script/native_code.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <cstdio>
 #include <fstream>
 
+#include "engine/script/frames.h"
+#include "engine/script/parallel.h"
 #include "engine/script/tests/program_contents.h"
 #include "engine/script/tests/random_program.h"
+#include "engine/script/tests/random_text_program.h"
 #include "engine/script/tests/script_fixture.h"
 
 class NativeCodeTest : public ScriptFixture {
@@ -133,6 +139,110 @@ TEST_F(NativeCodeTest, CopiesAndComparesTexts) {
     const std::string checked = Outcome(text, false);
     ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0];
     EXPECT_EQ(Outcome(text, true), checked);
+}
+
+TEST_F(NativeCodeTest, RandomTextProgramsGiveTheSame) {
+    for (uint32_t seed = 1; seed <= 1500; seed++) {
+        const std::string text = RandomTextProgram(seed * 7919).Make();
+        state.badIndexIsError = seed % 8 == 0;
+        const std::string checked = Outcome(text, false);
+        ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0] << text;
+        ASSERT_EQ(checked, Outcome(text, true)) << text;
+    }
+    program.reset();
+    state.heap.Collect();
+    EXPECT_EQ(state.heap.BytesInUse(), 0);
+}
+
+// The engine's texts have neither a zero nor padding behind them.
+TEST_F(NativeCodeTest, TextsMayEndWhereMemoryEnds) {
+    const auto page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+    auto* memory = static_cast<char*>(
+        mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_EQ(mprotect(memory + page, page, PROT_NONE), 0);
+    std::fill_n(memory, page, 'a');
+    compiler.nativeCode = true;
+    program = Compile(
+        "char c[64]; int f(char *t) { strcpy(c, t);"
+        "return strlen(t) + 100 * strcmp(t, c) + 1000 * strcmp(t, \"aaa\"); }");
+    const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
+    for (size_t length = 0; length < 40; length++) {
+        for (size_t gap = 0; gap < 20; gap++) {
+            const ScriptArgument text[] = {std::string_view(memory + page - gap - length, length)};
+            EXPECT_EQ(RunScriptFunction(context, f, text), length + (length == 3 ? 0 : 1000));
+        }
+    }
+    munmap(memory, 2 * page);
+}
+
+// Calls use the same memory for their copies again.
+TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
+    struct Case {
+        const char* text;
+        int result;
+    };
+    constexpr Case cases[] = {
+        // Nothing is left from the call before, and there is room behind a literal.
+        {"int g(char *t) { int n; n = t[1] + t[200]; t[1] = 1; t[200] = 1; return n; }"
+         "int f() { return g(\"ab\") + g(\"a\") + g(\"ab\"); }",
+         2 * 'b'},
+        {"int g(char *t, int n) { t[0] = n; if (n > 1) g(\"x\", n - 1); return t[0]; }"
+         "int f() { return g(\"x\", 5); }",
+         5},
+        {"int g(char *t) { free(t); alloc(t, 900); t[899] = 7; return t[899]; }"
+         "int f() { return g(\"x\") + g(\"y\"); }",
+         14},
+        // A call of itself begins with the caller's values and leaves them alone.
+        {"int g(int n) { char c[8], d[600]; int t[2], inner; c[0]++; d[599]++; t[1]++;"
+         "if (n > 0) inner = g(n - 1) + g(0); return inner + c[0] + d[599] + t[1]; }"
+         "int f() { return g(2); }",
+         3 * (1 + 2 + 3 + 3 + 2)},
+    };
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        for (const Case& c : cases) {
+            EXPECT_EQ(Run(c.text), c.result) << c.text;
+            EXPECT_EQ(context.ownedTextCount + context.privateCells, 0u);
+        }
+    }
+    program.reset();
+    state.heap.Collect();
+    EXPECT_EQ(state.heap.BytesInUse(), 0);
+}
+
+TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        context.failed = false;
+        context.privateCells = maximumPrivateCells - 5000; // room for ten copies
+        Run("int n; void g() { int t[1000]; n++; g(); } int f() { g(); }");
+        EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.");
+        EXPECT_EQ(program->data.cells[0].i, 11);
+    }
+}
+
+// One thread replaces and frees a text that the other one has as its argument.
+TEST_F(NativeCodeTest, ParallelFunctionsMayShareTexts) {
+    compiler.nativeCode = true;
+    EXPECT_EQ(Run(R"(string shared;
+int use(char *t, char *mine) {
+    char own[40];
+    strcpy(own, t);
+    mine[0] = 'b';
+    return strlen(own) > 39 || strlen(t) > 50 || strcmp(t, mine) == 0 || strcmp(mine, "bx") != 0;
+}
+parallel work() {
+    int i;
+    for (i = 0; i < 20000; i++) {
+        shared = "short";
+        shared = "a text that needs more than one piece, and a new";
+        use("other", "ax");
+        free(shared);
+    }
+}
+int f() { int i, n; work(); for (i = 0; i < 200000; i++) n += use(shared, "ax"); return n; })"),
+              0);
+    WaitForParallelFunctions(*program);
 }
 
 // Pages are written or executed, never both.

@@ -5,11 +5,11 @@
 
 #include <string>
 
-#include "platform/basics/random.h"
+#include "engine/script/tests/random_choices.h"
 
-class RandomProgram {
+class RandomProgram : RandomChoices {
 public:
-    explicit RandomProgram(uint32_t seed) : random{seed} {}
+    explicit RandomProgram(uint32_t seed) : RandomChoices{{seed}} {}
 
     std::string Make() {
         // Some have numbers only, as structures change how a function is compiled.
@@ -45,13 +45,6 @@ public:
     }
 
 private:
-    int Random(int count) { return NextRandom(random) % count; }
-
-    template <size_t count>
-    std::string Pick(const char* const (&choices)[count]) {
-        return choices[Random(count)];
-    }
-
     // Mostly inside of the array.
     std::string Index(int count) {
         const std::string size = std::to_string(count);
@@ -346,7 +339,6 @@ private:
         text += "return i0+i1*x1;\n}\n";
     }
 
-    RandomGenerator random;
     std::string text;
     bool hasStructures = true, isEntry = false;
     int functions = 0, loops = 0;
