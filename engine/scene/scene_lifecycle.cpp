@@ -104,7 +104,7 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
 
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
-    scene.clones.clear();
+    ResetObjectDrawSlots(scene);
     scene.partitionCells = {15, 15, 15, 15};
     scene.groupSelections = {};
     scene.legacyBuffer.clear();
@@ -112,4 +112,8 @@ void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     scene.scriptShaders = {};
     scene.preShaderExterior = scene.preShaderLighting = scene.preShaderDynamic = nullptr;
     scene.isSecondaryScene = false;
+}
+
+void ResetObjectDrawSlots(SceneClones& scene) {
+    scene.clones.clear();
 }

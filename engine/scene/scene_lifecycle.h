@@ -29,3 +29,6 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options = {});
 // The same for a scene that a project is loaded over, or that ends: all but its textures, which may
 // belong to another scene. Effects by texture stay.
 void ClearSceneContents(SceneRecord& scene, bool freeTextures);
+
+// All clones go, with their bodies and poses.
+void ResetObjectDrawSlots(SceneClones& scene);
