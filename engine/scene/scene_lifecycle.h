@@ -30,5 +30,10 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options = {});
 // belong to another scene. Effects by texture stay.
 void ClearSceneContents(SceneRecord& scene, bool freeTextures);
 
+// Free the slots of the effects that scripts loaded; the first one keeps their names. Objects that
+// were given such an effect hold on to it.
+void FreeSceneEffectSlots(SceneShading& scene);
+void ClearSceneEffectTable(SceneShading& scene);
+
 // All clones go, with their bodies and poses.
 void ResetObjectDrawSlots(SceneClones& scene);
