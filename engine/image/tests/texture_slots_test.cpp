@@ -158,7 +158,7 @@ TEST_F(TextureSlots, PaintingKeepsTheSettings) {
     EXPECT_TRUE(Slot(2).hasAlpha);
     EXPECT_EQ(device[2].pixels[7], 0);
 
-    const std::vector<uint8_t> stored = Slot(2).encodedData;
+    const SharedBytes stored = Slot(2).encodedData;
     Slot(2).pixels.clear(); // as after loading
     TextureImageEncodePng(textures, 2);
     EXPECT_EQ(Slot(2).encodedData, stored);
