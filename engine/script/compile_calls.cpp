@@ -349,7 +349,8 @@ NumberOperand CompileMethod(FunctionCompiler& c, int index) {
     }
     const std::vector<int> nodes = ArgumentNodes(c, node.link);
     const bool hasTexture = object.structIndex == pixelStruct && object.texture.cell >= 0;
-    if (hasTexture && (node.text == "Load" || FindPixelMethod(node.text) != nullptr)) {
+    if (hasTexture && nodes.size() < maximumParameters &&
+        (node.text == "Load" || FindPixelMethod(node.text) != nullptr)) {
         return CompilePixelMethod(c, node, object, nodes);
     }
     const ScriptFunction* method = FindStructureMethod(object.structIndex, node.text);

@@ -198,7 +198,8 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
             CompileIndex(c, node, symbol.variable == nullptr ? 0 : symbol.variable->columns);
         c.freeCell = mark;
         const int cell = AllocateCells(c, 2);
-        if (symbol.parameter != nullptr) {
+        // The tag of a pixel holds its texture, and no size: it is an array of one.
+        if (symbol.parameter != nullptr && place.structIndex != pixelStruct) {
             Emit(c, ScriptOp::IndexArgument, cell, symbol.cell, index).offset = stride;
         } else {
             ScriptInstruction& instruction =
@@ -256,6 +257,10 @@ bool IsTextVariable(const FunctionCompiler& c, int index) {
 
 Place ResolvePlace(FunctionCompiler& c, int index) {
     const ExpressionNode& node = c.syntax.nodes[index];
+    // Some arguments are compiled twice, which doubles with each call around them.
+    if (++c.resolvedPlaces > 64 * c.syntax.nodes.size()) {
+        return ReportMisuse(c, "the expression is too deep...", node.text);
+    }
     const Symbol symbol = FindSymbol(c, node.text);
     if (!symbol.IsFound()) {
         constexpr std::string_view message = "unknown operand or variable not defined...";

@@ -254,8 +254,8 @@ void CompileCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) 
     const std::vector<ExpressionNode>& nodes = c.syntax.nodes;
     const ScriptStatement& step = statement.otherwise.front();
     const int limitNode = nodes[statement.condition].right;
-    const int32_t change = ToScriptInt(nodes[step.value].value) *
-                           (step.operation == BinaryOperation::Subtract ? -1 : 1);
+    const int32_t change = CalculateWrapped(static_cast<IntArithmetic>(step.operation), 0,
+                                            ToScriptInt(nodes[step.value].value));
     const Place counter = ResolvePlace(c, statement.target);
     Store(c, counter, CompileInt(c, statement.value));
     EndStatement(c);

@@ -40,12 +40,12 @@ void BindArgument(ScriptContext& context, const ScriptParameter& parameter,
     const ScriptKind given = argument == nullptr ? ScriptKind::None : argument->cells[1].tag.kind;
     switch (parameter.kind) {
         case ScriptKind::Structure: {
-            const bool fits = given == ScriptKind::Structure &&
-                              argument->cells[0].pointer != nullptr &&
-                              argument->cells[1].tag.size >= parameter.byteSize;
+            const int32_t bytes =
+                given == ScriptKind::Structure ? StructureBytes(argument->cells) : 0;
+            const bool fits = bytes > 0 && bytes >= parameter.byteSize;
             cells[0].pointer =
                 fits ? argument->cells[0].pointer : SpareStructure(context, parameter.byteSize);
-            cells[1].tag.size = fits ? argument->cells[1].tag.size : parameter.byteSize;
+            cells[1].tag.size = fits ? bytes : parameter.byteSize;
             cells[1].tag.place = ScriptTextPlace::Bytes;
             if (parameter.structIndex == pixelStruct) {
                 cells[1].tag.size = 0;

@@ -74,6 +74,7 @@ struct FunctionCompiler {
     size_t lastLabel = 0;      // instructions before it are reached from elsewhere, too
     bool needsCheck = false;   // something was called inside of the statement
     uint32_t writtenTexts = 0; // a bit for each parameter
+    size_t resolvedPlaces = 0;
 
     std::vector<std::vector<size_t>*> breaks; // jumps out of the loops and switches around
     std::vector<std::pair<const ScriptStatement*, size_t>> cases = {}; // where each begins

@@ -184,6 +184,12 @@ constexpr bool IsFrameScalar(ScriptKind kind) {
 int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
                   const ScriptVariable& variable);
 
+// Those behind the pointer of an argument that is a structure.
+inline int32_t StructureBytes(const ScriptCell* argument) {
+    const ScriptTag tag = argument[1].tag;
+    return argument[0].pointer == nullptr ? 0 : tag.structIndex == pixelStruct ? 8 : tag.size;
+}
+
 const std::vector<ScriptStructDefinition>& BuiltInStructs();
 
 // The buffers of the string variables go back to the heap. No other thread uses the data.
