@@ -121,7 +121,7 @@ bool EditorWindowState::PrepareDevice(std::string& error) {
                       .cacheFolder = program.folders.cache,
                       .logFolder = program.folders.data};
     SetDeviceWindow(device, {native.connection, static_cast<uint32_t>(native.window)});
-    if (!StartDevice(program, native.width, native.height) || device.swapChain == nullptr) {
+    if (!InitEditor(program, native.width, native.height) || device.swapChain == nullptr) {
         error = !device.error.empty() ? device.error
                                       : "The graphics driver can't draw into the window.";
         ShowTroubleshooting(program);

@@ -19,6 +19,7 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/game_playing.h"
@@ -157,7 +158,7 @@ void ResetPlayStateAfterLoad(Session& session) {
     SceneRecord& scene = *session.scenes.mainScene;
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     ResetSceneRunState(scene);
-    scene.clones.clear();
+    ResetObjectDrawSlots(scene);
     session.lightning = {};
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {

@@ -158,5 +158,7 @@ void UpdateAverageColor(SceneTextureSlot& slot);
 // On: new pictures are encoded on other threads, so encodedData is empty for a while. Off: waits
 // until all copies are there.
 void SetThreadedPngEncoding(SceneTextures& textures, bool on);
+// Waits for the PNG copies of all slots.
+void WaitSceneWorkersIdle(SceneTextures& textures);
 // Waits for the slot's PNG copy. Needed before encodedData is read while threaded encoding is on.
 void FinishPngEncoding(SceneTextureSlot& slot);

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "engine/io/packing.h"
+#include "platform/basics/free_memory.h"
 
 namespace {
 
@@ -48,7 +49,7 @@ void WriteBytes(MemoryWriteStream& stream, std::span<const uint8_t> bytes) {
 }
 
 void MemoryWriteStreamFree(MemoryWriteStream& stream) {
-    stream.bytes = {};
+    FreeMemory(stream.bytes);
     stream.compressed.reset();
 }
 

@@ -22,7 +22,7 @@ protected:
                                   .gpu = {.validation = true, .softwareDriver = true},
                                   .onMessage = [this](std::string_view text) { messages += text; }};
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
-        ASSERT_TRUE(AddSceneTab(program));
+        ASSERT_TRUE(CreateScene(program));
     }
     SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
     bool Show(Project project, const ProjectOpenOptions& options = {}) {
@@ -102,7 +102,7 @@ TEST_F(ProjectOpeningTest, TheFirstTabDropsItsCopyOfWhatIsOpenedInAnother) {
     for (const char* path : {"/games/level.ovq", "/games/other.ovq"}) {
         AddSecondaryScene(scenes)->path = path;
     }
-    ASSERT_TRUE(AddSceneTab(program));
+    ASSERT_TRUE(CreateScene(program));
     ShowSceneTab(program, 1);
     ASSERT_TRUE(Show(MakeProject({})));
     EXPECT_EQ(FindSecondaryScene(scenes, 0), nullptr);

@@ -157,6 +157,11 @@ TEST_F(TextureSlots, PaintingKeepsTheSettings) {
     TextureImageEncodePng(textures, 2);
     EXPECT_TRUE(Slot(2).hasAlpha);
     EXPECT_EQ(device[2].pixels[7], 0);
+
+    const std::vector<uint8_t> stored = Slot(2).encodedData;
+    Slot(2).pixels.clear(); // as after loading
+    TextureImageEncodePng(textures, 2);
+    EXPECT_EQ(Slot(2).encodedData, stored);
 }
 
 TEST_F(TextureSlots, GlowCopies) {
