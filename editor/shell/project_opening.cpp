@@ -104,15 +104,9 @@ void StopPlaying(EditorProgram& program) {
 
 void ResetRenderSettings(SceneRecord& scene) {
     constexpr int sunShadowsOfPlants = 18; // of SetSceneOption
-    const SceneReflections usual;
     scene.shadowsInLightmaps = false;
     SetSceneOption(scene, sunShadowsOfPlants);
-    scene.reflectionDetails = usual.reflectionDetails;
-    scene.waterScaling = usual.waterScaling;
-    scene.reflectionSource = usual.reflectionSource;
-    scene.reflectionTarget = usual.reflectionTarget;
-    scene.waterSource = usual.waterSource;
-    scene.waterTarget = usual.waterTarget;
+    ResetEffectDetails(scene);
 }
 
 void RemoveSecondaryScenes(Scenes& scenes) {
@@ -378,7 +372,7 @@ void EndOpening(EditorProgram& program, const std::vector<std::string>& problems
     for (const std::string& problem : problems) {
         ShowMessage({.text = problem});
     }
-    if (problems.empty() && !opening->isStopped && opening->paths.size() > 1) {
+    if (opening->error.empty() && !opening->isStopped && opening->paths.size() > 1) {
         OpenProjectFiles(program, {opening->paths.begin() + 1, opening->paths.end()},
                          opening->options);
     }

@@ -131,7 +131,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
 OwnedText& AddOwnedText(ScriptContext& context) {
     if (context.ownedTextCount == context.ownedTexts.size()) {
         auto& added = context.ownedTexts.emplace_back(std::make_unique<OwnedText>());
-        added->buffer = {0, notInHeap, std::make_unique<char[]>(PaddedTextSize(longestLentText))};
+        added->buffer = {0, true, 0, std::make_unique<char[]>(PaddedTextSize(longestLentText))};
     }
     OwnedText& text = *context.ownedTexts[context.ownedTextCount++];
     text.variable.buffer = nullptr;

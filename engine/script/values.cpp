@@ -17,7 +17,7 @@ ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
         return nullptr;
     }
     bytesInUse += size + bytesAroundBuffer;
-    auto buffer = std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
+    auto buffer = std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), false, buffers.size(),
                                                  std::make_unique<char[]>(PaddedTextSize(size)));
     buffers.push_back(std::move(buffer));
     return buffers.back().get();

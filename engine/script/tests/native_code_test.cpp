@@ -141,6 +141,28 @@ TEST_F(NativeCodeTest, CopiesAndComparesTexts) {
     EXPECT_EQ(Outcome(text, true), checked);
 }
 
+// A structure as a text overlaps its members: texts, and numbers that a loop holds in registers.
+TEST_F(NativeCodeTest, CopiesTextsOverOtherMembers) {
+    const std::string text = R"(struct Note { int id; char words[60]; } struct Note a, b; int n;
+void copy(char *to, char *from) { strcpy(to, from); }
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int k;
+    for (k = 0; k < 3; k++) {
+        n += a.id % 7 + a.id % 5 + a.id % 3;
+        strcpy(a.id, "a text that is longer than two parts of it");
+        n += a.id % 7 + a.id % 5 + a.id % 3;
+        a.id += k;
+    }
+    copy(b, a);
+    copy(a.words, a);
+    copy(b, b.words);
+})";
+    const std::string checked = Outcome(text, false);
+    ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0];
+    EXPECT_EQ(Outcome(text, true), checked);
+}
+
 TEST_F(NativeCodeTest, RandomTextProgramsGiveTheSame) {
     for (uint32_t seed = 1; seed <= 1500; seed++) {
         const std::string text = RandomTextProgram(seed * 7919).Make();
@@ -224,7 +246,7 @@ TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
 // One thread replaces and frees a text that the other one has as its argument.
 TEST_F(NativeCodeTest, ParallelFunctionsMayShareTexts) {
     compiler.nativeCode = true;
-    EXPECT_EQ(Run(R"(string shared;
+    EXPECT_EQ(Run(R"(string shared, other = "other";
 int use(char *t, char *mine) {
     char own[40];
     strcpy(own, t);
@@ -236,7 +258,7 @@ parallel work() {
     for (i = 0; i < 20000; i++) {
         shared = "short";
         shared = "a text that needs more than one piece, and a new";
-        use("other", "ax");
+        use(other, "ax");
         free(shared);
     }
 }
