@@ -71,12 +71,25 @@ void DrawBuffer(RenderDevice& device, const std::shared_ptr<VertexBuffer>& buffe
 }
 
 void DrawSurfaces(RenderDevice& device, const ObjectDrawing& drawing, FillValue objectFill) {
-    SetRenderState(device, renderSpecular, 0);
     DrawBuffer(device, drawing.ground);
     SetRenderState(device, renderSpecular, 1);
     SetRenderState(device, renderFill, objectFill);
     DrawBuffer(device, drawing.object);
     SetRenderState(device, renderFill, fillSolid);
+    SetRenderState(device, renderSpecular, 0);
+}
+
+// First all as if it lay in the shadow, then again in the light what doesn't.
+void DrawWithShadow(RenderDevice& device, const ObjectDrawing& drawing) {
+    DisableLight(device, viewLight);
+    DrawSurfaces(device, drawing, fillSolid);
+    SetRenderState(device, renderShadowVolumes, shadowVolumesDepthFail);
+    DrawBuffer(device, drawing.shadow);
+    SetRenderState(device, renderShadowVolumes, shadowVolumesCapped); // as projects expect it
+    SetRenderState(device, renderStencil, stencilEqualZero);
+    EnableLight(device, viewLight);
+    DrawSurfaces(device, drawing, fillSolid);
+    SetRenderState(device, renderStencil, stencilOff);
 }
 
 } // namespace
@@ -143,21 +156,14 @@ void DrawObjectView(RenderDevice& device, const ObjectDrawing& drawing, const Ob
              farthest * drawing.radius);
     SetAmbientColor(device, 0.4f, 0.4f, 0.4f);
     SetRenderState(device, renderLighting, 1);
-
+    SetRenderState(device, renderSpecular, 0);
     if (view.wireframe) {
         EnableLight(device, viewLight);
         DrawSurfaces(device, drawing, fillWireframe);
-        return;
+    } else {
+        DrawWithShadow(device, drawing);
     }
-    // First all as if it lay in the shadow, then again in the light what doesn't.
-    DisableLight(device, viewLight);
-    DrawSurfaces(device, drawing, fillSolid);
-    SetRenderState(device, renderShadowVolumes, shadowVolumesDepthFail);
-    DrawBuffer(device, drawing.shadow);
-    SetRenderState(device, renderStencil, stencilEqualZero);
-    EnableLight(device, viewLight);
-    DrawSurfaces(device, drawing, fillSolid);
-    SetRenderState(device, renderStencil, stencilOff);
+    SetRenderState(device, renderLighting, 0);
 }
 
 Object3D MakeSampleObject() {

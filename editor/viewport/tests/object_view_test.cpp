@@ -28,6 +28,8 @@ protected:
         const float nearPlane = device.nearPlane;
         DrawObjectView(device, *drawing, view);
         EXPECT_EQ(device.nearPlane, nearPlane) << "projects in other tabs are shown with it";
+        EXPECT_FALSE(device.drawStates.shadowsByDepthFail || device.specularEnabled ||
+                     device.lightingEnabled);
         EXPECT_TRUE(ReadBackBuffer(device, picture));
         PresentFrame(device);
         return picture;
