@@ -13,12 +13,13 @@ namespace {
 constexpr int floorTexture = 0, wallTexture = 1, poleTexture = 2, firstThingTexture = 3;
 constexpr int thingCount = 8;
 constexpr float pi = 3.14159265f;
-constexpr Vec3 roomSize = {34, 8, 34};
+constexpr Vec3 roomSize = {34, 16, 34};
+constexpr float floorLevel = 4; // below the room's place, which the eye looks at
 
 // Fields of two colours, this many along each side.
 void AddPicture(SceneRecord& scene, int slot, int columns, int rows, const Vec3& first,
                 const Vec3& second) {
-    constexpr int side = 128;
+    constexpr int side = 384;
     ImageBuffer picture;
     if (!CreateImage(picture, side, side)) {
         return;
@@ -59,6 +60,9 @@ void AddRoom(SceneRecord& scene) {
         face.nt = isFloor ? floorTexture : wallTexture;
         face.tag = 0;
     }
+    for (ObjectVertex& vertex : room->vertices) {
+        vertex.y += floorLevel - roomSize.y / 2;
+    }
     AddWorldObject(scene, std::move(room));
 }
 
@@ -89,14 +93,18 @@ void AddThing(SceneRecord& scene, int number) {
 
 void AddPole(SceneRecord& scene) {
     auto pole = std::make_unique<Object3D>();
-    CreateBoxMesh(*pole, 0.6f, roomSize.y, 0.6f);
+    CreateBoxMesh(*pole, 0.6f, 2 * floorLevel, 0.6f);
     pole->name = "POLE";
+    // A whole picture squeezed onto a narrow side would be drawn from a small, blurred version.
+    for (ObjectVertex& vertex : pole->vertices) {
+        vertex.u *= 0.05f;
+    }
     SetAllFaceTextures(*pole, poleTexture);
     AddAddedObject(scene, std::move(pole));
 }
 
 void AddLamp(SceneRecord& scene) {
-    scene.lights[0].fixed = {.position = {2, -3.2f, 4},
+    scene.lights[0].fixed = {.position = {2, -5.5f, 4},
                              .color = {0.5f, 0.47f, 0.41f},
                              .attenuation = 0.05f,
                              .range = 40,
@@ -120,6 +128,6 @@ Project MakeSampleProject(std::string script) {
     AddLamp(scene);
     scene.ambient = scene.ambient2 = {0.35f, 0.35f, 0.38f, 1};
     scene.selectedObjectIndex = {0, -1};
-    scene.orbitAngles = {512, -170, 13};
+    scene.orbitAngles = {512, -280, 11.5f};
     return project;
 }
