@@ -90,12 +90,7 @@ void StopPlaying(EditorProgram& program) {
         StopModule(program);
     }
     StopGame(program);
-    ReturnBorrowedTabs(current);
-    for (const std::unique_ptr<SceneTab>& other : program.tabs.tabs) {
-        if (IsBorrowed(current, *other)) {
-            ReturnBorrowedTabs(*other);
-        }
-    }
+    EndBorrowing(program.tabs, current);
     SceneRecord& scene = *current.session->scenes.mainScene;
     AnimatedScene animated = AnimatedSceneOf(scene);
     ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);

@@ -29,17 +29,11 @@ void LoadEditorSceneState(EditorProgram& program, int tab) {
 
 // Ends what runs in the shown tab, and what ties it to others. All the rest goes with its session.
 void FreeEditorSceneContent(EditorProgram& program) {
-    SceneTab& closed = CurrentTab(program);
     if (ModuleRunsHere(program)) {
         StopModule(program);
     }
-    StopGameRun(*closed.session, false);
-    ReturnBorrowedTabs(closed);
-    for (const auto& other : program.tabs.tabs) {
-        if (IsBorrowed(closed, *other)) {
-            ReturnBorrowedTabs(*other);
-        }
-    }
+    StopGameRun(CurrentSession(program), false);
+    EndBorrowing(program.tabs, CurrentTab(program));
 }
 
 } // namespace
@@ -172,5 +166,14 @@ void ReturnBorrowedTabs(SceneTab& tab) {
         SceneRecord& scene = *borrowed.tab->session->scenes.mainScene;
         ResetObjectDrawSlots(scene);
         ReturnObjectsToStart(scene);
+    }
+}
+
+void EndBorrowing(SceneTabs& tabs, SceneTab& tab) {
+    ReturnBorrowedTabs(tab);
+    for (const auto& other : tabs.tabs) {
+        if (IsBorrowed(tab, *other)) {
+            ReturnBorrowedTabs(*other);
+        }
     }
 }

@@ -76,3 +76,5 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
 // After the game: its secondary scenes go; the borrowed ones lose their clones, and their objects
 // return to where they started.
 void ReturnBorrowedTabs(SceneTab& tab);
+// The tab returns what it borrowed, and so do those that borrowed it.
+void EndBorrowing(SceneTabs& tabs, SceneTab& tab);
