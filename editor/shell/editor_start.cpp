@@ -62,6 +62,7 @@ bool InitEditor(EditorProgram& program, int width, int height) {
     constexpr float distanceToScreen = 0.4f; // in widths of the view
     constexpr int fullShadowMaps = 2;        // of shadersMethod
     RenderDevice& device = program.device;
+    StartEditorFonts(program.fonts);
     if (program.tabs.tabs.empty()) {
         CreateScene(program);
     }
@@ -90,7 +91,6 @@ bool InitEditor(EditorProgram& program, int width, int height) {
 
 void LoadEditorFonts(EditorProgram& program) {
     constexpr int blankSize = 128;
-    constexpr int withMipmaps = 15;
     RenderDevice& device = program.device;
     SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
     ResetGeometryThresholds(scene);

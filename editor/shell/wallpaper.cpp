@@ -5,7 +5,6 @@
 #include "platform/files/files.h"
 
 void ReloadBackgroundPicture(Wallpaper& wallpaper, RenderDevice& device) {
-    constexpr int withoutMipmaps = 16, withMipmaps = 15;
     const bool isNew = wallpaper.wallpaperPath != wallpaper.wallpaperLoadedPath;
     const bool isOtherSize = device.screenWidth != wallpaper.screenWidth ||
                              device.screenHeight != wallpaper.screenHeight;

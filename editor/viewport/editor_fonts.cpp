@@ -1,5 +1,7 @@
 #include "editor/viewport/editor_fonts.h"
 
+#include <utility>
+
 #include "engine/image/truetype.h"
 #include "engine/render/render_device.h"
 #include "platform/files/files.h"
@@ -31,16 +33,26 @@ constexpr FontRecipe recipes[] = {
 
 } // namespace
 
-void CreateEditorFonts(RenderDevice& device, EditorFonts& fonts) {
-    if (fonts.defaultTextFont.device != nullptr) {
+void StartEditorFonts(EditorFonts& fonts) {
+    if (fonts.job.Started()) {
         return;
     }
-    const std::vector<uint8_t> file =
-        ReadWholeFile(FindSystemFont(fontFileName)).value_or(std::vector<uint8_t>());
+    fonts.job = StartJob([&pictures = fonts.pictures](JobControl&) {
+        const std::vector<uint8_t> file =
+            ReadWholeFile(FindSystemFont(fontFileName)).value_or(std::vector<uint8_t>());
+        for (const FontRecipe& recipe : recipes) {
+            pictures.push_back(RasterizeTrueTypeFont(file, recipe.look));
+        }
+    });
+}
+
+void CreateEditorFonts(RenderDevice& device, EditorFonts& fonts) {
+    StartEditorFonts(fonts);
+    fonts.job.Join();
     SetTextureTableName(device, "RFONTS");
-    for (const FontRecipe& recipe : recipes) {
+    for (int i = 0; const std::optional<ImageBuffer>& picture : std::exchange(fonts.pictures, {})) {
+        const FontRecipe& recipe = recipes[i++];
         BitmapFont& font = fonts.*recipe.font;
-        const std::optional<ImageBuffer> picture = RasterizeTrueTypeFont(file, recipe.look);
         if (!picture || !BuildFontFromImage(font, device, *picture, {}, recipe.texture)) {
             ReportMessage(device, "The font " + std::string(fontFileName) +
                                       " is not installed, or can't be read.");

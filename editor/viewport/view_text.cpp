@@ -12,10 +12,10 @@ void MakeTexture(RenderDevice& device, ShownText& shown) {
     if (picture.width > 0) {
         // Smaller versions would only blur it.
         const int mipmaps = GetRenderState(device, cachedNewMipmaps);
-        SetRenderState(device, renderNewTextures, 0x10);
+        SetRenderState(device, renderNewTextures, withoutMipmaps);
         CreateTexture(device, shown.texture, picture.width, picture.height, picture.pixels,
                       picture.width, picture.height, 0);
-        SetRenderState(device, renderNewTextures, mipmaps == 1 ? 0xF : 0x10);
+        SetRenderState(device, renderNewTextures, mipmaps == 1 ? withMipmaps : withoutMipmaps);
     }
 }
 

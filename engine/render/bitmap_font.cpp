@@ -1,13 +1,12 @@
 #include "engine/render/bitmap_font.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "engine/image/truetype.h"
 #include "engine/render/render_device.h"
 
 namespace {
-
-constexpr int withMipmaps = 15, withoutMipmaps = 16; // of renderNewTextures
 
 bool IsInked(const ImageBuffer& picture, int x) {
     for (int y = 0; y < picture.height; y++) {
@@ -99,14 +98,16 @@ void DrawFontGlyph(const BitmapFont& font, float x, float y, char character, flo
                    float g, float b) {
     RenderDevice& device = *font.device;
     const FontGlyph& glyph = GlyphOf(font, character);
-    const auto ofPage = [](int pixels) { return static_cast<float>(pixels) / fontPageSize; };
+    const auto u = [](int column) { return static_cast<float>(column) / fontPageSize; };
+    const auto v = [&](int row) {
+        return static_cast<float>(row) / static_cast<float>(font.pageHeight);
+    };
     SetCurrentTexture(device, glyph.textureSlot);
-    DrawQuad2DAlpha(device, x + (device.screenWidth % 2 != 0 ? 0.5f : 0),
-                    y + (device.screenHeight % 2 != 0 ? 0.5f : 0),
-                    static_cast<float>(glyph.width) * scale,
-                    static_cast<float>(font.glyphHeight) * scale, ofPage(glyph.pageX),
-                    ofPage(glyph.pageY), ofPage(glyph.pageX + glyph.width),
-                    ofPage(glyph.pageY + font.glyphHeight), r, g, b, font.alpha);
+    DrawQuad2DAlpha(
+        device, x + (device.screenWidth % 2 != 0 ? 0.5f : 0),
+        y + (device.screenHeight % 2 != 0 ? 0.5f : 0), static_cast<float>(glyph.width) * scale,
+        static_cast<float>(font.glyphHeight) * scale, u(glyph.pageX), v(glyph.pageY),
+        u(glyph.pageX + glyph.width), v(glyph.pageY + font.glyphHeight), r, g, b, font.alpha);
 }
 
 } // namespace
@@ -127,15 +128,18 @@ bool BuildFontFromImage(BitmapFont& font, RenderDevice& device, const ImageBuffe
     }
 
     const int pageCount = PlaceGlyphs(glyphs, picture.height, firstTextureSlot);
+    // A whole page has 16 MB, of which the editor's fonts would fill a fifth and a fiftieth.
+    const unsigned rows = std::ranges::max(glyphs, {}, &FontGlyph::pageY).pageY + picture.height;
+    const auto pageHeight = static_cast<int>(std::bit_ceil(rows + 1));
     SetRenderState(device, renderNewTextures, withoutMipmaps);
     for (int slot = firstTextureSlot; slot < firstTextureSlot + pageCount; slot++) {
-        std::vector<uint8_t> page(size_t{4} * fontPageSize * fontPageSize);
+        std::vector<uint8_t> page(size_t{4} * fontPageSize * pageHeight);
         for (const FontGlyph& glyph : glyphs) {
             if (glyph.textureSlot == slot) {
                 CopyGlyph(page, picture, glyph);
             }
         }
-        CreateTextureSquare(device, slot, fontPageSize, page, fontPageSize, 0);
+        CreateTexture(device, slot, fontPageSize, pageHeight, page, fontPageSize, pageHeight, 0);
     }
     SetRenderState(device, renderNewTextures, withMipmaps);
 
@@ -143,6 +147,7 @@ bool BuildFontFromImage(BitmapFont& font, RenderDevice& device, const ImageBuffe
     font.glyphHeight = picture.height;
     font.firstTextureSlot = firstTextureSlot;
     font.lastPage = pageCount - 1;
+    font.pageHeight = pageHeight;
     std::ranges::copy(glyphs, font.glyphs.begin());
     font.characterMap = {};
     for (size_t i = 0; i < characters.size(); i++) {

@@ -11,7 +11,7 @@
 
 struct RenderDevice;
 
-constexpr int fontPageSize = 2048; // pixels a side
+constexpr int fontPageSize = 2048; // pixels across, and at most down
 
 // Pixels. It is as high as all others.
 struct FontGlyph {
@@ -26,7 +26,8 @@ struct BitmapFont {
     int glyphHeight = 0;
     int firstTextureSlot = 0; // of page 0; the others follow
     int lastPage = 0;
-    float letterSpacing = 1; // behind each glyph
+    int pageHeight = fontPageSize; // less if one page has room to spare
+    float letterSpacing = 1;       // behind each glyph
     float blankWidth = 4;
     float alpha = 1;
     std::array<FontGlyph, 256> glyphs;

@@ -136,13 +136,13 @@ public:
         : device(device),
           name(TextureTableName(device)),
           mipmaps(GetRenderState(device, cachedNewMipmaps)) {
-        SetRenderState(device, renderNewTextures, 0x10);
+        SetRenderState(device, renderNewTextures, withoutMipmaps);
     }
     PlainCreation(const PlainCreation&) = delete;
     PlainCreation& operator=(const PlainCreation&) = delete;
     ~PlainCreation() {
         SetTextureTableName(device, name);
-        SetRenderState(device, renderNewTextures, mipmaps == 1 ? 0xF : 0x10);
+        SetRenderState(device, renderNewTextures, mipmaps == 1 ? withMipmaps : withoutMipmaps);
     }
 
 private:

@@ -19,8 +19,8 @@ struct CachedValue {
 constexpr CachedValue cachedValues[] = {
     {renderNewTextures, 0x8, cachedNewClamped, 1},
     {renderNewTextures, 0x9, cachedNewClamped, 0},
-    {renderNewTextures, 0xF, cachedNewMipmaps, 1},
-    {renderNewTextures, 0x10, cachedNewMipmaps, 0},
+    {renderNewTextures, withMipmaps, cachedNewMipmaps, 1},
+    {renderNewTextures, withoutMipmaps, cachedNewMipmaps, 0},
     {renderTargetSetup, 0x24, cachedSquareTargets, 1},
     {renderTargetSetup, 0x25, cachedSquareTargets, 0},
     {renderEnvironmentMap, 0x40, cachedEnvironmentMap, 1},

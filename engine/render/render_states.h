@@ -75,6 +75,9 @@ enum BlendValue : int {
     blendToggle2D = 0x6A // 2D quads with or without their alpha
 };
 
+// Whether all new textures get smaller versions, or only those whose flags ask for them.
+enum NewTexturesValue : int { withMipmaps = 0xF, withoutMipmaps = 0x10 };
+
 // How shadow volumes are counted: right everywhere, but for the last one where the eye stands in a
 // shadow.
 enum ShadowVolumeValue : int {

@@ -60,3 +60,17 @@ TEST_F(DeviceTest, FontsDrawFromAllTheirPages) {
     }
     EXPECT_EQ(At(8, 6)[0], 0);
 }
+
+// Two strips, on a page that is only as high as they need.
+TEST_F(DeviceTest, SmallFontsTakeLittleMemory) {
+    BitmapFont font;
+    ASSERT_TRUE(BuildFontFromImage(font, device, Blocks({2040, 20}, 20), "ab", 10));
+    EXPECT_EQ(device.textures->slots[10].texture->height, 64);
+    ClearTargetBlack(device);
+    SetRenderState(device, renderBlend, blendAlpha);
+    DrawFontText(font, 4, 8, "b", 1, 1, 1, 1);
+    Flush2DBatch(device);
+    for (const auto& [y, red] : {std::pair{6, 0}, {9, 255}, {26, 255}, {29, 0}}) {
+        EXPECT_EQ(At(12, y)[0], red) << y;
+    }
+}
