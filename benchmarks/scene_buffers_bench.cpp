@@ -5,6 +5,7 @@
 #include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
@@ -32,7 +33,7 @@ struct FullScene {
 };
 
 void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
-    benchmark->Unit(benchmark::kMillisecond)->UseRealTime();
+    benchmark->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 }
 
 void FreeBuffers(SceneRecord& scene) {
@@ -84,6 +85,23 @@ void Refresh(benchmark::State& state) {
     }
 }
 BENCHMARK(Refresh)->Name("RefreshOf8192Objects/Brackfen")->Apply(InMilliseconds);
+
+// A forest: all but the first objects are instances of these.
+void ReadTags(benchmark::State& state) {
+    constexpr int sourceCount = 16;
+    FullScene full;
+    for (int i = 0; i < maximumSceneObjects; i++) {
+        Object3D& object = *full.scene.addedObjects[i];
+        object.name = "tree" + std::to_string(i);
+        if (i >= sourceCount) {
+            object.objectText = "IMPOSTORNAME \"tree" + std::to_string(i % sourceCount) + "\"";
+        }
+    }
+    for (auto _ : state) {
+        ParseAllNameTags(full.scene);
+    }
+}
+BENCHMARK(ReadTags)->Name("TagsOf8192Instances/Brackfen")->Apply(InMilliseconds);
 
 void FindBoundsAndNeighbours(benchmark::State& state) {
     SceneRecord scene;

@@ -5,6 +5,7 @@
 #include "engine/image/png.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/basics/random.h"
+#include "platform/jobs/jobs.h"
 
 #ifdef HAVE_SPNG
 #include <spng.h>
@@ -29,7 +30,7 @@ const std::vector<uint8_t>& StoredTexture() {
 }
 
 void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
-    benchmark->Unit(benchmark::kMillisecond)->UseRealTime();
+    benchmark->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 }
 
 void DecodeTextures(benchmark::State& state) {
@@ -48,19 +49,28 @@ void DecodeTextures(benchmark::State& state) {
 BENCHMARK(DecodeTextures)->Name("DecodeTextures/Brackfen")->Apply(InMilliseconds);
 
 #ifdef HAVE_SPNG
-void DecodeTexturesSpng(benchmark::State& state) {
-    std::vector<std::vector<uint8_t>> pictures(textureCount);
+// grain: pictures that a thread takes at a time.
+void DecodeTexturesSpng(benchmark::State& state, int grain) {
     for (auto _ : state) {
-        for (std::vector<uint8_t>& pixels : pictures) {
-            pixels = std::vector<uint8_t>(size_t{4} * side * side);
-            spng_ctx* context = spng_ctx_new(0);
-            spng_set_png_buffer(context, StoredTexture().data(), StoredTexture().size());
-            spng_decode_image(context, pixels.data(), pixels.size(), SPNG_FMT_RGBA8, 0);
-            spng_ctx_free(context);
-        }
+        std::vector<std::vector<uint8_t>> pictures(textureCount);
+        ParallelFor(textureCount, grain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                std::vector<uint8_t>& pixels = pictures[i];
+                pixels.resize(size_t{4} * side * side);
+                spng_ctx* context = spng_ctx_new(0);
+                spng_set_png_buffer(context, StoredTexture().data(), StoredTexture().size());
+                spng_decode_image(context, pixels.data(), pixels.size(), SPNG_FMT_RGBA8, 0);
+                spng_ctx_free(context);
+            }
+        });
     }
 }
-BENCHMARK(DecodeTexturesSpng)->Name("DecodeTextures/libspng, one thread")->Apply(InMilliseconds);
+BENCHMARK_CAPTURE(DecodeTexturesSpng, all, 1)
+    ->Name("DecodeTextures/libspng, all cores")
+    ->Apply(InMilliseconds);
+BENCHMARK_CAPTURE(DecodeTexturesSpng, one, textureCount)
+    ->Name("DecodeTextures/libspng, one thread")
+    ->Apply(InMilliseconds);
 #endif
 
 } // namespace

@@ -109,6 +109,10 @@ bool WriteColourPresets(const ColourPresets& presets, const std::string& setting
     return SaveTextFile(PathOfPresets(settingsFolder), text);
 }
 
+void InitColourPresets(EditorProgram& program) {
+    program.colourPresets.fill(LightingOf(*CurrentSession(program).scenes.mainScene));
+}
+
 void ApplyColourPreset(EditorProgram& program, int preset, bool withDirection) {
     const LightingPreset* const chosen = FindPreset(program, preset);
     if (chosen == nullptr) {

@@ -37,6 +37,8 @@ bool ReadColourPresets(ColourPresets& presets, const std::string& settingsFolder
 constexpr int colourPresetAtStart = -1;
 constexpr int colourPresetAtLoading = -666;
 
+// All four are the scene's light, until the user's own are read.
+void InitColourPresets(EditorProgram& program);
 // The presets 0 to 3, or one of the above. Others do nothing.
 void ApplyColourPreset(EditorProgram& program, int preset, bool withDirection);
 void StoreColourPreset(EditorProgram& program, int preset);

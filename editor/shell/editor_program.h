@@ -12,6 +12,7 @@
 #include "editor/shell/scene_tabs.h"
 #include "editor/shell/wallpaper.h"
 #include "editor/viewport/editor_buffers.h"
+#include "editor/viewport/editor_fonts.h"
 #include "editor/viewport/highlight_effects.h"
 #include "engine/render/builtin_textures.h"
 #include "platform/jobs/jobs.h"
@@ -26,6 +27,7 @@ struct EditorProgram {
     RenderDevice device;
     HighlightEffects highlights;
     EditorBuffers buffers;
+    EditorFonts fonts;
     EnvironmentPictures environment; // empty until they are drawn
     Job environmentJob;
     SceneTabs tabs; // go before the device that they show on

@@ -6,6 +6,7 @@
 #include "engine/mesh/object_swap.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_project.h"
+#include "engine/scene/scene_settings.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr int fullShadowMaps = 2; // of shadersMethod
 constexpr int mainTarget = 50044;
 constexpr int lastTarget = 50058;
 
@@ -38,21 +38,36 @@ void SetTargetSizes(RenderDevice& device, int width) {
 
 void SetStartStates(RenderDevice& device) {
     constexpr int oneFrameAtATime = 0x51;
+    constexpr int fromTheBuffer = 0x45; // environment maps take their textures
     SetRenderState(device, renderBumpOffset, normalMapOffset);
     SetRenderState(device, renderDisplaceOffset, displaceMapOffset);
     SetRenderState(device, renderHorizonOffset, horizonMapOffset);
     SetRenderState(device, renderPresentInterval, oneFrameAtATime);
     SetRenderState(device, renderShadowVolumes, shadowVolumesCapped);
+    SetRenderState(device, renderEnvironmentStages, fromTheBuffer);
+}
+
+void EnvironmentPictureThread(EditorProgram& program) {
+    auto pictures = std::make_shared<EnvironmentPictures>(MakeEnvironmentPictures());
+    RunOnInterfaceThread([&program, pictures] {
+        program.environment = std::move(*pictures);
+        ShowEnvironment(program.device, program.environment);
+    });
 }
 
 } // namespace
 
-bool StartDevice(EditorProgram& program, int width, int height) {
+bool InitEditor(EditorProgram& program, int width, int height) {
     constexpr float widthToSpare = 1.2222222f;
+    constexpr float distanceToScreen = 0.4f; // in widths of the view
+    constexpr int fullShadowMaps = 2;        // of shadersMethod
     RenderDevice& device = program.device;
-    for (const auto& tab : program.tabs.tabs) {
-        tab->session->scenes.mainScene->shadersMethod.fill(fullShadowMaps);
+    if (program.tabs.tabs.empty()) {
+        CreateScene(program);
     }
+    CurrentSession(program).scenes.mainScene->shadersMethod.fill(fullShadowMaps);
+    InitColourPresets(program);
+    device.projectionDistance = distanceToScreen * static_cast<float>(width);
     program.temporaryFiles.emplace(program.folders.cache);
     swapFolder = program.temporaryFiles->Path();
     SetTargetSizes(device, width);
@@ -67,20 +82,32 @@ bool StartDevice(EditorProgram& program, int width, int height) {
                             std::min(targetHeight, largest))) {
         ReportMessage(device, "The main render target can't be made; a smaller one is used.");
     }
-    EnsureBuiltInTextures(device);
-    CreateHighlightEffects(device, program.highlights);
+    LoadEditorFonts(program);
+    CreateEditorEffects(device, program.highlights);
     CreateEditorBuffers(device, program.buffers);
     return true;
 }
 
+void LoadEditorFonts(EditorProgram& program) {
+    constexpr int blankSize = 128;
+    constexpr int withMipmaps = 15;
+    RenderDevice& device = program.device;
+    SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+    ResetGeometryThresholds(scene);
+    if (!device.created) {
+        return;
+    }
+    EnsureBuiltInTextures(device);
+    CreateEditorFonts(device, program.fonts);
+    SetRenderState(device, renderNewTextures, withMipmaps); // for the textures of projects
+    if (!TextureImageBlank(scene, 0, blankSize)) {
+        ReportMessage(device, "There is not enough memory for the first texture.");
+    }
+}
+
 void StartEnvironment(EditorProgram& program) {
-    program.environmentJob = StartJob([&program](JobControl&) {
-        auto pictures = std::make_shared<EnvironmentPictures>(MakeEnvironmentPictures());
-        RunOnInterfaceThread([&program, pictures] {
-            program.environment = std::move(*pictures);
-            ShowEnvironment(program.device, program.environment);
-        });
-    });
+    program.environmentJob =
+        StartJob([&program](JobControl&) { EnvironmentPictureThread(program); });
 }
 
 void ShowTroubleshooting(const EditorProgram& program) {

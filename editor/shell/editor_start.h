@@ -7,9 +7,13 @@
 
 #include "editor/shell/editor_program.h"
 
-// With the first tab. Folders and driver come from the program and the device's options. False:
-// device.error says why nothing can be drawn.
-[[nodiscard]] bool StartDevice(EditorProgram& program, int width, int height);
+// Makes the first tab unless it is there. Folders and driver come from the program and the device's
+// options. False: device.error says why nothing can be drawn.
+[[nodiscard]] bool InitEditor(EditorProgram& program, int width, int height);
+
+// What a new tab starts with, once it is shown: the program's textures and fonts, which are made
+// only once, and a white first texture for objects that have none.
+void LoadEditorFonts(EditorProgram& program);
 
 // The picture of the surroundings is drawn on other threads; then it is shown.
 void StartEnvironment(EditorProgram& program);

@@ -9,8 +9,30 @@
 #include "engine/session/session.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/ui/messages.h"
 
 namespace {
+
+constexpr std::string_view defaultEffectText = R"([VERTEXFORMAT]
+	XYZ NORMAL TEX0
+[DEFINES]
+	TEXTURE Tex;
+	MATRIX WORLD;
+	MATRIX VIEWPROJ;
+[TECHNIQUE] Model3
+[PASS0]
+	[POSITION]
+		pos = iPos *4 WORLD;
+		oPos = pos *4 VIEWPROJ;
+	[MAPPING0]
+		oTexture0.xy = iTexture0.xy;
+	[SHADER]
+		Out = sample(0,Tex0);
+	[RENDER_STATE]
+		Texture[0] Tex
+		TextureCoordinate[0] TexCoo0
+[END]
+)";
 
 std::string FindEffectFile(Session& session, std::string_view name) {
     SceneRecord& scene = *session.scenes.mainScene;
@@ -25,11 +47,7 @@ std::string FindEffectFile(Session& session, std::string_view name) {
     return ExtractPackedFile(scene, name, editor.extractedFiles->Path());
 }
 
-} // namespace
-
-bool OpenEffectFile(Session& session, std::string_view name) {
-    EffectEditor& editor = session.editor->effects;
-    const std::string path = FindEffectFile(session, name);
+bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
     const std::optional<std::string> text = ReadTextFile(path);
     if (!text) {
         return false;
@@ -37,6 +55,30 @@ bool OpenEffectFile(Session& session, std::string_view name) {
     editor.currentEffectFilePath = path;
     LoadShaderEditorText(editor, *text);
     return true;
+}
+
+} // namespace
+
+bool OpenEffectFile(Session& session, std::string_view name) {
+    return ReadEffectFile(session.editor->effects, FindEffectFile(session, name));
+}
+
+void OpenEffectFileInEditor(Session& session, const std::string& path) {
+    if (path.empty() || ReadEffectFile(session.editor->effects, path)) {
+        return;
+    }
+    const std::string templates = JoinPath(session.folders.program, "Classes/BuiltInShaders");
+    AskForFile({.title = "Shaders Edit", .folder = templates, .filters = {{"Shaders", "*.shd"}}},
+               [path, tab = std::weak_ptr(session.editor)](const std::vector<std::string>& chosen) {
+                   const std::shared_ptr<EditorState> editor = tab.lock();
+                   if (editor == nullptr) {
+                       return;
+                   }
+                   if (chosen.empty() || !ReadEffectFile(editor->effects, chosen.front())) {
+                       LoadShaderEditorText(editor->effects, defaultEffectText);
+                   }
+                   editor->effects.currentEffectFilePath = path;
+               });
 }
 
 void StepEffectFile(Session& session, std::string_view script, int direction) {
@@ -51,7 +93,7 @@ void StepEffectFile(Session& session, std::string_view script, int direction) {
         const size_t step = direction == 1 ? 1 : names.size() - 1;
         next = (found - names.begin() + step) % names.size();
     }
-    OpenEffectFile(session, names[next]);
+    OpenEffectFileInEditor(session, FindEffectFile(session, names[next]));
 }
 
 std::vector<std::string> FindEffectFileNames(std::string_view script) {

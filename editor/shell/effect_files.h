@@ -13,7 +13,7 @@
 struct RenderDevice;
 struct Session;
 
-// The session's share. Empty: no file was opened yet.
+// The session's share.
 struct EffectEditor {
     std::string currentEffectFilePath;
     std::string text;
@@ -28,6 +28,9 @@ struct EffectEditor {
 // Packed files come first, then those beside the project. False: there is no such file, and the
 // editor stays as it was.
 bool OpenEffectFile(Session& session, std::string_view name);
+// For a file that doesn't exist yet the user chooses a template, or gets a plain effect. Nothing is
+// written.
+void OpenEffectFileInEditor(Session& session, const std::string& path);
 // Opens the file that the script names after the open one for direction 1, else the one before, all
 // round.
 void StepEffectFile(Session& session, std::string_view script, int direction);

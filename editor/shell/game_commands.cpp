@@ -45,9 +45,8 @@ void StopGame(EditorProgram& program) {
 }
 
 void StopAllGames(EditorProgram& program) {
-    for (const std::unique_ptr<SceneTab>& tab : program.tabs.tabs) {
-        StopGameRun(*tab->session);
-    }
+    StepBackgroundGames(program, [](Session& session) { StopGameRun(session); });
+    StopGameRun(CurrentSession(program));
 }
 
 void PlayGames(EditorProgram& program) {

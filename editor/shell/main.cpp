@@ -59,7 +59,7 @@ int main(int argumentCount, char** arguments) {
     }
     EditorProgram program;
     program.folders = FindProgramFolders();
-    AddSceneTab(program);
+    CreateScene(program);
     CurrentSession(program).editor->view.turning = !line.still;
     std::string error;
     if (!line.picture.path.empty()) {

@@ -121,14 +121,11 @@ std::string CompileModule(RunningModule& module, std::string_view folder) {
 }
 
 void PrepareScene(SceneRecord& scene, RenderDevice& device) {
-    constexpr int options[] = {18, 16, 3, 6, 27};
-    scene.device = &device;
+    constexpr int volumesWithEnds = 27;
+    InitEditorDefaults(scene, device);
     scene.isSecondaryScene = true; // the device's lights belong to the edited scene
     scene.shadowsInLightmaps = false;
-    ConnectSceneTextures(scene);
-    for (const int option : options) {
-        SetSceneOption(scene, option);
-    }
+    SetSceneOption(scene, volumesWithEnds);
 }
 
 // The edited scene draws by the module's method while it runs, and both with the same effects.

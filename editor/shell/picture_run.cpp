@@ -11,7 +11,7 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     device.options = {.programFolder = program.folders.program,
                       .cacheFolder = program.folders.cache,
                       .gpu = {.softwareDriver = run.softwareDriver}};
-    if (!StartDevice(program, run.width, run.height)) {
+    if (!InitEditor(program, run.width, run.height)) {
         error = device.error;
         return false;
     }

@@ -24,6 +24,11 @@ bool IsProjectFile(const std::string& path) {
     return extension == "OVQ" || extension == "OVQVR" || IsBank(path);
 }
 
+// A bank is shared by projects: what is built with its textures is saved under a name of its own.
+bool HasOwnFile(const OpenProject& project) {
+    return !project.path.empty() && !IsBank(project.path);
+}
+
 // A small picture of the view, for lists of files.
 void TakeThumbnail(Session& session, RenderDevice& device) {
     constexpr int widest = 350;
@@ -106,16 +111,18 @@ void DoOpenDroppedFiles(EditorProgram& program, const std::vector<std::string>& 
         ShowMessage({.text = "Only projects can be opened this way."});
         return;
     }
+    // Each takes the place of the one before: only a bank leaves something to a project.
     std::ranges::stable_partition(projects, IsBank);
+    projects.erase(std::ranges::unique(projects, {}, IsBank).begin(), projects.end());
     OpenProjectFiles(program, std::move(projects));
 }
 
 void DoSaveProject(EditorProgram& program) {
-    const std::string path = CurrentSession(program).project.path;
-    if (path.empty()) {
-        DoSaveProjectAs(program);
+    const OpenProject& project = CurrentSession(program).project;
+    if (HasOwnFile(project)) {
+        SaveProjectTo(program, project.path);
     } else {
-        SaveProjectTo(program, path);
+        DoSaveProjectAs(program);
     }
 }
 
@@ -124,7 +131,7 @@ void DoSaveProjectAs(EditorProgram& program) {
     AskForFile({.choice = FileChoice::Save,
                 .title = "Save OVQ",
                 .folder = ProjectFolder(project),
-                .name = project.path.empty() ? "new.ovq" : ProjectName(project),
+                .name = HasOwnFile(project) ? ProjectName(project) : "new.ovq",
                 .filters = projectFiles},
                [&program](const std::vector<std::string>& paths) {
                    if (!paths.empty()) {
@@ -159,8 +166,12 @@ void SaveProjectTo(EditorProgram& program, std::string_view path) {
 bool SaveProjectNow(EditorProgram& program, std::string_view path,
                     const ProjectSaveOptions& options, std::string& error) {
     Session& session = CurrentSession(program);
+    SceneRecord& scene = *session.scenes.mainScene;
     TakeThumbnail(session, program.device);
-    if (!SaveProjectFile(*session.scenes.mainScene, path, options, error)) {
+    // Baked light that isn't shown no longer fits, as after a merge; opening would bring it back.
+    ProjectSaveOptions fitting = options;
+    fitting.bakedLight = options.bakedLight && scene.superRender;
+    if (!SaveProjectFile(scene, path, fitting, error)) {
         return false;
     }
     session.project.hasChanges = false;

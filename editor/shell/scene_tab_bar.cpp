@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "editor/shell/editor_program.h"
+#include "editor/shell/editor_start.h"
+#include "editor/shell/editor_state.h"
 #include "editor/shell/project_opening.h"
 #include "engine/render/builtin_textures.h"
 #include "platform/ui/application.h"
@@ -110,7 +112,10 @@ void DrawFrameLines(RenderDevice& device, const TabBarShape& shape, int viewWidt
 }
 
 void Show(EditorProgram& program, int tab) {
-    ShowSceneTab(program, tab);
+    if (tab != program.tabs.current) {
+        ShowSceneTab(program, tab);
+        CurrentSession(program).editor->scriptErrors.lines.clear();
+    }
     ShowProjectTitle(program);
 }
 
@@ -234,8 +239,9 @@ bool HandleSceneTabKey(EditorProgram& program, int key) {
 }
 
 void DoNewSceneTab(EditorProgram& program) {
-    if (IsIdle(program) && AddSceneTab(program)) {
+    if (IsIdle(program) && CreateScene(program)) {
         Show(program, static_cast<int>(program.tabs.tabs.size()) - 1);
+        LoadEditorFonts(program);
     }
 }
 

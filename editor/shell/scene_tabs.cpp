@@ -7,10 +7,42 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/modules.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scriptapi/game_playing.h"
 #include "engine/scriptapi/script_functions.h"
+
+namespace {
+
+// These two go together: between them the device holds no tab's data.
+void SaveEditorStateToScene(EditorProgram& program) {
+    SwapDeviceData(program.device, CurrentTab(program).device);
+}
+void LoadEditorSceneState(EditorProgram& program, int tab) {
+    program.tabs.current = tab;
+    SwapDeviceData(program.device, CurrentTab(program).device);
+}
+
+// Ends what runs in the shown tab, and what ties it to others. All the rest goes with its session.
+void FreeEditorSceneContent(EditorProgram& program) {
+    SceneTab& closed = CurrentTab(program);
+    if (ModuleRunsHere(program)) {
+        StopModule(program);
+    }
+    StopGameRun(*closed.session, false);
+    ReturnBorrowedTabs(closed);
+    for (const auto& other : program.tabs.tabs) {
+        if (IsBorrowed(closed, *other)) {
+            ReturnBorrowedTabs(*other);
+        }
+    }
+}
+
+} // namespace
 
 void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
     ShareProgramTextures(*device.textures, *data.textures);
@@ -23,9 +55,23 @@ void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
     std::swap(device.activeLights, data.activeLights);
     std::swap(device.lightCount, data.lightCount);
     std::swap(device.ambientColor, data.ambientColor);
+    SetLightmapTileSize(std::exchange(data.lightmapTileSize, lightmapTileSize));
 }
 
-bool AddSceneTab(EditorProgram& program) {
+void InitEditorDefaults(SceneRecord& scene, RenderDevice& device) {
+    constexpr float shadowsLength = 25;
+    constexpr int plantShadowsOfSun = 18, lampsOfObjects = 16, noPlantsInLightmaps = 3,
+                  prelitTextures = 6;
+    for (const int option :
+         {plantShadowsOfSun, lampsOfObjects, noPlantsInLightmaps, prelitTextures}) {
+        SetSceneOption(scene, option);
+    }
+    scene.device = &device;
+    ConnectSceneTextures(scene);
+    scene.shadowVolumeExtent = shadowsLength;
+}
+
+bool CreateScene(EditorProgram& program) {
     SceneTabs& tabs = program.tabs;
     if (tabs.tabs.size() >= maximumSceneTabs) {
         return false;
@@ -41,9 +87,8 @@ bool AddSceneTab(EditorProgram& program) {
     BindScriptFunctions(session.script.api);
     BindModuleScripts(session.script);
     SceneRecord& scene = *session.scenes.mainScene;
-    scene.device = &program.device;
+    InitEditorDefaults(scene, program.device);
     scene.orbitAngles = startOrbit;
-    ConnectSceneTextures(scene);
     if (!tabs.tabs.empty()) {
         const Session& shown = CurrentSession(program);
         session.project.startFolder = ProjectFolder(shown.project);
@@ -51,9 +96,10 @@ bool AddSceneTab(EditorProgram& program) {
         scene.shadersMethod = shown.scenes.mainScene->shadersMethod;
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};
-    if (tabs.tabs.empty()) {
-        program.colourPresets.fill(LightingOf(scene)); // until the user's own are read
-    }
+    session.project.isBase = true;
+    const std::string& folder = session.project.startFolder;
+    session.editor->effects.currentEffectFilePath =
+        JoinPath(folder.empty() ? program.folders.data : folder, "shader.shd");
     tabs.tabs.push_back(std::move(tab));
     return true;
 }
@@ -63,9 +109,8 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     if (tab < 0 || tab >= static_cast<int>(tabs.tabs.size()) || tab == tabs.current) {
         return;
     }
-    SwapDeviceData(program.device, tabs.tabs[tabs.current]->device);
-    SwapDeviceData(program.device, tabs.tabs[tab]->device);
-    tabs.current = tab;
+    SaveEditorStateToScene(program);
+    LoadEditorSceneState(program, tab);
 }
 
 void CloseSceneTab(EditorProgram& program, int tab) {
@@ -74,21 +119,10 @@ void CloseSceneTab(EditorProgram& program, int tab) {
     if (tab < 0 || tab >= count || count < 2) {
         return;
     }
-    SceneTab& closed = *tabs.tabs[tab];
-    if (program.modules.running != nullptr &&
-        program.modules.running->session == closed.session.get()) {
-        ShowSceneTab(program, tab);
-        StopModule(program);
-    }
-    ReturnBorrowedTabs(closed);
-    for (const auto& other : tabs.tabs) {
-        if (IsBorrowed(closed, *other)) {
-            ReturnBorrowedTabs(*other);
-        }
-    }
-    if (tab == tabs.current) {
-        ShowSceneTab(program, tab > 0 ? tab - 1 : 1);
-    }
+    const int shown = tabs.current;
+    ShowSceneTab(program, tab);
+    FreeEditorSceneContent(program);
+    ShowSceneTab(program, shown != tab ? shown : tab > 0 ? tab - 1 : 1);
     tabs.current -= tabs.current > tab ? 1 : 0;
     tabs.tabs.erase(tabs.tabs.begin() + tab);
 }
@@ -135,6 +169,8 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
 void ReturnBorrowedTabs(SceneTab& tab) {
     for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
         RemoveSecondaryScene(tab.session->scenes, borrowed.secondaryScene);
-        ReturnObjectsToStart(*borrowed.tab->session->scenes.mainScene);
+        SceneRecord& scene = *borrowed.tab->session->scenes.mainScene;
+        ResetObjectDrawSlots(scene);
+        ReturnObjectsToStart(scene);
     }
 }

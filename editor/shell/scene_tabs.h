@@ -30,6 +30,7 @@ struct TabDeviceData {
     std::vector<int> activeLights;
     int lightCount = 0;
     Vec3 ambientColor;
+    int lightmapTileSize = 16; // the global of this name, which goes with the atlas
 };
 
 // The second call with the same data undoes the first. The program's textures come along.
@@ -52,8 +53,11 @@ struct SceneTabs {
     int current = 0;
 };
 
+// Gives a new scene the device, and the options that all scenes of the editor have.
+void InitEditorDefaults(SceneRecord& scene, RenderDevice& device);
+
 // A tab with an empty project behind the others. False: there are as many as there may be.
-bool AddSceneTab(EditorProgram& program);
+bool CreateScene(EditorProgram& program);
 // Does nothing for the one that is shown, and those that don't exist.
 void ShowSceneTab(EditorProgram& program, int tab);
 // With all that is in it; the last one stays. If it is shown, the one before it is shown then.
@@ -69,6 +73,6 @@ void StepBackgroundGames(EditorProgram& program, const std::function<void(Sessio
 // there is no such tab, or no room.
 SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title);
 bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
-// After the game: its secondary scenes go, and the objects of the borrowed ones return to where
-// they started.
+// After the game: its secondary scenes go; the borrowed ones lose their clones, and their objects
+// return to where they started.
 void ReturnBorrowedTabs(SceneTab& tab);

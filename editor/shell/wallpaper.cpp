@@ -35,6 +35,11 @@ void ReloadBackgroundPicture(Wallpaper& wallpaper, RenderDevice& device) {
     wallpaper.wallpaperLoaded = true;
 }
 
+void LoadWallpaper(Wallpaper& wallpaper, RenderDevice& device) {
+    wallpaper.wallpaperLoadedPath = Wallpaper().wallpaperLoadedPath;
+    ReloadBackgroundPicture(wallpaper, device);
+}
+
 void FreeWallpaperTexture(Wallpaper& wallpaper, RenderDevice& device) {
     if (wallpaper.wallpaperLoaded) {
         FreeTexture(device, wallpaperTexture);

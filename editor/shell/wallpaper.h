@@ -18,4 +18,6 @@ struct Wallpaper {
 // Whenever the user chose another picture or the view's size changed. A picture that is missing or
 // can't be read leaves the one before.
 void ReloadBackgroundPicture(Wallpaper& wallpaper, RenderDevice& device);
+// After the user chose a picture: reads it even if it is the one that is shown.
+void LoadWallpaper(Wallpaper& wallpaper, RenderDevice& device);
 void FreeWallpaperTexture(Wallpaper& wallpaper, RenderDevice& device);

@@ -8,21 +8,13 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/object_buffers.h"
+#include "platform/basics/random.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
 namespace {
 
 constexpr int circlePoints = 32;
-
-std::shared_ptr<VertexBuffer> MakeBuffer(RenderDevice& device, int flags, int vertexCount,
-                                         int triangleCount) {
-    auto buffer = std::make_shared<VertexBuffer>();
-    VertexBufferSetDevice(*buffer, device);
-    buffer->flags = flags;
-    const bool hasRoom = VertexBufferAllocate(*buffer, vertexCount, 3 * triangleCount);
-    return hasRoom ? buffer : nullptr;
-}
 
 void SetVertex(VertexBuffer& buffer, int vertex, const Vec3& position, const Vec4& colour) {
     VertexBufferSetPosition(buffer, vertex, position);
@@ -31,7 +23,7 @@ void SetVertex(VertexBuffer& buffer, int vertex, const Vec3& position, const Vec
 
 std::shared_ptr<VertexBuffer> MakeDisc(RenderDevice& device) {
     std::shared_ptr<VertexBuffer> disc =
-        MakeBuffer(device, bufferPosition | bufferColor, circlePoints + 1, circlePoints);
+        MakeEditorBuffer(device, bufferPosition | bufferColor, circlePoints + 1, circlePoints);
     if (disc == nullptr) {
         return nullptr;
     }
@@ -52,7 +44,7 @@ std::shared_ptr<VertexBuffer> MakeDisc(RenderDevice& device) {
 
 std::shared_ptr<VertexBuffer> MakeRing(RenderDevice& device) {
     std::shared_ptr<VertexBuffer> ring =
-        MakeBuffer(device, bufferPosition | bufferColor, 2 * circlePoints, 2 * circlePoints);
+        MakeEditorBuffer(device, bufferPosition | bufferColor, 2 * circlePoints, 2 * circlePoints);
     if (ring == nullptr) {
         return nullptr;
     }
@@ -78,7 +70,7 @@ std::shared_ptr<VertexBuffer> MakeBillboardStrip(RenderDevice& device) {
         SetQuadFaces(strip, f, i - 2, i - 1, i + 1, i);
         SetQuadFaces(strip, f + 2, i - 1, i - 2, i, i + 1);
     }
-    std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device, flags, vertexCount, faceCount);
+    std::shared_ptr<VertexBuffer> buffer = MakeEditorBuffer(device, flags, vertexCount, faceCount);
     if (buffer == nullptr) {
         return nullptr;
     }
@@ -117,6 +109,19 @@ std::shared_ptr<VertexBuffer> MakeSky(RenderDevice& device) {
     return sky;
 }
 
+void BuildCircleVertexBuffer(RenderDevice& device, EditorBuffers& buffers) {
+    buffers.gizmoDiscBuffer = MakeDisc(device);
+    buffers.gizmoRingBuffer = MakeRing(device);
+}
+
+void InitBillboardStrip(RenderDevice& device, EditorBuffers& buffers) {
+    RandomGenerator generator;
+    for (int& number : buffers.editorRandomTable) {
+        number = NextRandom(generator);
+    }
+    buffers.billboardStripBuffer = MakeBillboardStrip(device);
+}
+
 } // namespace
 
 void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers) {
@@ -127,11 +132,8 @@ void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers) {
     Object3D arrow;
     CreateArrowMesh(arrow, 1.5f, 0.025f, 8);
     buffers.arrow = BufferOfMesh(device, arrow);
-    buffers.gizmoDisc = MakeDisc(device);
-    buffers.gizmoRing = MakeRing(device);
-    buffers.billboardStrip = MakeBillboardStrip(device);
-    buffers.decalEffect = MakeEditorEffectBuffer(device, "decal");
-    SetEditorEffect(*buffers.decalEffect);
+    BuildCircleVertexBuffer(device, buffers);
+    InitBillboardStrip(device, buffers);
 }
 
 void FillRingVertexBuffer(VertexBuffer& ring, const RingEdge& inner, const RingEdge& outer) {
@@ -145,6 +147,15 @@ void FillRingVertexBuffer(VertexBuffer& ring, const RingEdge& inner, const RingE
         SetVertex(ring, i + circlePoints, place(i, outer.radius), outer.colour);
     }
     VertexBufferUnlock(ring);
+}
+
+std::shared_ptr<VertexBuffer> MakeEditorBuffer(RenderDevice& device, int flags, int vertexCount,
+                                               int triangleCount) {
+    auto buffer = std::make_shared<VertexBuffer>();
+    VertexBufferSetDevice(*buffer, device);
+    buffer->flags = flags;
+    const bool hasRoom = VertexBufferAllocate(*buffer, vertexCount, 3 * triangleCount);
+    return hasRoom ? buffer : nullptr;
 }
 
 std::shared_ptr<VertexBuffer> MakeEditorEffectBuffer(RenderDevice& device, std::string_view name) {

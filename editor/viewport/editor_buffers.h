@@ -2,6 +2,7 @@
 
 // What the editor draws over and around scenes: the sky and the shapes of its marks.
 
+#include <array>
 #include <memory>
 #include <string_view>
 
@@ -12,11 +13,11 @@ struct EditorBuffers {
     std::shared_ptr<VertexBuffer> sky;   // "KOEF": x 0 by day and 1 at night, y dusk
     std::shared_ptr<VertexBuffer> arrow; // of length 1.5, along an axis
     // White in the middle, or on the inner circle, and clear at the rim.
-    std::shared_ptr<VertexBuffer> gizmoDisc; // radius 1
-    std::shared_ptr<VertexBuffer> gizmoRing; // radius 1 to 2; see FillRingVertexBuffer
+    std::shared_ptr<VertexBuffer> gizmoDiscBuffer; // radius 1
+    std::shared_ptr<VertexBuffer> gizmoRingBuffer; // radius 1 to 2; see FillRingVertexBuffer
     // Eleven quads in a row, seen from both sides, whose 24 vertices are placed with each draw.
-    std::shared_ptr<VertexBuffer> billboardStrip;
-    std::shared_ptr<VertexBuffer> decalEffect; // puts a part of a texture on a surface
+    std::shared_ptr<VertexBuffer> billboardStripBuffer;
+    std::array<int, 1024> editorRandomTable = {}; // the same at each start; bends lightning
 };
 
 // Does nothing when they are there.
@@ -27,6 +28,10 @@ struct RingEdge {
     Vec4 colour;
 };
 void FillRingVertexBuffer(VertexBuffer& ring, const RingEdge& inner, const RingEdge& outer);
+
+// With room for so many, which the caller fills in. Null: there is no memory.
+std::shared_ptr<VertexBuffer> MakeEditorBuffer(RenderDevice& device, int flags, int vertexCount,
+                                               int triangleCount);
 
 // ---- Effects of the editor, in the program's folder
 

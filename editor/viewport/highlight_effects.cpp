@@ -8,7 +8,7 @@
 #include "engine/render/effect_parameters.h"
 #include "platform/jobs/jobs.h"
 
-void CreateHighlightEffects(RenderDevice& device, HighlightEffects& effects) {
+void CreateEditorEffects(RenderDevice& device, HighlightEffects& effects) {
     struct Place {
         std::shared_ptr<VertexBuffer>& buffer;
         std::string_view name;
@@ -27,6 +27,8 @@ void CreateHighlightEffects(RenderDevice& device, HighlightEffects& effects) {
     std::vector<VertexBuffer*> made;
     for (const Place& place : places) {
         if (place.buffer == nullptr) {
+            // Logs have always spelt the last one so.
+            WriteRenderLog(device, place.name == "eff_sel_tsN" ? "eff_seeff_sel_tsNl" : place.name);
             place.buffer = MakeEditorEffectBuffer(device, place.name);
             made.push_back(place.buffer.get());
         }

@@ -19,7 +19,7 @@ struct HighlightEffects {
 
 // Builds those that are missing. One that doesn't compile is reported, and its buffer stays without
 // effect.
-void CreateHighlightEffects(RenderDevice& device, HighlightEffects& effects);
+void CreateEditorEffects(RenderDevice& device, HighlightEffects& effects);
 
 // Before the selection is drawn into a view. frameStep is the length of the last frame in 60ths of
 // a second; the user's choice of icons decides about the colour.

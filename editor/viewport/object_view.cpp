@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/packed_mesh.h"
@@ -53,9 +54,11 @@ void SetCamera(RenderDevice& device, const ObjectDrawing& drawing, const ObjectV
     const Vec3 away = {std::sin(yaw) * std::cos(pitch), -std::sin(pitch),
                        -std::cos(yaw) * std::cos(pitch)};
     const float distance = view.distance * drawing.radius;
-    device.nearPlane = 0.05f * drawing.radius;
-    device.farPlane = distance + farthest * drawing.radius;
+    const float near = std::exchange(device.nearPlane, 0.05f * drawing.radius);
+    const float far = std::exchange(device.farPlane, distance + farthest * drawing.radius);
     SetPerspectiveFov(device, 45, device.viewport.width / device.viewport.height);
+    device.nearPlane = near; // projects are shown with these, also those of other tabs
+    device.farPlane = far;
     Mat4 matrix;
     Mat4LookAlong(matrix, drawing.centre + away * distance, -away, 0);
     SetViewMatrix(device, matrix);

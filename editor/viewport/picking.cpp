@@ -236,8 +236,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
         const bool isShown =
             mesh.status == exteriorStatus ? filter.drawPlainObjects : filter.drawEmptyObjects;
         const bool isMetaball = mesh.status == 666 || mesh.status == 667;
-        if (!isShown || !scene.worldStates[i].visible ||
-            (!isMetaball && !IsShownInGroup(scene, mesh))) {
+        if (!isShown || (!isMetaball && !IsShownInGroup(scene, mesh))) {
             continue;
         }
         const Vec3 place = PlaceOfObject(mesh);
@@ -263,8 +262,7 @@ void TryAddedObjects(ScenePick& pick, const PickFilter& filter) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         Object3D& mesh = *scene.addedObjects[i];
         const int source = SourceOfInstance(scene, i);
-        if (!scene.addedStates[i].visible || (source >= 0 && filter.hideAddedInstances) ||
-            !IsShownInGroup(scene, mesh)) {
+        if ((source >= 0 && filter.hideAddedInstances) || !IsShownInGroup(scene, mesh)) {
             continue;
         }
         const float radius = RadiusOf(source >= 0 ? *scene.addedObjects[source] : mesh);

@@ -54,7 +54,8 @@ Picked PickCurrentObjectOpaqueHits(SceneRecord& scene, const PickRay& ray);
 Picked PickAddedObjectHits(SceneRecord& scene, const PickRay& ray);
 Picked PickWorldObjectHits(SceneRecord& scene, const PickRay& ray);
 
-// ---- All objects that are shown. pickHitList holds a point of each one on the way.
+// ---- All objects of the groups that are shown, also those that games don't show, such as markers.
+// pickHitList holds a point of each one on the way.
 
 // What the editor has switched off or on.
 struct PickFilter {

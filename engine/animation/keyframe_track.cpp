@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/basics/free_memory.h"
+
 namespace {
 
 using ObjectTable = std::span<const std::unique_ptr<Object3D>>;
@@ -28,7 +30,7 @@ void RemoveObjectTrack(std::vector<ObjectTrack<Key>>& tracks, int object) {
 template <typename Key>
 void ResizeKeys(std::vector<Key>& keys, int count) {
     if (count <= 0) {
-        keys = {};
+        FreeMemory(keys);
         return;
     }
     const Key added = keys[std::max<size_t>(keys.size(), 2) - 2];

@@ -243,8 +243,10 @@ void TextureImageEncodePng(SceneTextures& textures, int slot) {
     for (size_t i = 3; !texture.hasAlpha && i < texture.pixels.size(); i += 4) {
         texture.hasAlpha = texture.pixels[i] != plainAlpha;
     }
-    TextureImageStorePng(textures, texture);
-    TextureImageUpload(textures, slot, TextureSettingsOf(texture), texture.hasAlpha);
+    if (!texture.pixels.empty()) { // else they were let go, and the copy is all there is
+        TextureImageStorePng(textures, texture);
+        TextureImageUpload(textures, slot, TextureSettingsOf(texture), texture.hasAlpha);
+    }
 
     SceneTextureSlot& bump = textures.bumpSlots[slot];
     if (bump.used && !bump.pixels.empty()) {
@@ -323,11 +325,15 @@ void UpdateAverageColor(SceneTextureSlot& slot) {
 void SetThreadedPngEncoding(SceneTextures& textures, bool on) {
     textures.threadedPngEncoding = on;
     if (!on) {
-        for (SceneTextureSlot& slot : textures.textureSlots) {
-            FinishPngEncoding(slot);
-        }
-        textures.pngEncodings.clear();
+        WaitSceneWorkersIdle(textures);
     }
+}
+
+void WaitSceneWorkersIdle(SceneTextures& textures) {
+    for (SceneTextureSlot& slot : textures.textureSlots) {
+        FinishPngEncoding(slot);
+    }
+    textures.pngEncodings.clear();
 }
 
 void FinishPngEncoding(SceneTextureSlot& slot) {

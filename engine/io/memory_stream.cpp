@@ -4,12 +4,21 @@
 #include <limits>
 
 #include "engine/io/packing.h"
+#include "platform/basics/free_memory.h"
 
 namespace {
 
 void FailEmpty(MemoryReadStream& stream) {
     MemoryReadStreamFree(stream);
     stream.failed = true;
+}
+
+bool TakeBytes(ByteSource& source, size_t count, std::vector<uint8_t>& bytes) {
+    if (count > BytesLeft(source)) {
+        return false;
+    }
+    bytes.resize(count);
+    return ReadFromSource(source, bytes);
 }
 
 // The text up to the next such byte, which is passed over.
@@ -48,7 +57,7 @@ void WriteBytes(MemoryWriteStream& stream, std::span<const uint8_t> bytes) {
 }
 
 void MemoryWriteStreamFree(MemoryWriteStream& stream) {
-    stream.bytes = {};
+    FreeMemory(stream.bytes);
     stream.compressed.reset();
 }
 
@@ -134,15 +143,12 @@ std::string ReadStringAlt(MemoryReadStream& stream) {
 
 bool MemoryReadStreamLoadFile(MemoryReadStream& stream, ByteSource& source, size_t count) {
     MemoryReadStreamFree(stream);
-    if (count > BytesLeft(source)) {
-        stream.failed = true;
-        return false;
-    }
-    stream.data.resize(count);
-    if (!ReadFromSource(source, stream.data)) {
+    std::vector<uint8_t> bytes;
+    if (!TakeBytes(source, count, bytes)) {
         FailEmpty(stream);
         return false;
     }
+    stream.data = std::move(bytes);
     return true;
 }
 
@@ -155,16 +161,16 @@ bool MemoryReadStreamReadChunk(MemoryReadStream& stream, ByteSource& source) {
     if (!stream.compressedFlag) {
         return MemoryReadStreamLoadFile(stream, source, size);
     }
-    if (!MemoryReadStreamLoadFile(stream, source, packedLength)) {
-        return false;
-    }
-    if (packedLength == 0 || size == 0) {
-        MemoryReadStreamFree(stream);
-        return true;
-    }
     CompressedBlock block;
     block.size = size;
-    block.data = std::move(stream.data);
+    if (!TakeBytes(source, packedLength, block.data)) {
+        FailEmpty(stream);
+        return false;
+    }
+    MemoryReadStreamFree(stream);
+    if (packedLength == 0 || size == 0) {
+        return true;
+    }
     auto unpacked = InflateStoredBlock(block);
     if (!unpacked) {
         FailEmpty(stream);

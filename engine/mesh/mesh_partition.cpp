@@ -9,6 +9,7 @@
 
 #include "engine/mesh/edge_lists.h"
 #include "engine/mesh/face_tags.h"
+#include "platform/basics/free_memory.h"
 
 namespace {
 
@@ -111,7 +112,7 @@ std::unique_ptr<MeshPartitionNode> BuildNode(const TreeBuild& build, std::vector
         if (front.size() == items.size() && back.size() == items.size()) {
             continue;
         }
-        items = {};
+        FreeMemory(items);
         auto node = std::make_unique<MeshPartitionNode>();
         node->plane = {axis == 0 ? 1.0f : 0.0f, axis == 1 ? 1.0f : 0.0f, axis == 2 ? 1.0f : 0.0f,
                        -middle[axis]};

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/mesh/object_swap.h"
+#include "platform/basics/free_memory.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -244,10 +245,10 @@ void CompactObjectVertices(Object3D& object) {
 }
 
 void Object3DFree(Object3D& object) {
-    object.vertices = {};
-    object.faces = {};
-    object.keys = {};
-    object.edgeList = {};
+    FreeMemory(object.vertices);
+    FreeMemory(object.faces);
+    FreeMemory(object.keys);
+    FreeMemory(object.edgeList);
     object.rayCache = object.storedRayCache = nullptr;
     object.objectText.clear();
     object.booleanSource = nullptr;

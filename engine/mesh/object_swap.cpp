@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/io/packing.h"
+#include "platform/basics/free_memory.h"
 #include "platform/files/file_streams.h"
 
 std::string swapFolder;
@@ -107,10 +108,10 @@ size_t SwapOut(Object3D& object, bool packed) {
     }
     object.swapBuffer = std::move(contents);
     object.swapped = true;
-    object.vertices = {};
-    object.faces = {};
+    FreeMemory(object.vertices);
+    FreeMemory(object.faces);
     for (VertexKey& key : object.keys) {
-        key.vertices = {};
+        FreeMemory(key.vertices);
     }
     // Made from the geometry, and often larger.
     object.rayCache = object.storedRayCache = nullptr;

@@ -6,6 +6,7 @@
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/render_device.h"
 #include "platform/basics/convert.h"
+#include "platform/basics/free_memory.h"
 
 namespace {
 
@@ -153,7 +154,7 @@ GpuRect LightmapTileArea(const LightmapAtlas& atlas, const LightmapTile& tile) {
 
 void FreeLightmapTileCopies(RenderDevice& device) {
     for (LightmapTile& tile : device.lightmapAtlas.tiles) {
-        tile.pixels = {};
+        FreeMemory(tile.pixels);
     }
 }
 

@@ -72,7 +72,7 @@ std::unique_ptr<Object3D> MakeSphere() {
 // ---- The picture
 
 // Longitude and latitude of a direction of unit length, from 0 to 1.
-Vec2 DirectionToLatLong(const Vec3& direction, float turn) {
+Vec2 DirectionToSphereUv(const Vec3& direction, float turn) {
     constexpr float pi = std::numbers::pi_v<float>;
     constexpr float tiny = 1e-6f;
     const float latitude = std::abs(direction.y) > 0.999999f ? std::copysign(pi / 2, direction.y)
@@ -119,7 +119,7 @@ std::unique_ptr<Object3D> MakePicture() {
         std::array<Vec2, 3> places, maps;
         for (int i = 0; i < 3; i++) {
             const ObjectVertex& vertex = sphere->vertices[Corner(face, i)];
-            places[i] = DirectionToLatLong(Position(vertex), turn);
+            places[i] = DirectionToSphereUv(Position(vertex), turn);
             maps[i] = {vertex.u, 1 - vertex.v};
         }
         AddPictureFaces(*picture, face.nt, places, maps);

@@ -6,6 +6,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
 #include "engine/render/object_buffers.h"
+#include "platform/basics/free_memory.h"
 
 namespace {
 
@@ -194,8 +195,8 @@ bool FillShadowVolumeBuffer(VertexBuffer& buffer, const Object3D& object, int fl
 
     buffer.edgeTriangleCount = capCount > 0 ? 2 * edgeCount : 0;
     if (!(flags & bufferSourceMaps)) {
-        buffer.sourceVertex = {};
-        buffer.sourceFace = {};
+        FreeMemory(buffer.sourceVertex);
+        FreeMemory(buffer.sourceFace);
     }
     return true;
 }

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "engine/render/render_device.h"
+#include "platform/basics/free_memory.h"
 
 namespace {
 
@@ -93,8 +94,8 @@ bool IsPossibleSize(const VertexFormat& format, int vertexCount, int indexCount)
 void DropGeometry(VertexBuffer& buffer) {
     buffer.vertexCount = buffer.drawVertexCount = 0;
     buffer.indexCount = buffer.drawIndexCount = 0;
-    buffer.retainedVertices = {};
-    buffer.retainedIndices = {};
+    buffer.retainedVertices.clear();
+    buffer.retainedIndices.clear();
     buffer.keys.clear();
     buffer.mappedVertices = nullptr;
     buffer.mappedIndices = nullptr;
@@ -261,10 +262,12 @@ void DropUploads(VertexBuffer& buffer) {
 
 void VertexBufferRelease(VertexBuffer& buffer) {
     DropGeometry(buffer);
+    FreeMemory(buffer.retainedVertices);
+    FreeMemory(buffer.retainedIndices);
     buffer.drawRanges = {};
     buffer.drawFilterOn = false;
-    buffer.sourceVertex = {};
-    buffer.sourceFace = {};
+    FreeMemory(buffer.sourceVertex);
+    FreeMemory(buffer.sourceFace);
     buffer.effect = nullptr;
     buffer.textureNames.fill({});
     buffer.textureParams.fill(nullptr);

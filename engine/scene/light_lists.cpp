@@ -77,17 +77,17 @@ struct PathsToRoom {
     }
 
     // -1: there is none.
-    int Length(int previous, int room, int depth) const {
+    int RoomPathDepth(int previous, int room, int depth) const {
         if (depth + steps[room] > longestPath) {
             return -1;
         }
-        return steps[room] == 0 ? depth : LengthFrom(previous, room, depth + 1);
+        return steps[room] == 0 ? depth : DepthBehind(previous, room, depth + 1);
     }
 
-    int LengthFrom(int previous, int room, int depth) const {
+    int DepthBehind(int previous, int room, int depth) const {
         const std::vector<int>& neighbours = scene.worldStates[room].neighbours;
         for (auto next = neighbours.rbegin(); next != neighbours.rend(); ++next) {
-            const int length = *next != previous ? Length(room, *next, depth) : -1;
+            const int length = *next != previous ? RoomPathDepth(room, *next, depth) : -1;
             if (length >= 0) {
                 return length;
             }
@@ -107,7 +107,7 @@ void ComputeWorldLightLists(SceneRecord& scene) {
                 candidates[i].size() >= maximumCandidates) {
                 continue;
             }
-            const int length = i == room ? 0 : paths.LengthFrom(-1, i, 1);
+            const int length = i == room ? 0 : paths.DepthBehind(-1, i, 1);
             candidates[i].push_back({light, length >= 0 ? length : unreachable});
         }
     }

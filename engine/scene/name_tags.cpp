@@ -1,6 +1,8 @@
 #include "engine/scene/name_tags.h"
 
 #include <algorithm>
+#include <optional>
+#include <unordered_map>
 
 #include "engine/mesh/measures.h"
 #include "engine/scene/scene_project.h"
@@ -10,6 +12,7 @@
 
 namespace {
 
+constexpr std::string_view allDigits = "0123456789";
 constexpr float lightDistance = 0.4f; // from the object, of lights above and below it
 constexpr std::array<float, 6> penumbras = {0.042f, 0.17f, 0.35f, 0.55f, 0.75f, 0.95f};
 
@@ -83,7 +86,7 @@ constexpr DrawWord drawWords[] = {
 // From the first digit behind the word on: signs in front of it are skipped.
 float NumberBehind(std::string_view text, std::string_view word, float valueIfNone) {
     const std::string_view rest = Behind(text, word);
-    return ParseFloat(rest.substr(std::min(rest.find_first_of("0123456789"), rest.size())),
+    return ParseFloat(rest.substr(std::min(rest.find_first_of(allDigits), rest.size())),
                       valueIfNone);
 }
 
@@ -102,43 +105,62 @@ Vec3 ThreeNumbers(std::string_view text) {
 
 // ---- Instances
 
-// The last added object of this name, or -1.
-int FindAddedObject(const SceneObjects& scene, std::string_view name) {
-    for (int i = AddedObjectCount(scene) - 1; i >= 0; i--) {
-        if (scene.addedObjects[i]->name == name) {
-            return i;
-        }
-    }
-    return -1;
-}
-
 std::string_view InDoubleQuotes(std::string_view text) {
     const std::string_view quoted = Behind(text, "\"");
     const size_t end = quoted.find('"');
     return end != std::string_view::npos ? quoted.substr(0, end) : "";
 }
 
-// Whether the object can show the source: it exists, and neither is part of a chain.
-bool IsSourceFor(const SceneObjects& scene, int source, int object) {
-    return IsAddedObject(scene, source) && source != object &&
-           scene.addedObjects[source]->impostorIndex < 0 &&
-           std::ranges::none_of(scene.addedObjects, [&](const std::unique_ptr<Object3D>& other) {
-               return other->impostorIndex == object;
-           });
+// The part of the line that begins with the number of its object's source; empty: it has none.
+std::string_view SourceNumberText(const TagLine& line) {
+    if (Has(line.whole, "IMPOSTORNAME") || !Has(line.key, "IMPOSTOR") ||
+        line.key.starts_with("NOIMPOSTORBASED")) {
+        return {};
+    }
+    return line.hasValue ? line.value : Behind(line.key, "IMPOSTOR");
 }
 
-int FindSource(const SceneObjects& scene, int object, std::string_view text) {
+// What instances ask about all added objects. Found once for a scene full of them, whose tags
+// would else take time by the square of their number.
+struct PossibleSources {
+    std::unordered_map<std::string_view, int> byName; // the last object of each
+    std::vector<bool> hasInstances;
+
+    explicit PossibleSources(const SceneObjects& scene) : hasInstances(scene.addedObjects.size()) {
+        for (int i = 0; i < AddedObjectCount(scene); i++) {
+            byName[scene.addedObjects[i]->name] = i;
+            if (const int source = SourceOfInstance(scene, i); source >= 0) {
+                hasInstances[source] = true;
+            }
+        }
+    }
+};
+
+// -1: the text names none that exists, or one of the two would be part of a chain.
+int FindSource(const SceneObjects& scene, int object, std::optional<PossibleSources>& sources) {
+    const std::string_view text = scene.addedObjects[object]->objectText;
+    if (!Has(text, "IMPOSTOR")) {
+        return -1;
+    }
+    if (!sources) {
+        sources.emplace(scene);
+    }
     int source = -1;
     ForEachTag(text, [&](const TagLine& line) {
         if (Has(line.whole, "IMPOSTORNAME")) {
             const std::string_view name = InDoubleQuotes(line.whole);
-            source = name.empty() ? -1 : FindAddedObject(scene, name);
-        } else if (Has(line.key, "IMPOSTOR") && !line.key.starts_with("NOIMPOSTORBASED")) {
-            source = line.hasValue ? ParseInt(StripBlanks(line.value), source)
-                                   : ParseInt(Behind(line.key, "IMPOSTOR"), source);
+            const auto found = sources->byName.find(name);
+            source = name.empty() || found == sources->byName.end() ? -1 : found->second;
+        } else {
+            source = ParseInt(SourceNumberText(line), source);
         }
     });
-    return source >= 0 && IsSourceFor(scene, source, object) ? source : -1;
+    if (!IsAddedObject(scene, source) || source == object ||
+        scene.addedObjects[source]->impostorIndex >= 0 || sources->hasInstances[object]) {
+        return -1;
+    }
+    sources->hasInstances[source] = true;
+    return source;
 }
 
 // ---- Lights
@@ -222,12 +244,7 @@ void AddLight(AddedObjectState& state, const Object3D& mesh, std::string_view va
     }
 }
 
-} // namespace
-
-void ParseObjectNameTags(SceneRecord& scene, int object) {
-    if (!IsAddedObject(scene, object)) {
-        return;
-    }
+void ParseTags(SceneRecord& scene, int object, std::optional<PossibleSources>& sources) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
     state.drawOrder = 0;
@@ -238,7 +255,7 @@ void ParseObjectNameTags(SceneRecord& scene, int object) {
     mesh.objectText = RemoveEmptyLines(mesh.objectText);
     const std::string_view text = mesh.objectText;
 
-    mesh.impostorIndex = FindSource(scene, object, text);
+    mesh.impostorIndex = FindSource(scene, object, sources);
     const bool hasOwnLights = mesh.impostorIndex < 0 || Has(text, "NOIMPOSTORBASED");
     const Object3D& litMesh = hasOwnLights ? mesh : *scene.addedObjects[mesh.impostorIndex];
     ForEachTag(text, [&](const TagLine& line) {
@@ -256,13 +273,44 @@ void ParseObjectNameTags(SceneRecord& scene, int object) {
     });
 }
 
+} // namespace
+
+void ParseObjectNameTags(SceneRecord& scene, int object) {
+    if (IsAddedObject(scene, object)) {
+        std::optional<PossibleSources> sources;
+        ParseTags(scene, object, sources);
+    }
+}
+
 void ParseAllNameTags(SceneRecord& scene) {
     for (const auto& object : scene.addedObjects) {
         object->impostorIndex = -1;
     }
+    std::optional<PossibleSources> sources;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        ParseObjectNameTags(scene, i);
+        ParseTags(scene, i, sources);
     }
+}
+
+void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renumber) {
+    if (!Has(text, "IMPOSTOR")) {
+        return;
+    }
+    std::string renumbered;
+    size_t copied = 0;
+    ForEachTag(text, [&](const TagLine& line) {
+        const std::string_view rest = SourceNumberText(line);
+        int source = ParseInt(rest, -1);
+        const size_t digits = rest.find_first_of(allDigits);
+        if (source < 0 || source >= maximumSceneObjects || digits == rest.npos) {
+            return;
+        }
+        renumber(source);
+        const size_t start = rest.data() - text.data() + digits;
+        renumbered += text.substr(copied, start - copied) + std::to_string(source);
+        copied = std::min(text.find_first_not_of(allDigits, start), text.size());
+    });
+    text = renumbered + text.substr(copied);
 }
 
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text) {

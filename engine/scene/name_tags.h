@@ -9,6 +9,7 @@
 //
 // Words can stand anywhere in a line, in capitals.
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -20,6 +21,9 @@ void ParseObjectNameTags(SceneRecord& scene, int object);
 // After loading, and when several objects changed: old instances don't stand in the way of new
 // ones.
 void ParseAllNameTags(SceneRecord& scene);
+
+// When added objects get other numbers: "IMPOSTOR 5" goes on naming the same one, or -1.
+void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renumber);
 
 // Whether a line of the object's text contains this one.
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text);

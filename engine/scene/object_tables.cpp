@@ -5,6 +5,7 @@
 
 #include "engine/animation/skeleton_tools.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/name_tags.h"
 #include "platform/basics/text_numbers.h"
 
 namespace {
@@ -101,6 +102,9 @@ void RenumberAddedObjects(SceneRecord& scene, const Renumber& renumber) {
             renumber(object->impostorIndex);
             renumber(object->collisionSource);
         }
+    }
+    for (const auto& object : scene.addedObjects) {
+        RenumberSourceTags(object->objectText, renumber);
     }
     for (Clone& clone : scene.clones) {
         if (ShowsAddedObject(clone.kind)) {

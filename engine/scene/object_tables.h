@@ -4,9 +4,10 @@
 //
 // These are the only functions that change the tables of SceneObjects. Deleting moves the last
 // object into the free place with all that belongs to it, and renumbers whatever names objects by
-// number in the scene: links, clones, rooms, neighbours, instances, physics worlds, markers, keys.
-// Whoever keeps such a number in the scene adds it to the lists in object_tables.cpp. Outside it,
-// physics bodies and colliders point to the meshes: take them out of their worlds first.
+// number in the scene: links, clones, rooms, neighbours, instances and their tags, physics worlds,
+// markers, keys. Whoever keeps such a number in the scene adds it to the lists in
+// object_tables.cpp. Outside it, physics bodies and colliders point to the meshes: take them out of
+// their worlds first.
 
 #include <memory>
 #include <vector>

@@ -336,6 +336,7 @@ void ShareSourceBuffers(SceneRecord& scene, int object) {
         scene.addedStates[object].buffer = scene.addedStates[source].buffer;
         scene.addedStates[object].shadowBuffer = scene.addedStates[source].shadowBuffer;
         scene.addedStates[object].reflectionKind = scene.addedStates[source].reflectionKind;
+        scene.addedStates[object].buffersMadeFrom = 0; // not from its own mesh
     }
 }
 

@@ -27,6 +27,16 @@ void ClearTextures(SceneRecord& scene) {
     scene.blankFirstTexture = false;
 }
 
+void FreeImpostors(SceneObjects& scene) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        std::shared_ptr<Prop>& impostor = scene.addedStates[i].impostor;
+        if (scene.addedProps[i] == impostor.get()) {
+            scene.addedProps[i] = nullptr;
+        }
+        impostor.reset();
+    }
+}
+
 void ClearVegetals(SceneRecord& scene) {
     FreeVegetalShadowTextures(scene);
     scene.vegetals.clear();
@@ -72,9 +82,7 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     scene.voxelObject.reset();
     scene.voxelBuffer.reset();
     scene.waterVoxelObject.reset();
-    for (AddedObjectState& state : scene.addedStates) {
-        state.impostor.reset();
-    }
+    FreeImpostors(scene);
 
     if (options.addedObjects) {
         DeleteAllAddedObjects(scene);
@@ -106,12 +114,26 @@ void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
 
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
-    scene.clones.clear();
+    ResetObjectDrawSlots(scene);
     scene.partitionCells = {15, 15, 15, 15};
     scene.groupSelections = {};
     scene.legacyBuffer.clear();
     scene.description.clear();
-    scene.scriptShaders = {};
+    ClearSceneEffectTable(scene);
     scene.preShaderExterior = scene.preShaderLighting = scene.preShaderDynamic = nullptr;
     scene.isSecondaryScene = false;
+}
+
+void FreeSceneEffectSlots(SceneShading& scene) {
+    for (ScriptShader& shader : scene.scriptShaders) {
+        shader.buffer.reset();
+    }
+}
+
+void ClearSceneEffectTable(SceneShading& scene) {
+    scene.scriptShaders = {};
+}
+
+void ResetObjectDrawSlots(SceneClones& scene) {
+    scene.clones.clear();
 }

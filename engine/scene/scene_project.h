@@ -50,9 +50,7 @@ struct SceneTextureExtras {
     std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
     int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
     bool alphaOverride = false;
-    bool bumpMapping = true;     // off: height maps are never shown
-    std::string rawDataSwapPath; // file that pixels are parked in between uses; empty: none
-    bool rawDataInMemory = true;
+    bool bumpMapping = true;  // off: height maps are never shown
     int textureLoadSetup = 0; // stored with the project
     int textureStorage = 1;
     // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them. They

@@ -73,6 +73,16 @@ void SetSceneOption(SceneRecord& scene, int code) {
     ApplyOptions(scene, choices, code);
 }
 
+void ResetEffectDetails(SceneReflections& scene) {
+    const SceneReflections usual;
+    scene.reflectionDetails = usual.reflectionDetails;
+    scene.reflectionSource = usual.reflectionSource;
+    scene.reflectionTarget = usual.reflectionTarget;
+    scene.waterSource = usual.waterSource;
+    scene.waterTarget = usual.waterTarget;
+    scene.waterScaling = usual.waterScaling;
+}
+
 void SetSceneCamera(SceneView& scene, const Vec3& eye, const Vec3& target) {
     scene.camera = eye;
     scene.target = target;

@@ -7,6 +7,9 @@
 // Scripts and loaders set options by number, 1 to 36; others do nothing.
 void SetSceneOption(SceneRecord& scene, int code);
 
+// Reflections and water are drawn in their usual detail again.
+void ResetEffectDetails(SceneReflections& scene);
+
 void SetSceneCamera(SceneView& scene, const Vec3& eye, const Vec3& target);
 
 // The tolerances of all geometry (engine/math) and the scene's precisionMode.

@@ -9,6 +9,7 @@
 #include "engine/scene/texture_loading.h"
 #include "engine/scene/vegetal_shadow_textures.h"
 #include "engine/scene/vegetation_object.h"
+#include "platform/basics/free_memory.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int i
 // Pixels only go if they can be read again.
 void ReleasePixels(SceneTextureSlot& slot) {
     if (HasStoredCopy(slot)) {
-        slot.pixels = {};
+        FreeMemory(slot.pixels);
     }
 }
 
@@ -92,8 +93,8 @@ void ReleasePixels(SceneTextureSlot& slot) {
 // those that wait for their decoding.
 void ReleaseStoredCopy(SceneTextureSlot& slot) {
     if ((slot.detailsMode & 1) == 0 && !slot.pixels.empty()) {
-        slot.encodedData = {};
-        slot.jp2Data = {};
+        slot.encodedData.clear();
+        slot.jp2Data.clear();
     }
 }
 
@@ -368,7 +369,7 @@ void ReleaseLoadData(SceneRecord& scene) {
     for (int i = 0; i < textureSlotCount; i++) {
         SceneTextureSlot& texture = scene.textureSlots[i];
         texture.generated = false;
-        texture.glowPixels = {};
+        FreeMemory(texture.glowPixels);
         if (texture.used && scene.keepTexturePixels == 0) {
             UpdateAverageColor(texture);
             ReleasePixels(texture);
@@ -386,7 +387,7 @@ void ReleaseEncodedTextureData(SceneRecord& scene) {
     for (SceneTextureSlot& texture : scene.textureSlots) {
         ReleaseStoredCopy(texture);
         texture.generated = false;
-        texture.glowPixels = {};
+        FreeMemory(texture.glowPixels);
     }
     for (SceneTextureSlot& bump : scene.bumpSlots) {
         ReleaseStoredCopy(bump);

@@ -16,7 +16,7 @@ const ScriptCell* Cells(const ScriptCall& call, int argument) {
 }
 
 bool IsNumber(const ScriptCall& call, int argument) {
-    return call.function.isVariadic && (call.numbers >> argument & 1) != 0;
+    return call.function.isVariadic && argument < call.count && (call.numbers >> argument & 1) != 0;
 }
 
 // Copies what the structure has.
@@ -179,8 +179,7 @@ std::span<float> ScriptCall::Floats(int argument) const {
     if (Kind(argument) != ScriptKind::Structure || cells->pointer == nullptr) {
         return {};
     }
-    const int32_t bytes = cells[1].tag.structIndex == pixelStruct ? 8 : cells[1].tag.size;
-    return {static_cast<float*>(cells->pointer), static_cast<size_t>(bytes) / 4};
+    return {static_cast<float*>(cells->pointer), static_cast<size_t>(StructureBytes(cells)) / 4};
 }
 
 const ScriptFunction& ScriptCall::Caller() const {

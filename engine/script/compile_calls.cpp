@@ -253,7 +253,23 @@ NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& bui
     return result;
 }
 
+MathFunction ExactFormOf(MathFunction function) {
+    switch (function) {
+        case MathFunction::Sin:
+        case MathFunction::Sinq:
+            return MathFunction::Sinp;
+        case MathFunction::Cos:
+        case MathFunction::Cosq:
+            return MathFunction::Cosp;
+        default:
+            return function;
+    }
+}
+
 NumberOperand CompileMath(FunctionCompiler& c, const ExpressionNode& node, MathFunction function) {
+    if (node.link >= 0 && IsPlainInt(c, node.link)) {
+        function = ExactFormOf(function);
+    }
     const int mark = c.freeCell;
     NumberOperand value = node.link < 0 ? NumberOperand{} : CompileNumber(c, node.link);
     if (value.type == CellType::Constant) {
@@ -349,7 +365,8 @@ NumberOperand CompileMethod(FunctionCompiler& c, int index) {
     }
     const std::vector<int> nodes = ArgumentNodes(c, node.link);
     const bool hasTexture = object.structIndex == pixelStruct && object.texture.cell >= 0;
-    if (hasTexture && (node.text == "Load" || FindPixelMethod(node.text) != nullptr)) {
+    if (hasTexture && nodes.size() < maximumParameters &&
+        (node.text == "Load" || FindPixelMethod(node.text) != nullptr)) {
         return CompilePixelMethod(c, node, object, nodes);
     }
     const ScriptFunction* method = FindStructureMethod(object.structIndex, node.text);

@@ -198,7 +198,8 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
             CompileIndex(c, node, symbol.variable == nullptr ? 0 : symbol.variable->columns);
         c.freeCell = mark;
         const int cell = AllocateCells(c, 2);
-        if (symbol.parameter != nullptr) {
+        // The tag of a pixel holds its texture, and no size: it is an array of one.
+        if (symbol.parameter != nullptr && place.structIndex != pixelStruct) {
             Emit(c, ScriptOp::IndexArgument, cell, symbol.cell, index).offset = stride;
         } else {
             ScriptInstruction& instruction =
@@ -256,6 +257,10 @@ bool IsTextVariable(const FunctionCompiler& c, int index) {
 
 Place ResolvePlace(FunctionCompiler& c, int index) {
     const ExpressionNode& node = c.syntax.nodes[index];
+    // Some arguments are compiled twice, which doubles with each call around them.
+    if (++c.resolvedPlaces > 64 * c.syntax.nodes.size()) {
+        return ReportMisuse(c, "the expression is too deep...", node.text);
+    }
     const Symbol symbol = FindSymbol(c, node.text);
     if (!symbol.IsFound()) {
         constexpr std::string_view message = "unknown operand or variable not defined...";
@@ -283,6 +288,29 @@ Place ResolvePlace(FunctionCompiler& c, int index) {
             break;
     }
     return ScalarPlace(c, node, symbol);
+}
+
+bool IsPlainInt(FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    if (node.kind == ExpressionKind::Number) {
+        return node.isWhole;
+    }
+    if (node.kind == ExpressionKind::Negate) {
+        const ExpressionNode& number = c.syntax.nodes[node.left];
+        return number.kind == ExpressionKind::Number && number.isWhole;
+    }
+    if (node.kind != ExpressionKind::Variable || node.link >= 0 || node.memberSubscript >= 0 ||
+        IsTextVariable(c, index)) {
+        return false;
+    }
+    const size_t errors = c.compiler.scriptCompileErrors.size();
+    const Place place = ResolvePlace(c, index);
+    c.compiler.scriptCompileErrors.resize(errors); // whoever compiles the node reports them
+    const bool isMemory =
+        place.kind == PlaceKind::Memory &&
+        (place.address.cell == c.function.globalsCell || place.address.cell == c.function.dataCell);
+    return (place.kind == PlaceKind::Cell || place.kind == PlaceKind::Named || isMemory) &&
+           place.type == CellType::Int;
 }
 
 NumberOperand Load(FunctionCompiler& c, const Place& place) {

@@ -40,12 +40,12 @@ void BindArgument(ScriptContext& context, const ScriptParameter& parameter,
     const ScriptKind given = argument == nullptr ? ScriptKind::None : argument->cells[1].tag.kind;
     switch (parameter.kind) {
         case ScriptKind::Structure: {
-            const bool fits = given == ScriptKind::Structure &&
-                              argument->cells[0].pointer != nullptr &&
-                              argument->cells[1].tag.size >= parameter.byteSize;
+            const int32_t bytes =
+                given == ScriptKind::Structure ? StructureBytes(argument->cells) : 0;
+            const bool fits = bytes > 0 && bytes >= parameter.byteSize;
             cells[0].pointer =
                 fits ? argument->cells[0].pointer : SpareStructure(context, parameter.byteSize);
-            cells[1].tag.size = fits ? argument->cells[1].tag.size : parameter.byteSize;
+            cells[1].tag.size = fits ? bytes : parameter.byteSize;
             cells[1].tag.place = ScriptTextPlace::Bytes;
             if (parameter.structIndex == pixelStruct) {
                 cells[1].tag.size = 0;
@@ -131,7 +131,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
 OwnedText& AddOwnedText(ScriptContext& context) {
     if (context.ownedTextCount == context.ownedTexts.size()) {
         auto& added = context.ownedTexts.emplace_back(std::make_unique<OwnedText>());
-        added->buffer = {0, notInHeap, std::make_unique<char[]>(PaddedTextSize(longestLentText))};
+        added->buffer = {0, true, 0, std::make_unique<char[]>(PaddedTextSize(longestLentText))};
     }
     OwnedText& text = *context.ownedTexts[context.ownedTextCount++];
     text.variable.buffer = nullptr;
@@ -335,16 +335,16 @@ namespace {
 bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction,
               std::string_view message) {
     context.frame->next = &instruction + 1;
-    const std::string& function = context.frame->function->name;
+    const ScriptFunction& function = *context.frame->function;
     if (context.state.badIndexIsError) {
-        ReportScriptError(context, std::string(message), function);
+        ReportScriptError(context, std::string(message), function.name);
         return false;
     }
-    if (context.lastBadIndex != &instruction) { // once, and again after another one
-        context.lastBadIndex = &instruction;
+    const auto position = static_cast<size_t>(&instruction - function.code.data());
+    if (std::atomic_ref(function.isErrorLogged[position]).exchange(1) == 0) {
         const int line = LineOf(*context.frame, context.frame->next);
         PrintScriptDebug(context.state,
-                         function + "[" + std::to_string(line) + "]: " + std::string(message));
+                         function.name + "[" + std::to_string(line) + "]: " + std::string(message));
     }
     return true;
 }

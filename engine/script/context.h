@@ -102,7 +102,6 @@ struct ScriptContext : ScriptRunState {
     size_t privateDataCount = 0, privateCells = 0;        // in use
     std::vector<std::unique_ptr<OwnedText>> ownedTexts;   // copies of literals, and of private data
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
-    const ScriptInstruction* lastBadIndex = nullptr;
 };
 
 // An argument for a script function that the engine calls.

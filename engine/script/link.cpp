@@ -9,10 +9,11 @@
 namespace {
 
 constexpr size_t maximumErrors = 1000; // who has more can't read them
+constexpr size_t longestQuote = 500;
 
 // Control characters of the source become blanks.
 std::string CleanText(std::string_view text) {
-    std::string clean(text);
+    std::string clean(text.substr(0, longestQuote));
     std::replace_if(
         clean.begin(), clean.end(), [](char c) { return static_cast<unsigned char>(c) < ' '; },
         ' ');

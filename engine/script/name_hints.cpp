@@ -8,6 +8,7 @@
 namespace {
 
 constexpr int noMatch = 10000;
+constexpr size_t longestHint = 255; // comparing takes the square of the length
 
 // The fewest letters that differ between the name and a piece of the candidate as long as it, or
 // one letter longer with any letter left out.
@@ -36,6 +37,9 @@ int NameMismatchScore(std::string_view candidate, std::string_view name) {
 
 // True when a piece of the candidate differs from the text in two letters at most.
 bool TextNearlyOccurs(std::string_view candidate, std::string_view text) {
+    if (candidate.size() > longestHint) {
+        return false;
+    }
     for (size_t start = 0; start + text.size() <= candidate.size(); start++) {
         int differences = 0;
         for (size_t i = 0; i < text.size(); i++) {
@@ -64,7 +68,7 @@ std::string FunctionNameHint(const ScriptProgram& program, std::string_view mess
     std::string_view nearest;
     const auto consider = [&](std::string_view candidate) {
         const auto difference = static_cast<int>(candidate.size()) - static_cast<int>(name.size());
-        if (std::abs(difference) < 3) {
+        if (std::abs(difference) < 3 && candidate.size() <= longestHint) {
             const int score = NameMismatchScore(candidate, name);
             if (score <= best) {
                 best = score;

@@ -32,9 +32,9 @@ void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function
         slot = FindFreeSlot(parallels);
     }
     slot->busy = true;
-    lock.unlock();
 
-    // Nobody else touches a busy slot. Its last thread has ended or is just ending.
+    // The slot's last thread has ended or is just ending. The lock stays until the job is stored:
+    // a short function would free the slot for another caller before.
     slot->job = Job();
     if (slot->context == nullptr) {
         slot->context = std::make_unique<ScriptContext>(caller.state, caller.session);

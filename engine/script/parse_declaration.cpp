@@ -8,6 +8,8 @@
 namespace {
 
 constexpr int64_t maximumDataBytes = int64_t{1} << 28; // of all variables of a program
+constexpr size_t longestMemberName = 1000;             // with the names of the structures around it
+constexpr size_t maximumStructs = 1024;
 
 struct TypeName {
     std::string_view text;
@@ -57,7 +59,7 @@ bool Allocate(Scope& scope, ScriptVariable& variable) {
     const int64_t bytes =
         variable.kind == ScriptKind::String ? sizeof(ScriptCell) : VariableBytes(structs, variable);
     const bool hasTexture = variable.structIndex == pixelStruct;
-    const int64_t cells = (bytes + 7) / 8 + (hasTexture ? 1 : 0);
+    const int64_t cells = std::max<int64_t>(1, (bytes + 7) / 8) + (hasTexture ? 1 : 0);
     const int64_t texts =
         variable.kind == ScriptKind::String ? std::max(0, variable.elementCount) : 0;
     if (scope.parser.program.dataBytes + 8 * cells + texts > maximumDataBytes) {
@@ -343,6 +345,15 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
         variable.kind = ScriptKind::FloatArray;
     }
 
+    // Before the initial values take as much, and before an int has to hold the number.
+    const int64_t elementBytes = type.structIndex >= 0
+                                     ? parser.program.structs[type.structIndex].byteSize
+                                 : type.kind == ScriptKind::String ? 1
+                                                                   : 4;
+    if (elementBytes * size.count * std::max(1, size.columns) > maximumDataBytes) {
+        ReportHerePlain(parser, "error defining array...", text);
+        return false;
+    }
     if (Accept(parser, "=")) {
         ParseInitialiser(scope, variable, size.isArray, text);
     }
@@ -387,6 +398,9 @@ std::string_view AddField(ScriptStructDefinition& definition, const ScriptField&
         }
         if (inner.kind == ScriptKind::IntArray || inner.kind == ScriptKind::FloatArray) {
             return "arrays can not be subclassed...";
+        }
+        if (field.name.size() + inner.name.size() >= longestMemberName) {
+            return "the name is too long...";
         }
         definition.fields.push_back(inner);
         definition.fields.back().name = field.name + "." + inner.name;
@@ -498,6 +512,10 @@ void ParseDeclaration(ScriptParser& parser, std::vector<ScriptStatement>* statem
 void ParseStructDefinition(ScriptParser& parser) {
     const size_t start = parser.position;
     ScriptStructDefinition definition;
+    if (parser.program.structs.size() >= maximumStructs) {
+        StopParsing(parser, "Maximum number of structures.", StatementText(parser, start));
+        return;
+    }
     parser.position++;
     definition.name = Current(parser).text;
     parser.position += 2; // the name and the brace
@@ -555,13 +573,13 @@ std::optional<std::vector<ScriptParameter>> ParseParameterList(
         }
         parameter.name = tokens[position].text;
         parameters.push_back(std::move(parameter));
-        const std::string_view behind = tokens[position + 1].text;
-        position += 2;
+        const std::string_view behind = tokens[++position].text;
+        if (behind != ")" && behind != ",") {
+            return std::nullopt;
+        }
+        position++;
         if (behind == ")") {
             return parameters;
-        }
-        if (behind != ",") {
-            return std::nullopt;
         }
     }
 }

@@ -171,12 +171,21 @@ int ParseSizeof(ScriptParser& parser, ExpressionNode node) {
 // ".pos.x", and the index behind it. The last name before an argument list is a method.
 int ParseMembers(ScriptParser& parser, ExpressionNode node) {
     const size_t first = parser.position + 1;
+    const auto nameMember = [&](size_t end) {
+        if (end == first + 1) {
+            node.member = parser.source.tokens[first].text;
+        } else if (end > first) {
+            parser.source.texts.push_back(TextOfTokens(parser.source, first, end));
+            node.member = parser.source.texts.back();
+        }
+    };
     while (Accept(parser, ".")) {
         if (Current(parser).kind != ScriptTokenKind::Name) {
             ReportOperand(parser, node.firstToken);
             return -1;
         }
         if (Ahead(parser, 1).text == "(") {
+            nameMember(parser.position - 1);
             ExpressionNode method;
             method.kind = ExpressionKind::Method;
             method.firstToken = node.firstToken;
@@ -190,13 +199,8 @@ int ParseMembers(ScriptParser& parser, ExpressionNode node) {
             return ParseCall(parser, method);
         }
         parser.position++;
-        if (parser.position == first + 1) {
-            node.member = parser.source.tokens[first].text;
-        } else {
-            parser.source.texts.push_back(TextOfTokens(parser.source, first, parser.position));
-            node.member = parser.source.texts.back();
-        }
     }
+    nameMember(parser.position);
     return ParseIndex(parser, node.memberSubscript) ? AddNode(parser, node) : -1;
 }
 

@@ -5,6 +5,7 @@
 namespace {
 
 constexpr int maximumBlockDepth = 100;
+constexpr int maximumElseIfs = 1000;    // that don't count as blocks inside of each other
 constexpr int maximumStatements = 8192; // of a function
 
 bool ParseStatement(ScriptParser& parser, std::vector<ScriptStatement>& statements);
@@ -148,7 +149,13 @@ void ParseIf(ScriptParser& parser, std::vector<ScriptStatement>& statements) {
     }
     if (Ahead(parser, semicolons).text == "else") {
         parser.position += semicolons + 1;
-        ParseBlock(parser, statement.otherwise);
+        if (IsNext(parser, "if") && parser.elseIfs < maximumElseIfs) {
+            parser.elseIfs++;
+            ParseIf(parser, statement.otherwise);
+            parser.elseIfs--;
+        } else {
+            ParseBlock(parser, statement.otherwise);
+        }
     }
     AddStatement(parser, statements, std::move(statement));
 }

@@ -18,6 +18,7 @@ struct ScriptParser {
     ScriptFunction* function = nullptr;     // null: outside of functions
     ScriptFunctionSyntax* syntax = nullptr; // takes the expressions
     int nesting = 0;
+    int elseIfs = 0;        // around the statement
     int statementCount = 0; // of the function
     bool stopped = false;   // after an error that leaves no sense in the rest
 };

@@ -136,6 +136,8 @@ struct ScriptFunction {
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
     const void* nativeEntry = nullptr;
     mutable ScriptData data; // changes as the function runs
+    // For each instruction: whether a player has logged its error. Any thread may set it.
+    mutable std::vector<uint8_t> isErrorLogged;
 };
 
 struct ScriptProgram {
@@ -183,6 +185,12 @@ constexpr bool IsFrameScalar(ScriptKind kind) {
 // The size of all that a variable holds, in bytes; of a text, of its first buffer.
 int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
                   const ScriptVariable& variable);
+
+// Those behind the pointer of an argument that is a structure.
+inline int32_t StructureBytes(const ScriptCell* argument) {
+    const ScriptTag tag = argument[1].tag;
+    return argument[0].pointer == nullptr ? 0 : tag.structIndex == pixelStruct ? 8 : tag.size;
+}
 
 const std::vector<ScriptStructDefinition>& BuiltInStructs();
 

@@ -10,7 +10,9 @@
 
 namespace {
 
-constexpr size_t maximumTokens = 4'000'000; // definitions can multiply a short text
+constexpr size_t maximumTokens = 4'000'000; // definitions and includes can multiply a short text
+constexpr size_t bytesPerToken = 16;        // long tokens, and files, count as several
+constexpr size_t tokensPerInclude = 400;
 constexpr int maximumIncludeDepth = 16;
 constexpr int maximumDefineDepth = 64;
 
@@ -37,6 +39,7 @@ struct Scanner {
     int braces = 0;
     int parentheses = 0;
     int includeDepth = 0;
+    bool isDefinition = false;
     bool startsLine = true;
     std::vector<ScriptToken> tokens = {}; // before definitions are put in place
 
@@ -68,8 +71,14 @@ void Step(Scanner& s) {
     }
 }
 
+// False: there are too many.
+bool CountTokens(Preprocessor& preprocessor, size_t count) {
+    preprocessor.tokenCount += count;
+    return preprocessor.tokenCount < maximumTokens;
+}
+
 void AddToken(Scanner& s, ScriptTokenKind kind, std::string_view text) {
-    if (++s.preprocessor.tokenCount < maximumTokens) {
+    if (CountTokens(s.preprocessor, 1)) {
         s.tokens.push_back({kind, s.startsLine, s.line, text});
     }
     s.startsLine = false;
@@ -179,10 +188,10 @@ void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
         result.push_back({kind, false, line, text});
     };
     for (size_t i = 0; i < tokens.size(); i++) {
-        if (depth > 0 && ++preprocessor.tokenCount >= maximumTokens) {
+        const ScriptToken& token = tokens[i];
+        if (depth > 0 && !CountTokens(preprocessor, 1 + token.text.size() / bytesPerToken)) {
             return;
         }
-        const ScriptToken& token = tokens[i];
         if (token.kind != ScriptTokenKind::Name || preprocessor.definitions.empty() ||
             depth > maximumDefineDepth) {
             result.push_back(token);
@@ -197,6 +206,9 @@ void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
             ExpandDefinition(preprocessor, *call.scene, token, result, depth);
             add(ScriptTokenKind::Symbol, ",", token.line);
             const std::string method = '"' + std::string(tokens[i + 2].text) + '"';
+            if (!CountTokens(preprocessor, method.size() / bytesPerToken)) {
+                return;
+            }
             add(ScriptTokenKind::Text, KeepText(preprocessor, method), token.line);
             if (i + 4 < tokens.size() && tokens[i + 4].text != ")") {
                 add(ScriptTokenKind::Symbol, ",", token.line);
@@ -228,10 +240,11 @@ void IncludeFile(Scanner& s, std::string_view line) {
         start == line.size() ? "" : line.substr(start + 1, end - start - 1);
     const auto& readInclude = s.preprocessor.compiler.readInclude;
     std::optional<std::string> text;
-    if (s.includeDepth < maximumIncludeDepth && readInclude) {
+    if (s.includeDepth < maximumIncludeDepth && readInclude &&
+        CountTokens(s.preprocessor, tokensPerInclude)) {
         text = readInclude(name);
     }
-    if (!text) {
+    if (!text || !CountTokens(s.preprocessor, text->size() / bytesPerToken)) {
         ReportAt(s.preprocessor, s.line, "Error include file", name);
         return;
     }
@@ -266,6 +279,7 @@ void Define(Scanner& s, std::string_view line, bool isClass) {
     Scanner value = {s.preprocessor, line};
     value.line = s.line;
     value.keepLine = true;
+    value.isDefinition = true;
     ScanAll(value);
     s.preprocessor.definitions[name] = {std::move(value.tokens), isClass};
 }
@@ -274,7 +288,7 @@ void Define(Scanner& s, std::string_view line, bool isClass) {
 void ScanHash(Scanner& s) {
     const size_t start = s.position + 1;
     s.position = std::min(s.text.find_first_of("\r\n", start), s.text.size());
-    if (s.braces != 1) {
+    if (s.braces != 1 || s.isDefinition) {
         return;
     }
     const std::string_view line = s.text.substr(start, s.position - start);

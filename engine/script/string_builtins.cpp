@@ -296,8 +296,9 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
 [[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
     TextBuilder result = {call.context.scratch};
     const std::string_view text = TextOf(call, 1);
+    const ScriptText target = BytesOf(call, 0);
     int argument = 2;
-    for (size_t i = 0; i < text.size();) {
+    for (size_t i = 0; i < text.size() && result.length < static_cast<size_t>(target.size);) {
         const size_t start = i++;
         if (text[start] != '%') {
             *Extend(result, 1) = text[start];
@@ -329,7 +330,7 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
                 Append(result, text.substr(start, i - start));
         }
     }
-    WriteText(BytesOf(call, 0), {result.memory.data(), result.length});
+    WriteText(target, {result.memory.data(), result.length});
     return 0;
 }
 

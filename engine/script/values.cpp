@@ -7,6 +7,7 @@
 namespace {
 
 constexpr int64_t maximumHeapBytes = int64_t{1} << 30;
+constexpr int64_t bytesAroundBuffer = 64; // so that empty ones count, too
 
 } // namespace
 
@@ -15,8 +16,8 @@ ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
     if (size < 0 || size > maximumHeapBytes - bytesInUse) {
         return nullptr;
     }
-    bytesInUse += size;
-    auto buffer = std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), buffers.size(),
+    bytesInUse += size + bytesAroundBuffer;
+    auto buffer = std::make_unique<ScriptBuffer>(static_cast<int32_t>(size), false, buffers.size(),
                                                  std::make_unique<char[]>(PaddedTextSize(size)));
     buffers.push_back(std::move(buffer));
     return buffers.back().get();
@@ -37,7 +38,7 @@ void ScriptHeap::TakeFromList(const ScriptBuffer& buffer) {
 void ScriptHeap::Collect() {
     const std::lock_guard lock(mutex);
     for (const auto& buffer : released) {
-        bytesInUse -= buffer->size;
+        bytesInUse -= buffer->size + bytesAroundBuffer;
     }
     released.clear();
     hasReleased.store(false, std::memory_order_relaxed);

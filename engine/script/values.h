@@ -43,10 +43,10 @@ struct ScriptTag {
 constexpr int textPadding = 16;
 struct ScriptBuffer {
     int32_t size;
-    size_t index; // in the heap's list, or notInHeap
+    bool isLent;  // by a context to a call; else it is the heap's
+    size_t index; // in the heap's list, where it changes under its lock
     std::unique_ptr<char[]> bytes;
 };
-constexpr size_t notInHeap = SIZE_MAX; // a context lends it to a call
 
 constexpr size_t PaddedTextSize(int64_t size) {
     return static_cast<size_t>(size / textPadding + 1) * textPadding;
@@ -72,7 +72,7 @@ public:
 
     // Others may still be reading the buffer, so its memory goes with the next Collect.
     void Release(ScriptBuffer* buffer) {
-        if (buffer != nullptr && buffer->index != notInHeap) {
+        if (buffer != nullptr && !buffer->isLent) {
             TakeFromList(*buffer);
         }
     }

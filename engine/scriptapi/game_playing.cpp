@@ -33,14 +33,8 @@ void ResetRunSettings(Session& session) {
     scene.drawMethodStatic = scene.drawMethodDynamic = -1;
     scene.shadowsLOD = false;
 
-    const SceneReflections reflections;
-    scene.reflectionDetails = reflections.reflectionDetails;
-    scene.reflectionSource = reflections.reflectionSource;
-    scene.reflectionTarget = reflections.reflectionTarget;
-    scene.waterSource = reflections.waterSource;
-    scene.waterTarget = reflections.waterTarget;
-    scene.waterEffectLevel = reflections.waterEffectLevel;
-    scene.waterScaling = reflections.waterScaling;
+    ResetEffectDetails(scene);
+    scene.waterEffectLevel = waterLevelOff;
 
     const DrawingState state;
     session.drawing.daylightMinDistance = state.daylightMinDistance;

@@ -1,9 +1,11 @@
 #include "tools/runscript/script_runner.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
+#include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
@@ -38,7 +40,11 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
     ScriptState state;
     InitScriptState(state);
     BindScriptHandlers(state.api, handlers);
-    state.log = [&](std::string_view line) { run.lines.emplace_back(line); };
+    std::mutex linesMutex; // parallel functions log, too
+    state.log = [&](std::string_view line) {
+        const std::lock_guard lock(linesMutex);
+        run.lines.emplace_back(line);
+    };
 
     ScriptCompiler compiler = MakeScriptCompiler(state, folder);
     compiler.nativeCode = nativeCode;
@@ -54,7 +60,9 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
     for (int i = 0; i < loops; i++) {
         RunScriptFunctionFloat(context, *program->LOOP);
     }
+    WaitForParallelFunctions(*program);
     RunScriptFunction(context, *program->CLOSE);
+    WaitForParallelFunctions(*program);
     return run;
 }
 

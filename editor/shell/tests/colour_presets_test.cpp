@@ -11,7 +11,8 @@ namespace {
 struct ColourPresetsTest : ::testing::Test {
     ColourPresetsTest() {
         program.folders.settings = folder.Path();
-        AddSceneTab(program);
+        CreateScene(program);
+        InitColourPresets(program);
         lighting = CurrentSession(program).scenes.mainScene.get();
     }
     std::string ReadFile() { return ReadTextFile(file).value_or("none"); }

@@ -49,6 +49,14 @@ TEST_F(EditorPictures, WallpaperStaysWhenTheNextOneIsMissing) {
     EXPECT_TRUE(wallpaper.wallpaperLoaded);
     EXPECT_TRUE(TextureExists(device, wallpaperTexture));
 
+    const auto red = [&] { return (*device.textures->slots[wallpaperTexture].pixels)[0][0]; };
+    const int before = red();
+    SavePicture("wall.png", 90);
+    ReloadBackgroundPicture(wallpaper, device);
+    EXPECT_EQ(red(), before);
+    LoadWallpaper(wallpaper, device);
+    EXPECT_NE(red(), before);
+
     wallpaper.wallpaperPath = folder.Path() + "/other.png";
     ReloadBackgroundPicture(wallpaper, device);
     EXPECT_TRUE(wallpaper.wallpaperLoaded);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/ui/application.h"
+
 TEST(EditorStart, MainTargetIsLargerThanTheView) {
     struct Case {
         float needed;
@@ -14,6 +16,7 @@ TEST(EditorStart, MainTargetIsLargerThanTheView) {
 }
 
 TEST(EditorStart, DeviceHasItsTargetsAndPictures) {
+    const Application application("Brackfen");
     EditorProgram program;
     program.folders = FindProgramFolders();
     std::string messages;
@@ -21,7 +24,7 @@ TEST(EditorStart, DeviceHasItsTargetsAndPictures) {
                               .cacheFolder = program.folders.cache,
                               .gpu = {.validation = true, .softwareDriver = true},
                               .onMessage = [&](std::string_view text) { messages += text; }};
-    ASSERT_TRUE(StartDevice(program, 1000, 700)) << program.device.error;
+    ASSERT_TRUE(InitEditor(program, 1000, 700)) << program.device.error;
     EXPECT_EQ(messages, "");
     struct Case {
         int id, width, height;
@@ -35,6 +38,24 @@ TEST(EditorStart, DeviceHasItsTargetsAndPictures) {
     }
     EXPECT_NE(program.buffers.sky, nullptr);
     EXPECT_TRUE(TextureExists(program.device, discTexture));
+    EXPECT_EQ(program.device.projectionDistance, 400);
+    EXPECT_EQ(GetRenderState(program.device, cachedEnvironmentStages), 0);
+
+    // Each tab has the fonts and a first texture, which has smaller versions like all of projects.
+    DoNewSceneTab(program);
+    for (const int tab : {1, 0}) {
+        ShowSceneTab(program, tab);
+        EXPECT_TRUE(TextureExists(program.device, 1010) && TextureExists(program.device, 1014));
+        ASSERT_TRUE(TextureExists(program.device, 0));
+        EXPECT_GT(program.device.textures->slots[0].pixels->size(), 1);
+        const SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+        EXPECT_EQ(scene.shadersMethod[0], 2);
+        EXPECT_EQ(scene.shadowVolumeExtent, 25);
+        EXPECT_TRUE(scene.prelitTextures);
+    }
+    EXPECT_GT(MeasureFontTextScaled(program.fonts.defaultTextFont, "Wi", 1),
+              3 * MeasureFontTextScaled(program.fonts.smallFont, "Wi", 1));
+    EXPECT_EQ(messages, "");
 }
 
 TEST(EditorStart, TroubleshootingNamesTheCardTwice) {

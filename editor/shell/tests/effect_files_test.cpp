@@ -4,6 +4,8 @@
 #include "engine/render/tests/device_test.h"
 #include "engine/session/session.h"
 #include "platform/files/files.h"
+#include "platform/ui/application.h"
+#include "platform/ui/messages.h"
 
 namespace {
 
@@ -76,4 +78,33 @@ TEST_F(DeviceTest, EffectEditorTellsWhatIsWrong) {
     CompileShaderEditorSource(device, editor);
     EXPECT_NE(editor.shaderMessageText, "No error !");
     EXPECT_EQ(editor.errorLine, 6);
+}
+
+// Every template compiles, and none of them becomes the file that is edited.
+TEST_F(DeviceTest, MissingEffectFilesStartFromATemplate) {
+    Application application("Brackfen");
+    const TemporaryFolder folder(testing::TempDir());
+    Session session;
+    session.editor = std::make_shared<EditorState>();
+    session.folders = FindProgramFolders();
+    session.project.path = folder.Path() + "/game.ovq";
+    const std::string templates = session.folders.program + "/Classes/BuiltInShaders/";
+    const std::vector<FolderEntry> files = ListFolder(templates).value();
+    std::vector<std::vector<std::string>> answers = {{}, {templates + "missing.shd"}};
+    for (const FolderEntry& file : files) {
+        answers.push_back({templates + file.name});
+    }
+    EffectEditor& editor = session.editor->effects;
+    for (const std::vector<std::string>& answer : answers) {
+        editor = {};
+        StepEffectFile(session, "createShader(0, \"new.shd\");", 1);
+        ASSERT_TRUE(AnswerFileQuestion(answer));
+        EXPECT_EQ(editor.currentEffectFilePath, folder.Path() + "/new.shd");
+        if (!answer.empty() && FileExists(answer[0])) {
+            EXPECT_EQ(editor.text, ReadTextFile(answer[0]));
+        }
+        CompileShaderEditorSource(device, editor);
+        EXPECT_EQ(editor.shaderMessageText, "No error !") << editor.text;
+    }
+    EXPECT_FALSE(FileExists(editor.currentEffectFilePath));
 }

@@ -18,7 +18,7 @@ protected:
                                   .cacheFolder = folder.Path(),
                                   .gpu = {.softwareDriver = true}};
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 96, 64)) << program.device.error;
-        ASSERT_TRUE(AddSceneTab(program));
+        ASSERT_TRUE(CreateScene(program));
         std::string error;
         ASSERT_TRUE(OpenProjectNow(program, Sample() + ".ovq", error)) << error;
     }
@@ -65,7 +65,7 @@ TEST_F(GameCommands, PlaysTheSampleProject) {
 TEST_F(GameCommands, OthersWaitWhileAProjectIsEdited) {
     DoPlayGame(program);
     Session& playing = Current();
-    ASSERT_TRUE(AddSceneTab(program));
+    ASSERT_TRUE(CreateScene(program));
     ShowSceneTab(program, 1);
     const double lastFrame = playing.game.lastFrame;
     PlayGames(program);

@@ -23,7 +23,7 @@ protected:
                                   .cacheFolder = folder.Path(),
                                   .gpu = {.softwareDriver = true}};
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
-        ASSERT_TRUE(AddSceneTab(program));
+        ASSERT_TRUE(CreateScene(program));
         Scene().orbitAngles.distance = 77;
     }
     void Save(const std::string& name, std::string description, std::string script) {

@@ -4,6 +4,7 @@
 
 #include "editor/shell/editor_state.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "platform/files/files.h"
@@ -21,7 +22,7 @@ protected:
                                   .gpu = {.validation = true, .softwareDriver = true},
                                   .onMessage = [this](std::string_view text) { messages += text; }};
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
-        ASSERT_TRUE(AddSceneTab(program));
+        ASSERT_TRUE(CreateScene(program));
     }
     SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
     bool Show(Project project, const ProjectOpenOptions& options = {}) {
@@ -101,7 +102,7 @@ TEST_F(ProjectOpeningTest, TheFirstTabDropsItsCopyOfWhatIsOpenedInAnother) {
     for (const char* path : {"/games/level.ovq", "/games/other.ovq"}) {
         AddSecondaryScene(scenes)->path = path;
     }
-    ASSERT_TRUE(AddSceneTab(program));
+    ASSERT_TRUE(CreateScene(program));
     ShowSceneTab(program, 1);
     ASSERT_TRUE(Show(MakeProject({})));
     EXPECT_EQ(FindSecondaryScene(scenes, 0), nullptr);
@@ -183,6 +184,44 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_EQ(Scene().scripts[0], script);
     EXPECT_EQ(Scene().orbitAngles.distance, 30);
     EXPECT_FALSE(Scene().thumbnailPng.empty());
+}
+
+TEST_F(ProjectOpeningTest, BakedLightIsSavedUntilAMergeEndsIt) {
+    const std::string path = JoinPath(cache.Path(), "baked.ovq");
+    Project project = MakeProject({});
+    project.scene->superRender = true;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+    for (const bool isMerged : {false, true}) {
+        ASSERT_TRUE(!isMerged || Show(MakeProject({"chair"}), {.merge = true}));
+        ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+        EXPECT_EQ(ReadProjectSummary(path, error).value().header.worldPrecalcVersion == 0,
+                  isMerged);
+        ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+        EXPECT_EQ(Scene().superRender, !isMerged);
+    }
+}
+
+// A bank keeps the script of the project that it was made of, which may not compile here.
+TEST_F(ProjectOpeningTest, DroppedBankComesBeforeTheFirstProject) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    std::vector<std::string> paths;
+    for (const std::string name : {"first.ovq", "pictures.bank", "second.ovq"}) {
+        const bool isBank = name.ends_with("bank");
+        Project project = MakeProject({});
+        project.scene->scripts[0] = isBank ? "nonsense(" : "";
+        paths.push_back(JoinPath(cache.Path(), name));
+        std::string error;
+        ASSERT_TRUE(SaveProjectFile(project, paths.back(), {.textureBank = isBank}, error));
+    }
+    DoOpenDroppedFiles(program, paths);
+    while (program.opening != nullptr) {
+        HandleWaitingEvents();
+    }
+    EXPECT_EQ(CurrentSession(program).project.previousName, "pictures.bank");
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "first.ovq");
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the

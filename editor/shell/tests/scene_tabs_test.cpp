@@ -1,6 +1,7 @@
 #include "editor/shell/scene_tabs.h"
 
 #include "editor/shell/editor_program.h"
+#include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
 #include "engine/scene/tests/scene_fixture.h"
@@ -12,7 +13,7 @@ protected:
     void SetUp() override {
         DeviceTest::SetUp();
         for (const char* title : {"a.ovq", "b.ovq", "c.ovq"}) {
-            ASSERT_TRUE(AddSceneTab(program));
+            ASSERT_TRUE(CreateScene(program));
             program.tabs.tabs.back()->title = title;
         }
     }
@@ -52,13 +53,17 @@ TEST_F(SceneTabsTest, EachHasItsOwnTexturesAndLights) {
     shown.textures->slots[3].group = "first";
     shown.textures->slots[whiteTexture].group = "program";
     shown.lightCount = 7;
+    SetLightmapTileSize(4);
     ShowSceneTab(program, 1);
+    EXPECT_EQ(lightmapTileSize, 16);
     EXPECT_EQ(shown.textures->slots[3].group, "");
     EXPECT_EQ(shown.textures->slots[whiteTexture].group, "program");
     EXPECT_EQ(shown.lightCount, 0);
     ShowSceneTab(program, 0);
     EXPECT_EQ(shown.textures->slots[3].group, "first");
     EXPECT_EQ(shown.lightCount, 7);
+    EXPECT_EQ(lightmapTileSize, 4);
+    SetLightmapTileSize(16);
 }
 
 TEST_F(SceneTabsTest, ClosingShowsTheOneBefore) {
@@ -72,7 +77,7 @@ TEST_F(SceneTabsTest, ClosingShowsTheOneBefore) {
     CloseSceneTab(program, 0);
     EXPECT_EQ(program.tabs.tabs.size(), 1);
 
-    ASSERT_TRUE(AddSceneTab(program));
+    ASSERT_TRUE(CreateScene(program));
     program.tabs.tabs[1]->device.lightCount = 3;
     CloseSceneTab(program, 0);
     EXPECT_EQ(program.tabs.current, 0);
@@ -103,11 +108,13 @@ TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {
     EXPECT_TRUE(IsBorrowed(*program.tabs.tabs[1], CurrentTab(program)));
     other.addedObjects[1]->x = 50;
     other.addedStates[0].visible = false;
+    other.clones.resize(2);
 
     CloseSceneTab(program, 2);
     ReturnBorrowedTabs(CurrentTab(program));
     EXPECT_EQ(other.addedObjects[1]->x, 1);
     EXPECT_TRUE(other.addedStates[0].visible);
+    EXPECT_TRUE(other.clones.empty());
     EXPECT_EQ(FindSecondaryScene(CurrentSession(program).scenes, 0), nullptr);
 
     ASSERT_NE(BorrowSceneTab(program, "b.ovq"), nullptr);

@@ -48,7 +48,7 @@ TEST_F(HighlightTintsTest, ColoursFollowTheIcons) {
 // too.
 TEST_F(HighlightTintsTest, EffectsPaint) {
     HighlightEffects effects;
-    CreateHighlightEffects(device, effects);
+    CreateEditorEffects(device, effects);
     MakeTexture(3, {128, 128, 128, 255});
     struct Case {
         std::shared_ptr<VertexBuffer> effect;
@@ -93,7 +93,7 @@ TEST_F(HighlightTintsTest, MaskGlows) {
     }
     CreateTextureSquare(device, 4, size, mask, size, 0);
     HighlightEffects effects;
-    CreateHighlightEffects(device, effects);
+    CreateEditorEffects(device, effects);
     UpdateHighlightTints(effects, 1, 0);
     for (const auto& glow : {effects.effDof, effects.effDof2}) {
         SetEffectTexture(glow.get(), "Tex", 4);

@@ -25,7 +25,9 @@ protected:
     ImageBuffer Look(const ObjectView& view) {
         ImageBuffer picture;
         BeginFrame(device);
+        const float nearPlane = device.nearPlane;
         DrawObjectView(device, *drawing, view);
+        EXPECT_EQ(device.nearPlane, nearPlane) << "projects in other tabs are shown with it";
         EXPECT_TRUE(ReadBackBuffer(device, picture));
         PresentFrame(device);
         return picture;

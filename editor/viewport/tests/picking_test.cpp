@@ -72,11 +72,13 @@ TEST_F(Picking, ClicksSelectWhatIsSeen) {
     }
     EXPECT_EQ(journal, std::vector<std::string>{"TOGGLE ADDED"});
 
-    // Objects of other groups, and hidden ones.
+    // Markers are hidden from games, but have to be edited. Objects of other groups are left out.
+    scene.addedStates[added].visible = scene.worldStates[mass].visible = false;
+    EXPECT_TRUE(ToggleAddedUnderCursor(scene, forward, {}, false, journal).pickedTableAdded);
     scene.addedObjects[added]->sceneId = 2;
     scene.partitionCells[0] = 1 + 2 + 8;
     EXPECT_EQ(PickObjectForPlacing(scene, forward, {}).object, mass);
-    scene.worldStates[mass].visible = false;
+    scene.worldObjects[mass]->sceneId = 2;
     EXPECT_EQ(PickObjectForPlacing(scene, forward, {}).object, room);
 }
 

@@ -76,6 +76,7 @@ TEST_F(ObjectSwap, BringsBackEverything) {
             ResetObjectSwapCounter();
         }
         EXPECT_GT(c.swapOut(object), 0u);
+        EXPECT_EQ(object.vertices.capacity() + object.faces.capacity(), 0u);
         EXPECT_EQ(c.swapOut(object), 0u);
         EXPECT_TRUE(object.swapped);
         EXPECT_EQ(FaceCount(object), 0);

@@ -70,6 +70,20 @@ struct OldShadows {
     }
 };
 
+// Objects that lost their faces, or got bones or keys, would go on showing what was baked before,
+// with tiles that are now those of others.
+void DropLightOfUnlitObjects(SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        WorldObjectState& state = scene.worldStates[i];
+        if (state.precalculated != nullptr && !IsLitWorldObject(scene, i)) {
+            FreeWorldVertexBuffers(scene, i);
+            state.precalculated.reset();
+            state.precalculatedBump.reset();
+            state.lightmapPatchCount = 0;
+        }
+    }
+}
+
 void ShowLightmaps(SceneRecord& scene, std::vector<LitObject>& objects) {
     ResetDefaultLightmaps(scene);
     for (LitObject& lit : objects) {
@@ -128,6 +142,7 @@ void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
     scene.textureSlotBase = 0;
     FreeVegetalShadowMaps(scene);
     FreeWorldPrecalcBuffers(scene);
+    DropLightOfUnlitObjects(scene);
     ShowLightmaps(scene, baked.objects);
     std::vector<int> lit;
     for (size_t i = 0; i < baked.objects.size(); i++) {
@@ -154,6 +169,7 @@ void RestoreLightmaps(SceneRecord& scene) {
 
 void RestartPrecalc(SceneRecord& scene) {
     scene.precalcStep = 0;
+    DropLightOfUnlitObjects(scene);
     ResetDefaultLightmaps(scene);
     TransformWorld(scene);
     ComputeObjectBounds(scene);

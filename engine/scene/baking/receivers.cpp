@@ -9,12 +9,20 @@
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
 
+namespace {
+
+std::unique_ptr<Object3D> WeldCloseVertices(const Object3D& object, float distance,
+                                            float mapDistanceSquared) {
+    return WeldVerticesWithTolerances(object, distance, std::sqrt(mapDistanceSquared));
+}
+
+} // namespace
+
 std::unique_ptr<Object3D> SimplifyMergedMesh(const Object3D& object) {
-    const float mapTolerance = std::sqrt(0.001f);
     std::unique_ptr<Object3D> result;
     for (int round = 0; round < 2; round++) {
-        const std::unique_ptr<Object3D> welded = WeldVerticesWithTolerances(
-            result != nullptr ? *result : object, TINY_EPSILON, mapTolerance);
+        const std::unique_ptr<Object3D> welded =
+            WeldCloseVertices(result != nullptr ? *result : object, TINY_EPSILON, 0.001f);
         for (ObjectFace& face : welded->faces) {
             face.tag = 0;
         }

@@ -121,3 +121,28 @@ TEST(NameTags, Lights) {
 
     EXPECT_LT(Parse(scene, 0, "DRAWLAST").attachedLights[0].attenuation, 0);
 }
+
+// Tags are read again after edits and with each load.
+TEST(NameTags, SourcesKeepTheirInstancesWhenNumbersChange) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, 12);
+    const auto text = [&](int object) -> auto& {
+        return scene.addedObjects[object]->objectText;
+    };
+    text(0) = "LOD 11\nIMPOSTOR 11\nDRAWLAST";
+    text(1) = "IMPOSTOR: 5";
+    text(2) = "IMPOSTORNAME \"added11\"";
+    text(3) = "IMPOSTOR :  11 NOIMPOSTORBASED";
+
+    DeleteAddedObject(scene, 5);
+    ParseAllNameTags(scene);
+    EXPECT_EQ(text(0), "LOD 11\nIMPOSTOR 5\nDRAWLAST");
+    for (const int object : {0, 1, 2, 3}) {
+        EXPECT_EQ(scene.addedObjects[object]->impostorIndex, object == 1 ? -1 : 5) << object;
+    }
+
+    ShiftObjectNumbers(scene, 0, 100);
+    EXPECT_EQ(text(1), "IMPOSTOR: -1");
+    EXPECT_EQ(text(2), "IMPOSTORNAME \"added11\"");
+    EXPECT_EQ(text(3), "IMPOSTOR :  105 NOIMPOSTORBASED");
+}

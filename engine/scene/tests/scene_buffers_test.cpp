@@ -342,6 +342,17 @@ TEST_F(SceneBuffers, InstancesShareTheirSource) {
     EXPECT_EQ(instance.buffer, source.buffer);
 }
 
+TEST_F(SceneBuffers, FormerInstancesShowThemselves) {
+    AddAddedBox();
+    AddAddedBox();
+    CreateObjectBuffers(scene);
+    for (const int source : {1, -1}) {
+        scene.addedObjects[0]->impostorIndex = source;
+        CreateObjectBuffers(scene);
+        EXPECT_EQ(scene.addedStates[0].buffer == scene.addedStates[1].buffer, source == 1);
+    }
+}
+
 TEST_F(SceneBuffers, RefreshAfterEdits) {
     AddBox(scene, {0, 0, 0}, {10, 4, 10});
     Object3D& box = AddAddedBox();

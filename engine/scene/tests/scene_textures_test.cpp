@@ -92,7 +92,7 @@ TEST_F(SceneTexturesTest, ReloadedWithoutPixels) {
     ShowChangedSlots(scene);
     const Widths shown = widths;
     ReleaseLoadData(scene);
-    EXPECT_TRUE(scene.textureSlots[3].pixels.empty());
+    EXPECT_EQ(scene.textureSlots[3].pixels.capacity(), 0u);
     EXPECT_EQ(scene.textureSlots[3].averageColor, 0xC8C8C8C8u);
     EXPECT_EQ(scene.bumpSlots[3].pixels.size(), 400u); // they have no copy
     ReloadAllTextures(scene);

@@ -132,6 +132,24 @@ TEST_F(ScriptCallTest, HandlersRunScriptFunctions) {
     EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.");
 }
 
+TEST_F(ScriptCallTest, PixelsWorkOnTheTextureThatTheyLoaded) {
+    state.pixelOperation = [](int32_t texture, std::span<const int32_t, 7> values,
+                              PixelRequest request) {
+        seen.push_back(std::to_string(static_cast<int>(request)) + " of " +
+                       std::to_string(texture) + ": " + std::to_string(values[0]) + " " +
+                       std::to_string(values[6]));
+        return 40;
+    };
+    EXPECT_EQ(Run("pixel p; void g(pixel q) { q.Set(5); } int f() { p.Load(3);"
+                  "p.Poke(1, 2, 3, 4, 5, 6, 7.9); g(p); p.Blt(); return p.Peek(8) + 2; }"),
+              42);
+    EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 3: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
+    // The number of the texture doesn't pass for the size of the pixel.
+    EXPECT_EQ(Run("pixel p; float behind; void g(matrix m) { m.a12 = 5; } int f() { p.Load(999);"
+                  "executeFunction(\"g\", p); return behind; }"),
+              0);
+}
+
 TEST_F(ScriptCallTest, TheFirstErrorStaysAndStopsTheCaller) {
     program = Compile(
         "int a;\nvoid g() {\na = getWorldXYZ(50, v);\na = 7;\n}\nvector v;\n"
@@ -169,8 +187,7 @@ TEST_F(ScriptCallTest, PlayersGoOnAfterABadIndex) {
                   "v[i].x = 5; s += v[i].x; } return s; }"),
               13);
     EXPECT_FALSE(context.failed);
-    EXPECT_GE(log.size(), 1u);
-    EXPECT_LE(log.size(), 16u);
+    EXPECT_EQ(log.size(), 4u); // once for each place
 }
 
 TEST_F(ScriptCallTest, EndlessLoopsCanBeStopped) {

@@ -68,12 +68,12 @@ TEST_F(NativeCodeTest, RandomProgramsGiveTheSame) {
 
 // Machine code divides by known numbers in other ways.
 TEST_F(NativeCodeTest, DividesByConstants) {
-    const int32_t divisors[] = {1,   2,     3,         7,          8,          10,
-                                100, 641,   65536,     -1,         -2,         -7,
-                                -8,  65537, 715827883, 1073741824, 2147483647, -2147483647};
+    const int32_t divisors[] = {1,         2,          3,          7,           8,        10, 100,
+                                641,       65536,      -1,         -2,          -7,       -8, 65537,
+                                715827883, 1073741824, 2147483647, -2147483647, INT32_MIN};
     const int32_t numbers[] = {0,    1,     -1,         7,           -7,       99,
                                -100, 65536, 2147483647, -2147483647, INT32_MIN};
-    std::string text = "int r[36]; void f(int n) { int q;\n";
+    std::string text = "int r[38]; void f(int n) { int q;\n";
     for (size_t k = 0; k < std::size(divisors); k++) {
         const std::string divisor = std::to_string(divisors[k]), at = std::to_string(2 * k);
         // The start of a loop is computed in whole numbers.
@@ -92,6 +92,40 @@ TEST_F(NativeCodeTest, DividesByConstants) {
             EXPECT_EQ(results[2 * k], static_cast<int32_t>(quotient)) << number << divisors[k];
             EXPECT_EQ(results[2 * k + 1], int64_t{number} % divisors[k]) << number << divisors[k];
         }
+    }
+}
+
+// Each of these leaves the array by a way that is easy to miss, so its index must be checked.
+TEST_F(NativeCodeTest, KeepsTheIndexChecksThatCanFail) {
+    for (const char* statements : {
+             "for (i = 0; i < 9; i++) t[i] = 1;",
+             "for (i = 0; i < 8; i--) t[i] = 1;",
+             "for (i = 0; i < 8; i++) { sscanf(\"8\", \"%d\", i); t[i] = 1; }",
+             "for (i = 0; i < 8; i++) { for (i = 0; i < 9; i++) ; t[i] = 1; }",
+             "for (i = 1; i < 8; i += 2147483647) t[i] = 1;",
+             "for (i = 7; i < 8; i++) ; for (k = 9; k < 8; k++) ; t[i + k - 8] = 1;",
+             "for (i = 0; i < 2; i++) { t[k] = 1; k = 8; }",
+             "for (i = 0; i < 8; i++) { k = 8; if (i == 3) break; k = 0; } t[k] = 1;",
+             "k = 8; switch (one) { case 0: k = 0; case 1: t[k] = 1; }",
+             // The 8 needs more rounds to get there than the compiler follows.
+             "for (i = 0; i < 11; i++) { t[k] = 1; k = a; a = b; b = c; c = d; d = e; e = g;"
+             "g = h; h = m; m = n; n = 8; }",
+             "for (i = 0; i < 2; i++) { k = i + 2147483647; t[k % 7] = 1; }",
+             "for (i = 0; i < 2; i++) t[(i << 31) >> 29] = 1;",
+             "for (i = 0; i < 2; i++) t[((i * 65536) * 32768) / 1073741824] = 1;",
+             "for (i = 0; i < 2; i++) t[7 / i] = 1;",
+             "for (i = 0; i < 9; i++) t[i % -9] = 1;",
+             "for (i = 0; i < 2; i++) t[(0 - i) % 8] = 1;",
+             "t[s[0] / 31] = 1;",
+         }) {
+        const std::string text =
+            std::string(
+                "int t[8], one = 1; string s = \"\xff\"; void OPEN() {} void CLOSE() {}"
+                "void LOOP() { int i, k, a, b, c, d, e, g, h, m, n;") +
+            statements + "}";
+        const std::string checked = Outcome(text, false);
+        EXPECT_THAT(checked, testing::HasSubstr("array boundary")) << statements;
+        EXPECT_EQ(Outcome(text, true), checked) << statements;
     }
 }
 
@@ -136,6 +170,28 @@ TEST_F(NativeCodeTest, CopiesAndComparesTexts) {
     text +=
         "m.t[1] = n; strcpy(m.t, \"abcdefghijkl\"); n += m.t[1]; m.t[1] += k; c[15] = 'x'; d[7] = "
         "0; }\n}";
+    const std::string checked = Outcome(text, false);
+    ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0];
+    EXPECT_EQ(Outcome(text, true), checked);
+}
+
+// A structure as a text overlaps its members: texts, and numbers that a loop holds in registers.
+TEST_F(NativeCodeTest, CopiesTextsOverOtherMembers) {
+    const std::string text = R"(struct Note { int id; char words[60]; } struct Note a, b; int n;
+void copy(char *to, char *from) { strcpy(to, from); }
+void OPEN() {} void CLOSE() {}
+void LOOP() {
+    int k;
+    for (k = 0; k < 3; k++) {
+        n += a.id % 7 + a.id % 5 + a.id % 3;
+        strcpy(a.id, "a text that is longer than two parts of it");
+        n += a.id % 7 + a.id % 5 + a.id % 3;
+        a.id += k;
+    }
+    copy(b, a);
+    copy(a.words, a);
+    copy(b, b.words);
+})";
     const std::string checked = Outcome(text, false);
     ASSERT_NE(checked, "doesn't compile") << compiler.scriptCompileErrors[0];
     EXPECT_EQ(Outcome(text, true), checked);
@@ -224,7 +280,7 @@ TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
 // One thread replaces and frees a text that the other one has as its argument.
 TEST_F(NativeCodeTest, ParallelFunctionsMayShareTexts) {
     compiler.nativeCode = true;
-    EXPECT_EQ(Run(R"(string shared;
+    EXPECT_EQ(Run(R"(string shared, other = "other";
 int use(char *t, char *mine) {
     char own[40];
     strcpy(own, t);
@@ -236,7 +292,7 @@ parallel work() {
     for (i = 0; i < 20000; i++) {
         shared = "short";
         shared = "a text that needs more than one piece, and a new";
-        use("other", "ax");
+        use(other, "ax");
         free(shared);
     }
 }

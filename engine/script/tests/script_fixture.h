@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -16,7 +17,10 @@ class ScriptFixture : public testing::Test {
 protected:
     ScriptFixture() {
         InitScriptState(state);
-        state.log = [this](std::string_view line) { log.emplace_back(line); };
+        state.log = [this](std::string_view line) {
+            const std::lock_guard lock(logMutex);
+            log.emplace_back(line);
+        };
         compiler.api = &state.api;
         compiler.names = &state.names;
     }
@@ -41,5 +45,6 @@ protected:
     ScriptCompiler compiler;
     ScriptContext context{state, nullptr};
     std::unique_ptr<ScriptProgram> program;
+    std::mutex logMutex; // parallel functions log, too
     std::vector<std::string> log;
 };

@@ -1,5 +1,7 @@
 #include "engine/scene/baking/precalculation.h"
 
+#include <latch>
+
 #include "engine/scene/baking/tests/baking_fixture.h"
 
 namespace {
@@ -65,6 +67,42 @@ TEST_F(Precalculation, CancelledLeavesTheSceneAsItWas) {
     EXPECT_FALSE(BakeWorld(scene, &control).has_value());
     EXPECT_EQ(scene.lights[0].shadowVolumes, shadows);
     EXPECT_EQ(scene.worldStates[0].buffer, buffer);
+}
+
+TEST_F(Precalculation, ObjectWithoutFacesShowsNothing) {
+    for (const bool hasFaces : {true, false}) {
+        if (!hasFaces) {
+            scene.worldObjects[1]->faces.clear();
+        }
+        std::optional<BakedWorld> baked = BakeWorld(scene);
+        ShowBakedWorld(scene, *baked);
+        EXPECT_EQ(scene.worldStates[1].buffer != nullptr, hasFaces);
+        EXPECT_EQ(scene.worldStates[1].precalculated != nullptr, hasFaces);
+    }
+}
+
+// With all threads of the pool held up, the caller bakes alone.
+TEST_F(Precalculation, SameOnOneThread) {
+    SetRenderState(device, renderTileCopies, 1);
+    scene.shadowsInLightmaps = true;
+    const auto bake = [&] {
+        std::optional<BakedWorld> baked = BakeWorld(scene);
+        ShowBakedWorld(scene, *baked);
+        return TilePixels();
+    };
+    const auto onAllThreads = bake();
+
+    std::latch allHeld(WorkerCount() - 1), baked(1);
+    std::vector<Job> jobs;
+    for (int i = 1; i < WorkerCount(); i++) {
+        jobs.push_back(StartJob([&](JobControl&) {
+            allHeld.count_down();
+            baked.wait();
+        }));
+    }
+    allHeld.wait();
+    EXPECT_EQ(bake(), onAllThreads);
+    baked.count_down();
 }
 
 TEST(PhaseProgress, EachPhaseRunsToItsEnd) {

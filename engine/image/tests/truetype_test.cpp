@@ -1,0 +1,87 @@
+#include "engine/image/truetype.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/files/files.h"
+#include "platform/files/system_fonts.h"
+
+namespace {
+
+using Rgba = std::array<uint8_t, 4>;
+
+std::vector<uint8_t> FontFile() {
+    return ReadWholeFile(FindSystemFont("dejavusans.TTF")).value_or(std::vector<uint8_t>());
+}
+
+Rgba PixelAt(const ImageBuffer& picture, int x, int y) {
+    const uint8_t* const pixel = &picture.pixels[4 * (y * picture.width + x)];
+    return {pixel[0], pixel[1], pixel[2], pixel[3]};
+}
+
+// The widths of the runs of columns with ink.
+std::vector<int> Runs(const ImageBuffer& picture) {
+    std::vector<int> runs;
+    bool wasInked = false;
+    for (int x = 0; x < picture.width; x++) {
+        bool isInked = false;
+        for (int y = 0; y < picture.height; y++) {
+            isInked |= PixelAt(picture, x, y)[3] != 0;
+        }
+        if (isInked && !wasInked) {
+            runs.push_back(0);
+        }
+        if (isInked) {
+            runs.back()++;
+        }
+        wasInked = isInked;
+    }
+    return runs;
+}
+
+} // namespace
+
+// Quotes have two strokes, the hard blank has none, and tiny letters fall to pieces.
+TEST(TrueType, EveryCharacterIsOneRun) {
+    for (const TrueTypeOptions& options :
+         {TrueTypeOptions{.size = 1},
+          {.size = 5},
+          {.size = 20, .bold = 30, .outline = 3},
+          {.size = 8, .shadowX = 40, .shadowY = 3, .shadowAlpha = 150}}) {
+        const std::optional<ImageBuffer> picture = RasterizeTrueTypeFont(FontFile(), options);
+        ASSERT_TRUE(picture) << options.size;
+        EXPECT_EQ(Runs(*picture).size(), 223) << options.size;
+    }
+}
+
+// Across the stroke of the first character, "!".
+TEST(TrueType, StrokesHaveOutlineAndShadow) {
+    const std::optional<ImageBuffer> plain = RasterizeTrueTypeFont(FontFile(), {.size = 20});
+    const std::optional<ImageBuffer> rich =
+        RasterizeTrueTypeFont(FontFile(), {.size = 20,
+                                           .bold = 20,
+                                           .outline = 4,
+                                           .fillColour = {200, 0, 0},
+                                           .outlineColour = {0, 0, 100},
+                                           .shadowX = 6,
+                                           .shadowY = 2,
+                                           .shadowAlpha = 150});
+    ASSERT_TRUE(plain && rich);
+    EXPECT_EQ(Runs(*rich)[0], Runs(*plain)[0] + 4 + 2 * 2 + 3);
+    EXPECT_EQ(rich->height, plain->height + 1);
+    const Rgba outline = {0, 0, 100, 255};
+    const Rgba expected[] = {outline, {200, 0, 0, 255}, outline, {0, 0, 0, 150}, {}};
+    size_t found = 0;
+    for (int x = 0; x < Runs(*rich)[0] + 3 && found < std::size(expected); x++) {
+        found += PixelAt(*rich, x, rich->height / 2) == expected[found] ? 1 : 0;
+    }
+    EXPECT_EQ(found, std::size(expected));
+}
+
+TEST(TrueType, RefusesWhatIsNoFont) {
+    const std::vector<uint8_t> file = FontFile();
+    EXPECT_FALSE(RasterizeTrueTypeFont({}, {}));
+    EXPECT_FALSE(RasterizeTrueTypeFont(std::span(file).first(100), {}));
+    EXPECT_FALSE(RasterizeTrueTypeFont(file, {.size = 0}));
+    EXPECT_FALSE(RasterizeTrueTypeFont(file, {.shadowX = -1}));
+    EXPECT_FALSE(RasterizeTrueTypeFont(file, {.outline = 100000}));
+}

@@ -1,0 +1,93 @@
+// Scripts that were written to do harm: each ends in a message.
+
+#include "engine/script/tests/script_fixture.h"
+
+using testing::Contains;
+using testing::HasSubstr;
+
+namespace {
+
+std::string Repeat(std::string_view text, int count) {
+    std::string result;
+    for (int i = 0; i < count; i++) {
+        result += text;
+    }
+    return result;
+}
+
+} // namespace
+
+class HostileScriptTest : public ScriptFixture {};
+
+TEST_F(HostileScriptTest, SourcesAreRefused) {
+    compiler.readInclude = [](std::string_view) { return Repeat("#include \"self\"\n", 10); };
+    struct Case {
+        std::string text;
+        const char* error;
+    };
+    const Case cases[] = {
+        {"matrix m[67108865];", "error defining array..."},
+        {"vector v[200000000] = {1};", "error defining array..."},
+        {Repeat("struct S { int a; }", 2000), "Maximum number of structures."},
+        {"struct A { int " + Repeat("a", 1000) + "; } struct B { A a; }", "name is too long"},
+        {"#include \"self\"", "Error include file"},
+        {"#define A { #include \"self\"\nint a = b;", "impossible initialisation"},
+        {Repeat("#define A { ", 100000) + "\nint a = b;", "impossible initialisation"},
+        {"#define A \"" + Repeat("x", 1000000) + "\"\nstring s = " + Repeat("A ", 10000) + ";",
+         "the text is too long..."},
+        {"vector v; void f() { v" + Repeat(".a", 100000) + " = 1; }", "misused as structure"},
+        {"int " + Repeat("a", 400000) + "; void f() { " + Repeat("b", 200000) + " = 1; }",
+         "unknown operand"},
+        {"pixel p; void f() { p.Poke(" + Repeat("1,", 40) + "1); }", "unknown use of function"},
+        {"struct S { char n[4]; } struct S a[2]; int f() { return " + Repeat("strlen(a[", 50) +
+             "0" + Repeat("].n)", 50) + "; }",
+         "the expression is too deep..."},
+        {"void f() { " + Repeat("if (0) f(); else ", 5000) + "f(); }", "syntax error..."},
+        {"void f(int a /*", "error defining function..."},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(Compile(c.text), nullptr) << c.error;
+        EXPECT_THAT(compiler.scriptCompileErrors, Contains(HasSubstr(c.error)));
+    }
+}
+
+TEST_F(HostileScriptTest, ProgramsStayInTheirMemory) {
+    struct Case {
+        std::string text;
+        int result;
+        const char* error = "";
+    };
+    const Case cases[] = {
+        {"struct E {} struct E e; void g(struct E x) {}"
+         "int f() { g(e); memset(e, 1, 5); return 1; }",
+         1},
+        {"pixel p; void g(pixel q) { q[0].x = 2; q[100000].x = 1; }"
+         "int f() { p.Load(2000000000); g(p); return p.x; }",
+         0, "Indices are overpassing array boundary."},
+        {"int f() { int i; for (i = 0; i < 5; i -= 2147483648) break; return 1; }", 1},
+        {"int f() { char s[99]; sprintf(s, \"" + Repeat("%d", 40) + "\", 7); return strlen(s); }",
+         40},
+        {"int f() { char s[1000000], t[9]; memset(s, 'a', 999999); sprintf(t, \"" +
+             Repeat("%s", 14) + "\"" + Repeat(", s", 14) + "); return strlen(t); }",
+         8},
+        {"int f() { " + Repeat("if (0) return 1; else ", 1000) + "return 2; }", 2},
+    };
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        for (const Case& c : cases) {
+            context.failed = false;
+            context.scriptErrorMessage.clear();
+            EXPECT_EQ(Run(c.text), c.result) << c.text;
+            EXPECT_EQ(context.scriptErrorMessage, c.error);
+        }
+    }
+    EXPECT_LT(context.scratch.size(), 3000000u); // nothing is formatted that has no room
+}
+
+// For the thread sanitizer: several threads take the slots that others give back.
+TEST_F(HostileScriptTest, ParallelFunctionsStartEachOther) {
+    EXPECT_EQ(Run("parallel q() {} parallel p() { q(); q(); }"
+                  "int f() { int i; for (i = 0; i < 50; i++) { p(); q(); } return 1; }"),
+              1);
+    program.reset();
+}

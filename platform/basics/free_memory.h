@@ -1,0 +1,9 @@
+#pragma once
+
+#include <vector>
+
+// Empties the vector and gives its memory back. Both clear() and `= {}` keep it for later use.
+template <typename Element>
+void FreeMemory(std::vector<Element>& elements) {
+    std::vector<Element>().swap(elements);
+}
