@@ -400,7 +400,9 @@ double RunFrame(ScriptContext& context) {
                 cells[i.a + 1].tag = {i.x, -1, ScriptKind::String, ScriptTextPlace::Literal};
                 break;
             case static_cast<int>(ScriptOp::OwnText):
-                OwnText(context, cells + i.a);
+                if (!OwnText(context, cells + i.a)) {
+                    goto failed;
+                }
                 break;
 
             case static_cast<int>(ScriptOp::LoadInt):

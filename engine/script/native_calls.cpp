@@ -93,7 +93,14 @@ void TranslateOwnText(Translator& t) {
     t.a.mov(x86::rdi, runRegister);
     t.a.lea(x86::rsi, CellMemory(t.instruction->a, 8));
     CallAddress(t, reinterpret_cast<const void*>(OwnText));
+    const Label failed = t.a.newLabel();
+    t.a.test(x86::al, x86::al);
+    t.a.jz(failed);
     LoadVariables(t, Kept::SavedRegisters);
+
+    const RareCode rare(t.b);
+    t.a.bind(failed);
+    Fail(t);
 }
 
 void SetIntResult(Translator& t) {

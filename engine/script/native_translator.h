@@ -52,14 +52,24 @@ struct NativeBuilder {
     asmjit::Label copyTextParts, copyTextRest; // see native_texts.cpp
 };
 
-// Emits into the rare section as long as it lives.
+// Emits into the rare section as long as it lives. Code that stands there itself jumps over it.
 struct RareCode {
     explicit RareCode(NativeBuilder& b) : b(b), before(b.a.currentSection()) {
+        if (before == b.rare) {
+            behind = b.a.newLabel();
+            b.a.jmp(behind);
+        }
         b.a.section(b.rare);
     }
-    ~RareCode() { b.a.section(before); }
+    ~RareCode() {
+        if (behind.isValid()) {
+            b.a.bind(behind);
+        }
+        b.a.section(before);
+    }
     NativeBuilder& b;
     asmjit::Section* before;
+    asmjit::Label behind;
 };
 
 // On the stack of each function, for what it calls. With the return address these are 48 bytes, so

@@ -144,6 +144,9 @@ TEST_F(ScriptCallTest, PixelsWorkOnTheTextureThatTheyLoaded) {
                   "p.Poke(1, 2, 3, 4, 5, 6, 7.9); g(p); p.Blt(); return p.Peek(8) + 2; }"),
               42);
     EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 3: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
+    // A call of itself begins with the caller's texture.
+    Run("void g(int n) { pixel p; if (n) { p.Load(4); g(0); } else p.Blt(); } int f() { g(1); }");
+    EXPECT_EQ(seen.back(), "4 of 4: 0 0");
     // The number of the texture doesn't pass for the size of the pixel.
     EXPECT_EQ(Run("pixel p; float behind; void g(matrix m) { m.a12 = 5; } int f() { p.Load(999);"
                   "executeFunction(\"g\", p); return behind; }"),
