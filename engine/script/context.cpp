@@ -410,16 +410,16 @@ namespace {
 bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction,
               std::string_view message) {
     context.frame->next = &instruction + 1;
-    const std::string& function = context.frame->function->name;
+    const ScriptFunction& function = *context.frame->function;
     if (context.state.badIndexIsError) {
-        ReportScriptError(context, std::string(message), function);
+        ReportScriptError(context, std::string(message), function.name);
         return false;
     }
-    if (context.lastBadIndex != &instruction) { // once, and again after another one
-        context.lastBadIndex = &instruction;
+    const auto position = static_cast<size_t>(&instruction - function.code.data());
+    if (std::atomic_ref(function.isErrorLogged[position]).exchange(1) == 0) {
         const int line = LineOf(*context.frame, context.frame->next);
         PrintScriptDebug(context.state,
-                         function + "[" + std::to_string(line) + "]: " + std::string(message));
+                         function.name + "[" + std::to_string(line) + "]: " + std::string(message));
     }
     return true;
 }

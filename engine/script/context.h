@@ -103,7 +103,6 @@ struct ScriptContext : ScriptRunState {
     std::vector<std::unique_ptr<OwnedText>> ownedTexts;   // copies of literals, and of private data
     size_t copyBytes = 0;                                 // that both lists hold, in use or not
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
-    const ScriptInstruction* lastBadIndex = nullptr;
 };
 
 // An argument for a script function that the engine calls.

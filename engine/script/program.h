@@ -137,6 +137,8 @@ struct ScriptFunction {
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
     const void* nativeEntry = nullptr;
     mutable ScriptData data; // changes as the function runs
+    // For each instruction: whether a player has logged its error. Any thread may set it.
+    mutable std::vector<uint8_t> isErrorLogged;
 };
 
 struct ScriptProgram {

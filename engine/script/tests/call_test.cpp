@@ -190,8 +190,7 @@ TEST_F(ScriptCallTest, PlayersGoOnAfterABadIndex) {
                   "v[i].x = 5; s += v[i].x; } return s; }"),
               13);
     EXPECT_FALSE(context.failed);
-    EXPECT_GE(log.size(), 1u);
-    EXPECT_LE(log.size(), 16u);
+    EXPECT_EQ(log.size(), 4u); // once for each place
 }
 
 TEST_F(ScriptCallTest, EndlessLoopsCanBeStopped) {

@@ -69,12 +69,12 @@ TEST_F(NativeCodeTest, RandomProgramsGiveTheSame) {
 
 // Machine code divides by known numbers in other ways.
 TEST_F(NativeCodeTest, DividesByConstants) {
-    const int32_t divisors[] = {1,   2,     3,         7,          8,          10,
-                                100, 641,   65536,     -1,         -2,         -7,
-                                -8,  65537, 715827883, 1073741824, 2147483647, -2147483647};
+    const int32_t divisors[] = {1,         2,          3,          7,           8,        10, 100,
+                                641,       65536,      -1,         -2,          -7,       -8, 65537,
+                                715827883, 1073741824, 2147483647, -2147483647, INT32_MIN};
     const int32_t numbers[] = {0,    1,     -1,         7,           -7,       99,
                                -100, 65536, 2147483647, -2147483647, INT32_MIN};
-    std::string text = "int r[36]; void f(int n) { int q;\n";
+    std::string text = "int r[38]; void f(int n) { int q;\n";
     for (size_t k = 0; k < std::size(divisors); k++) {
         const std::string divisor = std::to_string(divisors[k]), at = std::to_string(2 * k);
         // The start of a loop is computed in whole numbers.
@@ -93,6 +93,40 @@ TEST_F(NativeCodeTest, DividesByConstants) {
             EXPECT_EQ(results[2 * k], static_cast<int32_t>(quotient)) << number << divisors[k];
             EXPECT_EQ(results[2 * k + 1], int64_t{number} % divisors[k]) << number << divisors[k];
         }
+    }
+}
+
+// Each of these leaves the array by a way that is easy to miss, so its index must be checked.
+TEST_F(NativeCodeTest, KeepsTheIndexChecksThatCanFail) {
+    for (const char* statements : {
+             "for (i = 0; i < 9; i++) t[i] = 1;",
+             "for (i = 0; i < 8; i--) t[i] = 1;",
+             "for (i = 0; i < 8; i++) { sscanf(\"8\", \"%d\", i); t[i] = 1; }",
+             "for (i = 0; i < 8; i++) { for (i = 0; i < 9; i++) ; t[i] = 1; }",
+             "for (i = 1; i < 8; i += 2147483647) t[i] = 1;",
+             "for (i = 7; i < 8; i++) ; for (k = 9; k < 8; k++) ; t[i + k - 8] = 1;",
+             "for (i = 0; i < 2; i++) { t[k] = 1; k = 8; }",
+             "for (i = 0; i < 8; i++) { k = 8; if (i == 3) break; k = 0; } t[k] = 1;",
+             "k = 8; switch (one) { case 0: k = 0; case 1: t[k] = 1; }",
+             // The 8 needs more rounds to get there than the compiler follows.
+             "for (i = 0; i < 11; i++) { t[k] = 1; k = a; a = b; b = c; c = d; d = e; e = g;"
+             "g = h; h = m; m = n; n = 8; }",
+             "for (i = 0; i < 2; i++) { k = i + 2147483647; t[k % 7] = 1; }",
+             "for (i = 0; i < 2; i++) t[(i << 31) >> 29] = 1;",
+             "for (i = 0; i < 2; i++) t[((i * 65536) * 32768) / 1073741824] = 1;",
+             "for (i = 0; i < 2; i++) t[7 / i] = 1;",
+             "for (i = 0; i < 9; i++) t[i % -9] = 1;",
+             "for (i = 0; i < 2; i++) t[(0 - i) % 8] = 1;",
+             "t[s[0] / 31] = 1;",
+         }) {
+        const std::string text =
+            std::string(
+                "int t[8], one = 1; string s = \"\xff\"; void OPEN() {} void CLOSE() {}"
+                "void LOOP() { int i, k, a, b, c, d, e, g, h, m, n;") +
+            statements + "}";
+        const std::string checked = Outcome(text, false);
+        EXPECT_THAT(checked, testing::HasSubstr("array boundary")) << statements;
+        EXPECT_EQ(Outcome(text, true), checked) << statements;
     }
 }
 
