@@ -21,7 +21,6 @@ protected:
     std::string Outcome(const std::string& text, bool native) {
         compiler.nativeCode = native;
         log.clear();
-        context.lastBadIndex = nullptr; // the new program may get the old one's addresses
         compiler.scriptCompileErrors.clear();
         program = CompileScript(compiler, state, WrapScriptText(text));
         if (program == nullptr) {
