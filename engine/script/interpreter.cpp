@@ -569,8 +569,11 @@ double RunFrame(ScriptContext& context) {
         continue;
 
     round:
-        if (--context.roundsUntilPoll < 0 && !ContinueLoop(context)) [[unlikely]] {
-            goto failed;
+        if (--context.roundsUntilPoll < 0) [[unlikely]] {
+            context.frame->next = next + 1; // the first of the round or call
+            if (!ContinueLoop(context)) {
+                goto failed;
+            }
         }
         continue;
 

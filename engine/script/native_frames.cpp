@@ -154,6 +154,7 @@ void EnterFrame(Translator& t) {
 
     const RareCode rare(t.b);
     t.a.bind(poll);
+    SetNext(t, t.function.code.data());
     t.a.mov(x86::rdi, runRegister);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(ContinueLoop));
     t.a.call(x86::rax);

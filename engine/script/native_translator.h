@@ -207,6 +207,8 @@ asmjit::Label EndOfInstruction(Translator& t);
 // Calls a function with the context and the instruction, from the rare section. Keeps the registers
 // of all cells.
 void CallRarely(Translator& t, const void* function);
+// Errors are reported for the statement before this instruction. Uses rax and rcx.
+void SetNext(Translator& t, const ScriptInstruction* next);
 // Stops the function after an error. In the rare section.
 void Fail(Translator& t);
 

@@ -51,22 +51,17 @@ int32_t ChangeVariable(ScriptCall& call) {
 }
 
 // int executeFunction(...)
-int32_t ExecuteFunction(ScriptCall& call) {
-    const int index = FindScriptFunction(call.Program(), call.Text(0));
-    std::vector<ScriptArgument> arguments;
+int32_t NoteAndExecute(ScriptCall& call) {
     for (int i = 1; i < call.count; i++) {
-        arguments.emplace_back(call, i);
         seen.push_back(std::to_string(static_cast<int>(call.Kind(i))));
     }
-    return index < 0
-               ? 0
-               : RunScriptFunction(call.context, *FunctionAt(call.Program(), index), arguments);
+    return ExecuteFunction(call);
 }
 
 constexpr ScriptHandler handlers[] = {
     {"matrixTransform", MoveMatrix}, {"getWorldXYZ", GetPosition},
     {"getZoomCamera", GetZoom},      {"getNameOVQ", GetName},
-    {"memoryZero", ChangeVariable},  {"executeFunction", ExecuteFunction},
+    {"memoryZero", ChangeVariable},  {"executeFunction", NoteAndExecute},
     {"getWorldMaxY", GetZoom, 4},
 };
 

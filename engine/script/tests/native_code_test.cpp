@@ -17,6 +17,11 @@
 
 class NativeCodeTest : public ScriptFixture {
 protected:
+    NativeCodeTest() {
+        constexpr ScriptHandler handlers[] = {{"executeFunction", ExecuteFunction}};
+        BindScriptHandlers(state.api, handlers);
+    }
+
     // All that two runs of LOOP leave behind. Nothing when they took too long.
     std::string Outcome(const std::string& text, bool native) {
         compiler.nativeCode = native;
@@ -373,6 +378,16 @@ TEST_F(NativeCodeTest, RunsCanBeEnded) {
             EXPECT_EQ(context.scriptErrorMessage, "Stopped.") << text;
             context.scriptErrorMessage.clear();
         }
+    }
+}
+
+TEST_F(NativeCodeTest, EndedRunsSayWhereTheyWere) {
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        context.failed = false;
+        context.roundsLeft = 200000;
+        Run("int g() {} int f() {\n int i;\n g();\n while (1) i++;\n\n\n i = 0; }");
+        EXPECT_EQ(context.scriptErrorLine - 1, 4);
     }
 }
 
