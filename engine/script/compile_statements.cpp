@@ -445,6 +445,9 @@ void LayOutFrame(FunctionCompiler& c) {
         function.frameCell = addCell({}); // structures are computed in temporaries
     }
     for (ScriptVariable& variable : function.variables) {
+        if (variable.kind == ScriptKind::String) {
+            function.textCells.push_back(variable.place / static_cast<int>(sizeof(ScriptCell)));
+        }
         if (!IsFrameScalar(variable.kind)) {
             continue;
         }

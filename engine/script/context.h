@@ -51,11 +51,11 @@ struct ScriptFrame {
     size_t ownedTexts; // that were in use when the function was called
 };
 
-// A string variable that lives as long as a call. Later calls use it again, with the memory for a
-// short text.
+// A string variable that lives as long as a call. Later calls use it and its memory again.
 struct OwnedText {
-    ScriptCell variable;
-    ScriptBuffer buffer;
+    ScriptCell variable = {};
+    ScriptBuffer buffer = {.size = 0, .isLent = true, .index = 0, .bytes = nullptr};
+    size_t room = 0; // in the buffer's memory
 };
 
 // The part of a context that native code works with.
@@ -99,8 +99,9 @@ struct ScriptContext : ScriptRunState {
     std::unique_ptr<ScriptFrame[]> frames; // the first one stands for no function
     int runDepth = 0;                      // runs inside of each other, through handlers
     std::vector<std::unique_ptr<ScriptData>> privateData; // of functions that were running already
-    size_t privateDataCount = 0, privateCells = 0;        // in use
+    size_t privateDataCount = 0;                          // of those in use
     std::vector<std::unique_ptr<OwnedText>> ownedTexts;   // copies of literals, and of private data
+    size_t copyBytes = 0;                                 // that both lists hold, in use or not
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
 };
 

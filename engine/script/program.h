@@ -132,6 +132,7 @@ struct ScriptFunction {
     int dataCell = -1;                    // holds the address of the data; -1: there is none
     int globalsCell = -1;                 // the same for the program's data
     int frameCell = -1;                   // holds the frame's own address; -1: not needed
+    std::vector<int> textCells;           // of the data: those of string variables
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
     const void* nativeEntry = nullptr;

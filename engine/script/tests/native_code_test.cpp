@@ -17,6 +17,11 @@
 
 class NativeCodeTest : public ScriptFixture {
 protected:
+    NativeCodeTest() {
+        constexpr ScriptHandler handlers[] = {{"executeFunction", ExecuteFunction}};
+        BindScriptHandlers(state.api, handlers);
+    }
+
     // All that two runs of LOOP leave behind. Nothing when they took too long.
     std::string Outcome(const std::string& text, bool native) {
         compiler.nativeCode = native;
@@ -258,7 +263,7 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
         compiler.nativeCode = native;
         for (const Case& c : cases) {
             EXPECT_EQ(Run(c.text), c.result) << c.text;
-            EXPECT_EQ(context.ownedTextCount + context.privateCells, 0u);
+            EXPECT_EQ(context.ownedTextCount + context.privateDataCount, 0u);
         }
     }
     program.reset();
@@ -266,15 +271,55 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
     EXPECT_EQ(state.heap.BytesInUse(), 0);
 }
 
-TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
+// The statement of the caller goes on to its end.
+TEST_F(NativeCodeTest, FailingCallsLeaveTheCallersCopiesAlone) {
     for (const bool native : {false, true}) {
         compiler.nativeCode = native;
         context.failed = false;
-        context.privateCells = maximumPrivateCells - 5000; // room for ten copies
-        Run("int n; void g() { int t[1000]; n++; g(); } int f() { g(); }");
-        EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.");
-        EXPECT_EQ(program->data.cells[0].i, 11);
+        context.frames[3].ownedTexts = 0; // as an earlier call may leave it
+        state.log = [&](std::string_view line) {
+            log.push_back(line[0] + std::to_string(context.ownedTextCount));
+        };
+        log.clear();
+        Run("void h(int n) { int t[1]; t[n] = 1; n = 0; }"
+            "void g(char *t) { h(1); t[0] = 0; } int f() { g(\"x\"); }");
+        EXPECT_THAT(log, testing::ElementsAre("h1", "g1"));
     }
+}
+
+TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
+    const std::string literal = '"' + std::string(3700, 'a') + '"';
+    const std::string functions[] = {
+        "void g(char *p) { int t[1000]; n++; g(p); }",
+        "void g(char *p) { char s[1990], t[1990]; n++; g(p); }",
+        "void g(char *p) { n++; p[0] = 0; g(" + literal + "); }",
+    };
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        for (const std::string& g : functions) {
+            context.failed = false;
+            context.copyBytes = maximumCopyBytes - 43000; // room for ten copies
+            Run("int n; " + g + " int f() { g(" + literal + "); }");
+            EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.") << g;
+            EXPECT_EQ(program->data.cells[0].i, &g == &functions[2] ? 10 : 11) << g;
+            EXPECT_EQ(context.ownedTextCount + context.privateDataCount + context.copyBytes, 0u);
+        }
+    }
+}
+
+// What the heap gets back in the middle of a run counts against its limit until it is collected.
+TEST_F(NativeCodeTest, CopiesLeaveTheHeapAlone) {
+    program = Compile(
+        "int g(int n) { char t[1000] = \"ab\"; if (n > 0) return g(n - 1); return strlen(t); }"
+        "int f() { int i, n; for (i = 0; i < 500; i++) n += g(1); return n; }");
+    const int64_t before = state.heap.BytesInUse();
+    state.runningContexts++; // nothing is collected
+    const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
+    EXPECT_EQ(RunScriptFunction(context, f), 1000);
+    // As if another thread were in it.
+    FunctionAt(*program, FindScriptFunction(*program, "g"))->data.inUse = true;
+    EXPECT_EQ(RunScriptFunction(context, f), 1000);
+    EXPECT_EQ(state.heap.BytesInUse(), before);
 }
 
 // One thread replaces and frees a text that the other one has as its argument.
@@ -333,6 +378,16 @@ TEST_F(NativeCodeTest, RunsCanBeEnded) {
             EXPECT_EQ(context.scriptErrorMessage, "Stopped.") << text;
             context.scriptErrorMessage.clear();
         }
+    }
+}
+
+TEST_F(NativeCodeTest, EndedRunsSayWhereTheyWere) {
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        context.failed = false;
+        context.roundsLeft = 200000;
+        Run("int g() {} int f() {\n int i;\n g();\n while (1) i++;\n\n\n i = 0; }");
+        EXPECT_EQ(context.scriptErrorLine - 1, 4);
     }
 }
 
