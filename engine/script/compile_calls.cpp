@@ -101,10 +101,6 @@ void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int stru
     EmitReference(c, cell, place.address,
                   {place.isElement ? sizeInCell : place.bytes, static_cast<int16_t>(structIndex),
                    ScriptKind::Structure, ScriptTextPlace::Bytes});
-    if (structIndex == pixelStruct && place.texture.cell >= 0) {
-        // The tag of a pixel says which texture it reads.
-        Store(c, {PlaceKind::Cell, CellType::Int, {cell + 1}}, Load(c, TextureOf(place)));
-    }
 }
 
 void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,

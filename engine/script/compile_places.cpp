@@ -176,7 +176,7 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
         place.address = {symbol.cell, 0};
         place.bytes = symbol.parameter->byteSize;
         if (place.structIndex == pixelStruct) {
-            place.texture = {symbol.cell + 1};
+            place.texture = {c.textureCells[symbol.cell / argumentCells]};
         }
     } else {
         place.structIndex = symbol.variable->structIndex;
@@ -198,8 +198,7 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
             CompileIndex(c, node, symbol.variable == nullptr ? 0 : symbol.variable->columns);
         c.freeCell = mark;
         const int cell = AllocateCells(c, 2);
-        // The tag of a pixel holds its texture, and no size: it is an array of one.
-        if (symbol.parameter != nullptr && place.structIndex != pixelStruct) {
+        if (symbol.parameter != nullptr) {
             Emit(c, ScriptOp::IndexArgument, cell, symbol.cell, index).offset = stride;
         } else {
             ScriptInstruction& instruction =

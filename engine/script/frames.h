@@ -12,6 +12,7 @@ constexpr int maximumRunDepth = 200; // through handlers, which take more of the
 constexpr size_t contextCells = size_t{1} << 20;
 constexpr size_t maximumPrivateCells = size_t{1} << 27; // in copies of functions' data
 constexpr int32_t roundsBetweenPolls = 1 << 16;
+constexpr int32_t parallelRoundsBetweenPolls = 1 << 10; // others wait for these
 
 // The function's data, or a private copy when it is in use: by a call further out, whose values the
 // copy begins with, or by another thread. Null: the copies take too much memory.
@@ -21,7 +22,7 @@ void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame);
 
 void ReportTooDeep(ScriptContext& context, const ScriptFunction& function);
 
-// Looks whether the run shall go on.
+// Looks whether the run shall go on. Texts that were read before may be freed.
 bool ContinueLoop(ScriptContext& context);
 
 // False: it is an error and the function stops. True: the value is 0, and nothing is written.

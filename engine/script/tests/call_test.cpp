@@ -140,10 +140,10 @@ TEST_F(ScriptCallTest, PixelsWorkOnTheTextureThatTheyLoaded) {
                        std::to_string(values[6]));
         return 40;
     };
-    EXPECT_EQ(Run("pixel p; void g(pixel q) { q.Set(5); } int f() { p.Load(3);"
+    EXPECT_EQ(Run("pixel p; void g(pixel q) { q.Load(4); q.Set(5); } int f() { p.Load(3);"
                   "p.Poke(1, 2, 3, 4, 5, 6, 7.9); g(p); p.Blt(); return p.Peek(8) + 2; }"),
               42);
-    EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 3: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
+    EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 4: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
     // The number of the texture doesn't pass for the size of the pixel.
     EXPECT_EQ(Run("pixel p; float behind; void g(matrix m) { m.a12 = 5; } int f() { p.Load(999);"
                   "executeFunction(\"g\", p); return behind; }"),

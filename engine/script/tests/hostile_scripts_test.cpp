@@ -1,5 +1,6 @@
 // Scripts that were written to do harm: each ends in a message.
 
+#include "engine/script/parallel.h"
 #include "engine/script/tests/script_fixture.h"
 
 using testing::Contains;
@@ -64,6 +65,12 @@ TEST_F(HostileScriptTest, ProgramsStayInTheirMemory) {
         {"pixel p; void g(pixel q) { q[0].x = 2; q[100000].x = 1; }"
          "int f() { p.Load(2000000000); g(p); return p.x; }",
          0, "Indices are overpassing array boundary."},
+        {"pixel p[4]; void h(pixel r) { r[1].y = 7; } void g(pixel q) { q.Load(99); h(q[1]); }"
+         "int f() { g(p[1]); return p[3].y; }",
+         7},
+        {"pixel p[4]; void h(pixel r) { r[3].x = 1; } void g(pixel q) { q.Load(99); h(q); }"
+         "int f() { g(p[1]); return 1; }",
+         0, "Indices are overpassing array boundary."},
         {"int f() { int i; for (i = 0; i < 5; i -= 2147483648) break; return 1; }", 1},
         {"int f() { char s[99]; sprintf(s, \"" + Repeat("%d", 40) + "\", 7); return strlen(s); }",
          40},
@@ -90,4 +97,31 @@ TEST_F(HostileScriptTest, ParallelFunctionsStartEachOther) {
                   "int f() { int i; for (i = 0; i < 50; i++) { p(); q(); } return 1; }"),
               1);
     program.reset();
+}
+
+TEST_F(HostileScriptTest, EndlessParallelFunctionsAreStopped) {
+    state.parallelGraceSeconds = 0.01;
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        for (const std::string body : {"while (1) {}", "p();", "while (1) { p(); }", "g(99);"}) {
+            Run("void g(int n) { if (n > 0) { g(n - 1); g(n - 1); } } parallel p() {" + body +
+                "} int f() { p(); return 1; }");
+            EndParallelFunctions(*program);
+            EXPECT_FALSE(HasParallelFunctions(*program)) << body;
+        }
+    }
+    EXPECT_THAT(log, Contains("p did not end and is stopped."));
+    RunScriptFunction(context, *FunctionAt(*program, FindScriptFunction(*program, "f")));
+    EXPECT_TRUE(HasParallelFunctions(*program));
+    program.reset();
+}
+
+// Twice the limit is given up, while another thread reads it.
+TEST_F(HostileScriptTest, TextsAreFreedBesideParallelFunctions) {
+    state.parallelGraceSeconds = 0;
+    EXPECT_EQ(Run("string s; parallel p() { while (1) { strlen(s); } } int f() { int i; p();"
+                  "for (i = 0; i < 200; i++) { s = malloc(10000000); } return 1; }"),
+              1);
+    EndParallelFunctions(*program);
+    EXPECT_LT(state.heap.BytesInUse(), 11000000);
 }
