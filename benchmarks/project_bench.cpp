@@ -1,10 +1,14 @@
-// Loading and saving a large project, as a whole and by its objects and textures, beside unpacking
-// and decoding alone.
+// Loading and saving a large project, as a whole and by its objects and textures, beside unpacking,
+// decoding, packing and writing alone. The processor's time is that of all threads.
 
 #include <benchmark/benchmark.h>
 
 #include <cmath>
 
+#include "editor/viewport/scene_view.h"
+#include "engine/io/packing.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/texture_blocks.h"
@@ -18,8 +22,10 @@ namespace {
 
 constexpr int objectCount = 2000;
 constexpr int side = 16; // cells: together a million faces
+constexpr int textureCount = 400;
+constexpr int textureSide = 512;
 
-// Pieces of land, half of them added objects.
+// Pieces of land in rows. Half of them are added objects, which hover above the others.
 SceneRecord& LargeScene() {
     static const std::unique_ptr<SceneRecord> scene = [] {
         auto made = std::make_unique<SceneRecord>();
@@ -40,9 +46,16 @@ SceneRecord& LargeScene() {
                 SetFaceIndices(land->faces[2 * j + 1], corner + 1, corner + side + 2,
                                corner + side + 1);
             }
+            SetAllFaceTextures(*land, static_cast<int16_t>(i % textureCount));
+            land->status = i % 2 == 0 ? exteriorStatus : 0;
+            land->x = 0.1f * side * static_cast<float>(i / 2 % 32);
+            land->y = i % 2 == 0 ? 0 : -4;
+            land->z = 0.1f * side * static_cast<float>(i / 2 / 32);
             i % 2 == 0 ? AddWorldObject(*made, std::move(land))
                        : AddAddedObject(*made, std::move(land));
         }
+        made->orbitAngles = {2560, -300, 15};
+        made->ambient = made->ambient2 = {0.5f, 0.5f, 0.5f, 1};
         return made;
     }();
     return *scene;
@@ -64,8 +77,12 @@ StoredObjects Store(const ProjectSaveOptions& options) {
     return {writer.header, std::move(writer.file.bytes)};
 }
 
+void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
+}
+
 void InBothForms(benchmark::internal::Benchmark* benchmark) {
-    benchmark->ArgName("quantised")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+    benchmark->ArgName("quantised")->Arg(0)->Arg(1)->Apply(InMilliseconds);
 }
 
 void LoadObjects(benchmark::State& state) {
@@ -143,9 +160,6 @@ BENCHMARK(SaveObjects)->Name("SaveObjects/Brackfen")->Apply(InBothForms);
 
 // ---- Textures
 
-constexpr int textureCount = 400;
-constexpr int textureSide = 512;
-
 void FillTextures(SceneRecord& scene) {
     SceneTextureSlot slot;
     static_cast<void>(CreateImage(slot, textureSide, textureSide));
@@ -171,10 +185,6 @@ StoredObjects StoreTextures(SceneRecord& scene) {
         return {};
     }
     return {writer.header, std::move(writer.file.bytes)};
-}
-
-void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
-    benchmark->Unit(benchmark::kMillisecond)->UseRealTime();
 }
 
 void LoadTextures(benchmark::State& state) {
@@ -246,12 +256,14 @@ BENCHMARK(SaveTextures)
 
 // ---- Whole files
 
-// All of it, with its textures. The first save encodes them.
+// All of it, with its textures. The first save encodes them. As in the editor, the old file is
+// kept.
 std::string SaveLargeProject(const TemporaryFolder& folder) {
     static const bool isFilled = (FillTextures(LargeScene()), true);
     std::string error;
     const std::string path = folder.Path() + "/large.ovq";
-    return isFilled && SaveProjectFile(LargeScene(), path, {}, error) ? path : "";
+    const ProjectSaveOptions options = {.backupFolder = folder.Path() + "/backups"};
+    return isFilled && SaveProjectFile(LargeScene(), path, options, error) ? path : "";
 }
 
 void LoadWholeProject(benchmark::State& state) {
@@ -272,24 +284,45 @@ void LoadWholeProject(benchmark::State& state) {
 }
 BENCHMARK(LoadWholeProject)->Name("LoadProject/Brackfen")->Apply(InMilliseconds);
 
+// From memory: no file is read.
 void DecodeWholeProject(benchmark::State& state) {
     const TemporaryFolder folder(FindProgramFolders().cache);
-    const std::string path = SaveLargeProject(folder);
+    SaveLargeProject(folder);
     const StoredObjects stored = Store({});
     const std::vector<std::span<const uint8_t>> blocks = BlocksOf(stored);
     for (auto _ : state) {
-        std::optional<std::vector<uint8_t>> file = ReadWholeFile(path);
         std::vector<Object3D> objects = UnpackBlocks(blocks);
         std::vector<ImageBuffer> pictures = DecodePictures(LargeScene());
         benchmark::DoNotOptimize(pictures.data());
         state.PauseTiming();
-        file.reset();
         objects.clear();
         pictures.clear();
         state.ResumeTiming();
     }
 }
 BENCHMARK(DecodeWholeProject)->Name("LoadProject/decoding alone")->Apply(InMilliseconds);
+
+// What the editor does before its first picture, as far as it needs no graphics card: reading,
+// placing, bounds, rooms and the contents of buffers. Textures are decoded meanwhile.
+void OpenWholeProject(benchmark::State& state) {
+    const TemporaryFolder folder(FindProgramFolders().cache);
+    const std::string path = SaveLargeProject(folder);
+    RenderDevice device;
+    for (auto _ : state) {
+        auto scene = std::make_unique<SceneRecord>();
+        scene->device = &device;
+        if (!LoadProjectFile(*scene, path, {.flags = decodeTexturesLater | keepEffectSet})
+                 .placement) {
+            state.SkipWithError("The project can't be read.");
+            break;
+        }
+        PrepareSceneView(*scene);
+        state.PauseTiming();
+        scene.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(OpenWholeProject)->Name("OpenProject/Brackfen")->Apply(InMilliseconds);
 
 void SaveWholeProject(benchmark::State& state) {
     const TemporaryFolder folder(FindProgramFolders().cache);
@@ -299,5 +332,31 @@ void SaveWholeProject(benchmark::State& state) {
     }
 }
 BENCHMARK(SaveWholeProject)->Name("SaveProject/Brackfen")->Apply(InMilliseconds);
+
+// The least that any writer has to do: the blocks, which are filled already, are packed. They and
+// the encoded pictures go into a file that is synced and takes the place of the old one.
+void PackWholeProject(benchmark::State& state) {
+    const TemporaryFolder folder(FindProgramFolders().cache);
+    const std::string path = SaveLargeProject(folder);
+    const StoredObjects stored = Store({.unpackedBlocks = true});
+    const std::vector<std::span<const uint8_t>> blocks = BlocksOf(stored);
+    for (auto _ : state) {
+        std::vector<CompressedBlock> packed(blocks.size());
+        ParallelFor(objectCount, 1, [&](int i, int) { packed[i] = CompressBlock(blocks[i]); });
+        FileWriter file(path);
+        for (const CompressedBlock& block : packed) {
+            file.Write(block.data.data(), block.data.size());
+        }
+        for (const SceneTextureSlot& slot :
+             std::span(LargeScene().textureSlots).first(textureCount)) {
+            file.Write(slot.encodedData.data(), slot.encodedData.size());
+        }
+        if (!file.Commit()) {
+            state.SkipWithError("The file can't be written.");
+            break;
+        }
+    }
+}
+BENCHMARK(PackWholeProject)->Name("SaveProject/packing and writing alone")->Apply(InMilliseconds);
 
 } // namespace

@@ -109,6 +109,7 @@ struct EditorWindowState {
     bool ClickBars(const MouseEvent& event);
     void DrawFrame();
     void DrawProject(const NativeWindow& native, double seconds);
+    void TakeLoadedTextures();
     void DrawBars(const NativeWindow& native, double seconds);
     void ShowFailure(const std::string& text);
     // False: the user is asked first, because changes would be lost.
@@ -285,6 +286,7 @@ void EditorWindowState::DrawFrame() {
     RunModuleFrame(program);
     DrawBars(native, seconds);
     PresentFrame(device);
+    TakeLoadedTextures();
     const bool isMoving = view.turning || program.modules.running != nullptr ||
                           CurrentSession(program).game.gameRunActive;
     if (isMoving || device.status == GpuStatus::DeviceLost) {
@@ -318,7 +320,11 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
     }
     DrawSceneView(session.drawing, scene, native.width,
                   std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
-    // Textures come in while the scene is shown already.
+}
+
+// Textures come in while the scene is shown already. No picture waits for them.
+void EditorWindowState::TakeLoadedTextures() {
+    SceneRecord& scene = Scene();
     if (LoadDeferredTextures(scene)) {
         if (scene.textureLoading == nullptr) {
             ReleaseLoadData(scene);

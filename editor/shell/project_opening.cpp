@@ -1,6 +1,7 @@
 #include "editor/shell/project_opening.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "editor/shell/editor_state.h"
@@ -133,14 +134,14 @@ void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
 // What the editor's tools left in the objects before they were saved.
 void ClearToolMarks(SceneRecord& scene) {
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        for (const auto& object : *table) {
-            for (ObjectFace& face : object->faces) {
+        ParallelFor(static_cast<int>(table->size()), 1, [&](int i, int) {
+            for (ObjectFace& face : (*table)[i]->faces) {
                 face.tag = face.mark = 0;
             }
-            for (ObjectVertex& vertex : object->vertices) {
+            for (ObjectVertex& vertex : (*table)[i]->vertices) {
                 vertex.tag = vertex.keyFlag = 0;
             }
-        }
+        });
     }
 }
 
@@ -172,12 +173,19 @@ void ResetPlayStateAfterLoad(Session& session) {
 // The numbers of the objects that use textures which the scene doesn't have; empty: there are none.
 std::string ObjectsWithoutTextures(const SceneRecord& scene,
                                    const std::vector<std::unique_ptr<Object3D>>& objects) {
+    std::array<bool, textureSlotCount> isMissing;
+    for (int i = 0; i < textureSlotCount; i++) {
+        isMissing[i] = scene.device != nullptr && !TextureExists(*scene.device, i);
+    }
+    std::vector<uint8_t> usesMissing(objects.size());
+    ParallelFor(static_cast<int>(objects.size()), 1, [&](int i, int) {
+        usesMissing[i] = std::ranges::any_of(objects[i]->faces, [&](const ObjectFace& face) {
+            return IsTextureSlot(face.nt) && isMissing[face.nt];
+        });
+    });
     std::string numbers;
     for (size_t i = 0; i < objects.size(); i++) {
-        if (std::ranges::any_of(objects[i]->faces, [&](const ObjectFace& face) {
-                return face.nt >= 0 && face.nt < textureSlotCount &&
-                       !TextureExists(*scene.device, face.nt);
-            })) {
+        if (usesMissing[i]) {
             numbers += " " + std::to_string(i);
         }
     }

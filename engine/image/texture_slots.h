@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "engine/image/image_buffer.h"
+#include "engine/io/shared_bytes.h"
 #include "platform/basics/random.h"
 
 constexpr int textureSlotCount = 448;
@@ -33,9 +34,9 @@ struct SceneTextureSlot : ImageBuffer {
     uint8_t opacity = 100; // percent; the A bytes of pictures without alpha follow it
     uint8_t glowMode = 0;  // of ConvertImageGamma
     uint16_t glowParam = 0;
-    std::vector<uint8_t> encodedData;      // a PNG file; heights are packed by the own coder
+    SharedBytes encodedData;               // a PNG file; heights are packed by the own coder
     int packedWidth = 0, packedHeight = 0; // of these heights: the slot's own may be made smaller
-    std::vector<uint8_t> jp2Data;          // a JPEG 2000 file
+    SharedBytes jp2Data;                   // a JPEG 2000 file
     int storedFlags = 0;             // 1: fog, 2: light shines through in the texture's colours
     int storedForm = 0;              // 2: the project stores jp2Data, else encodedData
     bool generated = false;          // a blank picture

@@ -13,6 +13,14 @@ void FailEmpty(MemoryReadStream& stream) {
     stream.failed = true;
 }
 
+bool TakeBytes(ByteSource& source, size_t count, std::vector<uint8_t>& bytes) {
+    if (count > BytesLeft(source)) {
+        return false;
+    }
+    bytes.resize(count);
+    return ReadFromSource(source, bytes);
+}
+
 // The text up to the next such byte, which is passed over.
 std::string ReadTextUntil(MemoryReadStream& stream, uint8_t end, bool endMustBeThere) {
     const auto start = stream.data.begin() + static_cast<ptrdiff_t>(stream.position);
@@ -135,15 +143,12 @@ std::string ReadStringAlt(MemoryReadStream& stream) {
 
 bool MemoryReadStreamLoadFile(MemoryReadStream& stream, ByteSource& source, size_t count) {
     MemoryReadStreamFree(stream);
-    if (count > BytesLeft(source)) {
-        stream.failed = true;
-        return false;
-    }
-    stream.data.resize(count);
-    if (!ReadFromSource(source, stream.data)) {
+    std::vector<uint8_t> bytes;
+    if (!TakeBytes(source, count, bytes)) {
         FailEmpty(stream);
         return false;
     }
+    stream.data = std::move(bytes);
     return true;
 }
 
@@ -156,16 +161,16 @@ bool MemoryReadStreamReadChunk(MemoryReadStream& stream, ByteSource& source) {
     if (!stream.compressedFlag) {
         return MemoryReadStreamLoadFile(stream, source, size);
     }
-    if (!MemoryReadStreamLoadFile(stream, source, packedLength)) {
-        return false;
-    }
-    if (packedLength == 0 || size == 0) {
-        MemoryReadStreamFree(stream);
-        return true;
-    }
     CompressedBlock block;
     block.size = size;
-    block.data = std::move(stream.data);
+    if (!TakeBytes(source, packedLength, block.data)) {
+        FailEmpty(stream);
+        return false;
+    }
+    MemoryReadStreamFree(stream);
+    if (packedLength == 0 || size == 0) {
+        return true;
+    }
     auto unpacked = InflateStoredBlock(block);
     if (!unpacked) {
         FailEmpty(stream);

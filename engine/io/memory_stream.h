@@ -13,6 +13,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <span>
 #include <string>
@@ -21,6 +22,7 @@
 
 #include "engine/io/byte_source.h"
 #include "engine/io/compressed_block.h"
+#include "engine/io/shared_bytes.h"
 #include "engine/math/vectors.h"
 
 // ---- Writing
@@ -102,7 +104,7 @@ std::span<const uint8_t> MemoryWriteStreamData(const MemoryWriteStream& stream);
 // and before the record is used. Counts must be checked against BytesLeft before they size
 // anything.
 struct MemoryReadStream {
-    std::vector<uint8_t> data;
+    SharedBytes data;
     size_t position = 0;
     bool compressedFlag = true; // stored blocks read into this stream are packed
     bool failed = false;
@@ -117,15 +119,14 @@ inline bool MemoryReadStreamAtEnd(const MemoryReadStream& stream) {
 
 template <size_t count>
 uint32_t ReadLittleEndian(MemoryReadStream& stream) {
+    static_assert(count <= sizeof(uint32_t) && std::endian::native == std::endian::little);
     if (count > BytesLeft(stream)) {
         stream.position = stream.data.size();
         stream.failed = true;
         return 0;
     }
     uint32_t value = 0;
-    for (size_t i = 0; i < count; i++) {
-        value |= static_cast<uint32_t>(stream.data[stream.position + i]) << (8 * i);
-    }
+    std::memcpy(&value, &stream.data[stream.position], count);
     stream.position += count;
     return value;
 }

@@ -93,8 +93,8 @@ void ReleasePixels(SceneTextureSlot& slot) {
 // those that wait for their decoding.
 void ReleaseStoredCopy(SceneTextureSlot& slot) {
     if ((slot.detailsMode & 1) == 0 && !slot.pixels.empty()) {
-        FreeMemory(slot.encodedData);
-        FreeMemory(slot.jp2Data);
+        slot.encodedData.clear();
+        slot.jp2Data.clear();
     }
 }
 

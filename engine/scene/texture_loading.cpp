@@ -49,6 +49,14 @@ ImageBuffer Placeholder(uint32_t color) {
     return picture;
 }
 
+// To a picture without alpha of its own, whose A bytes are all the same. Readers have given it to
+// most, but neither to placeholders nor to palettes.
+void GivePlainAlpha(ImageBuffer& picture, uint8_t alpha) {
+    if (!picture.hasAlpha && picture.pixels.size() >= 4 && picture.pixels[3] != alpha) {
+        FillImageAlpha(picture, alpha);
+    }
+}
+
 void ReportDamage(SceneRecord& scene, const char* what, int slot) {
     if (scene.device != nullptr) {
         ReportMessage(*scene.device, std::string(what) + " " + std::to_string(slot) +
@@ -121,6 +129,26 @@ int NextWaitingSlot(const SceneRecord& scene) {
     return next;
 }
 
+// The jobs that the pool has been given. It runs one on each of its threads, in their order.
+struct Backlog {
+    int jobs = 0;
+    size_t storedBytes = 0;
+};
+
+void AddToBacklog(Backlog& backlog, const DecodingJob& job) {
+    backlog.jobs++;
+    backlog.storedBytes += StoredSize(job.texture) + StoredSize(job.bump);
+}
+
+// Enough to keep the threads at work until the next frame, and no more: other jobs wait behind
+// these. With one for each thread, 400 textures take 58 frames however small they are.
+bool HasRoom(const Backlog& backlog, int mostJobsEach) {
+    constexpr size_t mostBytesEach = 4 << 20;
+    const int threads = std::max(WorkerCount() - 1, 1);
+    return backlog.jobs < threads ||
+           (backlog.jobs < threads * mostJobsEach && backlog.storedBytes < threads * mostBytesEach);
+}
+
 void StartDecoding(SceneRecord& scene, int slot) {
     DecodingJob& job = scene.textureLoading->jobs[slot];
     job.state = DecodingJob::State::Running;
@@ -150,6 +178,32 @@ void FinishDecoding(SceneRecord& scene, int slot) {
     ShowDecodedSlot(scene, slot, job.loadFlags);
 }
 
+void ContinueDecoding(SceneRecord& scene, int mostJobsEach) {
+    Backlog backlog;
+    for (int i = 0; i < textureSlotCount; i++) {
+        const DecodingJob& job = scene.textureLoading->jobs[i];
+        if (job.state == DecodingJob::State::Running && job.job.Done()) {
+            FinishDecoding(scene, i);
+        } else if (job.state == DecodingJob::State::Running) {
+            AddToBacklog(backlog, job);
+        }
+    }
+
+    int next = NextWaitingSlot(scene);
+    for (; next >= 0 && HasRoom(backlog, mostJobsEach); next = NextWaitingSlot(scene)) {
+        if (scene.slotExtras[next].slotDecoded) {
+            scene.textureLoading->jobs[next].state = DecodingJob::State::Ended;
+            ShowDecodedSlot(scene, next, scene.textureLoading->jobs[next].loadFlags);
+        } else {
+            StartDecoding(scene, next);
+            AddToBacklog(backlog, scene.textureLoading->jobs[next]);
+        }
+    }
+    if (next < 0 && backlog.jobs == 0) {
+        scene.textureLoading.reset();
+    }
+}
+
 } // namespace
 
 bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) {
@@ -163,10 +217,7 @@ bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) 
         picture = Placeholder(slot.averageColor);
     }
     DownscaleImage(picture, loadFlags);
-    // Readers have given it to most pictures, but neither to placeholders nor to palettes.
-    if (!picture.hasAlpha && !picture.pixels.empty() && picture.pixels[3] != alpha) {
-        FillImageAlpha(picture, alpha);
-    }
+    GivePlainAlpha(picture, alpha);
     slot.glowPixels.clear();
     if (!HasPreview(slot) && glowOn && (loadFlags & withoutGlowCopies) == 0) {
         slot.glowPixels = ConvertImageGamma(picture, slot.glowParam, slot.glowMode);
@@ -212,7 +263,8 @@ bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
     const size_t size = size_t{1} * width * height;
     if (!isPacked) {
         heights.pixels = slot.pixels;
-    } else if (auto unpacked = InflateDeltaBlock({Prefilter::Delta1, size, slot.encodedData})) {
+    } else if (auto unpacked = InflateDeltaBlock(
+                   {Prefilter::Delta1, size, {slot.encodedData.begin(), slot.encodedData.end()}})) {
         heights.pixels = std::move(*unpacked);
     }
     heights.width = width;
@@ -247,8 +299,8 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
         ChooseDetails(texture, extra.textureDetailsRequest);
         if (scene.alphaOverride && extra.textureAlphaOverride >= 0 && !HasPreview(texture)) {
             FillImageAlpha(texture, static_cast<uint8_t>(extra.textureAlphaOverride));
-        } else if (!texture.hasAlpha) {
-            FillImageAlpha(texture, AlphaOfOpacity(texture.opacity));
+        } else {
+            GivePlainAlpha(texture, AlphaOfOpacity(texture.opacity));
         }
         MakePreview(texture);
         ShowSlotTexture(scene, slot, ShownPicture(texture));
@@ -305,37 +357,14 @@ void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
             SetBumpMapFromHeights(scene, i, flat);
         }
     }
-    LoadDeferredTextures(scene);
+    ContinueDecoding(scene, 1); // the first picture needs the processors more
 }
 
 bool LoadDeferredTextures(SceneRecord& scene) {
     if (scene.textureLoading == nullptr) {
         return false;
     }
-    int running = 0;
-    for (int i = 0; i < textureSlotCount; i++) {
-        const DecodingJob& job = scene.textureLoading->jobs[i];
-        if (job.state == DecodingJob::State::Running && job.job.Done()) {
-            FinishDecoding(scene, i);
-        } else if (job.state == DecodingJob::State::Running) {
-            running++;
-        }
-    }
-
-    // As many as the pool has threads, so that other jobs needn't wait for all pictures.
-    const int limit = std::max(WorkerCount() - 1, 1);
-    int next = NextWaitingSlot(scene);
-    for (; next >= 0 && running < limit; next = NextWaitingSlot(scene)) {
-        if (scene.slotExtras[next].slotDecoded) {
-            scene.textureLoading->jobs[next].state = DecodingJob::State::Ended;
-            ShowDecodedSlot(scene, next, scene.textureLoading->jobs[next].loadFlags);
-        } else {
-            StartDecoding(scene, next);
-            running++;
-        }
-    }
-    if (next < 0 && running == 0) {
-        scene.textureLoading.reset();
-    }
+    constexpr int jobsOfThread = 8;
+    ContinueDecoding(scene, jobsOfThread);
     return true;
 }

@@ -79,6 +79,20 @@ size_t FileReader::ReadSome(void* target, size_t byteCount) {
     return got;
 }
 
+bool FileReader::ReadAt(int64_t place, void* target, size_t byteCount) const {
+    size_t done = 0;
+    while (stream && done < byteCount) {
+        const ssize_t got = pread(fileno(stream.get()), static_cast<char*>(target) + done,
+                                  byteCount - done, place + static_cast<int64_t>(done));
+        if (got > 0) {
+            done += static_cast<size_t>(got);
+        } else if (got == 0 || errno != EINTR) {
+            break;
+        }
+    }
+    return done == byteCount;
+}
+
 bool FileReader::Failed() const {
     return !stream || std::ferror(stream.get()) != 0;
 }
@@ -102,6 +116,13 @@ FileWriter::~FileWriter() {
 
 void FileWriter::Write(const void* bytes, size_t byteCount) {
     failed = failed || std::fwrite(bytes, 1, byteCount, stream.get()) != byteCount;
+    // The disk works while the rest is made, and not only in Commit, which learns of its failures.
+    constexpr size_t mostWaiting = 8 << 20;
+    bytesWaiting += byteCount;
+    if (!failed && durability == Durability::Synced && bytesWaiting >= mostWaiting) {
+        sync_file_range(fileno(stream.get()), 0, 0, SYNC_FILE_RANGE_WRITE);
+        bytesWaiting = 0;
+    }
 }
 
 void FileWriter::Seek(int64_t newPosition) {

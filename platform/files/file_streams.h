@@ -30,6 +30,9 @@ public:
     [[nodiscard]] bool Read(void* target, size_t byteCount);
     // Reads up to this many bytes; 0 at the end of the file.
     size_t ReadSome(void* target, size_t byteCount);
+    // Reads exactly this many bytes from that place on; the position stays. Several threads may do
+    // so at once.
+    [[nodiscard]] bool ReadAt(int64_t place, void* target, size_t byteCount) const;
     // The disk failed.
     bool Failed() const;
 
@@ -60,5 +63,6 @@ private:
     std::string temporary; // what is written; empty when there is nothing to remove
     std::unique_ptr<std::FILE, CloseStream> stream;
     Durability durability;
+    size_t bytesWaiting = 0; // written since the disk was last set to work
     bool failed = true;
 };

@@ -1,5 +1,6 @@
 #include "platform/files/files.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -183,6 +184,20 @@ bool CopyFileTo(std::string_view source, std::string_view target) {
         writer.Write(piece.data(), got);
     }
     return !reader.Failed() && writer.Commit();
+}
+
+bool KeepFileAs(std::string_view source, std::string_view target) {
+    const std::string kept = ResolvePath(target);
+    if (kept.empty() || !FileExists(source)) {
+        return false;
+    }
+    const std::string link = kept + ".part";
+    unlink(link.c_str());
+    const bool isLinked = linkat(AT_FDCWD, ResolvePath(source).c_str(), AT_FDCWD, link.c_str(),
+                                 AT_SYMLINK_FOLLOW) == 0 &&
+                          rename(link.c_str(), kept.c_str()) == 0;
+    unlink(link.c_str()); // it stays if the target was the same file already
+    return isLinked || CopyFileTo(source, target);
 }
 
 bool DeleteFileAt(std::string_view path) {

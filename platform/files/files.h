@@ -54,6 +54,10 @@ enum class Durability {
 // Replaces the target with a copy, in one step like SaveWholeFile.
 [[nodiscard]] bool CopyFileTo(std::string_view source, std::string_view target);
 
+// The same for a source that is about to be replaced. Where it can, the file only gets a second
+// name, which takes no time.
+[[nodiscard]] bool KeepFileAs(std::string_view source, std::string_view target);
+
 [[nodiscard]] bool DeleteFileAt(std::string_view path);
 
 // True when the folder exists afterwards. Makes the folders above it, too.

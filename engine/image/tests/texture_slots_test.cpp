@@ -125,7 +125,7 @@ TEST_F(TextureSlots, StoredCopyBringsBackThePicture) {
     ASSERT_TRUE(TextureImageUploadStored(textures, 1, {.opacity = 40}, true));
     EXPECT_THAT(AlphaOf(device[1].pixels), testing::Each(102));
 
-    Slot(0).encodedData.resize(3);
+    Slot(0).encodedData = Slot(0).encodedData.Part(0, 3);
     EXPECT_FALSE(TextureImageUploadStored(textures, 0, {.opacity = 50}));
     EXPECT_EQ(Slot(0).opacity, 100);
     EXPECT_EQ(Slot(0).pixels.size(), 8 * 8 * 4);
@@ -158,7 +158,7 @@ TEST_F(TextureSlots, PaintingKeepsTheSettings) {
     EXPECT_TRUE(Slot(2).hasAlpha);
     EXPECT_EQ(device[2].pixels[7], 0);
 
-    const std::vector<uint8_t> stored = Slot(2).encodedData;
+    const SharedBytes stored = Slot(2).encodedData;
     Slot(2).pixels.clear(); // as after loading
     TextureImageEncodePng(textures, 2);
     EXPECT_EQ(Slot(2).encodedData, stored);

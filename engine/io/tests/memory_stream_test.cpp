@@ -105,7 +105,7 @@ TEST(MemoryStream, StoredBlocks) {
             stream.compressedFlag = packed;
             for (const std::string_view text : {"first", "", "second second second"}) {
                 ASSERT_TRUE(MemoryReadStreamReadChunk(stream, *source));
-                EXPECT_EQ(stream.data, Text(text));
+                EXPECT_TRUE(std::ranges::equal(stream.data, Text(text)));
             }
             EXPECT_EQ(BytesLeft(*source), 0u);
             EXPECT_FALSE(MemoryReadStreamReadChunk(stream, *source));
@@ -124,7 +124,7 @@ TEST(MemoryStream, BytesOfStoredBlocks) {
     const Bytes packed = {8, 0, 0, 0, 2, 0, 0, 0, 0x4B, 0x4C, 0x02, 0x00, 0x01, 0x26, 0x00, 0xC4};
     MemoryReadStream stream;
     EXPECT_EQ(MemoryReadStreamFromBlock(stream, packed), packed.size());
-    EXPECT_EQ(stream.data, Text("ab"));
+    EXPECT_TRUE(std::ranges::equal(stream.data, Text("ab")));
 }
 
 TEST(MemoryStream, UnpackedChangesAreNotStored) {

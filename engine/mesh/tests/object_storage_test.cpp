@@ -141,50 +141,52 @@ TEST(ObjectStorage, Layout) {
 
 TEST(ObjectStorage, SwappedOutObjectIsStoredWhole) {
     Object3D object = MakeObject();
-    const std::vector<uint8_t> expected = Store(object).data;
+    const SharedBytes expected = Store(object).data;
     EXPECT_GT(SwapObjectOut(object), 0u);
-    EXPECT_EQ(Store(object).data, expected);
+    EXPECT_TRUE(std::ranges::equal(Store(object).data, expected));
     EXPECT_TRUE(object.swapped);
 }
 
 TEST(ObjectStorage, RefusesDamageAndKeepsTheObject) {
-    const MemoryReadStream good = Store(MakeObject());
+    const SharedBytes stored = Store(MakeObject()).data;
+    const std::vector<uint8_t> good(stored.begin(), stored.end());
     Object3D object;
     object.name = "kept";
-    const auto expectRefused = [&object](MemoryReadStream stream, size_t place) {
+    const auto expectRefused = [&object](std::vector<uint8_t> bytes, size_t place) {
+        MemoryReadStream stream = {.data = std::move(bytes)};
         EXPECT_FALSE(ReadObject3D(object, stream)) << place;
         EXPECT_EQ(object.name, "kept");
         EXPECT_TRUE(object.vertices.empty());
     };
-    for (size_t length = 0; length < good.data.size(); length++) {
-        MemoryReadStream cut = good;
-        cut.data.resize(length);
+    for (size_t length = 0; length < good.size(); length++) {
+        std::vector<uint8_t> cut = good;
+        cut.resize(length);
         expectRefused(cut, length);
     }
     struct Case {
         size_t offset;
         int32_t value;
     };
-    const size_t firstFace = good.data.size() - 2 * 4 * 24 - 2 * 84;
+    const size_t firstFace = good.size() - 2 * 4 * 24 - 2 * 84;
     for (const Case& c :
          {Case{0, 1000}, Case{4, -1}, Case{4, 0x7fffffff}, Case{8, 0x7fffffff}, Case{12, 1025},
           Case{180, 7}, Case{432, 0x7fffffff}, Case{firstFace, 4}, Case{firstFace + 84, -1}}) {
-        MemoryReadStream changed = good;
+        std::vector<uint8_t> changed = good;
         MemoryWriteStream value;
         WriteInt32(value, c.value);
-        std::copy(value.bytes.begin(), value.bytes.end(), changed.data.begin() + c.offset);
+        std::copy(value.bytes.begin(), value.bytes.end(), changed.begin() + c.offset);
         expectRefused(changed, c.offset);
     }
 
     RandomGenerator random;
     for (int i = 0; i < 5000; i++) {
-        MemoryReadStream mutated = good;
+        std::vector<uint8_t> mutated = good;
         for (int change = 0; change <= i % 4; change++) {
-            mutated.data[NextRandom(random) % good.data.size()] =
-                static_cast<uint8_t>(NextRandom(random));
+            mutated[NextRandom(random) % good.size()] = static_cast<uint8_t>(NextRandom(random));
         }
         Object3D read;
-        if (ReadObject3D(read, mutated)) {
+        MemoryReadStream stream = {.data = std::move(mutated)};
+        if (ReadObject3D(read, stream)) {
             for (const ObjectFace& face : read.faces) {
                 EXPECT_LT(std::max({face.n0, face.n1, face.n2}), VertexCount(read));
             }

@@ -85,6 +85,9 @@ void ShiftTextures(Object3D* object, const ProjectPlacement& placement) {
 
 void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
     ShiftObjectNumbers(scene, placement.worldObjects, placement.addedObjects);
+    if (!placement.options.merge) {
+        return; // textures keep their numbers
+    }
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {
             ShiftTextures(object.get(), placement);

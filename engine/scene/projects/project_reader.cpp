@@ -14,7 +14,6 @@
 #include "engine/scene/projects/texture_blocks.h"
 #include "engine/scene/projects/world_object_block.h"
 #include "platform/basics/utf8.h"
-#include "platform/files/files.h"
 
 namespace {
 
@@ -97,9 +96,10 @@ bool GiveWorldObjectsTheirData(ProjectReader& reader) {
 }
 
 // Thumbnails are small pictures, and scripts short beside the objects behind them.
-constexpr uint64_t beginningSize = 16 << 20;
+constexpr uint64_t usualBeginning = 512 << 10;
+constexpr uint64_t longestBeginning = 16 << 20;
 
-bool OpenBeginning(ProjectReader& reader, std::string_view path) {
+bool OpenBeginning(ProjectReader& reader, std::string_view path, uint64_t beginningSize) {
     std::optional<ByteSource> source = OpenFileSource(path);
     return (source && MemoryReadStreamLoadFile(reader.file, *source,
                                                std::min(BytesLeft(*source), beginningSize))) ||
@@ -126,6 +126,13 @@ std::optional<Project> TakeProject(ProjectReader& reader, bool complete, std::st
         return std::nullopt;
     }
     return std::move(reader.project);
+}
+
+std::optional<Project> ReadSummary(std::string_view path, uint64_t size, std::string& error) {
+    ProjectReader reader;
+    const bool complete = OpenBeginning(reader, path, size) && ReadHeader(reader) &&
+                          ReadBlocks(reader, summaryBlocks);
+    return TakeProject(reader, complete, error);
 }
 
 // Where the next stored block begins in the file, and its size with its two lengths. The size may
@@ -179,21 +186,21 @@ bool ReadInParallel(ProjectReader& reader, std::span<const ItemBlock> blocks,
 
 std::optional<Project> ReadProjectFile(std::string_view path, const ProjectReadOptions& options,
                                        std::string& error) {
-    std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(path);
+    const std::optional<SharedBytes> bytes = ReadLargeFile(path);
     if (!bytes) {
         error = "The file " + std::string(path) + " can't be read.";
         return std::nullopt;
     }
-    return ReadProject(std::move(*bytes), options, error);
+    return ReadProject(*bytes, options, error);
 }
 
-std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectReadOptions& options,
+std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOptions& options,
                                    std::string& error) {
     if (!CheckProjectSeal(bytes, error)) {
         return std::nullopt;
     }
     ProjectReader reader;
-    reader.file.data = std::move(bytes);
+    reader.file.data = bytes;
     reader.options = options;
     const bool complete = ReadHeader(reader) && ReadBlocks(reader, summaryBlocks) &&
                           ReadBlocks(reader, objectBlocks) &&
@@ -202,16 +209,15 @@ std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectRead
 }
 
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error) {
-    ProjectReader reader;
-    const bool complete =
-        OpenBeginning(reader, path) && ReadHeader(reader) && ReadBlocks(reader, summaryBlocks);
-    return TakeProject(reader, complete, error);
+    std::string ignored;
+    std::optional<Project> summary = ReadSummary(path, usualBeginning, ignored);
+    return summary ? std::move(summary) : ReadSummary(path, longestBeginning, error);
 }
 
 std::optional<std::string> ReadProjectScriptText(std::string_view path) {
     ProjectReader reader;
-    if (!OpenBeginning(reader, path) || !ReadHeader(reader) || !ReadBlocks(reader, summaryBlocks) ||
-        !ReadScripts(reader) || reader.file.failed) {
+    if (!OpenBeginning(reader, path, longestBeginning) || !ReadHeader(reader) ||
+        !ReadBlocks(reader, summaryBlocks) || !ReadScripts(reader) || reader.file.failed) {
         return std::nullopt;
     }
     return std::move(reader.project.scene->scripts[0]);

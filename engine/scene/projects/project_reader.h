@@ -36,7 +36,7 @@ struct ProjectReadOptions {
 std::optional<Project> ReadProjectFile(std::string_view path, const ProjectReadOptions& options,
                                        std::string& error);
 // The same for a project that is stored in another one, or was sent.
-std::optional<Project> ReadProject(std::vector<uint8_t> bytes, const ProjectReadOptions& options,
+std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOptions& options,
                                    std::string& error);
 
 // The header and what stands in front of the scripts: for lists of files. The scene has no more

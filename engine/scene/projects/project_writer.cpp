@@ -86,7 +86,7 @@ void KeepOldFile(std::string_view path, const std::string& folder) {
         HashBytes({reinterpret_cast<const uint8_t*>(oldFolder.data()), oldFolder.size()});
     // Without room for a copy, the project can still be saved.
     static_cast<void>(MakeFolder(folder) &&
-                      CopyFileTo(path, JoinPath(folder, std::to_string(hash % 1000000) + "_" +
+                      KeepFileAs(path, JoinPath(folder, std::to_string(hash % 1000000) + "_" +
                                                             FileNameOfPath(path))));
 }
 
@@ -183,24 +183,27 @@ void PackBlock(const ProjectWriter& writer, MemoryWriteStream& block) {
 // Blocks of items, with or without their numbers.
 bool WriteInParallel(ProjectWriter& writer, std::span<const int> items, bool numbered,
                      const WriteItem& write) {
-    std::vector<MemoryWriteStream> packed(items.size());
+    std::vector<MemoryWriteStream> entries(items.size());
     std::vector<uint8_t> written(items.size());
-    ParallelFor(static_cast<int>(items.size()), 1, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            written[i] = write(items[i], packed[i]);
-            PackBlock(writer, packed[i]);
+    ParallelFor(static_cast<int>(items.size()), 1, [&](int i, int) {
+        if (numbered) {
+            WriteInt32(entries[i], items[i]);
+        }
+        MemoryWriteStream block;
+        if (write(items[i], block)) {
+            PackBlock(writer, block);
+            written[i] = AppendStoredBlock(entries[i].bytes, block);
         }
     });
+    std::vector<std::span<const uint8_t>> pieces;
     for (size_t i = 0; i < items.size(); i++) {
-        if (numbered) {
-            WriteInt32(writer.file, items[i]);
-        }
-        if (!written[i] || !AppendStoredBlock(writer.file.bytes, packed[i])) {
+        if (!written[i]) {
             return FailSaving(writer, "Object " + std::to_string(items[i]) +
                                           " can't be stored: it is too large or damaged.");
         }
-        packed[i] = {};
+        pieces.emplace_back(entries[i].bytes);
     }
+    WritePieces(writer, pieces);
     return true;
 }
 
@@ -353,6 +356,23 @@ void FlushToDisk(ProjectWriter& writer) {
         writer.target->Write(writer.file.bytes.data(), writer.file.bytes.size());
         writer.file.bytes.clear();
     }
+}
+
+void WritePieces(ProjectWriter& writer, std::span<const std::span<const uint8_t>> pieces) {
+    FlushToDisk(writer);
+    if (writer.target == nullptr) {
+        for (const std::span<const uint8_t> piece : pieces) {
+            WriteBytes(writer.file, piece);
+        }
+        return;
+    }
+    // One thread writes them while another one sums them.
+    ParallelFor(2, 1, [&](int thread, int) {
+        for (const std::span<const uint8_t> piece : pieces) {
+            thread == 0 ? writer.target->Write(piece.data(), piece.size())
+                        : AddToProjectSeal(writer.seal, piece);
+        }
+    });
 }
 
 bool WriteStoredBlock(ProjectWriter& writer, MemoryWriteStream& block) {

@@ -76,6 +76,8 @@ bool FailSaving(ProjectWriter& writer, std::string reason);
 // Sends what `file` holds to the disk. The frame does it behind each block; blocks with much data
 // do it themselves.
 void FlushToDisk(ProjectWriter& writer);
+// Adds large pieces to the project. On their way to the disk they aren't copied into `file`.
+void WritePieces(ProjectWriter& writer, std::span<const std::span<const uint8_t>> pieces);
 
 // Packs the block as the header and the options say.
 [[nodiscard]] bool WriteStoredBlock(ProjectWriter& writer, MemoryWriteStream& block);

@@ -29,11 +29,11 @@ bool IsRaw(const ProjectReader& reader) {
 
 // Where the picture of a slot lies in the file.
 struct PicturePlace {
-    std::vector<uint8_t> SceneTextureSlot::*field = nullptr; // that gets it; null: there is none
-    size_t position = 0, size = 0;
+    SharedBytes SceneTextureSlot::*field = nullptr; // that gets it; null: the pixels do
+    size_t position = 0, size = 0;                  // 0: there is none
 };
 
-PicturePlace StepOverPicture(ProjectReader& reader, std::vector<uint8_t> SceneTextureSlot::*field,
+PicturePlace StepOverPicture(ProjectReader& reader, SharedBytes SceneTextureSlot::*field,
                              size_t size) {
     MemoryReadStream& file = reader.file;
     const PicturePlace place = {field, file.position, size};
@@ -42,8 +42,7 @@ PicturePlace StepOverPicture(ProjectReader& reader, std::vector<uint8_t> SceneTe
     return place;
 }
 
-PicturePlace StepOverEncodedPicture(ProjectReader& reader,
-                                    std::vector<uint8_t> SceneTextureSlot::*field) {
+PicturePlace StepOverEncodedPicture(ProjectReader& reader, SharedBytes SceneTextureSlot::*field) {
     const auto size = static_cast<uint32_t>(ReadInt32(reader.file));
     return StepOverPicture(reader, field, size);
 }
@@ -59,7 +58,7 @@ PicturePlace StepOverPixels(ProjectReader& reader, SceneTextureSlot& slot, size_
         reader.file.failed = true;
         return {};
     }
-    return StepOverPicture(reader, &SceneTextureSlot::pixels, pixelSize * slot.width * slot.height);
+    return StepOverPicture(reader, nullptr, pixelSize * slot.width * slot.height);
 }
 
 // Only the A bytes tell whether raw pixels have alpha of their own.
@@ -126,19 +125,27 @@ PicturePlace ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     return StepOverEncodedPicture(reader, &SceneTextureSlot::encodedData);
 }
 
-// Most of a project is pictures: they are taken over on all processors.
+// Where encoded pictures are much of the file, they stay where they were read: copies would make
+// loading a quarter slower. A few of them don't keep a large file in memory.
 void ReadPictures(const ProjectReader& reader, std::vector<SceneTextureSlot>& slots,
                   std::span<const PicturePlace> places) {
+    size_t total = 0;
+    for (const PicturePlace& place : places) {
+        total += place.size;
+    }
+    const bool staysInFile = total >= reader.file.data.size() / 3;
     ParallelFor(textureSlotCount, 1, [&](int i, int) {
         const PicturePlace& place = places[i];
-        if (place.field == nullptr) {
+        if (place.size == 0) {
             return;
         }
-        const auto begin = reader.file.data.begin() + static_cast<std::ptrdiff_t>(place.position);
+        const SharedBytes picture = reader.file.data.Part(place.position, place.size);
         SceneTextureSlot& slot = slots[i];
-        (slot.*place.field).assign(begin, begin + static_cast<std::ptrdiff_t>(place.size));
-        if (IsRaw(reader) && !slot.grey) {
-            slot.hasAlpha = HasOwnAlpha(slot);
+        if (place.field != nullptr) {
+            slot.*place.field = staysInFile ? picture : std::vector(picture.begin(), picture.end());
+        } else {
+            slot.pixels.assign(picture.begin(), picture.end());
+            slot.hasAlpha = !slot.grey && HasOwnAlpha(slot);
         }
     });
 }
@@ -175,27 +182,39 @@ bool FullTexture(const SceneTextureSlot& texture, ImageBuffer& picture) {
     return !picture.pixels.empty();
 }
 
-void WriteStoredCopy(MemoryWriteStream& entry, std::span<const uint8_t> bytes) {
-    WriteInt32(entry, static_cast<int64_t>(bytes.size()));
-    WriteBytes(entry, bytes);
+// What the file holds of a slot: fields, then a picture. Without one the slot is left out.
+struct SlotEntry {
+    MemoryWriteStream fields;
+    std::span<const uint8_t> picture; // the slot's stored copy, or `made`
+    std::vector<uint8_t> made;
+};
+
+void WriteStoredCopy(SlotEntry& entry, std::span<const uint8_t> bytes) {
+    WriteInt32(entry.fields, static_cast<int64_t>(bytes.size()));
+    entry.picture = bytes;
 }
 
-bool WriteJpeg2000(MemoryWriteStream& entry, const ImageBuffer& picture, int quality) {
-    const std::vector<uint8_t> bytes = EncodeJp2Memory(picture, quality);
-    WriteStoredCopy(entry, bytes);
-    return !bytes.empty();
+void WritePixels(SlotEntry& entry, ImageBuffer&& picture) {
+    entry.made = std::move(picture.pixels);
+    entry.picture = entry.made;
 }
 
-bool WriteTexture(const ProjectWriter& writer, const SceneTextureSlot& texture,
-                  MemoryWriteStream& entry) {
+bool WriteJpeg2000(SlotEntry& entry, const ImageBuffer& picture, int quality) {
+    entry.made = EncodeJp2Memory(picture, quality);
+    WriteStoredCopy(entry, entry.made);
+    return !entry.made.empty();
+}
+
+bool WriteTexture(const ProjectWriter& writer, const SceneTextureSlot& texture, SlotEntry& entry) {
     const bool isRaw = writer.header.rawTextures != 0;
     const bool isJpeg2000 = writer.header.jpeg2000Textures != 0 &&
                             (writer.options.jpeg2000 || !texture.jp2Data.empty());
     const int form = writer.header.jpeg2000Textures == 0 ? 0 : isJpeg2000 ? asJpeg2000 : 1;
-    WriteInt32(entry, isRaw ? texture.storedFlags : (texture.storedFlags & 0xffff) | form << 16);
-    WriteU8(entry, texture.opacity);
-    WriteU8(entry, texture.glowMode);
-    WriteInt16(entry, texture.glowParam);
+    WriteInt32(entry.fields,
+               isRaw ? texture.storedFlags : (texture.storedFlags & 0xffff) | form << 16);
+    WriteU8(entry.fields, texture.opacity);
+    WriteU8(entry.fields, texture.glowMode);
+    WriteInt16(entry.fields, texture.glowParam);
     if (!isRaw && (!isJpeg2000 || !texture.jp2Data.empty())) {
         WriteStoredCopy(entry, isJpeg2000 ? texture.jp2Data : texture.encodedData);
         return true;
@@ -207,22 +226,21 @@ bool WriteTexture(const ProjectWriter& writer, const SceneTextureSlot& texture,
     if (!isRaw) {
         return WriteJpeg2000(entry, picture, writer.options.smaller ? 10 : 50);
     }
-    WriteInt32(entry, picture.width);
-    WriteInt32(entry, picture.height);
-    WriteBytes(entry, picture.pixels);
+    WriteInt32(entry.fields, picture.width);
+    WriteInt32(entry.fields, picture.height);
+    WritePixels(entry, std::move(picture));
     return true;
 }
 
 // Without heights there is no entry: the texture gets flat ones when it is needed.
-bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump,
-                  MemoryWriteStream& entry) {
+bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump, SlotEntry& entry) {
     const bool isRaw = writer.header.rawTextures != 0;
     const bool onlyJpeg2000 = !isRaw && writer.header.jpeg2000Textures != 0;
     const auto writeHead = [&](int width, int height, int form) {
-        WriteInt32(entry, width);
-        WriteInt32(entry, height);
+        WriteInt32(entry.fields, width);
+        WriteInt32(entry.fields, height);
         if (!isRaw) {
-            WriteInt32(entry, form);
+            WriteInt32(entry.fields, form);
         }
     };
     if (onlyJpeg2000 && std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
@@ -249,9 +267,10 @@ bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump,
         return WriteJpeg2000(entry, heights, quality);
     }
     if (isRaw) {
-        WriteBytes(entry, heights.pixels);
+        WritePixels(entry, std::move(heights));
     } else {
-        WriteStoredCopy(entry, CompressDelta1Block(heights.pixels).data);
+        entry.made = CompressDelta1Block(heights.pixels).data;
+        WriteStoredCopy(entry, entry.made);
     }
     return true;
 }
@@ -260,7 +279,7 @@ bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump,
 // memory.
 bool WriteSlots(ProjectWriter& writer, std::span<const SceneTextureSlot> slots,
                 std::string_view name,
-                bool (*write)(const ProjectWriter&, const SceneTextureSlot&, MemoryWriteStream&)) {
+                bool (*write)(const ProjectWriter&, const SceneTextureSlot&, SlotEntry&)) {
     std::vector<int> used;
     for (int i = 0; i < textureSlotCount; i++) {
         if (slots[i].used) {
@@ -270,24 +289,24 @@ bool WriteSlots(ProjectWriter& writer, std::span<const SceneTextureSlot> slots,
     const size_t atOnce = size_t{2} * WorkerCount();
     for (size_t first = 0; first < used.size(); first += atOnce) {
         const int count = static_cast<int>(std::min(atOnce, used.size() - first));
-        std::vector<MemoryWriteStream> entries(count);
+        std::vector<SlotEntry> entries(count);
         std::vector<uint8_t> written(count);
         ParallelFor(count, 1, [&](int i, int) {
+            WriteInt32(entries[i].fields, used[first + i]);
             written[i] = write(writer, slots[used[first + i]], entries[i]);
         });
+        std::vector<std::span<const uint8_t>> pieces;
         for (int i = 0; i < count; i++) {
             const int slot = used[first + i];
             if (!written[i]) {
                 return FailSaving(writer, "The " + std::string(name) + " " + std::to_string(slot) +
                                               " is damaged and can't be stored.");
             }
-            if (!entries[i].bytes.empty()) {
-                WriteInt32(writer.file, slot);
-                WriteBytes(writer.file, entries[i].bytes);
-                entries[i] = {};
-                FlushToDisk(writer);
+            if (!entries[i].picture.empty()) {
+                pieces.insert(pieces.end(), {entries[i].fields.bytes, entries[i].picture});
             }
         }
+        WritePieces(writer, pieces);
     }
     WriteInt32(writer.file, endOfSlots);
     return true;

@@ -186,7 +186,7 @@ TEST_F(TextureLoadingTest, HeightMaps) {
     SceneTextureSlot cut = raw;
     cut.pixels.pop_back();
     SceneTextureSlot damaged = StoredHeights(100, 100, 3);
-    damaged.encodedData.resize(damaged.encodedData.size() / 2);
+    damaged.encodedData = damaged.encodedData.Part(0, damaged.encodedData.size() / 2);
     SceneTextureSlot huge = StoredHeights(100, 100, 3);
     huge.packedWidth = huge.packedHeight = 2'000'000'000;
     struct Case {
@@ -213,7 +213,7 @@ TEST_F(TextureLoadingTest, HeightMaps) {
 // The project can still be saved with what it holds.
 TEST_F(TextureLoadingTest, DamagedTexture) {
     SceneTextureSlot slot = StoredTexture(100, 100, 3);
-    slot.encodedData.resize(60);
+    slot.encodedData = slot.encodedData.Part(0, 60);
     slot.averageColor = 0x332211;
     EXPECT_FALSE(DecodeTextureSlot(slot, 0, false));
     EXPECT_EQ(slot.width, 16);

@@ -41,6 +41,18 @@ TEST(FileStreams, WrittenInPiecesAndReadExactly) {
     EXPECT_FALSE(FileReader(path + "x").IsOpen());
 }
 
+TEST(FileStreams, CutWhileItIsRead) {
+    const TemporaryFolder temporary(testing::TempDir());
+    const std::string path = temporary.Path() + "/project";
+    ASSERT_TRUE(SaveTextFile(path, "0123456789"));
+    const FileReader reader(path);
+    std::string text = "....";
+    EXPECT_TRUE(reader.ReadAt(6, text.data(), 4));
+    EXPECT_EQ(text, "6789");
+    std::filesystem::resize_file(path, 8);
+    EXPECT_FALSE(reader.ReadAt(6, text.data(), 4));
+}
+
 // A limit on the size of files stands in for a full disk.
 TEST(FileStreams, FullDiskKeepsTheOldFile) {
     const TemporaryFolder temporary(testing::TempDir());

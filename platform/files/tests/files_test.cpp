@@ -112,6 +112,20 @@ TEST_F(Files, SavingReplacesInOneStepOrNotAtAll) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 3);
 }
 
+TEST_F(Files, KeptFileOutlastsTheNextSave) {
+    const std::string path = folder + "/project", kept = folder + "/kept";
+    EXPECT_FALSE(KeepFileAs(path, kept));
+    for (const char* text : {"first", "second"}) {
+        ASSERT_TRUE(SaveTextFile(path, text));
+        EXPECT_TRUE(KeepFileAs(path, kept));
+        EXPECT_TRUE(KeepFileAs(path, kept)); // after a save that failed
+        ASSERT_TRUE(SaveTextFile(path, "new"));
+        EXPECT_EQ(Text(kept), text);
+    }
+    EXPECT_FALSE(KeepFileAs(path, folder + "/missing/kept"));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
+}
+
 // Names in a project may lead to anything that can be opened.
 TEST_F(Files, OnlyFilesAreRead) {
     ASSERT_EQ(mkfifo((folder + "/pipe").c_str(), 0600), 0);

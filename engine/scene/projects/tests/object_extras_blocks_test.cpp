@@ -226,8 +226,9 @@ TEST(ObjectExtrasBlocks, NumbersOfBones) {
         }
         WriteInt32(block, -1);
         MemoryWriteStreamCompress(block);
-        ProjectReader reader;
-        ASSERT_TRUE(AppendStoredBlock(reader.file.data, block));
+        std::vector<uint8_t> file;
+        ASSERT_TRUE(AppendStoredBlock(file, block));
+        ProjectReader reader = {.file = {.data = file}};
         reader.project.header.extrasVersion = version;
         reader.project.header.worldObjectsVersion = 2;
         AddNumberedObjects(*reader.project.scene, 1, 0);

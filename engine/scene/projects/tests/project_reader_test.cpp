@@ -83,7 +83,7 @@ TEST(ProjectReader, BlocksBehindNumbers) {
 
 TEST(ProjectReader, CountsThatCannotBe) {
     ProjectReader reader;
-    reader.file.data.resize(100);
+    reader.file.data = std::vector<uint8_t>(100);
     EXPECT_TRUE(CheckStoredCount(reader, reader.file, 25, 4, 30, "things"));
     for (const int64_t count : {-1, 26, 31}) {
         EXPECT_FALSE(CheckStoredCount(reader, reader.file, count, 4, 30, "things")) << count;

@@ -23,7 +23,7 @@ TEST(ProjectWriter, FixedTextsEndAtWholeCharacters) {
         EXPECT_EQ(ReadFixedText(read, 8), c.read);
     }
     // Old projects have texts in a Windows code page.
-    MemoryReadStream old = {.data = {0xE9, 't', 0xE9, 0}};
+    MemoryReadStream old = {.data = std::vector<uint8_t>{0xE9, 't', 0xE9, 0}};
     EXPECT_EQ(ReadFixedText(old, 4), "\u00e9t\u00e9");
 }
 

@@ -213,6 +213,32 @@ TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
     EXPECT_FALSE(isRefused(bytes));
 }
 
+TEST_F(WholeProject, SummaryWithThumbnailsOfAnySize) {
+    const TemporaryFolder temporary(testing::TempDir());
+    const std::string file = temporary.Path() + "/summary.ovq";
+    for (const size_t size : {100, 1 << 20}) {
+        Project project;
+        project.scene->thumbnailPng.assign(size, 7);
+        std::string error;
+        ASSERT_TRUE(SaveProjectFile(project, file, {}, error)) << error;
+        EXPECT_EQ(ReadProjectSummary(file, error).value().scene->thumbnailPng.size(), size);
+        EXPECT_EQ(error, "");
+    }
+}
+
+// Their pieces are summed side by side.
+TEST(ProjectSeal, LargeFilesHaveTheSumOfTheirBytes) {
+    std::vector<uint8_t> bytes((5 << 20) + 77);
+    RandomGenerator random;
+    std::ranges::generate(bytes, [&] { return static_cast<uint8_t>(NextRandom(random)); });
+    ProjectSeal atOnce, inTurn;
+    AddToProjectSeal(atOnce, bytes);
+    for (size_t i = 0; i < bytes.size(); i += 1000) {
+        AddToProjectSeal(inTurn, {&bytes[i], std::min<size_t>(1000, bytes.size() - i)});
+    }
+    EXPECT_EQ(atOnce.checksum, inTurn.checksum);
+}
+
 TEST_F(WholeProject, OtherBannersAreNoSeals) {
     Project project = MakeProject();
     const std::vector<uint8_t> saved = Save(project);
