@@ -6,14 +6,13 @@
 
 namespace {
 
-constexpr int64_t maximumHeapBytes = int64_t{1} << 30;
 constexpr int64_t bytesAroundBuffer = 64; // so that empty ones count, too
 
 } // namespace
 
 ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
     const std::lock_guard lock(mutex);
-    if (size < 0 || size > maximumHeapBytes - bytesInUse) {
+    if (size < 0 || size > maximumBytes - bytesInUse) {
         return nullptr;
     }
     bytesInUse += size + bytesAroundBuffer;

@@ -73,6 +73,8 @@ struct TextReader {
 // Owns all buffers, for all threads.
 class ScriptHeap {
 public:
+    int64_t maximumBytes = int64_t{1} << 30;
+
     // Filled with zeros. Null: the size is negative, or scripts hold more than the limit.
     ScriptBuffer* Allocate(int64_t size);
 

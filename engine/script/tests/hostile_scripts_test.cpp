@@ -119,9 +119,10 @@ TEST_F(HostileScriptTest, EndlessParallelFunctionsAreStopped) {
 // More than the limit is given up, while another thread reads it.
 TEST_F(HostileScriptTest, TextsAreFreedBesideParallelFunctions) {
     state.parallelGraceSeconds = 0;
+    state.heap.maximumBytes = 100000;
     EXPECT_EQ(Run("string s; parallel p() { while (1) { strlen(s); } } int f() { int i; p();"
-                  "for (i = 0; i < 120; i++) { s = malloc(10000000); } return 1; }"),
+                  "for (i = 0; i < 200; i++) { s = malloc(10000); } return 1; }"),
               1);
     EndParallelFunctions(*program);
-    EXPECT_LT(state.heap.BytesInUse(), 11000000);
+    EXPECT_LT(state.heap.BytesInUse(), 11000);
 }
