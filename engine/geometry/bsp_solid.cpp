@@ -53,6 +53,14 @@ PartitionNode PlaneOf(const ElementGroup& group) {
     return plane;
 }
 
+void AddConvexVolume(BspVolume& volume, std::span<const ElementGroup> groups) {
+    for (const ElementGroup& group : groups) {
+        volume.push_back(PlaneOf(group));
+        volume.back().front = static_cast<int>(volume.size());
+    }
+    volume.back().front = insideLeaf;
+}
+
 // ---- The light's view
 
 constexpr float viewMargin = 0.001f; // for rounding, and points on the surface of a volume
@@ -124,8 +132,9 @@ bool IsConvexVolume(std::span<const ElementGroup> groups) {
     for (const ElementGroup& side : groups) {
         const PartitionNode plane = PlaneOf(side);
         const auto isInFront = [&](const Vec3& point) {
-            const float rounding = TINY_EPSILON + 1e-6f * Vec3Length(point);
-            return Vec3Dot(plane.normal, point) + plane.distance > -rounding;
+            const float distance = Vec3Dot(plane.normal, point) + plane.distance;
+            return distance > -TINY_EPSILON ||
+                   distance > -(TINY_EPSILON + 1e-6f * Vec3Length(point));
         };
         for (const ElementGroup& group : groups) {
             for (const std::array<Vec3, 3>& element : group.elements) {
@@ -140,6 +149,11 @@ bool IsConvexVolume(std::span<const ElementGroup> groups) {
 
 BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
     BspVolume volume;
+    volume.reserve(groups.size());
+    if (!groups.empty() && IsConvexVolume(groups)) { // nearly all are: spare them the copy
+        AddConvexVolume(volume, groups);
+        return volume;
+    }
     struct Task {
         std::vector<ElementGroup> groups;
         int parent;
@@ -159,11 +173,7 @@ BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
             (task.isFront ? parent.front : parent.back) = number;
         }
         if (IsConvexVolume(task.groups)) {
-            for (const ElementGroup& group : task.groups) {
-                volume.push_back(PlaneOf(group));
-                volume.back().front = static_cast<int>(volume.size());
-            }
-            volume.back().front = insideLeaf;
+            AddConvexVolume(volume, task.groups);
             continue;
         }
         const PartitionNode plane = PlaneOf(task.groups[0]);

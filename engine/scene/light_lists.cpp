@@ -12,7 +12,6 @@ namespace {
 
 constexpr int daylitStatus = 2;         // in the lowest two bits of status2
 constexpr float largeObjectRadius = 32; // added objects that stand for ground
-constexpr int linkedRoomSteps = 4;
 constexpr int longestPath = 5;
 constexpr int unreachable = 100; // behind all lights with a path
 constexpr size_t maximumCandidates = 15;
@@ -96,11 +95,17 @@ struct PathsToRoom {
     }
 };
 
+// For each world object, whether a light in this room can count for it.
+std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, int room) {
+    constexpr int linkedRoomSteps = 4;
+    return FindLinkedWorldObjects(scene, room, linkedRoomSteps);
+}
+
 void ComputeWorldLightLists(SceneRecord& scene) {
     std::vector<LightCandidates> candidates(scene.worldObjects.size());
     for (int light = 0; light < scene.lightCount; light++) {
         const int room = FindRoomOfLight(scene, scene.device->lights[light].position);
-        const std::vector<bool> linked = FindLinkedWorldObjects(scene, room, linkedRoomSteps);
+        const std::vector<bool> linked = MarkLightReachWorld(scene, room);
         const PathsToRoom paths(scene, room);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             if (!linked[i] || scene.worldObjects[i]->faces.empty() ||

@@ -60,6 +60,22 @@ void AddCaster(MeshMerger& casters, const Object3D& object) {
     }
 }
 
+// With room made first: the arrays' growth took as long as all else that a lamp needs.
+MeshMerger MergeCasters(const SceneRecord& scene, std::span<const int> objects) {
+    size_t vertexCount = 0, faceCount = 0;
+    for (const int object : objects) {
+        vertexCount += scene.worldObjects[object]->vertices.size();
+        faceCount += scene.worldObjects[object]->faces.size();
+    }
+    MeshMerger casters;
+    casters.vertices.reserve(vertexCount);
+    casters.faces.reserve(faceCount);
+    for (const int object : objects) {
+        AddCaster(casters, *scene.worldObjects[object]);
+    }
+    return casters;
+}
+
 Vec3 CornerOf(const MeshMerger& casters, int face, int corner) {
     return Position(casters.vertices[Corner(casters.faces[face], corner)]);
 }
@@ -96,6 +112,7 @@ GroupedNumbers GroupByPlanes(MeshMerger& casters, const Light& light) {
 // The edges that no other of the faces has the opposite way. They form closed loops.
 std::vector<ObjectEdge> FindOutline(const MeshMerger& casters, std::span<const int> faces) {
     std::vector<ObjectEdge> outline;
+    outline.reserve(3 * faces.size());
     for (const int face : faces) {
         for (int corner = 0; corner < 3; corner++) {
             const int a = Corner(casters.faces[face], corner);
@@ -120,8 +137,10 @@ std::vector<ElementGroup> MakeVolume(const MeshMerger& casters, std::span<const 
         Vec3Normalize(step);
         return point + step;
     };
+    const std::vector<ObjectEdge> outline = FindOutline(casters, faces);
     std::vector<ElementGroup> polygons;
-    for (const ObjectEdge& edge : FindOutline(casters, faces)) {
+    polygons.reserve(outline.size() + 1);
+    for (const ObjectEdge& edge : outline) {
         const Vec3 p = Position(casters.vertices[edge.a]), q = Position(casters.vertices[edge.b]);
         const Vec3 behindP = nextOnRay(p), behindQ = nextOnRay(q);
         polygons.push_back(
@@ -270,8 +289,7 @@ bool HasEdgeNear(const Object3D& object, const Vec3& lamp, float range, float he
 }
 
 // Objects near the lamp that are linked to its room, or stand in what is linked.
-void GatherLightShadowCasters(MeshMerger& casters, const SceneRecord& scene, const Vec3& lamp,
-                              float range) {
+MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, float range) {
     const std::vector<bool> isLinked =
         FindLinkedWorldObjects(scene, FindRoomOfLight(scene, lamp), linkedRoomSteps);
     const auto standsInLinked = [&](int object) {
@@ -295,16 +313,13 @@ void GatherLightShadowCasters(MeshMerger& casters, const SceneRecord& scene, con
         }
     });
     std::ranges::sort(found);
-    for (const int object : found) {
-        AddCaster(casters, *scene.worldObjects[object]);
-    }
+    return MergeCasters(scene, found);
 }
 
 } // namespace
 
 void BuildWorldBsp(SceneRecord& scene, int vegetalMode) {
     ForgetRooms(scene);
-    MeshMerger casters;
     std::vector<int> grounds;
     bool hasExterior = false;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
@@ -313,7 +328,6 @@ void BuildWorldBsp(SceneRecord& scene, int vegetalMode) {
             hasExterior = true;
             if (!HasEmitTexture(scene, object)) {
                 grounds.push_back(i);
-                AddCaster(casters, object);
             }
         }
     }
@@ -322,12 +336,14 @@ void BuildWorldBsp(SceneRecord& scene, int vegetalMode) {
         return;
     }
     const std::vector<bool> isOutside = FindInteriorsOutside(scene, grounds);
+    std::vector<int> objects = grounds;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& object = *scene.worldObjects[i];
         if (isOutside[i] && IsInterior(object) && IsStillWorldObject(scene, i)) {
-            AddCaster(casters, object);
+            objects.push_back(i);
         }
     }
+    MeshMerger casters = MergeCasters(scene, objects);
     if (vegetalMode != noPlants && scene.vegetalSunShadows == 0) {
         AddPlants(casters, scene, vegetalMode);
     }
@@ -343,8 +359,8 @@ void BuildLightBsp(SceneRecord& scene, int light, float rangeFactor) {
         return;
     }
     const Vec3 lamp = scene.device->lights[light].position;
-    MeshMerger casters;
-    GatherLightShadowCasters(casters, scene, lamp, 2 * scene.lightFalloffDistance * rangeFactor);
+    MeshMerger casters =
+        GatherLightShadowCasters(scene, lamp, 2 * scene.lightFalloffDistance * rangeFactor);
     scene.lights[light].shadowVolumes = BuildVolumes(casters, {lamp, false});
 }
 

@@ -117,7 +117,10 @@ std::string_view SourceNumberText(const TagLine& line) {
         line.key.starts_with("NOIMPOSTORBASED")) {
         return {};
     }
-    return line.hasValue ? line.value : Behind(line.key, "IMPOSTOR");
+    if (line.hasValue) {
+        return line.value;
+    }
+    return line.key.starts_with("IMPOSTOR") ? Behind(line.key, "IMPOSTOR") : "";
 }
 
 // What instances ask about all added objects. Found once for a scene full of them, whose tags
@@ -300,17 +303,23 @@ void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renu
     size_t copied = 0;
     ForEachTag(text, [&](const TagLine& line) {
         const std::string_view rest = SourceNumberText(line);
-        int source = ParseInt(rest, -1);
+        const int source = ParseInt(rest, -1);
         const size_t digits = rest.find_first_of(allDigits);
         if (source < 0 || source >= maximumSceneObjects || digits == rest.npos) {
             return;
         }
-        renumber(source);
+        int newSource = source;
+        renumber(newSource);
+        if (newSource == source) {
+            return;
+        }
         const size_t start = rest.data() - text.data() + digits;
-        renumbered += text.substr(copied, start - copied) + std::to_string(source);
+        renumbered += text.substr(copied, start - copied) + std::to_string(newSource);
         copied = std::min(text.find_first_not_of(allDigits, start), text.size());
     });
-    text = renumbered + text.substr(copied);
+    if (copied > 0) {
+        text = renumbered + text.substr(copied);
+    }
 }
 
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text) {

@@ -7,7 +7,7 @@
 //     IMPOSTORNAME "tree"
 //     INIT: SPOTLIGHT 1 0.9 0.8 TOP RANGE 30 PENUMBRA2
 //
-// Words can stand anywhere in a line, in capitals.
+// Words can stand anywhere in a line, in capitals; only "IMPOSTOR 5" has to begin its line.
 
 #include <functional>
 #include <string>

@@ -249,7 +249,23 @@ NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& bui
     return result;
 }
 
+MathFunction ExactFormOf(MathFunction function) {
+    switch (function) {
+        case MathFunction::Sin:
+        case MathFunction::Sinq:
+            return MathFunction::Sinp;
+        case MathFunction::Cos:
+        case MathFunction::Cosq:
+            return MathFunction::Cosp;
+        default:
+            return function;
+    }
+}
+
 NumberOperand CompileMath(FunctionCompiler& c, const ExpressionNode& node, MathFunction function) {
+    if (node.link >= 0 && IsPlainInt(c, node.link)) {
+        function = ExactFormOf(function);
+    }
     const int mark = c.freeCell;
     NumberOperand value = node.link < 0 ? NumberOperand{} : CompileNumber(c, node.link);
     if (value.type == CellType::Constant) {

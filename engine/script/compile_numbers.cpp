@@ -291,7 +291,8 @@ NumberOperand CompileInt(FunctionCompiler& c, int index) {
     return {CellType::Int, CellOfType(c, CellType::Int, value)};
 }
 
-void CompileCondition(FunctionCompiler& c, int index, bool when, std::vector<size_t>& jumps) {
+void CompileCondition(FunctionCompiler& c, int index, bool when, std::vector<size_t>& jumps,
+                      NaNs nans) {
     const ExpressionNode& node = c.syntax.nodes[index];
     const int mark = c.freeCell;
     if (!IsCondition(node)) {
@@ -300,15 +301,22 @@ void CompileCondition(FunctionCompiler& c, int index, bool when, std::vector<siz
     } else if (node.operation < BinaryOperation::And) {
         const NumberOperand left = CompileNumber(c, node.left);
         const NumberOperand right = CompileNumber(c, node.right);
-        CompileComparison(c, ToComparison(node.operation), left, right, when, jumps);
+        const Comparison comparison = ToComparison(node.operation);
+        if (nans == NaNs::AreGreater && comparison == Comparison::Greater) {
+            CompileComparison(c, Comparison::LessEqual, left, right, !when, jumps);
+        } else if (nans == NaNs::AreGreater && comparison == Comparison::GreaterEqual) {
+            CompileComparison(c, Comparison::Less, left, right, !when, jumps);
+        } else {
+            CompileComparison(c, comparison, left, right, when, jumps);
+        }
     } else if ((node.operation == BinaryOperation::Or) == when) {
         // Either side can decide.
-        CompileCondition(c, node.left, when, jumps);
-        CompileCondition(c, node.right, when, jumps);
+        CompileCondition(c, node.left, when, jumps, nans);
+        CompileCondition(c, node.right, when, jumps, nans);
     } else {
         std::vector<size_t> others;
-        CompileCondition(c, node.left, !when, others);
-        CompileCondition(c, node.right, when, jumps);
+        CompileCondition(c, node.left, !when, others, nans);
+        CompileCondition(c, node.right, when, jumps, nans);
         JumpHere(c, others);
     }
     c.freeCell = mark;

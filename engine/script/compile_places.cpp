@@ -289,6 +289,29 @@ Place ResolvePlace(FunctionCompiler& c, int index) {
     return ScalarPlace(c, node, symbol);
 }
 
+bool IsPlainInt(FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    if (node.kind == ExpressionKind::Number) {
+        return node.isWhole;
+    }
+    if (node.kind == ExpressionKind::Negate) {
+        const ExpressionNode& number = c.syntax.nodes[node.left];
+        return number.kind == ExpressionKind::Number && number.isWhole;
+    }
+    if (node.kind != ExpressionKind::Variable || node.link >= 0 || node.memberSubscript >= 0 ||
+        IsTextVariable(c, index)) {
+        return false;
+    }
+    const size_t errors = c.compiler.scriptCompileErrors.size();
+    const Place place = ResolvePlace(c, index);
+    c.compiler.scriptCompileErrors.resize(errors); // whoever compiles the node reports them
+    const bool isMemory =
+        place.kind == PlaceKind::Memory &&
+        (place.address.cell == c.function.globalsCell || place.address.cell == c.function.dataCell);
+    return (place.kind == PlaceKind::Cell || place.kind == PlaceKind::Named || isMemory) &&
+           place.type == CellType::Int;
+}
+
 NumberOperand Load(FunctionCompiler& c, const Place& place) {
     const int base = place.address.cell;
     const bool isFloat = place.type == CellType::Float;

@@ -206,31 +206,11 @@ void CompileLoop(FunctionCompiler& c, const ScriptStatement& statement) {
         EndStatement(c);
     }
     JumpHere(c, entry);
-    CompileCondition(c, statement.condition, true, rounds);
+    CompileCondition(c, statement.condition, true, rounds, NaNs::AreUnordered);
     for (const size_t round : rounds) {
         JumpTo(c, round, start);
     }
     JumpHere(c, exits);
-}
-
-// A plain int: a variable or a member without an index, or a number.
-bool IsPlainInt(FunctionCompiler& c, int index) {
-    const ExpressionNode& node = c.syntax.nodes[index];
-    if (node.kind == ExpressionKind::Number) {
-        return node.isWhole;
-    }
-    if (node.kind != ExpressionKind::Variable || node.link >= 0 || node.memberSubscript >= 0 ||
-        IsTextVariable(c, index)) {
-        return false;
-    }
-    const size_t errors = c.compiler.scriptCompileErrors.size();
-    const Place place = ResolvePlace(c, index);
-    c.compiler.scriptCompileErrors.resize(errors); // whoever compiles the node reports them
-    const bool isMemory =
-        place.kind == PlaceKind::Memory &&
-        (place.address.cell == c.function.globalsCell || place.address.cell == c.function.dataCell);
-    return (place.kind == PlaceKind::Cell || place.kind == PlaceKind::Named || isMemory) &&
-           place.type == CellType::Int;
 }
 
 bool IsSameVariable(const ExpressionNode& a, const ExpressionNode& b) {
@@ -470,6 +450,9 @@ void LayOutFrame(FunctionCompiler& c) {
         }
     }
     for (ScriptVariable& variable : function.variables) {
+        if (variable.kind == ScriptKind::String) {
+            function.textCells.push_back(variable.place / static_cast<int>(sizeof(ScriptCell)));
+        }
         if (!IsFrameScalar(variable.kind)) {
             continue;
         }
@@ -540,4 +523,5 @@ void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
         ReportEmptyTexts(c);
     }
     function.frameCells = c.highestCell;
+    function.isErrorLogged.assign(function.code.size(), 0);
 }

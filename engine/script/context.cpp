@@ -12,9 +12,8 @@
 
 namespace {
 
-constexpr int64_t roomInOwnTexts = 256; // behind a literal that a function may lengthen
-constexpr int64_t longestLentText = 496;
-constexpr size_t mostKeptCells = 512; // of private data, for later calls
+constexpr int32_t roomInOwnTexts = 256; // behind a literal that a function may lengthen
+constexpr size_t mostKeptCopyBytes = size_t{1} << 24; // for later runs
 
 // The statement that holds the instruction before this one.
 size_t FindLine(const ScriptFunction& function, const ScriptInstruction* next) {
@@ -121,46 +120,137 @@ double Run(ScriptContext& context, const ScriptFunction& function,
     context.freeCells = cells;
     if (--context.runDepth == 0) {
         context.state.heap.RemoveReader(context.textReader);
+        if (context.copyBytes > mostKeptCopyBytes) {
+            context.privateData.clear();
+            context.ownedTexts.clear();
+            context.copyBytes = 0;
+        }
     }
     return result;
 }
 
-OwnedText& AddOwnedText(ScriptContext& context) {
+// ---- The copies that calls have. Only the first call that gets so far needs new memory.
+
+bool CountCopyBytes(ScriptContext& context, size_t bytes) {
+    const bool fits = context.copyBytes + bytes <= maximumCopyBytes;
+    context.copyBytes += fits ? bytes : 0;
+    return fits;
+}
+
+[[gnu::cold, gnu::noinline]] bool MakeRoomForText(ScriptContext& context, size_t room) {
     if (context.ownedTextCount == context.ownedTexts.size()) {
-        auto& added = context.ownedTexts.emplace_back(std::make_unique<OwnedText>());
-        added->buffer = {0, true, 0, std::make_unique<char[]>(PaddedTextSize(longestLentText))};
+        context.ownedTexts.push_back(std::make_unique<OwnedText>());
     }
-    OwnedText& text = *context.ownedTexts[context.ownedTextCount++];
+    OwnedText& text = *context.ownedTexts[context.ownedTextCount];
+    if (!CountCopyBytes(context, room - text.room)) {
+        return false;
+    }
+    text.buffer.bytes = std::make_unique_for_overwrite<char[]>(room);
+    text.room = room;
+    return true;
+}
+
+// The caller fills its buffer, the padding included. Null: the copies take too much memory.
+OwnedText* AddOwnedText(ScriptContext& context, int32_t size) {
+    const size_t index = context.ownedTextCount, room = PaddedTextSize(size);
+    if ((index == context.ownedTexts.size() || context.ownedTexts[index]->room < room) &&
+        !MakeRoomForText(context, room)) {
+        return nullptr;
+    }
+    OwnedText& text = *context.ownedTexts[index];
     text.variable.buffer = nullptr;
-    return text;
+    text.buffer.size = size;
+    context.ownedTextCount++;
+    return &text;
 }
 
-// The bytes, then zeros up to the size. Short ones need no heap, which is several times slower.
-ScriptBuffer* CopyToBuffer(ScriptContext& context, OwnedText& owner, std::string_view bytes,
-                           int64_t size) {
-    if (size <= longestLentText) {
-        owner.buffer.size = static_cast<int32_t>(size);
-        FillText(owner.buffer.bytes.get(), PaddedTextSize(size), bytes);
-        return &owner.buffer;
+[[gnu::cold, gnu::noinline]] bool MakeRoomForData(ScriptContext& context, size_t cells) {
+    if (context.privateDataCount == context.privateData.size()) {
+        context.privateData.push_back(std::make_unique<ScriptData>());
     }
-    ScriptBuffer* buffer = context.state.heap.Allocate(size);
-    if (buffer != nullptr) {
-        std::copy(bytes.begin(), bytes.end(), buffer->bytes.get());
+    ScriptData& data = *context.privateData[context.privateDataCount];
+    if (!CountCopyBytes(context, (cells - data.cells.size()) * sizeof(ScriptCell))) {
+        return false;
     }
-    return buffer;
+    data.cells = std::vector<ScriptCell>(cells);
+    return true;
 }
 
-void CopyVariable(ScriptContext& context, const ScriptProgram& program,
-                  const ScriptVariable& variable, ScriptData& from, ScriptData& to) {
-    const size_t cell = static_cast<size_t>(variable.place) / sizeof(ScriptCell);
-    if (variable.kind != ScriptKind::String) {
-        std::memcpy(&to.cells[cell], &from.cells[cell],
-                    static_cast<size_t>(VariableBytes(program.structs, variable)));
-    } else if (const ScriptBuffer* text = LoadBuffer(from.cells[cell]); text != nullptr) {
-        to.cells[cell].buffer =
-            CopyToBuffer(context, AddOwnedText(context),
-                         {text->bytes.get(), static_cast<size_t>(text->size)}, text->size);
+// The count is a multiple of 8, and not 0. Without the C library a short call of itself takes a
+// tenth less time.
+void CopyBytes(void* target, const void* source, size_t count) {
+    const auto copyEnds = [&](size_t bytes) {
+        std::memcpy(target, source, bytes);
+        std::memcpy(static_cast<char*>(target) + count - bytes,
+                    static_cast<const char*>(source) + count - bytes, bytes);
+    };
+    if (count < 16) {
+        copyEnds(8);
+    } else if (count <= 32) {
+        copyEnds(16);
+    } else {
+        std::memcpy(target, source, count);
     }
+}
+
+// These two return false when the copies take too much memory.
+bool CopyData(ScriptContext& context, const ScriptFunction& function, const ScriptData& from,
+              ScriptData& to) {
+    CopyBytes(to.cells.data(), from.cells.data(), function.data.cells.size() * sizeof(ScriptCell));
+    for (const int cell : function.textCells) {
+        const ScriptBuffer* text = from.cells[cell].buffer;
+        if (text == nullptr) {
+            continue;
+        }
+        OwnedText* owned = AddOwnedText(context, text->size);
+        if (owned == nullptr) {
+            return false;
+        }
+        CopyBytes(owned->buffer.bytes.get(), text->bytes.get(), PaddedTextSize(text->size));
+        to.cells[cell].buffer = &owned->buffer;
+    }
+    return true;
+}
+
+[[gnu::noinline]] bool SetDeclaredData(ScriptContext& context, const ScriptFunction& function,
+                                       ScriptData& data) {
+    std::fill_n(data.cells.data(), function.data.cells.size(), ScriptCell{});
+    for (const ScriptVariable& variable : function.variables) {
+        if (variable.kind == ScriptKind::String && variable.elementCount >= 0) {
+            OwnedText* owned = AddOwnedText(context, variable.elementCount);
+            if (owned == nullptr) {
+                return false;
+            }
+            FillText(owned->buffer.bytes.get(), PaddedTextSize(variable.elementCount),
+                     {reinterpret_cast<const char*>(variable.initialData.data()),
+                      variable.initialData.size()});
+            data.cells[static_cast<size_t>(variable.place) / sizeof(ScriptCell)].buffer =
+                &owned->buffer;
+        } else if (!IsFrameScalar(variable.kind)) {
+            ResetVariable(*function.program, variable, data);
+        }
+    }
+    return true;
+}
+
+// Null: the copies take too much memory.
+ScriptData* AddPrivateData(ScriptContext& context, const ScriptFunction& function) {
+    const size_t index = context.privateDataCount, cells = function.data.cells.size();
+    if ((index == context.privateData.size() || context.privateData[index]->cells.size() < cells) &&
+        !MakeRoomForData(context, cells)) {
+        return nullptr;
+    }
+    ScriptData& copy = *context.privateData[index];
+    const ScriptFrame* outer = context.frame;
+    while (outer->function != &function && outer->function != nullptr) {
+        outer--;
+    }
+    if (outer->function == nullptr ? !SetDeclaredData(context, function, copy)
+                                   : !CopyData(context, function, *outer->data, copy)) {
+        return nullptr;
+    }
+    context.privateDataCount++;
+    return &copy;
 }
 
 } // namespace
@@ -263,66 +353,51 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
 
 // ---- What the interpreter does rarely
 
-[[gnu::flatten]] ScriptData* TakeFunctionData(ScriptContext& context,
-                                              const ScriptFunction& function) {
-    ScriptData& data = function.data;
-    if (!data.inUse.load(std::memory_order_relaxed) &&
-        !data.inUse.exchange(true, std::memory_order_acquire)) {
-        return &data;
+[[gnu::flatten]] bool TakeFunctionData(ScriptContext& context, ScriptFrame& frame) {
+    const ScriptFunction& function = *frame.function;
+    const bool isInUse = function.data.inUse.load(std::memory_order_relaxed) ||
+                         function.data.inUse.exchange(true, std::memory_order_acquire);
+    frame.ownedTexts = context.ownedTextCount;
+    frame.data = isInUse ? AddPrivateData(context, function) : &function.data;
+    if (frame.data == nullptr) {
+        context.ownedTextCount = frame.ownedTexts;
+        return false;
     }
-    ScriptData* outer = nullptr;
-    for (const ScriptFrame* frame = context.frame; frame->function != nullptr && outer == nullptr;
-         frame--) {
-        outer = frame->function == &function ? frame->data : nullptr;
-    }
-    if (context.privateCells + data.cells.size() > maximumPrivateCells) {
-        return nullptr;
-    }
-    context.privateCells += data.cells.size();
-    if (context.privateDataCount == context.privateData.size()) {
-        context.privateData.push_back(std::make_unique<ScriptData>());
-    }
-    ScriptData& copy = *context.privateData[context.privateDataCount++];
-    copy.cells.assign(data.cells.size(), ScriptCell{});
-    for (const ScriptVariable& variable : function.variables) {
-        if (IsFrameScalar(variable.kind)) {
-            continue;
-        }
-        if (outer == nullptr) {
-            ResetVariable(*function.program, variable, copy);
-        } else {
-            CopyVariable(context, *function.program, variable, *outer, copy);
-        }
-    }
-    return &copy;
+    frame.cells[function.dataCell].pointer = frame.data->cells.data();
+    return true;
 }
 
 void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame) {
     if (frame.data == &frame.function->data) {
         frame.data->inUse.store(false, std::memory_order_release);
     } else if (frame.data != nullptr) {
-        ReleaseTexts(context.state.heap, frame.function->variables, *frame.data);
-        context.privateCells -= frame.data->cells.size();
-        context.privateDataCount--;
-        if (frame.data->cells.size() > mostKeptCells) {
-            frame.data->cells = std::vector<ScriptCell>();
+        for (const int cell : frame.function->textCells) {
+            context.state.heap.Release(frame.data->cells[cell].buffer);
         }
+        context.privateDataCount--;
     }
     while (context.ownedTextCount > frame.ownedTexts) {
         context.state.heap.Release(context.ownedTexts[--context.ownedTextCount]->variable.buffer);
     }
 }
 
-[[gnu::flatten]] void OwnText(ScriptContext& context, ScriptCell* argument) {
+[[gnu::flatten]] bool OwnText(ScriptContext& context, ScriptCell* argument) {
     if (argument[1].tag.place != ScriptTextPlace::Literal) {
-        return;
+        return true;
     }
-    const std::string_view text = ViewText(TextOfArgument(argument));
-    OwnedText& owned = AddOwnedText(context);
-    owned.variable.buffer =
-        CopyToBuffer(context, owned, text, static_cast<int64_t>(text.size()) + roomInOwnTexts);
-    argument[0].pointer = &owned.variable;
+    const ScriptText text = TextOfArgument(argument);
+    OwnedText* owned = AddOwnedText(context, text.size + roomInOwnTexts);
+    if (owned == nullptr) {
+        context.frame->next = context.frame->function->code.data();
+        ReportTooDeep(context, *context.frame->function);
+        return false;
+    }
+    FillText(owned->buffer.bytes.get(), PaddedTextSize(owned->buffer.size),
+             {text.data, static_cast<size_t>(text.size)});
+    owned->variable.buffer = &owned->buffer;
+    argument[0].pointer = &owned->variable;
     argument[1].tag.place = ScriptTextPlace::Variable;
+    return true;
 }
 
 void ReportTooDeep(ScriptContext& context, const ScriptFunction& function) {
@@ -345,16 +420,16 @@ namespace {
 bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction,
               std::string_view message) {
     context.frame->next = &instruction + 1;
-    const std::string& function = context.frame->function->name;
+    const ScriptFunction& function = *context.frame->function;
     if (context.state.badIndexIsError) {
-        ReportScriptError(context, std::string(message), function);
+        ReportScriptError(context, std::string(message), function.name);
         return false;
     }
-    if (context.lastBadIndex != &instruction) { // once, and again after another one
-        context.lastBadIndex = &instruction;
+    const auto position = static_cast<size_t>(&instruction - function.code.data());
+    if (std::atomic_ref(function.isErrorLogged[position]).exchange(1) == 0) {
         const int line = LineOf(*context.frame, context.frame->next);
         PrintScriptDebug(context.state,
-                         function + "[" + std::to_string(line) + "]: " + std::string(message));
+                         function.name + "[" + std::to_string(line) + "]: " + std::string(message));
     }
     return true;
 }

@@ -52,11 +52,11 @@ struct ScriptFrame {
     size_t ownedTexts; // that were in use when the function was called
 };
 
-// A string variable that lives as long as a call. Later calls use it again, with the memory for a
-// short text.
+// A string variable that lives as long as a call. Later calls use it and its memory again.
 struct OwnedText {
-    ScriptCell variable;
-    ScriptBuffer buffer;
+    ScriptCell variable = {};
+    ScriptBuffer buffer = {.size = 0, .isLent = true, .index = 0, .bytes = nullptr};
+    size_t room = 0; // in the buffer's memory
 };
 
 // The part of a context that native code works with.
@@ -101,10 +101,10 @@ struct ScriptContext : ScriptRunState {
     int runDepth = 0;                      // runs inside of each other, through handlers
     TextReader textReader;
     std::vector<std::unique_ptr<ScriptData>> privateData; // of functions that were running already
-    size_t privateDataCount = 0, privateCells = 0;        // in use
+    size_t privateDataCount = 0;                          // of those in use
     std::vector<std::unique_ptr<OwnedText>> ownedTexts;   // copies of literals, and of private data
+    size_t copyBytes = 0;                                 // that both lists hold, in use or not
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
-    const ScriptInstruction* lastBadIndex = nullptr;
 };
 
 // For a handler that waits and holds no text meanwhile: what other threads give up can be freed.

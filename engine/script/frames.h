@@ -10,13 +10,14 @@
 constexpr int maximumCallDepth = 10000;
 constexpr int maximumRunDepth = 200; // through handlers, which take more of the thread's stack
 constexpr size_t contextCells = size_t{1} << 20;
-constexpr size_t maximumPrivateCells = size_t{1} << 27; // in copies of functions' data
+constexpr size_t maximumCopyBytes = size_t{1} << 30; // of functions' data and of literals
 constexpr int32_t roundsBetweenPolls = 1 << 16;
 constexpr int32_t parallelRoundsBetweenPolls = 1 << 10; // others wait for these
 
-// The function's data, or a private copy when it is in use: by a call further out, whose values the
-// copy begins with, or by another thread. Null: the copies take too much memory.
-ScriptData* TakeFunctionData(ScriptContext& context, const ScriptFunction& function);
+// Gives the next frame, which has its function and cells, the function's data. It gets a private
+// copy when that is in use: by a call further out, whose values the copy begins with, or by another
+// thread. False: the copies take too much memory.
+bool TakeFunctionData(ScriptContext& context, ScriptFrame& frame);
 // Gives back what the frame took.
 void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame);
 
@@ -35,8 +36,9 @@ void* SpareStructure(ScriptContext& context, int64_t bytes);
 // Ends the running function after an error: keeps its name and logs where it stopped.
 void StopFunction(ScriptContext& context, const ScriptInstruction* next);
 
-// An argument that is a literal becomes a string variable that lives as long as the call.
-void OwnText(ScriptContext& context, ScriptCell* argument);
+// An argument that is a literal becomes a string variable that lives as long as the call. False: an
+// error was reported.
+bool OwnText(ScriptContext& context, ScriptCell* argument);
 
 // Begins a call with the arguments in the cells. False: an error was reported.
 inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function,
@@ -58,13 +60,9 @@ inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function
     if (function.frameCell >= 0) {
         cells[function.frameCell].pointer = cells;
     }
-    if (function.dataCell >= 0) {
-        frame->data = TakeFunctionData(context, function);
-        if (frame->data == nullptr) {
-            ReportTooDeep(context, function);
-            return false;
-        }
-        cells[function.dataCell].pointer = frame->data->cells.data();
+    if (function.dataCell >= 0 && !TakeFunctionData(context, *frame)) {
+        ReportTooDeep(context, function);
+        return false;
     }
     context.frame = frame;
     return true;

@@ -114,8 +114,12 @@ NumberOperand EmitArithmetic(FunctionCompiler& c, BinaryOperation operation, Num
 // The same in whole numbers.
 NumberOperand EmitWholeArithmetic(FunctionCompiler& c, IntArithmetic operation,
                                   const NumberOperand& left, const NumberOperand& right, int mark);
+// What > and >= make of a NaN. In an if it is greater than all, so that "if (v > most) v = most;"
+// gets rid of it. A loop would never end that way.
+enum class NaNs { AreGreater, AreUnordered };
 // Jumps when the condition is what is asked, else goes on.
-void CompileCondition(FunctionCompiler& c, int node, bool when, std::vector<size_t>& jumps);
+void CompileCondition(FunctionCompiler& c, int node, bool when, std::vector<size_t>& jumps,
+                      NaNs nans = NaNs::AreGreater);
 
 ScriptOperand CompileValue(FunctionCompiler& c, int node);
 // The result takes the lowest temporaries from the mark on. Messages show the node.
@@ -128,6 +132,8 @@ ScriptOperand CombineValues(FunctionCompiler& c, BinaryOperation operation,
 Place ResolvePlace(FunctionCompiler& c, int node);
 // A string variable, or a member that is one, as a whole.
 bool IsTextVariable(const FunctionCompiler& c, int node);
+// A plain int: a variable or a member without an index, or a number.
+bool IsPlainInt(FunctionCompiler& c, int node);
 // The value's cell is a new temporary, or the variable itself.
 NumberOperand Load(FunctionCompiler& c, const Place& place);
 void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value);

@@ -400,7 +400,9 @@ double RunFrame(ScriptContext& context) {
                 cells[i.a + 1].tag = {i.x, -1, ScriptKind::String, ScriptTextPlace::Literal};
                 break;
             case static_cast<int>(ScriptOp::OwnText):
-                OwnText(context, cells + i.a);
+                if (!OwnText(context, cells + i.a)) {
+                    goto failed;
+                }
                 break;
 
             case static_cast<int>(ScriptOp::LoadInt):
@@ -567,8 +569,11 @@ double RunFrame(ScriptContext& context) {
         continue;
 
     round:
-        if (--context.roundsUntilPoll < 0 && !ContinueLoop(context)) [[unlikely]] {
-            goto failed;
+        if (--context.roundsUntilPoll < 0) [[unlikely]] {
+            context.frame->next = next + 1; // the first of the round or call
+            if (!ContinueLoop(context)) {
+                goto failed;
+            }
         }
         continue;
 

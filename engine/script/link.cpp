@@ -90,6 +90,7 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.dataCell, b.dataCell);
     std::swap(a.globalsCell, b.globalsCell);
     std::swap(a.frameCell, b.frameCell);
+    std::swap(a.textCells, b.textCells);
     std::swap(a.ownsTexts, b.ownsTexts);
     std::swap(a.nativeCode, b.nativeCode);
     std::swap(a.nativeEntry, b.nativeEntry);

@@ -33,13 +33,6 @@ x86::Mem Record(size_t offset, uint32_t size) {
     return x86::Mem(x86::rsp, static_cast<int32_t>(offset), size);
 }
 
-// Errors are reported for the statement before the next instruction.
-void SetNext(Translator& t) {
-    t.a.mov(x86::rcx, Run(offsetof(ScriptRunState, frame), 8));
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(t.instruction + 1));
-    t.a.mov(x86::qword_ptr(x86::rcx, offsetof(ScriptFrame, next)), x86::rax);
-}
-
 // Stops after the statement when something in it failed.
 void CheckFailure(Translator& t) {
     const Label failed = t.a.newLabel();
@@ -64,7 +57,7 @@ void TranslateScriptCall(Translator& t) {
         t.a.jne(pending);
     }
     StoreVariables(t);
-    SetNext(t);
+    SetNext(t, t.instruction + 1);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee.nativeEntry));
     if (move != 0) {
         t.a.add(cellsRegister, move);
@@ -93,7 +86,14 @@ void TranslateOwnText(Translator& t) {
     t.a.mov(x86::rdi, runRegister);
     t.a.lea(x86::rsi, CellMemory(t.instruction->a, 8));
     CallAddress(t, reinterpret_cast<const void*>(OwnText));
+    const Label failed = t.a.newLabel();
+    t.a.test(x86::al, x86::al);
+    t.a.jz(failed);
     LoadVariables(t, Kept::SavedRegisters);
+
+    const RareCode rare(t.b);
+    t.a.bind(failed);
+    Fail(t);
 }
 
 void SetIntResult(Translator& t) {
@@ -114,7 +114,7 @@ void TranslateHandlerCall(Translator& t) {
     }
     const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
     StoreVariables(t);
-    SetNext(t);
+    SetNext(t, t.instruction + 1);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee));
     t.a.mov(Record(offsetof(CallRecord, function), 8), x86::rax);
     t.a.lea(x86::rax, CellMemory(t.instruction->a, 8));
@@ -145,6 +145,12 @@ void TranslateHandlerCall(Translator& t) {
 
 } // namespace
 
+void SetNext(Translator& t, const ScriptInstruction* next) {
+    t.a.mov(x86::rcx, Run(offsetof(ScriptRunState, frame), 8));
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(next));
+    t.a.mov(x86::qword_ptr(x86::rcx, offsetof(ScriptFrame, next)), x86::rax);
+}
+
 void PrepareHandlerCalls(Translator& t) {
     t.a.mov(Record(offsetof(CallRecord, run), 8), runRegister);
     t.a.mov(x86::rax, Run(offsetof(ScriptRunState, session), 8));
@@ -161,7 +167,7 @@ void TranslateCall(Translator& t) {
             return;
         case ScriptOp::StartParallel:
             StoreVariables(t);
-            SetNext(t);
+            SetNext(t, t.instruction + 1);
             t.a.mov(x86::rdi, runRegister);
             t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(t.instruction->pointer));
             CallAddress(t, reinterpret_cast<const void*>(StartParallelFunction));

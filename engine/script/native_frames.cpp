@@ -20,31 +20,17 @@ x86::Mem InFrame(size_t offset) {
     return x86::qword_ptr(x86::rcx, static_cast<int32_t>(offset));
 }
 
-// Also when there is no room for the frame, which is an error.
-void CallEnterFunction(Translator& t) {
-    const Label entered = t.a.newLabel();
-    t.a.sub(x86::rsp, callRecordBytes);
+// With the run and the frame in rcx, which is lost.
+void CallWithFrame(Translator& t, const void* function) {
     t.a.mov(x86::rdi, runRegister);
-    t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(&t.function));
-    t.a.mov(x86::rdx, cellsRegister);
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(EnterFunction));
+    t.a.mov(x86::rsi, x86::rcx);
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(function));
     t.a.call(x86::rax);
-    t.a.test(x86::al, x86::al);
-    t.a.jnz(entered);
-    t.a.xorps(x86::xmm0, x86::xmm0);
-    t.a.add(x86::rsp, callRecordBytes);
-    t.a.ret();
-    t.a.bind(entered);
 }
 
-void CallLeaveFunction(Translator& t) {
-    t.a.movsd(x86::qword_ptr(x86::rsp), x86::xmm0);
-    t.a.mov(x86::rdi, runRegister);
-    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(LeaveFunction));
-    t.a.call(x86::rax);
-    t.a.movsd(x86::xmm0, x86::qword_ptr(x86::rsp));
-    t.a.add(x86::rsp, callRecordBytes);
-    t.a.ret();
+void LoadNextFrame(Translator& t) {
+    t.a.mov(x86::rcx, frameMemory);
+    t.a.add(x86::rcx, sizeof(ScriptFrame));
 }
 
 void SetCell(Translator& t, int cell, uint64_t value) {
@@ -82,36 +68,44 @@ void SetInitialCells(Translator& t) {
     for (int cell = first; cell < count; cell++) {
         if (cell == t.function.frameCell) {
             t.a.mov(CellMemory(cell, 8), cellsRegister);
-        } else if (cell == t.function.dataCell) {
-            SetCell(t, cell, reinterpret_cast<uint64_t>(t.function.data.cells.data()));
-        } else if (isUsed[cell]) {
+        } else if (cell != t.function.dataCell && isUsed[cell]) {
             SetCell(t, cell, std::bit_cast<uint64_t>(t.function.initialCells[cell - first]));
         }
     }
 }
 
-// What can't be done here goes the long way.
+// For the frame in rcx. A call further out may be using the data, or another thread.
+void TakeData(Translator& t, const Label& tooDeep) {
+    const Label isInUse = t.a.newLabel(), taken = t.a.newLabel();
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
+    t.a.cmp(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0); // xchg is slow
+    t.a.jne(isInUse);
+    t.a.mov(x86::edx, 1);
+    t.a.xchg(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), x86::dl);
+    t.a.test(x86::dl, x86::dl);
+    t.a.jnz(isInUse);
+    t.a.mov(InFrame(offsetof(ScriptFrame, data)), x86::rax);
+    SetCell(t, t.function.dataCell, reinterpret_cast<uint64_t>(t.function.data.cells.data()));
+    t.a.bind(taken);
+
+    const RareCode rare(t.b);
+    t.a.bind(isInUse);
+    CallWithFrame(t, reinterpret_cast<const void*>(TakeFunctionData));
+    t.a.test(x86::al, x86::al);
+    t.a.jz(tooDeep);
+    LoadNextFrame(t);
+    t.a.jmp(taken);
+}
+
 void PushFrame(Translator& t) {
-    const Label longWay = t.a.newLabel(), entered = t.a.newLabel();
-    t.a.mov(x86::rcx, frameMemory);
-    t.a.add(x86::rcx, sizeof(ScriptFrame));
+    const Label tooDeep = t.a.newLabel();
+    t.a.sub(x86::rsp, callRecordBytes);
+    LoadNextFrame(t);
     t.a.cmp(x86::rcx, x86::qword_ptr(runRegister, offsetof(ScriptRunState, lastFrame)));
-    t.a.ja(longWay);
+    t.a.ja(tooDeep);
     t.a.lea(x86::rax, CellMemory(t.function.frameCells, 8));
     t.a.cmp(x86::rax, x86::qword_ptr(runRegister, offsetof(ScriptRunState, endOfCells)));
-    t.a.ja(longWay);
-    if (t.function.dataCell >= 0) { // a call further out may be using the data, or another thread
-        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
-        t.a.cmp(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0); // xchg is slow
-        t.a.jne(longWay);
-        t.a.mov(x86::edx, 1);
-        t.a.xchg(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), x86::dl);
-        t.a.test(x86::dl, x86::dl);
-        t.a.jnz(longWay);
-        t.a.mov(InFrame(offsetof(ScriptFrame, data)), x86::rax);
-    } else {
-        t.a.mov(InFrame(offsetof(ScriptFrame, data)), 0);
-    }
+    t.a.ja(tooDeep);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function));
     t.a.mov(InFrame(offsetof(ScriptFrame, function)), x86::rax);
     t.a.mov(InFrame(offsetof(ScriptFrame, cells)), cellsRegister);
@@ -119,15 +113,23 @@ void PushFrame(Translator& t) {
         t.a.mov(x86::rax, ownedTextsMemory);
         t.a.mov(InFrame(offsetof(ScriptFrame, ownedTexts)), x86::rax);
     }
+    if (t.function.dataCell >= 0) {
+        TakeData(t, tooDeep);
+    } else {
+        t.a.mov(InFrame(offsetof(ScriptFrame, data)), 0);
+    }
     t.a.mov(frameMemory, x86::rcx);
-    t.a.sub(x86::rsp, callRecordBytes);
     SetInitialCells(t);
-    t.a.bind(entered);
 
     const RareCode rare(t.b);
-    t.a.bind(longWay);
-    CallEnterFunction(t);
-    t.a.jmp(entered);
+    t.a.bind(tooDeep);
+    t.a.mov(x86::rdi, runRegister);
+    t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(&t.function));
+    t.a.mov(x86::rax, reinterpret_cast<uint64_t>(ReportTooDeep));
+    t.a.call(x86::rax);
+    t.a.xorps(x86::xmm0, x86::xmm0);
+    t.a.add(x86::rsp, callRecordBytes);
+    t.a.ret();
 }
 
 bool CallsHandlers(const ScriptFunction& function) {
@@ -152,6 +154,7 @@ void EnterFrame(Translator& t) {
 
     const RareCode rare(t.b);
     t.a.bind(poll);
+    SetNext(t, t.function.code.data());
     t.a.mov(x86::rdi, runRegister);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(ContinueLoop));
     t.a.call(x86::rax);
@@ -162,25 +165,33 @@ void EnterFrame(Translator& t) {
 }
 
 void LeaveFrame(Translator& t) {
-    if (t.function.ownsTexts || t.function.dataCell >= 0) {
-        const Label hasCopies = t.a.newLabel();
+    const bool mayHaveCopies = t.function.ownsTexts || t.function.dataCell >= 0;
+    const Label hasCopies = t.a.newLabel(), isClean = t.a.newLabel();
+    if (mayHaveCopies) {
         t.a.mov(x86::rcx, frameMemory);
-        if (t.function.ownsTexts) {
-            t.a.mov(x86::rax, ownedTextsMemory);
-            t.a.cmp(InFrame(offsetof(ScriptFrame, ownedTexts)), x86::rax);
-            t.a.jne(hasCopies);
-        }
-        if (t.function.dataCell >= 0) {
-            t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
-            t.a.cmp(InFrame(offsetof(ScriptFrame, data)), x86::rax);
-            t.a.jne(hasCopies);
-            t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
-        }
-        const RareCode rare(t.b);
-        t.a.bind(hasCopies);
-        CallLeaveFunction(t);
     }
+    if (t.function.ownsTexts) {
+        t.a.mov(x86::rax, ownedTextsMemory);
+        t.a.cmp(InFrame(offsetof(ScriptFrame, ownedTexts)), x86::rax);
+        t.a.jne(hasCopies);
+    }
+    if (t.function.dataCell >= 0) {
+        t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&t.function.data));
+        t.a.cmp(InFrame(offsetof(ScriptFrame, data)), x86::rax);
+        t.a.jne(hasCopies);
+        t.a.mov(x86::byte_ptr(x86::rax, offsetof(ScriptData, inUse)), 0);
+    }
+    t.a.bind(isClean);
     t.a.sub(frameMemory, sizeof(ScriptFrame));
     t.a.add(x86::rsp, callRecordBytes);
     t.a.ret();
+
+    if (mayHaveCopies) {
+        const RareCode rare(t.b);
+        t.a.bind(hasCopies);
+        t.a.movsd(x86::qword_ptr(x86::rsp), x86::xmm0);
+        CallWithFrame(t, reinterpret_cast<const void*>(CleanUpFrame));
+        t.a.movsd(x86::xmm0, x86::qword_ptr(x86::rsp));
+        t.a.jmp(isClean);
+    }
 }

@@ -174,99 +174,72 @@ uint32_t SizeOf(int32_t divisor) {
     return divisor < 0 ? 0u - static_cast<uint32_t>(divisor) : static_cast<uint32_t>(divisor);
 }
 
-// Divides eax by a power of two. Negative numbers are made larger, as the bits are cut downwards.
-void DivideByPower(Translator& t, int32_t divisor, bool isRemainder) {
-    if (Ranges(t).left.low >= 0 && !isRemainder) {
-        t.a.shr(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
-        return;
-    }
+// The functions from here on divide eax by a constant. None jumps on its sign: where the processor
+// can't foresee that, it takes three times as long.
+
+// Bits are cut downwards, so negative numbers are made larger first: by what ecx then holds.
+void RaiseNegative(Translator& t, uint32_t power) {
     t.a.mov(x86::ecx, x86::eax);
     t.a.sar(x86::ecx, 31);
-    t.a.and_(x86::ecx, divisor - 1);
+    t.a.and_(x86::ecx, power - 1);
     t.a.add(x86::eax, x86::ecx);
-    if (isRemainder) {
-        t.a.and_(x86::eax, divisor - 1);
-        t.a.sub(x86::eax, x86::ecx);
-    } else {
-        t.a.sar(x86::eax, std::countr_zero(static_cast<uint32_t>(divisor)));
-    }
 }
 
-// Divides eax by 2 or more, or by -2 or less. Multiplying by 2^n / divisor, rounded up, gives the
-// quotient, but one less for negative numbers (Granlund and Montgomery, Division by Invariant
-// Integers using Multiplication).
-void DivideByMultiplying(Translator& t, int32_t divisor, bool isRemainder) {
+// Multiplying by 2^n / size, rounded up, gives the quotient, but one less for negative numbers
+// (Granlund and Montgomery, Division by Invariant Integers using Multiplication).
+void DivideBy(Translator& t, int32_t divisor) {
     const uint32_t size = SizeOf(divisor);
-    const int shift = 31 + std::max(1, static_cast<int>(std::bit_width(size - 1)));
-    t.a.mov(x86::rcx, (int64_t{1} << shift) / size + 1);
-    if (Ranges(t).left.low >= 0) {
-        t.a.imul(x86::rcx, x86::rax);
-        t.a.shr(x86::rcx, shift);
+    const bool isSigned = Ranges(t).left.low < 0;
+    if (divisor == 0) {
+        t.a.mov(x86::eax, divisionByZeroResult);
+    } else if (std::has_single_bit(size)) {
+        if (isSigned) {
+            RaiseNegative(t, size);
+        }
+        t.a.sar(x86::eax, std::countr_zero(size));
     } else {
-        t.a.movsxd(x86::rdx, x86::eax);
-        t.a.imul(x86::rcx, x86::rdx);
-        t.a.sar(x86::rcx, shift);
-        t.a.shr(x86::edx, 31);
-        t.a.add(x86::ecx, x86::edx);
+        const int shift = 31 + static_cast<int>(std::bit_width(size));
+        if (isSigned) {
+            t.a.cdq();
+            t.a.movsxd(x86::rax, x86::eax);
+        }
+        t.a.mov(x86::rcx, (int64_t{1} << shift) / size + 1);
+        t.a.imul(x86::rax, x86::rcx);
+        t.a.sar(x86::rax, shift);
+        if (isSigned) {
+            t.a.sub(x86::eax, x86::edx);
+        }
     }
-    if (isRemainder) {
-        t.a.imul(x86::ecx, x86::ecx, static_cast<int32_t>(size));
-        t.a.sub(x86::eax, x86::ecx);
-        return;
-    }
-    t.a.mov(x86::eax, x86::ecx);
     if (divisor < 0) {
         t.a.neg(x86::eax);
     }
 }
 
-// Divides eax.
-void DivideBy(Translator& t, int32_t divisor, bool isRemainder) {
-    if (divisor == 0 || divisor == -1) {
-        if (isRemainder) {
-            t.a.xor_(x86::eax, x86::eax);
-        } else if (divisor == -1) {
-            t.a.neg(x86::eax);
-        } else {
-            t.a.mov(x86::eax, divisionByZeroResult);
-        }
-    } else if (divisor > 0 && std::has_single_bit(static_cast<uint32_t>(divisor))) {
-        DivideByPower(t, divisor, isRemainder);
-    } else {
-        DivideByMultiplying(t, divisor, isRemainder);
-    }
-}
-
-// Scripts rarely ask for the remainder of a negative number. That of the others is the fraction of
-// the quotient times the divisor (Lemire, Kaser and Kurz, Faster Remainder by Direct Computation):
-// 7 cycles in the place of 10.
-void TranslateRemainderBy(Translator& t, int32_t divisor) {
-    const Label negative = t.a.newLabel(), done = t.a.newLabel();
-    const uint32_t size = SizeOf(divisor);
-    const x86::Gp value = ReadInt(t, leftRead, x86::eax);
-    const x86::Gp result = std::has_single_bit(size) ? IntResult(t) : x86::Gp(x86::edx);
-    if (Ranges(t).left.low < 0) {
-        t.a.test(value, value);
-        t.a.js(negative);
-        const RareCode rare(t.b);
-        t.a.bind(negative);
-        t.a.mov(x86::eax, value);
-        DivideBy(t, divisor, true);
-        t.a.mov(result, x86::eax);
-        t.a.jmp(done);
-    }
-    if (value != (result == x86::edx ? x86::eax : result)) {
-        t.a.mov(result == x86::edx ? x86::eax : result, value);
-    }
+// The fraction of the quotient times the size is the remainder, but size - 1 more for negative
+// numbers (Lemire, Kaser and Kurz, Faster Remainder by Direct Computation): 7 cycles, not 10.
+void TakeRemainderBy(Translator& t, int32_t divisor) {
+    const uint32_t size = std::max(1u, SizeOf(divisor));
+    const bool isSigned = Ranges(t).left.low < 0;
     if (std::has_single_bit(size)) {
-        t.a.and_(result, size - 1);
+        if (isSigned) {
+            RaiseNegative(t, size);
+        }
+        t.a.and_(x86::eax, size - 1);
     } else {
+        if (isSigned) {
+            t.a.movsxd(x86::rax, x86::eax);
+            t.a.mov(x86::ecx, x86::eax);
+            t.a.sar(x86::ecx, 31);
+            t.a.and_(x86::ecx, size - 1);
+        }
         const uint64_t numbers[] = {std::numeric_limits<uint64_t>::max() / size + 1, size};
         t.a.imul(x86::rax, AddConstant(t.b, &numbers[0], sizeof(uint64_t)));
         t.a.mul(AddConstant(t.b, &numbers[1], sizeof(uint64_t)));
+        t.a.mov(x86::eax, x86::edx);
     }
-    t.a.bind(done);
-    SetInt(t, result);
+    if (isSigned) {
+        t.a.sub(x86::eax, x86::ecx);
+    }
 }
 
 // An int or a whole number by a constant, when only the whole part of the quotient counts. It takes
@@ -291,7 +264,7 @@ void TranslateQuotient(Translator& t) {
             t.a.jmp(done);
         }
     }
-    DivideBy(t, static_cast<int32_t>(t.instruction->number), false);
+    DivideBy(t, static_cast<int32_t>(t.instruction->number));
     if (isInt) {
         t.a.bind(done);
         SetInt(t, x86::eax);
@@ -362,12 +335,13 @@ void TranslateIntArithmetic(Translator& t) {
     }
     if (t.decoded.right.type != CellClass::Constant) {
         TranslateDivision(t, isRemainder);
-    } else if (isRemainder && t.instruction->x != 0) {
-        TranslateRemainderBy(t, t.instruction->x);
-        return;
     } else {
         t.a.emit(x86::Inst::kIdMov, x86::eax, IntSource(t, leftRead));
-        DivideBy(t, t.instruction->x, isRemainder);
+        if (isRemainder) {
+            TakeRemainderBy(t, t.instruction->x);
+        } else {
+            DivideBy(t, t.instruction->x);
+        }
     }
     SetInt(t, x86::eax);
 }

@@ -52,14 +52,24 @@ struct NativeBuilder {
     asmjit::Label copyTextParts, copyTextRest; // see native_texts.cpp
 };
 
-// Emits into the rare section as long as it lives.
+// Emits into the rare section as long as it lives. Code that stands there itself jumps over it.
 struct RareCode {
     explicit RareCode(NativeBuilder& b) : b(b), before(b.a.currentSection()) {
+        if (before == b.rare) {
+            behind = b.a.newLabel();
+            b.a.jmp(behind);
+        }
         b.a.section(b.rare);
     }
-    ~RareCode() { b.a.section(before); }
+    ~RareCode() {
+        if (behind.isValid()) {
+            b.a.bind(behind);
+        }
+        b.a.section(before);
+    }
     NativeBuilder& b;
     asmjit::Section* before;
+    asmjit::Label behind;
 };
 
 // On the stack of each function, for what it calls. With the return address these are 48 bytes, so
@@ -197,6 +207,8 @@ asmjit::Label EndOfInstruction(Translator& t);
 // Calls a function with the context and the instruction, from the rare section. Keeps the registers
 // of all cells.
 void CallRarely(Translator& t, const void* function);
+// Errors are reported for the statement before this instruction. Uses rax and rcx.
+void SetNext(Translator& t, const ScriptInstruction* next);
 // Stops the function after an error. In the rare section.
 void Fail(Translator& t);
 

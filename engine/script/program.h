@@ -132,10 +132,13 @@ struct ScriptFunction {
     int dataCell = -1;                    // holds the address of the data; -1: there is none
     int globalsCell = -1;                 // the same for the program's data
     int frameCell = -1;                   // holds the frame's own address; -1: not needed
+    std::vector<int> textCells;           // of the data: those of string variables
     bool ownsTexts = false;               // writes to its text parameters, so literals are copied
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
     const void* nativeEntry = nullptr;
     mutable ScriptData data; // changes as the function runs
+    // For each instruction: whether a player has logged its error. Any thread may set it.
+    mutable std::vector<uint8_t> isErrorLogged;
 };
 
 struct ScriptProgram {

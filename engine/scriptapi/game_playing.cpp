@@ -6,6 +6,7 @@
 #include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/script/parallel.h"
 #include "engine/session/session.h"
@@ -32,6 +33,14 @@ void ResetRunSettings(Session& session) {
     scene.renderDrawDaylight = drawing.renderDrawDaylight;
     scene.drawMethodStatic = scene.drawMethodDynamic = -1;
     scene.shadowsLOD = false;
+
+    scene.materialShaderContexts.clear();
+    for (WorldObjectState& object : scene.worldStates) {
+        object.shaderContexts.reset();
+    }
+    for (AddedObjectState& object : scene.addedStates) {
+        object.shaderContexts.reset();
+    }
 
     ResetEffectDetails(scene);
     scene.waterEffectLevel = waterLevelOff;
@@ -89,6 +98,7 @@ bool StartGameRun(Session& session) {
     game.savedOrbit = scene.orbitAngles;
     session.scenes.currentScene = session.scenes.textureScene = &scene;
     ResetRunSettings(session);
+    FreeSceneEffectSlots(scene);
 
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     scene.keyframeTrack.currentKey = 0;
@@ -148,6 +158,7 @@ bool StopGameRun(Session& session, bool restore) {
     }
     if (restore) {
         ReturnObjectsToStart(scene);
+        FreeSceneEffectSlots(scene);
         scene.orbitAngles = game.savedOrbit;
     }
     RebuildObjectBuffersAll(scene);

@@ -59,6 +59,22 @@ void FillBuffers(SceneRecord& scene, int object) {
     }
 }
 
+// The faces with a corner before the first reflection plane. Null: no buffer of them is needed.
+std::unique_ptr<Object3D> ClippedPart(const SceneRecord& scene, const Object3D& object) {
+    if (!scene.clipPlaneBuffers || object.planeCount <= 0) {
+        return nullptr;
+    }
+    std::unique_ptr<Object3D> part = DuplicateObject3D(object);
+    TransformObjectVertices(*part);
+    const Vec4& plane = part->planes[0];
+    std::erase_if(part->faces, [&](const ObjectFace& face) {
+        return std::ranges::none_of(FaceCalcCorners(*part, face), [&](const Vec3& corner) {
+            return Vec3Dot({plane.x, plane.y, plane.z}, corner) + plane.w > 0;
+        });
+    });
+    return part->faces.empty() ? nullptr : std::move(part);
+}
+
 } // namespace
 
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) {
@@ -87,26 +103,28 @@ void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) 
         WorldObjectState& state = scene.worldStates[object];
         DropIfEmpty(state.buffer);
         DropIfEmpty(state.plainBuffer);
-        state.shadowBuffer = BuildClippedDrawBuffer(scene, *state.precalculated, state.buffer);
+        const auto build =
+            state.smoothing != 0 ? BuildClippedLitDrawBuffer : BuildClippedDrawBuffer;
+        state.shadowBuffer = build(scene, *state.precalculated, state.buffer);
     }
 }
 
 std::shared_ptr<VertexBuffer> BuildClippedDrawBuffer(const SceneRecord& scene,
                                                      const Object3D& object,
                                                      const std::shared_ptr<VertexBuffer>& whole) {
-    if (!scene.clipPlaneBuffers || object.planeCount <= 0 || whole == nullptr) {
-        return whole;
-    }
-    const std::unique_ptr<Object3D> part = DuplicateObject3D(object);
-    TransformObjectVertices(*part);
-    const Vec4& plane = part->planes[0];
-    std::erase_if(part->faces, [&](const ObjectFace& face) {
-        return std::ranges::none_of(FaceCalcCorners(*part, face), [&](const Vec3& corner) {
-            return Vec3Dot({plane.x, plane.y, plane.z}, corner) + plane.w > 0;
-        });
-    });
-    if (part->faces.empty()) {
+    const std::unique_ptr<Object3D> part = ClippedPart(scene, object);
+    if (part == nullptr || whole == nullptr) {
         return whole;
     }
     return CreateVertexBufferFromObject(*scene.device, *part, whole->flags);
+}
+
+std::shared_ptr<VertexBuffer> BuildClippedLitDrawBuffer(
+    const SceneRecord& scene, const Object3D& object, const std::shared_ptr<VertexBuffer>& whole) {
+    const std::unique_ptr<Object3D> part = ClippedPart(scene, object);
+    if (part == nullptr || whole == nullptr) {
+        return whole;
+    }
+    ComputeVertexNormals(*part);
+    return CreateVertexBufferFromObject(*scene.device, *part, smoothFlags);
 }

@@ -56,12 +56,13 @@ TEST(NameTags, Instances) {
         int source;
     };
     for (const Case& c : {
-             Case{"IMPOSTOR 2", 2}, Case{"IMPOSTOR: 2", 2}, Case{"IMPOSTORNAME \"added3\"", 3},
-             Case{"IMPOSTORNAME: \"added3\"", 3}, Case{"IMPOSTORNAME \"nobody\"", -1},
-             Case{"IMPOSTOR 2\nNOIMPOSTORBASED", 2}, Case{"IMPOSTOR 2 NOIMPOSTORBASED", 2},
-             Case{"IMPOSTOR 2\nNOIMPOSTORBASED: 3", 2}, Case{"IMPOSTOR 99", -1},
-             Case{"IMPOSTOR -5", -1}, Case{"IMPOSTOR", -1}, Case{"IMPOSTOR 0", -1}, // itself
-             Case{"IMPOSTOR 1", -1},                                                // an instance
+             Case{"IMPOSTOR 2", 2}, Case{"// IMPOSTOR 2", -1}, Case{"IMPOSTOR: 2", 2},
+             Case{"IMPOSTORNAME \"added3\"", 3}, Case{"IMPOSTORNAME: \"added3\"", 3},
+             Case{"IMPOSTORNAME \"nobody\"", -1}, Case{"IMPOSTOR 2\nNOIMPOSTORBASED", 2},
+             Case{"IMPOSTOR 2 NOIMPOSTORBASED", 2}, Case{"IMPOSTOR 2\nNOIMPOSTORBASED: 3", 2},
+             Case{"IMPOSTOR 99", -1}, Case{"IMPOSTOR -5", -1}, Case{"IMPOSTOR", -1},
+             Case{"IMPOSTOR 0", -1}, // itself
+             Case{"IMPOSTOR 1", -1}, // an instance
          }) {
         SceneRecord scene;
         AddNumberedObjects(scene, 0, 4);

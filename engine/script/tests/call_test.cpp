@@ -51,22 +51,17 @@ int32_t ChangeVariable(ScriptCall& call) {
 }
 
 // int executeFunction(...)
-int32_t ExecuteFunction(ScriptCall& call) {
-    const int index = FindScriptFunction(call.Program(), call.Text(0));
-    std::vector<ScriptArgument> arguments;
+int32_t NoteAndExecute(ScriptCall& call) {
     for (int i = 1; i < call.count; i++) {
-        arguments.emplace_back(call, i);
         seen.push_back(std::to_string(static_cast<int>(call.Kind(i))));
     }
-    return index < 0
-               ? 0
-               : RunScriptFunction(call.context, *FunctionAt(call.Program(), index), arguments);
+    return ExecuteFunction(call);
 }
 
 constexpr ScriptHandler handlers[] = {
     {"matrixTransform", MoveMatrix}, {"getWorldXYZ", GetPosition},
     {"getZoomCamera", GetZoom},      {"getNameOVQ", GetName},
-    {"memoryZero", ChangeVariable},  {"executeFunction", ExecuteFunction},
+    {"memoryZero", ChangeVariable},  {"executeFunction", NoteAndExecute},
     {"getWorldMaxY", GetZoom, 4},
 };
 
@@ -144,6 +139,9 @@ TEST_F(ScriptCallTest, PixelsWorkOnTheTextureThatTheyLoaded) {
                   "p.Poke(1, 2, 3, 4, 5, 6, 7.9); g(p); p.Blt(); return p.Peek(8) + 2; }"),
               42);
     EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 4: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
+    // A call of itself begins with the caller's texture.
+    Run("void g(int n) { pixel p; if (n) { p.Load(4); g(0); } else p.Blt(); } int f() { g(1); }");
+    EXPECT_EQ(seen.back(), "4 of 4: 0 0");
     // The number of the texture doesn't pass for the size of the pixel.
     EXPECT_EQ(Run("pixel p; float behind; void g(matrix m) { m.a12 = 5; } int f() { p.Load(999);"
                   "executeFunction(\"g\", p); return behind; }"),
@@ -187,8 +185,7 @@ TEST_F(ScriptCallTest, PlayersGoOnAfterABadIndex) {
                   "v[i].x = 5; s += v[i].x; } return s; }"),
               13);
     EXPECT_FALSE(context.failed);
-    EXPECT_GE(log.size(), 1u);
-    EXPECT_LE(log.size(), 16u);
+    EXPECT_EQ(log.size(), 4u); // once for each place
 }
 
 TEST_F(ScriptCallTest, EndlessLoopsCanBeStopped) {

@@ -17,6 +17,11 @@
 
 class NativeCodeTest : public ScriptFixture {
 protected:
+    NativeCodeTest() {
+        constexpr ScriptHandler handlers[] = {{"executeFunction", ExecuteFunction}};
+        BindScriptHandlers(state.api, handlers);
+    }
+
     // All that two runs of LOOP leave behind. Nothing when they took too long.
     std::string Outcome(const std::string& text, bool native) {
         compiler.nativeCode = native;
@@ -68,12 +73,12 @@ TEST_F(NativeCodeTest, RandomProgramsGiveTheSame) {
 
 // Machine code divides by known numbers in other ways.
 TEST_F(NativeCodeTest, DividesByConstants) {
-    const int32_t divisors[] = {1,   2,     3,         7,          8,          10,
-                                100, 641,   65536,     -1,         -2,         -7,
-                                -8,  65537, 715827883, 1073741824, 2147483647, -2147483647};
+    const int32_t divisors[] = {1,         2,          3,          7,           8,        10, 100,
+                                641,       65536,      -1,         -2,          -7,       -8, 65537,
+                                715827883, 1073741824, 2147483647, -2147483647, INT32_MIN};
     const int32_t numbers[] = {0,    1,     -1,         7,           -7,       99,
                                -100, 65536, 2147483647, -2147483647, INT32_MIN};
-    std::string text = "int r[36]; void f(int n) { int q;\n";
+    std::string text = "int r[38]; void f(int n) { int q;\n";
     for (size_t k = 0; k < std::size(divisors); k++) {
         const std::string divisor = std::to_string(divisors[k]), at = std::to_string(2 * k);
         // The start of a loop is computed in whole numbers.
@@ -92,6 +97,40 @@ TEST_F(NativeCodeTest, DividesByConstants) {
             EXPECT_EQ(results[2 * k], static_cast<int32_t>(quotient)) << number << divisors[k];
             EXPECT_EQ(results[2 * k + 1], int64_t{number} % divisors[k]) << number << divisors[k];
         }
+    }
+}
+
+// Each of these leaves the array by a way that is easy to miss, so its index must be checked.
+TEST_F(NativeCodeTest, KeepsTheIndexChecksThatCanFail) {
+    for (const char* statements : {
+             "for (i = 0; i < 9; i++) t[i] = 1;",
+             "for (i = 0; i < 8; i--) t[i] = 1;",
+             "for (i = 0; i < 8; i++) { sscanf(\"8\", \"%d\", i); t[i] = 1; }",
+             "for (i = 0; i < 8; i++) { for (i = 0; i < 9; i++) ; t[i] = 1; }",
+             "for (i = 1; i < 8; i += 2147483647) t[i] = 1;",
+             "for (i = 7; i < 8; i++) ; for (k = 9; k < 8; k++) ; t[i + k - 8] = 1;",
+             "for (i = 0; i < 2; i++) { t[k] = 1; k = 8; }",
+             "for (i = 0; i < 8; i++) { k = 8; if (i == 3) break; k = 0; } t[k] = 1;",
+             "k = 8; switch (one) { case 0: k = 0; case 1: t[k] = 1; }",
+             // The 8 needs more rounds to get there than the compiler follows.
+             "for (i = 0; i < 11; i++) { t[k] = 1; k = a; a = b; b = c; c = d; d = e; e = g;"
+             "g = h; h = m; m = n; n = 8; }",
+             "for (i = 0; i < 2; i++) { k = i + 2147483647; t[k % 7] = 1; }",
+             "for (i = 0; i < 2; i++) t[(i << 31) >> 29] = 1;",
+             "for (i = 0; i < 2; i++) t[((i * 65536) * 32768) / 1073741824] = 1;",
+             "for (i = 0; i < 2; i++) t[7 / i] = 1;",
+             "for (i = 0; i < 9; i++) t[i % -9] = 1;",
+             "for (i = 0; i < 2; i++) t[(0 - i) % 8] = 1;",
+             "t[s[0] / 31] = 1;",
+         }) {
+        const std::string text =
+            std::string(
+                "int t[8], one = 1; string s = \"\xff\"; void OPEN() {} void CLOSE() {}"
+                "void LOOP() { int i, k, a, b, c, d, e, g, h, m, n;") +
+            statements + "}";
+        const std::string checked = Outcome(text, false);
+        EXPECT_THAT(checked, testing::HasSubstr("array boundary")) << statements;
+        EXPECT_EQ(Outcome(text, true), checked) << statements;
     }
 }
 
@@ -224,7 +263,7 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
         compiler.nativeCode = native;
         for (const Case& c : cases) {
             EXPECT_EQ(Run(c.text), c.result) << c.text;
-            EXPECT_EQ(context.ownedTextCount + context.privateCells, 0u);
+            EXPECT_EQ(context.ownedTextCount + context.privateDataCount, 0u);
         }
     }
     program.reset();
@@ -232,15 +271,55 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
     EXPECT_EQ(state.heap.BytesInUse(), 0);
 }
 
-TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
+// The statement of the caller goes on to its end.
+TEST_F(NativeCodeTest, FailingCallsLeaveTheCallersCopiesAlone) {
     for (const bool native : {false, true}) {
         compiler.nativeCode = native;
         context.failed = false;
-        context.privateCells = maximumPrivateCells - 5000; // room for ten copies
-        Run("int n; void g() { int t[1000]; n++; g(); } int f() { g(); }");
-        EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.");
-        EXPECT_EQ(program->data.cells[0].i, 11);
+        context.frames[3].ownedTexts = 0; // as an earlier call may leave it
+        state.log = [&](std::string_view line) {
+            log.push_back(line[0] + std::to_string(context.ownedTextCount));
+        };
+        log.clear();
+        Run("void h(int n) { int t[1]; t[n] = 1; n = 0; }"
+            "void g(char *t) { h(1); t[0] = 0; } int f() { g(\"x\"); }");
+        EXPECT_THAT(log, testing::ElementsAre("h1", "g1"));
     }
+}
+
+TEST_F(NativeCodeTest, EndlessCallsDontTakeAllMemory) {
+    const std::string literal = '"' + std::string(3700, 'a') + '"';
+    const std::string functions[] = {
+        "void g(char *p) { int t[1000]; n++; g(p); }",
+        "void g(char *p) { char s[1990], t[1990]; n++; g(p); }",
+        "void g(char *p) { n++; p[0] = 0; g(" + literal + "); }",
+    };
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        for (const std::string& g : functions) {
+            context.failed = false;
+            context.copyBytes = maximumCopyBytes - 43000; // room for ten copies
+            Run("int n; " + g + " int f() { g(" + literal + "); }");
+            EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.") << g;
+            EXPECT_EQ(program->data.cells[0].i, &g == &functions[2] ? 10 : 11) << g;
+            EXPECT_EQ(context.ownedTextCount + context.privateDataCount + context.copyBytes, 0u);
+        }
+    }
+}
+
+// What the heap gets back in the middle of a run counts against its limit until it is collected.
+TEST_F(NativeCodeTest, CopiesLeaveTheHeapAlone) {
+    program = Compile(
+        "int g(int n) { char t[1000] = \"ab\"; if (n > 0) return g(n - 1); return strlen(t); }"
+        "int f() { int i, n; for (i = 0; i < 500; i++) n += g(1); return n; }");
+    const int64_t before = state.heap.BytesInUse();
+    state.runningContexts++; // nothing is collected
+    const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
+    EXPECT_EQ(RunScriptFunction(context, f), 1000);
+    // As if another thread were in it.
+    FunctionAt(*program, FindScriptFunction(*program, "g"))->data.inUse = true;
+    EXPECT_EQ(RunScriptFunction(context, f), 1000);
+    EXPECT_EQ(state.heap.BytesInUse(), before);
 }
 
 // One thread replaces and frees a text that the other one has as its argument.
@@ -299,6 +378,16 @@ TEST_F(NativeCodeTest, RunsCanBeEnded) {
             EXPECT_EQ(context.scriptErrorMessage, "Stopped.") << text;
             context.scriptErrorMessage.clear();
         }
+    }
+}
+
+TEST_F(NativeCodeTest, EndedRunsSayWhereTheyWere) {
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        context.failed = false;
+        context.roundsLeft = 200000;
+        Run("int g() {} int f() {\n int i;\n g();\n while (1) i++;\n\n\n i = 0; }");
+        EXPECT_EQ(context.scriptErrorLine - 1, 4);
     }
 }
 

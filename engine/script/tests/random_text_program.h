@@ -47,7 +47,9 @@ private:
         return '"' + letters + '"';
     }
 
-    std::string Item() { return Pick({"s", "item", "item", "mine", "r[1]", "r[k%3]", "r[n>k]"}); }
+    std::string Item() {
+        return Pick({"s", "item", "item", "mine", "r[1]", "r[k%3]", "r[n>k]", "r[k*2]"});
+    }
 
     std::string String() { return Pick({"a", "a", "b", "title", "other", "none", "own"}); }
 
@@ -62,7 +64,8 @@ private:
 
     std::string Call(int function) {
         const std::string first = Text();
-        return "f" + std::to_string(function) + "(" + first + "," +
+        const std::string name = "f" + std::to_string(function);
+        return (Random(5) == 0 ? "executeFunction(\"" + name + "\"," : name + "(") + first + "," +
                (Random(4) == 0 ? first : Text()) + "," + Item() + ",depth-1)";
     }
 
@@ -112,8 +115,9 @@ private:
                 text += "if(" + Variable() + ")n++";
                 break;
             case 9:
-                text +=
-                    Pick({"x=", "item.count+=", "mine.count+=", "w=(w+s.v)*", "s.v.x="}) + Number();
+                text += Pick({"x=", "item.count+=", "mine.count+=", "w=(w+s.v)*",
+                              "s.v.x=", "mine.v=(mine.v+w)*"}) +
+                        Number();
                 break;
             case 10:
             case 11:

@@ -13,6 +13,18 @@
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
 
+// int executeFunction(...): a handler that runs scripts
+inline int32_t ExecuteFunction(ScriptCall& call) {
+    const int index = FindScriptFunction(call.Program(), call.Text(0));
+    std::vector<ScriptArgument> arguments;
+    for (int i = 1; i < call.count; i++) {
+        arguments.emplace_back(call, i);
+    }
+    return index < 0
+               ? 0
+               : RunScriptFunction(call.context, *FunctionAt(call.Program(), index), arguments);
+}
+
 class ScriptFixture : public testing::Test {
 protected:
     ScriptFixture() {

@@ -94,6 +94,22 @@ TEST_F(GamePlaying, ProjectsWithoutScriptsArePlayed) {
     EXPECT_EQ(scene.addedObjects[2]->x, 50);
 }
 
+TEST_F(GamePlaying, EffectsOfScriptsGoAtStartAndStop) {
+    for (const bool isStart : {true, false}) {
+        scene.scriptShaders[3] = {std::make_shared<VertexBuffer>(), "water"};
+        const std::weak_ptr<VertexBuffer> effect = scene.scriptShaders[3].buffer;
+        for (auto* user :
+             {&scene.worldStates[1].shaderContexts, &scene.addedStates[2].shaderContexts,
+              &scene.materialShaderContexts.emplace_back()}) {
+            *user = std::make_unique<ShaderContexts>();
+            (*user)->light = effect.lock();
+        }
+        ASSERT_TRUE(isStart ? StartGameRun(session) : StopGameRun(session));
+        EXPECT_TRUE(effect.expired()) << isStart;
+        EXPECT_EQ(scene.scriptShaders[3].name, "water");
+    }
+}
+
 // TIME_DT is in 60ths of a second; after a pause it starts anew.
 TEST_F(GamePlaying, TimeOfFrames) {
     Compile("void OPEN() { } void LOOP() { LOGf(TIME_DT); } void CLOSE() { }");

@@ -160,6 +160,25 @@ TEST_F(ShadowedCopiesTest, BuffersOfLitObjects) {
     }
 }
 
+// Of a folded square, the half before the plane is flat.
+TEST_F(ShadowedCopiesTest, ClippedPartOfSmoothObjectHasItsOwnNormals) {
+    const int floor = AddFloor(8, 0);
+    WorldObjectState& state = scene.worldStates[floor];
+    state.smoothing = 1;
+    state.precalculated = DuplicateObject3D(*scene.worldObjects[floor]);
+    state.precalculated->planeCount = 1;
+    state.precalculated->planes[0] = {1, 0, -1, -1};
+    std::vector<std::vector<std::byte>> clipped;
+    for (const float foldHeight : {0.0f, -8.0f}) {
+        state.precalculated->vertices[3].y = foldHeight;
+        BuildSmoothedDrawBuffers(scene, {&floor, 1});
+        ASSERT_EQ(state.shadowBuffer->indexCount, 3);
+        clipped.push_back(state.shadowBuffer->retainedVertices);
+    }
+    ASSERT_FALSE(clipped[0].empty());
+    EXPECT_EQ(clipped[0], clipped[1]);
+}
+
 // Filling many at a time gives each object its own.
 TEST_F(ShadowedCopiesTest, BuffersOfManyObjects) {
     std::vector<int> floors;
