@@ -140,7 +140,8 @@ void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value);
 
 // Points an argument at the text or structure.
 void EmitReference(FunctionCompiler& c, int argument, const Address& address, ScriptTag tag);
-// False: the expression is no text.
+// These two return false for what is no text.
+bool EmitTextReference(FunctionCompiler& c, int argument, const Place& place);
 bool CompileTextArgument(FunctionCompiler& c, int node, int argument);
 
 // ---- Calls

@@ -40,8 +40,8 @@ TEST_F(HostileScriptTest, SourcesAreRefused) {
         {"int " + Repeat("a", 400000) + "; void f() { " + Repeat("b", 200000) + " = 1; }",
          "unknown operand"},
         {"pixel p; void f() { p.Poke(" + Repeat("1,", 40) + "1); }", "unknown use of function"},
-        {"struct S { char n[4]; } struct S a[2]; int f() { return " + Repeat("strlen(a[", 50) +
-             "0" + Repeat("].n)", 50) + "; }",
+        {"int a[2]; int f() { return " + Repeat("sscanf(\"0\", \"%d\", a[", 50) + "0" +
+             Repeat("])", 50) + "; }",
          "the expression is too deep..."},
         {"void f() { " + Repeat("if (0) f(); else ", 5000) + "f(); }", "syntax error..."},
         {"void f(int a /*", "error defining function..."},
@@ -71,6 +71,9 @@ TEST_F(HostileScriptTest, ProgramsStayInTheirMemory) {
         {"pixel p[4]; void h(pixel r) { r[3].x = 1; } void g(pixel q) { q.Load(99); h(q); }"
          "int f() { g(p[1]); return 1; }",
          0, "Indices are overpassing array boundary."},
+        {"struct S { char n[4]; } struct S a[2]; int f() { a[0].n = \"x\"; return " +
+             Repeat("strlen(a[", 49) + "0" + Repeat("].n)", 49) + "; }",
+         1},
         {"int f() { int i; for (i = 0; i < 5; i -= 2147483648) break; return 1; }", 1},
         {"int f() { char s[99]; sprintf(s, \"" + Repeat("%d", 40) + "\", 7); return strlen(s); }",
          40},
