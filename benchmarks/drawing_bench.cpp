@@ -1,6 +1,6 @@
 // What the processor does for a frame of a full scene, until the GPU has its draws: 1,000 objects
-// under 16 lamps with shadows, and 16,384 clones in the sun. Each as it stands still and while all
-// of it moves, by shading method. The GPU's work is not counted.
+// under 16 lamps with shadows, 16,384 clones in the sun, and full tables under 100 lamps. Each as
+// it stands still and while it moves, by shading method. The GPU's work is not counted.
 
 #include <benchmark/benchmark.h>
 
@@ -151,6 +151,30 @@ struct Clones : BenchScene {
     }
 };
 
+// Each lamp lights a few of very many things.
+struct ManyLamps : BenchScene {
+    ManyLamps() {
+        constexpr int side = 90;
+        for (int room = 0; room < side * side; room++) {
+            const int column = room % side - side / 2, row = room / side - side / 2;
+            const Vec3 middle = {static_cast<float>(column) * (roomSize + 0.2f), -2,
+                                 static_cast<float>(row) * (roomSize + 0.2f)};
+            AddGround(middle, roomSize, 0);
+            const int cone = AddCone(middle + Vec3{0, 1.5f, 2});
+            for (const float x : {-2.0f, 2.0f}) {
+                scene.clones.push_back({.source = cone,
+                                        .kind = CloneKind::AddedObject,
+                                        .position = middle + Vec3{x, 1.5f, 0}});
+            }
+            if (column >= -5 && column < 5 && row >= 0 && row < 10) {
+                SetLight(device, scene.lightCount, middle - Vec3{0, 1, 0}, 1, 1, 1, 0.5f, 6);
+                device.lightCount = ++scene.lightCount;
+            }
+        }
+        LookFrom({0, -30, -60});
+    }
+};
+
 void DrawLitObjects(benchmark::State& bench) {
     static LitObjects full;
     full.Run(bench, [&](float step) {
@@ -169,11 +193,21 @@ void DrawClones(benchmark::State& bench) {
     });
 }
 
+void DrawManyLamps(benchmark::State& bench) {
+    static ManyLamps full;
+    full.Run(bench, [&](float step) {
+        for (const auto& object : full.scene.addedObjects) {
+            object->ry += bench.range(1) != 0 ? step : 0;
+        }
+    });
+}
+
 void ByMethod(benchmark::internal::Benchmark* bench) {
     bench->Unit(benchmark::kMillisecond)->ArgNames({"method", "moving"});
     bench->Iterations(5)->ArgsProduct({{0, 1, 2, 3}, {0, 1}});
 }
 BENCHMARK(DrawLitObjects)->Name("Frame of 1000 objects, 16 lamps/Brackfen")->Apply(ByMethod);
 BENCHMARK(DrawClones)->Name("Frame of 16384 clones/Brackfen")->Apply(ByMethod);
+BENCHMARK(DrawManyLamps)->Name("Frame of full tables, 100 lamps/Brackfen")->Apply(ByMethod);
 
 } // namespace

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engine/mesh/item_groups.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -30,8 +31,7 @@ public:
     }
     uint32_t PlaceOf(const Vec3& p) const {
         const auto cell = [&](float offset) {
-            return SpreadBits(
-                static_cast<uint32_t>(std::clamp(offset * cellsPerUnit, 0.0f, 1023.0f)));
+            return SpreadBits(TruncateToRange(offset * cellsPerUnit, 0, 1023));
         };
         return cell(p.x - low.x) | cell(p.y - low.y) << 1 | cell(p.z - low.z) << 2;
     }

@@ -235,7 +235,7 @@ bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point) {
     bool isOutside = true;
     const Vec3 place = SeenAt(solid.view, point);
     const auto ask = [&](int volume) { isOutside = isOutside && !isInside(solid.volumes[volume]); };
-    if (!solid.view.isDirection) {
+    if (!solid.view.isDirection || IsCrowdedAt(solid.grid, WithRaysAlongY(place))) {
         ForEachFaceInBounds(solid.tree, {place, place}, ask);
         return isOutside;
     }

@@ -1,5 +1,6 @@
 #include "engine/geometry/footprint_grid.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
@@ -14,6 +15,7 @@ constexpr float smallestSize = 1.0f / 256; // smaller items count as this
 constexpr double cellsPerItem = 2;         // along its longer side, on average
 constexpr size_t listsPerItem = 4;
 constexpr size_t fewestLists = 128; // then no two cells of an item share a list
+constexpr int crowdSize = 128;      // items in a list
 
 float SizeOf(const PositionBox& box) {
     return std::max({smallestSize, box.max.x - box.min.x, box.max.z - box.min.z});
@@ -60,6 +62,11 @@ FootprintGrid::Level BuildLevel(std::span<const PositionBox> boxes, std::span<co
     return level;
 }
 
+bool HasCrowds(const FootprintGrid::Level& level) {
+    const auto isCrowd = [](int begin, int end) { return end - begin >= crowdSize; };
+    return std::ranges::adjacent_find(level.first, isCrowd) != level.first.end();
+}
+
 } // namespace
 
 FootprintGrid BuildFootprintGrid(std::span<const PositionBox> boxes) {
@@ -76,5 +83,13 @@ FootprintGrid BuildFootprintGrid(std::span<const PositionBox> boxes) {
             grid.levels.push_back(BuildLevel(boxes, itemsOfLevel[level], level));
         }
     }
+    grid.hasCrowds = std::ranges::any_of(grid.levels, HasCrowds);
     return grid;
+}
+
+bool IsCrowdedAt(const FootprintGrid& grid, const Vec3& point) {
+    return grid.hasCrowds &&
+           std::ranges::any_of(grid.levels, [&](const FootprintGrid::Level& level) {
+               return level.ItemsOver(point).size() >= crowdSize;
+           });
 }

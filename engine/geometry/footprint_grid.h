@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds the items that may lie over or under a point, in a time that doesn't grow with their
-// number. Several times as quick as a BoxTree, which also answers for boxes and heights.
+// Finds the items that may lie over or under a point, in a time that grows only with their number
+// near it. Several times as quick as a BoxTree, which also answers for boxes and heights.
 
 #include <cstdint>
 #include <span>
@@ -27,20 +27,28 @@ struct FootprintGrid {
         uint32_t ListOf(uint32_t column, uint32_t row) const {
             return (column + row * rowLength) & listMask;
         }
+        std::span<const int> ItemsOver(const Vec3& point) const {
+            const uint32_t list = ListOf(CellAt(point.x), CellAt(point.z));
+            return {items.data() + first[list], items.data() + first[list + 1]};
+        }
     };
     std::vector<Level> levels;
+    bool hasCrowds = false; // see IsCrowdedAt
 };
 
 // Items whose box ends before it begins are left out.
 FootprintGrid BuildFootprintGrid(std::span<const PositionBox> boxes);
 
+// Whether so many items are listed for the point that a BoxTree is quicker: where they stand on
+// each other, or are long and lie side by side.
+bool IsCrowdedAt(const FootprintGrid& grid, const Vec3& point);
+
 // Calls use(item) once for each item whose box has the point's x and z, and for some others.
 template <typename Use>
 void ForEachItemOver(const FootprintGrid& grid, const Vec3& point, Use use) {
     for (const FootprintGrid::Level& level : grid.levels) {
-        const uint32_t list = level.ListOf(level.CellAt(point.x), level.CellAt(point.z));
-        for (int i = level.first[list], end = level.first[list + 1]; i < end; i++) {
-            use(level.items[i]);
+        for (const int item : level.ItemsOver(point)) {
+            use(item);
         }
     }
 }

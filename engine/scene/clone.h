@@ -11,6 +11,7 @@
 #include "engine/math/vectors.h"
 #include "engine/mesh/prop.h"
 
+struct SceneRecord;
 struct ScriptFunction; // engine/script; owned by the program that it belongs to
 
 constexpr int maximumClones = 16384;
@@ -61,14 +62,20 @@ struct Clone {
     int deformable = -1;       // -1: none
     int deformablePivot = -1;
 
-    // The room: computed when insiderDirty is set, the world has another roomsVersion, or the clone
-    // left insiderTestPosition. Nothing resets it between frames, so a resting clone keeps its
-    // room's light.
+    // The room: computed when insiderDirty is set, foundFor no longer holds, or the clone left
+    // insiderTestPosition. Nothing resets it between frames, so a resting clone keeps its room's
+    // light.
     int insider = -1;     // world object that contains the clone; -1: none
     bool inShade = false; // of the world, from the sun; found with the room
     int shadeMethod = -1; // shading method that inShade was found for
     bool insiderDirty = true;
-    uint32_t roomsVersion = 0;
+    struct FoundFor {
+        const SceneRecord* world = nullptr; // that it was drawn in; only compared
+        uint32_t roomsVersions = 0;         // of that scene and its own, added up
+        int source = -1;
+
+        bool operator==(const FoundFor&) const = default;
+    } foundFor;
     Vec3 insiderTestPosition;
     std::array<int, 3> lights = {-1, -1, -1}; // it is drawn with, in the current frame
 

@@ -1,6 +1,7 @@
 #include "engine/scene/derived_data.h"
 
 #include "engine/scene/lightmap_textures.h"
+#include "engine/scene/room_lookups.h"
 
 namespace {
 
@@ -39,6 +40,7 @@ void FreeSceneDerivedData(SceneRecord& scene) {
         vegetal.shadowSize = 0;
     }
     scene.daylightShadowVolumes.reset();
+    ForgetRooms(scene);
     for (SceneLight& light : scene.lights) {
         light.shadowVolumes.reset();
     }

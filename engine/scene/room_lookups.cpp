@@ -26,6 +26,7 @@ struct RoomMap {
     std::vector<PlaceInWorld> places;
     std::vector<ObjectLights> lights; // stored ones, of each object
     FootprintGrid rooms, grounds;     // grounds: the exterior, with farExteriorMargin
+    BoxTree crowdedRooms;             // all rooms again, if their grid has crowds: as in towers
 };
 
 namespace {
@@ -140,13 +141,23 @@ bool AreSame(const Numbers& a, const Numbers& b) {
     return std::memcmp(&a, &b, sizeof(Numbers)) == 0;
 }
 
-FootprintGrid GridOfKind(const RoomMap& map, PlaceInWorld::Kind kind, float margin) {
+// A room counts from a little below its highest point to a little below its floor.
+PositionBox SpaceOfRoom(const PositionBox& box) {
+    const Vec3 shift = {0, 0.05f * (box.max.y - box.min.y), 0};
+    return {box.min + shift, box.max + shift};
+}
+
+void IndexPlaces(RoomMap& map) {
     constexpr PositionBox leftOut = {{1, 1, 1}, {}};
-    std::vector<PositionBox> boxes;
-    for (const PlaceInWorld& place : map.places) {
-        boxes.push_back(place.kind == kind ? WidenedBox(place.box, margin) : leftOut);
+    std::vector<PositionBox> rooms, grounds;
+    for (const auto& [kind, position, box] : map.places) {
+        rooms.push_back(kind == PlaceInWorld::Room ? SpaceOfRoom(box) : leftOut);
+        grounds.push_back(kind == PlaceInWorld::Exterior ? WidenedBox(box, farExteriorMargin)
+                                                         : leftOut);
     }
-    return BuildFootprintGrid(boxes);
+    map.rooms = BuildFootprintGrid(rooms);
+    map.grounds = BuildFootprintGrid(grounds);
+    map.crowdedRooms = map.rooms.hasCrowds ? BuildBoxTree(rooms) : BoxTree();
 }
 
 RoomMap& UpdateRoomMap(SceneRecord& scene) {
@@ -172,8 +183,7 @@ RoomMap& UpdateRoomMap(SceneRecord& scene) {
         map.lights[i] = FirstLightSlots(*scene.worldObjects[i]);
     }
     if (hasOtherBoxes) {
-        map.rooms = GridOfKind(map, PlaceInWorld::Room, 0);
-        map.grounds = GridOfKind(map, PlaceInWorld::Exterior, farExteriorMargin);
+        IndexPlaces(map);
     }
     if (hasOtherBoxes || hasMoved) {
         ForgetRooms(scene);
@@ -200,11 +210,8 @@ struct RoomSearch {
     }
 
     void OfferRoom(int object, const PlaceInWorld& place) {
-        // It counts from a little below its highest point to a little below its floor.
-        const auto& [min, max] = place.box;
-        const float shift = 0.05f * (max.y - min.y);
-        if (IsOver(place.box, 0) && point.y > min.y + shift && point.y < max.y + shift) {
-            interior.Offer(object, -max.y);
+        if (AxesWithin(SpaceOfRoom(place.box), 0) == allAxes) {
+            interior.Offer(object, -place.box.max.y);
         }
     }
 
@@ -287,11 +294,12 @@ public:
         lists = GroupNumbers(listOf, listCount);
     }
 
-    // Those that stand over the box or close to it, in ascending order.
-    void FindOver(const std::array<float, 6>& box, std::vector<int>& found) const {
+    // Those without a connectedMark that stand over the box or close to it, in ascending order.
+    void FindUnmarkedOver(const std::array<float, 6>& box, std::vector<int>& found) const {
         found.clear();
         const auto offer = [&](int object) {
-            if (IsOverBox(PositionOf(*scene.worldObjects[object]), box, footprintMargin)) {
+            if (!scene.worldStates[object].connectedMark &&
+                IsOverBox(PositionOf(*scene.worldObjects[object]), box, footprintMargin)) {
                 found.push_back(object);
             }
         };
@@ -363,7 +371,12 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point) {
     RoomSearch search = {point};
     if (const RoomMap* map = MapInUse(scene)) {
-        ForEachItemOver(map->rooms, point, [&](int i) { search.OfferRoom(i, map->places[i]); });
+        const auto offerRoom = [&](int i) { search.OfferRoom(i, map->places[i]); };
+        if (IsCrowdedAt(map->rooms, point)) {
+            ForEachFaceInBounds(map->crowdedRooms, {point, point}, offerRoom);
+        } else {
+            ForEachItemOver(map->rooms, point, offerRoom);
+        }
         ForEachItemOver(map->grounds, point,
                         [&](int i) { search.OfferExterior(i, map->places[i]); });
     } else {
@@ -484,11 +497,9 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
                 steps.push_back({next, step.object, step.depth + (isFree ? 0 : 1)});
             }
         }
-        squares.FindOver(room.calcBox, inside);
+        squares.FindUnmarkedOver(room.calcBox, inside);
         for (const int object : inside) {
-            if (object != step.object) {
-                steps.push_back({object, step.object, step.depth});
-            }
+            steps.push_back({object, step.object, step.depth});
         }
         std::reverse(steps.begin() + static_cast<ptrdiff_t>(firstOfRoom), steps.end());
     }

@@ -3,6 +3,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/lightmap_textures.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/vegetal_shadow_textures.h"
 
@@ -74,6 +75,7 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     scene.registeredSecondaryScenes.clear();
     scene.materialShaderContexts.clear();
     scene.daylightShadowVolumes.reset();
+    ForgetRooms(scene);
     for (SceneLight& light : scene.lights) {
         light.shadowVolumes.reset();
     }

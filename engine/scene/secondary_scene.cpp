@@ -1,6 +1,7 @@
 #include "engine/scene/secondary_scene.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 SecondaryScene* AddSecondaryScene(Scenes& scenes) {
     const auto free =
@@ -82,9 +83,10 @@ std::vector<SceneRecord*> FollowingScenes(const SceneDrawing& scene) {
     if (scene.isSecondaryScene) {
         return records;
     }
+    std::unordered_set<const SceneRecord*> found;
     for (const SecondaryScene* secondary : scene.registeredSecondaryScenes) {
         SceneRecord* record = secondary->scene.get();
-        if (record != nullptr && std::ranges::find(records, record) == records.end()) {
+        if (record != nullptr && found.insert(record).second) {
             records.push_back(record);
         }
     }

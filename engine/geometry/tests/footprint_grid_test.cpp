@@ -48,5 +48,13 @@ TEST(FootprintGrid, OffersFewOfMany) {
             ForEachItemOver(grid, box.min, [&](int) { calls++; });
         }
         EXPECT_LT(calls, 12 * boxes.size()) << rowLength;
+        EXPECT_FALSE(grid.hasCrowds) << rowLength;
     }
+}
+
+TEST(FootprintGrid, TellsOfTowers) {
+    const std::vector<PositionBox> floors(500, {{0, 0, 0}, {4, 1, 4}});
+    const FootprintGrid grid = BuildFootprintGrid(floors);
+    EXPECT_TRUE(IsCrowdedAt(grid, {1, 0, 1}));
+    EXPECT_FALSE(IsCrowdedAt(grid, {21, 0, 1}));
 }

@@ -5,6 +5,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shadow_building.h"
@@ -16,15 +17,6 @@ namespace {
 
 constexpr float shadowReach = 1.5f;        // of the source's radius: shadows reach into the view
 constexpr float sameRoomDistance = 0.001f; // squared: the clone needs no new room
-
-// Null: the clone is free, or its source is gone.
-const Object3D* SourceOf(const SceneRecord& scene, const Clone& clone) {
-    if (ShowsAddedObject(clone.kind)) {
-        return IsAddedObject(scene, clone.source) ? scene.addedObjects[clone.source].get()
-                                                  : nullptr;
-    }
-    return IsWorldObject(scene, clone.source) ? scene.worldObjects[clone.source].get() : nullptr;
-}
 
 // ---- Which clones are seen
 
@@ -98,16 +90,17 @@ Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
     return TranslationOf(clone.matrix);
 }
 
-void FindRoom(const SceneRecord& world, Clone& clone, const Vec3& place) {
+void FindRoom(const SceneRecord& world, const SceneRecord& scene, Clone& clone, const Vec3& place) {
+    const Clone::FoundFor now = {&world, world.roomsVersion + scene.roomsVersion, clone.source};
     const bool isResting =
-        !clone.insiderDirty && clone.roomsVersion == world.roomsVersion &&
+        !clone.insiderDirty && clone.foundFor == now &&
         Vec3LengthSquared(place - clone.insiderTestPosition) <= sameRoomDistance &&
         clone.insider < WorldObjectCount(world);
     if (!isResting) {
         clone.insider = FindWorldObjectInsider(world, place);
         clone.insiderTestPosition = place;
         clone.insiderDirty = false;
-        clone.roomsVersion = world.roomsVersion;
+        clone.foundFor = now;
         clone.shadeMethod = -1;
     }
 }
@@ -148,7 +141,7 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
     }
     clone.matrix = MatrixOf(clone, placement);
     const Vec3 place = PlaceOfClone(scene, clone);
-    FindRoom(world, clone, place);
+    FindRoom(world, scene, clone, place);
     const bool takesDaylight = !ShowsAddedObject(clone.kind) || TakesDaylight(source);
     clone.lights = ChooseLights(world, clone.insider, takesDaylight, place);
     if (clone.lights[0] == daylightNumber && IsInShade(world, clone, source)) {
@@ -171,7 +164,7 @@ bool IsUnderWater(const ScenePass& pass, const Clone& clone) {
 }
 
 bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone) {
-    const Object3D* source = SourceOf(scene, clone);
+    const Object3D* source = SourceOfClone(scene, clone);
     const bool isSeen =
         DrawsCasters(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
     if (source == nullptr || !isSeen ||
@@ -349,13 +342,13 @@ void PlaceClones(ScenePass& pass, SceneRecord& scene) {
     for (size_t i = 0; i < scene.clones.size(); i++) {
         FetchRecordAhead(scene.clones, i + fetchRoundsAhead); // before its source is asked for
         if (i + fetchRoundsAhead < scene.clones.size()) {
-            if (const Object3D* next = SourceOf(scene, scene.clones[i + fetchRoundsAhead])) {
+            if (const Object3D* next = SourceOfClone(scene, scene.clones[i + fetchRoundsAhead])) {
                 FetchFields<&Object3D::radius, &Object3D::boxCentre, &Object3D::status2>(*next);
             }
         }
         Clone& clone = scene.clones[i];
         clone.visible = clone.shadowVisible = false;
-        const Object3D* source = SourceOf(scene, clone);
+        const Object3D* source = SourceOfClone(scene, clone);
         if (source != nullptr) {
             PlaceClone(pass, scene, clone, *source, placement);
         }
@@ -373,7 +366,8 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
     ScenePass drawing = pass;
     drawing.clone = &look;
     bool isAnyDrawn = false;
-    for (int i = 0; i < static_cast<int>(scene.clones.size()); i++) {
+    const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::Clones, i); };
+    for (int i = after(-1); i < static_cast<int>(scene.clones.size()); i = after(i)) {
         const Clone& clone = scene.clones[i];
         if (!IsDrawn(pass, scene, clone)) {
             continue;

@@ -4,6 +4,15 @@
 
 #include "engine/scene/drawing/scene_pass.h"
 
+// Null: the clone is free, or its source is gone.
+inline const Object3D* SourceOfClone(const SceneRecord& scene, const Clone& clone) {
+    if (ShowsAddedObject(clone.kind)) {
+        return IsAddedObject(scene, clone.source) ? scene.addedObjects[clone.source].get()
+                                                  : nullptr;
+    }
+    return IsWorldObject(scene, clone.source) ? scene.worldObjects[clone.source].get() : nullptr;
+}
+
 // Once in each frame, for the scene of the pass and for each one drawn inside it: finds out where
 // the clones stand, which of them are seen, and their rooms and lights.
 void PlaceClones(ScenePass& pass, SceneRecord& scene);

@@ -4,6 +4,7 @@
 // they run within a draw, and the shadow maps. The session's share; only the interface thread uses
 // it.
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -31,6 +32,7 @@ struct DrawingState {
     // Runs a function of the scripts within a draw, to its end or its first error. Not set: there
     // are no scripts.
     std::function<void(const ScriptFunction&)> runScript;
+    uint64_t scriptRunCount = 0; // with each one anything may have changed
     // The session's Scenes::currentScene, which scripts work on. Null: there are no scripts.
     SceneRecord** currentScene = nullptr;
 

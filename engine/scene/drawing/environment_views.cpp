@@ -55,6 +55,7 @@ ScenePass PassOfView(const ScenePass& outer) {
     pass.light = nullptr;
     pass.isMirrored = pass.inMirrorStencil = false;
     pass.clone = nullptr;
+    pass.candidates = nullptr; // it sees other things
     pass.faces = FaceGroups::All;
     return pass;
 }
@@ -74,13 +75,17 @@ void LookFrom(RenderDevice& device, const EnvironmentView& view) {
 void ShowRooms(SceneRecord& scene, const EnvironmentView& view) {
     ClearConnectedMarks(scene);
     MarkConnectedWorldObjects(scene, FindWorldObjectAtPoint(scene, view.eye), view.depth);
+    std::vector<int> marked;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         WorldObjectState& state = scene.worldStates[i];
-        const bool isMarked = state.connectedMark && state.visible;
-        if (isMarked) {
-            PlaceWorldObject(scene, i);
+        state.inView = false;
+        if (state.connectedMark && state.visible) {
+            marked.push_back(i);
         }
-        state.inView = isMarked && IsWorldObjectInView(scene, i);
+    }
+    PlaceWorldObjects(scene, marked);
+    for (const int object : marked) {
+        scene.worldStates[object].inView = IsWorldObjectInView(scene, object);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/lamp_lists.h"
 
+#include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/light_passes.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/script_shaders.h"
@@ -254,6 +255,7 @@ void DrawSceneLightList(DrawingState& state, SceneRecord& scene, bool castShadow
     });
     int number = pass.device.lightCount;
     KeepNearestLamps(lamps, deviceLightCount - number);
+    LightCandidates candidates(pass);
     for (const CarriedLamp& lamp : lamps) {
         DrawLamp(pass, lamp, number++, castShadows);
     }
@@ -284,6 +286,7 @@ int DrawMirrorLightList(ScenePass& pass) {
     }
     int number = pass.device.lightCount;
     KeepNearestLamps(lamps, deviceLightCount - number);
+    LightCandidates candidates(pass);
     for (const CarriedLamp& lamp : lamps) {
         PassLight light = LightOf(pass, lamp, number++);
         if (light.kind == LightKind::Spot) {

@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/light_passes.h"
 
+#include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/script_shaders.h"
 #include "engine/scene/drawing/shading_methods.h"
@@ -168,6 +169,7 @@ void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& opt
 
 void DrawFrameLights(ScenePass& pass, bool shadowsOn) {
     const bool isShadowed = shadowsOn && !pass.isMirrored;
+    LightCandidates candidates(pass);
     std::vector<int> others;
     for (const FrameLight& light : FindLightsInView(pass)) {
         if (!isShadowed || !ThrowsShadows(pass, light) ||

@@ -331,13 +331,16 @@ void PlaceSecondaryScenes(ScenePass& pass) {
     }
 }
 
-void PlaceWorldObject(SceneRecord& scene, int object) {
-    Object3D& mesh = *scene.worldObjects[object];
-    Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), PlacementOf(scene));
-    scene.worldStates[object].matrix = mesh.placementMatrix;
-    if (IsFigure(scene, object)) {
-        EnclosingObjects enclosing(scene);
-        UpdateFigure(scene, enclosing, object);
+void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects) {
+    const Mat4 placement = PlacementOf(scene);
+    EnclosingObjects enclosing(scene);
+    for (const int object : objects) {
+        Object3D& mesh = *scene.worldObjects[object];
+        Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
+        scene.worldStates[object].matrix = mesh.placementMatrix;
+        if (IsFigure(scene, object)) {
+            UpdateFigure(scene, enclosing, object);
+        }
     }
 }
 

@@ -3,6 +3,8 @@
 // What is drawn in a frame, where it stands, in which room, and which lights it is drawn with. All
 // passes read the results: the ObjectFrame of each object.
 
+#include <span>
+
 #include "engine/scene/drawing/scene_pass.h"
 
 // For the device's view. World objects without bones are only ever taken out: whoever draws a scene
@@ -15,7 +17,7 @@ void PlaceSecondaryScenes(ScenePass& pass);
 
 // For views from elsewhere within the frame: gives an object that the camera doesn't see its place,
 // room and lights.
-void PlaceWorldObject(SceneRecord& scene, int object);
+void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects);
 void PlaceAddedObject(SceneRecord& scene, int object);
 
 // Within a view of 90 degrees upwards, whatever the projection is.

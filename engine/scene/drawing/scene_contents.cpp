@@ -1,8 +1,7 @@
 #include "engine/scene/drawing/scene_contents.h"
 
-#include <numeric>
-
 #include "engine/scene/drawing/clone_draws.h"
+#include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/point_clouds.h"
@@ -116,7 +115,8 @@ bool IsOwnReflection(const ScenePass& pass, const Object3D& mesh) {
 
 bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     bool isAnyDrawn = false;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
+    const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::World, i); };
+    for (int i = after(-1); i < WorldObjectCount(scene); i = after(i)) {
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool isFigure = scene.worldSkeletons[i] != nullptr || !mesh.keys.empty();
@@ -138,7 +138,8 @@ bool IsWorldObjectThere(const ScenePass& pass, const SceneRecord& scene, int obj
 
 bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     bool isAnyDrawn = false;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
+    const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::World, i); };
+    for (int i = after(-1); i < WorldObjectCount(scene); i = after(i)) {
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool hasBones = scene.worldSkeletons[i] != nullptr;
@@ -155,7 +156,8 @@ bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& sc
 
 bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     bool isAnyDrawn = false;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
+    const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::World, i); };
+    for (int i = after(-1); i < WorldObjectCount(scene); i = after(i)) {
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
@@ -169,17 +171,18 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
 
 bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     std::vector<int> order;
-    if (HasLight(pass)) { // which adds up in any order
-        order.resize(AddedObjectCount(scene));
-        std::iota(order.begin(), order.end(), 0);
-    } else {
+    const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::Added, i); };
+    for (int i = after(-1); i < AddedObjectCount(scene); i = after(i)) {
+        if (IsAddedObjectDrawn(pass, contents, scene, i)) {
+            order.push_back(i);
+        }
+    }
+    if (!HasLight(pass)) { // light adds up in any order
         SortAddedObjects(scene, pass.scene.camera, order);
     }
     bool isAnyDrawn = false;
     for (const int object : order) {
-        if (IsAddedObjectDrawn(pass, contents, scene, object)) {
-            isAnyDrawn |= DrawAddedObject(pass, scene, object, scene.addedStates[object]);
-        }
+        isAnyDrawn |= DrawAddedObject(pass, scene, object, scene.addedStates[object]);
     }
     return isAnyDrawn;
 }
@@ -187,6 +190,9 @@ bool DrawAdded(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
 } // namespace
 
 bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
+    if (pass.candidates != nullptr) {
+        pass.candidates->ChooseFor(pass);
+    }
     bool isAnyDrawn = false;
     const auto draw = [&](SceneRecord& scene, SecondaryScene* secondary) {
         // The world of a scene that is drawn inside another one stays at home.
@@ -227,13 +233,10 @@ void SortAddedObjects(const SceneRecord& scene, const Vec3& eye, std::vector<int
         int object;
     };
     std::vector<Entry> entries;
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const AddedObjectState& state = scene.addedStates[i];
-        if (state.inView || state.inRange) {
-            const float distance =
-                state.drawOrder == 0 ? Vec3LengthSquared(PlaceOf(state) - eye) : 0;
-            entries.push_back({state.drawOrder, distance, i});
-        }
+    for (const int object : order) {
+        const AddedObjectState& state = scene.addedStates[object];
+        const float distance = state.drawOrder == 0 ? Vec3LengthSquared(PlaceOf(state) - eye) : 0;
+        entries.push_back({state.drawOrder, distance, object});
     }
     std::ranges::stable_sort(entries, [](const Entry& a, const Entry& b) {
         return a.drawOrder != b.drawOrder ? a.drawOrder < b.drawOrder : a.distance > b.distance;

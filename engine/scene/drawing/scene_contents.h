@@ -24,6 +24,6 @@ struct SceneContents {
 // for the purpose Everything. Returns whether something was drawn.
 bool DrawSceneContents(ScenePass& pass, const SceneContents& contents = {});
 
-// The added objects as they have to be drawn: by their drawOrder, then the farthest first, for
-// blending.
+// Sorts numbers of added objects as they have to be drawn: by their drawOrder, then the farthest
+// first, for blending.
 void SortAddedObjects(const SceneRecord& scene, const Vec3& eye, std::vector<int>& order);

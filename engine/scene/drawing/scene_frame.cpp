@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/scene_frame.h"
 
 #include "engine/scene/drawing/clone_draws.h"
+#include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/light_passes.h"
 #include "engine/scene/drawing/mirrors.h"
 #include "engine/scene/drawing/object_draws.h"
@@ -115,9 +116,11 @@ void DrawLampsOfSecondaryScenes(ScenePass& pass) {
         return;
     }
     const std::vector<SecondaryScene*> registered = pass.scene.registeredSecondaryScenes;
-    for (const SecondaryScene* secondary : registered) {
+    LightCandidates candidates(pass);
+    for (size_t place = 0; place < registered.size(); place++) {
+        const SecondaryScene* secondary = registered[place];
         // Scripts run for each lamp.
-        for (int i = 0; IsRegistered(pass.scene, secondary) && secondary->lightsOn &&
+        for (int i = 0; IsRegistered(pass.scene, secondary, place) && secondary->lightsOn &&
                         i < std::min(secondary->scene->lightCount, maximumSceneLights);
              i++) {
             const SceneLight& lamp = secondary->scene->lights[i];

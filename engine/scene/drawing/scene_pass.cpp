@@ -345,14 +345,17 @@ void RunHook(ScenePass& pass, SceneRecord& scene, const ScriptFunction* hook) {
     SceneRecord** current = pass.state.currentScene;
     SceneRecord* previous = current != nullptr ? std::exchange(*current, &scene) : nullptr;
     pass.state.runScript(*hook);
+    pass.state.scriptRunCount++;
     if (current != nullptr && *current == &scene) { // else the script chose another one
         *current = previous;
     }
 }
 
-SecondarySceneScope::SecondarySceneScope(ScenePass& pass, SecondaryScene& secondary)
+SecondarySceneScope::SecondarySceneScope(ScenePass& pass, SecondaryScene& secondary,
+                                         size_t likelyPlace)
     : pass(pass),
       secondary(&secondary),
+      likelyPlace(likelyPlace),
       scene(secondary.scene),
       textures(pass.device.textures),
       lightmaps(pass.device.lightmaps) {
@@ -369,12 +372,13 @@ SecondarySceneScope::SecondarySceneScope(ScenePass& pass, SecondaryScene& second
 SecondarySceneScope::~SecondarySceneScope() {
     pass.device.textures = textures;
     pass.device.lightmaps = lightmaps;
-    if (IsRegistered(pass.scene, secondary)) {
+    if (IsRegistered(pass.scene, secondary, likelyPlace)) {
         StoreSecondarySceneView(*secondary);
     }
 }
 
-bool IsRegistered(const SceneRecord& scene, const SecondaryScene* secondary) {
+bool IsRegistered(const SceneRecord& scene, const SecondaryScene* secondary, size_t likelyPlace) {
     const std::vector<SecondaryScene*>& registered = scene.registeredSecondaryScenes;
-    return std::ranges::find(registered, secondary) != registered.end();
+    return (likelyPlace < registered.size() && registered[likelyPlace] == secondary) ||
+           std::ranges::find(registered, secondary) != registered.end();
 }

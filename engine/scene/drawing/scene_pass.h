@@ -75,7 +75,8 @@ struct PassLight {
 
 // ---- The pass
 
-struct CasterNotes; // shadow_maps.h
+struct CasterNotes;    // shadow_maps.h
+class LightCandidates; // light_candidates.h
 
 enum class DrawPurpose : uint8_t {
     Everything,  // the light that is everywhere, then the object's own lights, without shadows
@@ -128,7 +129,8 @@ struct ScenePass {
     const Clone* clone = nullptr;  // that is being drawn; its parameters replace its source's
     bool drawsOnlyShadows = false; // also objects with onlyShadows, which are left to scripts
 
-    CasterNotes* notes = nullptr; // nothing is drawn, but noted here
+    CasterNotes* notes = nullptr;          // nothing is drawn, but noted here
+    LightCandidates* candidates = nullptr; // null: loops look at all objects
 };
 
 // Whether it is what throws the light's shadows that is drawn.
@@ -227,7 +229,7 @@ void RunHook(ScenePass& pass, SceneRecord& scene, const ScriptFunction* hook);
 // with its objects and clones where they stand in the pass's scene.
 class SecondarySceneScope {
 public:
-    SecondarySceneScope(ScenePass& pass, SecondaryScene& secondary);
+    SecondarySceneScope(ScenePass& pass, SecondaryScene& secondary, size_t likelyPlace = 0);
     ~SecondarySceneScope();
     SecondarySceneScope(const SecondarySceneScope&) = delete;
     SecondarySceneScope& operator=(const SecondarySceneScope&) = delete;
@@ -235,11 +237,13 @@ public:
 private:
     ScenePass& pass;
     SecondaryScene* secondary;
+    size_t likelyPlace;                 // see IsRegistered
     std::shared_ptr<SceneRecord> scene; // a script may end it
     std::shared_ptr<TextureManager> textures, lightmaps;
 };
 
-bool IsRegistered(const SceneRecord& scene, const SecondaryScene* secondary);
+// It is searched for only if it isn't at the likely place of registeredSecondaryScenes.
+bool IsRegistered(const SceneRecord& scene, const SecondaryScene* secondary, size_t likelyPlace);
 
 // Calls use(scene, secondary) for the pass's scene, with null, and then for those that are drawn
 // inside it. Scripts may register and end scenes meanwhile.
@@ -250,9 +254,10 @@ void ForEachDrawnScene(ScenePass& pass, Use use) {
         return;
     }
     const std::vector<SecondaryScene*> registered = pass.scene.registeredSecondaryScenes;
-    for (SecondaryScene* secondary : registered) {
-        if (IsRegistered(pass.scene, secondary)) {
-            const SecondarySceneScope scope(pass, *secondary);
+    for (size_t place = 0; place < registered.size(); place++) {
+        SecondaryScene* secondary = registered[place];
+        if (IsRegistered(pass.scene, secondary, place)) {
+            const SecondarySceneScope scope(pass, *secondary, place);
             use(*secondary->scene, secondary);
         }
     }

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "engine/geometry/tests/random_places.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/tests/scene_fixture.h"
@@ -114,4 +116,21 @@ TEST(RoomLookups, WhatStandsInRoomsOfAnySize) {
         }
         EXPECT_EQ(Marked(scene, 0, 0), expected) << size;
     }
+}
+
+// The map asks a tree there. One floor is nowhere, and one has no end.
+TEST(RoomLookups, FloorsOfTower) {
+    SceneRecord scene;
+    for (int floor = 0; floor < 300; floor++) {
+        AddBox(scene, {0, -3.0f * static_cast<float>(floor), 0}, {5, 3, 5});
+    }
+    ComputeWorldObjectBoxes(scene);
+    scene.worldObjects[0]->calcBox.fill(std::numeric_limits<float>::quiet_NaN());
+    scene.worldObjects[1]->calcBox[1] = std::numeric_limits<float>::infinity();
+    const ManyRoomLookups lookups(scene);
+    for (int floor = 1; floor < 300; floor++) {
+        const float justBelow = 1.6f - 3.0f * static_cast<float>(floor);
+        EXPECT_EQ(FindWorldObjectInsider(scene, {1, justBelow, 1}), floor);
+    }
+    EXPECT_EQ(FindWorldObjectInsider(scene, {1, 0, 1}), -1);
 }

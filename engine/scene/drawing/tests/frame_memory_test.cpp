@@ -4,10 +4,12 @@
 
 #include "engine/geometry/tests/random_places.h"
 #include "engine/render/device_matrices.h"
+#include "engine/scene/derived_data.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_frame.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/tests/scene_fixture.h"
@@ -163,4 +165,43 @@ TEST(FrameMemory, EditsBetweenFrames) {
             ASSERT_EQ(quick->Results(), plain->Results()) << "seed " << seed << ", frame " << frame;
         }
     }
+}
+
+// Each scene counts its versions from 0.
+TEST(FrameMemory, CloneInTwoWorlds) {
+    const auto first = std::make_unique<RandomScene>(1), second = std::make_unique<RandomScene>(2);
+    ASSERT_EQ(first->scene.roomsVersion, second->scene.roomsVersion);
+    for (Clone& clone : first->scene.clones) {
+        clone.forceDraw = 888; // seen anywhere
+    }
+    for (RandomScene* world : {first.get(), second.get()}) {
+        ScenePass pass(world->state, world->scene);
+        PlaceClones(pass, first->scene);
+        for (const Clone& clone : first->scene.clones) {
+            EXPECT_EQ(clone.insider, FindWorldObjectInsider(world->scene, clone.position));
+        }
+    }
+}
+
+TEST(FrameMemory, ShadeGoesWithBakedLight) {
+    RenderDevice device;
+    SceneRecord scene;
+    DrawingState state;
+    scene.device = &device;
+    scene.lightDirection = {0, 1, 0};
+    scene.shadersMethod[0] = 0;
+    const int roof = AddInwardBox(scene, {0, -10, 0}, {8, 1, 8}, exteriorStatus);
+    scene.worldObjects[roof]->lightSlots[0] = daylightNumber;
+    AddNumberedObjects(scene, 0, 1);
+    scene.addedObjects[0]->status2 = 2;
+    scene.clones.push_back({.source = 0, .kind = CloneKind::AddedObject, .forceDraw = 888});
+    ComputeObjectBounds(scene);
+    BuildWorldBspForScene(scene);
+
+    ScenePass pass(state, scene);
+    PlaceContents(pass);
+    EXPECT_EQ(scene.clones[0].lights[0], -1);
+    FreeSceneDerivedData(scene);
+    PlaceContents(pass);
+    EXPECT_EQ(scene.clones[0].lights[0], daylightNumber);
 }

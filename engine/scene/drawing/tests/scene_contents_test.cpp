@@ -42,7 +42,7 @@ TEST_F(SceneContentsTest, OrderOfAddedObjects) {
     scene.addedStates[4].drawOrder = -1;
     LookAt({0, 0, 0}, {0, 0, 1});
     PrepareFrame();
-    std::vector<int> order;
+    std::vector<int> order = {0, 1, 2, 3, 4};
     SortAddedObjects(scene, scene.camera, order);
     EXPECT_EQ(order, (std::vector{4, 1, 0, 2, 3}));
 }
