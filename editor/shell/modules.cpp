@@ -333,10 +333,11 @@ void StopModule(EditorProgram& program) {
     module->session->game.runStopRequest = goOn;
     if (SceneOf(*module) != nullptr) {
         const ModuleScope scope(program.device, *module);
-        if (const std::shared_ptr<ScriptProgram>& script = SceneOf(*module)->program) {
-            WaitForParallelFunctions(*script);
+        if (const std::shared_ptr<ScriptProgram> script = SceneOf(*module)->program) {
+            EndParallelFunctions(*script);
+            RunScript(*module, &ScriptProgram::CLOSE);
+            EndParallelFunctions(*script);
         }
-        RunScript(*module, &ScriptProgram::CLOSE);
     }
     EndModule(program);
     WriteRenderLog(program.device, "StopOVQMODULE ok");

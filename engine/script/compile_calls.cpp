@@ -74,6 +74,16 @@ Place TextureOf(const Place& pixel) {
     return place;
 }
 
+void EmitStructureReference(FunctionCompiler& c, int cell, const Place& place, int structIndex) {
+    if (place.isParameter && !place.isElement) {
+        Emit(c, ScriptOp::CopyArgument, cell, place.address.cell);
+        return;
+    }
+    EmitReference(c, cell, place.address,
+                  {place.isElement ? sizeInCell : place.bytes, static_cast<int16_t>(structIndex),
+                   ScriptKind::Structure, ScriptTextPlace::Bytes});
+}
+
 // A structure goes by its address. One of another type is an error when it is a whole variable;
 // else it only has to be large enough, as a member may be the start of what is wanted.
 void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int structIndex,
@@ -94,17 +104,7 @@ void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int stru
         ReportWrongStructure(c, index, place, structIndex);
         return;
     }
-    if (place.isParameter && isWhole) {
-        Emit(c, ScriptOp::CopyArgument, cell, place.address.cell);
-        return;
-    }
-    EmitReference(c, cell, place.address,
-                  {place.isElement ? sizeInCell : place.bytes, static_cast<int16_t>(structIndex),
-                   ScriptKind::Structure, ScriptTextPlace::Bytes});
-    if (structIndex == pixelStruct && place.texture.cell >= 0) {
-        // The tag of a pixel says which texture it reads.
-        Store(c, {PlaceKind::Cell, CellType::Int, {cell + 1}}, Load(c, TextureOf(place)));
-    }
+    EmitStructureReference(c, cell, place, structIndex);
 }
 
 void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
@@ -146,8 +146,6 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory
         return false;
     }
     if (node.kind == ExpressionKind::Variable) {
-        const size_t code = c.function.code.size();
-        const size_t label = c.lastLabel;
         const int mark = c.freeCell;
         const Place place = ResolvePlace(c, index);
         if (asMemory && place.kind == PlaceKind::Memory && place.bytes > 0) {
@@ -162,15 +160,10 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory
             }
             return true;
         }
-        // The functions below look at the variable themselves.
-        c.function.code.resize(code);
-        c.lastLabel = label;
-        c.freeCell = mark;
         if (place.kind == PlaceKind::Text) {
-            CompileTextArgument(c, index, cell);
+            EmitTextReference(c, cell, place);
         } else {
-            CompileStructureArgument(c, index, cell, place.structIndex,
-                                     c.program.structs[place.structIndex].byteSize);
+            EmitStructureReference(c, cell, place, place.structIndex);
         }
         return false;
     }

@@ -176,7 +176,7 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
         place.address = {symbol.cell, 0};
         place.bytes = symbol.parameter->byteSize;
         if (place.structIndex == pixelStruct) {
-            place.texture = {symbol.cell + 1};
+            place.texture = {c.textureCells[symbol.cell / argumentCells]};
         }
     } else {
         place.structIndex = symbol.variable->structIndex;
@@ -198,8 +198,7 @@ Place StructurePlace(FunctionCompiler& c, const ExpressionNode& node, const Symb
             CompileIndex(c, node, symbol.variable == nullptr ? 0 : symbol.variable->columns);
         c.freeCell = mark;
         const int cell = AllocateCells(c, 2);
-        // The tag of a pixel holds its texture, and no size: it is an array of one.
-        if (symbol.parameter != nullptr && place.structIndex != pixelStruct) {
+        if (symbol.parameter != nullptr) {
             Emit(c, ScriptOp::IndexArgument, cell, symbol.cell, index).offset = stride;
         } else {
             ScriptInstruction& instruction =
@@ -403,6 +402,22 @@ void EmitReference(FunctionCompiler& c, int argument, const Address& address, Sc
     reference.x = address.offset;
 }
 
+bool EmitTextReference(FunctionCompiler& c, int argument, const Place& place) {
+    if (place.kind == PlaceKind::Text && place.isParameter) {
+        Emit(c, ScriptOp::CopyArgument, argument, place.address.cell);
+    } else if (place.kind == PlaceKind::Text && place.count < 0) {
+        EmitReference(c, argument, place.address,
+                      {0, -1, ScriptKind::String, ScriptTextPlace::Variable});
+    } else if (place.kind == PlaceKind::Text || place.kind == PlaceKind::Structure) {
+        const int32_t bytes = place.kind == PlaceKind::Text ? place.count : place.bytes;
+        EmitReference(c, argument, place.address,
+                      {bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});
+    } else {
+        return place.kind == PlaceKind::None; // it was reported
+    }
+    return true;
+}
+
 bool CompileTextArgument(FunctionCompiler& c, int index, int argument) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind == ExpressionKind::Text) {
@@ -421,18 +436,5 @@ bool CompileTextArgument(FunctionCompiler& c, int index, int argument) {
     if (node.kind != ExpressionKind::Variable) {
         return false;
     }
-    const Place place = ResolvePlace(c, index);
-    if (place.kind == PlaceKind::Text && place.isParameter) {
-        Emit(c, ScriptOp::CopyArgument, argument, place.address.cell);
-    } else if (place.kind == PlaceKind::Text && place.count < 0) {
-        EmitReference(c, argument, place.address,
-                      {0, -1, ScriptKind::String, ScriptTextPlace::Variable});
-    } else if (place.kind == PlaceKind::Text || place.kind == PlaceKind::Structure) {
-        const int32_t bytes = place.kind == PlaceKind::Text ? place.count : place.bytes;
-        EmitReference(c, argument, place.address,
-                      {bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});
-    } else {
-        return place.kind == PlaceKind::None; // it was reported
-    }
-    return true;
+    return EmitTextReference(c, argument, ResolvePlace(c, index));
 }

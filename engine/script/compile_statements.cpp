@@ -444,6 +444,11 @@ void LayOutFrame(FunctionCompiler& c) {
         std::any_of(c.program.globals.begin(), c.program.globals.end(), isStructure)) {
         function.frameCell = addCell({}); // structures are computed in temporaries
     }
+    for (size_t i = 0; i < function.parameters.size(); i++) {
+        if (function.parameters[i].structIndex == pixelStruct) {
+            c.textureCells[i] = addCell({});
+        }
+    }
     for (ScriptVariable& variable : function.variables) {
         if (variable.kind == ScriptKind::String) {
             function.textCells.push_back(variable.place / static_cast<int>(sizeof(ScriptCell)));

@@ -1,6 +1,7 @@
 #include "engine/script/context.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstring>
 
@@ -46,9 +47,6 @@ void BindArgument(ScriptContext& context, const ScriptParameter& parameter,
                 fits ? argument->cells[0].pointer : SpareStructure(context, parameter.byteSize);
             cells[1].tag.size = fits ? bytes : parameter.byteSize;
             cells[1].tag.place = ScriptTextPlace::Bytes;
-            if (parameter.structIndex == pixelStruct) {
-                cells[1].tag.size = 0;
-            }
             break;
         }
         case ScriptKind::String:
@@ -106,7 +104,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
         }
     }
     if (context.runDepth++ == 0) {
-        context.state.runningContexts++;
+        context.state.heap.AddReader(context.textReader);
     }
     double result = 0;
     if (function.callMode == ScriptCallMode::Script) {
@@ -120,9 +118,8 @@ double Run(ScriptContext& context, const ScriptFunction& function,
                                                             : function.intHandler(call);
     }
     context.freeCells = cells;
-    CollectTexts(context);
     if (--context.runDepth == 0) {
-        context.state.runningContexts--;
+        context.state.heap.RemoveReader(context.textReader);
         if (context.copyBytes > mostKeptCopyBytes) {
             context.privateData.clear();
             context.ownedTexts.clear();
@@ -264,9 +261,21 @@ void InitScriptState(ScriptState& state) {
 }
 
 void CollectTexts(ScriptContext& context) {
-    if (context.state.heap.HasReleased() && context.runDepth == 1 &&
-        context.state.runningContexts == 1) {
-        context.state.heap.Collect();
+    // In a run inside of another, the handler between them may hold a text.
+    if (context.state.heap.HasReleased() && context.runDepth == 1) {
+        context.state.heap.Pass(context.textReader);
+    }
+}
+
+ScriptWait::ScriptWait(ScriptContext& context) : context(context) {
+    if (context.runDepth == 1) {
+        context.state.heap.RemoveReader(context.textReader);
+    }
+}
+
+ScriptWait::~ScriptWait() {
+    if (context.runDepth == 1) {
+        context.state.heap.AddReader(context.textReader);
     }
 }
 
@@ -396,8 +405,9 @@ void ReportTooDeep(ScriptContext& context, const ScriptFunction& function) {
 }
 
 bool ContinueLoop(ScriptContext& context) {
-    context.roundsUntilPoll = roundsBetweenPolls;
-    context.roundsLeft -= roundsBetweenPolls;
+    context.roundsUntilPoll = context.isParallel ? parallelRoundsBetweenPolls : roundsBetweenPolls;
+    context.roundsLeft -= context.roundsUntilPoll;
+    CollectTexts(context);
     if (context.stopRequested || context.roundsLeft < 0) {
         ReportScriptError(context, "Stopped.", context.frame->function->name);
         return false;
@@ -438,7 +448,7 @@ void* SpareStructure(ScriptContext& context, int64_t bytes) {
     auto& spare = context.spareStructure;
     const size_t cells = static_cast<size_t>(bytes) / sizeof(ScriptCell) + 1;
     if (spare.empty() || spare.back().size() < cells) {
-        spare.emplace_back(cells);
+        spare.emplace_back(std::bit_ceil(cells)); // so that there are few: all of them stay
     }
     std::memset(spare.back().data(), 0, cells * sizeof(ScriptCell));
     return spare.back().data();

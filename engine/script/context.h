@@ -34,7 +34,8 @@ struct ScriptState {
                           PixelRequest request)>
         pixelOperation;
 
-    std::atomic<int> runningContexts = 0;
+    // That parallel functions get to end by themselves when their program stops.
+    double parallelGraceSeconds = 3;
 };
 
 // Makes the table of game scripts and its variables. The state stays where it is from now on.
@@ -87,7 +88,7 @@ struct ScriptContext : ScriptRunState {
 
     std::string scratch; // for handlers that build a text
 
-    // Set by another thread to end the run soon.
+    // Set by another thread to end the run soon. Handlers that wait look at it, too.
     std::atomic<bool> stopRequested = false;
     int64_t roundsLeft = INT64_MAX; // that loops may still make; for scripts that nobody knows
 
@@ -98,11 +99,24 @@ struct ScriptContext : ScriptRunState {
     std::unique_ptr<ScriptCell[]> cells;
     std::unique_ptr<ScriptFrame[]> frames; // the first one stands for no function
     int runDepth = 0;                      // runs inside of each other, through handlers
+    TextReader textReader;
     std::vector<std::unique_ptr<ScriptData>> privateData; // of functions that were running already
     size_t privateDataCount = 0;                          // of those in use
     std::vector<std::unique_ptr<OwnedText>> ownedTexts;   // copies of literals, and of private data
     size_t copyBytes = 0;                                 // that both lists hold, in use or not
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
+};
+
+// For a handler that waits and holds no text meanwhile: what other threads give up can be freed.
+class ScriptWait {
+public:
+    explicit ScriptWait(ScriptContext& context);
+    ScriptWait(const ScriptWait&) = delete;
+    ScriptWait& operator=(const ScriptWait&) = delete;
+    ~ScriptWait();
+
+private:
+    ScriptContext& context;
 };
 
 // An argument for a script function that the engine calls.

@@ -12,6 +12,7 @@ constexpr int maximumRunDepth = 200; // through handlers, which take more of the
 constexpr size_t contextCells = size_t{1} << 20;
 constexpr size_t maximumCopyBytes = size_t{1} << 30; // of functions' data and of literals
 constexpr int32_t roundsBetweenPolls = 1 << 16;
+constexpr int32_t parallelRoundsBetweenPolls = 1 << 10; // others wait for these
 
 // Gives the next frame, which has its function and cells, the function's data. It gets a private
 // copy when that is in use: by a call further out, whose values the copy begins with, or by another
@@ -22,7 +23,7 @@ void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame);
 
 void ReportTooDeep(ScriptContext& context, const ScriptFunction& function);
 
-// Looks whether the run shall go on.
+// Looks whether the run shall go on. Texts that were read before may be freed.
 bool ContinueLoop(ScriptContext& context);
 
 // False: it is an error and the function stops. True: the value is 0, and nothing is written.

@@ -75,6 +75,7 @@ struct FunctionCompiler {
     bool needsCheck = false;   // something was called inside of the statement
     uint32_t writtenTexts = 0; // a bit for each parameter
     size_t resolvedPlaces = 0;
+    int textureCells[maximumParameters] = {}; // a pixel parameter loads a texture of its own
 
     std::vector<std::vector<size_t>*> breaks; // jumps out of the loops and switches around
     std::vector<std::pair<const ScriptStatement*, size_t>> cases = {}; // where each begins
@@ -139,7 +140,8 @@ void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value);
 
 // Points an argument at the text or structure.
 void EmitReference(FunctionCompiler& c, int argument, const Address& address, ScriptTag tag);
-// False: the expression is no text.
+// These two return false for what is no text.
+bool EmitTextReference(FunctionCompiler& c, int argument, const Place& place);
 bool CompileTextArgument(FunctionCompiler& c, int node, int argument);
 
 // ---- Calls

@@ -174,7 +174,7 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     }
     bool isSound = compiler.scriptCompileErrors.empty();
     if (isSound) {
-        WaitForParallelFunctions(program);
+        EndParallelFunctions(program);
         SwapCode(*target, function);
         // Native functions can only call each other.
         if (function.nativeCode != nullptr && !CompileNativeCode({&target, 1})) {

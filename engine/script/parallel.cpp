@@ -1,19 +1,21 @@
 #include "engine/script/parallel.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace {
 
 // The free slot with the highest number, or null.
 ScriptParallels::Slot* FindFreeSlot(ScriptParallels& parallels) {
-    const auto found = std::find_if(parallels.slots.rbegin(), parallels.slots.rend(),
-                                    [](const ScriptParallels::Slot& slot) { return !slot.busy; });
+    const auto found =
+        std::find_if(parallels.slots.rbegin(), parallels.slots.rend(),
+                     [](const ScriptParallels::Slot& slot) { return slot.function == nullptr; });
     return found == parallels.slots.rend() ? nullptr : &*found;
 }
 
 bool IsAnyBusy(const ScriptParallels& parallels) {
     return std::any_of(parallels.slots.begin(), parallels.slots.end(),
-                       [](const ScriptParallels::Slot& slot) { return slot.busy; });
+                       [](const ScriptParallels::Slot& slot) { return slot.function != nullptr; });
 }
 
 } // namespace
@@ -21,6 +23,9 @@ bool IsAnyBusy(const ScriptParallels& parallels) {
 void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function) {
     ScriptParallels& parallels = *function.program->parallels;
     std::unique_lock lock(parallels.mutex);
+    if (parallels.isStopping) {
+        return;
+    }
     ScriptParallels::Slot* slot = FindFreeSlot(parallels);
     if (slot == nullptr && caller.isParallel) {
         lock.unlock();
@@ -28,10 +33,11 @@ void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function
         return;
     }
     while (slot == nullptr) {
+        const ScriptWait wait(caller);
         parallels.freed.wait(lock);
         slot = FindFreeSlot(parallels);
     }
-    slot->busy = true;
+    slot->function = &function;
 
     // The slot's last thread has ended or is just ending. The lock stays until the job is stored:
     // a short function would free the slot for another caller before.
@@ -42,11 +48,12 @@ void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function
     }
     ScriptContext& context = *slot->context;
     context.failed = false;
+    context.stopRequested = false;
     context.scriptErrorMessage.clear();
     slot->job = StartThread([&parallels, slot, &context, &function](JobControl&) {
         RunScriptFunctionFloat(context, function);
         const std::lock_guard guard(parallels.mutex);
-        slot->busy = false;
+        slot->function = nullptr;
         parallels.freed.notify_all();
     });
 }
@@ -59,4 +66,43 @@ bool HasParallelFunctions(const ScriptProgram& program) {
 void WaitForParallelFunctions(const ScriptProgram& program) {
     std::unique_lock lock(program.parallels->mutex);
     program.parallels->freed.wait(lock, [&] { return !IsAnyBusy(*program.parallels); });
+}
+
+void WaitForParallelFunctions(const ScriptProgram& program, ScriptContext& caller) {
+    ScriptParallels& parallels = *program.parallels;
+    const ScriptWait wait(caller);
+    std::unique_lock lock(parallels.mutex);
+    const auto own = std::ranges::find_if(
+        parallels.slots, [&](const auto& slot) { return slot.context.get() == &caller; });
+    if (own == parallels.slots.end()) {
+        parallels.freed.wait(lock, [&] { return !IsAnyBusy(parallels); });
+        return;
+    }
+    own->isWaiting = true;
+    parallels.freed.wait(lock, [&] {
+        return std::ranges::all_of(parallels.slots, [](const auto& slot) {
+            return slot.function == nullptr || slot.isWaiting;
+        });
+    });
+    own->isWaiting = false;
+}
+
+void EndParallelFunctions(const ScriptProgram& program) {
+    ScriptParallels& parallels = *program.parallels;
+    const auto haveEnded = [&] { return !IsAnyBusy(parallels); };
+    std::unique_lock lock(parallels.mutex);
+    if (haveEnded() ||
+        parallels.freed.wait_for(
+            lock, std::chrono::duration<double>(program.state.parallelGraceSeconds), haveEnded)) {
+        return;
+    }
+    parallels.isStopping = true;
+    for (const ScriptParallels::Slot& slot : parallels.slots) {
+        if (slot.function != nullptr) {
+            slot.context->stopRequested = true;
+            PrintScriptDebug(program.state, slot.function->name + " did not end and is stopped.");
+        }
+    }
+    parallels.freed.wait(lock, haveEnded);
+    parallels.isStopping = false;
 }

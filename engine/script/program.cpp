@@ -57,7 +57,7 @@ ScriptProgram::ScriptProgram(ScriptState& state)
     : state(state), structs(BuiltInStructs()), parallels(std::make_unique<ScriptParallels>()) {}
 
 ScriptProgram::~ScriptProgram() {
-    WaitForParallelFunctions(*this);
+    EndParallelFunctions(*this);
     parallels.reset();
     ReleaseTexts(state.heap, globals, data);
     for (const auto& function : functions) {
@@ -66,9 +66,7 @@ ScriptProgram::~ScriptProgram() {
     for (ScriptFunction* entry : {OPEN.get(), LOOP.get(), CLOSE.get()}) {
         ReleaseTexts(state.heap, entry);
     }
-    if (state.runningContexts == 0) {
-        state.heap.Collect();
-    }
+    state.heap.Collect();
 }
 
 int FindScriptFunction(const ScriptProgram& program, std::string_view name) {

@@ -145,7 +145,7 @@ struct ScriptProgram {
     explicit ScriptProgram(ScriptState& state);
     ScriptProgram(const ScriptProgram&) = delete;
     ScriptProgram& operator=(const ScriptProgram&) = delete;
-    ~ScriptProgram(); // waits for its parallel functions
+    ~ScriptProgram(); // ends its parallel functions
 
     ScriptState& state;
     const ScriptApi* api = nullptr;
@@ -189,8 +189,7 @@ int VariableBytes(const std::vector<ScriptStructDefinition>& structs,
 
 // Those behind the pointer of an argument that is a structure.
 inline int32_t StructureBytes(const ScriptCell* argument) {
-    const ScriptTag tag = argument[1].tag;
-    return argument[0].pointer == nullptr ? 0 : tag.structIndex == pixelStruct ? 8 : tag.size;
+    return argument[0].pointer == nullptr ? 0 : argument[1].tag.size;
 }
 
 const std::vector<ScriptStructDefinition>& BuiltInStructs();

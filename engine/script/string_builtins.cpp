@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 #include <deque>
+#include <thread>
 #include <utility>
 
 #include "engine/script/arithmetic.h"
@@ -74,9 +75,20 @@ int32_t FreeText(ScriptCall& call) {
 }
 
 int32_t AllocateText(ScriptCall& call) {
-    CollectTexts(call.context);
-    return call.AllocateText(0, IntOf(call, 1)) ? 0
-                                                : call.Fail("There is no memory of this size.", 0);
+    // The memory may be taken by texts that were given up, until other threads have passed them.
+    constexpr int longestWaitMilliseconds = 2000;
+    for (int waited = 0; waited < longestWaitMilliseconds; waited++) {
+        CollectTexts(call.context);
+        const bool mayGetRoom = call.context.state.heap.HasReleased();
+        if (call.AllocateText(0, IntOf(call, 1))) {
+            return 0;
+        }
+        if (!mayGetRoom || call.context.runDepth > 1 || call.context.stopRequested) {
+            break;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return call.Fail("There is no memory of this size.", 0);
 }
 
 int32_t AssignText(ScriptCall& call) {

@@ -6,14 +6,13 @@
 
 namespace {
 
-constexpr int64_t maximumHeapBytes = int64_t{1} << 30;
 constexpr int64_t bytesAroundBuffer = 64; // so that empty ones count, too
 
 } // namespace
 
 ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
     const std::lock_guard lock(mutex);
-    if (size < 0 || size > maximumHeapBytes - bytesInUse) {
+    if (size < 0 || size > maximumBytes - bytesInUse) {
         return nullptr;
     }
     bytesInUse += size + bytesAroundBuffer;
@@ -28,6 +27,7 @@ void ScriptHeap::TakeFromList(const ScriptBuffer& buffer) {
     hasReleased.store(true, std::memory_order_relaxed);
     const size_t index = buffer.index;
     released.push_back(std::move(buffers[index]));
+    releaseCount++;
     if (index + 1 < buffers.size()) {
         buffers[index] = std::move(buffers.back());
         buffers[index]->index = index;
@@ -35,13 +35,39 @@ void ScriptHeap::TakeFromList(const ScriptBuffer& buffer) {
     buffers.pop_back();
 }
 
+void ScriptHeap::AddReader(TextReader& reader) {
+    const std::lock_guard lock(mutex);
+    reader.releasesPassed = releaseCount;
+    readers.push_back(&reader);
+}
+
+void ScriptHeap::RemoveReader(TextReader& reader) {
+    const std::lock_guard lock(mutex);
+    std::erase(readers, &reader);
+    FreePassed();
+}
+
+void ScriptHeap::Pass(TextReader& reader) {
+    const std::lock_guard lock(mutex);
+    reader.releasesPassed = releaseCount;
+    FreePassed();
+}
+
 void ScriptHeap::Collect() {
     const std::lock_guard lock(mutex);
-    for (const auto& buffer : released) {
-        bytesInUse -= buffer->size + bytesAroundBuffer;
+    FreePassed();
+}
+
+void ScriptHeap::FreePassed() {
+    uint64_t passed = releaseCount;
+    for (const TextReader* reader : readers) {
+        passed = std::min(passed, reader->releasesPassed);
     }
-    released.clear();
-    hasReleased.store(false, std::memory_order_relaxed);
+    while (released.size() > releaseCount - passed) {
+        bytesInUse -= released.front()->size + bytesAroundBuffer;
+        released.pop_front();
+    }
+    hasReleased.store(!released.empty(), std::memory_order_relaxed);
 }
 
 int64_t ScriptHeap::BytesInUse() {

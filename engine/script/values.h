@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <cstring>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -31,7 +32,7 @@ enum class ScriptTextPlace : uint8_t {
 
 // The second cell of an argument. A declared int or float needs none; its tag is not set.
 struct ScriptTag {
-    int32_t size;        // bytes behind the pointer; of a pixel, the texture that it reads
+    int32_t size;        // bytes behind the pointer
     int16_t structIndex; // -1: no structure
     ScriptKind kind;
     ScriptTextPlace place;
@@ -64,34 +65,49 @@ static_assert(sizeof(ScriptCell) == 8);
 
 constexpr int argumentCells = 2;
 
+// A thread that runs scripts. It uses a buffer within one instruction or handler only.
+struct TextReader {
+    uint64_t releasesPassed = 0; // it holds none of the first so many buffers that were released
+};
+
 // Owns all buffers, for all threads.
 class ScriptHeap {
 public:
+    int64_t maximumBytes = int64_t{1} << 30;
+
     // Filled with zeros. Null: the size is negative, or scripts hold more than the limit.
     ScriptBuffer* Allocate(int64_t size);
 
-    // Others may still be reading the buffer, so its memory goes with the next Collect.
+    // Others may still be reading the buffer, so its memory goes when all readers have passed.
     void Release(ScriptBuffer* buffer) {
         if (buffer != nullptr && !buffer->isLent) {
             TakeFromList(*buffer);
         }
     }
 
-    // Only while no other thread runs scripts and no handler holds a text from before.
+    void AddReader(TextReader& reader);
+    void RemoveReader(TextReader& reader);
+    // The reader holds no text at this moment.
+    void Pass(TextReader& reader);
+
+    // Frees the released buffers that no reader can hold. Pass and RemoveReader do that, too.
     void Collect();
 
-    // Whether Collect would free anything.
+    // Whether any are waiting for that.
     bool HasReleased() const { return hasReleased.load(std::memory_order_relaxed); }
 
     int64_t BytesInUse();
 
 private:
     void TakeFromList(const ScriptBuffer& buffer);
+    void FreePassed();
 
     std::mutex mutex;
     std::atomic<bool> hasReleased = false;
     std::vector<std::unique_ptr<ScriptBuffer>> buffers;
-    std::vector<std::unique_ptr<ScriptBuffer>> released;
+    std::deque<std::unique_ptr<ScriptBuffer>> released; // the oldest first
+    uint64_t releaseCount = 0;                          // since the start
+    std::vector<TextReader*> readers;
     int64_t bytesInUse = 0;
 };
 

@@ -137,9 +137,12 @@ bool StopGameRun(Session& session, bool restore) {
         return true;
     }
     if (game.context != nullptr) {
-        WaitForParallelFunctions(*game.scripts.programs[0]);
+        EndParallelFunctions(*game.scripts.programs[0]);
     }
     const bool isClosed = RunEntry(session, &ScriptProgram::CLOSE);
+    if (game.context != nullptr) {
+        EndParallelFunctions(*game.scripts.programs[0]); // those that CLOSE started
+    }
     game.context.reset();
     game.gameRunActive = false;
     game.runStopRequest = goOn;

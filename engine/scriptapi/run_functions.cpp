@@ -1,5 +1,6 @@
-// Time, and the end of the game.
+// Time, parallel functions, and the end of the game.
 
+#include "engine/script/parallel.h"
 #include "engine/scriptapi/game_playing.h"
 #include "engine/scriptapi/script_functions.h"
 #include "engine/session/session.h"
@@ -20,11 +21,22 @@ int32_t StopGame(ScriptCall& call) {
     return 0;
 }
 
+int32_t WaitForParallels(ScriptCall& call) {
+    WaitForParallelFunctions(call.Program(), call.context);
+    return 0;
+}
+
+int32_t HaveParallelsEnded(ScriptCall& call) {
+    return HasParallelFunctions(call.Program()) ? 0 : 1;
+}
+
 constexpr ScriptHandler handlers[] = {
     {"GetElapsedTime", GetElapsedTime},
+    {"join", HaveParallelsEnded},
     {"resetTIMEDT", ResetFrameTime},
     {"resetTimer", ResetFrameTime},
     {"stopAnim", StopGame},
+    {"waitParallels", WaitForParallels},
 };
 
 } // namespace

@@ -135,10 +135,10 @@ TEST_F(ScriptCallTest, PixelsWorkOnTheTextureThatTheyLoaded) {
                        std::to_string(values[6]));
         return 40;
     };
-    EXPECT_EQ(Run("pixel p; void g(pixel q) { q.Set(5); } int f() { p.Load(3);"
+    EXPECT_EQ(Run("pixel p; void g(pixel q) { q.Load(4); q.Set(5); } int f() { p.Load(3);"
                   "p.Poke(1, 2, 3, 4, 5, 6, 7.9); g(p); p.Blt(); return p.Peek(8) + 2; }"),
               42);
-    EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 3: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
+    EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 4: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
     // A call of itself begins with the caller's texture.
     Run("void g(int n) { pixel p; if (n) { p.Load(4); g(0); } else p.Blt(); } int f() { g(1); }");
     EXPECT_EQ(seen.back(), "4 of 4: 0 0");

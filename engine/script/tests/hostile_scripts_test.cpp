@@ -1,5 +1,6 @@
 // Scripts that were written to do harm: each ends in a message.
 
+#include "engine/script/parallel.h"
 #include "engine/script/tests/script_fixture.h"
 
 using testing::Contains;
@@ -39,8 +40,8 @@ TEST_F(HostileScriptTest, SourcesAreRefused) {
         {"int " + Repeat("a", 400000) + "; void f() { " + Repeat("b", 200000) + " = 1; }",
          "unknown operand"},
         {"pixel p; void f() { p.Poke(" + Repeat("1,", 40) + "1); }", "unknown use of function"},
-        {"struct S { char n[4]; } struct S a[2]; int f() { return " + Repeat("strlen(a[", 50) +
-             "0" + Repeat("].n)", 50) + "; }",
+        {"int a[2]; int f() { return " + Repeat("sscanf(\"0\", \"%d\", a[", 50) + "0" +
+             Repeat("])", 50) + "; }",
          "the expression is too deep..."},
         {"void f() { " + Repeat("if (0) f(); else ", 5000) + "f(); }", "syntax error..."},
         {"void f(int a /*", "error defining function..."},
@@ -64,6 +65,15 @@ TEST_F(HostileScriptTest, ProgramsStayInTheirMemory) {
         {"pixel p; void g(pixel q) { q[0].x = 2; q[100000].x = 1; }"
          "int f() { p.Load(2000000000); g(p); return p.x; }",
          0, "Indices are overpassing array boundary."},
+        {"pixel p[4]; void h(pixel r) { r[1].y = 7; } void g(pixel q) { q.Load(99); h(q[1]); }"
+         "int f() { g(p[1]); return p[3].y; }",
+         7},
+        {"pixel p[4]; void h(pixel r) { r[3].x = 1; } void g(pixel q) { q.Load(99); h(q); }"
+         "int f() { g(p[1]); return 1; }",
+         0, "Indices are overpassing array boundary."},
+        {"struct S { char n[4]; } struct S a[2]; int f() { a[0].n = \"x\"; return " +
+             Repeat("strlen(a[", 49) + "0" + Repeat("].n)", 49) + "; }",
+         1},
         {"int f() { int i; for (i = 0; i < 5; i -= 2147483648) break; return 1; }", 1},
         {"int f() { char s[99]; sprintf(s, \"" + Repeat("%d", 40) + "\", 7); return strlen(s); }",
          40},
@@ -90,4 +100,32 @@ TEST_F(HostileScriptTest, ParallelFunctionsStartEachOther) {
                   "int f() { int i; for (i = 0; i < 50; i++) { p(); q(); } return 1; }"),
               1);
     program.reset();
+}
+
+TEST_F(HostileScriptTest, EndlessParallelFunctionsAreStopped) {
+    state.parallelGraceSeconds = 0.01;
+    for (const bool native : {false, true}) {
+        compiler.nativeCode = native;
+        for (const std::string body : {"while (1) {}", "p();", "while (1) { p(); }", "g(99);"}) {
+            Run("void g(int n) { if (n > 0) { g(n - 1); g(n - 1); } } parallel p() {" + body +
+                "} int f() { p(); return 1; }");
+            EndParallelFunctions(*program);
+            EXPECT_FALSE(HasParallelFunctions(*program)) << body;
+        }
+    }
+    EXPECT_THAT(log, Contains("p did not end and is stopped."));
+    RunScriptFunction(context, *FunctionAt(*program, FindScriptFunction(*program, "f")));
+    EXPECT_TRUE(HasParallelFunctions(*program));
+    program.reset();
+}
+
+// More than the limit is given up, while another thread reads it.
+TEST_F(HostileScriptTest, TextsAreFreedBesideParallelFunctions) {
+    state.parallelGraceSeconds = 0;
+    state.heap.maximumBytes = 100000;
+    EXPECT_EQ(Run("string s; parallel p() { while (1) { strlen(s); } } int f() { int i; p();"
+                  "for (i = 0; i < 200; i++) { s = malloc(10000); } return 1; }"),
+              1);
+    EndParallelFunctions(*program);
+    EXPECT_LT(state.heap.BytesInUse(), 11000);
 }

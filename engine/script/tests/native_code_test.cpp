@@ -313,13 +313,15 @@ TEST_F(NativeCodeTest, CopiesLeaveTheHeapAlone) {
         "int g(int n) { char t[1000] = \"ab\"; if (n > 0) return g(n - 1); return strlen(t); }"
         "int f() { int i, n; for (i = 0; i < 500; i++) n += g(1); return n; }");
     const int64_t before = state.heap.BytesInUse();
-    state.runningContexts++; // nothing is collected
+    TextReader idle; // nothing is collected
+    state.heap.AddReader(idle);
     const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
     EXPECT_EQ(RunScriptFunction(context, f), 1000);
     // As if another thread were in it.
     FunctionAt(*program, FindScriptFunction(*program, "g"))->data.inUse = true;
     EXPECT_EQ(RunScriptFunction(context, f), 1000);
     EXPECT_EQ(state.heap.BytesInUse(), before);
+    state.heap.RemoveReader(idle);
 }
 
 // One thread replaces and frees a text that the other one has as its argument.

@@ -61,6 +61,30 @@ TEST_F(GamePlaying, ErrorsEndTheScriptButNotTheGame) {
     EXPECT_EQ(session.game.error, "");
 }
 
+// The two that wait would wait for themselves and for each other.
+TEST_F(GamePlaying, WaitsForParallelFunctions) {
+    Compile(
+        "int a, b; parallel one() { waitParallels(); a = 1; }"
+        "parallel two() { waitParallels(); b = 2; }"
+        "void OPEN() { one(); two(); waitParallels(); LOGi(a + b); LOGi(join()); }"
+        "void LOOP() { } void CLOSE() { }");
+    ASSERT_TRUE(StartGameRun(session));
+    EXPECT_THAT(logged, ElementsAre(3, 1));
+}
+
+TEST_F(GamePlaying, StopsEndlessParallelFunctions) {
+    session.script.parallelGraceSeconds = 0.01;
+    Compile(
+        "parallel work() { while (1) { } } void OPEN() { LOGi(join()); work(); LOGi(join()); }"
+        "void LOOP() { } void CLOSE() { LOGi(join()); work(); }");
+    for (int run = 0; run < 2; run++) {
+        logged.clear();
+        ASSERT_TRUE(StartGameRun(session));
+        EXPECT_TRUE(StopGameRun(session));
+        EXPECT_THAT(logged, ElementsAre(1, 0, 1));
+    }
+}
+
 TEST_F(GamePlaying, ProjectsWithoutScriptsArePlayed) {
     ASSERT_TRUE(StartGameRun(session));
     EXPECT_TRUE(RunGameFrame(session));
