@@ -129,12 +129,17 @@ void FileWriter::Seek(int64_t newPosition) {
     failed = failed || fseeko(stream.get(), newPosition, SEEK_SET) != 0;
 }
 
+bool FileWriter::Sync() {
+    failed = failed || !stream || std::fflush(stream.get()) != 0 ||
+             (durability == Durability::Synced && fsync(fileno(stream.get())) != 0);
+    return !failed;
+}
+
 bool FileWriter::Commit() {
     if (!stream) {
         return false;
     }
-    const bool synced = std::fflush(stream.get()) == 0 &&
-                        (durability == Durability::Scratch || fsync(fileno(stream.get())) == 0);
+    const bool synced = Sync();
     const bool closed = std::fclose(stream.release()) == 0;
     failed = failed || !synced || !closed || rename(temporary.c_str(), target.c_str()) != 0;
     if (failed) {

@@ -56,6 +56,8 @@ public:
     // To write over earlier bytes, such as a count in the header.
     void Seek(int64_t newPosition);
     bool Failed() const { return failed; }
+    // All of Commit that can run out of room, for callers that must know before the old file goes.
+    bool Sync();
     [[nodiscard]] bool Commit();
 
 private:

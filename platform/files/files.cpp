@@ -187,16 +187,19 @@ bool CopyFileTo(std::string_view source, std::string_view target) {
 }
 
 bool KeepFileAs(std::string_view source, std::string_view target) {
-    const std::string kept = ResolvePath(target);
-    if (kept.empty() || !FileExists(source)) {
+    const std::string old = ResolvePath(source), kept = ResolvePath(target);
+    struct stat status;
+    if (kept.empty() || stat(old.c_str(), &status) != 0) {
         return false;
     }
     const std::string link = kept + ".part";
     unlink(link.c_str());
-    const bool isLinked = linkat(AT_FDCWD, ResolvePath(source).c_str(), AT_FDCWD, link.c_str(),
-                                 AT_SYMLINK_FOLLOW) == 0 &&
-                          rename(link.c_str(), kept.c_str()) == 0;
-    unlink(link.c_str()); // it stays if the target was the same file already
+    // A file with more names is copied: it could still be changed through them.
+    const bool isLinked =
+        S_ISREG(status.st_mode) && status.st_nlink == 1 &&
+        linkat(AT_FDCWD, old.c_str(), AT_FDCWD, link.c_str(), AT_SYMLINK_FOLLOW) == 0 &&
+        rename(link.c_str(), kept.c_str()) == 0;
+    unlink(link.c_str());
     return isLinked || CopyFileTo(source, target);
 }
 

@@ -122,7 +122,10 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
         return false;
     }
     WriteProjectSeal(target, writer.seal);
-    KeepOldFile(path, options.backupFolder);
+    // A save that fails leaves the last backup alone.
+    if (target.Sync()) {
+        KeepOldFile(path, options.backupFolder);
+    }
     if (!target.Commit()) {
         error = "The file " + std::string(path) + " can't be written.";
         return false;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
@@ -110,6 +111,16 @@ TEST_F(Files, SavingReplacesInOneStepOrNotAtAll) {
     EXPECT_EQ(Text(path), "new");
     // Nothing temporary stays behind, not even hidden.
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 3);
+}
+
+TEST_F(Files, KeptFileIsNotChangedThroughAnotherName) {
+    const std::string path = folder + "/project", kept = folder + "/kept";
+    Save("project", "old");
+    std::filesystem::create_hard_link(path, folder + "/other");
+    EXPECT_TRUE(KeepFileAs(path, kept));
+    Save("project", "new");
+    std::ofstream(folder + "/other") << "written in place";
+    EXPECT_EQ(Text(kept), "old");
 }
 
 TEST_F(Files, KeptFileOutlastsTheNextSave) {

@@ -1,6 +1,10 @@
 // Whole files, of a project that uses every block.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
 
 #include "engine/animation/skeleton.h"
 #include "engine/image/png.h"
@@ -211,6 +215,31 @@ TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
     EXPECT_TRUE(Save(open) == before);
     bytes.pop_back();
     EXPECT_FALSE(isRefused(bytes));
+}
+
+// A limit on the size of files stands in for a full disk.
+TEST_F(WholeProject, FullDiskKeepsTheOldFileAndItsBackup) {
+    Project project = MakeProject();
+    const ProjectSaveOptions options = {.backupFolder = JoinPath(folder.Path(), "backups")};
+    const std::vector<uint8_t> first = Save(project, options);
+    project.scene->description = "Halls";
+    const std::vector<uint8_t> second = Save(project, options);
+    const std::string path = JoinPath(folder.Path(), "a.ovq");
+    const std::string backup = std::filesystem::directory_iterator(options.backupFolder)->path();
+    rlimit normal{};
+    getrlimit(RLIMIT_FSIZE, &normal);
+    for (size_t missing = 1; missing < second.size(); missing += second.size() / 20) {
+        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit full{second.size() - missing, normal.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+        std::string error;
+        const bool isSaved = SaveProjectFile(project, path, options, error);
+        setrlimit(RLIMIT_FSIZE, &normal);
+        std::signal(SIGXFSZ, handler);
+        ASSERT_TRUE(!isSaved && !error.empty()) << missing;
+        ASSERT_TRUE(ReadWholeFile(path) == second) << missing;
+        ASSERT_TRUE(ReadWholeFile(backup) == first) << missing;
+    }
 }
 
 TEST_F(WholeProject, SummaryWithThumbnailsOfAnySize) {
