@@ -12,6 +12,7 @@
 #include "engine/scene/projects/project_seal.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/scene/texture_loading.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/random.h"
 #include "platform/files/files.h"
@@ -215,6 +216,26 @@ TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
     EXPECT_TRUE(Save(open) == before);
     bytes.pop_back();
     EXPECT_FALSE(isRefused(bytes));
+}
+
+TEST_F(WholeProject, PicturesAreSavedWhileTheyComeIn) {
+    Project project = MakeProject(), open;
+    const std::vector<uint8_t> bytes = Save(project);
+    ASSERT_TRUE(LoadProject(*open.scene, bytes, {.flags = decodeTexturesLater}).placement);
+    ASSERT_NE(open.scene->textureLoading, nullptr);
+    const std::vector<uint8_t> early = Save(open);
+    while (LoadDeferredTextures(*open.scene)) {
+    }
+    std::string error;
+    std::optional<Project> read = ReadProject(early, {}, error);
+    ASSERT_TRUE(read) << error;
+    DecodeAllSlots(*read->scene, 0);
+    for (const int slot : {2, 7}) {
+        for (const SceneRecord* scene : {read->scene.get(), open.scene.get()}) {
+            EXPECT_TRUE(scene->textureSlots[slot].pixels == MakePicture(40 + slot, false).pixels);
+            EXPECT_TRUE(scene->bumpSlots[slot].pixels == MakePicture(64, true).pixels);
+        }
+    }
 }
 
 // A limit on the size of files stands in for a full disk.
