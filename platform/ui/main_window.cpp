@@ -141,6 +141,12 @@ bool MainWindowState::eventFilter(QObject* object, QEvent* event) {
     if (isKey && object->isWindowType()) {
         viewport->WatchKey(*static_cast<QKeyEvent*>(event));
     }
+    // When a modal dialog closes before the window manager has shown it, Qt can miss that the
+    // keyboard is back here, and no shortcut works. A key that arrives proves where it is.
+    if (event->type() == QEvent::ShortcutOverride && QApplication::activeWindow() == nullptr &&
+        isVisible() && (object == windowHandle() || object->parent() == windowHandle())) {
+        QApplication::setActiveWindow(this);
+    }
     // Alt opens the menu bar, but not when it is one more key held with Space.
     return event->type() == QEvent::ShortcutOverride &&
            static_cast<QKeyEvent*>(event)->key() == Qt::Key_Alt && keys.keyStates[Key::Space] != 0;

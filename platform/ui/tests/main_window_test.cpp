@@ -83,6 +83,23 @@ TEST_F(MainWindowTest, MenuShortcutAndToolReachOneFunction) {
     EXPECT_THAT(choices, ElementsAre(1));
 }
 
+TEST_F(MainWindowTest, ShortcutsWorkWhenTheReturnOfTheKeyboardWasMissed) {
+    int commands = 0;
+    MainWindow window({.command = [&](int) { commands++; }});
+    const MenuItem menu[] = {{0, 0, "Files"}, {1, 50, "Play", "F5"}};
+    window.SetMenu(menu);
+    window.Show();
+    HandleWaitingEvents();
+
+    for (QWindow* receiver : {Inside().windowHandle(), Viewport().windowHandle()}) {
+        QApplication::setActiveWindow(nullptr);
+        QTest::keyClick(receiver, Qt::Key_F5);
+        HandleWaitingEvents();
+        EXPECT_TRUE(Viewport().hasFocus());
+    }
+    EXPECT_EQ(commands, 2);
+}
+
 TEST_F(MainWindowTest, RequestsBecomeOneFrame) {
     int frames = 0;
     std::vector<int> widths;
