@@ -82,6 +82,7 @@ struct ObjectFrame {
 // What both kinds of objects have.
 struct SceneObjectState : ObjectFrame {
     bool visible = true;
+    bool selected = false;    // in the editor's multiple selection
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;

@@ -131,6 +131,11 @@ struct SceneEditing {
     OrbitAngles orbitAngles = {0, -512, 500000};
     bool faceSelectMode = false;
     bool vertexSelectMode = false;
+    bool multiSelectMode = false; // operations take the objects that are `selected`
+    bool vegetalEditMode = false; // the current object is a plant
+    bool bonesEditMode = false;   // arrows and drags move the bones of the current world object
+    bool lightEditMode = false;   // they move the selected light
+    int selectedLightIndex = -1;
     std::array<int, 2> viewOptions = {};
 
     std::vector<BoneMarker> boneMarkers;
