@@ -83,7 +83,7 @@ void RayHits(benchmark::State& state) {
         RayHitsObject(*object, {}, {0, 1, 0}, {});
     }
     TestSegments(state, [&](const Vec3& from, const Vec3& to) {
-        return RayHitsObject(*object, from, to, from);
+        return RayHitsObject(*object, from, to, from).has_value();
     });
 }
 BENCHMARK(RayHits)->Name("RayHitsObject/Brackfen")->Arg(10000)->Arg(1000000);
@@ -92,7 +92,7 @@ void RayHitsFresh(benchmark::State& state) {
     const auto object = DuplicateObject3D(SharedRing(static_cast<int>(state.range(0))));
     TestSegments(state, [&](const Vec3& from, const Vec3& to) {
         object->rayCache = nullptr;
-        return RayHitsObject(*object, from, to, from);
+        return RayHitsObject(*object, from, to, from).has_value();
     });
 }
 BENCHMARK(RayHitsFresh)->Name("RayHitsFreshObject/Brackfen")->Arg(10000);

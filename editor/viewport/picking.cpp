@@ -23,10 +23,11 @@ const float brushReach = std::sqrt(50000.0f);
 
 // An object as it stands in the way of rays.
 struct PickTarget {
-    Object3D* mesh = nullptr;
+    const Object3D* mesh = nullptr;
     Mat4 placement;
     bool isPosed = false; // its calculated vertices hold, not the stored ones in their placement
     float side = 1;       // -1: faces are seen from behind; 0: from both sides
+    std::unique_ptr<Object3D> posedCopy; // what `mesh` points to, if it is posed
 };
 
 struct FaceHit {
@@ -39,7 +40,7 @@ struct FaceHit {
 std::vector<FaceHit> FindFaceHits(const PickTarget& target, const PickRay& ray) {
     // Moving the ray into the object's space is less work than moving the object, and leaves it the
     // tree that it has of its faces.
-    Object3D& mesh = *target.mesh;
+    const Object3D& mesh = *target.mesh;
     Mat4 toObject, turn;
     if (!target.isPosed) {
         Mat4Inverse(toObject, target.placement);
@@ -99,17 +100,28 @@ PickTarget TargetOf(SceneRecord& scene, int object, bool isAdded, bool isPosed =
     Object3D& own = *(isAdded ? scene.addedObjects : scene.worldObjects)[object];
     Object3D& mesh = source >= 0 ? *scene.addedObjects[source] : own;
     EnsureObjectLoaded(mesh);
-    Skeleton* const skeleton = isAdded ? nullptr : scene.worldSkeletons[object].get();
+    const Skeleton* const skeleton = isAdded ? nullptr : scene.worldSkeletons[object].get();
     const bool isSeenFromBehind = !isAdded && (skeleton != nullptr || mesh.status != roomStatus);
-    const PickTarget target = {.mesh = &mesh,
-                               .placement = PlacementOf(own),
-                               .isPosed = isPosed || skeleton != nullptr,
-                               .side = isSeenFromBehind ? -1.0f : 1.0f};
-    if (skeleton != nullptr) {
-        ApplySkeletonPoseToObject(mesh, *skeleton);
-    } else if (isPosed) {
-        TransformObjectByMatrices(mesh, target.placement, target.placement);
+    PickTarget target = {.mesh = &mesh,
+                         .placement = PlacementOf(own),
+                         .isPosed = isPosed || skeleton != nullptr,
+                         .side = isSeenFromBehind ? -1.0f : 1.0f};
+    if (!target.isPosed) {
+        return target;
     }
+    target.posedCopy = std::make_unique<Object3D>();
+    Object3D& posed = *target.posedCopy;
+    CopyObjectHeader(posed, mesh);
+    posed.envMapped = mesh.envMapped;
+    posed.vertices = mesh.vertices;
+    posed.faces = mesh.faces;
+    if (skeleton != nullptr) {
+        Skeleton bones = *skeleton;
+        ApplySkeletonPoseToObject(posed, bones);
+    } else {
+        TransformObjectByMatrices(posed, target.placement, target.placement);
+    }
+    target.mesh = &posed;
     return target;
 }
 
@@ -411,8 +423,8 @@ float FarthestHitAlongLine(const Vec3& point, Object3D& object, const Vec3& tran
     return farthest;
 }
 
-bool SegmentHitsFaceSided(Object3D& object, float side, const Vec3& from, const Vec3& to,
-                          const ObjectFace& face) {
+std::optional<RayHit> SegmentHitsFaceSided(const Object3D& object, float side, const Vec3& from,
+                                           const Vec3& to, const ObjectFace& face) {
     const bool isFromFront = Vec3Dot(face.calcNormal, to - from) < 0;
-    return isFromFront == (side > 0) && RayHitsFace(object, from, to, face);
+    return isFromFront == (side > 0) ? RayHitsFace(object, from, to, face) : std::nullopt;
 }

@@ -4,12 +4,13 @@
 //
 // Rooms are seen from inside, all others from outside, and only faces that are turned to the eye
 // are met. Objects with bones are met in their present pose. Of equally near faces the first one
-// counts. Picking changes nothing of the scene but calculated vertices.
+// counts. Picking wakes the sleeping objects that it looks at, and changes nothing else of them.
 
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "engine/mesh/ray_tests.h"
 #include "engine/scene/scene_picking.h"
 
 struct PickHit {
@@ -85,7 +86,6 @@ Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray);
 float FarthestHitAlongLine(const Vec3& point, Object3D& object, const Vec3& translation,
                            const Vec3& direction, const Vec3& rotationDegrees, const Vec3& scale);
 
-// By calculated positions, from the front for a side above 0, else from behind. The hit goes into
-// the object's record.
-bool SegmentHitsFaceSided(Object3D& object, float side, const Vec3& from, const Vec3& to,
-                          const ObjectFace& face);
+// By calculated positions, from the front for a side above 0, else from behind.
+std::optional<RayHit> SegmentHitsFaceSided(const Object3D& object, float side, const Vec3& from,
+                                           const Vec3& to, const ObjectFace& face);

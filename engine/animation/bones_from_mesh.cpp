@@ -23,7 +23,7 @@ Vec3 Direction(const Vec3& from, const Vec3& to) {
     return direction;
 }
 
-Vec3 LongestAxisOfBox(Object3D& object) {
+Vec3 LongestAxisOfBox(const Object3D& object) {
     const std::unique_ptr<BoundingTreeNode> box = BuildBoundingTree(object, 0, 0);
     return box->axes[LongestAxis(*box)];
 }

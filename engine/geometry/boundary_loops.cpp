@@ -76,7 +76,9 @@ std::vector<int> WalkLoop(std::vector<OpenEdge>& edges, int firstEdge,
 
 } // namespace
 
-std::vector<BoundaryLoop> FindBoundaryLoops(Object3D& object) {
+std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& source) {
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
+    Object3D& object = *copy;
     if (!EnsureObjectLoaded(object)) {
         return {};
     }

@@ -14,8 +14,7 @@ struct BoundaryLoop {
 };
 
 // The first two loops that the open edges between marked vertices (keyFlag) form, in the order of
-// the faces. Empty: there are none, or a row of edges doesn't close. Computes the object's
-// calculated positions and, across seams, the neighbours of its faces.
-std::vector<BoundaryLoop> FindBoundaryLoops(Object3D& object);
+// the faces. Empty: there are none, or a row of edges doesn't close.
+std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& object);
 
 Vec3 LoopCentroid(const BoundaryLoop& loop);

@@ -8,6 +8,8 @@
 #include "engine/geometry/junction_band.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -187,10 +189,16 @@ std::unique_ptr<Object3D> MakeBandObject(const JunctionBand& band, int texture) 
     return object;
 }
 
-} // namespace
+std::unique_ptr<Object3D> CopyInWorld(const Object3D& object) {
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    EnsureObjectLoaded(*copy);
+    TransformObjectVertices(*copy);
+    return copy;
+}
 
-std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second,
-                                        const JobControl* control) {
+// Of objects with calculated positions.
+std::unique_ptr<Object3D> JoinBorders(const Object3D& first, const Object3D& second,
+                                      const JobControl* control) {
     const std::vector<BoundaryLoop> from = FindBoundaryLoops(first), to = FindBoundaryLoops(second);
     if (from.empty() || to.empty() || from.size() > to.size()) {
         return nullptr;
@@ -239,4 +247,11 @@ std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second,
     }
     MergeObjectInto(*band, other.get());
     return band;
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> BuildJunction(const Object3D& first, const Object3D& second,
+                                        const JobControl* control) {
+    return JoinBorders(*CopyInWorld(first), *CopyInWorld(second), control);
 }

@@ -15,6 +15,6 @@
 //
 // Where triangles would cross an object, the band has gaps. Null: the loops don't fit together, not
 // a single triangle finds room, or the operation was cancelled. Some loops only fit with the
-// objects exchanged. Computes the objects' calculated positions and the neighbours of their faces.
-std::unique_ptr<Object3D> BuildJunction(Object3D& first, Object3D& second,
+// objects exchanged.
+std::unique_ptr<Object3D> BuildJunction(const Object3D& first, const Object3D& second,
                                         const JobControl* control = nullptr);

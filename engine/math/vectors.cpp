@@ -9,15 +9,24 @@
 #include <cstdlib>
 
 #include "platform/basics/text_numbers.h"
+#include "platform/jobs/inherited_values.h"
 
-float TINY_EPSILON = 1e-5f;
-float SMALL_EPSILON = 0.001f;
-float COARSE_EPSILON = 0.01f;
-float coplanarToleranceScale = 1;
-float minimumLengthScale = 1;
-Vec3 upAxis = {0, -1, 0};
+constinit thread_local float TINY_EPSILON = 1e-5f;
+constinit thread_local float SMALL_EPSILON = 0.001f;
+constinit thread_local float COARSE_EPSILON = 0.01f;
+constinit thread_local float coplanarToleranceScale = 1;
+constinit thread_local float minimumLengthScale = 1;
+constinit thread_local Vec3 upAxis = {0, -1, 0};
 
 namespace {
+
+[[maybe_unused]] const bool areInherited =
+    InheritInJobs([] { return BytesOfVariable(TINY_EPSILON); }) &&
+    InheritInJobs([] { return BytesOfVariable(SMALL_EPSILON); }) &&
+    InheritInJobs([] { return BytesOfVariable(COARSE_EPSILON); }) &&
+    InheritInJobs([] { return BytesOfVariable(coplanarToleranceScale); }) &&
+    InheritInJobs([] { return BytesOfVariable(minimumLengthScale); }) &&
+    InheritInJobs([] { return BytesOfVariable(upAxis); });
 
 Vec3 Normalized(Vec3 v) {
     Vec3Normalize(v);

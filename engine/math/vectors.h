@@ -45,16 +45,18 @@ constexpr float radiansToDegrees = 57.295776f;
 constexpr float rightAngleRadians = 1.5707964f;
 
 // Tolerances of all geometry. A scene's high-precision setting changes them; an operation that sets
-// them for its own use puts the previous value back (ScopedValue). Written by the thread that
-// edits.
-extern float TINY_EPSILON;           // 1e-5
-extern float SMALL_EPSILON;          // 0.001
-extern float COARSE_EPSILON;         // 0.01
-extern float coplanarToleranceScale; // of TINY_EPSILON, in floods over coplanar faces
-extern float minimumLengthScale;     // of TINY_EPSILON, when contours are simplified
+// them for its own use puts the previous value back (ScopedValue). Each thread has its own, and
+// jobs and parallel loops begin with those of the thread that starts them.
+extern constinit thread_local float TINY_EPSILON;   // 1e-5
+extern constinit thread_local float SMALL_EPSILON;  // 0.001
+extern constinit thread_local float COARSE_EPSILON; // 0.01
+// Factors of TINY_EPSILON: in floods over coplanar faces, and when contours are simplified.
+extern constinit thread_local float coplanarToleranceScale;
+extern constinit thread_local float minimumLengthScale;
 
-// The up direction of the orientation builders: (0, -1, 0) unless an operation sets another.
-extern Vec3 upAxis;
+// The up direction of the orientation builders: (0, -1, 0) unless an operation sets another. Kept
+// like the tolerances.
+extern constinit thread_local Vec3 upAxis;
 
 // Sets a variable until the end of the block.
 template <typename T>

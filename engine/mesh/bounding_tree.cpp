@@ -23,13 +23,9 @@ float CornerAngle(const std::array<Vec3, 3>& corners, int corner) {
     return std::atan2(Vec3Length(Cross(next, previous)), Vec3Dot(next, previous));
 }
 
-// Tags the vertices of the faces that the test takes with 1 and the others with 0, and returns
-// those faces.
+// The faces that the test takes.
 template <typename Test, typename PositionOf>
-Faces ChooseFaces(Object3D& object, Test takes, PositionOf positionOf) {
-    for (ObjectVertex& vertex : object.vertices) {
-        vertex.tag = 0;
-    }
+Faces ChooseFaces(const Object3D& object, Test takes, PositionOf positionOf) {
     Faces chosen;
     for (const ObjectFace& face : object.faces) {
         if (!takes(face)) {
@@ -37,9 +33,7 @@ Faces ChooseFaces(Object3D& object, Test takes, PositionOf positionOf) {
         }
         BoxFace& boxFace = chosen.emplace_back();
         for (int corner = 0; corner < 3; corner++) {
-            ObjectVertex& vertex = object.vertices[Corner(face, corner)];
-            vertex.tag = 1;
-            boxFace.corners[corner] = positionOf(vertex);
+            boxFace.corners[corner] = positionOf(object.vertices[Corner(face, corner)]);
         }
         for (int corner = 0; corner < 3; corner++) {
             boxFace.weights[corner] = CornerAngle(boxFace.corners, corner);
@@ -48,7 +42,7 @@ Faces ChooseFaces(Object3D& object, Test takes, PositionOf positionOf) {
     return chosen;
 }
 
-Faces ChooseTaggedFaces(Object3D& object, int tag) {
+Faces ChooseTaggedFaces(const Object3D& object, int tag) {
     return ChooseFaces(
         object, [tag](const ObjectFace& face) { return face.tag == tag; }, Position);
 }
@@ -202,7 +196,7 @@ std::unique_ptr<BoundingTreeNode> BuildTree(const Faces& faces, int levels, Divi
     return box;
 }
 
-std::unique_ptr<BoundingTreeNode> BuildTaggedTree(Object3D& object, int tag, int levels,
+std::unique_ptr<BoundingTreeNode> BuildTaggedTree(const Object3D& object, int tag, int levels,
                                                   Division division) {
     int leafCount = 0;
     auto root = BuildTree(ChooseTaggedFaces(object, tag), levels, division, leafCount);
@@ -215,25 +209,25 @@ std::unique_ptr<BoundingTreeNode> BuildTaggedTree(Object3D& object, int tag, int
 
 } // namespace
 
-std::unique_ptr<BoundingTreeNode> BuildBoundingTree(Object3D& object, int tag, int levels) {
+std::unique_ptr<BoundingTreeNode> BuildBoundingTree(const Object3D& object, int tag, int levels) {
     return BuildTaggedTree(object, tag, levels, Division::Overlapping);
 }
 
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeSeparated(Object3D& object, int tag,
+std::unique_ptr<BoundingTreeNode> BuildBoundingTreeSeparated(const Object3D& object, int tag,
                                                              int levels) {
     return BuildTaggedTree(object, tag, levels, Division::Separated);
 }
 
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(Object3D& object, int tag,
+std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(const Object3D& object, int tag,
                                                               int levels) {
     return BuildTaggedTree(object, tag, levels, Division::ThroughMiddle);
 }
 
-std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(Object3D& object, int tag) {
+std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(const Object3D& object, int tag) {
     return BuildBoundingTree(object, tag, 0);
 }
 
-std::unique_ptr<BoundingTreeNode> ComputeBoxExcludingTexture(Object3D& object, int texture) {
+std::unique_ptr<BoundingTreeNode> ComputeBoxExcludingTexture(const Object3D& object, int texture) {
     const Faces faces = ChooseFaces(
         object, [texture](const ObjectFace& face) { return face.nt != texture; },
         [](const ObjectVertex& vertex) { return vertex.calcPosition; });

@@ -3,7 +3,7 @@
 // Boxes that lie the way their faces do, and trees of such boxes.
 //
 // The axes of a box are the principal directions of the faces' corners, in no order of size. Each
-// operation takes the faces with a tag, and leaves the tag 1 in their vertices and 0 in the others.
+// operation takes the faces with a tag.
 // Without any face the result is an empty, upright box at the origin.
 
 #include <memory>
@@ -16,23 +16,24 @@
 
 // Faces that cross or touch the dividing plane belong to both halves. A box with fewer than 8 faces
 // wholly in front of the plane stays whole.
-std::unique_ptr<BoundingTreeNode> BuildBoundingTree(Object3D& object, int tag, int levels);
+std::unique_ptr<BoundingTreeNode> BuildBoundingTree(const Object3D& object, int tag, int levels);
 
 // Faces that cross or touch the plane belong to neither half. A box stays whole when all but 7 or
 // fewer faces lie wholly in front.
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeSeparated(Object3D& object, int tag, int levels);
+std::unique_ptr<BoundingTreeNode> BuildBoundingTreeSeparated(const Object3D& object, int tag,
+                                                             int levels);
 
 // As the first, but every box is divided, through the middle of its faces' bounds along x, y and z.
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(Object3D& object, int tag,
+std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(const Object3D& object, int tag,
                                                               int levels);
 
 // ---- Single boxes
 
-std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(Object3D& object, int tag);
+std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(const Object3D& object, int tag);
 
 // Of the calculated positions of the faces with any other texture. The centre is the mean of their
 // corners, so that the extents differ on both sides.
-std::unique_ptr<BoundingTreeNode> ComputeBoxExcludingTexture(Object3D& object, int texture);
+std::unique_ptr<BoundingTreeNode> ComputeBoxExcludingTexture(const Object3D& object, int texture);
 
 // The axis along which the box reaches farthest, 0 to 2; of equal ones the last.
 int LongestAxis(const BoundingTreeNode& box);

@@ -236,7 +236,7 @@ void MapPlanarBounds(Object3D& object) {
 }
 
 void MapPlanarBoundsOrtho(Object3D& object) {
-    TagWorkingFaces(object);
+    TagWorkingVertices(object);
     const std::array<Vec3, 3> axes = ComputeTaggedFacesBox(object, 1)->axes;
     const bool isSecondUpright = axes[1].y > axes[2].y;
     const std::array<Vec3, 3> directions = {axes[0], axes[isSecondUpright ? 1 : 2],

@@ -4,7 +4,6 @@
 #include <array>
 #include <limits>
 #include <numeric>
-#include <tuple>
 #include <utility>
 
 #include "engine/mesh/edge_lists.h"
@@ -138,16 +137,15 @@ void BuildTree(MeshPartition& partition, const std::vector<Extent>& extents, siz
 // ---- Clusters
 
 // The number of each face's cluster, from 0 in the order of their first faces.
-std::vector<int> FindClusters(Object3D& object) {
-    // The flood tags faces with the tag 0 and keeps to the same closing. Both come back after it.
-    std::vector<std::pair<int, int16_t>> kept;
-    kept.reserve(object.faces.size());
+std::vector<int> FindClusters(const Object3D& source) {
+    // The flood tags faces with the tag 0 and keeps to the same closing.
+    const FoundNeighbours neighbours = FindNeighbourFaces(source);
+    Object3D object;
+    object.faces = source.faces;
     for (ObjectFace& face : object.faces) {
-        kept.emplace_back(face.tag, face.closing);
         face.closing = static_cast<int16_t>(face.tag);
         face.tag = 0;
     }
-    const FoundNeighbours neighbours = FindNeighbourFaces(object);
     int clusterCount = 0;
     for (int i = 0; i < FaceCount(object); i++) {
         if (object.faces[i].tag == 0) {
@@ -160,7 +158,6 @@ std::vector<int> FindClusters(Object3D& object) {
     std::vector<int> clusterOfFace(object.faces.size());
     for (size_t i = 0; i < object.faces.size(); i++) {
         clusterOfFace[i] = object.faces[i].tag - 1;
-        std::tie(object.faces[i].tag, object.faces[i].closing) = kept[i];
     }
     return clusterOfFace;
 }
@@ -233,7 +230,7 @@ void BuildMeshFacePartition(MeshPartition& partition, int depth, const Object3D&
     BuildTree(partition, extents, 1, depth, rules, 0);
 }
 
-void BuildMeshClusterPartition(MeshPartition& partition, int depth, Object3D& object,
+void BuildMeshClusterPartition(MeshPartition& partition, int depth, const Object3D& object,
                                const PartitionRules& rules) {
     partition = MeshPartition();
     const std::vector<int> clusterOfFace = FindClusters(object);

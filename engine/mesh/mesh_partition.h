@@ -38,7 +38,7 @@ struct PartitionRules {
 void BuildMeshFacePartition(MeshPartition& partition, int depth, const Object3D& object,
                             const PartitionRules& rules = {});
 // The same with whole clusters. The faces' normals have to be up to date.
-void BuildMeshClusterPartition(MeshPartition& partition, int depth, Object3D& object,
+void BuildMeshClusterPartition(MeshPartition& partition, int depth, const Object3D& object,
                                const PartitionRules& rules = {});
 
 // ---- Asking. Any number of threads may do so at a time. The matrix puts the object in the world,

@@ -20,15 +20,13 @@ void FlipFace(ObjectFace& face) {
 
 // Builds the object of the faces that the test takes, with the vertices and keys that they use.
 template <typename Test>
-std::unique_ptr<Object3D> ExtractFaces(Object3D& object, Test takes) {
-    for (ObjectVertex& vertex : object.vertices) {
-        vertex.tag = 0;
-    }
+std::unique_ptr<Object3D> ExtractFaces(const Object3D& object, Test takes) {
+    std::vector<char> isUsed(object.vertices.size());
     size_t faceCount = 0;
     for (const ObjectFace& face : object.faces) {
         if (takes(face)) {
             for (int corner = 0; corner < 3; corner++) {
-                object.vertices[Corner(face, corner)].tag = 1;
+                isUsed[Corner(face, corner)] = 1;
             }
             faceCount++;
         }
@@ -37,7 +35,7 @@ std::unique_ptr<Object3D> ExtractFaces(Object3D& object, Test takes) {
     std::vector<int> taken;
     std::vector<int> newNumbers(object.vertices.size(), -1);
     for (int i = 0; i < VertexCount(object); i++) {
-        if (object.vertices[i].tag != 0) {
+        if (isUsed[i]) {
             newNumbers[i] = static_cast<int>(taken.size());
             taken.push_back(i);
         }
@@ -212,7 +210,7 @@ void InvertFaceOrientationAndNormals(Object3D& object) {
     InvertFaceOrientation(object, true);
 }
 
-std::unique_ptr<Object3D> ExtractTaggedFaces(Object3D& object, int tag) {
+std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag) {
     auto result = ExtractFaces(object, [tag](const ObjectFace& face) { return face.tag == tag; });
     if (result->faces.empty()) {
         return nullptr;
@@ -221,7 +219,7 @@ std::unique_ptr<Object3D> ExtractTaggedFaces(Object3D& object, int tag) {
     return result;
 }
 
-std::unique_ptr<Object3D> ExtractFacesByTexture(Object3D& object, int texture) {
+std::unique_ptr<Object3D> ExtractFacesByTexture(const Object3D& object, int texture) {
     return ExtractFaces(object, [texture](const ObjectFace& face) {
         return texture >= 0 ? face.nt == texture : face.nt != -texture - 1;
     });

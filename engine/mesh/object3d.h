@@ -15,10 +15,10 @@
 
 #include "engine/math/vectors.h"
 #include "engine/mesh/prop.h"
+#include "engine/mesh/ray_cache.h"
 
 struct VertexBuffer;    // engine/render
 struct SwappedContents; // object_swap.cpp
-struct RayCache;        // ray_tests.cpp
 
 constexpr int maximumVertexKeys = 1024;
 constexpr int maximumObjectLights = 16;
@@ -74,14 +74,6 @@ struct ObjectLight {
     float attenuation = -1; // negative: no light
     float range = 0;
     int texture = 0;
-};
-
-// What the last ray test of the object met.
-struct RayHit {
-    int face = -1;
-    Vec3 point, normal;
-    float fraction = 0; // of the segment
-    float distance = 0;
 };
 
 // An edge between two vertices.
@@ -168,9 +160,8 @@ struct Object3D {
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
     int sortWindow = -1; // coincident vertices stand less than this far apart; -1: unsorted
     std::vector<ObjectEdge> edgeList; // each edge once, by ComputeFaceBoundingSpheres
-    RayHit hit;
-    std::shared_ptr<RayCache> rayCache;       // reset it after moving calculated positions by hand
-    std::shared_ptr<RayCache> storedRayCache; // the same of stored positions; `changed` is enough
+    RayCache rayCache;                // reset it after moving calculated positions by hand
+    RayCache storedRayCache;          // the same of stored positions; `changed` is enough
 
     std::shared_ptr<VertexBuffer> vertexBuffer, vertexBuffer2;
     Object3D* sharedBuffer = nullptr; // object whose buffer is drawn for this one
@@ -284,11 +275,10 @@ void CopyVertices(Object3D& target, const Object3D& source, const std::vector<in
 void InvertFaceOrientation(Object3D& object, bool withNormals);
 void InvertFaceOrientationAndNormals(Object3D& object);
 
-// The faces with this tag and their vertices, in their order; null: there are none. Vertices of the
-// source are left with the tag 1 when the result has them, else 0.
-std::unique_ptr<Object3D> ExtractTaggedFaces(Object3D& object, int tag);
+// The faces with this tag and their vertices, in their order; null: there are none.
+std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag);
 // The faces with this texture; a negative number n: those with another texture than -n - 1.
-std::unique_ptr<Object3D> ExtractFacesByTexture(Object3D& object, int texture);
+std::unique_ptr<Object3D> ExtractFacesByTexture(const Object3D& object, int texture);
 // Drops the vertices that no face uses.
 void CompactObjectVertices(Object3D& object);
 

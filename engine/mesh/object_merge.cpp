@@ -104,9 +104,15 @@ void MergeObjectInto(Object3D& object, const Object3D* other) {
 
 void ReplaceFacesByObject(Object3D& object, const Object3D& other, int keepTag) {
     auto kept = ExtractTaggedFaces(object, keepTag);
+    std::vector<char> isKept(object.vertices.size());
+    for (const ObjectFace& face : object.faces) {
+        if (face.tag == keepTag) {
+            isKept[face.n0] = isKept[face.n1] = isKept[face.n2] = 1;
+        }
+    }
     std::vector<int> removed;
     for (int i = VertexCount(object) - 1; i >= 0; i--) {
-        if (object.vertices[i].tag == 0) {
+        if (!isKept[i]) {
             removed.push_back(i);
         }
     }

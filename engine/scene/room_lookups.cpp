@@ -73,14 +73,14 @@ struct LowestValue {
     }
 };
 
-float HitDistance(Object3D& object, const Vec3& from, const Vec3& to) {
-    return RayHitsObject(object, from, to, from) ? Vec3Length(object.hit.point - from)
-                                                 : noHitDistance;
+float HitDistance(const Object3D& object, const Vec3& from, const Vec3& to) {
+    const std::optional<RayHit> hit = RayHitsObject(object, from, to, from);
+    return hit ? Vec3Length(hit->point - from) : noHitDistance;
 }
 
 // Whether the surface of the exterior stands between the point and the room's. Rays towards the
 // nearer of the two tell; where one passes by, others are tried.
-bool IsExteriorFirst(Object3D& room, Object3D& exterior, const Vec3& point) {
+bool IsExteriorFirst(const Object3D& room, const Object3D& exterior, const Vec3& point) {
     const bool roomIsNearer = Vec3LengthSquared(PositionOf(room) - point) <
                               Vec3LengthSquared(PositionOf(exterior) - point);
     const Object3D& nearer = roomIsNearer ? room : exterior;

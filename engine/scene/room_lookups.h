@@ -14,7 +14,7 @@ bool IsStillWorldObject(const SceneObjects& scene, int object);
 int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point);
 
 // The room, or the exterior, that things at the point belong to. Figures and keyed objects are no
-// rooms. One thread at a time.
+// rooms.
 int FindWorldObjectInsider(const SceneRecord& scene, const Vec3& point);
 
 // FirstLightSlots of a world object, which must exist.

@@ -40,8 +40,8 @@ void Measure(Object3D& object) {
     ComputeBoxCentreAndHalfDiagonal(object);
 }
 
-bool HasGroundBelow(Object3D& object, const Vec3& from, float depth) {
-    return RayHitsObject(object, from, from + Vec3{0, depth, 0}, from);
+bool HasGroundBelow(const Object3D& object, const Vec3& from, float depth) {
+    return RayHitsObject(object, from, from + Vec3{0, depth, 0}, from).has_value();
 }
 
 // Of two different objects, the first with the lower number.

@@ -24,16 +24,17 @@ PickRay RayUnderCursor(const SceneRecord& scene, float x, float y, const Vec3& e
     return {eye, eye + (seen - eye) * rayLength};
 }
 
-std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, Object3D& object, float x, float y,
-                                    const Vec3& eye) {
+std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, const Object3D& object, float x,
+                                    float y, const Vec3& eye) {
     std::optional<Vec3> nearest;
     if (scene.device == nullptr) {
         return nearest;
     }
     Vec3 end = RayUnderCursor(scene, x, y, eye).end;
-    while (RayHitsObject(object, eye, end, eye)) { // by the number of the face, not the distance
-        nearest = object.hit.point;
-        end = eye + (object.hit.point - eye) * beforeHit;
+    // Faces are met by their numbers, not their distances.
+    while (const std::optional<RayHit> hit = RayHitsObject(object, eye, end, eye)) {
+        nearest = hit->point;
+        end = eye + (hit->point - eye) * beforeHit;
     }
     return nearest;
 }
@@ -49,9 +50,8 @@ bool IsBoxUnderCursor(const SceneRecord& scene, const Vec3& centre, float sizeX,
     return PickObjectPoint(scene, box, x, y, eye).has_value();
 }
 
-int PickBoneMarker(SceneRecord& scene, Skeleton& skeleton, const Mat4& matrix, float x, float y,
-                   const Vec3& eye, float scale) {
-    BuildBoneMarkers(scene, skeleton, skeleton.root);
+int PickBoneMarker(const SceneRecord& scene, const Skeleton& skeleton, const Mat4& matrix, float x,
+                   float y, const Vec3& eye, float scale) {
     if (scene.device == nullptr) {
         return -1;
     }
@@ -59,7 +59,8 @@ int PickBoneMarker(SceneRecord& scene, Skeleton& skeleton, const Mat4& matrix, f
     const float size = scale * scene.boneMarkerSize;
     Object3D box;
     CreateBoxMeshShared(box, size, size, size);
-    for (const BoneMarker& marker : scene.boneMarkers) {
+    Skeleton atRest = skeleton;
+    for (const BoneMarker& marker : MakeBoneMarkers(atRest, atRest.root)) {
         Mat4 placement;
         Mat4TranslateVec(placement, marker.start);
         Mat4PostMultiply(placement, matrix);

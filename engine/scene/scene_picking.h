@@ -14,13 +14,13 @@ struct PickRay {
 PickRay RayUnderCursor(const SceneRecord& scene, float x, float y, const Vec3& eye);
 
 // Where the ray meets the object first. TransformObjectVertices comes before it.
-std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, Object3D& object, float x, float y,
-                                    const Vec3& eye);
+std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, const Object3D& object, float x,
+                                    float y, const Vec3& eye);
 
 bool IsBoxUnderCursor(const SceneRecord& scene, const Vec3& centre, float sizeX, float sizeY,
                       float sizeZ, float x, float y, const Vec3& eye);
 
 // The bone whose joint at rest is met, as a cube of boneMarkerSize times the scale; -1: none. The
-// matrix puts the skeleton into the world. The scene's bone markers are made anew.
-int PickBoneMarker(SceneRecord& scene, Skeleton& skeleton, const Mat4& matrix, float x, float y,
-                   const Vec3& eye, float scale);
+// matrix puts the skeleton into the world.
+int PickBoneMarker(const SceneRecord& scene, const Skeleton& skeleton, const Mat4& matrix, float x,
+                   float y, const Vec3& eye, float scale);

@@ -116,8 +116,13 @@ void RestoreTextureSlotUndo(SceneRecord& scene, int slot) {
 }
 
 void ResetGeometryThresholds(SceneLighting& scene) {
-    TINY_EPSILON = 1e-5f;
-    SMALL_EPSILON = 0.001f;
-    COARSE_EPSILON = 0.01f;
     scene.precisionMode = 0;
+    UseGeometryThresholds(scene);
+}
+
+void UseGeometryThresholds(const SceneLighting& scene) {
+    const bool isFine = scene.precisionMode == 1;
+    TINY_EPSILON = isFine ? 1e-6f : 1e-5f;
+    SMALL_EPSILON = isFine ? 1e-5f : 0.001f;
+    COARSE_EPSILON = isFine ? 0.001f : 0.01f;
 }

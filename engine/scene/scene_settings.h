@@ -14,6 +14,8 @@ void SetSceneCamera(SceneView& scene, const Vec3& eye, const Vec3& target);
 
 // The tolerances of all geometry (engine/math) and the scene's precisionMode.
 void ResetGeometryThresholds(SceneLighting& scene);
+// Gives this thread, and the jobs that it starts from now on, the tolerances of the precisionMode.
+void UseGeometryThresholds(const SceneLighting& scene);
 
 // The point times the matrix, divided by its w, which becomes 1. Points without depth give zeros.
 Vec4 ProjectPointToScreen(const Vec4& point, const Mat4& matrix);

@@ -190,24 +190,24 @@ BoneProjection ProjectPointOnBoneSegment(const Vec3& a, const Vec3& b, const Vec
     return {a + way * fraction, fraction >= 0 && fraction < 1};
 }
 
-void BuildBoneMarkers(SceneEditing& scene, Skeleton& skeleton, int bone,
-                      const BoneMarkerOptions& options) {
+std::vector<BoneMarker> MakeBoneMarkers(Skeleton& skeleton, int bone,
+                                        const BoneMarkerOptions& options) {
     if (options.fromPose) {
         skeleton.boneMatrices = skeleton.presetMatrices;
     } else {
         ComputeRestPose(skeleton);
     }
-    scene.boneMarkers.clear();
+    std::vector<BoneMarker> markers;
     WalkBones(skeleton, bone, [&](int number, int) {
         const Bone& parent = skeleton.bones[number];
         const Mat4& matrix = skeleton.boneMatrices[number];
         const Vec3 start = Transformed(parent.pivot, matrix);
         const auto addPoint = [&](const Vec3& place) {
-            scene.boneMarkers.push_back({place, place, number, -1, 1});
+            markers.push_back({place, place, number, -1, 1});
         };
         for (const int child : parent.children) {
             const Vec3 end = Transformed(skeleton.bones[child].pivot, matrix);
-            scene.boneMarkers.push_back(
+            markers.push_back(
                 {start, end, number, child, static_cast<float>(parent.children.size())});
             if (options.tips && skeleton.bones[child].children.empty()) {
                 addPoint(end);
@@ -217,6 +217,12 @@ void BuildBoneMarkers(SceneEditing& scene, Skeleton& skeleton, int bone,
             addPoint(start);
         }
     });
+    return markers;
+}
+
+void BuildBoneMarkers(SceneEditing& scene, Skeleton& skeleton, int bone,
+                      const BoneMarkerOptions& options) {
+    scene.boneMarkers = MakeBoneMarkers(skeleton, bone, options);
 }
 
 void DrawBoneMarkers(SceneRecord& scene, Skeleton& skeleton, const Mat4& matrix) {

@@ -29,8 +29,10 @@ struct BoneMarkerOptions {
     bool tips = false;     // another point at each end of the tree
 };
 
-// Fills boneMarkers with this bone and all below it, and leaves their pose in the skeleton's
-// matrices.
+// Of this bone and all below it. Leaves their pose in the skeleton's matrices.
+std::vector<BoneMarker> MakeBoneMarkers(Skeleton& skeleton, int bone,
+                                        const BoneMarkerOptions& options = {});
+// The same into the scene's boneMarkers.
 void BuildBoneMarkers(SceneEditing& scene, Skeleton& skeleton, int bone,
                       const BoneMarkerOptions& options = {});
 // Shows the joints of the skeleton at rest as spheres, and leaves their markers in the scene.

@@ -7,10 +7,13 @@
 #include <thread>
 #include <vector>
 
+#include "platform/jobs/inherited_values.h"
+
 struct JobState {
     JobControl control;
     std::function<void(JobControl&)> work;
-    std::atomic<bool> taken = false; // by the one thread that runs it
+    InheritedValues values = ValuesOfThisThread(); // of the one that starts it
+    std::atomic<bool> taken = false;               // by the one thread that runs it
     std::atomic<bool> done = false;
     std::thread thread; // of its own, or none
 };
@@ -22,7 +25,10 @@ void RunJob(JobState& job) {
     if (job.taken.exchange(true)) {
         return;
     }
+    const InheritedValues own = ValuesOfThisThread(); // it may be the one that joins
+    SetValuesOfThisThread(job.values);
     job.work(job.control);
+    SetValuesOfThisThread(own);
     job.work = nullptr;
     job.done.store(true);
     job.done.notify_all();
@@ -33,6 +39,7 @@ struct ParallelLoop {
     const std::function<void(int, int)>& body;
     const int count;
     const int grain;
+    InheritedValues values = {};   // of the caller, for those who help
     std::atomic<int64_t> next = 0; // the first item that nobody has taken
     int helpers = 0;               // pool threads that are in it; guarded by the pool's mutex
 
@@ -78,6 +85,7 @@ public:
     // Waking a thread costs as much as many small ranges. So the caller wakes one, and each that
     // finds work wakes the next: an empty loop takes 20 microseconds instead of 140.
     void Run(ParallelLoop& loop) {
+        loop.values = ValuesOfThisThread();
         {
             const std::lock_guard lock(mutex);
             loops.push_back(&loop);
@@ -107,6 +115,7 @@ private:
                 loop->helpers++;
                 lock.unlock();
                 wake.notify_one();
+                SetValuesOfThisThread(loop->values);
                 RunRanges(*loop);
                 lock.lock();
                 if (--loop->helpers == 0) {

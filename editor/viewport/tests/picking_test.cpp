@@ -176,8 +176,8 @@ TEST(PickingAlongLines, PlacesTheObject) {
     TransformObjectVertices(*box);
     int front = 0, back = 0;
     for (const ObjectFace& face : box->faces) {
-        front += SegmentHitsFaceSided(*box, 1, {0.1f, 0.2f, -5}, {0.1f, 0.2f, 0}, face);
-        back += SegmentHitsFaceSided(*box, -1, {0.1f, 0.2f, 0}, {0.1f, 0.2f, -5}, face);
+        front += SegmentHitsFaceSided(*box, 1, {0.1f, 0.2f, -5}, {0.1f, 0.2f, 0}, face) ? 1 : 0;
+        back += SegmentHitsFaceSided(*box, -1, {0.1f, 0.2f, 0}, {0.1f, 0.2f, -5}, face) ? 1 : 0;
     }
     EXPECT_EQ(front, 1);
     EXPECT_EQ(back, 1);

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/jobs/jobs.h"
+
 namespace {
 
 void ExpectNear(const Vec3& a, const Vec3& b, float tolerance = 1e-4f) {
@@ -148,4 +150,25 @@ TEST(FastFunctions, StayNearTheExactOnes) {
     EXPECT_NEAR(FastInverseSqrt(4), 0.5f, 1e-5f);
     Vec3 none;
     EXPECT_EQ(Vec3Normalize(none), 0);
+}
+
+TEST(Tolerances, GoAlongWithWorkAndNeverBack) {
+    for (const auto start : {StartJob, StartThread}) {
+        std::atomic<int> rangesWithOthers = 0;
+        Job job;
+        {
+            const ScopedValue tiny(TINY_EPSILON, 0.5f);
+            job = start([&](JobControl&) {
+                upAxis = {1, 0, 0};
+                ParallelFor(100000, 1, [&](int, int) {
+                    rangesWithOthers += TINY_EPSILON != 0.5f || upAxis.x != 1 ? 1 : 0;
+                });
+            });
+        }
+        job.Join();
+        ParallelFor(100000, 1, [&](int, int) {
+            rangesWithOthers += TINY_EPSILON != 1e-5f || upAxis.x != 0 ? 1 : 0;
+        });
+        EXPECT_EQ(rangesWithOthers, 0);
+    }
 }

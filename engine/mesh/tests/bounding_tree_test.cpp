@@ -85,9 +85,6 @@ TEST(BoundingTree, OnlyChosenFacesCount) {
     bar.faces[4].nt = bar.faces[5].nt = 7;
     const auto box = BuildBoundingTree(bar, 3, 0);
     ExpectNear(box->centre, {2.5f, 0, 0.5f});
-    EXPECT_EQ(std::count_if(bar.vertices.begin(), bar.vertices.end(),
-                            [](const ObjectVertex& vertex) { return vertex.tag == 1; }),
-              4);
 
     for (ObjectVertex& vertex : bar.vertices) {
         vertex.calcPosition = Position(vertex) + Vec3{0, 20, 0};
@@ -105,7 +102,7 @@ TEST(BoundingTree, OnlyChosenFacesCount) {
 
 // The plane goes through the corners in the middle of square 20 of 41, at x = 20.5.
 TEST(BoundingTree, DividesAcrossTheLongestAxis) {
-    using Build = std::unique_ptr<BoundingTreeNode>(Object3D&, int, int);
+    using Build = std::unique_ptr<BoundingTreeNode>(const Object3D&, int, int);
     struct Case {
         Build* build;
         int squares;

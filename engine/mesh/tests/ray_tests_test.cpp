@@ -10,6 +10,7 @@
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -28,19 +29,18 @@ Object3D MakeSquare() {
 
 TEST(RayTests, HitRecord) {
     Object3D square = MakeSquare();
-    EXPECT_TRUE(RayHitsFace(square, {0.25f, 1, 0.25f}, {0.25f, -1, 0.25f}, square.faces[0]));
-    ExpectNear(square.hit.point, {0.25f, 0, 0.25f});
-    ExpectNear(square.hit.normal, {0, 1, 0});
-    EXPECT_FLOAT_EQ(square.hit.distance, 1);
-    EXPECT_FLOAT_EQ(square.hit.fraction, 0.5f);
+    auto hit = RayHitsFace(square, {0.25f, 1, 0.25f}, {0.25f, -1, 0.25f}, square.faces[0]);
+    ASSERT_TRUE(hit);
+    ExpectNear(hit->point, {0.25f, 0, 0.25f});
+    ExpectNear(hit->normal, {0, 1, 0});
+    EXPECT_FLOAT_EQ(hit->distance, 1);
+    EXPECT_FLOAT_EQ(hit->fraction, 0.5f);
     EXPECT_TRUE(RayHitsFace(square, {0.25f, -1, 0.25f}, {0.25f, 1, 0.25f}, square.faces[0]));
 
-    square.hit.distance = 7;
     EXPECT_FALSE(RayHitsFace(square, {0.25f, 3, 0.25f}, {0.25f, 1, 0.25f}, square.faces[0]));
     EXPECT_FALSE(
         RayHitsFace(square, {-1, 0, 0.25f}, {1, 0, 0.25f}, square.faces[0])); // in its plane
     EXPECT_FALSE(RayHitsFace(square, {0.25f, 0, 0.25f}, {0.25f, 0, 0.25f}, square.faces[0]));
-    EXPECT_EQ(square.hit.distance, 7);
 
     // Half a tolerance short of the plane.
     const Vec3 from = {0.25f, 1, 0.25f}, to = {0.25f, 0.5f * TINY_EPSILON, 0.25f};
@@ -50,16 +50,17 @@ TEST(RayTests, HitRecord) {
     for (ObjectVertex& vertex : square.vertices) {
         vertex.keyPosition = Position(vertex) + Vec3{5, 0, 0};
     }
-    EXPECT_TRUE(RayHitsFaceKeyPosition(square, {5.25f, 1, 0.25f}, {5.25f, -1, 0.25f},
-                                       square.faces[0], {0, 0, 1}));
-    ExpectNear(square.hit.normal, {0, 0, 1});
+    hit = RayHitsFaceKeyPosition(square, {5.25f, 1, 0.25f}, {5.25f, -1, 0.25f}, square.faces[0],
+                                 {0, 0, 1});
+    ASSERT_TRUE(hit);
+    ExpectNear(hit->normal, {0, 0, 1});
 }
 
 TEST(RayTests, FirstFaceBeyondAPoint) {
     Object3D square = MakeSquare();
     const Vec3 above = {0.5f, 1, 0.5f}, onEdge = {0.5f, 0, 0.5f}, below = {0.5f, -1, 0.5f};
-    EXPECT_TRUE(RayHitsObject(square, above, below, above));
-    EXPECT_EQ(square.hit.face, 0); // both share the edge
+    // Both faces share the edge.
+    EXPECT_EQ(RayHitsObject(square, above, below, above).value_or(RayHit()).face, 0);
     EXPECT_FALSE(RayHitsObject(square, above, below, onEdge));
     EXPECT_FALSE(RayHitsObject(square, onEdge, below, onEdge));
     EXPECT_FALSE(LineHitsObject(square, onEdge, below, onEdge));
@@ -153,7 +154,7 @@ TEST(RayTests, SeeEveryChange) {
         int face = -1;
         for (int i = 0; i < 60; i++) {
             const Vec3 from = {3.2f, 5, 4.2f};
-            face = RayHitsObject(grid, from, {3.2f, -5, 4.2f}, from) ? grid.hit.face : -1;
+            face = RayHitsObject(grid, from, {3.2f, -5, 4.2f}, from).value_or(RayHit()).face;
         }
         return face;
     };
@@ -168,4 +169,18 @@ TEST(RayTests, SeeEveryChange) {
     grid.changed = false;
     grid.faces.pop_back();
     EXPECT_EQ(hitFace(), 0);
+}
+
+// One of them builds the tree, or drops an old one, while the others go on asking.
+TEST(RayTests, ManyThreadsAskOneObject) {
+    Object3D grid = MakeGrid(20);
+    TransformObjectVertices(grid);
+    for (int round = 0; round < 5; round++) {
+        grid.changed = true;
+        ParallelFor(400, 1, [&grid = std::as_const(grid)](int cell, int) {
+            const Vec3 from = {cell % 20 + 0.2f, 5, cell / 20 + 0.2f}, to = from - Vec3{0, 10, 0};
+            EXPECT_EQ(RayHitsObject(grid, from, to, from).value_or(RayHit()).face, 2 * cell);
+            EXPECT_EQ(FindFacesOnSegment(grid, from, to).size(), 1u);
+        });
+    }
 }

@@ -117,7 +117,7 @@ void KeepLitObject(SceneRecord& scene, LitObject& lit) {
     object.lightSlots = lit.mesh->lightSlots;
     object.sortWindow = -1;
     object.hasNeighbours = false;
-    object.rayCache.reset();
+    object.rayCache = nullptr;
     object.changed = true;
     state.firstLightmapTile = lit.firstTile;
     state.lightmapPatchCount = static_cast<int>(lit.lightmaps.size());

@@ -49,5 +49,4 @@ TEST_F(ScenePicking, Bones) {
     matrix[14] = 10;
     EXPECT_EQ(PickBoneMarker(scene, skeleton, matrix, 50, 50, {}, 1), 1);
     EXPECT_EQ(PickBoneMarker(scene, skeleton, matrix, 50, 5, {}, 1), -1);
-    EXPECT_EQ(scene.boneMarkers.size(), 2u);
 }
