@@ -1,0 +1,87 @@
+#include "engine/formats/model/model_skin.h"
+
+#include <algorithm>
+#include <cassert>
+
+#include "engine/animation/bone_pose.h"
+#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
+
+namespace {
+
+// What rounding leaves of a scale of 1.
+float Unscaled(float scale) {
+    return std::fabs(scale - 1) < 1e-5f ? 1 : scale;
+}
+
+} // namespace
+
+Skeleton BuildModelSkeleton(std::span<const ModelJoint> joints) {
+    assert(joints.size() < maximumBones);
+    Skeleton skeleton;
+    std::vector<int> parents;
+    for (const ModelJoint& joint : joints) {
+        Bone& bone = InitBone(skeleton, -1, static_cast<int>(parents.size()));
+        bone.pivot = joint.pivot;
+        if (!joint.name.empty()) {
+            bone.name = ModelName(joint.name);
+        }
+        parents.push_back(joint.parent);
+    }
+    const std::vector<int> order = OrderParentsFirst(parents);
+    if (std::count(parents.begin(), parents.end(), -1) == 1) {
+        skeleton.root = order[0];
+    } else {
+        skeleton.root = CountBones(skeleton);
+        InitBone(skeleton, -1, skeleton.root).name = "root";
+    }
+    for (const int id : order) {
+        if (id == skeleton.root) {
+            continue;
+        }
+        int parent = parents[id] < 0 ? skeleton.root : parents[id];
+        while (!AddChildBone(skeleton.bones[parent], id)) {
+            parent = skeleton.bones[parent].children.back();
+        }
+        skeleton.bones[id].parent = parent;
+    }
+    return skeleton;
+}
+
+void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matrices) {
+    // Each bone is fitted to what its parent really does, so that lost shear doesn't add up.
+    std::vector<Mat4> posed(skeleton.bones.size());
+    WalkBones(skeleton, skeleton.root, [&](int id, int parent) {
+        const Mat4 above = parent < 0 ? Mat4() : posed[parent];
+        const Mat4 wanted = static_cast<size_t>(id) < matrices.size() ? matrices[id] : Mat4();
+        const Mat4 own = wanted * InverseOrIdentity(above);
+        const MatrixParts parts = DecomposeMatrix(own);
+        const Vec3& pivot = skeleton.bones[id].pivot;
+        BonePose& pose = EditKeyPose(skeleton, key, id);
+        pose = {
+            .translation = Transformed(pivot, own) - pivot,
+            .scale = {Unscaled(parts.scale.x), Unscaled(parts.scale.y), Unscaled(parts.scale.z)},
+            .orientation = parts.rotation};
+        posed[id] = BonePoseMatrix(pose, pivot) * above;
+    });
+}
+
+void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone) {
+    const auto end = std::partition(weights.begin(), weights.end(), [](const BoneWeight& w) {
+        return w.weight > 0 && std::isfinite(w.weight);
+    });
+    std::sort(weights.begin(), end, [](const BoneWeight& a, const BoneWeight& b) {
+        return a.weight != b.weight ? a.weight > b.weight : a.bone < b.bone;
+    });
+    vertex.bones = {static_cast<uint16_t>(boneIfNone), 0, 0, 0};
+    vertex.weights = {1, 0, 0, 0};
+    const size_t count = std::min<size_t>(end - weights.begin(), vertex.bones.size());
+    float sum = 0;
+    for (size_t i = 0; i < count; i++) {
+        sum += weights[i].weight;
+    }
+    for (size_t i = 0; i < count; i++) {
+        vertex.bones[i] = static_cast<uint16_t>(weights[i].bone);
+        vertex.weights[i] = weights[i].weight / sum;
+    }
+}

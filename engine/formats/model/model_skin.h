@@ -1,0 +1,34 @@
+#pragma once
+
+// From the skins of model files, which give a matrix for each joint, to skeletons and back.
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/animation/skeleton.h"
+#include "engine/mesh/object3d.h"
+
+struct ModelJoint {
+    std::string name;
+    int parent = -1; // another joint; -1: none
+    Vec3 pivot;      // in the object's space at rest
+};
+
+// Bone i is joint i; at most maximumBones - 1 joints. Where they form several trees, a bone "root"
+// is added above these. Children beyond the number that a bone can have go to one of their
+// siblings.
+Skeleton BuildModelSkeleton(std::span<const ModelJoint> joints);
+
+// Stores the pose in which each bone takes a point of the object at rest by its matrix. Bones
+// without a matrix stay at rest, whatever their parents do. Shear, which no pose has, is lost.
+void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matrices);
+
+struct BoneWeight {
+    int bone = 0;
+    float weight = 0;
+};
+
+// Binds the vertex to its four heaviest bones, the heaviest first, with weights that add up to 1.
+// Without any it follows the given bone. Reorders the list.
+void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone);

@@ -1,0 +1,185 @@
+#include "engine/formats/model/polygon_mesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/triangulate_polygon.h"
+
+namespace {
+
+using Triangle = std::array<int, 3>;
+
+// Map coordinates whose squared distance is no larger share a vertex. Two of a picture of 4,096
+// pixels are still told apart.
+constexpr float sameMapDistanceSquared = 1e-10f;
+// A position that has more vertices than this is searched no further for one that fits.
+constexpr int longestSearch = 16;
+
+Vec3 AreaVector(std::span<const Vec3> corners) {
+    Vec3 sum;
+    for (size_t i = 2; i < corners.size(); i++) {
+        sum += Cross(corners[i - 1] - corners[0], corners[i] - corners[0]);
+    }
+    return sum;
+}
+
+// Whether no triangle of the fan from this corner faces backwards.
+bool FanFits(std::span<const Vec3> corners, int first, const Vec3& normal) {
+    const size_t count = corners.size();
+    for (size_t i = 2; i < count; i++) {
+        const Vec3 a = corners[(first + i - 1) % count] - corners[first];
+        const Vec3 b = corners[(first + i) % count] - corners[first];
+        if (Vec3Dot(Cross(a, b), normal) < 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void AddFan(int count, int first, std::vector<Triangle>& triangles) {
+    for (int i = 2; i < count; i++) {
+        triangles.push_back({first, (first + i - 1) % count, (first + i) % count});
+    }
+}
+
+// The polygon is brought to a middling size first, since the tolerances of contours are lengths.
+bool AddHollowPolygon(std::span<const Vec3> corners, Vec3 normal,
+                      std::vector<Triangle>& triangles) {
+    const float scale = 100 / std::sqrt(Vec3NormalizeReturnLength(normal));
+    std::vector<ObjectVertex> vertices(corners.size());
+    for (size_t i = 0; i < corners.size(); i++) {
+        SetPosition(vertices[i], (corners[i] - corners[0]) * scale);
+        if (!std::isfinite(Vec3LengthSquared(Position(vertices[i])))) {
+            return false;
+        }
+    }
+    Contour outline(corners.size());
+    std::iota(outline.begin(), outline.end(), 0);
+    const size_t before = triangles.size();
+    // Of an outline that crosses itself, the triangles are the best that can be had.
+    return TriangulateContours(vertices, {outline}, -normal, triangles) ||
+           triangles.size() > before;
+}
+
+// Finds the vertex for each corner.
+class VertexSplitter {
+public:
+    explicit VertexSplitter(const PolygonMesh& mesh)
+        : sources(mesh.positions.size()),
+          maps(mesh.positions.size()),
+          mesh(mesh),
+          next(mesh.positions.size(), unused) {
+        std::iota(sources.begin(), sources.end(), 0);
+    }
+
+    int VertexOf(const PolygonCorner& corner) {
+        const Vec2 map = corner.map < 0 ? Vec2() : mesh.maps[corner.map];
+        const int first = corner.position;
+        if (next[first] == unused) {
+            next[first] = last;
+            maps[first] = map;
+            return first;
+        }
+        for (int vertex = first, steps = 0; vertex != last && steps < longestSearch;
+             vertex = next[vertex], steps++) {
+            const Vec2 difference = maps[vertex] - map;
+            if (Vec2Dot(difference, difference) <= sameMapDistanceSquared) {
+                return vertex;
+            }
+        }
+        const int vertex = static_cast<int>(sources.size()), behind = next[first];
+        sources.push_back(first);
+        maps.push_back(map);
+        next.push_back(behind);
+        return next[first] = vertex;
+    }
+
+    std::vector<int> sources;
+    std::vector<Vec2> maps;
+
+private:
+    static constexpr int unused = -2, last = -1;
+    const PolygonMesh& mesh;
+    std::vector<int> next; // the vertices of one position form a chain
+};
+
+bool IsSound(const PolygonMesh& mesh) {
+    size_t cornerCount = 0;
+    for (const MeshPolygon& polygon : mesh.polygons) {
+        if (polygon.cornerCount < 0) {
+            return false;
+        }
+        cornerCount += polygon.cornerCount;
+    }
+    return cornerCount <= mesh.corners.size() &&
+           std::all_of(mesh.corners.begin(), mesh.corners.end(), [&](const PolygonCorner& corner) {
+               return static_cast<size_t>(corner.position) < mesh.positions.size() &&
+                      (corner.map < 0 || static_cast<size_t>(corner.map) < mesh.maps.size());
+           });
+}
+
+} // namespace
+
+void TriangulateModelPolygon(std::span<const Vec3> corners, std::vector<Triangle>& triangles) {
+    const int count = static_cast<int>(corners.size());
+    const Vec3 normal = AreaVector(corners);
+    if (count <= 3 || FanFits(corners, 0, normal)) {
+        AddFan(count, 0, triangles);
+    } else if (count == 4) {
+        AddFan(count, 1, triangles);
+    } else if (!AddHollowPolygon(corners, normal, triangles)) {
+        AddFan(count, 0, triangles);
+    }
+}
+
+std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh) {
+    if (!IsSound(mesh)) {
+        return std::nullopt;
+    }
+    PolygonObject built;
+    std::vector<ObjectFace>& faces = built.object.faces;
+    size_t faceCount = 0;
+    for (const MeshPolygon& polygon : mesh.polygons) {
+        faceCount += std::max(polygon.cornerCount - 2, 0);
+    }
+    faces.reserve(faceCount);
+
+    VertexSplitter splitter(mesh);
+    std::vector<Vec3> outline;
+    std::vector<Triangle> triangles;
+    const PolygonCorner* corners = mesh.corners.data();
+    for (const MeshPolygon& polygon : mesh.polygons) {
+        const auto addFace = [&](const Triangle& triangle) {
+            ObjectFace& face = faces.emplace_back();
+            face.n0 = splitter.VertexOf(corners[triangle[0]]);
+            face.n2 = splitter.VertexOf(corners[triangle[1]]);
+            face.n1 = splitter.VertexOf(corners[triangle[2]]);
+            face.nt = static_cast<int16_t>(polygon.material);
+        };
+        if (polygon.cornerCount == 3) {
+            addFace({0, 1, 2});
+        } else {
+            outline.clear();
+            triangles.clear();
+            for (int i = 0; i < polygon.cornerCount; i++) {
+                outline.push_back(mesh.positions[corners[i].position]);
+            }
+            TriangulateModelPolygon(outline, triangles);
+            std::for_each(triangles.begin(), triangles.end(), addFace);
+        }
+        corners += polygon.cornerCount;
+    }
+
+    built.sources = std::move(splitter.sources);
+    built.object.vertices.reserve(built.sources.size());
+    for (size_t i = 0; i < built.sources.size(); i++) {
+        ObjectVertex& vertex = built.object.vertices.emplace_back();
+        SetPosition(vertex, mesh.positions[built.sources[i]]);
+        vertex.u = splitter.maps[i].x;
+        vertex.v = splitter.maps[i].y;
+    }
+    ComputeVertexNormals(built.object);
+    return built;
+}

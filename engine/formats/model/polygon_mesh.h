@@ -1,0 +1,42 @@
+#pragma once
+
+// Meshes as most files hold them: polygons of any number of corners, which name their positions and
+// their map coordinates apart.
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "engine/mesh/object3d.h"
+
+struct PolygonCorner {
+    int position = 0;
+    int map = -1; // -1: (0, 0)
+};
+
+// Corners run as in files: the outside is where (P1 - P0) x (P2 - P0) points.
+struct MeshPolygon {
+    int cornerCount = 0; // its corners follow those of the polygon before it
+    int material = 0;    // becomes the faces' `nt`
+};
+
+struct PolygonMesh {
+    std::vector<Vec3> positions;
+    std::vector<Vec2> maps; // with v running down: see FlipMap
+    std::vector<PolygonCorner> corners;
+    std::vector<MeshPolygon> polygons;
+};
+
+struct PolygonObject {
+    Object3D object;
+    std::vector<int> sources; // of each vertex, the number of its position: for weights and keys
+};
+
+// Triangulates the polygons, hollow ones too, and computes the normals; those of fewer than three
+// corners give no face. Vertex i is position i, and a position with several map coordinates gets
+// further vertices. The axes stay the file's. No value: a corner names what isn't there.
+std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh);
+
+// Adds the triangles of a polygon, as numbers of its corners; they run as it does.
+void TriangulateModelPolygon(std::span<const Vec3> corners,
+                             std::vector<std::array<int, 3>>& triangles);

@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include "engine/animation/bone_pose.h"
+#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_files.h"
+#include "engine/formats/model/model_skin.h"
+#include "engine/formats/model/model_text.h"
+#include "engine/formats/model/polygon_mesh.h"
+#include "engine/mesh/normals.h"
+
+namespace {
+
+void ExpectNear(const Vec3& a, const Vec3& b) {
+    EXPECT_LT(Vec3Length(a - b), 1e-4f) << FormatVec3Plain(a) << " is not " << FormatVec3Plain(b);
+}
+
+PolygonMesh OnePolygon(const std::vector<Vec2>& outline, float scale = 1, size_t first = 0) {
+    PolygonMesh mesh;
+    for (size_t i = 0; i < outline.size(); i++) {
+        mesh.positions.push_back(Vec3{outline[i].x, outline[i].y, 0} * scale);
+        mesh.corners.push_back({static_cast<int>((first + i) % outline.size())});
+    }
+    mesh.polygons.push_back({static_cast<int>(outline.size())});
+    return mesh;
+}
+
+} // namespace
+
+TEST(PolygonMesh, TrianglesCoverThePolygonFromEveryFirstCorner) {
+    struct Case {
+        const char* name;
+        std::vector<Vec2> outline;
+        float area;
+    };
+    for (const Case& c : {
+             Case{"house", {{0, 0}, {2, 0}, {2, 2}, {1, 3}, {0, 2}}, 5},
+             Case{"arrow", {{0, 0}, {2, 1}, {4, 0}, {2, 3}}, 4},
+             Case{"U", {{0, 0}, {3, 0}, {3, 3}, {2, 3}, {2, 1}, {1, 1}, {1, 3}, {0, 3}}, 7},
+         }) {
+        for (const float scale : {1e-5f, 1.0f, 1e5f}) {
+            for (size_t first = 0; first < c.outline.size(); first++) {
+                SCOPED_TRACE(testing::Message() << c.name << " " << scale << " " << first);
+                const Object3D object =
+                    BuildPolygonObject(OnePolygon(c.outline, scale, first))->object;
+                ASSERT_EQ(object.faces.size(), c.outline.size() - 2);
+                float area = 0;
+                for (const ObjectFace& face : object.faces) {
+                    const auto [a, b, d] = FaceCorners(object, face);
+                    const float part = Cross(d - a, b - a).z / (2 * scale * scale);
+                    EXPECT_GE(part, 0);
+                    area += part;
+                }
+                EXPECT_NEAR(area, c.area, 1e-3);
+            }
+        }
+    }
+}
+
+TEST(PolygonMesh, SeamsSplitVerticesOnceAndBadCornersAreRefused) {
+    PolygonMesh mesh = OnePolygon({{0, 0}, {1, 0}, {0, 1}});
+    mesh.maps = {{0.5f, 0.5f}};
+    for (int i = 0; i < 2; i++) {
+        mesh.corners.insert(mesh.corners.end(), {{0}, {2, 0}, {1}});
+        mesh.polygons.push_back({3});
+    }
+    EXPECT_EQ(BuildPolygonObject(mesh)->sources, (std::vector{0, 1, 2, 2}));
+    mesh.corners[0].map = 1;
+    EXPECT_FALSE(BuildPolygonObject(mesh));
+    mesh.corners[0] = {-1};
+    EXPECT_FALSE(BuildPolygonObject(mesh));
+}
+
+TEST(ModelAxes, UpIsUpAndOutsidesStayOutside) {
+    for (const auto& [axes, up] : {std::pair{FileAxes::YUp, Vec3{0, 1, 0}},
+                                   {FileAxes::ZUp, {0, 0, 1}},
+                                   {FileAxes::XUp, {1, 0, 0}},
+                                   {FileAxes::YUpLeftHanded, {0, 1, 0}}}) {
+        ExpectNear(Transformed(up, FileToSystem(axes)), {0, -1, 0});
+        EXPECT_EQ(Mirrors(FileToSystem(axes)), axes == FileAxes::YUpLeftHanded);
+        EXPECT_EQ(FileToSystem(axes) * SystemToFile(axes), Mat4());
+        Object3D object = BuildPolygonObject(OnePolygon({{0, 0}, {1, 0}, {0, 1}}))->object;
+        TransformModelObject(object, FileToSystem(axes, 3));
+        const Vec3 outside = Transformed({0, 0, 1}, FileToSystem(axes));
+        ExpectNear(object.faces[0].normal, outside);
+        ComputeVertexNormals(object);
+        ExpectNear(object.faces[0].normal, outside);
+    }
+}
+
+TEST(ModelScene, DeepTreesAndCirclesArePlaced) {
+    ModelScene scene;
+    for (int id = 100; id >= 1; id--) {
+        ModelNode& node = ModelNodeFindOrAdd(scene, id);
+        node.parentId = id - 1;
+        node.position = {1, 0, 0};
+    }
+    ModelNodeAppend(scene, 200).parentId = 201;
+    ModelNodeAppend(scene, 201).parentId = 200;
+    ModelSceneEvaluate(scene);
+    ExpectNear(TranslationOf(scene.nodes[0].resultTransform), {100, 0, 0});
+}
+
+TEST(ModelSkin, StoredPosesGiveTheMatricesBack) {
+    const ModelJoint joints[] = {{"hand", 1, {2, 0, 0}}, {"arm", -1, {1, 0, 0}}, {"other"}};
+    const Mat4 matrices[] = {ComposeMatrix({1, 2, 3}, {0, 0.6f, 0.8f, 0}, {2, 1, 3}),
+                             ComposeMatrix({0, 5, 0}, {0.6f, 0, 0, 0.8f}, {2, 2, 2}), Mat4()};
+    Skeleton skeleton = BuildModelSkeleton(joints);
+    EXPECT_EQ(skeleton.root, 3);
+    StoreSkinMatrices(skeleton, 2, matrices);
+    ReadBonesKey(skeleton, 2);
+    ComputeRestPose(skeleton);
+    for (int i = 0; i < 3; i++) {
+        ExpectNear(Transformed({1, 2, 3}, skeleton.boneMatrices[i]),
+                   Transformed({1, 2, 3}, matrices[i]));
+    }
+}
+
+TEST(ModelText, LinesNamesAndNumbers) {
+    std::string storage;
+    std::string_view text = ModelText(BytesOfText("\xEF\xBB\xBFone\r\ntwo\rthree\n\n"), storage);
+    for (const char* line : {"one", "two", "three", ""}) {
+        EXPECT_EQ(TakeLine(text), line);
+    }
+    EXPECT_EQ(CleanModelTextLine("  caf\xE9\tnoir\r\n"), "café noir");
+    EXPECT_EQ(CleanModelTextLine("crème"), "crème");
+    TextWriter writer;
+    const Vec3 numbers = {1e-30f, -0.1f, 3e38f};
+    text = TextOfBytes((writer << numbers).bytes);
+    EXPECT_EQ(TakeVec3(text), numbers);
+}
