@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/baking/lightmap_baking.h"
@@ -17,6 +16,7 @@
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/shapes/primitives.h"
 
 #ifdef HAVE_EMBREE
 #include <embree3/rtcore.h>

@@ -5,7 +5,7 @@
 #include <benchmark/benchmark.h>
 
 #include "engine/geometry/boolean_operations.h"
-#include "engine/mesh/spheres.h"
+#include "engine/shapes/spheres.h"
 
 #ifdef HAVE_CGAL
 #include <CGAL/Exact_predicates_inexact_constructions_kernel.h>

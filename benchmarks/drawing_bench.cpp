@@ -9,14 +9,14 @@
 #include <cstdlib>
 
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/drawing/scene_frame.h"
+#include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
-#include "engine/scene/shading_switch.h"
+#include "engine/shapes/primitives.h"
 #include "platform/files/program_folders.h"
 
 namespace {

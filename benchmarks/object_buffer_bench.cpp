@@ -3,10 +3,10 @@
 
 #include <benchmark/benchmark.h>
 
-#include "engine/mesh/primitives.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
 #include "engine/render/shadow_volumes.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

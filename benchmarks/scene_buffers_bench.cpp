@@ -2,13 +2,13 @@
 
 #include <benchmark/benchmark.h>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

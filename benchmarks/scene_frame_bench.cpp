@@ -3,7 +3,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/device_matrices.h"
 #include "engine/render/render_device.h"
@@ -16,6 +15,7 @@
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/shapes/primitives.h"
 #include "platform/basics/random.h"
 
 namespace {

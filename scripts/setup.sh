@@ -13,10 +13,10 @@ fail() {
     exit 1
 }
 
-# install_packages LIST: installs what is missing of the packages that the file names.
+# install_packages LIST ...: installs what is missing of the packages that the files name.
 install_packages() {
     local wanted missing
-    wanted=$(grep -v '^#' "$1" | sort)
+    wanted=$(grep -hv '^#' "$@" | sort -u)
     missing=$(comm -23 <(echo "$wanted") <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^ii  *//p' | sort -u))
     if [ -z "$missing" ]; then
         return
@@ -33,20 +33,42 @@ install_packages() {
         fail "The packages could not be installed: $(echo $missing)"
 }
 
-# build_program PRESET [TARGET ...]: configures when needed and builds, printing only what matters.
-build_program() {
+# prepare_build PRESET [CMAKE OPTION ...]
+prepare_build() {
     local preset=$1
     shift
     local log=build/$preset.log
     mkdir -p build
-    if [ ! -f "build/$preset/build.ninja" ]; then
-        say "Preparing the $preset build ..."
-        cmake --preset "$preset" ${BRACKFEN_CMAKE_OPTIONS:-} >"$log" 2>&1 || { tail -n 30 "$log" >&2; fail "The build could not be prepared; all of its output is in $log"; }
-    fi
+    say "Preparing the $preset build ..."
+    cmake --preset "$preset" "$@" ${BRACKFEN_CMAKE_OPTIONS:-} >"$log" 2>&1 ||
+        { tail -n 30 "$log" >&2; fail "The build could not be prepared; all of its output is in $log"; }
+}
+
+# Turns the build tool's output into a line for each tenth of its steps.
+show_progress() {
+    local line shown=0 tenths
+    while IFS= read -r line; do
+        if [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]] && [ "${BASH_REMATCH[2]}" -ge 50 ]; then
+            tenths=$((10 * BASH_REMATCH[1] / BASH_REMATCH[2]))
+            if [ "$tenths" -gt "$shown" ]; then
+                shown=$tenths
+                printf '  %d %%\n' $((10 * shown)) >&2
+            fi
+        fi
+    done
+}
+
+# build_program PRESET [TARGET ...]: prepares when needed and builds, printing only what matters.
+build_program() {
+    local preset=$1
+    shift
+    local log=build/$preset.log
+    [ -f "build/$preset/build.ninja" ] || prepare_build "$preset"
     say "Building ..."
     if [ -t 2 ]; then
-        cmake --build "build/$preset" --target "${@:-all}" || fail "The build failed."
+        NINJA_STATUS='[%p of %t steps] ' cmake --build "build/$preset" --target "${@:-all}" || fail "The build failed."
     else
-        cmake --build "build/$preset" --target "${@:-all}" >"$log" 2>&1 || { grep -A8 -E 'error|FAILED' "$log" | head -n 60 >&2; fail "The build failed; all of its output is in $log"; }
+        cmake --build "build/$preset" --target "${@:-all}" 2>&1 | tee "$log" | show_progress ||
+            { grep -A8 -E 'error|FAILED' "$log" | head -n 60 >&2; fail "The build failed; all of its output is in $log"; }
     fi
 }

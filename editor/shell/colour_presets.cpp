@@ -4,6 +4,7 @@
 
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
+#include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -110,7 +111,7 @@ bool WriteColourPresets(const ColourPresets& presets, const std::string& setting
 }
 
 void InitColourPresets(EditorProgram& program) {
-    program.colourPresets.fill(LightingOf(*CurrentSession(program).scenes.mainScene));
+    program.colourPresets.fill(LightingOf(*CurrentSession(program).scenes->mainScene));
 }
 
 void ApplyColourPreset(EditorProgram& program, int preset, bool withDirection) {
@@ -122,7 +123,7 @@ void ApplyColourPreset(EditorProgram& program, int preset, bool withDirection) {
         SavePresets(program);
     }
     Session& session = CurrentSession(program);
-    ApplyLighting(*session.scenes.mainScene, *chosen, withDirection);
+    ApplyLighting(*session.scenes->mainScene, *chosen, withDirection);
     session.project.hasChanges = true;
 }
 
@@ -134,7 +135,7 @@ void StoreColourPreset(EditorProgram& program, int preset) {
     if (preset >= 0) {
         ReadColourPresets(program.colourPresets, program.folders.settings);
     }
-    *chosen = LightingOf(*CurrentSession(program).scenes.mainScene);
+    *chosen = LightingOf(*CurrentSession(program).scenes->mainScene);
     if (preset >= 0) {
         SavePresets(program);
     }

@@ -7,6 +7,7 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_project.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/secondary_scene.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
@@ -66,7 +67,7 @@ bool InitEditor(EditorProgram& program, int width, int height) {
     if (program.tabs.tabs.empty()) {
         CreateScene(program);
     }
-    CurrentSession(program).scenes.mainScene->shadersMethod.fill(fullShadowMaps);
+    CurrentSession(program).scenes->mainScene->shadersMethod.fill(fullShadowMaps);
     InitColourPresets(program);
     device.projectionDistance = distanceToScreen * static_cast<float>(width);
     program.temporaryFiles.emplace(program.folders.cache);
@@ -92,7 +93,7 @@ bool InitEditor(EditorProgram& program, int width, int height) {
 void LoadEditorFonts(EditorProgram& program) {
     constexpr int blankSize = 128;
     RenderDevice& device = program.device;
-    SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+    SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
     ResetGeometryThresholds(scene);
     if (!device.created) {
         return;

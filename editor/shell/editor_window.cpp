@@ -9,8 +9,11 @@
 #include "editor/shell/project_commands.h"
 #include "editor/shell/project_reports.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/texture_loading.h"
+#include "engine/session/game_run.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
@@ -98,7 +101,7 @@ struct EditorWindowState {
     bool losesChanges = false; // the user agreed to that
 
     ObjectView& View() { return CurrentSession(program).editor->view; }
-    SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
     bool PrepareDevice(std::string& error);
     void Run(int command);
     void ShowModes();
@@ -208,7 +211,7 @@ void EditorWindowState::ShowModes() {
     ObjectView& view = View();
     for (const auto& [command, on] : {std::pair{CommandTurn, view.turning},
                                       {CommandWireframe, view.wireframe},
-                                      {CommandPlay, CurrentSession(program).game.gameRunActive}}) {
+                                      {CommandPlay, CurrentSession(program).game->gameRunActive}}) {
         window->SetToolPressed(command, on);
         window->SetMenuChecked(command, on);
     }
@@ -288,7 +291,7 @@ void EditorWindowState::DrawFrame() {
     PresentFrame(device);
     TakeLoadedTextures();
     const bool isMoving = view.turning || program.modules.running != nullptr ||
-                          CurrentSession(program).game.gameRunActive;
+                          CurrentSession(program).game->gameRunActive;
     if (isMoving || device.status == GpuStatus::DeviceLost) {
         window->RequestFrame();
     }
@@ -314,11 +317,11 @@ void EditorWindowState::DrawBars(const NativeWindow& native, double seconds) {
 
 void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) {
     Session& session = CurrentSession(program);
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     if (View().turning) {
         TurnScene(scene, seconds);
     }
-    DrawSceneView(session.drawing, scene, native.width,
+    DrawSceneView(*session.drawing, scene, native.width,
                   std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
 }
 

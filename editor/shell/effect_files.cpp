@@ -6,6 +6,7 @@
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/packed_files.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/session.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -35,7 +36,7 @@ constexpr std::string_view defaultEffectText = R"([VERTEXFORMAT]
 )";
 
 std::string FindEffectFile(Session& session, std::string_view name) {
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     EffectEditor& editor = session.editor->effects;
     if (FindPackedFile(scene, name) == nullptr) {
         return ResolvePath(name, ProjectFolder(session.project));

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/game_playing.h"
+#include "engine/session/game_run.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
 void ShowScriptError(const Session& session) {
-    ShowMessage({.title = ProjectName(session.project), .text = session.game.error});
+    ShowMessage({.title = ProjectName(session.project), .text = session.game->error});
 }
 
 void PlayFrame(Session& session) {
@@ -27,8 +29,8 @@ bool HasTemporaryNodes(const SceneRecord& scene) {
 
 void DoPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
-    const SceneRecord& scene = *session.scenes.mainScene;
-    if (session.game.gameRunActive) {
+    const SceneRecord& scene = *session.scenes->mainScene;
+    if (session.game->gameRunActive) {
         StopGame(program);
     } else if (HasTemporaryNodes(scene)) {
         ShowMessage({.text = "You cannot run animation with Temporary Nodes active."});
@@ -50,7 +52,7 @@ void StopAllGames(EditorProgram& program) {
 }
 
 void PlayGames(EditorProgram& program) {
-    if (!CurrentSession(program).game.gameRunActive) {
+    if (!CurrentSession(program).game->gameRunActive) {
         return;
     }
     PlayFrame(CurrentSession(program));

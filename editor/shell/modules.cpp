@@ -6,17 +6,20 @@
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
-#include "engine/scene/shading_switch.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
+#include "engine/script/context.h"
 #include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
 #include "engine/scriptapi/game_playing.h"
+#include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -45,7 +48,7 @@ std::string QuotedName(std::string_view description) {
 // ---- Running them
 
 SecondaryScene* SceneOf(const RunningModule& module) {
-    return module.session->scenes.currentModuleScene;
+    return module.session->scenes->currentModuleScene;
 }
 
 // Scripts and the device have the module's scene for as long as this lives.
@@ -54,7 +57,7 @@ public:
     ModuleScope(RenderDevice& device, RunningModule& module)
         : device(device),
           module(module),
-          scenes(module.session->scenes),
+          scenes(*module.session->scenes),
           formerScene(scenes.currentScene),
           formerTextures(scenes.textureScene) {
         if (module.sharedTextures) {
@@ -105,7 +108,7 @@ std::string CompileModule(RunningModule& module, std::string_view folder) {
     if (text.empty()) {
         return {};
     }
-    ScriptState& scripts = module.session->script;
+    ScriptState& scripts = *module.session->script;
     ScriptCompiler compiler = MakeScriptCompiler(scripts, folder);
     secondary.program = CompileScript(compiler, scripts, WrapScriptText(text));
     if (secondary.program != nullptr) {
@@ -148,7 +151,7 @@ bool FillScene(RenderDevice& device, RunningModule& module, std::string_view pat
         return false;
     }
     scene.keyframeTrack = {};
-    ShareEffects(*module.session->scenes.mainScene, scene);
+    ShareEffects(*module.session->scenes->mainScene, scene);
     ReleaseEncodedTextureData(scene);
     RebuildObjectBuffersAll(scene);
     ParseAllNameTags(scene);
@@ -167,7 +170,7 @@ void MarkAllVisible(SceneRecord& scene) {
 
 void EndModule(EditorProgram& program) {
     const std::unique_ptr<RunningModule> module = std::move(program.modules.running);
-    Scenes& scenes = module->session->scenes;
+    Scenes& scenes = *module->session->scenes;
     module->context.reset(); // before the program that it runs
     if (SecondaryScene* secondary = SceneOf(*module)) {
         RemoveSecondaryScene(scenes, secondary->slot);
@@ -190,8 +193,8 @@ int TitleTop(const EditorProgram& program, int top) {
 
 int32_t StopModuleHandler(ScriptCall& call) {
     if (call.session != nullptr) {
-        const bool hasModule = call.session->scenes.currentModuleScene != nullptr;
-        call.session->game.runStopRequest = hasModule ? stopModule : stopGame;
+        const bool hasModule = call.session->scenes->currentModuleScene != nullptr;
+        call.session->game->runStopRequest = hasModule ? stopModule : stopGame;
     }
     return 0;
 }
@@ -235,7 +238,7 @@ void LoadModuleByIndex(EditorProgram& program, int index) {
         return;
     }
     const ModuleEntry entry = entries[index];
-    if (CurrentSession(program).scenes.mainScene->superRender && !entry.allowsLighting) {
+    if (CurrentSession(program).scenes->mainScene->superRender && !entry.allowsLighting) {
         ShowMessage({.text = "This module can not be loaded in this rendering mode."});
         return;
     }
@@ -249,16 +252,16 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
         ShowMessage({.text = "Only one module can be loaded at a time."});
         return;
     }
-    if (session.game.gameRunActive) {
+    if (session.game->gameRunActive) {
         ShowMessage({.text = "Modules can not be loaded in this render mode."});
         return;
     }
     WriteRenderLog(program.device, "LoadOVQMODULE");
-    SecondaryScene* secondary = AddSecondaryScene(session.scenes);
+    SecondaryScene* secondary = AddSecondaryScene(*session.scenes);
     if (secondary == nullptr) {
         return;
     }
-    SceneRecord& edited = *session.scenes.mainScene;
+    SceneRecord& edited = *session.scenes->mainScene;
     program.modules.running = std::make_unique<RunningModule>();
     RunningModule& module = *program.modules.running;
     module.session = &session;
@@ -274,8 +277,8 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
     secondary->scene = std::make_shared<SceneRecord>();
     secondary->textureTable = sharedTextures ? program.device.textures : module.device.textures;
     secondary->lightmapTable = module.device.lightmaps;
-    session.scenes.currentModuleScene = secondary;
-    session.game.runStopRequest = goOn;
+    session.scenes->currentModuleScene = secondary;
+    session.game->runStopRequest = goOn;
     SceneRecord& scene = *secondary->scene;
     PrepareScene(scene, program.device);
     ShareEffectSet(edited.effectSet, scene.effectSet);
@@ -305,7 +308,7 @@ void RunModuleFrame(EditorProgram& program) {
         return;
     }
     RunningModule& module = *program.modules.running;
-    if (module.session->game.runStopRequest == stopModule || SceneOf(module) == nullptr) {
+    if (module.session->game->runStopRequest == stopModule || SceneOf(module) == nullptr) {
         StopModule(program);
         return;
     }
@@ -330,7 +333,7 @@ void StopModule(EditorProgram& program) {
         return;
     }
     WriteRenderLog(program.device, "StopOVQMODULE");
-    module->session->game.runStopRequest = goOn;
+    module->session->game->runStopRequest = goOn;
     if (SceneOf(*module) != nullptr) {
         const ModuleScope scope(program.device, *module);
         if (const std::shared_ptr<ScriptProgram> script = SceneOf(*module)->program) {
@@ -375,7 +378,7 @@ bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) 
         return false;
     }
     if (x >= width - TitleHeight(program)) {
-        CurrentSession(program).game.runStopRequest = stopModule;
+        CurrentSession(program).game->runStopRequest = stopModule;
     }
     return true;
 }

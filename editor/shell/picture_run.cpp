@@ -5,6 +5,8 @@
 #include "editor/shell/project_opening.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/image/png.h"
+#include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/secondary_scene.h"
 
 bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& error) {
     RenderDevice& device = program.device;
@@ -29,7 +31,7 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     if (object != nullptr) {
         DrawObjectView(device, *object, session.editor->view);
     } else {
-        DrawSceneView(session.drawing, *session.scenes.mainScene, run.width, run.height);
+        DrawSceneView(*session.drawing, *session.scenes->mainScene, run.width, run.height);
     }
     ImageBuffer picture;
     if (!ReadBackBuffer(device, picture)) {

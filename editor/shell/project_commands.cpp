@@ -5,7 +5,9 @@
 #include "editor/shell/editor_state.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/image/png.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
@@ -32,13 +34,13 @@ bool HasOwnFile(const OpenProject& project) {
 // A small picture of the view, for lists of files.
 void TakeThumbnail(Session& session, RenderDevice& device) {
     constexpr int widest = 350;
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     ImageBuffer picture;
     if (!device.created || !scene.sceneLoaded) {
         return;
     }
     BeginFrame(device);
-    DrawSceneView(session.drawing, scene, device.screenWidth, device.screenHeight);
+    DrawSceneView(*session.drawing, scene, device.screenWidth, device.screenHeight);
     if (ReadBackBuffer(device, picture) && picture.width > 0) {
         const int width = std::clamp(picture.width / 4, 1, widest);
         ImageResizeNearest(picture, width, std::max(picture.height * width / picture.width, 1));
@@ -142,7 +144,7 @@ void DoSaveProjectAs(EditorProgram& program) {
 
 void SaveProjectTo(EditorProgram& program, std::string_view path) {
     const std::vector<std::string> problems =
-        ProjectStorageProblems(*CurrentSession(program).scenes.mainScene);
+        ProjectStorageProblems(*CurrentSession(program).scenes->mainScene);
     if (problems.empty()) {
         SaveWithDialog(program, std::string(path));
         return;
@@ -166,7 +168,7 @@ void SaveProjectTo(EditorProgram& program, std::string_view path) {
 bool SaveProjectNow(EditorProgram& program, std::string_view path,
                     const ProjectSaveOptions& options, std::string& error) {
     Session& session = CurrentSession(program);
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     TakeThumbnail(session, program.device);
     // Baked light that isn't shown no longer fits, as after a merge; opening would bring it back.
     ProjectSaveOptions fitting = options;

@@ -14,6 +14,7 @@
 #include "engine/scene/baking/emittance.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/baking/vegetal_shadows.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
@@ -23,8 +24,11 @@
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/game_playing.h"
 #include "engine/scriptapi/project_scripts.h"
+#include "engine/session/game_run.h"
+#include "engine/session/lightning.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -91,7 +95,7 @@ void StopPlaying(EditorProgram& program) {
     }
     StopGame(program);
     EndBorrowing(program.tabs, current);
-    SceneRecord& scene = *current.session->scenes.mainScene;
+    SceneRecord& scene = *current.session->scenes->mainScene;
     AnimatedScene animated = AnimatedSceneOf(scene);
     ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
     scene.keyframeTrack.currentKey = 0;
@@ -113,7 +117,7 @@ void RemoveSecondaryScenes(Scenes& scenes) {
 // Who opens a part of the first tab's game in another tab wants to edit it: the game lets go of its
 // old copy.
 void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
-    Scenes& scenes = first.session->scenes;
+    Scenes& scenes = *first.session->scenes;
     for (const std::unique_ptr<SecondaryScene>& secondary : scenes.secondaryScenes) {
         if (secondary != nullptr && secondary->path == path &&
             secondary.get() != scenes.currentModuleScene &&
@@ -151,11 +155,11 @@ void SanitizeObjectNames(SceneRecord& scene) {
 
 // Nothing of an earlier game is left, and the next one starts from where the objects stand.
 void ResetPlayStateAfterLoad(Session& session) {
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     ResetSceneRunState(scene);
     ResetObjectDrawSlots(scene);
-    session.lightning = {};
+    session.lightning.Reset();
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {
             object->shadowed = true;
@@ -273,7 +277,7 @@ bool WillBake(const ProjectOpening& opening) {
 std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
     Session& session = CurrentSession(program);
     EditorState& editor = *session.editor;
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     const ProjectPlacement& placement = opening.placement;
     const std::string& path = opening.paths.front();
 
@@ -292,8 +296,8 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
                            .splitViewPadMode = describes("SPLITPAD"),
                            .specialPadMode = describes("SPECIALPAD")};
         SetProjectTitle(program, path);
-        session.drawing.multiConstant.x = scene.multiFactor;
-        session.drawing.multiConstant.y = scene.shadowPenumbra;
+        session.drawing->multiConstant.x = scene.multiFactor;
+        session.drawing->multiConstant.y = scene.shadowPenumbra;
         editor.colours.atLoading = LightingOf(scene);
         TakeJournal(editor, scene);
         editor.scriptErrors = {};
@@ -302,7 +306,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         ShowProgress(opening, "Script processing...", 950);
         FreeProjectScripts(session);
         CompileProjectScript(session, compileAllScripts);
-        if (!scene.scripts[0].empty() && session.game.scripts.programs[0] == nullptr) {
+        if (!scene.scripts[0].empty() && session.game->scripts.programs[0] == nullptr) {
             problems.emplace_back("Pseudo-C Script is corrupted or unworking.");
         }
     }
@@ -325,7 +329,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
 // False: opening.error says why, and the scene is as it was.
 bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned flags) {
     Session& session = CurrentSession(program);
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     const bool merge = opening.options.merge && scene.sceneLoaded;
     const Vec3 offset = merge ? CurrentPlace(scene) : Vec3{};
     const ProjectLoadOptions options = {.flags = flags,
@@ -348,7 +352,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         scene.superRender = false;
     }
     // What else a project leaves behind in the session, such as videos or undo steps, goes here.
-    RemoveSecondaryScenes(session.scenes);
+    RemoveSecondaryScenes(*session.scenes);
     FreeSecondaryScenesOfFile(*program.tabs.tabs.front(), opening.paths.front());
     if (merge) {
         session.project.hasChanges = true;
@@ -378,7 +382,7 @@ void FinishBaking(EditorProgram& program) {
         return; // the window is gone
     }
     ProjectOpening& opening = *program.opening;
-    SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+    SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
     if (opening.baked) {
         ShowBakedWorld(scene, *opening.baked);
     } else {
@@ -390,7 +394,7 @@ void FinishBaking(EditorProgram& program) {
 void StartBaking(EditorProgram& program) {
     program.opening->job =
         StartThread([&program, opening = program.opening.get(),
-                     scene = CurrentSession(program).scenes.mainScene.get()](JobControl& control) {
+                     scene = CurrentSession(program).scenes->mainScene.get()](JobControl& control) {
             opening->baked = BakeWorld(*scene, &control);
             RunOnInterfaceThread([&program] { FinishBaking(program); });
         });
@@ -408,7 +412,7 @@ void FinishReading(EditorProgram& program) {
     const unsigned flags = opening.project && !WillBake(opening) ? decodeTexturesLater : 0u;
     if (!opening.project || !PlaceReadProject(program, opening, flags)) {
         EndOpening(program, {opening.error});
-    } else if (NeedsBaking(*CurrentSession(program).scenes.mainScene, opening.placement)) {
+    } else if (NeedsBaking(*CurrentSession(program).scenes->mainScene, opening.placement)) {
         opening.isPlaced = true;
         ShowProgress(opening, "BSP light processing...", 700);
         StartBaking(program);
@@ -526,7 +530,7 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
         error = opening.error;
         return false;
     }
-    SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+    SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
     if (NeedsBaking(scene, opening.placement)) {
         opening.baked = BakeWorld(scene);
         ShowBakedWorld(scene, *opening.baked);

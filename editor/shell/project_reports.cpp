@@ -6,6 +6,7 @@
 
 #include "editor/shell/editor_program.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -146,7 +147,7 @@ std::string TextureLines(const SceneTextures& scene) {
 // Loaded ones, in the order of their slots.
 std::vector<const SecondaryScene*> SecondaryScenesOf(const Session& session) {
     std::vector<const SecondaryScene*> loaded;
-    for (const auto& secondary : session.scenes.secondaryScenes) {
+    for (const auto& secondary : session.scenes->secondaryScenes) {
         if (secondary != nullptr && secondary->scene != nullptr) {
             loaded.push_back(secondary.get());
         }
@@ -208,7 +209,7 @@ std::string DumpSceneReport(const SceneRecord& scene, std::string_view name) {
 }
 
 std::string ProjectDump(const Session& session) {
-    std::string text = DumpSceneReport(*session.scenes.mainScene, ProjectName(session.project));
+    std::string text = DumpSceneReport(*session.scenes->mainScene, ProjectName(session.project));
     for (const SecondaryScene* secondary : SecondaryScenesOf(session)) {
         text += DumpSceneReport(*secondary->scene, WithSlashes(secondary->path));
     }
@@ -236,7 +237,7 @@ void CollectScriptFileNames(std::string_view script, const std::string& folder, 
 }
 
 ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
-    const SceneRecord& scene = *session.scenes.mainScene;
+    const SceneRecord& scene = *session.scenes->mainScene;
     const std::string folder = ProjectFolder(session.project);
     const std::string release = JoinPath(folder, "Release");
     const std::string mainName = WithSlashes(session.project.path);
@@ -285,7 +286,7 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
 
 void WriteProjectDump(EditorProgram& program) {
     // Until a texture is decoded nobody knows its size.
-    if (CurrentSession(program).scenes.mainScene->textureLoading != nullptr) {
+    if (CurrentSession(program).scenes->mainScene->textureLoading != nullptr) {
         ShowMessage({.text = "The textures are still being loaded. Please try again in a moment."});
         return;
     }

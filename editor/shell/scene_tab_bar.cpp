@@ -8,6 +8,8 @@
 #include "editor/shell/editor_state.h"
 #include "editor/shell/project_opening.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/session/game_run.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 
@@ -24,7 +26,7 @@ struct TabLook {
 };
 
 bool IsIdle(EditorProgram& program) {
-    return !CurrentSession(program).game.gameRunActive && CurrentTab(program).borrowedTabs.empty();
+    return !CurrentSession(program).game->gameRunActive && CurrentTab(program).borrowedTabs.empty();
 }
 
 Vec3 ThemeColour(const SceneTabBar& bar) {
@@ -38,7 +40,7 @@ TabLook LookOf(EditorProgram& program, int tab, bool isHovered) {
     const SceneTab& shown = CurrentTab(program);
     if (tab == program.tabs.current) {
         const Vec3 theme = ThemeColour(bar);
-        if (shown.session->scenes.mainScene->textureLoading != nullptr) {
+        if (shown.session->scenes->mainScene->textureLoading != nullptr) {
             const float pulse = (std::sin(bar.tabBarClock * 3) + 1) * 0.5f;
             return {
                 {theme.x + (1 - theme.x) * pulse, theme.y * (1 - pulse), theme.z - theme.x * pulse},
@@ -155,7 +157,7 @@ void AdvanceSceneTabBar(EditorProgram& program, int mouseY, double seconds) {
     const auto frames = static_cast<float>(seconds * framesPerSecond);
     bar.tabBarClock += frames * 0.1f;
     bar.tabBarHeight = SceneTabBarShape(program, 0).boxWidth;
-    if (!CurrentSession(program).game.gameRunActive) {
+    if (!CurrentSession(program).game->gameRunActive) {
         ReturnBorrowedTabs(CurrentTab(program));
         bar.tabBarSlide = 1;
     } else {

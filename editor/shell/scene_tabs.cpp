@@ -9,12 +9,16 @@
 #include "editor/viewport/scene_view.h"
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/context.h"
 #include "engine/scriptapi/game_playing.h"
 #include "engine/scriptapi/script_functions.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -76,11 +80,11 @@ bool CreateScene(EditorProgram& program) {
     session.folders = program.folders;
     session.editor = std::make_shared<EditorState>();
     session.editor->program = &program;
-    session.drawing.currentScene = &session.scenes.currentScene;
-    InitScriptState(session.script);
-    BindScriptFunctions(session.script.api);
-    BindModuleScripts(session.script);
-    SceneRecord& scene = *session.scenes.mainScene;
+    session.drawing->currentScene = &session.scenes->currentScene;
+    InitScriptState(*session.script);
+    BindScriptFunctions(session.script->api);
+    BindModuleScripts(*session.script);
+    SceneRecord& scene = *session.scenes->mainScene;
     InitEditorDefaults(scene, program.device);
     scene.orbitAngles = startOrbit;
     if (!tabs.tabs.empty()) {
@@ -124,7 +128,7 @@ void CloseSceneTab(EditorProgram& program, int tab) {
 void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step) {
     const int shown = program.tabs.current;
     for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
-        if (i != shown && program.tabs.tabs[i]->session->game.gameRunActive) {
+        if (i != shown && program.tabs.tabs[i]->session->game->gameRunActive) {
             ShowSceneTab(program, i);
             step(CurrentSession(program));
         }
@@ -138,13 +142,13 @@ SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title) {
         return tab.get() != &borrower && !title.empty() && tab->title == title;
     });
     SecondaryScene* secondary =
-        found != program.tabs.tabs.end() ? AddSecondaryScene(borrower.session->scenes) : nullptr;
+        found != program.tabs.tabs.end() ? AddSecondaryScene(*borrower.session->scenes) : nullptr;
     if (secondary == nullptr) {
         return nullptr;
     }
     SceneTab& tab = **found;
     // The tab owns its scene, and is returned before it closes.
-    secondary->scene = {std::shared_ptr<void>(), tab.session->scenes.mainScene.get()};
+    secondary->scene = {std::shared_ptr<void>(), tab.session->scenes->mainScene.get()};
     secondary->path = tab.session->project.path;
     secondary->textureTable = tab.device.textures;
     secondary->lightmapTable = tab.device.lightmaps;
@@ -162,8 +166,8 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
 
 void ReturnBorrowedTabs(SceneTab& tab) {
     for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
-        RemoveSecondaryScene(tab.session->scenes, borrowed.secondaryScene);
-        SceneRecord& scene = *borrowed.tab->session->scenes.mainScene;
+        RemoveSecondaryScene(*tab.session->scenes, borrowed.secondaryScene);
+        SceneRecord& scene = *borrowed.tab->session->scenes->mainScene;
         ResetObjectDrawSlots(scene);
         ReturnObjectsToStart(scene);
     }

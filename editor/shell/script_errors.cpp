@@ -2,13 +2,14 @@
 
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
+#include "engine/session/game_run.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/messages.h"
 
 void ReportScriptErrors(EditorProgram& program) {
     ShowMessage({.text = "Errors found in script...Cannot compile !"});
     Session& session = CurrentSession(program);
-    ReportFunctionErrors(session.editor->scriptErrors, session.game.scripts.errors, 0);
+    ReportFunctionErrors(session.editor->scriptErrors, session.game->scripts.errors, 0);
 }
 
 void ReportFunctionErrors(ScriptErrors& errors, std::vector<std::string>& scriptCompileErrors,

@@ -6,10 +6,10 @@
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/packed_mesh.h"
-#include "engine/mesh/primitives.h"
 #include "engine/render/drawing.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/shadow_volumes.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

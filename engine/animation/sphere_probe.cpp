@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 

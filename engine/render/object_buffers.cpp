@@ -7,8 +7,8 @@
 #include <set>
 
 #include "engine/mesh/item_groups.h"
-#include "engine/mesh/primitives.h"
 #include "engine/render/render_device.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "engine/scene/scene_picking.h"
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/device_matrices.h"
 #include "engine/scene/skinned_vertices.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

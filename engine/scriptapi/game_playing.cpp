@@ -3,12 +3,16 @@
 #include <utility>
 
 #include "engine/mesh/transforms.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/context.h"
 #include "engine/script/parallel.h"
+#include "engine/session/game_run.h"
 #include "engine/session/session.h"
 #include "platform/system/machine.h"
 
@@ -17,7 +21,7 @@ namespace {
 // What scripts may change, as each game finds it. The other shares of the scene belong to the
 // project.
 void ResetRunSettings(Session& session) {
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     const SceneView view;
     scene.zfar = view.zfar;
     scene.zfarLOD = view.zfarLOD;
@@ -46,18 +50,18 @@ void ResetRunSettings(Session& session) {
     scene.waterEffectLevel = waterLevelOff;
 
     const DrawingState state;
-    session.drawing.daylightMinDistance = state.daylightMinDistance;
-    session.drawing.fourtyAngle = state.fourtyAngle;
-    session.drawing.zfarWaterDivisor = state.zfarWaterDivisor;
+    session.drawing->daylightMinDistance = state.daylightMinDistance;
+    session.drawing->fourtyAngle = state.fourtyAngle;
+    session.drawing->zfarWaterDivisor = state.zfarWaterDivisor;
 }
 
 // Runs OPEN, LOOP or CLOSE. False: it has just failed.
 bool RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*entry) {
-    GameRun& game = session.game;
+    GameRun& game = *session.game;
     if (game.context == nullptr || !game.error.empty()) {
         return true;
     }
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     const int addedCount = AddedObjectCount(scene);
     ScriptContext& context = *game.context;
     RunScriptFunctionFloat(context, *(*game.scripts.programs[0].*entry));
@@ -74,20 +78,20 @@ bool RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*
 }
 
 void PrepareScript(Session& session) {
-    ScriptProgram& program = *session.game.scripts.programs[0];
-    const SceneRecord& scene = *session.scenes.mainScene;
-    RestoreScriptConstants(session.script.names);
+    ScriptProgram& program = *session.game->scripts.programs[0];
+    const SceneRecord& scene = *session.scenes->mainScene;
+    RestoreScriptConstants(session.script->names);
     ResetScriptGlobals(program);
-    NamedInt(session.script.names, "NBWO") = WorldObjectCount(scene);
-    NamedInt(session.script.names, "NBWOADDED") = AddedObjectCount(scene);
-    session.game.context = std::make_unique<ScriptContext>(session.script, &session);
+    NamedInt(session.script->names, "NBWO") = WorldObjectCount(scene);
+    NamedInt(session.script->names, "NBWOADDED") = AddedObjectCount(scene);
+    session.game->context = std::make_unique<ScriptContext>(*session.script, &session);
 }
 
 } // namespace
 
 bool StartGameRun(Session& session) {
-    GameRun& game = session.game;
-    SceneRecord& scene = *session.scenes.mainScene;
+    GameRun& game = *session.game;
+    SceneRecord& scene = *session.scenes->mainScene;
     if (game.gameRunActive) {
         return true;
     }
@@ -96,7 +100,7 @@ bool StartGameRun(Session& session) {
     game.error.clear();
     game.savedSelection = scene.selectedObjectIndex;
     game.savedOrbit = scene.orbitAngles;
-    session.scenes.currentScene = session.scenes.textureScene = &scene;
+    session.scenes->currentScene = session.scenes->textureScene = &scene;
     ResetRunSettings(session);
     FreeSceneEffectSlots(scene);
 
@@ -120,7 +124,7 @@ bool StartGameRun(Session& session) {
 }
 
 bool RunGameFrame(Session& session) {
-    GameRun& game = session.game;
+    GameRun& game = *session.game;
     if (!game.gameRunActive) {
         return true;
     }
@@ -132,7 +136,7 @@ bool RunGameFrame(Session& session) {
 }
 
 bool StopGameRun(Session& session, bool restore) {
-    GameRun& game = session.game;
+    GameRun& game = *session.game;
     if (!game.gameRunActive) {
         return true;
     }
@@ -147,8 +151,8 @@ bool StopGameRun(Session& session, bool restore) {
     game.gameRunActive = false;
     game.runStopRequest = goOn;
 
-    SceneRecord& scene = *session.scenes.mainScene;
-    session.scenes.currentScene = session.scenes.textureScene = &scene;
+    SceneRecord& scene = *session.scenes->mainScene;
+    session.scenes->currentScene = session.scenes->textureScene = &scene;
     ResetRunSettings(session);
     scene.registeredSecondaryScenes.clear();
     RestoreBaseAdded(scene);
@@ -187,7 +191,7 @@ void ResetSceneRunState(SceneRecord& scene) {
 
 float ElapsedMilliseconds(Session& session) {
     const double now = ClockSeconds();
-    return static_cast<float>((now - std::exchange(session.game.lastAsked, now)) * 1000);
+    return static_cast<float>((now - std::exchange(session.game->lastAsked, now)) * 1000);
 }
 
 void AdvanceFrameTimer(Session& session) {
@@ -195,12 +199,12 @@ void AdvanceFrameTimer(Session& session) {
     constexpr double framesEachSecond = 60;
     constexpr double longestPause = 100;
     const double now = ClockSeconds();
-    const double frames = (now - std::exchange(session.game.lastFrame, now)) * framesEachSecond;
-    NamedFloat(session.script.names, "TIME_DT") =
+    const double frames = (now - std::exchange(session.game->lastFrame, now)) * framesEachSecond;
+    NamedFloat(session.script->names, "TIME_DT") =
         frames <= longestPause ? static_cast<float>(frames) : 1;
 }
 
 void RestartFrameTimer(Session& session) {
-    session.game.lastFrame = ClockSeconds();
-    NamedFloat(session.script.names, "TIME_DT") = 1;
+    session.game->lastFrame = ClockSeconds();
+    NamedFloat(session.script->names, "TIME_DT") = 1;
 }

@@ -3,8 +3,8 @@
 // Plays the project's game in its session: the script's OPEN runs once when it starts, LOOP with
 // each frame, and CLOSE once when it stops. Then the edited scene is as it was before.
 //
-//     if (!StartGameRun(session)) ...       // session.game.error has to be shown
-//     while (session.game.gameRunActive) {  // in each frame, before the scene is drawn
+//     if (!StartGameRun(session)) ...       // session.game->error has to be shown
+//     while (session.game->gameRunActive) {  // in each frame, before the scene is drawn
 //         if (!RunGameFrame(session)) ...
 //     }
 //

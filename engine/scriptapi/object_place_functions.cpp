@@ -4,6 +4,7 @@
 // Reading gives the position and the rotation in both cases.
 
 #include "engine/animation/keyframe_track.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/script_functions.h"
 #include "engine/session/session.h"
 
@@ -76,7 +77,7 @@ int32_t SetVector(ScriptCall& call) {
 template <FindObject find, auto KeyframeTrack::*tracks, PlacedBy placedBy>
 int32_t SetStart(ScriptCall& call) {
     Object3D* object = find(call, 0);
-    const auto& starts = call.session->scenes.mainScene->keyframeTrack.*tracks;
+    const auto& starts = call.session->scenes->mainScene->keyframeTrack.*tracks;
     const auto number = static_cast<size_t>(call.Int(0));
     if (object != nullptr && number < starts.size()) {
         SetPlace(object, position, starts[number].start.position, placedBy);

@@ -1,6 +1,9 @@
 #include "engine/scriptapi/project_scripts.h"
 
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/context.h"
 #include "engine/script/script_file.h"
+#include "engine/session/game_run.h"
 #include "engine/session/session.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -8,8 +11,8 @@
 namespace {
 
 bool CompileText(Session& session, int index) {
-    ProjectScripts& scripts = session.game.scripts;
-    const std::string& text = session.scenes.mainScene->scripts[index];
+    ProjectScripts& scripts = session.game->scripts;
+    const std::string& text = session.scenes->mainScene->scripts[index];
     if (text.empty()) {
         return true;
     }
@@ -28,8 +31,8 @@ bool CompileText(Session& session, int index) {
 } // namespace
 
 bool CompileProjectScript(Session& session, int mode) {
-    ProjectScripts& scripts = session.game.scripts;
-    const auto& texts = session.scenes.mainScene->scripts;
+    ProjectScripts& scripts = session.game->scripts;
+    const auto& texts = session.scenes->mainScene->scripts;
     scripts.errors.clear();
     scripts.usesSingleEyeDrawing = texts[scripts.shown].find("setVRSingleEye") != std::string::npos;
     if (mode == freeScriptProgram) {
@@ -45,7 +48,7 @@ bool CompileProjectScript(Session& session, int mode) {
 }
 
 void FreeProjectScripts(Session& session) {
-    session.game.scripts = {};
+    session.game->scripts = {};
 }
 
 std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session,
@@ -56,10 +59,10 @@ std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session,
             JoinPath(session.folders.backups, ProjectName(session.project) + ".backup.script.txt"),
             text, Durability::Scratch));
     }
-    ScriptCompiler compiler = MakeScriptCompiler(session.script, ProjectFolder(session.project));
+    ScriptCompiler compiler = MakeScriptCompiler(*session.script, ProjectFolder(session.project));
     std::unique_ptr<ScriptProgram> program =
-        CompileScript(compiler, session.script, WrapScriptText(text));
-    std::vector<std::string>& errors = session.game.scripts.errors;
+        CompileScript(compiler, *session.script, WrapScriptText(text));
+    std::vector<std::string>& errors = session.game->scripts.errors;
     errors.insert(errors.end(), compiler.scriptCompileErrors.begin(),
                   compiler.scriptCompileErrors.end());
     return program;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Compiles the scripts of the open project into session.game.scripts. Only what was compiled here
+// Compiles the scripts of the open project into session.game->scripts. Only what was compiled here
 // runs when the game is played.
 
 #include <memory>

@@ -3,6 +3,7 @@
 #include "engine/script/parallel.h"
 #include "engine/scriptapi/game_playing.h"
 #include "engine/scriptapi/script_functions.h"
+#include "engine/session/game_run.h"
 #include "engine/session/session.h"
 
 namespace {
@@ -17,7 +18,7 @@ int32_t ResetFrameTime(ScriptCall& call) {
 }
 
 int32_t StopGame(ScriptCall& call) {
-    call.session->game.runStopRequest = stopGame;
+    call.session->game->runStopRequest = stopGame;
     return 0;
 }
 

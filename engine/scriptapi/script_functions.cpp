@@ -1,5 +1,6 @@
 #include "engine/scriptapi/script_functions.h"
 
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/session.h"
 
 void BindScriptFunctions(ScriptApi& api) {
@@ -9,7 +10,7 @@ void BindScriptFunctions(ScriptApi& api) {
 }
 
 SceneRecord& ScriptScene(const ScriptCall& call) {
-    return *call.session->scenes.currentScene;
+    return *call.session->scenes->currentScene;
 }
 
 Object3D* FindWorldObject(const ScriptCall& call, int argument) {

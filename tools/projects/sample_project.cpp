@@ -4,9 +4,9 @@
 
 #include "engine/image/texture_slots.h"
 #include "engine/mesh/face_tags.h"
-#include "engine/mesh/primitives.h"
-#include "engine/mesh/spheres.h"
 #include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 
 #include "editor/shell/editor_program.h"
 #include "editor/shell/editor_state.h"
+#include "engine/scene/secondary_scene.h"
 #include "platform/files/files.h"
 
 namespace {
@@ -13,7 +14,7 @@ struct ColourPresetsTest : ::testing::Test {
         program.folders.settings = folder.Path();
         CreateScene(program);
         InitColourPresets(program);
-        lighting = CurrentSession(program).scenes.mainScene.get();
+        lighting = CurrentSession(program).scenes->mainScene.get();
     }
     std::string ReadFile() { return ReadTextFile(file).value_or("none"); }
 

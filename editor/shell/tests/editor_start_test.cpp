@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/scene/secondary_scene.h"
 #include "platform/ui/application.h"
 
 TEST(EditorStart, MainTargetIsLargerThanTheView) {
@@ -48,7 +49,7 @@ TEST(EditorStart, DeviceHasItsTargetsAndPictures) {
         EXPECT_TRUE(TextureExists(program.device, 1010) && TextureExists(program.device, 1014));
         ASSERT_TRUE(TextureExists(program.device, 0));
         EXPECT_GT(program.device.textures->slots[0].pixels->size(), 1);
-        const SceneRecord& scene = *CurrentSession(program).scenes.mainScene;
+        const SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
         EXPECT_EQ(scene.shadersMethod[0], 2);
         EXPECT_EQ(scene.shadowVolumeExtent, 25);
         EXPECT_TRUE(scene.prelitTextures);

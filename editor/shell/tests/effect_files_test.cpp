@@ -2,6 +2,7 @@
 
 #include "editor/shell/editor_state.h"
 #include "engine/render/tests/device_test.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/session.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
@@ -52,7 +53,7 @@ TEST_F(EffectFilesTest, StepsThroughTheFilesOfTheScript) {
 
 // Whatever a project calls its files, none of the user's is written over.
 TEST_F(EffectFilesTest, PackedFilesStayInAFolderOfTheirOwn) {
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     scene.packedFiles = {{"../../a.fx", {'p', 'a', 'c', 'k'}}, {"..", {'x'}}};
     ASSERT_TRUE(OpenEffectFile(session, "a.fx"));
     EXPECT_EQ(Editor().text, "pack");

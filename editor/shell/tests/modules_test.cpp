@@ -7,6 +7,9 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/context.h"
+#include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
 #include "platform/ui/application.h"
@@ -37,7 +40,7 @@ protected:
         program.modules.entries = ReadModules(folder.Path());
         LoadModuleByIndex(program, index);
     }
-    SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
     bool Runs() { return program.modules.running != nullptr; }
     // Of the message that is open, which then closes.
     static std::string TakeMessage() {
@@ -84,7 +87,7 @@ TEST_F(ShellTest, RunUntilTheirScriptEndsThem) {
     const std::shared_ptr<TextureManager> textures = program.device.textures;
     Load(0);
     ASSERT_TRUE(Runs());
-    const int32_t& counted = NamedInt(CurrentSession(program).script.names, "MESSAGE_ID");
+    const int32_t& counted = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
     EXPECT_EQ(counted, 100);
     EXPECT_EQ(program.device.textures, textures);
     EXPECT_NE(program.modules.running->device.textures, textures);
@@ -100,17 +103,17 @@ TEST_F(ShellTest, RunUntilTheirScriptEndsThem) {
     EXPECT_FALSE(Runs());
     EXPECT_EQ(counted, 1102);
     EXPECT_EQ(Scene().orbitAngles.distance, 77);
-    EXPECT_EQ(CurrentSession(program).scenes.currentScene, &Scene());
-    EXPECT_EQ(CurrentSession(program).scenes.currentModuleScene, nullptr);
+    EXPECT_EQ(CurrentSession(program).scenes->currentScene, &Scene());
+    EXPECT_EQ(CurrentSession(program).scenes->currentModuleScene, nullptr);
     EXPECT_EQ(program.device.textures, textures);
 }
 
 TEST_F(ShellTest, KnowHowLongAFrameTook) {
     Save("a.ovq", "", "void OPEN() {} void LOOP() { MESSAGE_ID = TIME_DT; } void CLOSE() {}");
     Load(0);
-    CurrentSession(program).game.lastFrame -= 0.25;
+    CurrentSession(program).game->lastFrame -= 0.25;
     RunModuleFrame(program);
-    EXPECT_GE(NamedInt(CurrentSession(program).script.names, "MESSAGE_ID"), 15);
+    EXPECT_GE(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 15);
 }
 
 TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
@@ -138,7 +141,7 @@ TEST_F(ShellTest, EndBeforeAnotherProjectOpens) {
     std::string error;
     ASSERT_TRUE(OpenProjectNow(program, folder.Path() + "/a.ovq", error)) << error;
     EXPECT_FALSE(Runs());
-    EXPECT_EQ(NamedInt(CurrentSession(program).script.names, "MESSAGE_ID"), 1100);
+    EXPECT_EQ(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 1100);
 }
 
 TEST_F(ShellTest, ClosingATabAsksBeforeChangesAreLost) {
@@ -160,10 +163,10 @@ TEST_F(ShellTest, DontStartWhereTheyCantRun) {
     Load(0);
     EXPECT_NE(TakeMessage(), "");
     Scene().superRender = false;
-    CurrentSession(program).game.gameRunActive = true;
+    CurrentSession(program).game->gameRunActive = true;
     Load(0);
     EXPECT_NE(TakeMessage(), "");
-    CurrentSession(program).game.gameRunActive = false;
+    CurrentSession(program).game->gameRunActive = false;
     LoadModule(program, "gone", folder.Path() + "/gone.ovq", false);
     EXPECT_NE(TakeMessage(), "");
     EXPECT_FALSE(Runs());

@@ -6,7 +6,9 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/session/lightning.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
@@ -24,7 +26,7 @@ protected:
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
         ASSERT_TRUE(CreateScene(program));
     }
-    SceneRecord& Scene() { return *CurrentSession(program).scenes.mainScene; }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
     bool Show(Project project, const ProjectOpenOptions& options = {}) {
         std::string error;
         return ShowProjectNow(program, std::move(project), "/games/level.ovq", options, error);
@@ -87,18 +89,18 @@ TEST_F(ProjectOpeningTest, ReadsWhatNamesAndTheDescriptionSay) {
 TEST_F(ProjectOpeningTest, NothingOfTheLastGameStays) {
     Session& session = CurrentSession(program);
     session.project.splitViewPadMode = true;
-    session.lightning.currentLightning = 3;
-    session.lightning.lightningRecords[0].push_back({.alpha = 1});
+    session.lightning->currentLightning = 3;
+    session.lightning->lightningRecords[0].push_back({.alpha = 1});
     Scene().dayLightGlowOn = Scene().reflectionMode = true;
     ASSERT_TRUE(Show(MakeProject({})));
     EXPECT_FALSE(session.project.splitViewPadMode);
-    EXPECT_EQ(session.lightning.currentLightning, 0);
-    EXPECT_EQ(LightningSegmentAlpha(session.lightning, 0), 0);
+    EXPECT_EQ(session.lightning->currentLightning, 0);
+    EXPECT_EQ(LightningSegmentAlpha(*session.lightning, 0), 0);
     EXPECT_FALSE(Scene().dayLightGlowOn || Scene().reflectionMode);
 }
 
 TEST_F(ProjectOpeningTest, TheFirstTabDropsItsCopyOfWhatIsOpenedInAnother) {
-    Scenes& scenes = CurrentSession(program).scenes;
+    Scenes& scenes = *CurrentSession(program).scenes;
     for (const char* path : {"/games/level.ovq", "/games/other.ovq"}) {
         AddSecondaryScene(scenes)->path = path;
     }

@@ -5,6 +5,7 @@
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "platform/files/files.h"
 
@@ -28,7 +29,7 @@ struct ProjectReports : ::testing::Test {
 
     const TemporaryFolder folder{testing::TempDir()};
     Session session;
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
 };
 
 void UseSlot(SceneTextureSlot& slot, int width, int height) {
@@ -71,11 +72,11 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     scene.scripts[0] =
         "load(\"sounds\\RAIN.wav\"); // a stray \"\n"
         "show(\"Picture.png\", \"nothing\", \"../secret.txt\", \"/etc/passwd\");\n";
-    SecondaryScene* const second = AddSecondaryScene(session.scenes);
+    SecondaryScene* const second = AddSecondaryScene(*session.scenes);
     second->path = folder.Path() + "/work/maps/two.ovq";
     second->scene = std::make_shared<SceneRecord>();
     second->scene->scripts[0] = "\"Picture.png\"";
-    SecondaryScene* const missing = AddSecondaryScene(session.scenes);
+    SecondaryScene* const missing = AddSecondaryScene(*session.scenes);
     missing->path = "/elsewhere/gone.ovq";
     missing->scene = std::make_shared<SceneRecord>();
     missing->scene->scripts[0] = "x";

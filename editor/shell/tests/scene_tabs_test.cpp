@@ -4,7 +4,9 @@
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -85,8 +87,8 @@ TEST_F(SceneTabsTest, ClosingShowsTheOneBefore) {
 }
 
 TEST_F(SceneTabsTest, GamesGoOnInTheBackground) {
-    program.tabs.tabs[0]->session->game.gameRunActive = true;
-    program.tabs.tabs[2]->session->game.gameRunActive = true;
+    program.tabs.tabs[0]->session->game->gameRunActive = true;
+    program.tabs.tabs[2]->session->game->gameRunActive = true;
     program.tabs.tabs[2]->device.lightCount = 3;
     std::vector<int> lights;
     StepBackgroundGames(program, [&](Session& session) {
@@ -99,7 +101,7 @@ TEST_F(SceneTabsTest, GamesGoOnInTheBackground) {
 }
 
 TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {
-    SceneRecord& other = *program.tabs.tabs[1]->session->scenes.mainScene;
+    SceneRecord& other = *program.tabs.tabs[1]->session->scenes->mainScene;
     AddNumberedObjects(other, 1, 2);
     EXPECT_EQ(BorrowSceneTab(program, "a.ovq"), nullptr) << "it is the one that asks";
     const SecondaryScene* secondary = BorrowSceneTab(program, "b.ovq");
@@ -115,7 +117,7 @@ TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {
     EXPECT_EQ(other.addedObjects[1]->x, 1);
     EXPECT_TRUE(other.addedStates[0].visible);
     EXPECT_TRUE(other.clones.empty());
-    EXPECT_EQ(FindSecondaryScene(CurrentSession(program).scenes, 0), nullptr);
+    EXPECT_EQ(FindSecondaryScene(*CurrentSession(program).scenes, 0), nullptr);
 
     ASSERT_NE(BorrowSceneTab(program, "b.ovq"), nullptr);
     CloseSceneTab(program, 1);

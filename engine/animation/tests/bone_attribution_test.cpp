@@ -7,7 +7,7 @@
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/object_merge.h"
-#include "engine/mesh/primitives.h"
+#include "engine/shapes/primitives.h"
 
 // Two large boxes with a bone each, and three small ones without: at either end and far outside.
 TEST(PropagateBoneAttribution, TakesTheNearestBone) {

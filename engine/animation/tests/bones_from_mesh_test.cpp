@@ -5,7 +5,7 @@
 #include "engine/animation/tests/limb_fixtures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object_swap.h"
-#include "engine/mesh/primitives.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "engine/geometry/boolean_operations.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/object_merge.h"
-#include "engine/mesh/spheres.h"
+#include "engine/shapes/spheres.h"
 
 // A closed tube with round ends between two points, of n rings and segments.
 inline Object3D MakeLimb(const Vec3& from, const Vec3& to, float radius, int n) {

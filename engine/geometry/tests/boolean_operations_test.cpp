@@ -10,9 +10,9 @@
 #include "engine/geometry/tests/solid_fixtures.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 

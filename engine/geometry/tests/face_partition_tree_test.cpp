@@ -4,8 +4,8 @@
 
 #include "engine/geometry/tests/solid_fixtures.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/spheres.h"
 
 TEST(FacePartitionTree, BoxDividesInsideFromOutside) {
     Object3D box = MakeBoxBetween({0, 0, 0}, {2, 2, 2});

@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "engine/mesh/mesh_merger.h"
-#include "engine/mesh/primitives.h"
+#include "engine/shapes/primitives.h"
 
 // Outward, with sides that share no vertices.
 inline Object3D MakeBoxBetween(const Vec3& from, const Vec3& to) {

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <functional>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

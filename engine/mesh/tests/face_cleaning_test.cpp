@@ -6,8 +6,8 @@
 #include <cmath>
 
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/weld.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mesh/primitives.h"
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 

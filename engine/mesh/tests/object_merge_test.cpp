@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

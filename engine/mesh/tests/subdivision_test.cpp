@@ -6,8 +6,8 @@
 #include <functional>
 
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

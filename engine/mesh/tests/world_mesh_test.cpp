@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

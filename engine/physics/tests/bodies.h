@@ -8,8 +8,8 @@
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/primitives.h"
 #include "engine/physics/props.h"
+#include "engine/shapes/primitives.h"
 
 // Awake, and ready for a world.
 inline std::unique_ptr<Prop> MakeBody(PropShape shape, const Vec3& position, float mass = 1) {

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/tests/device_test.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

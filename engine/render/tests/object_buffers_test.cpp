@@ -4,8 +4,8 @@
 
 #include <cstring>
 
-#include "engine/mesh/primitives.h"
 #include "engine/render/render_device.h"
+#include "engine/shapes/primitives.h"
 #include "platform/basics/random.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
 #include "engine/render/tests/device_test.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

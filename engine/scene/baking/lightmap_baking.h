@@ -18,7 +18,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/region_mapping.h"
+#include "engine/modeller/mapping/region_mapping.h"
 #include "engine/scene/baking/job_part.h"
 #include "engine/scene/scene_record.h"
 

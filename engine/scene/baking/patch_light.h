@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/mesh/region_mapping.h"
+#include "engine/modeller/mapping/region_mapping.h"
 #include "engine/scene/baking/stained_light.h"
 #include "engine/scene/scene_record.h"
 

@@ -4,8 +4,8 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/environment_views.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/drawing/volume_draws.h"
-#include "engine/scene/pass_helpers.h"
 #include "engine/scene/view_culling.h"
 
 namespace {

@@ -4,10 +4,10 @@
 #include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/drawing/point_clouds.h"
 #include "engine/scene/drawing/shadow_building.h"
 #include "engine/scene/drawing/world_draws.h"
-#include "engine/scene/pass_helpers.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
 

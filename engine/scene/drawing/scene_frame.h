@@ -5,9 +5,9 @@
 //     for (WorldObjectState& state : scene.worldStates) {
 //         state.inView = true; // or false, to leave it out
 //     }
-//     DrawScene(session.drawing, scene, {.eye = eye, .target = target, .width = w, .height = h});
-//     DrawSceneLightList(session.drawing, scene, true); // lamp_lists.h
-//     DrawFlaggedAddedObjects(session.drawing, scene);  // object_draws.h
+//     DrawScene(*session.drawing, scene, {.eye = eye, .target = target, .width = w, .height = h});
+//     DrawSceneLightList(*session.drawing, scene, true); // lamp_lists.h
+//     DrawFlaggedAddedObjects(*session.drawing, scene);  // object_draws.h
 
 #include "engine/scene/drawing/scene_pass.h"
 

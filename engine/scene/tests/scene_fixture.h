@@ -2,9 +2,9 @@
 
 #include <string>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
 
 // Objects along the x axis, at their number.
 inline void AddNumberedObjects(SceneRecord& scene, int worldCount, int addedCount) {

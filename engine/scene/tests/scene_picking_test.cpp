@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/mesh/primitives.h"
 #include "engine/render/render_device.h"
+#include "engine/shapes/primitives.h"
 
 using testing::ElementsAre;
 

@@ -1,6 +1,8 @@
 #include "engine/scriptapi/game_playing.h"
 
+#include "engine/script/context.h"
 #include "engine/scriptapi/tests/script_session.h"
+#include "engine/session/game_run.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -20,7 +22,7 @@ TEST_F(GamePlaying, RunsTheScriptAndRestoresTheScene) {
     EXPECT_TRUE(RunGameFrame(session)); // no game runs
     for (int run = 0; run < 2; run++) {
         logged.clear();
-        ASSERT_TRUE(StartGameRun(session)) << session.game.error;
+        ASSERT_TRUE(StartGameRun(session)) << session.game->error;
         EXPECT_EQ(scene.worldObjects[1]->y, 8);
         EXPECT_FALSE(scene.addedStates[1].visible);
         scene.zfar = 5;
@@ -29,9 +31,9 @@ TEST_F(GamePlaying, RunsTheScriptAndRestoresTheScene) {
         EXPECT_EQ(scene.addedObjects[0]->x, 11);
         EXPECT_EQ(scene.orbitAngles.yaw, 11);
         EXPECT_TRUE(RunGameFrame(session)); // asks for the end
-        EXPECT_TRUE(session.game.gameRunActive);
+        EXPECT_TRUE(session.game->gameRunActive);
         EXPECT_TRUE(RunGameFrame(session));
-        EXPECT_FALSE(session.game.gameRunActive);
+        EXPECT_FALSE(session.game->gameRunActive);
 
         EXPECT_THAT(logged, ElementsAre(10, 1200));
         EXPECT_EQ(scene.worldObjects[1]->x, 1);
@@ -50,15 +52,15 @@ TEST_F(GamePlaying, ErrorsEndTheScriptButNotTheGame) {
         "void CLOSE() { LOGi(3); }");
     ASSERT_TRUE(StartGameRun(session));
     EXPECT_FALSE(RunGameFrame(session));
-    EXPECT_EQ(session.game.error,
+    EXPECT_EQ(session.game->error,
               "Number of -World Objects- is overpassed. In calling function \"LOOP(...)\".");
     EXPECT_TRUE(RunGameFrame(session));
-    EXPECT_TRUE(session.game.gameRunActive);
+    EXPECT_TRUE(session.game->gameRunActive);
     EXPECT_TRUE(StopGameRun(session));
     EXPECT_THAT(logged, ElementsAre(1));
     // The next game begins without it.
     EXPECT_TRUE(StartGameRun(session));
-    EXPECT_EQ(session.game.error, "");
+    EXPECT_EQ(session.game->error, "");
 }
 
 // The two that wait would wait for themselves and for each other.
@@ -73,7 +75,7 @@ TEST_F(GamePlaying, WaitsForParallelFunctions) {
 }
 
 TEST_F(GamePlaying, StopsEndlessParallelFunctions) {
-    session.script.parallelGraceSeconds = 0.01;
+    session.script->parallelGraceSeconds = 0.01;
     Compile(
         "parallel work() { while (1) { } } void OPEN() { LOGi(join()); work(); LOGi(join()); }"
         "void LOOP() { } void CLOSE() { LOGi(join()); work(); }");
@@ -88,7 +90,7 @@ TEST_F(GamePlaying, StopsEndlessParallelFunctions) {
 TEST_F(GamePlaying, ProjectsWithoutScriptsArePlayed) {
     ASSERT_TRUE(StartGameRun(session));
     EXPECT_TRUE(RunGameFrame(session));
-    EXPECT_TRUE(session.game.gameRunActive);
+    EXPECT_TRUE(session.game->gameRunActive);
     scene.addedObjects[2]->x = 50;
     EXPECT_TRUE(StopGameRun(session, false));
     EXPECT_EQ(scene.addedObjects[2]->x, 50);
@@ -115,13 +117,13 @@ TEST_F(GamePlaying, TimeOfFrames) {
     Compile("void OPEN() { } void LOOP() { LOGf(TIME_DT); } void CLOSE() { }");
     ASSERT_TRUE(StartGameRun(session));
     for (const double seconds : {0.5, 10.0}) {
-        session.game.lastFrame -= seconds;
+        session.game->lastFrame -= seconds;
         EXPECT_TRUE(RunGameFrame(session));
     }
     ASSERT_EQ(logged.size(), 2u);
     EXPECT_NEAR(logged[0], 30, 10);
     EXPECT_EQ(logged[1], 1);
-    session.game.lastAsked -= 2;
+    session.game->lastAsked -= 2;
     EXPECT_NEAR(ElapsedMilliseconds(session), 2000, 500);
     EXPECT_LT(ElapsedMilliseconds(session), 500);
 }

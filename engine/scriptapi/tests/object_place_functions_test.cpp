@@ -1,4 +1,5 @@
 #include "engine/scriptapi/tests/script_session.h"
+#include "engine/session/game_run.h"
 
 using testing::ElementsAre;
 
@@ -32,7 +33,7 @@ TEST_F(ObjectPlaceFunctions, PositionsAndRotations) {
         logged.clear();
         Compile("vector v, w; void OPEN() {" + std::string(c.code) +
                 "} void LOOP() { } void CLOSE() { }");
-        EXPECT_TRUE(StartGameRun(session)) << c.code << session.game.error;
+        EXPECT_TRUE(StartGameRun(session)) << c.code << session.game->error;
         EXPECT_EQ(logged, c.logged) << c.code;
         EXPECT_EQ(scene.worldObjects[1]->placedByMatrix, c.isByMatrix) << c.code;
         StopGameRun(session);

@@ -1,6 +1,7 @@
 #include "engine/scriptapi/project_scripts.h"
 
 #include "engine/scriptapi/tests/script_session.h"
+#include "engine/session/game_run.h"
 #include "platform/files/files.h"
 
 using testing::IsEmpty;
@@ -12,7 +13,7 @@ TEST_F(ProjectScriptsTest, CompilesTheTextsOfTheProject) {
     const TemporaryFolder folder(testing::TempDir());
     session.folders.backups = folder.Path();
     session.project.path = "/games/demo.ovq";
-    const ProjectScripts& scripts = session.game.scripts;
+    const ProjectScripts& scripts = session.game->scripts;
     const std::string entries = " void OPEN() { } void LOOP() { } void CLOSE() { }";
     scene.scripts = {"int a, b; void f() { }" + entries, "", "int c;" + entries, "nonsense("};
 

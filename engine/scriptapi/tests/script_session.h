@@ -4,20 +4,23 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/script/context.h"
 #include "engine/scriptapi/game_playing.h"
 #include "engine/scriptapi/project_scripts.h"
 #include "engine/scriptapi/script_functions.h"
+#include "engine/session/game_run.h"
 #include "engine/session/session.h"
 
 class ScriptSession : public testing::Test {
 protected:
     ScriptSession() {
-        InitScriptState(session.script);
-        BindScriptFunctions(session.script.api);
+        InitScriptState(*session.script);
+        BindScriptFunctions(session.script->api);
         constexpr ScriptHandler logs[] = {{"LOGi", LogInt}, {"LOGf", LogFloat}};
-        BindScriptHandlers(session.script.api, logs);
-        session.script.log = [](std::string_view) {};
+        BindScriptHandlers(session.script->api, logs);
+        session.script->log = [](std::string_view) {};
         AddNumberedObjects(scene, 2, 3);
         logged.clear();
     }
@@ -25,7 +28,7 @@ protected:
     void Compile(std::string_view text) {
         scene.scripts[0] = text;
         EXPECT_TRUE(CompileProjectScript(session, compileShownScript));
-        EXPECT_THAT(session.game.scripts.errors, testing::IsEmpty());
+        EXPECT_THAT(session.game->scripts.errors, testing::IsEmpty());
     }
 
     static int32_t LogInt(ScriptCall& call) {
@@ -38,6 +41,6 @@ protected:
     }
 
     Session session;
-    SceneRecord& scene = *session.scenes.mainScene;
+    SceneRecord& scene = *session.scenes->mainScene;
     static inline std::vector<float> logged;
 };

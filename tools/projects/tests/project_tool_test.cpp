@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mesh/primitives.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
+#include "engine/shapes/primitives.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"

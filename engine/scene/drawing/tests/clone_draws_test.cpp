@@ -1,7 +1,6 @@
 #include "engine/scene/drawing/clone_draws.h"
 
 #include "engine/animation/bone_pose.h"
-#include "engine/mesh/primitives.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
@@ -9,6 +8,7 @@
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

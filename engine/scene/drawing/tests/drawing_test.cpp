@@ -1,6 +1,5 @@
 #include "engine/scene/drawing/tests/drawing_test.h"
 
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -9,6 +8,7 @@
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "engine/scene/drawing/object_draws.h"
 
 #include "engine/mesh/face_tags.h"
-#include "engine/mesh/primitives.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

@@ -8,7 +8,6 @@
 #include "engine/image/png.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/drawing/lamp_lists.h"
@@ -16,11 +15,12 @@
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/planar_reflections.h"
 #include "engine/scene/drawing/scene_frame.h"
+#include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_textures.h"
-#include "engine/scene/shading_switch.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

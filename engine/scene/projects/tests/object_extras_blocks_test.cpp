@@ -1,13 +1,13 @@
 #include "engine/scene/projects/object_extras_blocks.h"
 
 #include "engine/animation/skeleton_storage.h"
-#include "engine/mesh/primitives.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/tests/project_fixture.h"
 #include "engine/scene/projects/world_object_block.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

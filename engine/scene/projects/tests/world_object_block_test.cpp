@@ -1,8 +1,8 @@
 #include "engine/scene/projects/world_object_block.h"
 
-#include "engine/mesh/primitives.h"
 #include "engine/scene/projects/tests/project_fixture.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/mesh/architecture.h"
+#include "engine/shapes/architecture.h"
 
 #include <gtest/gtest.h>
 

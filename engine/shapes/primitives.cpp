@@ -1,10 +1,10 @@
-#include "engine/mesh/primitives.h"
+#include "engine/shapes/primitives.h"
 
 #include <algorithm>
 #include <array>
 
 #include "engine/mesh/mapping.h"
-#include "engine/mesh/mesh_building.h"
+#include "engine/shapes/mesh_building.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/mesh/spheres.h"
+#include "engine/shapes/spheres.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "engine/mesh/face_tags.h"
-#include "engine/mesh/mesh_building.h"
 #include "engine/mesh/normals.h"
+#include "engine/shapes/mesh_building.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "engine/mesh/region_atlas.h"
+#include "engine/modeller/mapping/region_atlas.h"
 
 #include <gtest/gtest.h>
 
-#include "engine/mesh/primitives.h"
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/mesh/spheres.h"
+#include "engine/shapes/spheres.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "engine/mesh/region_atlas.h"
+#include "engine/modeller/mapping/region_atlas.h"
 
 #include <algorithm>
 #include <array>
@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/mesh/lightmap_tiles.h"
-#include "engine/mesh/region_mapping.h"
+#include "engine/modeller/mapping/region_mapping.h"
 
 namespace {
 

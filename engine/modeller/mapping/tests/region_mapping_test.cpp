@@ -1,13 +1,13 @@
-#include "engine/mesh/region_mapping.h"
+#include "engine/modeller/mapping/region_mapping.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
-#include "engine/mesh/primitives.h"
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 

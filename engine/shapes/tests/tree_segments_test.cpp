@@ -1,4 +1,4 @@
-#include "engine/mesh/tree_segments.h"
+#include "engine/shapes/tree_segments.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "engine/mesh/architecture.h"
+#include "engine/shapes/architecture.h"
 
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
 #include <numbers>
 
-#include "engine/mesh/mesh_building.h"
+#include "engine/shapes/mesh_building.h"
 
 namespace {
 

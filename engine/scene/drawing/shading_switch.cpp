@@ -1,4 +1,4 @@
-#include "engine/scene/shading_switch.h"
+#include "engine/scene/drawing/shading_switch.h"
 
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/secondary_scene.h"

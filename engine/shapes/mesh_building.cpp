@@ -1,4 +1,4 @@
-#include "engine/mesh/mesh_building.h"
+#include "engine/shapes/mesh_building.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,4 +1,4 @@
-#include "engine/scene/pass_helpers.h"
+#include "engine/scene/drawing/pass_helpers.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

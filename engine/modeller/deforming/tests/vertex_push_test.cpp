@@ -1,9 +1,9 @@
-#include "engine/mesh/vertex_push.h"
+#include "engine/modeller/deforming/vertex_push.h"
 
 #include <gtest/gtest.h>
 
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
+#include "engine/shapes/primitives.h"
 
 // Three sides meet in each corner of a box, and each of their vertices pushes all three.
 TEST(VertexPush, KeepsSeamsClosed) {
@@ -24,7 +24,8 @@ TEST(VertexPush, KeepsSeamsClosed) {
     }
     EXPECT_EQ(moved, 3);
 
-    // Half of the way to the rim, half of the strength; vertices with a stroke of another mesh stay.
+    // Half of the way to the rim, half of the strength; vertices with a stroke of another mesh
+    // stay.
     Object3D grid;
     CreateGridMesh(grid, 2, 2, 2);
     PushVerticesAlongNormals(grid, stroke, {}, 2, 1);

@@ -1,4 +1,4 @@
-#include "engine/mesh/region_mapping.h"
+#include "engine/modeller/mapping/region_mapping.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "engine/mesh/bevel.h"
+#include "engine/modeller/modelling/bevel.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,9 @@
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/primitives.h"
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/mesh/bevel.h"
+#include "engine/modeller/modelling/bevel.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "engine/scene/shading_switch.h"
+#include "engine/scene/drawing/shading_switch.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

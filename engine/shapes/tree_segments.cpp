@@ -1,9 +1,9 @@
-#include "engine/mesh/tree_segments.h"
+#include "engine/shapes/tree_segments.h"
 
 #include <algorithm>
 #include <span>
 
-#include "engine/mesh/mesh_building.h"
+#include "engine/shapes/mesh_building.h"
 
 namespace {
 

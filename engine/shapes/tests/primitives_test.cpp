@@ -1,4 +1,4 @@
-#include "engine/mesh/primitives.h"
+#include "engine/shapes/primitives.h"
 
 #include <gtest/gtest.h>
 
@@ -8,10 +8,10 @@
 #include <functional>
 #include <vector>
 
-#include "engine/mesh/architecture.h"
-#include "engine/mesh/spheres.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
-#include "engine/mesh/tree_segments.h"
+#include "engine/shapes/architecture.h"
+#include "engine/shapes/spheres.h"
+#include "engine/shapes/tree_segments.h"
 
 namespace {
 

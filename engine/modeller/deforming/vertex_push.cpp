@@ -1,4 +1,4 @@
-#include "engine/mesh/vertex_push.h"
+#include "engine/modeller/deforming/vertex_push.h"
 
 #include <algorithm>
 #include <vector>

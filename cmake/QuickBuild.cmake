@@ -1,0 +1,54 @@
+# What keeps the build quick: ccache, precompiled headers and a fast linker.
+
+# Paths are made relative, so that one cache serves several work trees. Only headers of the system
+# are precompiled, so none of the macros that ccache can't see in them is ours.
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_INODECACHE=1
+        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+# A precompiled header only serves sources that agree with it on this macro, which some libraries set.
+add_compile_definitions(_REENTRANT)
+
+# Optimising the macros of tests takes far longer than running them as they are.
+set(test_compile_options -O0)
+
+set(standard_headers
+    <algorithm> <array> <atomic> <bit> <cassert> <cmath> <cstdint> <cstdlib> <cstring> <deque>
+    <functional> <limits> <map> <memory> <mutex> <numbers> <numeric> <optional> <set> <span> <string>
+    <string_view> <unordered_map> <unordered_set> <utility> <variant> <vector>)
+
+# Each of these targets only owns a precompiled header that others use.
+function(brackfen_header_owner name)
+    add_library(${name} OBJECT ${PROJECT_SOURCE_DIR}/cmake/sanitizer_options.cpp)
+    target_precompile_headers(${name} PRIVATE ${standard_headers} ${ARGN})
+endfunction()
+
+brackfen_header_owner(standard_header)
+if(BUILD_TESTING)
+    brackfen_header_owner(test_header <gmock/gmock.h> <gtest/gtest.h>)
+    target_link_libraries(test_header PRIVATE GTest::gmock)
+    target_compile_options(test_header PRIVATE ${test_compile_options})
+    add_library(sanitizer_options OBJECT ${PROJECT_SOURCE_DIR}/cmake/sanitizer_options.cpp)
+endif()
+
+# `own` is a heavy header that the target precompiles for itself, or empty.
+function(brackfen_precompile target own)
+    if(own)
+        target_precompile_headers(${target} PRIVATE ${standard_headers} ${own})
+    else()
+        target_precompile_headers(${target} REUSE_FROM standard_header)
+    endif()
+endfunction()
+
+function(brackfen_precompile_test target)
+    target_compile_options(${target} PRIVATE ${test_compile_options})
+    target_precompile_headers(${target} REUSE_FROM test_header)
+endfunction()
