@@ -13,6 +13,7 @@
 
 #include "editor/shell/scene_tabs.h"
 #include "editor/viewport/view_text.h"
+#include "engine/animation/camera_key.h"
 #include "engine/script/context.h"
 
 struct ModuleEntry {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/scene/scene_record.h"
 #include "engine/session/session.h"
 
 struct EditorProgram;

@@ -91,7 +91,7 @@ bool CreateScene(EditorProgram& program) {
         const Session& shown = CurrentSession(program);
         session.project.startFolder = ProjectFolder(shown.project);
         session.editor->view.turning = shown.editor->view.turning;
-        scene.shadersMethod = shown.scenes.mainScene->shadersMethod;
+        scene.shadersMethod = shown.scenes->mainScene->shadersMethod;
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};
     session.project.isBase = true;

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/session.h"
 
 struct EditorProgram;

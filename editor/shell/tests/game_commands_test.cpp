@@ -24,7 +24,7 @@ protected:
     }
     std::string Sample() const { return program.folders.program + "/projects/carousel"; }
     Session& Current() { return CurrentSession(program); }
-    SceneRecord& Scene() { return *Current().scenes.mainScene; }
+    SceneRecord& Scene() { return *Current().scenes->mainScene; }
     std::vector<uint8_t> Picture() {
         BeginFrame(program.device);
         DrawSceneView(Current().drawing, Scene(), 96, 64);
