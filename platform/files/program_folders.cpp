@@ -54,7 +54,12 @@ std::string PicturesFolder(const std::string& configFolder) {
     return FolderExists(folder) ? folder : std::string();
 }
 
-// "data" beside the program or beside a folder above it.
+int OpenFolder(const std::string& folder) {
+    return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+}
+
+} // namespace
+
 std::string ShippedFolder() {
     std::error_code error;
     const std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
@@ -67,12 +72,6 @@ std::string ShippedFolder() {
     } while (folder.size() > 1);
     return JoinPath(FolderOfPath(program), "data");
 }
-
-int OpenFolder(const std::string& folder) {
-    return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-}
-
-} // namespace
 
 ProgramFolders FindProgramFolders() {
     const std::string config = XdgFolder("XDG_CONFIG_HOME", ".config");

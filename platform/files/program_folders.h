@@ -19,6 +19,9 @@ struct ProgramFolders {
 // saving there then fails with a message that names the file.
 ProgramFolders FindProgramFolders();
 
+// ProgramFolders::program alone: "data" beside the program or beside a folder above it.
+std::string ShippedFolder();
+
 // The absolute path of a file that was named on the command line, where relative paths start at
 // the folder in which the user typed them. Call it before anything else could change that.
 std::string PathFromCommandLine(std::string_view path);

@@ -18,8 +18,6 @@ ApplicationState* applicationState = nullptr;
 
 namespace {
 
-constexpr QColor usualAccent(92, 148, 214);
-
 bool IsSet(const char* variable) {
     const char* value = std::getenv(variable);
     return value != nullptr && *value != 0;
@@ -102,7 +100,7 @@ ApplicationState::ApplicationState(std::string name) : name(std::move(name)) {
 
     QApplication::setQuitOnLastWindowClosed(false);
     QApplication::setApplicationDisplayName({});
-    ApplyTheme(*qt, usualAccent);
+    ApplyTheme(*qt);
 }
 
 ApplicationState::~ApplicationState() {
@@ -237,13 +235,4 @@ std::string ClipboardText() {
 
 void SetClipboardPicture(const RgbaPicture& picture) {
     QGuiApplication::clipboard()->setImage(ToQt(picture));
-}
-
-void SetAccentColour(int red, int green, int blue) {
-    ApplyTheme(*applicationState->qt, QColor(red, green, blue));
-}
-
-RgbColour AccentColour() {
-    const QColor accent = QGuiApplication::palette().color(QPalette::Highlight);
-    return {accent.red(), accent.green(), accent.blue()};
 }

@@ -7,6 +7,7 @@
 // There is one event loop. Nothing here waits for the user: dialogs, messages and choosers return
 // at once and call a function when they close.
 
+#include "platform/ui/look.h"
 #include "platform/ui/rgba_picture.h"
 
 #include <functional>
@@ -71,12 +72,3 @@ ScreenInfo CurrentScreen();
 void SetClipboardText(std::string_view text);
 std::string ClipboardText(); // empty: none
 void SetClipboardPicture(const RgbaPicture& picture);
-
-// The colour of what is chosen, focused or in progress.
-struct RgbColour {
-    int red = 0; // to 255
-    int green = 0;
-    int blue = 0;
-};
-void SetAccentColour(int red, int green, int blue);
-RgbColour AccentColour();

@@ -5,6 +5,7 @@
 #include "platform/ui/dialog_state.h"
 #include "platform/ui/qt_values.h"
 
+#include <QtGui/QPainter>
 #include <QtGui/QScreen>
 #include <QtGui/QWindow>
 #include <QtWidgets/QAbstractButton>
@@ -12,6 +13,7 @@
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLayout>
 #include <QtWidgets/QLineEdit>
+#include <QtWidgets/QListWidget>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QProgressBar>
 #include <QtWidgets/QSlider>
@@ -28,6 +30,17 @@ template <typename Widget>
 Widget* As(DialogState& state, int id) {
     const DialogWidget* control = state.Find(id);
     return control != nullptr ? dynamic_cast<Widget*>(control->widget) : nullptr;
+}
+
+// The control and its caption. A row or column has only the latter.
+std::vector<QWidget*> WidgetsOf(const DialogState& state, int id) {
+    const auto control = std::ranges::find(state.controls, id, &DialogWidget::id);
+    if (id == 0 || control == state.controls.end()) {
+        return {};
+    }
+    std::vector<QWidget*> widgets = {control->widget, control->caption};
+    std::erase(widgets, nullptr);
+    return widgets;
 }
 
 // While it lives, changes of controls are not reported.
@@ -55,14 +68,21 @@ void ActivateLayouts(QWidget& window) {
     }
 }
 
-QTreeWidgetItem* NewItem(DialogWidget& control, const DialogItem& item) {
+QIcon IconOf(const DialogWidget& control, const ListItem& item) {
+    const bool numbered = item.icon >= 0 && item.icon < static_cast<int>(control.icons.size());
+    return numbered ? control.icons[item.icon] : NamedIcon(item.iconName, Look::muted);
+}
+
+QTreeWidgetItem* NewItem(DialogWidget& control, const ListItem& item) {
     auto* row = new QTreeWidgetItem;
     const QStringList texts = ToQt(item.text).split('\t');
     for (int column = 0; column < texts.size(); column++) {
         row->setText(column, texts[column]);
     }
-    if (item.icon >= 0 && item.icon < static_cast<int>(control.icons.size())) {
-        row->setIcon(0, control.icons[item.icon]);
+    row->setIcon(0, IconOf(control, item));
+    if (control.sizesColumn) {
+        row->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
+        row->setForeground(1, ToQt(Look::fileSize));
     }
     control.items.push_back(row);
     return row;
@@ -75,21 +95,26 @@ void FitColumns(QTreeWidget& list) {
     }
 }
 
-void AddItems(DialogState& state, int id, std::span<const DialogItem> items) {
+void AddItems(DialogState& state, int id, std::span<const ListItem> items) {
     DialogWidget* control = state.Find(id);
     if (control == nullptr) {
         return;
     }
     const Silence silence(state);
     if (auto* combo = dynamic_cast<QComboBox*>(control->widget)) {
-        for (const DialogItem& item : items) {
-            const bool hasIcon =
-                item.icon >= 0 && item.icon < static_cast<int>(control->icons.size());
-            combo->addItem(hasIcon ? control->icons[item.icon] : QIcon(), ToQt(item.text));
+        for (const ListItem& item : items) {
+            combo->addItem(IconOf(*control, item), ToQt(item.text));
+        }
+    } else if (auto* tiles = dynamic_cast<QListWidget*>(control->widget)) {
+        for (const ListItem& item : items) {
+            const QString name = ToQt(item.text).section('\t', 0, 0);
+            auto* tile = new QListWidgetItem(IconOf(*control, item), name, tiles);
+            tile->setToolTip(name.toHtmlEscaped());
+            tile->setSizeHint(tiles->gridSize() - QSize(2, 2));
         }
     } else if (auto* list = dynamic_cast<QTreeWidget*>(control->widget)) {
         QList<QTreeWidgetItem*> top;
-        for (const DialogItem& item : items) {
+        for (const ListItem& item : items) {
             const bool below =
                 item.parent >= 0 && item.parent < static_cast<int>(control->items.size());
             QTreeWidgetItem* parent = below ? control->items[item.parent] : nullptr;
@@ -178,7 +203,7 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
 
     // Over the middle of the window that it belongs to.
     if (state.window->layout() != nullptr) {
-        state.window->adjustSize();
+        FitDialog(state);
     }
     const QRect around = owner != nullptr && owner->isVisible()
                              ? owner->geometry()
@@ -233,18 +258,27 @@ bool Dialog::Has(int id) const {
     return state->Find(id) != nullptr;
 }
 
+int Dialog::IdOf(std::string_view text) const {
+    bool found = false;
+    for (const DialogWidget& control : state->controls) {
+        // The caption of a row stands for the first control in it.
+        found = found || control.text == text;
+        if (found && control.id != 0 && control.widget != nullptr && control.kind != ControlKind::Group) {
+            return control.id;
+        }
+    }
+    return 0;
+}
+
 void Dialog::SetEnabled(int id, bool enabled) {
-    if (const DialogWidget* control = state->Find(id)) {
-        control->widget->setEnabled(enabled);
+    for (QWidget* widget : WidgetsOf(*state, id)) {
+        widget->setEnabled(enabled);
     }
 }
 
 void Dialog::SetVisible(int id, bool visible) {
-    if (const DialogWidget* control = state->Find(id)) {
-        control->widget->setVisible(visible);
-        if (control->caption != nullptr) {
-            control->caption->setVisible(visible);
-        }
+    for (QWidget* widget : WidgetsOf(*state, id)) {
+        widget->setVisible(visible);
     }
 }
 
@@ -255,7 +289,7 @@ bool Dialog::Enabled(int id) const {
 
 void Dialog::Focus(int id) {
     if (const DialogWidget* control = state->Find(id)) {
-        control->widget->setFocus();
+        control->widget->setFocus(Qt::TabFocusReason); // which also selects the text of an edit
     }
 }
 
@@ -292,6 +326,9 @@ std::string Dialog::Text(int id) const {
     }
     if (const auto* number = As<QSpinBox>(*state, id)) {
         return std::to_string(number->value());
+    }
+    if (const auto* number = As<QDoubleSpinBox>(*state, id)) {
+        return FromQt(number->text());
     }
     return ItemText(id, Selected(id));
 }
@@ -344,6 +381,26 @@ void Dialog::SetRange(int id, int minimum, int maximum) {
     }
 }
 
+void Dialog::SetNumber(int id, float number) {
+    const Silence silence(*state);
+    if (auto* edit = As<QDoubleSpinBox>(*state, id)) {
+        edit->setValue(ParseDouble(FormatShortest(number)));
+    }
+}
+
+float Dialog::Number(int id) const {
+    const auto* edit = As<QDoubleSpinBox>(*state, id);
+    return edit != nullptr ? static_cast<float>(edit->value()) : ParseFloat(Text(id));
+}
+
+void Dialog::SetNumberRange(int id, float minimum, float maximum, float step) {
+    const Silence silence(*state);
+    if (auto* edit = As<QDoubleSpinBox>(*state, id)) {
+        edit->setRange(ParseDouble(FormatShortest(minimum)), ParseDouble(FormatShortest(maximum)));
+        edit->setSingleStep(ParseDouble(FormatShortest(step)));
+    }
+}
+
 void Dialog::SetIcons(int id, const std::vector<RgbaPicture>& icons) {
     if (DialogWidget* control = state->Find(id)) {
         control->icons.clear();
@@ -357,10 +414,12 @@ void Dialog::SetIcons(int id, const std::vector<RgbaPicture>& icons) {
     }
 }
 
-void Dialog::SetItems(int id, const std::vector<DialogItem>& items) {
+void Dialog::SetItems(int id, const std::vector<ListItem>& items) {
     const Silence silence(*state);
     if (auto* combo = As<QComboBox>(*state, id)) {
         combo->clear();
+    } else if (auto* tiles = As<QListWidget>(*state, id)) {
+        tiles->clear();
     } else if (auto* list = As<QTreeWidget>(*state, id)) {
         list->clear();
         state->Find(id)->items.clear();
@@ -368,11 +427,36 @@ void Dialog::SetItems(int id, const std::vector<DialogItem>& items) {
     AddItems(*state, id, items);
 }
 
-void Dialog::AddItem(int id, const DialogItem& item) {
+void Dialog::AddItem(int id, const ListItem& item) {
     AddItems(*state, id, {&item, 1});
 }
 
+void Dialog::SetItemPicture(int id, int index, const RgbaPicture& picture) {
+    const auto* tiles = As<QListWidget>(*state, id);
+    if (tiles == nullptr || tiles->item(index) == nullptr || picture.pixels.empty()) {
+        return;
+    }
+    // In the middle of a square, so that all names stand on one line.
+    const int side = qRound(tilePoints * tiles->devicePixelRatioF());
+    const QImage fitted =
+        ToQt(picture).scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    QPixmap square(side, side);
+    square.fill(Qt::transparent);
+    {
+        QPainter painter(&square);
+        const QPoint corner((side - fitted.width()) / 2, (side - fitted.height()) / 2);
+        painter.fillRect(QRect(corner, fitted.size()), ChequeredBrush());
+        painter.drawImage(corner, fitted);
+    }
+    QIcon icon(square);
+    icon.addPixmap(square, QIcon::Selected);
+    tiles->item(index)->setIcon(icon);
+}
+
 int Dialog::ItemCount(int id) const {
+    if (const auto* tiles = As<QListWidget>(*state, id)) {
+        return tiles->count();
+    }
     if (const auto* combo = As<QComboBox>(*state, id)) {
         return combo->count();
     }
@@ -386,6 +470,9 @@ std::string Dialog::ItemText(int id, int index) const {
     }
     if (const auto* combo = As<QComboBox>(*state, id)) {
         return FromQt(combo->itemText(index));
+    }
+    if (const auto* tiles = As<QListWidget>(*state, id)) {
+        return FromQt(tiles->item(index)->text());
     }
     const QTreeWidgetItem& item = *state->Find(id)->items[index];
     QString text = item.text(0);
@@ -405,7 +492,12 @@ int Dialog::Selected(int id) const {
 
 std::vector<int> Dialog::AllSelected(int id) const {
     std::vector<int> selected;
-    if (const DialogWidget* control = state->Find(id)) {
+    if (const auto* tiles = As<QListWidget>(*state, id)) {
+        for (const QModelIndex& index : tiles->selectionModel()->selectedIndexes()) {
+            selected.push_back(index.row());
+        }
+        std::ranges::sort(selected);
+    } else if (const DialogWidget* control = state->Find(id)) {
         for (size_t i = 0; i < control->items.size(); i++) {
             if (control->items[i]->isSelected()) {
                 selected.push_back(static_cast<int>(i));
@@ -425,11 +517,17 @@ void Dialog::Select(int id, int index) {
 }
 
 void Dialog::SelectAll(int id, const std::vector<int>& indices) {
+    const Silence silence(*state);
+    if (auto* tiles = As<QListWidget>(*state, id)) {
+        tiles->clearSelection();
+        for (const int index : indices) {
+            tiles->setCurrentRow(index, QItemSelectionModel::Select);
+        }
+    }
     auto* list = As<QTreeWidget>(*state, id);
     if (list == nullptr) {
         return;
     }
-    const Silence silence(*state);
     list->clearSelection();
     const std::vector<QTreeWidgetItem*>& items = state->Find(id)->items;
     bool first = true;
@@ -469,15 +567,19 @@ void Dialog::Press(int id) {
     }
 }
 
-void Dialog::Enter(int id, std::string_view text) {
+void Dialog::Enter(int id, std::string_view text, bool thenReturn) {
     if (!Enabled(id)) {
         return;
     }
     SetText(id, text);
+    SetNumber(id, ParseFloat(text));
     if (As<QSpinBox>(*state, id) != nullptr) {
         SetValue(id, ParseInt(text));
     }
     state->Report({.id = id, .action = ControlAction::Changed});
+    if (thenReturn) {
+        state->Report({.id = id, .action = ControlAction::Entered});
+    }
 }
 
 void Dialog::Drag(int id, int value) {

@@ -30,13 +30,16 @@ enum class ControlKind {
     Radio, // a click unchecks the other radios of its group; SetChecked changes only its own
     Edit,
     NumberEdit, // whole numbers within the range
+    FloatEdit,  // see SetNumber
     TextBox,    // edit with many lines
     Slider,
     List,
     Tree,
+    Tiles, // a list whose items are pictures with a name below
     Combo,
     Progress,
     Picture, // shows SetPicture and reports clicks
+    Swatch,  // a small Picture, filled by SetPicture whatever its shape
     Group,   // a titled frame
     // The following only arrange controls without places: they hold those up to their End, and so
     // does Group. What isn't in a Row stands one below the other.
@@ -67,6 +70,13 @@ struct DialogControl {
     bool several = false;  // more than one item of a list can be chosen
     int lines = 0;         // height of text boxes, lists, trees and pictures in lines; 0: usual
     bool typesTab = false; // a text box takes the Tab key as a character
+    int letters = 0;       // width of edits, labels and lists in letters; 0: usual
+    bool monospaced = false;
+    bool centred = false;     // a label
+    bool takesReturn = false; // an edit reports Entered, and the default button isn't pressed
+    bool narrow = false;      // in a row, it leaves spare width to the others
+    bool sizesColumn = false; // the second column of a list holds sizes of files
+    std::string_view icon = {}; // of a button; see icons.h
 };
 
 struct DialogDescription {
@@ -77,17 +87,21 @@ struct DialogDescription {
     bool modal = true; // the other windows take no input
 };
 
-struct DialogItem {
+struct ListItem {
     std::string text = {}; // one for each column, with tabs between them
     int icon = -1;         // place in SetIcons
     int parent = -1;       // in a tree: the index of the item above it, which comes earlier
+    std::string iconName = {}; // in the place of the icon; see icons.h
+
+    bool operator==(const ListItem&) const = default;
 };
 
 enum class ControlAction {
     Clicked,       // buttons, links, checks, radios, pictures
     Changed,       // text, slider position, chosen items
     DoubleClicked, // lists, trees, pictures
-    Wheel          // pictures
+    Wheel,         // pictures
+    Entered        // edits that take Return
 };
 
 struct ControlEvent {
@@ -109,6 +123,8 @@ struct DialogEvents {
     std::function<void(Dialog&, int result)> closed = {}; // the controls can still be read
 };
 
+constexpr int tilePoints = 72; // side of the pictures of tiles
+
 struct DialogState;
 
 // An open dialog, or a closed one whose controls can still be read. An id that the dialog doesn't
@@ -125,6 +141,8 @@ public:
     std::string Title() const;
 
     bool Has(int id) const;
+    // The first control with this text or caption; 0: none.
+    int IdOf(std::string_view text) const;
     void SetEnabled(int id, bool enabled);
     void SetVisible(int id, bool visible);
     bool Enabled(int id) const;
@@ -139,11 +157,17 @@ public:
     void SetValue(int id, int value);
     int Value(int id) const;
     void SetRange(int id, int minimum, int maximum);
+    // Float edits. Their arrows add the step.
+    void SetNumber(int id, float number);
+    float Number(int id) const;
+    void SetNumberRange(int id, float minimum, float maximum, float step);
 
     // Lists, trees and combos.
     void SetIcons(int id, const std::vector<RgbaPicture>& icons); // all of the first one's size
-    void SetItems(int id, const std::vector<DialogItem>& items);
-    void AddItem(int id, const DialogItem& item);
+    void SetItems(int id, const std::vector<ListItem>& items);
+    void AddItem(int id, const ListItem& item);
+    // Gives an item of tiles a picture in the place of its icon.
+    void SetItemPicture(int id, int index, const RgbaPicture& picture);
     int ItemCount(int id) const;
     std::string ItemText(int id, int index) const;
     int Selected(int id) const; // -1: none
@@ -156,12 +180,15 @@ public:
 
     // What the user would do, with the same events. For tests and recorded steps.
     void Press(int id);
-    void Enter(int id, std::string_view text);
+    void Enter(int id, std::string_view text, bool thenReturn = false);
     void Drag(int id, int value);
     void Choose(int id, int index, bool doubleClick = false);
     void PressEscape();
 
     RgbaPicture Photograph();
+    // A line for each control that is cut or overlaps another, and one when the dialog doesn't fit
+    // a small screen. Empty: all is well.
+    std::string LayoutFaults();
 
 private:
     friend std::shared_ptr<Dialog> OpenDialog(const DialogDescription&, DialogEvents);

@@ -1,5 +1,7 @@
+#include "platform/basics/text_numbers.h"
 #include "platform/ui/dialog_state.h"
 #include "platform/ui/qt_values.h"
+#include "platform/ui/theme.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtGui/QPainter>
@@ -9,6 +11,7 @@
 #include <QtWidgets/QHeaderView>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
+#include <QtWidgets/QListWidget>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QProgressBar>
 #include <QtWidgets/QPushButton>
@@ -21,9 +24,36 @@
 
 namespace {
 
+// Shows no more digits than a float has, and takes a comma for the point.
+class FloatEdit : public QDoubleSpinBox {
+public:
+    QString textFromValue(double value) const override {
+        const double shortest = ParseDouble(FormatShortest(static_cast<float>(value)));
+        return QString::number(shortest, 'f', QLocale::FloatingPointShortest);
+    }
+
+    QValidator::State validate(QString& text, int& position) const override {
+        text.replace(',', '.');
+        return QDoubleSpinBox::validate(text, position);
+    }
+};
+
+// Keeps Return from the dialog's default button.
+class EnteredEdit : public QLineEdit {
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        QLineEdit::keyPressEvent(event);
+        if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+            event->accept();
+        }
+    }
+};
+
 QPushButton* MakeButton(DialogState& state, const DialogControl& control) {
     auto* button = new QPushButton(ToQtLabel(control.text));
+    button->setAutoDefault(false);
     button->setDefault(control.kind == ControlKind::DefaultButton);
+    button->setIcon(NamedIcon(control.icon, Look::text));
     QObject::connect(button, &QPushButton::clicked,
                      [&state, id = control.id] { state.Report({.id = id}); });
     return button;
@@ -55,7 +85,13 @@ QRadioButton* MakeRadio(DialogState& state, const DialogControl& control) {
 }
 
 QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
-    auto* edit = new QLineEdit;
+    auto* edit = control.takesReturn ? new EnteredEdit : new QLineEdit;
+    edit->setMaxLength(std::numeric_limits<int>::max());
+    if (control.takesReturn) {
+        QObject::connect(edit, &QLineEdit::returnPressed, [&state, id = control.id] {
+            state.Report({.id = id, .action = ControlAction::Entered});
+        });
+    }
     edit->setReadOnly(control.readOnly);
     QObject::connect(edit, &QLineEdit::textEdited, [&state, id = control.id] {
         state.Report({.id = id, .action = ControlAction::Changed});
@@ -65,6 +101,8 @@ QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
 
 QSpinBox* MakeNumberEdit(DialogState& state, const DialogControl& control) {
     auto* edit = new QSpinBox;
+    edit->setLocale(QLocale::c());
+    edit->setCorrectionMode(QAbstractSpinBox::CorrectToNearestValue);
     if (control.minimum == 0 && control.maximum == 0) {
         edit->setRange(std::numeric_limits<int>::min(), std::numeric_limits<int>::max());
     } else {
@@ -72,6 +110,21 @@ QSpinBox* MakeNumberEdit(DialogState& state, const DialogControl& control) {
     }
     edit->setReadOnly(control.readOnly);
     QObject::connect(edit, &QSpinBox::valueChanged, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    return edit;
+}
+
+FloatEdit* MakeFloatEdit(DialogState& state, const DialogControl& control) {
+    constexpr int decimals = 12;
+    constexpr double largest = 1e15;
+    auto* edit = new FloatEdit;
+    edit->setLocale(QLocale::c());
+    edit->setCorrectionMode(QAbstractSpinBox::CorrectToNearestValue);
+    edit->setDecimals(decimals);
+    edit->setRange(-largest, largest);
+    edit->setReadOnly(control.readOnly);
+    QObject::connect(edit, &QDoubleSpinBox::valueChanged, [&state, id = control.id] {
         state.Report({.id = id, .action = ControlAction::Changed});
     });
     return edit;
@@ -108,6 +161,8 @@ QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
     list->setHeaderHidden(control.columns.empty());
     list->setRootIsDecorated(control.kind == ControlKind::Tree);
     list->setUniformRowHeights(true);
+    list->setIconSize({16, 16});
+    list->setExpandsOnDoubleClick(control.kind == ControlKind::Tree);
     list->setAllColumnsShowFocus(true);
     list->setTextElideMode(Qt::ElideMiddle);
     list->header()->setStretchLastSection(false);
@@ -123,6 +178,27 @@ QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
         state.Report({.id = id, .action = ControlAction::DoubleClicked});
     });
     return list;
+}
+
+QListWidget* MakeTiles(DialogState& state, const DialogControl& control) {
+    constexpr int room = 28; // beside and below a picture
+    auto* tiles = new QListWidget;
+    tiles->setViewMode(QListView::IconMode);
+    tiles->setMovement(QListView::Static);
+    tiles->setResizeMode(QListView::Adjust);
+    tiles->setIconSize({tilePoints, tilePoints});
+    tiles->setGridSize({tilePoints + room, tilePoints + room});
+    tiles->setTextElideMode(Qt::ElideMiddle);
+    tiles->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
+    tiles->setSelectionMode(control.several ? QAbstractItemView::ExtendedSelection
+                                            : QAbstractItemView::SingleSelection);
+    QObject::connect(tiles, &QListWidget::itemSelectionChanged, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::Changed});
+    });
+    QObject::connect(tiles, &QListWidget::itemDoubleClicked, [&state, id = control.id] {
+        state.Report({.id = id, .action = ControlAction::DoubleClicked});
+    });
+    return tiles;
 }
 
 QComboBox* MakeCombo(DialogState& state, const DialogControl& control) {
@@ -146,6 +222,7 @@ QProgressBar* MakeProgress(const DialogControl& control) {
 
 PictureView* MakePicture(DialogState& state, const DialogControl& control) {
     auto* view = new PictureView;
+    view->fills = control.kind == ControlKind::Swatch;
     view->used = [&state, id = control.id](ControlAction action, QPoint pixel, float wheel) {
         state.Report({id, action, pixel.x(), pixel.y(), wheel});
     };
@@ -173,6 +250,9 @@ bool HasCaption(ControlKind kind) {
     switch (kind) {
         case ControlKind::Edit:
         case ControlKind::NumberEdit:
+        case ControlKind::FloatEdit:
+        case ControlKind::Tiles:
+        case ControlKind::Swatch:
         case ControlKind::TextBox:
         case ControlKind::Slider:
         case ControlKind::List:
@@ -205,6 +285,10 @@ QWidget* MakeWidget(DialogState& state, const DialogControl& control) {
             return MakeEdit(state, control);
         case ControlKind::NumberEdit:
             return MakeNumberEdit(state, control);
+        case ControlKind::FloatEdit:
+            return MakeFloatEdit(state, control);
+        case ControlKind::Tiles:
+            return MakeTiles(state, control);
         case ControlKind::TextBox:
             return MakeTextBox(state, control);
         case ControlKind::Slider:
@@ -217,6 +301,7 @@ QWidget* MakeWidget(DialogState& state, const DialogControl& control) {
         case ControlKind::Progress:
             return MakeProgress(control);
         case ControlKind::Picture:
+        case ControlKind::Swatch:
             return MakePicture(state, control);
         case ControlKind::Group:
             return new QGroupBox(ToQtLabel(control.text));
@@ -235,7 +320,15 @@ DialogWidget MakeControl(DialogState& state, const DialogControl& control) {
     DialogWidget result;
     result.id = control.id;
     result.kind = control.kind;
+    result.text = control.text;
+    result.sizesColumn = control.sizesColumn;
     result.widget = MakeWidget(state, control);
+    if (result.widget != nullptr && control.monospaced) {
+        result.widget->setFont(CodeFont());
+    }
+    if (control.kind == ControlKind::Label && control.centred) {
+        static_cast<QLabel*>(result.widget)->setAlignment(Qt::AlignCenter);
+    }
     if (HasCaption(control.kind) && !control.text.empty()) {
         QLabel* caption = MakeLabel(control.text);
         result.caption = caption;
@@ -251,6 +344,7 @@ void SetLabelText(QLabel& label, std::string_view text) {
     label.setText(ToQt(text));
     const int widest = lettersPerLine * label.fontMetrics().averageCharWidth();
     label.setWordWrap(false);
+    label.setMinimumWidth(0);
     const bool tooWide = label.sizeHint().width() > widest;
     label.setWordWrap(tooWide);
     label.setMinimumWidth(tooWide ? widest : 0);
@@ -261,12 +355,27 @@ void SetLinkText(QLabel& link, std::string_view text) {
     link.setText("<a href=\"#\">" + ToQt(text).toHtmlEscaped() + "</a>");
 }
 
+QBrush ChequeredBrush() {
+    constexpr int cell = 8, light = 170, dark = 100;
+    QImage cells(2 * cell, 2 * cell, QImage::Format_RGB32);
+    cells.fill(qRgb(dark, dark, dark));
+    QPainter painter(&cells);
+    painter.fillRect(cell, 0, cell, cell, qRgb(light, light, light));
+    painter.fillRect(0, cell, cell, cell, qRgb(light, light, light));
+    painter.end();
+    return QBrush(cells);
+}
+
 void PictureView::SetImage(const QImage& newImage) {
     image = newImage;
+    fitted = {};
     update();
 }
 
 QRectF PictureView::ImageArea() const {
+    if (fills) {
+        return rect();
+    }
     const QSizeF size = QSizeF(image.size()).scaled(QSizeF(this->size()), Qt::KeepAspectRatio);
     return {QPointF((width() - size.width()) / 2, (height() - size.height()) / 2), size};
 }
@@ -284,9 +393,19 @@ QPoint PictureView::PixelAt(const QPointF& position) const {
 
 void PictureView::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    painter.fillRect(rect(), palette().base());
-    painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(ImageArea(), image);
+    painter.fillRect(rect(), palette().alternateBase());
+    const QRect area = ImageArea().toRect();
+    if (!image.isNull() && !area.isEmpty()) {
+        // The painter's own scaling skips pixels of large pictures.
+        const QSize pixels = area.size() * devicePixelRatioF();
+        if (fitted.size() != pixels) {
+            fitted = image.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+        }
+        painter.fillRect(area, ChequeredBrush());
+        painter.drawImage(area, fitted);
+    }
+    painter.setPen(ToQt(Look::border));
+    painter.drawRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5));
 }
 
 void PictureView::mousePressEvent(QMouseEvent* event) {

@@ -1,35 +1,74 @@
 #include "platform/ui/dialog_state.h"
 
+#include <QtGui/QScreen>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QGroupBox>
+
+#include <map>
 
 namespace {
 
 constexpr int margin = 16;
-constexpr int gap = 8;
-constexpr int columnGap = 16;
+constexpr int groupMargin = 10;
+constexpr int gap = 7;
+constexpr int captionGap = 10;
+constexpr int leastWidth = 300;
 
 bool IsTall(ControlKind kind) {
     return kind == ControlKind::TextBox || kind == ControlKind::List || kind == ControlKind::Tree ||
-           kind == ControlKind::Picture;
+           kind == ControlKind::Tiles || kind == ControlKind::Picture;
 }
 
-int UsualLines(ControlKind kind) {
-    return kind == ControlKind::TextBox ? 6 : 12;
+bool IsBox(ControlKind kind) {
+    return kind == ControlKind::Group || kind == ControlKind::Row || kind == ControlKind::Column ||
+           kind == ControlKind::ButtonRow;
+}
+
+bool IsNumber(ControlKind kind) {
+    return kind == ControlKind::NumberEdit || kind == ControlKind::FloatEdit;
+}
+
+// Whether it takes a share of the spare width of a row.
+bool Grows(const DialogControl& control) {
+    const ControlKind kind = control.kind;
+    return !control.narrow &&
+           (IsTall(kind) || IsBox(kind) || IsNumber(kind) || kind == ControlKind::Edit ||
+            kind == ControlKind::Slider || kind == ControlKind::Combo ||
+            kind == ControlKind::Progress || kind == ControlKind::Button);
+}
+
+int UsualLetters(ControlKind kind) {
+    if (IsTall(kind)) {
+        return 30;
+    }
+    if (kind == ControlKind::Slider || kind == ControlKind::Progress) {
+        return 24;
+    }
+    return kind == ControlKind::Edit ? 20 : IsNumber(kind) || kind == ControlKind::Swatch ? 10 : 0;
 }
 
 void SetUsualSize(QWidget& widget, const DialogControl& control) {
     const QFontMetrics letters = widget.fontMetrics();
-    const int letterWidth = letters.averageCharWidth();
+    const int count = control.letters > 0 ? control.letters : UsualLetters(control.kind);
+    int width = count * letters.horizontalAdvance('0');
     if (IsTall(control.kind)) {
-        const int lines = control.lines > 0 ? control.lines : UsualLines(control.kind);
+        const int usualLines = control.kind == ControlKind::TextBox ? 6 : 12;
+        const int lines = control.lines > 0 ? control.lines : usualLines;
         const int height = lines * letters.lineSpacing() + 2 * gap;
         widget.setMinimumHeight(height);
-        widget.setMinimumWidth(control.kind == ControlKind::Picture ? height : 36 * letterWidth);
-    } else if (control.kind == ControlKind::Edit) {
-        widget.setMinimumWidth(20 * letterWidth);
-    } else if (control.kind == ControlKind::Slider || control.kind == ControlKind::Progress) {
-        widget.setMinimumWidth(24 * letterWidth);
+        width = control.kind == ControlKind::Picture && control.letters == 0 ? height : width;
+    }
+    if (width == 0) {
+        return;
+    }
+    widget.setMinimumWidth(width);
+    if (control.narrow) {
+        widget.setMaximumWidth(width);
+    }
+    // Qt would make room for the largest number, and for a list of a size of its own.
+    if (IsTall(control.kind) || IsNumber(control.kind)) {
+        widget.setSizePolicy(QSizePolicy::Ignored,
+                             IsTall(control.kind) ? QSizePolicy::Ignored : QSizePolicy::Fixed);
     }
 }
 
@@ -37,35 +76,41 @@ void SetUsualSize(QWidget& widget, const DialogControl& control) {
 struct Box {
     QGridLayout* column = nullptr;
     QBoxLayout* row = nullptr;
+    bool holdsClosingButtons = false;
     int lines = 0;      // used of the column
     bool tall = false;  // holds something that takes spare height
+    bool grows = false; // holds something that takes spare width
     int radioGroup = 0; // of the radios in it
+    // Columns that stand one below the other have the same lane, and their fields begin in a line.
+    int lane = 0;
+    int indent = 0;       // from the lane's left edge
+    int captionWidth = 0; // of its widest caption
 };
 
-void FinishBox(const Box& box) {
-    if (box.column != nullptr && !box.tall) {
-        box.column->setRowStretch(box.lines, 1);
+void AddToRow(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, bool grows, bool tall) {
+    const int share = grows && !box.holdsClosingButtons ? 1 : 0;
+    box.grows = box.grows || share > 0;
+    if (caption != nullptr && tall) {
+        auto* stacked = new QVBoxLayout;
+        stacked->addWidget(caption);
+        box.row->addLayout(stacked, share);
+        widget != nullptr ? stacked->addWidget(widget, 1) : stacked->addLayout(layout, 1);
+        return;
     }
-}
-
-void AddToRow(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, bool grows) {
     if (caption != nullptr) {
         box.row->addWidget(caption);
     }
-    if (widget != nullptr) {
-        box.row->addWidget(widget, grows ? 1 : 0);
-    } else {
-        box.row->addLayout(static_cast<QBoxLayout*>(layout), grows ? 1 : 0);
-    }
+    widget != nullptr ? box.row->addWidget(widget, share) : box.row->addLayout(layout, share);
 }
 
 void AddToColumn(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, bool tall) {
     const bool beside = caption != nullptr && !tall;
-    if (caption != nullptr) {
-        box.column->addWidget(caption, box.lines, 0, 1, beside ? 1 : 2);
-        if (!beside) {
-            box.lines++;
-        }
+    if (beside) {
+        const bool manyLines = dynamic_cast<QGridLayout*>(layout) != nullptr;
+        box.column->addWidget(caption, box.lines, 0, manyLines ? Qt::AlignTop : Qt::Alignment());
+        box.captionWidth = std::max(box.captionWidth, caption->sizeHint().width());
+    } else if (caption != nullptr) {
+        box.column->addWidget(caption, box.lines++, 0, 1, 2);
     }
     const int first = beside ? 1 : 0;
     if (widget != nullptr) {
@@ -83,93 +128,110 @@ void AddToColumn(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, b
 QGridLayout* NewColumn() {
     auto* column = new QGridLayout;
     column->setVerticalSpacing(gap);
-    column->setHorizontalSpacing(gap);
+    column->setHorizontalSpacing(captionGap);
     column->setColumnStretch(1, 1);
     return column;
 }
 
-// True when the box that starts behind the index holds a tall control.
+// True when the control is tall, or is a box that holds a tall one.
 bool HoldsTall(std::span<const DialogControl> controls, size_t start) {
-    int depth = 1;
-    for (size_t i = start + 1; i < controls.size() && depth > 0; i++) {
-        const ControlKind kind = controls[i].kind;
-        if (IsTall(kind)) {
+    int depth = 0;
+    for (size_t i = start; i < controls.size() && (i == start || depth > 0); i++) {
+        if (IsTall(controls[i].kind)) {
             return true;
         }
-        depth += kind == ControlKind::End ? -1
-                 : kind == ControlKind::Group || kind == ControlKind::Row ||
-                         kind == ControlKind::Column || kind == ControlKind::ButtonRow
-                     ? 1
-                     : 0;
+        depth += controls[i].kind == ControlKind::End ? -1 : IsBox(controls[i].kind) ? 1 : 0;
     }
     return false;
 }
 
-void LayOutInBoxes(DialogState& state, std::span<const DialogControl> controls) {
-    std::vector<Box> boxes(1);
-    boxes[0].column = NewColumn();
-    boxes[0].column->setContentsMargins(margin, margin, margin, margin);
-    state.window->setLayout(boxes[0].column);
-    int radioGroups = 0;
-
-    const auto add = [&](DialogWidget& control, QLayout* layout, bool grows, bool tall) {
-        Box& box = boxes.back();
-        if (box.row != nullptr) {
-            AddToRow(box, control.caption, control.widget, layout, grows);
-        } else {
-            AddToColumn(box, control.caption, control.widget, layout, tall);
+// The box that the control opens inside the outer one. The number is one that no box has yet.
+Box OpenBox(const Box& outer, DialogWidget& control, int number) {
+    const bool inLane = outer.column != nullptr && control.caption == nullptr;
+    Box box = {.radioGroup = control.kind == ControlKind::Group ? number : outer.radioGroup,
+               .lane = inLane ? outer.lane : number,
+               .indent = inLane ? outer.indent : 0};
+    if (control.kind == ControlKind::Row || control.kind == ControlKind::ButtonRow) {
+        box.row = new QHBoxLayout;
+        box.row->setSpacing(captionGap);
+        box.holdsClosingButtons = control.kind == ControlKind::ButtonRow;
+        if (box.holdsClosingButtons) {
+            box.row->setContentsMargins(0, gap, 0, 0);
+            box.row->addStretch(1);
         }
-    };
+        return box;
+    }
+    box.column = NewColumn();
+    if (control.kind == ControlKind::Group) {
+        const int title = control.text.empty() ? 0 : control.widget->fontMetrics().height() + 4;
+        box.column->setContentsMargins(groupMargin, groupMargin + title, groupMargin, groupMargin);
+        box.indent += groupMargin + 1;
+        control.widget->setLayout(box.column);
+        control.widget->setContentsMargins(1, 1, 1, 1);
+    }
+    return box;
+}
+
+void FinishBoxes(std::span<const Box> boxes) {
+    std::map<int, int> captionsEnd; // of each lane
+    for (const Box& box : boxes) {
+        if (box.captionWidth > 0) {
+            captionsEnd[box.lane] = std::max(captionsEnd[box.lane], box.indent + box.captionWidth);
+        }
+    }
+    for (const Box& box : boxes) {
+        if (box.captionWidth > 0) {
+            box.column->setColumnMinimumWidth(0, captionsEnd[box.lane] - box.indent);
+        }
+        if (box.column != nullptr && !box.tall) {
+            box.column->setRowStretch(box.lines, 1);
+        }
+        if (box.row != nullptr && !box.grows && !box.holdsClosingButtons) {
+            box.row->addStretch(1);
+        }
+    }
+}
+
+void LayOutInBoxes(DialogState& state, std::span<const DialogControl> controls) {
+    std::vector<Box> boxes = {{.column = NewColumn()}};
+    std::vector<size_t> open = {0};
+    QGridLayout* whole = boxes[0].column;
+    whole->setContentsMargins(margin, margin, margin, margin);
+    state.window->setLayout(whole);
 
     for (size_t i = 0; i < controls.size(); i++) {
         DialogWidget& control = state.controls[i];
-        switch (control.kind) {
-            case ControlKind::Group: {
-                QGridLayout* column = NewColumn();
-                control.widget->setLayout(column);
-                add(control, nullptr, true, HoldsTall(controls, i));
-                boxes.push_back({.column = column, .radioGroup = ++radioGroups});
-                break;
-            }
-            case ControlKind::Column: {
-                QGridLayout* column = NewColumn();
-                add(control, column, HoldsTall(controls, i), HoldsTall(controls, i));
-                boxes.push_back({.column = column, .radioGroup = boxes.back().radioGroup});
-                break;
-            }
-            case ControlKind::Row:
-            case ControlKind::ButtonRow: {
-                auto* row = new QHBoxLayout;
-                row->setSpacing(control.kind == ControlKind::Row ? columnGap : gap);
-                add(control, row, true, HoldsTall(controls, i));
-                if (control.kind == ControlKind::ButtonRow) {
-                    row->setContentsMargins(0, gap, 0, 0);
-                    row->addStretch(1);
-                }
-                boxes.push_back({.row = row, .radioGroup = boxes.back().radioGroup});
-                break;
-            }
-            case ControlKind::End:
-                if (boxes.size() > 1) {
-                    FinishBox(boxes.back());
-                    boxes.pop_back();
-                }
-                break;
-            default: {
-                SetUsualSize(*control.widget, controls[i]);
-                control.radioGroup = boxes.back().radioGroup;
-                const bool grows = control.caption != nullptr || IsTall(control.kind) ||
-                                   control.kind == ControlKind::Edit;
-                add(control, nullptr, grows, IsTall(control.kind));
-            }
+        if (control.kind == ControlKind::End) {
+            open.resize(std::max<size_t>(open.size() - 1, 1));
+            continue;
+        }
+        const size_t outer = open.back();
+        QLayout* layout = nullptr;
+        if (IsBox(control.kind)) {
+            open.push_back(boxes.size());
+            boxes.push_back(OpenBox(boxes[outer], control, static_cast<int>(boxes.size())));
+            const Box& inner = boxes.back();
+            layout = inner.row != nullptr ? static_cast<QLayout*>(inner.row) : inner.column;
+        } else {
+            SetUsualSize(*control.widget, controls[i]);
+            control.radioGroup = boxes[outer].radioGroup;
+            control.widget->setProperty("closes", boxes[outer].holdsClosingButtons);
+        }
+        const bool tall = HoldsTall(controls, i);
+        if (boxes[outer].row != nullptr) {
+            AddToRow(boxes[outer], control.caption, control.widget, layout, Grows(controls[i]), tall);
+        } else {
+            AddToColumn(boxes[outer], control.caption, control.widget, layout, tall);
         }
     }
-    for (size_t i = 1; i < boxes.size(); i++) {
-        FinishBox(boxes[i]);
-    }
+    FinishBoxes(boxes);
+    // Leaves room for the title.
+    const int titleWidth = state.window->fontMetrics().horizontalAdvance(state.window->windowTitle());
+    whole->addItem(new QSpacerItem(std::max(leastWidth, titleWidth + leastWidth / 2), 0,
+                                   QSizePolicy::Minimum, QSizePolicy::Fixed),
+                   0, 0, 1, 2);
     // Without anything that could use more room, the window fits its content.
-    state.window->layout()->setSizeConstraint(boxes[0].tall ? QLayout::SetDefaultConstraint
-                                                            : QLayout::SetFixedSize);
+    whole->setSizeConstraint(boxes[0].tall ? QLayout::SetMinimumSize : QLayout::SetFixedSize);
 }
 
 void LayOutAtPlaces(DialogState& state, const DialogDescription& description) {
@@ -220,4 +282,15 @@ void LayOutDialog(DialogState& state, const DialogDescription& description) {
     } else {
         LayOutInBoxes(state, description.controls);
     }
+}
+
+void FitDialog(DialogState& state) {
+    // Qt's adjustSize would stop at two thirds of the screen.
+    QLayout& layout = *state.window->layout();
+    layout.activate();
+    QSize size = layout.totalSizeHint();
+    if (layout.hasHeightForWidth()) {
+        size.setHeight(layout.totalHeightForWidth(size.width()));
+    }
+    state.window->resize(size.boundedTo(state.window->screen()->availableSize()));
 }

@@ -14,6 +14,8 @@ class QTreeWidgetItem;
 struct DialogWidget {
     int id = 0;
     ControlKind kind = ControlKind::Label;
+    std::string text;           // as in the table
+    bool sizesColumn = false;
     QWidget* widget = nullptr;  // null: the control only arranges others
     QWidget* caption = nullptr; // null: none
     int radioGroup = 0;         // radios with the same number exclude each other
@@ -50,10 +52,14 @@ DialogWidget MakeControl(DialogState& state, const DialogControl& control);
 void SetLabelText(QLabel& label, std::string_view text);
 void SetLinkText(QLabel& link, std::string_view text);
 
+// What shows through transparent pictures.
+QBrush ChequeredBrush();
+
 // A control that shows a picture as large as it fits.
 class PictureView : public QWidget {
 public:
     std::function<void(ControlAction action, QPoint pixel, float wheel)> used;
+    bool fills = false; // the picture is stretched over all of it
     void SetImage(const QImage& newImage);
 
 protected:
@@ -67,7 +73,10 @@ private:
     QPoint PixelAt(const QPointF& position) const;
 
     QImage image;
+    QImage fitted; // as it was last drawn
 };
 
 // Puts the widgets at their places or into rows and columns. dialog_layout.cpp
 void LayOutDialog(DialogState& state, const DialogDescription& description);
+// Gives the window the size that its filled controls need.
+void FitDialog(DialogState& state);

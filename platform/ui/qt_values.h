@@ -2,9 +2,11 @@
 
 // Between Qt's values and those of the interface. For this folder's sources only.
 
+#include "platform/ui/look.h"
 #include "platform/ui/rgba_picture.h"
 
 #include <QtCore/QString>
+#include <QtGui/QIcon>
 #include <QtGui/QImage>
 
 #include <string>
@@ -20,6 +22,13 @@ QString ToQtLabel(std::string_view text);
 // An empty picture when the sizes and the pixels don't fit together.
 QImage ToQt(const RgbaPicture& picture);
 RgbaPicture FromQt(const QImage& image);
+
+inline QColor ToQt(RgbColour colour) {
+    return {colour.red, colour.green, colour.blue};
+}
+
+// One of icons.h, drawn with this ink; no icon for an empty name.
+QIcon NamedIcon(std::string_view name, RgbColour ink);
 
 // Away from the user is positive.
 float WheelNotches(const QWheelEvent& event);

@@ -1,97 +1,88 @@
 #include "platform/ui/theme.h"
 
+#include "platform/ui/qt_values.h"
+
 #include <QtGui/QPainter>
 #include <QtGui/QPalette>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QProxyStyle>
 #include <QtWidgets/QStyleOption>
-#include <QtWidgets/QToolTip>
 
 #include <utility>
 
 namespace {
 
-// Neutral greys, so that the colours of a scene are judged rightly beside them.
-constexpr QColor deep(0x23, 0x24, 0x27);   // menu bar, tool bar
-constexpr QColor window(0x2c, 0x2d, 0x31); // dialogs
-constexpr QColor field(0x1e, 0x1f, 0x22);  // edits, lists
-constexpr QColor raised(0x3b, 0x3d, 0x43); // buttons, menus
-constexpr QColor hover(0x47, 0x49, 0x50);
-constexpr QColor border(0x50, 0x52, 0x5a);
-constexpr QColor text(0xe6, 0xe7, 0xea);
-constexpr QColor muted(0xa0, 0xa2, 0xab); // headings, captions
-constexpr QColor faint(0x74, 0x76, 0x7f); // what can't be used now
-
 constexpr const char* styleSheet = R"(
-QMenuBar { background: @deep; padding: 2px 4px; }
-QMenuBar::item { padding: 4px 9px; border-radius: 4px; }
-QMenuBar::item:selected { background: @raised; }
-QMenu { background: @raised; border: 1px solid @border; padding: 4px; }
-QMenu::item { padding: 4px 26px 4px 22px; border-radius: 3px; }
-QMenu::item:selected { background: @accent; color: @onAccent; }
-QMenu::item:disabled { color: @faint; }
-QMenu::separator { height: 1px; background: @border; margin: 4px 8px; }
-QMenu::indicator { width: 14px; height: 14px; margin-left: 4px; }
-QLabel#menuHeading { color: @muted; padding: 5px 12px 2px 8px; }
+QMainWindow { background: @frame; }
+QMenuBar { background: @menu; color: @frameText; padding: 2px 4px; }
+QMenuBar::item { padding: 4px 9px; border-radius: 4px; background: transparent; }
+QMenuBar::item:selected { background: @menuChosen; color: @menuChosenText; }
+QMenu { background: @menu; color: @frameText; border: 1px solid @frame; padding: 4px; }
+QMenu::item { padding: 3px 28px 3px 24px; border-radius: 4px; }
+QMenu::item:selected { background: @menuChosen; color: @menuChosenText; }
+QMenu::item:disabled { background: transparent; color: @frameFaint; }
+QMenu::separator { height: 1px; background: @menuChosen; margin: 4px 6px; }
 
-QToolBar { background: @deep; border: none; border-bottom: 1px solid @field; padding: 3px 6px; spacing: 1px; }
-QToolBar::separator { background: @border; width: 1px; margin: 4px 5px; }
-QToolBar QToolButton { border: 1px solid transparent; border-radius: 4px; padding: 2px; }
-QToolBar QToolButton:hover { background: @raised; }
-QToolBar QToolButton:pressed { background: @hover; }
-QToolBar QToolButton:checked { background: @accentDark; border-color: @accent; }
-QToolTip, QLabel#tip { background: @raised; color: @text; border: 1px solid @border; padding: 4px 7px; }
+QToolBar { background: @frame; border: none; padding: 0 3px; spacing: 0; }
+QToolBar::separator { background: @frameRaised; width: 1px; margin: 6px 3px; }
+QToolBar QToolButton { color: @frameText; border: 1px solid transparent; border-radius: 4px; padding: 0; }
+QToolBar QToolButton:hover { background: @frameRaised; }
+QToolBar QToolButton:pressed { background: @menu; }
+QToolBar QToolButton:checked { background: @accentOnFrame; border-color: @accent; }
+QToolTip, QLabel#tip { background: @frame; color: @frameText; border: 1px solid @accent; padding: 4px 8px; }
 
-QPushButton { background: @raised; border: 1px solid @border; border-radius: 4px; padding: 5px 14px; min-width: 4.2em; }
-QPushButton:hover { background: @hover; }
-QPushButton:pressed { background: @field; }
-QPushButton:focus { border-color: @accent; }
-QPushButton:default { background: @accent; border-color: @accent; color: @onAccent; }
-QPushButton:default:hover { background: @accentLight; }
-QPushButton:default:pressed { background: @accentDark; }
+QPushButton { background: @button; border: 1px solid @border; border-radius: 4px; padding: 4px 12px; min-width: 1em; }
+QPushButton[closes="true"] { padding: 5px 14px; min-width: 3.6em; }
+QPushButton:hover { background: @field; }
+QPushButton:pressed { background: @card; }
+QPushButton:focus { border-color: @accentDark; }
+QPushButton:default { background: @accentDark; border-color: @accentDark; color: @field; font-weight: 600; }
+QPushButton:default:hover { background: @accent; }
+QPushButton:default:pressed { background: @accentOnFrame; }
 QPushButton:default:focus { border-color: @text; }
-QPushButton:disabled { background: @window; color: @faint; border-color: @raised; }
+QPushButton:disabled { background: @card; color: @faint; border-color: @line; }
 
-QLineEdit, QPlainTextEdit, QTreeView {
+QLineEdit, QPlainTextEdit, QTreeView, QListView {
     background: @field; border: 1px solid @border; border-radius: 4px;
-    selection-background-color: @accent; selection-color: @onAccent;
+    selection-background-color: @accentLight; selection-color: @text;
 }
-QLineEdit { padding: 4px 6px; }
+QLineEdit { padding: 3px 5px; }
 QPlainTextEdit { padding: 2px; }
 QAbstractSpinBox QLineEdit { background: transparent; border: none; padding: 0; }
-QLineEdit:focus, QPlainTextEdit:focus, QTreeView:focus { border-color: @accent; }
-QLineEdit:read-only, QPlainTextEdit[readOnly="true"] { background: @window; }
-QLineEdit:disabled, QPlainTextEdit:disabled { color: @faint; border-color: @raised; }
+QLineEdit:focus, QPlainTextEdit:focus, QTreeView:focus, QListView:focus { border-color: @accentDark; }
+QLineEdit:read-only, QPlainTextEdit[readOnly="true"] { background: @information; }
+QLineEdit:disabled, QPlainTextEdit:disabled, QTreeView:disabled { background: @card; color: @faint; border-color: @line; }
+QAbstractSpinBox QLineEdit:disabled { background: transparent; }
 
-QTreeView { padding: 2px; outline: none; }
+QTreeView, QListView { padding: 2px; outline: none; }
 QTreeView::item { padding: 3px 4px; border: none; }
-QTreeView::item:hover { background: @raised; }
-QTreeView::item:selected { background: @accentDark; color: @text; }
-QTreeView::item:selected:active { background: @accent; color: @onAccent; }
+QTreeView::item:hover, QListWidget::item:hover { background: @button; }
+QTreeView::item:selected, QListWidget::item:selected { background: @accentLight; color: @text; }
+QListWidget::item { border-radius: 4px; padding: 3px; }
 QHeaderView { background: @field; }
-QHeaderView::section { background: @field; color: @muted; border: none; border-bottom: 1px solid @border; padding: 4px 6px; }
+QHeaderView::section { background: @field; color: @muted; border: none; border-bottom: 1px solid @information; padding: 4px 6px; }
 
-QGroupBox { border: 1px solid @border; border-radius: 6px; margin-top: 0.65em; padding: 0.75em 4px 2px 4px; }
-QGroupBox::title { subcontrol-origin: margin; left: 10px; padding: 0 4px; color: @muted; }
+QGroupBox { background: @card; border: 1px solid @line; border-radius: 6px; font-weight: 600; }
+QGroupBox::title { subcontrol-origin: padding; left: 10px; top: 7px; color: @muted; }
 
-QComboBox QAbstractItemView { background: @raised; border: 1px solid @border; padding: 3px; outline: none; }
-QComboBox QAbstractItemView::item { padding: 4px 6px; }
+QComboBox QAbstractItemView { border-radius: 0; padding: 3px; }
+QToolBar QComboBox QAbstractItemView { background: @menu; color: @frameText; border-color: @frame; selection-background-color: @menuChosen; selection-color: @menuChosenText; }
 
-QProgressBar { background: @field; border: 1px solid @border; border-radius: 4px; text-align: center; min-height: 0.9em; max-height: 0.9em; }
+QProgressBar { background: @button; border: 1px solid @border; border-radius: 4px; min-height: 0.7em; max-height: 0.7em; }
 QProgressBar::chunk { background: @accent; border-radius: 3px; }
 
-QSlider::groove:horizontal { background: @field; border: 1px solid @border; height: 4px; border-radius: 3px; }
-QSlider::sub-page:horizontal { background: @accent; border: 1px solid @accent; height: 4px; border-radius: 3px; }
-QSlider::handle:horizontal { background: @text; border: 2px solid @window; width: 12px; margin: -6px 0; border-radius: 8px; }
-QSlider::handle:horizontal:hover { background: white; }
-QSlider::handle:horizontal:focus { border-color: @accent; }
-QSlider::handle:horizontal:disabled { background: @faint; }
-QSlider::sub-page:horizontal:disabled { background: @border; border-color: @border; }
+QSlider:horizontal { min-height: 18px; }
+QSlider::groove:horizontal { background: @border; height: 4px; border-radius: 2px; }
+QSlider::sub-page:horizontal { background: @accentDark; height: 4px; border-radius: 2px; }
+QSlider::handle:horizontal { background: @field; border: 1px solid @faint; width: 14px; margin: -6px 0; border-radius: 8px; }
+QSlider::handle:horizontal:hover, QSlider::handle:horizontal:focus { border-color: @accentDark; background: @accentLight; }
+QSlider::handle:horizontal:disabled { background: @card; border-color: @line; }
+QSlider::groove:horizontal:disabled, QSlider::sub-page:horizontal:disabled { background: @line; }
 
 QScrollBar { background: transparent; }
 QScrollBar:vertical { width: 11px; }
 QScrollBar:horizontal { height: 11px; }
-QScrollBar::handle { background: @border; border-radius: 4px; margin: 2px; }
+QScrollBar::handle { background: @line; border-radius: 3px; margin: 2px; }
 QScrollBar::handle:vertical { min-height: 24px; }
 QScrollBar::handle:horizontal { min-width: 24px; }
 QScrollBar::handle:hover { background: @faint; }
@@ -99,15 +90,13 @@ QScrollBar::add-line, QScrollBar::sub-line { width: 0; height: 0; }
 QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }
 )";
 
-QColor Mixed(const QColor& a, const QColor& b, double partOfB) {
-    return QColor::fromRgbF(a.redF() + (b.redF() - a.redF()) * partOfB,
-                            a.greenF() + (b.greenF() - a.greenF()) * partOfB,
-                            a.blueF() + (b.blueF() - a.blueF()) * partOfB);
+RgbColour LineColour() {
+    return MixColours(Look::dialog, Look::border, 0.4f);
 }
 
-// Black or white, whichever can be read on the colour.
-QColor ReadableOn(const QColor& colour) {
-    return qGray(colour.rgb()) > 118 ? QColor(0x10, 0x11, 0x13) : QColor(Qt::white);
+// Dark enough for white letters.
+RgbColour DarkAccent() {
+    return MixColours(AccentColour(), {}, 0.2f);
 }
 
 // Draws the few things that the style sheet can't.
@@ -138,11 +127,11 @@ public:
                             QPainter* painter, const QWidget* widget) const override {
         if (control == CC_ComboBox) {
             const bool pointedAt = (option->state & State_MouseOver) != 0;
-            DrawFrame(*option, *painter, pointedAt ? hover : raised);
+            DrawFrame(*option, *painter, option->palette.color(pointedAt ? QPalette::Midlight : QPalette::Button));
             const QRect arrow = subControlRect(control, option, SC_ComboBoxArrow, widget);
             DrawArrow(*option, *painter, arrow, true);
         } else if (control == CC_SpinBox) {
-            DrawFrame(*option, *painter, field);
+            DrawFrame(*option, *painter, option->palette.color(QPalette::Base));
             for (const SubControl part : {SC_SpinBoxUp, SC_SpinBoxDown}) {
                 const QRect arrow = subControlRect(control, option, part, widget);
                 DrawArrow(*option, *painter, arrow, part == SC_SpinBoxDown);
@@ -165,7 +154,7 @@ public:
         QSize size = QProxyStyle::sizeFromContents(type, option, content, widget);
         if (type == CT_ComboBox || type == CT_SpinBox) {
             size.rwidth() += 2 * textInset;
-            size.setHeight(std::max(size.height(), option->fontMetrics.height() + 11));
+            size.setHeight(std::max(size.height(), option->fontMetrics.height() + 10));
         }
         return size;
     }
@@ -190,6 +179,7 @@ public:
         switch (hint) {
             case SH_EtchDisabledText:
             case SH_ComboBox_Popup:
+            case SH_ItemView_ActivateItemOnSingleClick:
             case SH_DialogButtonBox_ButtonsHaveIcons:
                 return 0;
             default:
@@ -205,25 +195,22 @@ private:
         const bool focused = (option.state & State_HasFocus) != 0;
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(!enabled  ? raised
-                       : focused ? option.palette.color(QPalette::Highlight)
-                                 : border);
-        painter.setBrush(enabled ? inside : window);
+        painter.setPen(!enabled ? ToQt(LineColour()) : option.palette.color(focused ? QPalette::Highlight : QPalette::Mid));
+        painter.setBrush(enabled ? inside : ToQt(Look::card));
         painter.drawRoundedRect(QRectF(option.rect).adjusted(0.5, 0.5, -0.5, -0.5), 4, 4);
         painter.restore();
     }
 
     static void DrawArrow(const QStyleOption& option, QPainter& painter, const QRect& place,
                           bool down) {
-        const double half = std::min(4.0, place.height() / 2.5);
+        const double half = std::min(3.5, place.height() / 2.5);
         const double rise = down ? half / 2 : -half / 2;
         const QPointF middle = QRectF(place).center();
         const QPointF points[] = {middle + QPointF(-half, -rise), middle + QPointF(0, rise),
                                   middle + QPointF(half, -rise)};
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
-        const bool enabled = (option.state & State_Enabled) != 0;
-        painter.setPen(QPen(enabled ? muted : faint, 1.5, Qt::SolidLine, Qt::RoundCap));
+        painter.setPen(QPen(option.palette.color(QPalette::ButtonText), 1.5, Qt::SolidLine, Qt::RoundCap));
         painter.drawPolyline(points, 3);
         painter.restore();
     }
@@ -237,13 +224,12 @@ private:
 
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
-        const QColor frame = !enabled ? raised : checked ? accent : pointedAt ? muted : faint;
-        painter.setPen(frame);
-        painter.setBrush(checked && enabled ? accent : field);
+        painter.setPen(!enabled ? ToQt(LineColour()) : checked || pointedAt ? accent : ToQt(Look::faint));
+        painter.setBrush(!enabled ? ToQt(Look::card) : checked ? accent : ToQt(Look::field));
         const double radius = round ? box.width() / 2 : 3;
         painter.drawRoundedRect(box, radius, radius);
         if (checked) {
-            const QColor mark = enabled ? ReadableOn(accent) : faint;
+            const QColor mark = ToQt(enabled ? Look::field : Look::faint);
             if (round) {
                 const double inset = box.width() * 0.3;
                 painter.setPen(Qt::NoPen);
@@ -263,57 +249,83 @@ private:
     }
 };
 
-QPalette Palette(const QColor& accent) {
-    QPalette palette;
-    palette.setColor(QPalette::Window, window);
-    palette.setColor(QPalette::Base, field);
-    palette.setColor(QPalette::AlternateBase, window);
-    palette.setColor(QPalette::Button, raised);
-    palette.setColor(QPalette::ToolTipBase, raised);
-    for (const QPalette::ColorRole role :
-         {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText}) {
-        palette.setColor(role, text);
-        palette.setColor(QPalette::Disabled, role, faint);
+QPalette DialogPalette() {
+    QPalette palette(ToQt(Look::button), ToQt(Look::dialog));
+    for (const QPalette::ColorRole role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
+        palette.setColor(role, ToQt(Look::text));
+        palette.setColor(QPalette::Disabled, role, ToQt(Look::faint));
     }
-    palette.setColor(QPalette::PlaceholderText, faint);
-    palette.setColor(QPalette::BrightText, Qt::white);
-    palette.setColor(QPalette::Highlight, accent);
-    palette.setColor(QPalette::HighlightedText, ReadableOn(accent));
-    palette.setColor(QPalette::Link, Mixed(accent, text, 0.25));
-    palette.setColor(QPalette::LinkVisited, Mixed(accent, text, 0.25));
-    palette.setColor(QPalette::Light, border);
-    palette.setColor(QPalette::Midlight, hover);
-    palette.setColor(QPalette::Mid, border);
-    palette.setColor(QPalette::Dark, field);
-    palette.setColor(QPalette::Shadow, Qt::black);
+    const std::pair<QPalette::ColorRole, RgbColour> colours[] = {
+        {QPalette::Base, Look::field}, {QPalette::AlternateBase, Look::information},
+        {QPalette::PlaceholderText, Look::faint}, {QPalette::Highlight, DarkAccent()},
+        {QPalette::HighlightedText, Look::field}, {QPalette::Link, Look::link},
+        {QPalette::LinkVisited, Look::link}, {QPalette::Midlight, Look::field},
+        {QPalette::Mid, Look::border}};
+    for (const auto& [role, colour] : colours) {
+        palette.setColor(role, ToQt(colour));
+    }
     return palette;
 }
 
 } // namespace
 
-void ApplyTheme(QApplication& application, const QColor& accent) {
-    QString sheet = styleSheet;
-    // Longer names first: "@accent" also begins "@accentDark".
-    const std::pair<const char*, QColor> colours[] = {
-        {"@accentDark", Mixed(accent, window, 0.55)},
-        {"@accentLight", Mixed(accent, Qt::white, 0.15)},
-        {"@onAccent", ReadableOn(accent)},
-        {"@accent", accent},
-        {"@deep", deep},
-        {"@window", window},
-        {"@field", field},
-        {"@raised", raised},
-        {"@hover", hover},
-        {"@border", border},
-        {"@text", text},
-        {"@muted", muted},
-        {"@faint", faint},
-    };
-    for (const auto& [name, colour] : colours) {
-        sheet.replace(name, colour.name());
-    }
+void ApplyTheme(QApplication& application) {
+    QFont font(ToQt(Look::fontFamily));
+    font.setPixelSize(Look::fontPoints);
+    font.setHintingPreference(QFont::PreferVerticalHinting);
+    font.setStyleStrategy(QFont::NoSubpixelAntialias);
     application.setStyle(new Style);
-    application.setPalette(Palette(accent));
-    QToolTip::setPalette(Palette(accent));
+    application.setFont(font);
+    application.setWindowIcon(NamedIcon("brackfen", Look::frameText));
+    ApplyColours(application);
+}
+
+void ApplyColours(QApplication& application) {
+    const RgbColour accent = AccentColour();
+    // Longer names first: "@accent" also begins "@accentDark".
+    const std::pair<const char*, RgbColour> colours[] = {
+        {"@accentOnFrame", MixColours(accent, Look::frame, 0.7f)},
+        {"@accentLight", MixColours(accent, Look::field, 0.65f)},
+        {"@accentDark", DarkAccent()},
+        {"@accent", accent},
+        {"@frameRaised", Look::frameRaised},
+        {"@frameText", Look::frameText},
+        {"@frameFaint", Look::frameFaint},
+        {"@frame", Look::frame},
+        {"@menuChosenText", Look::menuChosenText},
+        {"@menuChosen", Look::menuChosen},
+        {"@menu", Look::menu},
+        {"@card", Look::card},
+        {"@information", Look::information},
+        {"@button", Look::button},
+        {"@field", Look::field},
+        {"@border", Look::border},
+        {"@line", LineColour()},
+        {"@text", Look::text},
+        {"@muted", Look::muted},
+        {"@faint", Look::faint},
+    };
+    QString sheet = styleSheet;
+    for (const auto& [name, colour] : colours) {
+        sheet.replace(name, ToQt(colour).name());
+    }
+    application.setPalette(DialogPalette());
     application.setStyleSheet(sheet);
+}
+
+QPalette FramePalette() {
+    QPalette palette;
+    palette.setColor(QPalette::Button, ToQt(Look::frameRaised));
+    palette.setColor(QPalette::Midlight, ToQt(Look::menu));
+    palette.setColor(QPalette::Mid, ToQt(Look::menu));
+    palette.setColor(QPalette::ButtonText, ToQt(Look::frameText));
+    palette.setColor(QPalette::Text, ToQt(Look::frameText));
+    return palette;
+}
+
+QFont CodeFont() {
+    QFont font = QApplication::font();
+    font.setFamily(ToQt(Look::codeFontFamily));
+    font.setStyleHint(QFont::Monospace, font.styleStrategy());
+    return font;
 }

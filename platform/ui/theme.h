@@ -1,9 +1,16 @@
 #pragma once
 
-// The look of all windows. For this folder's sources only.
-
-#include <QtGui/QColor>
+// Gives all windows the look of look.h. For this folder's sources only.
 
 class QApplication;
+class QFont;
+class QPalette;
 
-void ApplyTheme(QApplication& application, const QColor& accent);
+// Style, font and colours; once, at the start.
+void ApplyTheme(QApplication& application);
+// Again when the skin changes.
+void ApplyColours(QApplication& application);
+
+// For controls that stand on the dark frame.
+QPalette FramePalette();
+QFont CodeFont();

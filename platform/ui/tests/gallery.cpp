@@ -116,7 +116,7 @@ RgbaPicture Gradient(int width, int height) {
 
 void FillTextures(Dialog& dialog) {
     dialog.SetIcons(1026, {Gradient(32, 32)});
-    std::vector<DialogItem> files;
+    std::vector<ListItem> files;
     for (int i = 0; i < 30; i++) {
         files.push_back(
             {"scene" + std::to_string(i) + ".ovq\t" + std::to_string(i * 37) + " Ko", 0});
