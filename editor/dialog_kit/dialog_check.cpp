@@ -21,7 +21,8 @@ std::string PhotographDialog(Dialog& dialog) {
     }
     if (folder != nullptr) {
         std::string name = dialog.Title();
-        std::ranges::replace_if(name, [](unsigned char c) { return std::isalnum(c) == 0; }, '_');
+        std::ranges::replace_if(
+            name, [](unsigned char c) { return std::isalnum(c) == 0; }, '_');
         // Many have the same title.
         name += "-" + std::to_string(picture.width) + "x" + std::to_string(picture.height) + ".png";
         const ImageBuffer image = {picture.pixels, picture.width, picture.height};
@@ -56,7 +57,8 @@ std::string LeaveDialogs(LeaveBy button) {
             dialog->PressEscape();
         }
     }
-    return TopDialog() == nullptr ? faults : faults + '"' + TopDialog()->Title() + "\" can't be left.\n";
+    return TopDialog() == nullptr ? faults
+                                  : faults + '"' + TopDialog()->Title() + "\" can't be left.\n";
 }
 
 std::string CheckDialog(const std::function<void()>& open) {

@@ -7,7 +7,9 @@ BoundNumber Inverted(BoundNumber value) {
 BoundNumber BitsOf(BoundNumber word, uint32_t mask) {
     const auto bits = [word] { return static_cast<int64_t>(word.get()); };
     return {[=] { return (bits() & mask) != 0; },
-            [=](double on) { word.set(static_cast<double>(on != 0 ? bits() | mask : bits() & ~int64_t{mask})); }};
+            [=](double on) {
+                word.set(static_cast<double>(on != 0 ? bits() | mask : bits() & ~int64_t{mask}));
+            }};
 }
 
 BoundNumber Equal(BoundNumber value, int chosen) {
@@ -132,7 +134,8 @@ Field NumberField(std::string caption, BoundNumber value) {
 }
 
 Field VectorField(std::string caption, Vec3& value) {
-    return FieldRow(caption, {NumberField("X", value.x), NumberField("Y", value.y), NumberField("Z", value.z)});
+    return FieldRow(
+        caption, {NumberField("X", value.x), NumberField("Y", value.y), NumberField("Z", value.z)});
 }
 
 Field TextField(std::string caption, std::string& value) {
@@ -148,7 +151,11 @@ Field CheckField(std::string text, BoundNumber value) {
 }
 
 Field SliderField(std::string caption, BoundNumber value, double minimum, double maximum) {
-    return {.kind = FieldKind::Slider, .caption = caption, .minimum = minimum, .maximum = maximum, .number = value};
+    return {.kind = FieldKind::Slider,
+            .caption = caption,
+            .minimum = minimum,
+            .maximum = maximum,
+            .number = value};
 }
 
 Field ChoiceField(std::string caption, BoundNumber value, std::vector<std::string> items) {
@@ -163,24 +170,36 @@ Field ColourField(std::string title, BoundNumber red, BoundNumber green, BoundNu
     constexpr double full = 255;
     const auto slider = [](std::string caption, BoundNumber part) {
         // Unrounded, so that forgetting puts back the very value.
-        return SliderField(caption, {[part] { return part.get() * full; }, [part](double level) { part.set(level / full); }}, 0, full);
+        return SliderField(caption,
+                           {[part] { return part.get() * full; },
+                            [part](double level) { part.set(level / full); }},
+                           0, full);
     };
     Field swatch = {.kind = FieldKind::Swatch, .liveColour = [=] {
-        return Vec3{static_cast<float>(red.get()), static_cast<float>(green.get()), static_cast<float>(blue.get())};
-    }};
-    return FieldGroup(title, {FieldRow({FieldColumn({slider("R", red), slider("G", green), slider("B", blue)}), swatch})});
+                        return Vec3{static_cast<float>(red.get()), static_cast<float>(green.get()),
+                                    static_cast<float>(blue.get())};
+                    }};
+    return FieldGroup(
+        title, {FieldRow({FieldColumn({slider("R", red), slider("G", green), slider("B", blue)}),
+                          swatch})});
 }
 
 Field ColourField(std::string title, Vec3& colour) {
     return ColourField(title, colour.x, colour.y, colour.z);
 }
 
-Field ListField(std::string caption, BoundNumber chosen, std::function<std::vector<ListItem>()> items) {
+Field ListField(std::string caption, BoundNumber chosen,
+                std::function<std::vector<ListItem>()> items) {
     return {.kind = FieldKind::List, .caption = caption, .number = chosen, .liveItems = items};
 }
 
-Field ListField(std::string caption, std::vector<int>& chosen, std::function<std::vector<ListItem>()> items) {
-    return {.kind = FieldKind::List, .caption = caption, .control = {.several = true}, .chosen = &chosen, .liveItems = items};
+Field ListField(std::string caption, std::vector<int>& chosen,
+                std::function<std::vector<ListItem>()> items) {
+    return {.kind = FieldKind::List,
+            .caption = caption,
+            .control = {.several = true},
+            .chosen = &chosen,
+            .liveItems = items};
 }
 
 Field LabelField(std::string text) {
@@ -192,7 +211,10 @@ Field InfoField(std::string caption, LiveText text) {
 }
 
 Field InfoBoxField(std::string caption, LiveText text) {
-    return {.kind = FieldKind::TextBox, .caption = caption, .control = {.readOnly = true}, .liveText = text};
+    return {.kind = FieldKind::TextBox,
+            .caption = caption,
+            .control = {.readOnly = true},
+            .liveText = text};
 }
 
 Field PictureField(const RgbaPicture& picture) {

@@ -44,7 +44,9 @@ std::vector<std::weak_ptr<OpenedForm>> openForms;
 
 int Rounded(double number) {
     constexpr double largest = 2e9;
-    return std::isnan(number) ? 0 : static_cast<int>(std::lround(std::clamp(number, -largest, largest)));
+    return std::isnan(number)
+               ? 0
+               : static_cast<int>(std::lround(std::clamp(number, -largest, largest)));
 }
 
 bool HasWholeSteps(const Field& field) {
@@ -103,7 +105,8 @@ void AddChoice(OpenedForm& opened, const Field& field) {
     for (const std::string& item : field.items) {
         letters += item.size() + roomOfMark;
     }
-    AddCaptionedBox(opened, letters <= longestLine ? ControlKind::Row : ControlKind::Column, field.caption);
+    AddCaptionedBox(opened, letters <= longestLine ? ControlKind::Row : ControlKind::Column,
+                    field.caption);
     for (const std::string& item : field.items) {
         AddControl(opened, ControlKind::Radio, item);
     }
@@ -112,14 +115,14 @@ void AddChoice(OpenedForm& opened, const Field& field) {
 
 ControlKind ControlKindOf(FieldKind kind) {
     constexpr std::pair<FieldKind, ControlKind> kinds[] = {
-        {FieldKind::Link, ControlKind::Link}, {FieldKind::Button, ControlKind::Button},
-        {FieldKind::Check, ControlKind::Check}, {FieldKind::Whole, ControlKind::NumberEdit},
-        {FieldKind::Number, ControlKind::FloatEdit}, {FieldKind::Text, ControlKind::Edit},
-        {FieldKind::TextBox, ControlKind::TextBox}, {FieldKind::DropDown, ControlKind::Combo},
-        {FieldKind::List, ControlKind::List}, {FieldKind::Tiles, ControlKind::Tiles},
-        {FieldKind::Picture, ControlKind::Picture}, {FieldKind::Swatch, ControlKind::Swatch},
+        {FieldKind::Link, ControlKind::Link},         {FieldKind::Button, ControlKind::Button},
+        {FieldKind::Check, ControlKind::Check},       {FieldKind::Whole, ControlKind::NumberEdit},
+        {FieldKind::Number, ControlKind::FloatEdit},  {FieldKind::Text, ControlKind::Edit},
+        {FieldKind::TextBox, ControlKind::TextBox},   {FieldKind::DropDown, ControlKind::Combo},
+        {FieldKind::List, ControlKind::List},         {FieldKind::Tiles, ControlKind::Tiles},
+        {FieldKind::Picture, ControlKind::Picture},   {FieldKind::Swatch, ControlKind::Swatch},
         {FieldKind::Progress, ControlKind::Progress}, {FieldKind::Group, ControlKind::Group},
-        {FieldKind::Row, ControlKind::Row}, {FieldKind::Column, ControlKind::Column}};
+        {FieldKind::Row, ControlKind::Row},           {FieldKind::Column, ControlKind::Column}};
     const auto found = std::ranges::find(kinds, kind, &std::pair<FieldKind, ControlKind>::first);
     return found != std::end(kinds) ? found->second : ControlKind::Label;
 }
@@ -288,8 +291,10 @@ void ShowRecord(OpenedForm& opened, Dialog& dialog) {
     for (PlacedField& placed : opened.fields) {
         const Field& field = *placed.field;
         const bool inside = placed.outer >= 0;
-        enabled.push_back((!inside || enabled[placed.outer]) && (!field.enabled || field.enabled()));
-        visible.push_back((!inside || visible[placed.outer]) && (!field.visible || field.visible()));
+        enabled.push_back((!inside || enabled[placed.outer]) &&
+                          (!field.enabled || field.enabled()));
+        visible.push_back((!inside || visible[placed.outer]) &&
+                          (!field.visible || field.visible()));
         ShowValue(dialog, placed);
         std::vector<int> ids = placed.ids;
         ids.push_back(placed.boxId);
@@ -345,7 +350,8 @@ void TakeEvent(OpenedForm& opened, Dialog& dialog, int index, const ControlEvent
         field.number.set(NumberOfControl(dialog, placed, event.id));
     }
     // A button may have closed the dialog, and the record may be gone with it.
-    const bool changes = event.action == ControlAction::Clicked || event.action == ControlAction::Changed;
+    const bool changes =
+        event.action == ControlAction::Clicked || event.action == ControlAction::Changed;
     for (int i = index; i >= 0 && changes && dialog.Open(); i = opened.fields[i].outer) {
         if (opened.fields[i].field->changed) {
             opened.fields[i].field->changed();
@@ -359,7 +365,8 @@ void TakeEvent(OpenedForm& opened, Dialog& dialog, int index, const ControlEvent
 
 int ButtonOfControl(const OpenedForm& opened, int id) {
     const auto found = std::ranges::find(opened.buttonIds, id);
-    return found != opened.buttonIds.end() ? static_cast<int>(found - opened.buttonIds.begin()) : -1;
+    return found != opened.buttonIds.end() ? static_cast<int>(found - opened.buttonIds.begin())
+                                           : -1;
 }
 
 void HandleControl(OpenedForm& opened, Dialog& dialog, const ControlEvent& event) {
@@ -430,8 +437,9 @@ std::shared_ptr<Dialog> OpenForm(Form& form, std::function<void(FormAnswer)> ans
         }
         RefreshOpenForms();
     };
-    const std::shared_ptr<Dialog> dialog = OpenDialog(
-        {.title = form.title, .controls = opened->controls, .modal = form.modal}, std::move(events));
+    const std::shared_ptr<Dialog> dialog =
+        OpenDialog({.title = form.title, .controls = opened->controls, .modal = form.modal},
+                   std::move(events));
     opened->dialog = dialog;
     return dialog;
 }

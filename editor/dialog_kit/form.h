@@ -39,8 +39,7 @@ struct BoundNumber {
         : get(std::move(get)), set(std::move(set)) {}
 
     template <typename Value>
-        requires std::is_arithmetic_v<Value> || std::is_enum_v<Value>
-    BoundNumber(Value& value)
+    requires std::is_arithmetic_v<Value> || std::is_enum_v<Value> BoundNumber(Value& value)
         : get([&value] { return static_cast<double>(value); }), set([&value](double number) {
               using Between = std::conditional_t<std::is_floating_point_v<Value>, double, int64_t>;
               value = static_cast<Value>(static_cast<Between>(number));
@@ -62,8 +61,25 @@ BoundNumber Equal(BoundNumber value, int chosen);
 using LiveText = std::function<std::string()>;
 
 enum class FieldKind {
-    Label, Link, Button, Check, Whole, Number, Text, TextBox, Slider, Choice, DropDown, List, Tiles,
-    Picture, Swatch, Progress, Group, Row, Column
+    Label,
+    Link,
+    Button,
+    Check,
+    Whole,
+    Number,
+    Text,
+    TextBox,
+    Slider,
+    Choice,
+    DropDown,
+    List,
+    Tiles,
+    Picture,
+    Swatch,
+    Progress,
+    Group,
+    Row,
+    Column
 };
 
 // One row of a form. Make it with the functions below, and refine it with its own.
@@ -141,7 +157,8 @@ Field DropDownField(std::string caption, BoundNumber value, std::vector<std::str
 Field ColourField(std::string title, BoundNumber red, BoundNumber green, BoundNumber blue);
 Field ColourField(std::string title, Vec3& colour);
 // The chosen item's index, -1 for none; or those of several.
-Field ListField(std::string caption, BoundNumber chosen, std::function<std::vector<ListItem>()> items);
+Field ListField(std::string caption, BoundNumber chosen,
+                std::function<std::vector<ListItem>()> items);
 Field ListField(std::string caption, std::vector<int>& chosen,
                 std::function<std::vector<ListItem>()> items);
 

@@ -263,7 +263,8 @@ int Dialog::IdOf(std::string_view text) const {
     for (const DialogWidget& control : state->controls) {
         // The caption of a row stands for the first control in it.
         found = found || control.text == text;
-        if (found && control.id != 0 && control.widget != nullptr && control.kind != ControlKind::Group) {
+        if (found && control.id != 0 && control.widget != nullptr &&
+            control.kind != ControlKind::Group) {
             return control.id;
         }
     }

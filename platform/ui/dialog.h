@@ -72,10 +72,10 @@ struct DialogControl {
     bool typesTab = false; // a text box takes the Tab key as a character
     int letters = 0;       // width of edits, labels and lists in letters; 0: usual
     bool monospaced = false;
-    bool centred = false;     // a label
-    bool takesReturn = false; // an edit reports Entered, and the default button isn't pressed
-    bool narrow = false;      // in a row, it leaves spare width to the others
-    bool sizesColumn = false; // the second column of a list holds sizes of files
+    bool centred = false;       // a label
+    bool takesReturn = false;   // an edit reports Entered, and the default button isn't pressed
+    bool narrow = false;        // in a row, it leaves spare width to the others
+    bool sizesColumn = false;   // the second column of a list holds sizes of files
     std::string_view icon = {}; // of a button; see icons.h
 };
 
@@ -88,9 +88,9 @@ struct DialogDescription {
 };
 
 struct ListItem {
-    std::string text = {}; // one for each column, with tabs between them
-    int icon = -1;         // place in SetIcons
-    int parent = -1;       // in a tree: the index of the item above it, which comes earlier
+    std::string text = {};     // one for each column, with tabs between them
+    int icon = -1;             // place in SetIcons
+    int parent = -1;           // in a tree: the index of the item above it, which comes earlier
     std::string iconName = {}; // in the place of the icon; see icons.h
 
     bool operator==(const ListItem&) const = default;

@@ -24,8 +24,20 @@
 
 namespace {
 
+// Asks for no more than the least size that the layout gives it. Qt would make room for the largest
+// number, and for a list of a size of its own.
+template <typename Widget>
+class Compact : public Widget {
+public:
+    QSize sizeHint() const override {
+        const int height = this->minimumHeight();
+        return {this->minimumWidth(), height > 0 ? height : Widget::sizeHint().height()};
+    }
+    QSize minimumSizeHint() const override { return sizeHint(); }
+};
+
 // Shows no more digits than a float has, and takes a comma for the point.
-class FloatEdit : public QDoubleSpinBox {
+class FloatEdit : public Compact<QDoubleSpinBox> {
 public:
     QString textFromValue(double value) const override {
         const double shortest = ParseDouble(FormatShortest(static_cast<float>(value)));
@@ -100,7 +112,7 @@ QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
 }
 
 QSpinBox* MakeNumberEdit(DialogState& state, const DialogControl& control) {
-    auto* edit = new QSpinBox;
+    auto* edit = new Compact<QSpinBox>;
     edit->setLocale(QLocale::c());
     edit->setCorrectionMode(QAbstractSpinBox::CorrectToNearestValue);
     if (control.minimum == 0 && control.maximum == 0) {
@@ -131,7 +143,7 @@ FloatEdit* MakeFloatEdit(DialogState& state, const DialogControl& control) {
 }
 
 QPlainTextEdit* MakeTextBox(DialogState& state, const DialogControl& control) {
-    auto* box = new QPlainTextEdit;
+    auto* box = new Compact<QPlainTextEdit>;
     box->setReadOnly(control.readOnly);
     box->setTabChangesFocus(!control.typesTab);
     QObject::connect(box, &QPlainTextEdit::textChanged, [&state, id = control.id] {
@@ -154,7 +166,7 @@ QSlider* MakeSlider(DialogState& state, const DialogControl& control) {
 }
 
 QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
-    auto* list = new QTreeWidget;
+    auto* list = new Compact<QTreeWidget>;
     const QStringList titles = ToQt(control.columns).split('\t');
     list->setColumnCount(static_cast<int>(titles.size()));
     list->setHeaderLabels(titles);
@@ -182,7 +194,7 @@ QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
 
 QListWidget* MakeTiles(DialogState& state, const DialogControl& control) {
     constexpr int room = 28; // beside and below a picture
-    auto* tiles = new QListWidget;
+    auto* tiles = new Compact<QListWidget>;
     tiles->setViewMode(QListView::IconMode);
     tiles->setMovement(QListView::Static);
     tiles->setResizeMode(QListView::Adjust);
@@ -221,7 +233,7 @@ QProgressBar* MakeProgress(const DialogControl& control) {
 }
 
 PictureView* MakePicture(DialogState& state, const DialogControl& control) {
-    auto* view = new PictureView;
+    auto* view = new Compact<PictureView>;
     view->fills = control.kind == ControlKind::Swatch;
     view->used = [&state, id = control.id](ControlAction action, QPoint pixel, float wheel) {
         state.Report({id, action, pixel.x(), pixel.y(), wheel});
@@ -343,11 +355,10 @@ void SetLabelText(QLabel& label, std::string_view text) {
     constexpr int lettersPerLine = 64;
     label.setText(ToQt(text));
     const int widest = lettersPerLine * label.fontMetrics().averageCharWidth();
-    label.setWordWrap(false);
-    label.setMinimumWidth(0);
-    const bool tooWide = label.sizeHint().width() > widest;
-    label.setWordWrap(tooWide);
-    label.setMinimumWidth(tooWide ? widest : 0);
+    if (label.fontMetrics().size(0, label.text()).width() > widest) {
+        label.setWordWrap(true);
+        label.setMinimumWidth(widest);
+    }
 }
 
 void SetLinkText(QLabel& link, std::string_view text) {

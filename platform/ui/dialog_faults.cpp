@@ -19,7 +19,8 @@ bool IsCut(const QWidget& widget) {
     if (label != nullptr && label->wordWrap()) {
         return label->heightForWidth(label->width()) > label->height();
     }
-    const bool hasText = label != nullptr || dynamic_cast<const QAbstractButton*>(&widget) != nullptr;
+    const bool hasText =
+        label != nullptr || dynamic_cast<const QAbstractButton*>(&widget) != nullptr;
     return hasText && (widget.sizeHint().width() > widget.width() ||
                        widget.sizeHint().height() > widget.height());
 }
@@ -34,7 +35,8 @@ std::string Dialog::LayoutFaults() {
             if (widget != nullptr && widget->isVisibleTo(&window) &&
                 control.kind != ControlKind::Group) {
                 widgets.push_back({'"' + control.text + "\" (" + std::to_string(control.id) + ")",
-                                   widget, QRect(widget->mapTo(&window, QPoint()), widget->size())});
+                                   widget,
+                                   QRect(widget->mapTo(&window, QPoint()), widget->size())});
             }
         }
     }

@@ -44,7 +44,10 @@ int UsualLetters(ControlKind kind) {
     if (kind == ControlKind::Slider || kind == ControlKind::Progress) {
         return 24;
     }
-    return kind == ControlKind::Edit ? 20 : IsNumber(kind) || kind == ControlKind::Swatch ? 10 : 0;
+    return kind == ControlKind::Edit     ? 20
+           : IsNumber(kind)              ? 12
+           : kind == ControlKind::Swatch ? 8
+                                         : 0;
 }
 
 void SetUsualSize(QWidget& widget, const DialogControl& control) {
@@ -64,11 +67,6 @@ void SetUsualSize(QWidget& widget, const DialogControl& control) {
     widget.setMinimumWidth(width);
     if (control.narrow) {
         widget.setMaximumWidth(width);
-    }
-    // Qt would make room for the largest number, and for a list of a size of its own.
-    if (IsTall(control.kind) || IsNumber(control.kind)) {
-        widget.setSizePolicy(QSizePolicy::Ignored,
-                             IsTall(control.kind) ? QSizePolicy::Ignored : QSizePolicy::Fixed);
     }
 }
 
@@ -219,14 +217,16 @@ void LayOutInBoxes(DialogState& state, std::span<const DialogControl> controls) 
         }
         const bool tall = HoldsTall(controls, i);
         if (boxes[outer].row != nullptr) {
-            AddToRow(boxes[outer], control.caption, control.widget, layout, Grows(controls[i]), tall);
+            AddToRow(boxes[outer], control.caption, control.widget, layout, Grows(controls[i]),
+                     tall);
         } else {
             AddToColumn(boxes[outer], control.caption, control.widget, layout, tall);
         }
     }
     FinishBoxes(boxes);
     // Leaves room for the title.
-    const int titleWidth = state.window->fontMetrics().horizontalAdvance(state.window->windowTitle());
+    const int titleWidth =
+        state.window->fontMetrics().horizontalAdvance(state.window->windowTitle());
     whole->addItem(new QSpacerItem(std::max(leastWidth, titleWidth + leastWidth / 2), 0,
                                    QSizePolicy::Minimum, QSizePolicy::Fixed),
                    0, 0, 1, 2);

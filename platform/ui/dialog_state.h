@@ -14,7 +14,7 @@ class QTreeWidgetItem;
 struct DialogWidget {
     int id = 0;
     ControlKind kind = ControlKind::Label;
-    std::string text;           // as in the table
+    std::string text; // as in the table
     bool sizesColumn = false;
     QWidget* widget = nullptr;  // null: the control only arranges others
     QWidget* caption = nullptr; // null: none

@@ -64,9 +64,9 @@ public:
         QPixmap picture = pixmap(place.size() * scale, mode, state);
         picture.setDevicePixelRatio(scale);
         const QSizeF spare = QSizeF(place.size()) - picture.deviceIndependentSize();
-        painter->drawPixmap(place.topLeft() + QPoint(qRound(spare.width() / 2),
-                                                     qRound(spare.height() / 2)),
-                            picture);
+        painter->drawPixmap(
+            place.topLeft() + QPoint(qRound(spare.width() / 2), qRound(spare.height() / 2)),
+            picture);
     }
 
 private:

@@ -37,7 +37,7 @@ void AddHeading(QWidget& menu, std::string_view text) {
     label->setObjectName("menuHeading");
     label->setTextFormat(Qt::PlainText);
     QFont font = label->font();
-    font.setPointSizeF(font.pointSizeF() * 0.88);
+    font.setPixelSize(Look::fontPoints - 1);
     font.setBold(true);
     label->setFont(font);
     auto* action = new QWidgetAction(&menu);

@@ -36,7 +36,7 @@ QPushButton[closes="true"] { padding: 5px 14px; min-width: 3.6em; }
 QPushButton:hover { background: @field; }
 QPushButton:pressed { background: @card; }
 QPushButton:focus { border-color: @accentDark; }
-QPushButton:default { background: @accentDark; border-color: @accentDark; color: @field; font-weight: 600; }
+QPushButton:default { background: @accentDark; border-color: @accentDark; color: @field; }
 QPushButton:default:hover { background: @accent; }
 QPushButton:default:pressed { background: @accentOnFrame; }
 QPushButton:default:focus { border-color: @text; }
@@ -127,7 +127,8 @@ public:
                             QPainter* painter, const QWidget* widget) const override {
         if (control == CC_ComboBox) {
             const bool pointedAt = (option->state & State_MouseOver) != 0;
-            DrawFrame(*option, *painter, option->palette.color(pointedAt ? QPalette::Midlight : QPalette::Button));
+            DrawFrame(*option, *painter,
+                      option->palette.color(pointedAt ? QPalette::Midlight : QPalette::Button));
             const QRect arrow = subControlRect(control, option, SC_ComboBoxArrow, widget);
             DrawArrow(*option, *painter, arrow, true);
         } else if (control == CC_SpinBox) {
@@ -195,7 +196,9 @@ private:
         const bool focused = (option.state & State_HasFocus) != 0;
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(!enabled ? ToQt(LineColour()) : option.palette.color(focused ? QPalette::Highlight : QPalette::Mid));
+        painter.setPen(!enabled
+                           ? ToQt(LineColour())
+                           : option.palette.color(focused ? QPalette::Highlight : QPalette::Mid));
         painter.setBrush(enabled ? inside : ToQt(Look::card));
         painter.drawRoundedRect(QRectF(option.rect).adjusted(0.5, 0.5, -0.5, -0.5), 4, 4);
         painter.restore();
@@ -210,7 +213,8 @@ private:
                                   middle + QPointF(half, -rise)};
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(QPen(option.palette.color(QPalette::ButtonText), 1.5, Qt::SolidLine, Qt::RoundCap));
+        painter.setPen(
+            QPen(option.palette.color(QPalette::ButtonText), 1.5, Qt::SolidLine, Qt::RoundCap));
         painter.drawPolyline(points, 3);
         painter.restore();
     }
@@ -224,7 +228,9 @@ private:
 
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(!enabled ? ToQt(LineColour()) : checked || pointedAt ? accent : ToQt(Look::faint));
+        painter.setPen(!enabled               ? ToQt(LineColour())
+                       : checked || pointedAt ? accent
+                                              : ToQt(Look::faint));
         painter.setBrush(!enabled ? ToQt(Look::card) : checked ? accent : ToQt(Look::field));
         const double radius = round ? box.width() / 2 : 3;
         painter.drawRoundedRect(box, radius, radius);
@@ -251,15 +257,20 @@ private:
 
 QPalette DialogPalette() {
     QPalette palette(ToQt(Look::button), ToQt(Look::dialog));
-    for (const QPalette::ColorRole role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
+    for (const QPalette::ColorRole role :
+         {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
         palette.setColor(role, ToQt(Look::text));
         palette.setColor(QPalette::Disabled, role, ToQt(Look::faint));
     }
     const std::pair<QPalette::ColorRole, RgbColour> colours[] = {
-        {QPalette::Base, Look::field}, {QPalette::AlternateBase, Look::information},
-        {QPalette::PlaceholderText, Look::faint}, {QPalette::Highlight, DarkAccent()},
-        {QPalette::HighlightedText, Look::field}, {QPalette::Link, Look::link},
-        {QPalette::LinkVisited, Look::link}, {QPalette::Midlight, Look::field},
+        {QPalette::Base, Look::field},
+        {QPalette::AlternateBase, Look::information},
+        {QPalette::PlaceholderText, Look::faint},
+        {QPalette::Highlight, DarkAccent()},
+        {QPalette::HighlightedText, Look::field},
+        {QPalette::Link, Look::link},
+        {QPalette::LinkVisited, Look::link},
+        {QPalette::Midlight, Look::field},
         {QPalette::Mid, Look::border}};
     for (const auto& [role, colour] : colours) {
         palette.setColor(role, ToQt(colour));

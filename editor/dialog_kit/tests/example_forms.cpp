@@ -2,8 +2,8 @@
 
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/dialog_kit/form.h"
-#include "editor/dialog_kit/tests/window_test.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/ui/tests/window_test.h"
 
 namespace {
 
@@ -23,24 +23,24 @@ struct Lamp {
 };
 
 Form LampForm(Lamp& lamp) {
-    return {.title = "Lamp",
-            .rows = {TextField("Name:", lamp.name).Focused(),
-                     VectorField("Position:", lamp.position),
-                     SliderField("Range", lamp.range, 0, 50).Step(0.05),
-                     SliderField("Flicker", lamp.flicker, 0, 1000).Shown([&lamp] {
-                         return FormatFixed(lamp.flicker * 0.001, 3);
-                     }),
-                     ColourField("Color", lamp.colour),
-                     CheckField("Do not cast shadows", Inverted(lamp.castsShadows)),
-                     FieldGroup("Shadows",
-                                {ChoiceField("Details", lamp.detail, {"High", "Medium", "Low"}),
-                                 DropDownField("Size of the map", lamp.shadowSize, {"8", "16", "32"})
-                                     .Values({8, 16, 32}),
-                                 WholeField("Rays", lamp.rays).Range(1, 64),
-                                 CheckField("Soft", BitsOf(lamp.flags, 2))})
-                         .When(lamp.castsShadows),
-                     FieldRow({ButtonField("x2", [&lamp] { lamp.range *= 2; }),
-                               ButtonField("/2", [&lamp] { lamp.range /= 2; })})}};
+    return {
+        .title = "Lamp",
+        .rows = {TextField("Name:", lamp.name).Focused(), VectorField("Position:", lamp.position),
+                 SliderField("Range", lamp.range, 0, 50).Step(0.05),
+                 SliderField("Flicker", lamp.flicker, 0, 1000).Shown([&lamp] {
+                     return FormatFixed(lamp.flicker * 0.001, 3);
+                 }),
+                 ColourField("Color", lamp.colour),
+                 CheckField("Do not cast shadows", Inverted(lamp.castsShadows)),
+                 FieldGroup("Shadows",
+                            {ChoiceField("Details", lamp.detail, {"High", "Medium", "Low"}),
+                             DropDownField("Size of the map", lamp.shadowSize, {"8", "16", "32"})
+                                 .Values({8, 16, 32}),
+                             WholeField("Rays", lamp.rays).Range(1, 64),
+                             CheckField("Soft", BitsOf(lamp.flags, 2))})
+                     .When(lamp.castsShadows),
+                 FieldRow({ButtonField("x2", [&lamp] { lamp.range *= 2; }),
+                           ButtonField("/2", [&lamp] { lamp.range /= 2; })})}};
 }
 
 // Dialogs that follow each other.
@@ -64,10 +64,10 @@ DialogFlow ChooseTexture(int& result) {
     const auto items = [] { return std::vector<ListItem>{{"Texture n°0"}, {"Texture n°1"}}; };
     const auto information = [&] { return "Texture n°" + std::to_string(chosen) + "\nW: 2 H: 1"; };
     Form form = {.title = "Textures", .buttons = {"Set", "Set Env"}};
-    form.rows = {FieldRow({ListField("", chosen, items).OnActivate([&] { CloseForm(form); }),
-                           FieldColumn({PictureField(preview),
-                                        InfoBoxField("Informations:", information).Lines(3),
-                                        SliderField("Opacity", opacity, 0, 100)})})};
+    form.rows = {FieldRow(
+        {ListField("", chosen, items).OnActivate([&] { CloseForm(form); }),
+         FieldColumn({PictureField(preview), InfoBoxField("Informations:", information).Lines(3),
+                      SliderField("Opacity", opacity, 0, 100)})})};
     const FormAnswer answer = co_await Ask(form);
     result = answer ? 10 * answer.button + chosen : -1;
 }
@@ -116,7 +116,16 @@ TEST_F(FormTest, FieldsWriteTheRecordAtOnceAndForgetPutsItBack) {
         EXPECT_FALSE(dialog->Enabled(dialog->IdOf("Rays")));
         dialog->Press(forgets ? 2 : 1);
 
-        const Lamp expected = forgets ? Lamp() : Lamp{"sun", {1.5f, 7.25f, 0.123456f}, {1, 1, 0.25f}, 10, 300, false, 32, 7, Detail::Low, 64};
+        const Lamp expected = forgets ? Lamp() : Lamp{"sun",
+                                                      {1.5f, 7.25f, 0.123456f},
+                                                      {1, 1, 0.25f},
+                                                      10,
+                                                      300,
+                                                      false,
+                                                      32,
+                                                      7,
+                                                      Detail::Low,
+                                                      64};
         const auto values = [](const Lamp& l) {
             return std::tuple(l.name, l.position.y, l.position.z, l.colour.y, l.colour.z, l.range,
                               l.castsShadows, l.shadowSize, l.flags, l.detail, l.rays);
