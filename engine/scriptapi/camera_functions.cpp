@@ -1,6 +1,7 @@
 // The orbit on which the eye moves around the current object. Angles are 4,096ths of a turn.
 
 #include "engine/animation/camera_key.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/script_functions.h"
 #include "engine/session/session.h"
 

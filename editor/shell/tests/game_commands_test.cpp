@@ -4,7 +4,9 @@
 
 #include "editor/shell/project_opening.h"
 #include "editor/viewport/scene_view.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/projects/project_reader.h"
+#include "engine/session/game_run.h"
 #include "platform/files/files.h"
 
 namespace {
@@ -27,7 +29,7 @@ protected:
     SceneRecord& Scene() { return *Current().scenes->mainScene; }
     std::vector<uint8_t> Picture() {
         BeginFrame(program.device);
-        DrawSceneView(Current().drawing, Scene(), 96, 64);
+        DrawSceneView(*Current().drawing, Scene(), 96, 64);
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(program.device, picture));
         return picture.pixels;
@@ -45,19 +47,19 @@ TEST_F(GameCommands, PlaysTheSampleProject) {
     const Vec3 start = {Scene().addedObjects[0]->x, 0, Scene().addedObjects[0]->z};
     const int yaw = Scene().orbitAngles.yaw;
     DoPlayGame(program);
-    ASSERT_TRUE(Current().game.gameRunActive);
+    ASSERT_TRUE(Current().game->gameRunActive);
     for (int i = 0; i < 3; i++) {
-        Current().game.lastFrame -= 0.5;
+        Current().game->lastFrame -= 0.5;
         PlayGames(program);
     }
-    EXPECT_EQ(Current().game.error, "");
+    EXPECT_EQ(Current().game->error, "");
     const Object3D& thing = *Scene().addedObjects[0];
     EXPECT_GT(Vec3Length(Vec3{thing.x, 0, thing.z} - start), 1);
     EXPECT_NE(Scene().orbitAngles.yaw, yaw);
     EXPECT_NE(Picture(), before);
 
     DoPlayGame(program);
-    EXPECT_FALSE(Current().game.gameRunActive);
+    EXPECT_FALSE(Current().game->gameRunActive);
     EXPECT_EQ(Picture(), before);
 }
 
@@ -77,8 +79,8 @@ TEST_F(GameCommands, OpeningEndsTheGame) {
     DoPlayGame(program);
     std::string error;
     ASSERT_TRUE(ShowProjectNow(program, Project(), "/games/empty.ovq", {}, error)) << error;
-    EXPECT_FALSE(Current().game.gameRunActive);
-    EXPECT_EQ(Current().game.scripts.programs[0], nullptr);
+    EXPECT_FALSE(Current().game->gameRunActive);
+    EXPECT_EQ(Current().game->scripts.programs[0], nullptr);
 }
 
 // The file is made anew when its script changes: see the target sample_project.
