@@ -23,6 +23,8 @@ public:
     [[nodiscard]] virtual bool Start(AudioSource source) = 0;
     // When this returns, the source is no longer called. It must not be called by the source.
     virtual void Stop() = 0;
+    // False: it waits for the source however long that takes.
+    virtual bool FollowsClock() const = 0;
 };
 
 // The device that the user has chosen in the desktop.
@@ -35,6 +37,7 @@ public:
 
     bool Start(AudioSource source) override;
     void Stop() override;
+    bool FollowsClock() const override { return true; }
 
 private:
     AudioSource source;
@@ -46,6 +49,7 @@ class AudioMemory final : public AudioOutput {
 public:
     bool Start(AudioSource newSource) override;
     void Stop() override;
+    bool FollowsClock() const override { return false; }
 
     // Plays this many frames; without a source they are silent.
     void Advance(int frameCount);

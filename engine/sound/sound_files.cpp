@@ -1,0 +1,189 @@
+#include "engine/sound/sound_files.h"
+
+#include <algorithm>
+
+#include "engine/sound/file_fields.h"
+#include "engine/sound/ogg_decoder.h"
+#include "engine/sound/samples.h"
+#include "platform/basics/convert.h"
+
+namespace {
+
+constexpr int wavIntegers = 1;
+constexpr int wavFloats = 3;
+constexpr int wavExtensible = 0xFFFE; // the true encoding stands further on
+constexpr size_t riffHeaderSize = 12;
+constexpr int maxWavChannels = 32;
+
+// Some programs state the file's length as that of the samples; those that write into a pipe state
+// a huge one.
+constexpr size_t usualHeaderSize = 44;
+constexpr size_t unknownDataSize = 0x7FFF0000;
+
+struct WavFormat {
+    int encoding = 0;
+    int channelCount = 0;
+    uint32_t rate = 0;
+    int sampleSize = 0; // bytes
+};
+
+WavFormat ReadWavFormat(MemoryReadStream& stream) {
+    WavFormat format;
+    format.encoding = ReadU16(stream);
+    format.channelCount = ReadU16(stream);
+    format.rate = ReadU32(stream);
+    SkipBytes(stream, 6);
+    format.sampleSize = (ReadU16(stream) + 7) / 8;
+    if (format.encoding == wavExtensible) {
+        SkipBytes(stream, 8);
+        format.encoding = ReadU16(stream);
+    }
+    return format;
+}
+
+bool CheckWavFormat(const WavFormat& format, std::string& reason) {
+    if (format.encoding != wavIntegers &&
+        !(format.encoding == wavFloats && format.sampleSize == 4)) {
+        reason = "has no plain PCM samples (its format is " + std::to_string(format.encoding) + ")";
+        return false;
+    }
+    return CheckCount(format.sampleSize, 1, 4, "bytes in a sample", reason) &&
+           CheckCount(format.channelCount, 1, maxWavChannels, "channels", reason) &&
+           CheckCount(format.rate, lowestFileRate, highestFileRate, "samples a second", reason);
+}
+
+bool CheckLength(size_t sampleCount, int rate, std::string& reason) {
+    const auto resampledCount = static_cast<int64_t>(sampleCount) * SOUND_RATE / rate;
+    return CheckCount(resampledCount, 1, maxSoundSamples, "samples", reason);
+}
+
+int ReadWavSample(MemoryReadStream& stream, const WavFormat& format) {
+    if (format.encoding == wavFloats) {
+        return TruncateToRange(ReadFloat(stream) * fullSampleScale, INT16_MIN, INT16_MAX);
+    }
+    if (format.sampleSize == 1) {
+        return SampleFromUnsignedByte(ReadU8(stream));
+    }
+    SkipBytes(stream, static_cast<size_t>(format.sampleSize - 2));
+    return static_cast<int16_t>(ReadU16(stream));
+}
+
+std::optional<DecodedSound> ReadWavSamples(MemoryReadStream& stream, const WavFormat& format,
+                                           size_t size, std::string& reason) {
+    if (size > BytesLeft(stream) + usualHeaderSize && size < unknownDataSize) {
+        return Refuse(reason, "is cut short");
+    }
+    if (!CheckWavFormat(format, reason)) {
+        return std::nullopt;
+    }
+    const auto frameSize = static_cast<size_t>(format.sampleSize * format.channelCount);
+    const size_t count = std::min(size, BytesLeft(stream)) / frameSize;
+    DecodedSound sound{.rate = static_cast<int>(format.rate)};
+    if (!CheckLength(count, sound.rate, reason)) {
+        return std::nullopt;
+    }
+    sound.samples.resize(count);
+    for (int16_t& sample : sound.samples) {
+        int sum = 0;
+        for (int channel = 0; channel < format.channelCount; channel++) {
+            sum += ReadWavSample(stream, format);
+        }
+        sample = static_cast<int16_t>(sum / format.channelCount);
+    }
+    return sound;
+}
+
+SoundSlot* PlaceSound(SoundSlots& slots, std::span<const int16_t> samples, std::string& reason) {
+    SoundSlot* slot = CreateSoundFromSamples(slots, samples);
+    if (slot == nullptr) {
+        reason = "finds no room among the " + std::to_string(maxSoundSlots) + " sounds";
+    }
+    return slot;
+}
+
+} // namespace
+
+std::optional<DecodedSound> DecodeWavSound(const SharedBytes& data, std::string& reason) {
+    if (!HasTextAt(data, 0, "RIFF") || !HasTextAt(data, 8, "WAVE")) {
+        return Refuse(reason, "is no WAV file");
+    }
+    MemoryReadStream stream{.data = data, .position = riffHeaderSize};
+    WavFormat format;
+    while (true) {
+        const std::string name = ReadTextField(stream, 4);
+        const size_t size = ReadU32(stream);
+        if (stream.failed) {
+            return Refuse(reason, "is cut short");
+        }
+        if (name == "data") {
+            return ReadWavSamples(stream, format, size, reason);
+        }
+        const size_t next = stream.position + size + size % 2;
+        if (name == "fmt ") {
+            format = ReadWavFormat(stream);
+        }
+        SeekTo(stream, next);
+    }
+}
+
+std::optional<DecodedSound> DecodeOggSound(const SharedBytes& data, std::string& reason) {
+    const std::unique_ptr<OggDecoder> decoder = OggDecoder::Open(data);
+    if (!decoder) {
+        return Refuse(reason, "is no sound Ogg Vorbis file");
+    }
+    DecodedSound sound{.rate = SOUND_RATE};
+    for (auto frames = decoder->Decode(); !frames.empty(); frames = decoder->Decode()) {
+        for (size_t i = 0; i < frames.size(); i += 2) {
+            sound.samples.push_back(static_cast<int16_t>((frames[i] + frames[i + 1]) / 2));
+        }
+        if (sound.samples.size() > maxSoundSamples) {
+            break;
+        }
+    }
+    if (decoder->Failed()) {
+        return Refuse(reason, "is damaged");
+    }
+    if (!CheckLength(sound.samples.size(), sound.rate, reason)) {
+        return std::nullopt;
+    }
+    return sound;
+}
+
+std::vector<int16_t> ResampleTo44100(std::span<const int16_t> samples, int rate) {
+    const float stretch = static_cast<float>(SOUND_RATE) / static_cast<float>(rate);
+    std::vector<int16_t> result(static_cast<size_t>(
+        TruncateToRange(stretch * static_cast<float>(samples.size()), 0, maxSoundSamples)));
+    const double span = std::max(static_cast<double>(samples.size()) - 2, 0.0);
+    for (size_t i = 0; i < result.size(); i++) {
+        const double position = static_cast<double>(i) * span / static_cast<double>(result.size());
+        const auto index = static_cast<size_t>(position);
+        const int first = samples[index];
+        const int second = samples[std::min(index + 1, samples.size() - 1)];
+        const double share = position - static_cast<double>(index);
+        result[i] = static_cast<int16_t>((second - first) * share + first);
+    }
+    return result;
+}
+
+SoundSlot* LoadWavSound(SoundSlots& slots, const SharedBytes& data, std::string& reason) {
+    const std::optional<DecodedSound> sound = DecodeWavSound(data, reason);
+    return sound ? PlaceSound(slots, ResampleTo44100(sound->samples, sound->rate), reason)
+                 : nullptr;
+}
+
+SoundSlot* LoadSoundFromMemory(SoundSlots& slots, const SharedBytes& data, std::string& reason) {
+    if (!HasTextAt(data, 0, "OggS")) {
+        return LoadWavSound(slots, data, reason);
+    }
+    const std::optional<DecodedSound> sound = DecodeOggSound(data, reason);
+    return sound ? PlaceSound(slots, sound->samples, reason) : nullptr;
+}
+
+SoundSlot* LoadSoundFromFile(SoundSlots& slots, std::string_view path, std::string& reason) {
+    const std::optional<SharedBytes> data = ReadLargeFile(path);
+    if (!data) {
+        reason = "can't be read";
+        return nullptr;
+    }
+    return LoadSoundFromMemory(slots, *data, reason);
+}

@@ -1,0 +1,130 @@
+#include "engine/sound/sound_slots.h"
+
+#include <algorithm>
+#include <cassert>
+#include <cmath>
+
+#include "engine/sound/samples.h"
+#include "platform/basics/convert.h"
+#include "platform/basics/free_memory.h"
+
+namespace {
+
+static_assert(std::atomic<SoundCursor>::is_always_lock_free);
+
+constexpr int silentVolume = -10000;
+constexpr int fullPan = 10000;
+constexpr uint32_t lastResumedPosition = SOUND_RATE / 2;
+
+float GainOf(int hundredthsOfDecibel) {
+    return hundredthsOfDecibel <= silentVolume
+               ? 0
+               : std::pow(10.0f, static_cast<float>(hundredthsOfDecibel) / 2000);
+}
+
+template <class Change>
+void ChangeCursor(SoundSlot& slot, Change change) {
+    SoundCursor old = slot.cursor;
+    while (!slot.cursor.compare_exchange_weak(old, change(old))) {
+    }
+}
+
+// Returns where the sound stands afterwards.
+SoundCursor MixSound(const SoundSlot& slot, SoundCursor cursor, std::span<float> frames) {
+    const float gain = GainOf(slot.volume) / fullSampleScale;
+    const int pan = slot.pan;
+    const float left = gain * GainOf(std::min(0, -pan));
+    const float right = gain * GainOf(std::min(0, pan));
+    while (cursor.playing != 0 && frames.size() >= 2) {
+        const size_t count = std::min(frames.size() / 2, slot.samples.size() - cursor.position);
+        const int16_t* samples = &slot.samples[cursor.position];
+        for (size_t i = 0; i < count; i++) {
+            frames[2 * i] += samples[i] * left;
+            frames[2 * i + 1] += samples[i] * right;
+        }
+        frames = frames.subspan(2 * count);
+        cursor.position += static_cast<uint32_t>(count);
+        if (cursor.position == slot.samples.size()) {
+            cursor.position = 0;
+            cursor.playing = cursor.looping;
+        }
+    }
+    return cursor;
+}
+
+} // namespace
+
+SoundSlot* CreateSoundBuffer(SoundSlots& slots, int64_t byteCount) {
+    const int64_t sampleCount = byteCount / 2;
+    const auto slot = std::ranges::find(slots.soundSlots, -1, &SoundSlot::index);
+    if (!slots.soundReady || slot == slots.soundSlots.end() || sampleCount < 1 ||
+        sampleCount > maxSoundSamples) {
+        return nullptr;
+    }
+    slot->index = static_cast<int>(slot - slots.soundSlots.begin());
+    slot->samples.assign(static_cast<size_t>(sampleCount), 0);
+    slot->volume = 0;
+    slot->pan = 0;
+    return &*slot;
+}
+
+void FillSoundBuffer(SoundSlot& slot, std::span<const int16_t> samples) {
+    assert(!IsSoundPlaying(slot));
+    std::copy_n(samples.begin(), std::min(samples.size(), slot.samples.size()),
+                slot.samples.begin());
+}
+
+SoundSlot* CreateSoundFromSamples(SoundSlots& slots, std::span<const int16_t> samples) {
+    SoundSlot* slot = CreateSoundBuffer(slots, static_cast<int64_t>(samples.size_bytes()));
+    if (slot != nullptr) {
+        FillSoundBuffer(*slot, samples);
+    }
+    return slot;
+}
+
+void PlaySoundSlot(SoundSlot& slot, bool loop) {
+    if (slot.index < 0) {
+        return;
+    }
+    ChangeCursor(slot, [loop](SoundCursor old) {
+        return SoundCursor{old.position > lastResumedPosition ? 0 : old.position, 1, loop};
+    });
+}
+
+void StopSound(SoundSlot& slot) {
+    ChangeCursor(slot, [](SoundCursor old) { return SoundCursor{old.position, 0, 0}; });
+}
+
+bool IsSoundPlaying(const SoundSlot& slot) {
+    return slot.cursor.load().playing != 0;
+}
+
+void SetSoundVolume(SoundSlot& slot, float volume) {
+    slot.volume =
+        TruncateToRange(std::floor(2000 * std::log(double{volume}) + 0.5), silentVolume, 0);
+}
+
+void SetSoundPan(SoundSlot& slot, float pan) {
+    if (!std::isnan(pan)) {
+        slot.pan = TruncateToRange(pan * (2 * fullPan) - fullPan, -fullPan, fullPan);
+    }
+}
+
+void FreeSound(SoundSlots& slots, SoundSlot& slot) {
+    slot.cursor = SoundCursor();
+    WaitForMixingPass(slots.passes);
+    FreeMemory(slot.samples);
+    slot.index = -1;
+}
+
+void MixSoundSlots(SoundSlots& slots, std::span<float> frames) {
+    const MixingPass pass(slots.passes);
+    for (SoundSlot& slot : slots.soundSlots) {
+        SoundCursor before = slot.cursor;
+        if (before.playing != 0) {
+            // If the sound was stopped or started over meanwhile, that holds.
+            const SoundCursor after = MixSound(slot, before, frames);
+            slot.cursor.compare_exchange_strong(before, after);
+        }
+    }
+}
