@@ -77,6 +77,9 @@ struct ModelNode {
     int parentId = -1;                // -1 and 0: none
     std::unique_ptr<Object3D> object; // null: no mesh
     bool hasSecondTexture = false;    // by ModelSceneAddGroup
+    // Another form of faces that other nodes hold, too, such as a figure without its bones. Users
+    // may choose it by name; an import of the whole model leaves it out.
+    bool isAlternative = false;
 
     // Relative to the parent. The scales are stored in files and move nothing.
     Vec3 position, scale = {1, 1, 1};
