@@ -5,17 +5,11 @@
 #include <cmath>
 
 #include "engine/physics/box_corners.h"
+#include "engine/physics/box_overlap.h"
 
 namespace {
 
 // ---- A box in the world
-
-struct WorldBox {
-    Vec3 centre;
-    std::array<Vec3, 3> axes;
-    std::array<float, 3> halfSize;
-    std::array<Vec3, 8> corners;
-};
 
 WorldBox PlaceBox(const Prop& prop, const BoundingTreeNode& node, float margin) {
     WorldBox box;
@@ -24,7 +18,6 @@ WorldBox PlaceBox(const Prop& prop, const BoundingTreeNode& node, float margin) 
         box.axes[i] = Transformed(node.axes[i], prop.rotationMatrix);
         box.halfSize[i] = node.maxExtent[i] + margin;
     }
-    box.corners = BoxCorners(node, margin, prop.collisionMatrix);
     return box;
 }
 
@@ -40,6 +33,8 @@ struct BoxFace {
     float sign = 1;
 };
 
+constexpr std::array<BoxFace, 6> faces = {{{1, 1}, {0, 1}, {1, -1}, {0, -1}, {2, -1}, {2, 1}}};
+
 bool IsLeaf(const BoundingTreeNode& node) {
     return !node.front && !node.back;
 }
@@ -47,88 +42,6 @@ bool IsLeaf(const BoundingTreeNode& node) {
 float DiagonalOf(const BoundingTreeNode& node, float margin) {
     const auto& half = node.maxExtent;
     return Vec3Length({half[0] + margin, half[1] + margin, half[2] + margin});
-}
-
-// ---- Box against box
-
-constexpr std::array<BoxFace, 6> faces = {{{1, 1}, {0, 1}, {1, -1}, {0, -1}, {2, -1}, {2, 1}}};
-
-// Both diagonals of every face.
-constexpr std::array<BoxEdge, 12> diagonals = {{{0, 5},
-                                                {5, 2},
-                                                {6, 3},
-                                                {7, 0},
-                                                {5, 7},
-                                                {2, 0},
-                                                {1, 4},
-                                                {1, 6},
-                                                {2, 7},
-                                                {3, 4},
-                                                {6, 4},
-                                                {1, 3}}};
-
-using BoxCoordinates = std::array<std::array<float, 3>, 8>;
-
-BoxCoordinates CornersInBox(const WorldBox& box, const WorldBox& other) {
-    BoxCoordinates result;
-    for (int i = 0; i < 8; i++) {
-        result[i] = InBox(box, other.corners[i]);
-    }
-    return result;
-}
-
-// Whether all corners lie in front of one face.
-bool FaceSeparates(const WorldBox& box, const BoxCoordinates& corners) {
-    for (int axis = 0; axis < 3; axis++) {
-        float low = corners[0][axis], high = low;
-        for (const auto& corner : corners) {
-            low = std::min(low, corner[axis]);
-            high = std::max(high, corner[axis]);
-        }
-        if (low > box.halfSize[axis] || high < -box.halfSize[axis]) {
-            return true;
-        }
-    }
-    return false;
-}
-
-// Calls hit(normal, point, depth) where the other box's segments go through the faces of this one.
-// The corners are the other's, in this box.
-template <typename Hit>
-bool FindCrossings(const WorldBox& box, const WorldBox& other, const BoxCoordinates& corners,
-                   const Hit& hit) {
-    constexpr float tolerance = 1e-5f; // a point on the border counts
-    bool found = false;
-    for (const BoxFace& face : faces) {
-        std::array<float, 8> distances;
-        for (int i = 0; i < 8; i++) {
-            distances[i] = face.sign * corners[i][face.axis] - box.halfSize[face.axis];
-        }
-        const auto [low, high] = std::minmax_element(distances.begin(), distances.end());
-        if (!(*low < 0 && *high > 0)) {
-            continue;
-        }
-        const int u = (face.axis + 1) % 3, v = (face.axis + 2) % 3;
-        const auto cross = [&](const BoxEdge& segment) {
-            const float from = distances[segment.from], to = distances[segment.to];
-            if (!(from * to < 0)) {
-                return;
-            }
-            const float share = from / (from - to);
-            const auto& a = corners[segment.from];
-            const auto& b = corners[segment.to];
-            if (std::abs(a[u] + (b[u] - a[u]) * share) <= box.halfSize[u] + tolerance &&
-                std::abs(a[v] + (b[v] - a[v]) * share) <= box.halfSize[v] + tolerance) {
-                const Vec3& start = other.corners[segment.from];
-                hit(box.axes[face.axis] * face.sign,
-                    start + (other.corners[segment.to] - start) * share, -*low);
-                found = true;
-            }
-        };
-        std::for_each(boxEdges.begin(), boxEdges.end(), cross);
-        std::for_each(diagonals.begin(), diagonals.end(), cross);
-    }
-    return found;
 }
 
 // ---- Box against sphere
@@ -185,6 +98,7 @@ bool CollideTreeBoxWithSphere(const PhysicsWorld& world, int tree, int sphere,
             std::abs(centre[v]) <= box.halfSize[v]) {
             const Vec3 normal = box.axes[face.axis] * face.sign;
             append(-normal, ball.position - normal * height);
+            worker.contactPoints.back().gap = height + worker.envelope - ball.radius;
             found = true;
         }
     }
@@ -212,8 +126,9 @@ bool CollideTreeBoxWithSphere(const PhysicsWorld& world, int tree, int sphere,
             }
         }
     };
+    const std::array<Vec3, 8> corners = BoxCorners(node, worker.envelope, body.collisionMatrix);
     for (const BoxEdge& edge : boxEdges) {
-        pierce(box.corners[edge.from], box.corners[edge.to]);
+        pierce(corners[edge.from], corners[edge.to]);
     }
     for (const int axis : {2, 0, 1}) {
         const Vec3 half = box.axes[axis] * box.halfSize[axis];
@@ -227,32 +142,21 @@ bool CollideTreeBoxWithSphere(const PhysicsWorld& world, int tree, int sphere,
 bool CollideTreeBoxes(const PhysicsWorld& world, int a, int b, const BoundingTreeNode& nodeA,
                       const BoundingTreeNode& nodeB, CollisionMode mode, CollisionWorker& worker) {
     const Prop &propA = *world.props[a], &propB = *world.props[b];
-    const float farthest = DiagonalOf(nodeA, worker.envelope) + DiagonalOf(nodeB, worker.envelope);
-    const Vec3 way = Transformed(nodeB.centre, propB.collisionMatrix) -
-                     Transformed(nodeA.centre, propA.collisionMatrix);
-    if (Vec3LengthSquared(way) > farthest * farthest) {
-        return false;
-    }
     const WorldBox boxA = PlaceBox(propA, nodeA, worker.envelope);
     const WorldBox boxB = PlaceBox(propB, nodeB, worker.envelope);
-    const BoxCoordinates cornersOfA = CornersInBox(boxB, boxA);
-    if (FaceSeparates(boxB, cornersOfA)) {
+    if (mode == CollisionMode::Test) {
+        return FindBoxOverlap(boxA, boxB, nullptr);
+    }
+    BoxOverlap overlap;
+    if (!FindBoxOverlap(boxA, boxB, &overlap)) {
         return false;
     }
-    const BoxCoordinates cornersOfB = CornersInBox(boxA, boxB);
-    if (FaceSeparates(boxA, cornersOfB)) {
-        return false;
+    for (int i = 0; i < overlap.pointCount; i++) {
+        const BoxOverlap::Point& point = overlap.points[i];
+        worker.contactPoints.push_back({overlap.depth, overlap.normal, point.place,
+                                        ContactKind::Prop, b, 2 * worker.envelope - point.depth});
     }
-    const auto append = [&](const Vec3& normal, const Vec3& point, float depth) {
-        if (mode == CollisionMode::Contacts) {
-            worker.contactPoints.push_back({depth, normal, point, ContactKind::Prop, b});
-        }
-    };
-    const bool throughB = FindCrossings(boxB, boxA, cornersOfA, append);
-    const bool throughA = FindCrossings(
-        boxA, boxB, cornersOfB,
-        [&](const Vec3& normal, const Vec3& point, float depth) { append(-normal, point, depth); });
-    return throughB || throughA;
+    return true;
 }
 
 bool CollideTrees(const PhysicsWorld& world, int a, int b, const BoundingTreeNode& nodeA,

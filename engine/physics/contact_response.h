@@ -13,7 +13,3 @@ inline float ContactMargin(float radius) {
 // Finds the contacts of one awake prop with others, planes and meshes. Adds the pull of water and
 // fluids to its forces.
 void CollidePropJob(const PhysicsWorld& world, int prop, CollisionWorker& worker);
-
-// Turns the contacts of all props into forces for the next sub-step, and records them for scripts.
-// What lies on several points, or on each other, comes to rest.
-void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found);

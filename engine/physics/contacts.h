@@ -6,6 +6,7 @@
 // prop that they are about and the CollisionWorker that they are handed.
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engine/math/vectors.h"
@@ -21,6 +22,8 @@ struct ContactPoint {
     Vec3 point;      // in the world
     ContactKind kind = ContactKind::Prop;
     int other = 0; // number of the prop, plane or static mesh
+    // Between two props at this very point, without margins; negative: they overlap. None: not known.
+    std::optional<float> gap;
 };
 
 // A contact that a step has answered, for scripts.

@@ -388,16 +388,6 @@ void AddPush(SolverChain& chain, const LinkEquation& equation, double push) {
     }
 }
 
-Vec3 Angular(const Speeds& speeds) {
-    return {static_cast<float>(speeds[0]), static_cast<float>(speeds[1]),
-            static_cast<float>(speeds[2])};
-}
-
-Vec3 Linear(const Speeds& speeds) {
-    return {static_cast<float>(speeds[3]), static_cast<float>(speeds[4]),
-            static_cast<float>(speeds[5])};
-}
-
 // ---- Moving the props
 
 // By the speeds from before the forces.
@@ -420,8 +410,8 @@ void CloseGaps(SolverChain& chain) {
         return;
     }
     for (size_t i = 0; i < chain.props.size(); i++) {
-        chain.props[i]->position += Linear(chain.values[i]);
-        TurnOrientation(chain.props[i]->orientation, Angular(chain.values[i]), 1);
+        chain.props[i]->position += LinearOf(chain.values[i]);
+        TurnOrientation(chain.props[i]->orientation, AngularOf(chain.values[i]), 1);
     }
 }
 
@@ -471,26 +461,14 @@ void ApplyForces(const SolverChain& chain, float time) {
 
 // Takes out of the speeds what the links don't allow, and lets springs pull.
 void HoldTogether(SolverChain& chain) {
-    chain.values.assign(chain.props.size(), {});
-    for (const LinkEquation& equation : chain.equations) {
-        double error = equation.speed;
-        for (int side = 0; side < 2; side++) {
-            if (equation.slots[side] >= 0) {
-                const Prop& prop = *chain.props[equation.slots[side]];
-                const Vec3 &turn = prop.angularVelocity, &way = prop.velocity;
-                const Speeds& parts = equation.sides[side];
-                error -= parts[0] * turn.x + parts[1] * turn.y + parts[2] * turn.z +
-                         parts[3] * way.x + parts[4] * way.y + parts[5] * way.z;
-            }
-        }
-        AddPush(chain, equation, equation.speedWeight * error);
+    chain.speeds.clear();
+    for (const Prop* prop : chain.props) {
+        chain.speeds.push_back(MakeLinkSpeeds(prop->angularVelocity, prop->velocity));
     }
-    if (!SolvePushes(chain)) {
-        return;
-    }
+    FollowLinks(chain, chain.speeds);
     for (size_t i = 0; i < chain.props.size(); i++) {
-        chain.props[i]->angularVelocity += Angular(chain.values[i]);
-        chain.props[i]->velocity += Linear(chain.values[i]);
+        chain.props[i]->angularVelocity = AngularOf(chain.speeds[i]);
+        chain.props[i]->velocity = LinearOf(chain.speeds[i]);
     }
 }
 
@@ -667,7 +645,8 @@ std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world) {
 
 void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
     chain.subStep++;
-    if (IsAtRest(chain)) {
+    chain.solved = !IsAtRest(chain);
+    if (!chain.solved) {
         return;
     }
     MoveProps(chain, time);
@@ -699,4 +678,27 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
     HoldTogether(chain);
     RestoreLostProps(chain);
     FallAsleep(world, chain, time);
+}
+
+void FollowLinks(SolverChain& chain, std::span<LinkSpeeds> speeds) {
+    chain.values.assign(chain.props.size(), {});
+    for (const LinkEquation& equation : chain.equations) {
+        double error = equation.speed;
+        for (int side = 0; side < 2; side++) {
+            if (equation.slots[side] >= 0) {
+                const Speeds& parts = equation.sides[side];
+                error -= std::inner_product(parts.begin(), parts.end(),
+                                            speeds[equation.slots[side]].begin(), 0.0);
+            }
+        }
+        AddPush(chain, equation, equation.speedWeight * error);
+    }
+    if (!SolvePushes(chain)) {
+        return;
+    }
+    for (size_t i = 0; i < speeds.size(); i++) {
+        for (int k = 0; k < 6; k++) {
+            speeds[i][k] += chain.values[i][k];
+        }
+    }
 }

@@ -3,10 +3,22 @@
 // The linked bodies' share of a step. Bodies that hang together move as one, so that all links
 // hold, in closed loops too.
 
+#include <span>
+
 #include "engine/physics/physics_world.h"
 
 using LinkSpeeds = std::array<double, 6>;    // of a body: angular, then linear
 using LinkBlock = std::array<LinkSpeeds, 6>; // rows
+
+inline LinkSpeeds MakeLinkSpeeds(const Vec3& angular, const Vec3& linear) {
+    return {angular.x, angular.y, angular.z, linear.x, linear.y, linear.z};
+}
+inline Vec3 AngularOf(const LinkSpeeds& speeds) {
+    return {static_cast<float>(speeds[0]), static_cast<float>(speeds[1]), static_cast<float>(speeds[2])};
+}
+inline Vec3 LinearOf(const LinkSpeeds& speeds) {
+    return {static_cast<float>(speeds[3]), static_cast<float>(speeds[4]), static_cast<float>(speeds[5])};
+}
 
 // What one link says about its bodies' speeds along one way: the sum of their products with the
 // sides.
@@ -27,13 +39,14 @@ struct SolverChain {
     };
     std::vector<Prop*> props; // those that move; linked ones stand near each other
     std::vector<Link> links;
-    int subStep = 0; // of the step, from 1
+    int subStep = 0;      // of the step, from 1
+    bool solved = false; // in this sub-step; it was not while it slept
 
     // Of the current sub-step.
     std::vector<Mat4> rotations; // of the props
     std::vector<Vec3> startVelocities;
     std::vector<LinkEquation> equations;
-    std::vector<LinkSpeeds> values; // of each prop
+    std::vector<LinkSpeeds> speeds, values; // of each prop
     // The lower half of a symmetric matrix, with a row and a column for each prop. Of a row only
     // what follows the first prop that is linked to its own is kept.
     std::vector<LinkBlock> blocks;
@@ -46,3 +59,7 @@ std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world);
 
 // Moves the bodies forward by a time. Chains may run at once.
 void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time);
+
+// Takes out of speeds, one for each of its props, what the links don't allow, as the next sub-step
+// will. Only for a chain that is `solved`.
+void FollowLinks(SolverChain& chain, std::span<LinkSpeeds> speeds);

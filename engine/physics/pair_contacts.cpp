@@ -53,6 +53,9 @@ bool CollideSphereSphere(const PhysicsWorld& world, int a, int b, CollisionMode 
         }
         worker.contactPoints.push_back(
             {0, -towardsB, sphereA.position + towardsB * sphereA.radius, ContactKind::Prop, b});
+        if (!sphereA.fluid && !sphereB.fluid) { // drops may flow into each other
+            worker.contactPoints.back().gap = Vec3Length(way) - reach;
+        }
     }
     return true;
 }

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "engine/physics/broad_phase.h"
+#include "engine/physics/contact_answers.h"
 #include "engine/physics/contact_response.h"
 #include "engine/physics/link_solver.h"
 #include "engine/physics/pair_contacts.h"
@@ -303,7 +304,8 @@ void PushOut(Prop& prop, CollisionWorker& worker) {
 
 void RelaxPropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     Prop& prop = *world.props[index];
-    if (prop.touchesProp && !prop.resting && prop.support >= 0) {
+    const bool wasHeldBack = !(prop.displacement == prop.position - prop.stepStartPosition);
+    if (prop.touchesProp && !prop.resting && prop.support >= 0 && wasHeldBack) {
         // What contacts have left of the way decides how much of it the prop goes.
         const float way = Vec3Length(prop.stepEndPosition - prop.stepStartPosition);
         const float left =
@@ -400,7 +402,7 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
             CollidePropJob(world, prop, worker);
         }
     });
-    AnswerContacts(world, workers.foundContacts);
+    AnswerContacts(world, workers.foundContacts, chains);
     workers.foundContacts.clear();
     for (Prop* prop : world.props) {
         ApplySweptPosition(*prop);

@@ -33,12 +33,16 @@ int CountNormals(const CollisionWorker& worker, const Vec3& normal) {
 TEST(BoxContacts, BoxesThatOverlap) {
     Pair pair(MakeBoxBody({}, {2, 2, 2}), MakeBoxBody({1.5f, 0.2f, 0.1f}, {2, 2, 2}));
     EXPECT_TRUE(pair.Touch());
-    EXPECT_EQ(pair.worker.contactPoints.size(), 24u);
-    EXPECT_EQ(CountNormals(pair.worker, {0, -1, 0}), 8);
-    EXPECT_EQ(CountNormals(pair.worker, {-1, 0, 0}), 10);
-    EXPECT_EQ(CountNormals(pair.worker, {0, 0, -1}), 6);
+    // All four corners of what the faces share, though only one corner of each box is in the other.
+    EXPECT_EQ(pair.worker.contactPoints.size(), 4u);
+    EXPECT_EQ(CountNormals(pair.worker, {-1, 0, 0}), 4);
+    for (const ContactPoint& contact : pair.worker.contactPoints) {
+        EXPECT_NEAR(contact.gap.value_or(0), -0.5f, 1e-5f);
+        EXPECT_NEAR(std::abs(contact.point.y - 0.1f), 0.9f, 1e-5f);
+        EXPECT_NEAR(std::abs(contact.point.z - 0.05f), 0.95f, 1e-5f);
+    }
     EXPECT_TRUE(pair.Touch(true));
-    EXPECT_EQ(CountNormals(pair.worker, {1, 0, 0}), 10); // the other way for the other box
+    EXPECT_EQ(CountNormals(pair.worker, {1, 0, 0}), 4); // the other way for the other box
     EXPECT_TRUE(pair.Touch(false, CollisionMode::Test));
     EXPECT_TRUE(pair.worker.contactPoints.empty());
 }

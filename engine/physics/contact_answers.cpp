@@ -1,0 +1,515 @@
+#include "engine/physics/contact_answers.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <tuple>
+
+#include "engine/physics/world_props.h"
+
+namespace {
+
+// A body during the answers: its speeds as they will be after the next sub-step's forces.
+struct Body {
+    Vec3 velocity, angularVelocity;
+    float inverseMass = 0;
+};
+
+// One direction of a push at a contact, and what a push of 1 does.
+struct PushRow {
+    Vec3 direction;
+    Vec3 armA, armB;   // arm x direction
+    Vec3 turnA, turnB; // change of the angular speeds
+    float mass = 0; // that the push meets; 0: nothing can move
+    float strength = 0; // of the push so far
+};
+
+struct Contact {
+    int a = 0;
+    int b = -1; // takes its part of the push; -1: the obstacle stands firm
+    Vec3 obstacleVelocity;
+    float friction = 0;
+    float normalSpeed = 0;       // before the answer; negative: they approach
+    float leavingSpeed = 0;      // with which the bodies have to part at least
+    float softness = 0;          // share of its push that gives way in each round
+    std::array<PushRow, 3> rows; // along the normal, and across it
+};
+
+void ForRanges(const PhysicsWorld& world, size_t count, int inRange,
+               const std::function<void(int, int)>& work) {
+    if (world.rules.physicsThreaded) {
+        ParallelFor(static_cast<int>(count), inRange, work);
+    } else {
+        work(0, static_cast<int>(count));
+    }
+}
+
+// ---- What a contact asks for
+
+struct Material {
+    float restitution = 0, friction = 0;
+};
+
+Material MaterialOf(const PhysicsWorld& world, const FoundContact& found) {
+    const int other = found.point.other;
+    switch (found.point.kind) {
+        case ContactKind::Plane:
+            return {world.planes[other].response, world.planes[other].friction};
+        case ContactKind::StaticMesh:
+            return {world.staticMeshes[other].restitution, world.staticMeshes[other].friction};
+        default:
+            break;
+    }
+    const Prop &a = *world.props[found.prop], &b = *world.props[other];
+    if (!found.mutual) {
+        return {b.restitution, b.friction};
+    }
+    return {(a.restitution + b.restitution) / 2, (a.friction + b.friction) / 2};
+}
+
+Vec3 PlaceOf(const Prop& prop) {
+    return prop.swept ? prop.sweptPosition : prop.position;
+}
+
+PushRow MakeRow(const PhysicsWorld& world, const Contact& contact, const Vec3& point,
+                const Vec3& direction) {
+    PushRow row;
+    float mobility = 0;
+    row.direction = direction;
+    const auto add = [&](int index, Vec3& arm, Vec3& turn) {
+        const Prop& prop = *world.props[index];
+        arm = Cross(point - PlaceOf(prop), direction);
+        turn = Transformed(arm, prop.worldInverseInertia);
+        mobility += prop.inverseMass + Vec3Dot(arm, turn);
+    };
+    add(contact.a, row.armA, row.turnA);
+    if (contact.b >= 0) {
+        add(contact.b, row.armB, row.turnB);
+    }
+    row.mass = mobility > 0 ? 1 / mobility : 0;
+    return row;
+}
+
+// Where the gap is known, the bodies may close it, and what overlaps is slowly pushed apart. Without
+// that, each small error of the answers would stay, and a stack would lean more and more.
+void KeepGap(const PhysicsWorld& world, const FoundContact& found, Contact& contact) {
+    // A stiff spring with much damping: see Catto, "Soft Constraints" (GDC 2011).
+    constexpr float mendedShare = 0.07f; // of the overlap, in each sub-step
+    constexpr float softness = 0.005f;   // so that pushes on a wedged body can't grow without end
+    const float time = world.subStepTime;
+    const float radius = std::min(world.props[found.prop]->radius, world.props[found.point.other]->radius);
+    const float fastest = 0.25f * radius;
+    // They go on for a sub-step before the answer acts.
+    const float gap = *found.point.gap + contact.normalSpeed * time;
+    if (*found.point.gap > 0 && gap > 0) {
+        contact.leavingSpeed = -mendedShare * gap / time;
+    } else {
+        contact.leavingSpeed = std::clamp(-mendedShare * gap / time, 0.0f, fastest);
+        contact.softness = softness;
+    }
+}
+
+Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {
+    const ContactPoint& point = found.point;
+    const Prop& prop = *world.props[found.prop];
+    Contact contact;
+    contact.a = found.prop;
+    Vec3 otherVelocity;
+    if (point.kind == ContactKind::Prop) {
+        const Prop& other = *world.props[point.other];
+        otherVelocity = other.velocity + Cross(other.angularVelocity, point.point - other.position);
+        if (found.mutual) {
+            contact.b = point.other;
+        } else {
+            contact.obstacleVelocity = otherVelocity;
+        }
+    }
+    const Vec3 speed =
+        prop.velocity + Cross(prop.angularVelocity, point.point - PlaceOf(prop)) - otherVelocity;
+    contact.normalSpeed = Vec3Dot(speed, point.normal);
+    const Material material = MaterialOf(world, found);
+    contact.friction = material.friction;
+    // Slower than what gravity gives within two sub-steps nothing bounces.
+    const float slow = 2 * std::abs(world.gravity) * world.subStepTime;
+    if (contact.normalSpeed < -slow && material.restitution > 0) {
+        contact.leavingSpeed = -material.restitution * contact.normalSpeed;
+    } else if (point.gap) {
+        KeepGap(world, found, contact);
+    }
+
+    Vec3 across;
+    Vec3PerpendicularBasis(across, point.normal, 0);
+    contact.rows = {MakeRow(world, contact, point.point, point.normal),
+                    MakeRow(world, contact, point.point, across),
+                    MakeRow(world, contact, point.point, Cross(point.normal, across))};
+    return contact;
+}
+
+// ---- What it means beside the push
+
+void Record(PhysicsWorld& world, const ContactPoint& contact, int prop, int other,
+            float normalSpeed) {
+    if (!world.recordContacts || normalSpeed >= 0) {
+        return;
+    }
+    const bool withProp = contact.kind == ContactKind::Prop;
+    PhysicsContact record;
+    record.kind = withProp                             ? PhysicsContact::Kind::Prop
+                  : contact.kind == ContactKind::Plane ? PhysicsContact::Kind::Plane
+                                                       : PhysicsContact::Kind::StaticMesh;
+    record.flags = PhysicsContact::Always;
+    if ((withProp && world.props[other]->moving) || normalSpeed > -0.1f) {
+        record.flags |= PhysicsContact::Soft;
+    }
+    record.point = contact.point;
+    record.prop = prop;
+    record.other = other;
+    record.normalSpeed = normalSpeed;
+    world.contacts.push_back(record);
+}
+
+// What the contact means for the prop beside the push.
+void NoteContact(PhysicsWorld& world, const ContactPoint& contact, int index, int other,
+                 const Vec3& normal) {
+    Prop& prop = *world.props[index];
+    if (!prop.touchesGround && !prop.touchesProp) {
+        prop.support = -1;
+    }
+    if (contact.kind != ContactKind::Prop) {
+        prop.touchesGround = true;
+    } else {
+        prop.touchesProp = true;
+        if (prop.position.y < world.props[other]->position.y) {
+            prop.support = other;
+        }
+    }
+    const float into = Vec3Dot(prop.displacement, normal);
+    if (into < 0 && !contact.gap) {
+        prop.displacement -= normal * into;
+    }
+}
+
+void NoteForBoth(PhysicsWorld& world, const FoundContact& found, float normalSpeed) {
+    const ContactPoint& point = found.point;
+    NoteContact(world, point, found.prop, point.other, point.normal);
+    Record(world, point, found.prop, point.other, normalSpeed);
+    if (found.mutual) {
+        NoteContact(world, point, point.other, found.prop, -point.normal);
+        Record(world, point, point.other, found.prop, normalSpeed);
+    }
+}
+
+// ---- Pushes of the last sub-step
+
+auto PairOf(const ContactPush& push) {
+    return std::tie(push.kind, push.prop, push.other);
+}
+
+bool ComesBefore(const ContactPush& a, const ContactPush& b) {
+    return PairOf(a) < PairOf(b);
+}
+
+// As it is kept: the force on the lower prop.
+ContactPush MakePush(const FoundContact& found, const Vec3& force) {
+    const ContactPoint& point = found.point;
+    if (point.kind == ContactKind::Prop && point.other < found.prop) {
+        return {point.kind, point.other, found.prop, point.point, -force};
+    }
+    return {point.kind, found.prop, point.other, point.point, force};
+}
+
+// The contacts of two bodies, or of a body with one obstacle.
+struct PairContacts {
+    ContactPush pair;
+    int begin = 0, end = 0;
+};
+
+std::vector<PairContacts> FindPairs(const std::vector<FoundContact>& found) {
+    std::vector<PairContacts> pairs;
+    for (int i = 0; i < static_cast<int>(found.size()); i++) {
+        const ContactPush pair = MakePush(found[i], {});
+        if (pairs.empty() || PairOf(pairs.back().pair) != PairOf(pair)) {
+            pairs.push_back({pair, i});
+        }
+        pairs.back().end = i + 1;
+    }
+    return pairs;
+}
+
+// Begins with the push that the contact had in the last sub-step. Each push is taken once.
+void RepeatPush(const PhysicsWorld& world, std::span<ContactPush> lastPushes,
+                const FoundContact& found, Contact& contact) {
+    float nearest = 0.1f * world.props[found.prop]->radius;
+    nearest *= nearest;
+    ContactPush* last = nullptr;
+    for (ContactPush& push : lastPushes) {
+        const float distance = Vec3LengthSquared(push.point - found.point.point);
+        if (distance < nearest && !(push.force == Vec3{})) {
+            nearest = distance;
+            last = &push;
+        }
+    }
+    if (last == nullptr) {
+        return;
+    }
+    // With all of it, pushes on wedged bodies would grow, unless the contact is soft.
+    const float time = (found.point.gap ? 1 : 0.98f) * world.subStepTime;
+    const Vec3 push = last->force * (last->prop == found.prop ? time : -time);
+    last->force = {};
+    for (PushRow& row : contact.rows) {
+        row.strength = Vec3Dot(push, row.direction);
+    }
+}
+
+std::vector<Contact> PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
+                                     const std::vector<PairContacts>& pairs) {
+    std::vector<Contact> contacts(found.size());
+    ForRanges(world, pairs.size(), 128, [&](int begin, int end) {
+        for (const PairContacts& pair : std::span(pairs).subspan(begin, end - begin)) {
+            const auto [first, last] = std::equal_range(
+                world.contactPushes.begin(), world.contactPushes.end(), pair.pair, ComesBefore);
+            for (int i = pair.begin; i < pair.end; i++) {
+                contacts[i] = PrepareContact(world, found[i]);
+                RepeatPush(world, {first, last}, found[i], contacts[i]);
+            }
+        }
+    });
+    return contacts;
+}
+
+void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
+                const std::vector<Contact>& contacts, std::vector<PairContacts> pairs) {
+    std::stable_sort(pairs.begin(), pairs.end(), [](const PairContacts& a, const PairContacts& b) {
+        return ComesBefore(a.pair, b.pair);
+    });
+    world.contactPushes.clear();
+    for (const PairContacts& pair : pairs) {
+        for (int i = pair.begin; i < pair.end; i++) {
+            // The push that turned a fall round is not needed again.
+            if (contacts[i].leavingSpeed > 0 && contacts[i].softness == 0) {
+                continue;
+            }
+            Vec3 push;
+            for (const PushRow& row : contacts[i].rows) {
+                push += row.direction * row.strength;
+            }
+            world.contactPushes.push_back(MakePush(found[i], push * (1 / world.subStepTime)));
+        }
+    }
+}
+
+// ---- Islands: bodies that touch or hang on each other are answered together, apart from all others
+
+struct Island {
+    std::vector<int> contacts;
+    std::vector<SolverChain*> chains;
+};
+
+bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
+    return std::all_of(chain.props.begin(), chain.props.end(),
+                       [&](const Prop* prop) { return IsPropInWorld(world, *prop); });
+}
+
+std::vector<Island> FindIslands(const PhysicsWorld& world, const std::vector<Contact>& contacts,
+                                std::span<SolverChain> chains) {
+    std::vector<int> parents(world.props.size());
+    std::iota(parents.begin(), parents.end(), 0);
+    const auto root = [&](int prop) {
+        while (parents[prop] != prop) {
+            prop = parents[prop] = parents[parents[prop]];
+        }
+        return prop;
+    };
+    for (const Contact& contact : contacts) {
+        if (contact.b >= 0) {
+            parents[root(contact.b)] = root(contact.a);
+        }
+    }
+    std::vector<SolverChain*> moving;
+    for (SolverChain& chain : chains) {
+        if (chain.solved && IsInWorld(world, chain)) {
+            moving.push_back(&chain);
+            for (const Prop* prop : chain.props) {
+                parents[root(prop->listIndex)] = root(chain.props[0]->listIndex);
+            }
+        }
+    }
+
+    std::vector<Island> islands;
+    std::vector<int> islandOfRoot(world.props.size(), -1);
+    for (int i = 0; i < static_cast<int>(contacts.size()); i++) {
+        int& island = islandOfRoot[root(contacts[i].a)];
+        if (island < 0) {
+            island = static_cast<int>(islands.size());
+            islands.emplace_back();
+        }
+        islands[island].contacts.push_back(i);
+    }
+    for (SolverChain* chain : moving) {
+        if (const int island = islandOfRoot[root(chain->props[0]->listIndex)]; island >= 0) {
+            islands[island].chains.push_back(chain);
+        }
+    }
+    return islands;
+}
+
+// ---- Solving
+
+void Push(const PushRow& row, Body& a, Body* b, float strength) {
+    a.velocity += row.direction * (strength * a.inverseMass);
+    a.angularVelocity += row.turnA * strength;
+    if (b != nullptr) {
+        b->velocity -= row.direction * (strength * b->inverseMass);
+        b->angularVelocity -= row.turnB * strength;
+    }
+}
+
+float SpeedAlong(const Contact& contact, const PushRow& row, const Body& a, const Body* b) {
+    const float speed = Vec3Dot(a.velocity - contact.obstacleVelocity, row.direction) +
+                        Vec3Dot(a.angularVelocity, row.armA);
+    return b == nullptr ? speed
+                        : speed - Vec3Dot(b->velocity, row.direction) - Vec3Dot(b->angularVelocity, row.armB);
+}
+
+// Returns whether a speed changed by more than `settled`.
+bool SolveContact(Contact& contact, std::vector<Body>& bodies, float settled) {
+    Body& a = bodies[contact.a];
+    Body* b = contact.b >= 0 ? &bodies[contact.b] : nullptr;
+    bool changed = false;
+    const auto setStrength = [&](PushRow& row, float strength) {
+        changed |= std::abs(strength - row.strength) > settled * row.mass;
+        Push(row, a, b, strength - row.strength);
+        row.strength = strength;
+    };
+    PushRow& along = contact.rows[0];
+    const float missing = contact.leavingSpeed - SpeedAlong(contact, along, a, b);
+    setStrength(along, std::max(0.0f, (along.strength + missing * along.mass) * (1 - contact.softness)));
+    // Friction holds as far as the push along the normal goes.
+    const float hold = std::max(0.0f, contact.friction * along.strength);
+    for (PushRow* across : {&contact.rows[1], &contact.rows[2]}) {
+        if (hold > 0 || across->strength != 0) {
+            const float stopping = across->strength - SpeedAlong(contact, *across, a, b) * across->mass;
+            setStrength(*across, std::clamp(stopping, -hold, hold));
+        }
+    }
+    return changed;
+}
+
+// Hands the pushes on linked bodies on to what hangs on them. Springs pull once only, so the links
+// always begin with the speeds that the bodies would have without them.
+class LinkedBodies {
+public:
+    explicit LinkedBodies(SolverChain& chain)
+        : chain(&chain), unlinked(chain.props.size()), linked(chain.props.size()) {}
+
+    void Follow(std::vector<Body>& bodies) {
+        for (size_t i = 0; i < linked.size(); i++) {
+            const Body& body = bodies[chain->props[i]->listIndex];
+            const LinkSpeeds now = MakeLinkSpeeds(body.angularVelocity, body.velocity);
+            for (int k = 0; k < 6; k++) {
+                unlinked[i][k] += now[k] - linked[i][k];
+            }
+        }
+        linked = unlinked;
+        FollowLinks(*chain, linked);
+        for (size_t i = 0; i < linked.size(); i++) {
+            Body& body = bodies[chain->props[i]->listIndex];
+            body.angularVelocity = AngularOf(linked[i]);
+            body.velocity = LinearOf(linked[i]);
+        }
+    }
+
+private:
+    SolverChain* chain;
+    std::vector<LinkSpeeds> unlinked, linked;
+};
+
+// A light body under a heavy one needs many rounds, which only small islands can afford. Large ones
+// come near their answer from one sub-step to the next.
+int MostRounds(const Island& island) {
+    constexpr int least = 3, most = 100, workInAll = 2000;
+    size_t work = island.contacts.size();
+    for (const SolverChain* chain : island.chains) {
+        work += chain->blocks.size();
+    }
+    return std::clamp(static_cast<int>(workInAll / work), least, most);
+}
+
+void SolveIsland(const PhysicsWorld& world, const Island& island, std::vector<Contact>& contacts,
+                 std::vector<Body>& bodies) {
+    for (const int number : island.contacts) {
+        const Contact& contact = contacts[number];
+        for (const PushRow& row : contact.rows) {
+            Push(row, bodies[contact.a], contact.b >= 0 ? &bodies[contact.b] : nullptr, row.strength);
+        }
+    }
+    std::vector<LinkedBodies> chains;
+    for (SolverChain* chain : island.chains) {
+        chains.emplace_back(*chain);
+    }
+    const float settled = std::max(0.002f * std::abs(world.gravity) * world.subStepTime, 1e-5f);
+    bool changed = true;
+    for (int rounds = MostRounds(island); rounds > 0 && changed; rounds--) {
+        for (LinkedBodies& chain : chains) {
+            chain.Follow(bodies);
+        }
+        changed = false;
+        for (const int number : island.contacts) {
+            changed |= SolveContact(contacts[number], bodies, settled);
+        }
+    }
+}
+
+// The pushes become forces of the next sub-step.
+void AddForces(PhysicsWorld& world, const Contact& contact) {
+    Vec3 force, torqueA, torqueB;
+    for (const PushRow& row : contact.rows) {
+        const float strength = row.strength / world.subStepTime;
+        force += row.direction * strength;
+        torqueA += row.armA * strength;
+        torqueB += row.armB * strength;
+    }
+    if (!std::isfinite(Vec3LengthSquared(force) + Vec3LengthSquared(torqueA) + Vec3LengthSquared(torqueB))) {
+        return;
+    }
+    world.props[contact.a]->forceAccumulator += force;
+    world.props[contact.a]->torqueAccumulator += torqueA;
+    if (contact.b >= 0) {
+        world.props[contact.b]->forceAccumulator -= force;
+        world.props[contact.b]->torqueAccumulator -= torqueB;
+    }
+}
+
+} // namespace
+
+void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
+                    std::span<SolverChain> chains) {
+    const float time = world.subStepTime;
+    std::vector<Body> bodies;
+    bodies.reserve(world.props.size());
+    for (const Prop* prop : world.props) {
+        bodies.push_back(
+            {prop->velocity + prop->forceAccumulator * (time * prop->inverseMass),
+             prop->angularVelocity +
+                 Transformed(prop->torqueAccumulator, prop->worldInverseInertia) * time,
+             prop->inverseMass});
+    }
+    std::vector<PairContacts> pairs = FindPairs(found);
+    std::vector<Contact> contacts = PrepareContacts(world, found, pairs);
+    const std::vector<Island> islands = FindIslands(world, contacts, chains);
+    // Enough contacts in a range to outweigh the hand-over to another thread.
+    const size_t islandsInRange = 1 + 64 * islands.size() / (contacts.size() + 1);
+    ForRanges(world, islands.size(), static_cast<int>(islandsInRange), [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            SolveIsland(world, islands[i], contacts, bodies);
+        }
+    });
+
+    for (size_t i = 0; i < contacts.size(); i++) {
+        NoteForBoth(world, found[i], contacts[i].normalSpeed);
+        AddForces(world, contacts[i]);
+    }
+    KeepPushes(world, found, contacts, std::move(pairs));
+}

@@ -1,0 +1,107 @@
+// What game makers put on the ground stays there: stacks, heavy loads, cars and ragdolls.
+
+#include <gtest/gtest.h>
+
+#include "engine/physics/links.h"
+#include "engine/physics/planes.h"
+#include "engine/physics/tests/test_world.h"
+
+namespace {
+
+constexpr StepRules neverSleeping = {.sleepLinearThreshold = 0, .sleepAngularThreshold = 0};
+constexpr Vec3 unitBox = {1, 1, 1};
+
+// Between -most and most, different for each number.
+float Offset(int number, float most) {
+    return most * std::sin(static_cast<float>(number) * 12.9898f);
+}
+
+void AddStack(TestWorld& test, int variant) {
+    for (int i = 0; i < 10; i++) {
+        const int number = 20 * variant + 2 * i;
+        test.Add(MakeBoxBody({Offset(number, 0.05f), -0.52f - 1.02f * i, Offset(number + 1, 0.05f)},
+                             unitBox));
+    }
+}
+
+void AddHeavyOnLight(TestWorld& test, int variant) {
+    test.Add(MakeBoxBody({0, -0.52f, 0}, unitBox));
+    test.Add(MakeBoxBody({Offset(variant, 0.1f), -1.54f, 0}, unitBox, PropShape::TreeBox, 100));
+}
+
+void AddCar(TestWorld& test, int variant) {
+    const float y = -0.52f - 0.3f * variant;
+    Prop& body = test.Add(MakeBoxBody({0, y - 0.3f, 0}, {2, 0.5f, 4}, PropShape::TreeBox, 1000));
+    for (const float x : {-1.6f, 1.6f}) {
+        for (const float z : {-1.5f, 1.5f}) {
+            Prop& wheel = test.Add(MakeSphereBody({x, y, z}, 0.5f, 5));
+            NewHingeLink(test.world, body, wheel, {x, 0.3f, z}, {}, {1, 0, 0}, {1, 0, 0});
+        }
+    }
+}
+
+// A trunk with a head, and arms and legs of two pieces each.
+void AddRagdoll(TestWorld& test, const Vec3& place, int variant) {
+    Prop& trunk = test.Add(MakeBoxBody(place, {0.5f, 0.7f, 0.25f}, PropShape::TreeBox, 30));
+    trunk.angularVelocity = {Offset(variant + 1, 3), Offset(variant + 2, 3), Offset(variant + 3, 3)};
+    const auto attach = [&](Prop& parent, const Vec3& anchor, const Vec3& way, const Vec3& size) {
+        Prop& piece = test.Add(MakeBoxBody(parent.position + anchor + way, size, PropShape::TreeBox, 4));
+        NewJointLink(test.world, parent, piece, anchor, -way);
+        return &piece;
+    };
+    attach(trunk, {0, -0.37f, 0}, {0, -0.14f, 0}, {0.22f, 0.24f, 0.22f});
+    for (const float side : {-1.0f, 1.0f}) {
+        const Vec3 arm = {0.18f * side, 0, 0}, armSize = {0.32f, 0.11f, 0.11f};
+        attach(*attach(trunk, {0.27f * side, -0.25f, 0}, arm, armSize), arm, arm, armSize);
+        const Vec3 leg = {0, 0.23f, 0}, legSize = {0.15f, 0.42f, 0.15f};
+        attach(*attach(trunk, {0.14f * side, 0.37f, 0}, leg, legSize), leg, leg, legSize);
+    }
+}
+
+void AddFloor(TestWorld& test, bool asMesh) {
+    if (asMesh) {
+        test.AddGround(100, 3);
+    } else {
+        ASSERT_TRUE(AddPlaneToWorld(test.world, 0, -1, 0, 0, 0.3f, 0.3f));
+    }
+}
+
+TEST(RestingLoads, AreCarriedAwakeAndAsleep) {
+    struct Case {
+        const char* name;
+        void (*add)(TestWorld&, int variant);
+        float restingY; // of the last body
+        float tolerance;
+    };
+    for (const Case& c : {Case{"stack of ten", AddStack, -9.5f, 0.05f},
+                          Case{"100 on 1", AddHeavyOnLight, -1.5f, 0.03f},
+                          Case{"heavy car", AddCar, -0.5f, 0.03f}}) {
+        for (int variant = 0; variant < 6; variant++) {
+            SCOPED_TRACE(testing::Message() << c.name << ", variant " << variant);
+            TestWorld test;
+            AddFloor(test, variant % 2 == 1);
+            c.add(test, variant);
+            const Prop& last = *test.bodies.back();
+            const Vec3 start = last.position;
+            test.Run(600, variant < 4 ? neverSleeping : StepRules{});
+            EXPECT_NEAR(last.position.y, c.restingY, c.tolerance);
+            EXPECT_LT(std::hypot(last.position.x - start.x, last.position.z - start.z), 0.2f);
+            EXPECT_LT(Vec3Length(last.velocity), 0.05f);
+        }
+    }
+}
+
+TEST(RestingLoads, RagdollsFallAsleep) {
+    for (int variant = 0; variant < 30; variant++) {
+        SCOPED_TRACE(variant);
+        TestWorld test;
+        AddFloor(test, variant % 2 == 1);
+        AddRagdoll(test, {0, -2, 0}, variant);
+        test.Run(400);
+        const Prop& trunk = *test.bodies[0];
+        EXPECT_TRUE(trunk.resting) << Vec3Length(trunk.velocity);
+        EXPECT_LT(trunk.position.y, -0.1f);
+    }
+}
+
+} // namespace
