@@ -1,9 +1,11 @@
-// 1,000 bodies that fall into a box and pile up there. Both sides take ten sub-steps to a step, and
-// look at each contact once for speeds and once for places in every sub-step. Bodies may not fall
+// 1,000 bodies that fall into a box and pile up there. Each side runs as its users set it: ours in
+// ten sub-steps, Box2D at 60 Hz with the rounds that its manual advises. Bodies may not fall
 // asleep, so that a pile at rest still shows what a step costs.
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <cmath>
 #include <memory>
 #include <string>
 
@@ -93,8 +95,9 @@ struct Box2DPile {
         }
     }
     void Step() {
-        for (int i = 0; i < subSteps; i++) {
-            world.Step(stepTime / subSteps, 1, 1);
+        const int steps = std::max(1, static_cast<int>(std::lround(stepTime * 60)));
+        for (int i = 0; i < steps; i++) {
+            world.Step(stepTime / steps, 8, 3);
         }
     }
 };
@@ -145,8 +148,8 @@ const bool registered = [] {
     Register("300 steps of falling", Fall<OurPile>, "Brackfen");
     Register("Step of a pile", Rest<OurPile>, "Brackfen");
 #ifdef HAVE_BOX2D
-    Register("300 steps of falling", Fall<Box2DPile>, "Box2D");
-    Register("Step of a pile", Rest<Box2DPile>, "Box2D");
+    Register("300 steps of falling", Fall<Box2DPile>, "Box2D at 60 Hz");
+    Register("Step of a pile", Rest<Box2DPile>, "Box2D at 60 Hz");
 #endif
     return true;
 }();

@@ -1,4 +1,6 @@
-// Steps of 3D physics worlds, beside Bullet with the same bodies and as many sub-steps.
+// A thirtieth of a second of 3D physics worlds, beside Bullet with the same bodies. Each runs as
+// its users set it: ours in ten sub-steps, Bullet at 60 Hz. The clock runs from the first step for
+// five seconds, while the bodies fall, tumble and begin to settle.
 
 #include <benchmark/benchmark.h>
 
@@ -21,7 +23,8 @@ namespace {
 
 constexpr float stepTime = 1 / 30.0f;
 constexpr int subSteps = 10;
-constexpr int settlingSteps = 60; // before the clock starts
+constexpr int bulletSubSteps = 2;
+constexpr int timedSteps = 150;
 
 enum class Shape { Box, Sphere };
 
@@ -113,9 +116,6 @@ void StepOurs(benchmark::State& state, const Setup& setup) {
                             {-0.75f, 0, 0});
         }
     }
-    for (int i = 0; i < settlingSteps; i++) {
-        RunPhysicsStep(world);
-    }
     for (auto _ : state) {
         RunPhysicsStep(world);
     }
@@ -180,12 +180,8 @@ void StepBullet(benchmark::State& state, const Setup& setup) {
         world.addConstraint(joint.get(), true);
     }
 
-    const auto step = [&] { world.stepSimulation(stepTime, subSteps, stepTime / subSteps); };
-    for (int i = 0; i < settlingSteps; i++) {
-        step();
-    }
     for (auto _ : state) {
-        step();
+        world.stepSimulation(stepTime, bulletSubSteps, stepTime / bulletSubSteps);
     }
     double sum = 0;
     for (const auto& body : bodies) {
@@ -218,12 +214,12 @@ void Register(const char* name, Setup (*make)()) {
         benchmark::RegisterBenchmark((std::string(name) + "/" + who).c_str(),
                                      [=](benchmark::State& state) { Run(state, make(), peer); })
             ->Unit(benchmark::kMillisecond)
-            ->Iterations(100)
+            ->Iterations(timedSteps)
             ->UseRealTime();
     };
     add("Brackfen", false);
 #ifdef HAVE_BULLET
-    add("Bullet", true);
+    add("Bullet at 60 Hz", true);
 #endif
 }
 

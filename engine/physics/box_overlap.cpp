@@ -73,7 +73,8 @@ bool PartByEdges(const WorldBox& a, const WorldBox& b, Parting& best) {
 Vec3 OutermostEdge(const WorldBox& box, int along, const Vec3& direction) {
     Vec3 middle = box.centre;
     for (const int axis : {(along + 1) % 3, (along + 2) % 3}) {
-        middle += box.axes[axis] * std::copysign(box.halfSize[axis], Vec3Dot(box.axes[axis], direction));
+        middle +=
+            box.axes[axis] * std::copysign(box.halfSize[axis], Vec3Dot(box.axes[axis], direction));
     }
     return middle;
 }
@@ -103,7 +104,8 @@ Outline Clipped(const Outline& outline, float Vec3::*axis, float sign, float lim
         }
     };
     for (int i = 0; i < outline.count; i++) {
-        const Vec3 &from = outline.corners[i], &to = outline.corners[i + 1 < outline.count ? i + 1 : 0];
+        const Vec3 &from = outline.corners[i],
+                   &to = outline.corners[i + 1 < outline.count ? i + 1 : 0];
         const float outFrom = sign * from.*axis - limit, outTo = sign * to.*axis - limit;
         if (outFrom <= 0) {
             add(from);
@@ -123,7 +125,8 @@ void AddFacePoints(const WorldBox& box, int axis, const Vec3& outwards, const Wo
     const auto onFace = [&](const Vec3& way) {
         return Vec3{Vec3Dot(way, box.axes[u]), Vec3Dot(way, box.axes[v]), -Vec3Dot(way, outwards)};
     };
-    const std::array<Vec3, 3> axes = {onFace(other.axes[0]), onFace(other.axes[1]), onFace(other.axes[2])};
+    const std::array<Vec3, 3> axes = {onFace(other.axes[0]), onFace(other.axes[1]),
+                                      onFace(other.axes[2])};
     int facing = 0;
     for (const int i : {1, 2}) {
         facing = std::abs(axes[i].z) > std::abs(axes[facing].z) ? i : facing;

@@ -20,9 +20,9 @@ struct Body {
 // One direction of a push at a contact, and what a push of 1 does.
 struct PushRow {
     Vec3 direction;
-    Vec3 armA, armB;   // arm x direction
-    Vec3 turnA, turnB; // change of the angular speeds
-    float mass = 0; // that the push meets; 0: nothing can move
+    Vec3 armA, armB;    // arm x direction
+    Vec3 turnA, turnB;  // change of the angular speeds
+    float mass = 0;     // that the push meets; 0: nothing can move
     float strength = 0; // of the push so far
 };
 
@@ -92,14 +92,15 @@ PushRow MakeRow(const PhysicsWorld& world, const Contact& contact, const Vec3& p
     return row;
 }
 
-// Where the gap is known, the bodies may close it, and what overlaps is slowly pushed apart. Without
-// that, each small error of the answers would stay, and a stack would lean more and more.
+// Where the gap is known, the bodies may close it, and what overlaps is slowly pushed apart.
+// Without that, each small error of the answers would stay, and a stack would lean more and more.
 void KeepGap(const PhysicsWorld& world, const FoundContact& found, Contact& contact) {
     // A stiff spring with much damping: see Catto, "Soft Constraints" (GDC 2011).
     constexpr float mendedShare = 0.07f; // of the overlap, in each sub-step
     constexpr float softness = 0.005f;   // so that pushes on a wedged body can't grow without end
     const float time = world.subStepTime;
-    const float radius = std::min(world.props[found.prop]->radius, world.props[found.point.other]->radius);
+    const float radius =
+        std::min(world.props[found.prop]->radius, world.props[found.point.other]->radius);
     const float fastest = 0.25f * radius;
     // They go on for a sub-step before the answer acts.
     const float gap = *found.point.gap + contact.normalSpeed * time;
@@ -300,7 +301,8 @@ void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
     }
 }
 
-// ---- Islands: bodies that touch or hang on each other are answered together, apart from all others
+// ---- Islands: bodies that touch or hang on each other are answered together, apart from all
+// others
 
 struct Island {
     std::vector<int> contacts;
@@ -370,7 +372,8 @@ float SpeedAlong(const Contact& contact, const PushRow& row, const Body& a, cons
     const float speed = Vec3Dot(a.velocity - contact.obstacleVelocity, row.direction) +
                         Vec3Dot(a.angularVelocity, row.armA);
     return b == nullptr ? speed
-                        : speed - Vec3Dot(b->velocity, row.direction) - Vec3Dot(b->angularVelocity, row.armB);
+                        : speed - Vec3Dot(b->velocity, row.direction) -
+                              Vec3Dot(b->angularVelocity, row.armB);
 }
 
 // Returns whether a speed changed by more than `settled`.
@@ -385,12 +388,14 @@ bool SolveContact(Contact& contact, std::vector<Body>& bodies, float settled) {
     };
     PushRow& along = contact.rows[0];
     const float missing = contact.leavingSpeed - SpeedAlong(contact, along, a, b);
-    setStrength(along, std::max(0.0f, (along.strength + missing * along.mass) * (1 - contact.softness)));
+    setStrength(along,
+                std::max(0.0f, (along.strength + missing * along.mass) * (1 - contact.softness)));
     // Friction holds as far as the push along the normal goes.
     const float hold = std::max(0.0f, contact.friction * along.strength);
     for (PushRow* across : {&contact.rows[1], &contact.rows[2]}) {
         if (hold > 0 || across->strength != 0) {
-            const float stopping = across->strength - SpeedAlong(contact, *across, a, b) * across->mass;
+            const float stopping =
+                across->strength - SpeedAlong(contact, *across, a, b) * across->mass;
             setStrength(*across, std::clamp(stopping, -hold, hold));
         }
     }
@@ -442,7 +447,8 @@ void SolveIsland(const PhysicsWorld& world, const Island& island, std::vector<Co
     for (const int number : island.contacts) {
         const Contact& contact = contacts[number];
         for (const PushRow& row : contact.rows) {
-            Push(row, bodies[contact.a], contact.b >= 0 ? &bodies[contact.b] : nullptr, row.strength);
+            Push(row, bodies[contact.a], contact.b >= 0 ? &bodies[contact.b] : nullptr,
+                 row.strength);
         }
     }
     std::vector<LinkedBodies> chains;
@@ -471,7 +477,8 @@ void AddForces(PhysicsWorld& world, const Contact& contact) {
         torqueA += row.armA * strength;
         torqueB += row.armB * strength;
     }
-    if (!std::isfinite(Vec3LengthSquared(force) + Vec3LengthSquared(torqueA) + Vec3LengthSquared(torqueB))) {
+    if (!std::isfinite(Vec3LengthSquared(force) + Vec3LengthSquared(torqueA) +
+                       Vec3LengthSquared(torqueB))) {
         return;
     }
     world.props[contact.a]->forceAccumulator += force;

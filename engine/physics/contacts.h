@@ -22,7 +22,8 @@ struct ContactPoint {
     Vec3 point;      // in the world
     ContactKind kind = ContactKind::Prop;
     int other = 0; // number of the prop, plane or static mesh
-    // Between two props at this very point, without margins; negative: they overlap. None: not known.
+    // Between two props at this very point, without margins; negative: they overlap. None: not
+    // known.
     std::optional<float> gap;
 };
 

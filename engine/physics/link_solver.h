@@ -14,10 +14,12 @@ inline LinkSpeeds MakeLinkSpeeds(const Vec3& angular, const Vec3& linear) {
     return {angular.x, angular.y, angular.z, linear.x, linear.y, linear.z};
 }
 inline Vec3 AngularOf(const LinkSpeeds& speeds) {
-    return {static_cast<float>(speeds[0]), static_cast<float>(speeds[1]), static_cast<float>(speeds[2])};
+    return {static_cast<float>(speeds[0]), static_cast<float>(speeds[1]),
+            static_cast<float>(speeds[2])};
 }
 inline Vec3 LinearOf(const LinkSpeeds& speeds) {
-    return {static_cast<float>(speeds[3]), static_cast<float>(speeds[4]), static_cast<float>(speeds[5])};
+    return {static_cast<float>(speeds[3]), static_cast<float>(speeds[4]),
+            static_cast<float>(speeds[5])};
 }
 
 // What one link says about its bodies' speeds along one way: the sum of their products with the
@@ -39,7 +41,7 @@ struct SolverChain {
     };
     std::vector<Prop*> props; // those that move; linked ones stand near each other
     std::vector<Link> links;
-    int subStep = 0;      // of the step, from 1
+    int subStep = 0;     // of the step, from 1
     bool solved = false; // in this sub-step; it was not while it slept
 
     // Of the current sub-step.
