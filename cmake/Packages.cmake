@@ -19,4 +19,6 @@ pkg_check_modules(VorbisFile REQUIRED IMPORTED_TARGET vorbisfile)
 
 if(BUILD_TESTING)
     find_package(GTest REQUIRED)
+    pkg_check_modules(OpenMpt REQUIRED IMPORTED_TARGET libopenmpt)
+    pkg_check_modules(VorbisEnc REQUIRED IMPORTED_TARGET vorbisenc vorbis ogg)
 endif()
