@@ -397,7 +397,7 @@ bool EditorWindow::Open(std::string& error) {
     window.SetMinimumSize(640, 480);
     state->program.modules.entries = ReadModules(state->program.folders.program + "/modules");
     state->ShowMenu();
-    window.SetToolBar(tools, {});
+    window.SetToolBar(tools);
     state->ShowModes();
     window.Show();
     state->lastFrameSeconds = ClockSeconds();

@@ -3,6 +3,7 @@
 #include "platform/ui/dialog.h"
 #include "platform/ui/qt_values.h"
 #include "platform/ui/theme.h"
+#include "platform/ui/x11.h"
 
 #include <QtCore/QThread>
 #include <QtCore/QTimer>
@@ -101,6 +102,7 @@ ApplicationState::ApplicationState(std::string name) : name(std::move(name)) {
     QApplication::setQuitOnLastWindowClosed(false);
     QApplication::setApplicationDisplayName({});
     ApplyTheme(*qt);
+    AskForRepeatsWithoutReleases();
 }
 
 ApplicationState::~ApplicationState() {

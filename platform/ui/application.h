@@ -17,6 +17,10 @@
 
 struct ApplicationState;
 
+// Why no window could be seen, in one line; empty: all is well. Programs that need the user ask
+// before they make the Application.
+std::string DisplayProblem();
+
 // Make one at the program's start and keep it until its end. Without a display the windows exist
 // in memory only and can still be driven and photographed.
 class Application {

@@ -3,7 +3,9 @@
 #include "platform/ui/application_state.h"
 #include "platform/ui/menus.h"
 #include "platform/ui/qt_values.h"
+#include "platform/ui/tool_bar.h"
 #include "platform/ui/viewport.h"
+#include "platform/ui/x11.h"
 
 #include <QtCore/QMimeData>
 #include <QtCore/QTimer>
@@ -11,15 +13,12 @@
 #include <QtGui/QDropEvent>
 #include <QtGui/QScreen>
 #include <QtGui/QWindow>
+#include <QtWidgets/QAbstractItemView>
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QMainWindow>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QMenuBar>
-#include <QtWidgets/QToolBar>
-
-#include <cmath>
-#include <map>
 
 namespace {
 
@@ -48,10 +47,8 @@ struct MainWindowState : QMainWindow {
     MainWindowEvents owner;
     KeyTable keys;
     Viewport* viewport = nullptr;
-    std::map<int, QAction*> tools;
-    std::map<int, QComboBox*> toolChoices;
-    QToolBar* toolBar = nullptr;
-    QLabel* tip = nullptr;
+    ToolBar* toolBar = nullptr;
+    QPointer<QLabel> tip;
 
     bool frameWanted = false;
     QTimer frameTimer;
@@ -61,6 +58,9 @@ struct MainWindowState : QMainWindow {
 
     void RequestFrame();
     void RunFrame();
+    QAction* Tool(int command) const; // null: none
+    QSize WithinScreen(QSize size) const;
+    void PlaceTip();
 
 protected:
     bool eventFilter(QObject* object, QEvent* event) override;
@@ -136,7 +136,30 @@ void MainWindowState::RunFrame() {
     }
 }
 
+QAction* MainWindowState::Tool(int command) const {
+    return toolBar != nullptr && toolBar->tools.contains(command) ? toolBar->tools[command]
+                                                                  : nullptr;
+}
+
+QSize MainWindowState::WithinScreen(QSize size) const {
+    constexpr QSize titleAndBorders(8, 40);
+    return size.boundedTo(screen()->availableSize() - titleAndBorders);
+}
+
+void MainWindowState::PlaceTip() {
+    constexpr int distance = 15;
+    const QRect area = screen()->availableGeometry();
+    const QPoint corner = QCursor::pos() + QPoint(distance, distance);
+    tip->move(std::min(corner.x(), area.right() - tip->width()),
+              std::min(corner.y(), area.bottom() - tip->height()));
+}
+
 bool MainWindowState::eventFilter(QObject* object, QEvent* event) {
+    if (tip != nullptr && event->type() == QEvent::MouseMove) {
+        PlaceTip();
+    } else if (tip != nullptr && event->type() == QEvent::WindowBlocked) {
+        tip->hide();
+    }
     const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
     if (isKey && object->isWindowType()) {
         viewport->WatchKey(*static_cast<QKeyEvent*>(event));
@@ -205,16 +228,12 @@ void MainWindow::SetTitle(std::string_view title) {
     state->setWindowTitle(ToQt(title));
 }
 
-void MainWindow::SetIcon(const RgbaPicture& icon) {
-    state->setWindowIcon(QPixmap::fromImage(ToQt(icon)));
-}
-
 void MainWindow::SetSize(int width, int height) {
-    state->resize(width, height);
+    state->resize(state->WithinScreen({width, height}));
 }
 
 void MainWindow::SetMinimumSize(int width, int height) {
-    state->setMinimumSize(width, height);
+    state->setMinimumSize(state->WithinScreen({width, height}));
 }
 
 void MainWindow::Size(int& width, int& height) const {
@@ -255,15 +274,18 @@ KeyTable& MainWindow::Keys() {
 }
 
 void MainWindow::PointerPosition(int& x, int& y) const {
-    const double scale = state->viewport->devicePixelRatioF();
-    const QPointF position = state->viewport->mapFromGlobal(QPointF(QCursor::pos()));
-    x = static_cast<int>(std::floor(position.x() * scale));
-    y = static_cast<int>(std::floor(position.y() * scale));
+    const QPointF points = state->viewport->mapFromGlobal(QPointF(QCursor::pos()));
+    const QPoint pixel =
+        X11PointerPosition(Viewport().window).value_or(state->viewport->PixelAt(points));
+    x = pixel.x();
+    y = pixel.y();
 }
 
 void MainWindow::MovePointer(int x, int y) {
-    const double scale = state->viewport->devicePixelRatioF();
-    QCursor::setPos(state->viewport->mapToGlobal(QPointF(x / scale, y / scale)).toPoint());
+    if (!MoveX11Pointer(Viewport().window, {x, y})) {
+        const double scale = state->viewport->devicePixelRatioF();
+        QCursor::setPos(state->viewport->mapToGlobal(QPointF(x / scale, y / scale)).toPoint());
+    }
 }
 
 void MainWindow::SetPointer(PointerShape shape) {
@@ -326,134 +348,86 @@ void MainWindow::SetMenuChecked(int command, bool checked) {
 }
 
 void MainWindow::ShowContextMenu(std::span<const MenuItem> items, int offsetX, int offsetY) {
-    auto* menu = new QMenu(state.get());
+    QMenu* menu = NewMenu(*state);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     AddMenuItems(*menu, items, state->owner.command, false);
     const double scale = state->viewport->devicePixelRatioF();
     menu->popup(QCursor::pos() + QPointF(offsetX / scale, offsetY / scale).toPoint());
 }
 
-void MainWindow::SetToolBar(std::span<const ToolItem> items, const ToolIcons& icons) {
+void MainWindow::SetToolBar(std::span<const ToolItem> items) {
     delete state->toolBar;
-    state->tools.clear();
-    state->toolChoices.clear();
     state->toolBar = nullptr;
-    if (items.empty()) {
-        return;
-    }
-    QToolBar* bar = state->addToolBar(QString());
-    state->toolBar = bar;
-    bar->setMovable(false);
-    const QImage strip = ToQt(icons.strip);
-    const int points = icons.points > 0 ? icons.points : std::max(icons.iconWidth, 1);
-    bar->setIconSize({points, points});
-
-    for (const ToolItem& item : items) {
-        if (item.kind == ToolKind::Gap) {
-            bar->addSeparator();
-            continue;
-        }
-        const int command = item.command;
-        if (item.kind == ToolKind::Choice) {
-            auto* choice = new QComboBox;
-            choice->setFocusPolicy(Qt::ClickFocus);
-            choice->setToolTip(ToQt(item.text));
-            choice->setEnabled(item.enabled);
-            choice->setSizeAdjustPolicy(QComboBox::AdjustToContents);
-            QObject::connect(
-                choice, &QComboBox::activated, state.get(),
-                [window = state.get(), command](int index) {
-                    window->viewport->setFocus();
-                    RunOnInterfaceThread([chosen = window->owner.choice, command, index] {
-                        if (chosen) {
-                            chosen(command, index);
-                        }
-                    });
-                });
-            bar->addWidget(choice);
-            state->toolChoices[command] = choice;
-            continue;
-        }
-
-        auto* action = new QAction(ToQtLabel(item.text), bar);
-        action->setToolTip(ToQt(item.text));
-        action->setEnabled(item.enabled);
-        action->setCheckable(item.kind == ToolKind::Toggle);
-        action->setChecked(item.pressed);
-        if (item.icon >= 0 && icons.iconWidth > 0) {
-            const QImage icon =
-                strip.copy(item.icon * icons.iconWidth, 0, icons.iconWidth, strip.height());
-            action->setIcon(QPixmap::fromImage(icon));
-        }
-        QObject::connect(action, &QAction::triggered, [run = state->owner.command, command] {
-            RunOnInterfaceThread([run, command] { run(command); });
-        });
-        bar->addAction(action);
-        state->tools[command] = action;
+    if (!items.empty()) {
+        state->toolBar = new ToolBar(items, state->owner, *state->viewport);
+        state->addToolBar(state->toolBar);
     }
 }
 
 void MainWindow::SetToolEnabled(int command, bool enabled) {
-    if (const auto tool = state->tools.find(command); tool != state->tools.end()) {
-        tool->second->setEnabled(enabled);
+    if (QAction* tool = state->Tool(command)) {
+        tool->setEnabled(enabled);
     }
 }
 
 void MainWindow::SetToolPressed(int command, bool pressed) {
-    if (const auto tool = state->tools.find(command); tool != state->tools.end()) {
-        tool->second->setChecked(pressed);
+    if (QAction* tool = state->Tool(command)) {
+        tool->setChecked(pressed);
     }
 }
 
 bool MainWindow::ToolEnabled(int command) const {
-    const auto tool = state->tools.find(command);
-    return tool != state->tools.end() && tool->second->isEnabled();
+    const QAction* tool = state->Tool(command);
+    return tool != nullptr && tool->isEnabled();
 }
 
 bool MainWindow::ToolPressed(int command) const {
-    const auto tool = state->tools.find(command);
-    return tool != state->tools.end() && tool->second->isChecked();
+    const QAction* tool = state->Tool(command);
+    return tool != nullptr && tool->isChecked();
 }
 
 void MainWindow::SetToolChoices(int command, const std::vector<std::string>& texts, int selected) {
-    const auto choice = state->toolChoices.find(command);
-    if (choice == state->toolChoices.end()) {
+    if (state->toolBar == nullptr || !state->toolBar->choices.contains(command)) {
         return;
     }
-    choice->second->clear();
+    QComboBox& choice = *state->toolBar->choices[command];
+    choice.clear();
     for (const std::string& text : texts) {
-        choice->second->addItem(ToQt(text));
+        choice.addItem(ToQt(text));
     }
-    choice->second->setCurrentIndex(selected);
+    choice.setCurrentIndex(selected);
+    // The list may be wider than the closed box.
+    constexpr int listBorders = 24;
+    choice.view()->setMinimumWidth(choice.view()->sizeHintForColumn(0) + listBorders);
 }
 
-void MainWindow::ShowTip(std::string_view text) {
+void MainWindow::ShowTip(std::string_view text, int frames) {
+    constexpr int widest = 300;
+    constexpr int framesPerSecond = 60;
     HideTip();
-    auto* tip = new QLabel(ToQt(text), state.get(), Qt::ToolTip);
+    if (text.empty() || QApplication::activeModalWidget() != nullptr) {
+        return;
+    }
+    auto* tip = new QLabel(state.get(), Qt::ToolTip | Qt::WindowTransparentForInput);
     state->tip = tip;
     tip->setObjectName("tip");
     tip->setTextFormat(Qt::PlainText);
+    tip->setText(ToQt(text));
     tip->setAttribute(Qt::WA_ShowWithoutActivating);
-    tip->setAttribute(Qt::WA_TransparentForMouseEvents);
-    constexpr int widest = 300;
     if (tip->sizeHint().width() > widest) {
         tip->setWordWrap(true);
         tip->setFixedWidth(widest);
     }
     tip->adjustSize();
-
-    constexpr int distance = 15;
-    const QRect screen = state->screen()->availableGeometry();
-    QPoint corner = QCursor::pos() + QPoint(distance, distance);
-    corner.setX(std::min(corner.x(), screen.right() - tip->width()));
-    corner.setY(std::min(corner.y(), screen.bottom() - tip->height()));
-    tip->move(corner);
+    state->PlaceTip();
     tip->show();
+    if (frames > 0) {
+        QTimer::singleShot(frames * 1000 / framesPerSecond, tip, &QObject::deleteLater);
+    }
 }
 
 void MainWindow::HideTip() {
     delete state->tip;
-    state->tip = nullptr;
 }
 
 RgbaPicture MainWindow::Photograph() {

@@ -30,17 +30,10 @@ enum class ToolKind { Button, Toggle, Choice, Gap };
 struct ToolItem {
     ToolKind kind = ToolKind::Button;
     int command = 0;
-    int icon = -1;              // place in the strip of icons; -1: shows its text
-    std::string_view text = {}; // shown when the pointer rests on it
+    std::string_view icon = {}; // see icons.h; empty: it shows its text
+    std::string_view text = {}; // shown when the pointer rests on it, if there is one
     bool enabled = true;
     bool pressed = false; // of a toggle
-};
-
-// Icons side by side in one picture.
-struct ToolIcons {
-    RgbaPicture strip = {};
-    int iconWidth = 0; // in the strip, in pixels
-    int points = 0;    // width on screen; 0: as many as it has pixels
 };
 
 enum class MouseAction { Move, Press, Release, Wheel, Leave };
@@ -92,6 +85,8 @@ enum class PointerShape {
     Hidden
 };
 
+constexpr int statusTipFrames = 70;
+
 struct MainWindowState;
 
 class MainWindow {
@@ -101,8 +96,7 @@ public:
 
     void Show(bool maximized = false);
     void SetTitle(std::string_view title);
-    void SetIcon(const RgbaPicture& icon);
-    // Sizes of the whole window, in points.
+    // Sizes of the whole window, in points. It gets no larger than the screen.
     void SetSize(int width, int height);
     void SetMinimumSize(int width, int height);
     void Size(int& width, int& height) const; // of the window when it isn't maximized
@@ -133,15 +127,16 @@ public:
     // Opens a menu at the pointer, moved by an offset in pixels.
     void ShowContextMenu(std::span<const MenuItem> items, int offsetX = 0, int offsetY = 0);
 
-    void SetToolBar(std::span<const ToolItem> items, const ToolIcons& icons);
+    void SetToolBar(std::span<const ToolItem> items);
     void SetToolEnabled(int command, bool enabled);
     void SetToolPressed(int command, bool pressed);
     bool ToolEnabled(int command) const;
     bool ToolPressed(int command) const;
     void SetToolChoices(int command, const std::vector<std::string>& texts, int selected = 0);
 
-    // A small text beside the pointer, until hidden.
-    void ShowTip(std::string_view text);
+    // The status tip: a small text that follows the pointer for this many sixtieths of a second; 0:
+    // until hidden. It goes when a dialog opens. No frames need to be drawn for it.
+    void ShowTip(std::string_view text, int frames = statusTipFrames);
     void HideTip();
 
     // The window's picture as on screen; the viewport is empty unless the window has a display.

@@ -4,9 +4,8 @@
 
 #include <QtGui/QAction>
 #include <QtGui/QKeySequence>
-#include <QtWidgets/QLabel>
+#include <QtGui/QPainter>
 #include <QtWidgets/QMenu>
-#include <QtWidgets/QWidgetAction>
 
 namespace {
 
@@ -25,28 +24,78 @@ QString HeadingText(std::string_view text) {
     return drawn.mid(first, last - first);
 }
 
-void AddHeading(QWidget& menu, std::string_view text) {
-    const QString heading = HeadingText(text);
-    if (heading.isEmpty()) {
-        auto* line = new QAction(&menu);
-        line->setSeparator(true);
-        menu.addAction(line);
-        return;
+constexpr const char* headingMark = "heading";
+
+// Paints headings and the items that open sub-menus, which a style sheet can't tell from others.
+class Menu : public QMenu {
+public:
+    using QMenu::QMenu;
+
+protected:
+    void paintEvent(QPaintEvent* event) override {
+        QMenu::paintEvent(event);
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        for (QAction* action : actions()) {
+            if (action->property(headingMark).toBool()) {
+                PaintHeading(painter, *action);
+            } else if (action->menu() != nullptr && action->isEnabled()) {
+                PaintSubMenu(painter, *action);
+            }
+        }
     }
-    auto* label = new QLabel(heading);
-    label->setObjectName("menuHeading");
-    label->setTextFormat(Qt::PlainText);
-    QFont font = label->font();
-    font.setPixelSize(Look::fontPoints - 1);
-    font.setBold(true);
-    label->setFont(font);
-    auto* action = new QWidgetAction(&menu);
-    action->setDefaultWidget(label);
-    action->setEnabled(false);
+
+private:
+    static constexpr int edge = 6;
+    static constexpr int textStart = 24;
+    static constexpr int textFlags = Qt::AlignVCenter | Qt::TextHideMnemonic;
+
+    void PaintHeading(QPainter& painter, QAction& action) const {
+        const QRect place = actionGeometry(&action);
+        QFont small = font();
+        small.setPixelSize(Look::fontPoints - 2);
+        small.setWeight(QFont::DemiBold);
+        painter.fillRect(place, ToQt(Look::menu));
+        painter.setFont(small);
+        painter.setPen(ToQt(Look::frameMuted));
+        QRect written;
+        painter.drawText(place.adjusted(edge, 0, 0, 0), textFlags, action.text(), &written);
+        const int start = written.right() + 2 * edge;
+        painter.fillRect(start, place.center().y() + 1, std::max(place.right() - edge - start, 0),
+                         1, ToQt(Look::menuChosen));
+    }
+
+    void PaintSubMenu(QPainter& painter, QAction& action) const {
+        const QRect place = actionGeometry(&action);
+        const bool chosen = activeAction() == &action;
+        const SkinColours skin = ColoursOfSkin(CurrentSkin());
+        painter.fillRect(place, ToQt(Look::menu));
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(ToQt(chosen ? skin.subMenuChosen : skin.accent));
+        painter.drawRoundedRect(place.adjusted(0, 1, 0, -1), 4, 4);
+        painter.setFont(font());
+        painter.setPen(QPen(ToQt(chosen ? Look::subMenuChosenText : Look::subMenuText), 1.5,
+                            Qt::SolidLine, Qt::RoundCap));
+        painter.drawText(place.adjusted(textStart, 0, 0, 0), textFlags, action.text());
+        const QPointF tip(place.right() - edge - 2, QRectF(place).center().y());
+        const QPointF arrow[] = {tip + QPointF(-3.5, -3.5), tip, tip + QPointF(-3.5, 3.5)};
+        painter.drawPolyline(arrow, 3);
+    }
+};
+
+void AddHeading(QWidget& menu, std::string_view text) {
+    auto* action = new QAction(HeadingText(text).replace('&', "&&"), &menu);
+    action->setSeparator(action->text().isEmpty());
+    action->setProperty(headingMark, !action->isSeparator());
+    action->setEnabled(action->isSeparator());
     menu.addAction(action);
 }
 
 } // namespace
+
+QMenu* NewMenu(QWidget& parent) {
+    return new Menu(&parent);
+}
 
 void AddMenuItems(QWidget& menu, std::span<const MenuItem> items,
                   const std::function<void(int command)>& command, bool shortcutsWork) {
@@ -61,7 +110,7 @@ void AddMenuItems(QWidget& menu, std::span<const MenuItem> items,
         QWidget& parent = *menus[level];
 
         if (i + 1 < items.size() && items[i + 1].level > item.level) {
-            auto* subMenu = new QMenu(ToQtLabel(item.text), &parent);
+            auto* subMenu = new Menu(ToQtLabel(item.text), &parent);
             subMenu->setEnabled(item.enabled);
             parent.addAction(subMenu->menuAction());
             menus.push_back(subMenu);

@@ -4,7 +4,11 @@
 
 #include "platform/ui/main_window.h"
 
+class QMenu;
 class QWidget;
+
+// An empty menu that belongs to the widget.
+QMenu* NewMenu(QWidget& parent);
 
 // Adds the items to a menu bar or menu. Each command goes to the function from the event loop,
 // never from inside the menu. A context menu's shortcuts are only shown.

@@ -22,6 +22,12 @@ bool IsModifier(int key) {
     return key >= Key::LeftShift && key <= Key::RightAlt;
 }
 
+// Qt rounds a widget's position to points, but not that in its window.
+QPointF ExactPosition(const QSinglePointEvent& event) {
+    const QPointF inWindow = event.scenePosition();
+    return event.position().toPoint() + (inWindow - inWindow.toPoint());
+}
+
 } // namespace
 
 Viewport::Viewport(MainWindowEvents& events, KeyTable& keys, std::function<void()> damaged)
@@ -46,12 +52,24 @@ int Viewport::PixelHeight() const {
     return static_cast<int>(std::lround(height() * devicePixelRatioF()));
 }
 
+QPoint Viewport::PixelAt(const QPointF& points) const {
+    // A pixel that was divided by the scale must come out as itself again.
+    constexpr double roundingError = 0.01;
+    const QPointF pixel = points * devicePixelRatioF();
+    return {static_cast<int>(std::floor(pixel.x() + roundingError)),
+            static_cast<int>(std::floor(pixel.y() + roundingError))};
+}
+
 KeyEvent Viewport::Translate(const QKeyEvent& event) {
     const bool x11 = event.nativeScanCode() >= firstX11KeyCode;
     KeyEvent result;
     result.scanCode = x11 ? static_cast<int>(event.nativeScanCode()) - firstX11KeyCode : 0;
     result.down = event.type() == QEvent::KeyPress;
-    result.repeated = event.isAutoRepeat();
+    result.repeated =
+        event.isAutoRepeat() || (result.down && heldPlace != 0 && result.scanCode == heldPlace);
+    if (!result.down && !result.repeated && result.scanCode == heldPlace) {
+        heldPlace = 0;
+    }
     result.key = KeyNumber({event.nativeVirtualKey(), result.scanCode, event.key()});
     // Another modifier may have changed the symbol since the press; the key is the same.
     if (result.scanCode > 0 && result.scanCode < static_cast<int>(numberOfPlace.size())) {
@@ -113,6 +131,7 @@ void Viewport::SendKey(const KeyEvent& event) {
 
 void Viewport::keyPressEvent(QKeyEvent* event) {
     const KeyEvent key = Translate(*event);
+    heldPlace = key.scanCode;
     if (!IsModifier(key.key)) {
         ReleaseLostModifiers(event->modifiers());
     }
@@ -137,13 +156,14 @@ void Viewport::inputMethodEvent(QInputMethodEvent* event) {
 void Viewport::focusOutEvent(QFocusEvent* event) {
     // Commands chosen from a menu look at the modifiers that are held.
     ReleaseKeys(keys, false);
+    heldPlace = 0;
     ReleaseLostButtons({}, mapFromGlobal(QPointF(QCursor::pos())));
     QWidget::focusOutEvent(event);
 }
 
 void Viewport::SendMouse(MouseEvent event, const QPointF& position) {
-    event.x = static_cast<int>(std::floor(position.x() * devicePixelRatioF()));
-    event.y = static_cast<int>(std::floor(position.y() * devicePixelRatioF()));
+    event.x = PixelAt(position).x();
+    event.y = PixelAt(position).y();
     if (events.mouse) {
         events.mouse(event);
     }
@@ -170,29 +190,29 @@ void Viewport::ReleaseLostButtons(Qt::MouseButtons held, const QPointF& position
 }
 
 void Viewport::mouseMoveEvent(QMouseEvent* event) {
-    ReleaseLostButtons(event->buttons(), event->position());
-    SendMouse({.action = MouseAction::Move}, event->position());
+    ReleaseLostButtons(event->buttons(), ExactPosition(*event));
+    SendMouse({.action = MouseAction::Move}, ExactPosition(*event));
 }
 
 void Viewport::mousePressEvent(QMouseEvent* event) {
     ReleaseLostModifiers(event->modifiers());
-    SendButton(MouseAction::Press, event->button(), event->position());
+    SendButton(MouseAction::Press, event->button(), ExactPosition(*event));
 }
 
 void Viewport::mouseDoubleClickEvent(QMouseEvent* event) {
-    SendButton(MouseAction::Press, event->button(), event->position(), true);
+    SendButton(MouseAction::Press, event->button(), ExactPosition(*event), true);
 }
 
 void Viewport::mouseReleaseEvent(QMouseEvent* event) {
     if (pressedButtons.testFlag(event->button())) {
-        SendButton(MouseAction::Release, event->button(), event->position());
+        SendButton(MouseAction::Release, event->button(), ExactPosition(*event));
     }
 }
 
 void Viewport::wheelEvent(QWheelEvent* event) {
     const float notches = WheelNotches(*event);
     if (notches != 0) {
-        SendMouse({.action = MouseAction::Wheel, .wheel = notches}, event->position());
+        SendMouse({.action = MouseAction::Wheel, .wheel = notches}, ExactPosition(*event));
     }
 }
 

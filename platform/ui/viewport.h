@@ -15,6 +15,7 @@ public:
     void WatchKey(const QKeyEvent& event);
     int PixelWidth() const;
     int PixelHeight() const;
+    QPoint PixelAt(const QPointF& points) const;
 
     QPaintEngine* paintEngine() const override { return nullptr; }
 
@@ -46,5 +47,6 @@ private:
     KeyTable& keys;
     std::function<void()> damaged;
     std::array<int, 256> numberOfPlace{}; // the key number of the last press of each scan code
+    int heldPlace = 0;                    // the scan code of the key that may repeat; 0: none
     Qt::MouseButtons pressedButtons;
 };

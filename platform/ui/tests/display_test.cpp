@@ -109,6 +109,59 @@ TEST_F(DisplayTest, KeysFollowTheUsersLayout) {
     EXPECT_EQ(keys.typedText, U"aêz");
 }
 
+TEST_F(DisplayTest, AHeldKeyRepeatsWithoutReleases) {
+    Application application("test");
+    std::string steps;
+    MainWindow window({.key = [&](const KeyEvent& event) {
+        steps += !event.down ? 'u' : event.repeated ? 'r' : 'd';
+    }});
+    window.SetTitle("keys");
+    window.Show();
+    Wait(300);
+    Do("xdotool search --name '^keys$' windowfocus keydown space");
+    // Looking without a pause is what lets a release come before the press that follows it.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1500);
+    while (std::chrono::steady_clock::now() < end) {
+        HandleWaitingEvents();
+    }
+    Do("xdotool keyup space key space");
+    EXPECT_THAT(steps, testing::MatchesRegex("dr+udu"));
+}
+
+TEST_F(DisplayTest, LargerScalesKeepThePointersPixelAndTheWindowOnTheScreen) {
+    for (const char* scale : {"1.5", "2"}) {
+        SCOPED_TRACE(scale);
+        setenv("QT_SCALE_FACTOR", scale, 1);
+        Application application("test");
+        unsetenv("QT_SCALE_FACTOR");
+        MouseEvent last;
+        MainWindow window({.mouse = [&](const MouseEvent& event) { last = event; }});
+        window.SetMinimumSize(800, 600);
+        window.SetSize(1240, 950);
+        window.Show();
+        Wait(300);
+        EXPECT_LE(window.Viewport().width, 1000);
+        EXPECT_LE(window.Viewport().height, 700);
+        for (int place = 100; place < 104; place++) {
+            window.MovePointer(place, place + 1);
+            int x = 0;
+            int y = 0;
+            window.PointerPosition(x, y);
+            Wait(100);
+            EXPECT_THAT((std::array{x, y, last.x, last.y}),
+                        testing::ElementsAre(place, place + 1, place, place + 1));
+        }
+    }
+}
+
+TEST_F(DisplayTest, AMissingOrWrongDisplayIsNamed) {
+    EXPECT_EQ(DisplayProblem(), "");
+    setenv("DISPLAY", "unix:9876", 1);
+    EXPECT_THAT(DisplayProblem(), testing::HasSubstr("unix:9876"));
+    unsetenv("DISPLAY");
+    EXPECT_THAT(DisplayProblem(), testing::HasSubstr("not set"));
+}
+
 TEST_F(DisplayTest, PointerAndWindowForTheGpu) {
     Application application("test");
     std::vector<MouseEvent> events;

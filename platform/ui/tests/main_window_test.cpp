@@ -53,10 +53,10 @@ TEST_F(MainWindowTest, MenuShortcutAndToolReachOneFunction) {
                              {0, 0, "Bank & Replicates"},
                              {1, 51, "Set"}};
     window.SetMenu(menu);
-    const ToolItem tools[] = {{ToolKind::Button, 40045, -1, "Move"},
-                              {ToolKind::Toggle, 40096, -1, "Faces"},
+    const ToolItem tools[] = {{ToolKind::Button, 40045, "", "Move"},
+                              {ToolKind::Toggle, 40096, "tool-select-faces", "Faces"},
                               {ToolKind::Choice, 16172}};
-    window.SetToolBar(tools, {});
+    window.SetToolBar(tools);
     window.SetToolChoices(16172, {"a", "b"});
     window.Show();
     HandleWaitingEvents();
@@ -188,6 +188,14 @@ TEST_F(MainWindowTest, DroppedFilesKeepTheirNames) {
     QApplication::sendEvent(&Inside(), &drop);
     HandleWaitingEvents();
     EXPECT_THAT(dropped, ElementsAre("/tmp/my scene.ovq", "/tmp/été#%.png"));
+}
+
+TEST_F(MainWindowTest, TheStatusTipGoesByItself) {
+    MainWindow window({});
+    window.Show();
+    window.ShowTip("SELECT FACES", 6);
+    EXPECT_NE(Inside().findChild<QWidget*>("tip"), nullptr);
+    EXPECT_TRUE(QTest::qWaitFor([] { return Inside().findChild<QWidget*>("tip") == nullptr; }));
 }
 
 TEST_F(MainWindowTest, ClosingCanBeRefused) {

@@ -1,0 +1,95 @@
+#include "platform/ui/tool_bar.h"
+
+#include "platform/ui/application.h"
+#include "platform/ui/qt_values.h"
+#include "platform/ui/theme.h"
+
+#include <QtGui/QScreen>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QToolButton>
+
+namespace {
+
+constexpr int choiceWidth = 110;
+
+struct BarSize {
+    int height;
+    int icon;
+};
+
+BarSize SizeForDesktop(int width) {
+    return width > 2500 ? BarSize{36, 28} : width > 1900 ? BarSize{33, 24} : BarSize{30, 16};
+}
+
+} // namespace
+
+ToolBar::ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events,
+                 QWidget& viewport) {
+    setMovable(false);
+    for (const ToolItem& item : items) {
+        if (item.kind == ToolKind::Gap) {
+            addSeparator();
+        } else if (item.kind == ToolKind::Choice) {
+            AddChoice(item, events, viewport);
+        } else {
+            QAction* action =
+                addAction(NamedIcon(item.icon, Look::frameText), ToQtLabel(item.text));
+            action->setEnabled(item.enabled);
+            action->setCheckable(item.kind == ToolKind::Toggle);
+            action->setChecked(item.pressed);
+            connect(action, &QAction::triggered, [run = events.command, command = item.command] {
+                RunOnInterfaceThread([run, command] { run(command); });
+            });
+            tools[item.command] = action;
+        }
+    }
+    // The button that shows what a very narrow window has no room for.
+    if (auto* more = findChild<QToolButton*>("qt_toolbar_ext_button")) {
+        more->setIcon(NamedIcon("more", Look::frameText));
+    }
+    FitButtons();
+}
+
+void ToolBar::AddChoice(const ToolItem& item, const MainWindowEvents& events, QWidget& viewport) {
+    auto* choice = new QComboBox;
+    choice->setPalette(FramePalette());
+    choice->setFocusPolicy(Qt::ClickFocus);
+    choice->setAccessibleName(ToQt(item.text));
+    choice->setPlaceholderText(ToQt(item.text));
+    choice->setEnabled(item.enabled);
+    choice->setFixedWidth(choiceWidth);
+    connect(choice, &QComboBox::activated, this,
+            [&viewport, chosen = events.choice, command = item.command](int index) {
+                viewport.setFocus();
+                if (chosen) {
+                    RunOnInterfaceThread([chosen, command, index] { chosen(command, index); });
+                }
+            });
+    addWidget(choice);
+    choices[item.command] = choice;
+}
+
+void ToolBar::resizeEvent(QResizeEvent* event) {
+    FitButtons();
+    QToolBar::resizeEvent(event);
+}
+
+void ToolBar::FitButtons() {
+    constexpr int gapWidth = 7, edges = 16;
+    constexpr int smallestIcon = 16, iconStep = 4, leastBorder = 4;
+    const BarSize size = SizeForDesktop(screen()->size().width());
+    const int buttons = std::max(static_cast<int>(tools.size()), 1);
+    const int gaps = static_cast<int>(actions().size() - tools.size() - choices.size());
+    const int room =
+        width() - edges - gaps * gapWidth - static_cast<int>(choices.size()) * choiceWidth;
+    const int height = size.height - leastBorder;
+    const int side = std::clamp(room / buttons, smallestIcon + leastBorder, height + 2);
+    const int icon = std::min(size.icon, (side - leastBorder) / iconStep * iconStep);
+    setFixedHeight(size.height);
+    setIconSize({icon, icon});
+    for (const auto& [command, action] : tools) {
+        if (!action->icon().isNull()) {
+            widgetForAction(action)->setFixedSize(side, height);
+        }
+    }
+}

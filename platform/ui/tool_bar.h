@@ -1,0 +1,28 @@
+#pragma once
+
+// The main window's tool bar. For this folder's sources only.
+
+#include "platform/ui/main_window.h"
+
+#include <QtWidgets/QToolBar>
+
+#include <map>
+
+class QComboBox;
+
+// Its icons have the size that suits the desktop, or a smaller one while the window is too narrow.
+class ToolBar : public QToolBar {
+public:
+    // The keyboard goes back to the viewport after a choice.
+    ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events, QWidget& viewport);
+
+    std::map<int, QAction*> tools; // by command
+    std::map<int, QComboBox*> choices;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    void AddChoice(const ToolItem& item, const MainWindowEvents& events, QWidget& viewport);
+    void FitButtons();
+};

@@ -1,0 +1,17 @@
+#pragma once
+
+// What Qt doesn't offer of the X11 display. For this folder's sources only. Without such a display
+// these do nothing, or give no value.
+
+#include <QtCore/QPoint>
+
+#include <cstdint>
+#include <optional>
+
+// A held key then repeats its press alone. Else the server sends a release before each, which Qt
+// can't always tell from a real one.
+void AskForRepeatsWithoutReleases();
+
+// In the window's pixels. Qt's own functions round to points.
+bool MoveX11Pointer(uint32_t window, QPoint pixel);
+std::optional<QPoint> X11PointerPosition(uint32_t window);
