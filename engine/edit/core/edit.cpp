@@ -1,0 +1,104 @@
+#include "engine/edit/core/edit.h"
+
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+using Meshes = std::vector<std::unique_ptr<Object3D>>;
+
+Outcome PlaceMeshes(Edit& edit, const std::vector<ObjectRef>& objects, Meshes& meshes,
+                    std::string_view tip) {
+    bool replacedAny = false;
+    for (size_t i = 0; i < objects.size(); i++) {
+        if (meshes[i] != nullptr) {
+            ReplaceMesh(edit.scene, objects[i], std::move(meshes[i]));
+            replacedAny = true;
+        }
+    }
+    return replacedAny ? Done(tip) : NothingToDo();
+}
+
+Meshes CopyMeshes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    Meshes copies;
+    for (const ObjectRef object : objects) {
+        copies.push_back(DuplicateObject3D(MeshOf(scene, object)));
+    }
+    return copies;
+}
+
+} // namespace
+
+std::optional<int> TakeAnswer(Edit& edit) {
+    if (edit.answers.empty()) {
+        return std::nullopt;
+    }
+    const int answer = edit.answers.front();
+    edit.answers.erase(edit.answers.begin());
+    return answer;
+}
+
+Outcome RunToEnd(Edit& edit, const Operation& operation) {
+    const size_t journalLength = edit.journal != nullptr ? edit.journal->size() : 0;
+    std::vector<int> answers = edit.answers;
+    while (true) {
+        edit.answers = answers;
+        Outcome outcome = operation(edit);
+        while (outcome.kind == OutcomeKind::Later) {
+            const Work work = std::move(outcome.work);
+            JobControl control;
+            work.compute(control);
+            outcome = work.place(edit);
+        }
+        if (!IsDone(outcome) && edit.journal != nullptr) {
+            edit.journal->resize(journalLength);
+        }
+        if (outcome.kind != OutcomeKind::Question) {
+            return outcome;
+        }
+        answers.push_back(0);
+    }
+}
+
+Outcome Then(Edit& edit, Outcome outcome, const std::function<Outcome(Edit&, Outcome)>& next) {
+    if (outcome.kind == OutcomeKind::Later) {
+        outcome.work.place = [place = std::move(outcome.work.place), next](Edit& later) {
+            return Then(later, place(later), next);
+        };
+    }
+    return IsDone(outcome) ? next(edit, std::move(outcome)) : outcome;
+}
+
+Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
+                     const std::function<void(Object3D&)>& change, std::string_view tip) {
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        change(mesh);
+        mesh.changed = true;
+    }
+    return objects.empty() ? NothingToDo() : Done(tip);
+}
+
+Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const MeshBuilder& build,
+                      std::string_view tip) {
+    Meshes meshes = CopyMeshes(edit.scene, objects);
+    for (std::unique_ptr<Object3D>& mesh : meshes) {
+        mesh = build(*mesh);
+    }
+    return PlaceMeshes(edit, objects, meshes, tip);
+}
+
+Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects,
+                           const LongMeshBuilder& build, std::string_view caption) {
+    if (objects.empty()) {
+        return NothingToDo();
+    }
+    const auto compute = [build](Meshes& meshes, JobControl& control) {
+        for (size_t i = 0; i < meshes.size() && !control.cancelled; i++) {
+            meshes[i] = build(*meshes[i], control);
+        }
+    };
+    const auto place = [objects](Edit& later, Meshes& meshes) {
+        return PlaceMeshes(later, objects, meshes, {});
+    };
+    return Later(caption, CopyMeshes(edit.scene, objects), compute, place);
+}

@@ -1,0 +1,150 @@
+#include "engine/edit/core/targets.h"
+
+#include <algorithm>
+#include <cassert>
+#include <utility>
+
+#include "engine/mesh/object_swap.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+std::optional<ObjectRef> SelectedObject(const SceneRecord& scene, int which) {
+    const ObjectRef object = {scene.editTargetAdded, scene.selectedObjectIndex[which]};
+    // While plants are edited the numbers are theirs.
+    if (scene.vegetalEditMode || !ObjectExists(scene, object)) {
+        return std::nullopt;
+    }
+    return object;
+}
+
+} // namespace
+
+bool ObjectExists(const SceneRecord& scene, ObjectRef object) {
+    return object.added ? IsAddedObject(scene, object.index) : IsWorldObject(scene, object.index);
+}
+
+Object3D& MeshOf(SceneRecord& scene, ObjectRef object) {
+    assert(ObjectExists(scene, object));
+    Object3D& mesh = *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
+    EnsureObjectLoaded(mesh);
+    return mesh;
+}
+
+const Object3D& MeshOf(const SceneRecord& scene, ObjectRef object) {
+    assert(ObjectExists(scene, object));
+    return *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
+}
+
+SceneObjectState& StateOf(SceneRecord& scene, ObjectRef object) {
+    return const_cast<SceneObjectState&>(StateOf(std::as_const(scene), object));
+}
+
+const SceneObjectState& StateOf(const SceneRecord& scene, ObjectRef object) {
+    assert(ObjectExists(scene, object));
+    if (object.added) {
+        return scene.addedStates[object.index];
+    }
+    return scene.worldStates[object.index];
+}
+
+std::optional<ObjectRef> CurrentObject(const SceneRecord& scene) {
+    return SelectedObject(scene, 0);
+}
+
+std::optional<ObjectRef> SecondObject(const SceneRecord& scene) {
+    return SelectedObject(scene, 1);
+}
+
+std::vector<ObjectRef> Targets(const SceneRecord& scene) {
+    return scene.multiSelectMode ? MarkedObjects(scene) : CurrentTarget(scene);
+}
+
+std::vector<ObjectRef> CurrentTarget(const SceneRecord& scene) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return current ? std::vector{*current} : std::vector<ObjectRef>();
+}
+
+std::vector<ObjectRef> SingleTarget(const SceneRecord& scene) {
+    return scene.multiSelectMode ? std::vector<ObjectRef>() : CurrentTarget(scene);
+}
+
+std::vector<ObjectRef> MarkedObjects(const SceneRecord& scene) {
+    std::vector<ObjectRef> objects = AllObjects(scene, scene.editTargetAdded);
+    std::erase_if(objects, [&](ObjectRef object) { return !StateOf(scene, object).selected; });
+    return objects;
+}
+
+std::vector<ObjectRef> AllObjects(const SceneRecord& scene, bool added) {
+    std::vector<ObjectRef> objects;
+    for (int i = 0; i < (added ? AddedObjectCount(scene) : WorldObjectCount(scene)); i++) {
+        objects.push_back({added, i});
+    }
+    return objects;
+}
+
+void MakeCurrent(SceneRecord& scene, ObjectRef object) {
+    const std::optional<ObjectRef> before = CurrentObject(scene);
+    if (before == object) {
+        return;
+    }
+    const bool isSameTable = before && before->added == object.added;
+    scene.selectedObjectIndex = {object.index, isSameTable ? before->index : -1};
+    scene.editTargetAdded = object.added;
+    scene.vegetalEditMode = false;
+}
+
+void ClearObjectMarks(SceneRecord& scene) {
+    for (SceneObjectState& state : scene.worldStates) {
+        state.selected = false;
+    }
+    for (SceneObjectState& state : scene.addedStates) {
+        state.selected = false;
+    }
+}
+
+bool HasSelectedFaces(const Object3D& mesh) {
+    return std::ranges::any_of(mesh.faces, [](const ObjectFace& face) { return face.mark != 0; });
+}
+
+bool HasSelectedVertices(const Object3D& mesh) {
+    return std::ranges::any_of(mesh.vertices,
+                               [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; });
+}
+
+int CopyFaceMarksToTags(Object3D& mesh) {
+    int selected = 0;
+    for (ObjectFace& face : mesh.faces) {
+        face.tag = face.mark;
+        selected += face.mark != 0 ? 1 : 0;
+    }
+    return selected;
+}
+
+void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh) {
+    Object3D& old = MeshOf(scene, object);
+    CopyObjectHeader(*mesh, old);
+    if (mesh->lod == nullptr) {
+        mesh->lod = std::move(old.lod);
+    }
+    mesh->changed = true;
+    if (object.added) {
+        ReplaceAddedObject(scene, object.index, std::move(mesh));
+    } else {
+        ReplaceWorldObject(scene, object.index, std::move(mesh));
+    }
+}
+
+std::optional<ObjectRef> AddNewObject(SceneRecord& scene, bool added,
+                                      std::unique_ptr<Object3D> mesh) {
+    mesh->sceneId = scene.currentGroup;
+    mesh->changed = true;
+    const int index =
+        added ? AddAddedObject(scene, std::move(mesh)) : AddWorldObject(scene, std::move(mesh));
+    if (index < 0) {
+        return std::nullopt;
+    }
+    scene.sceneLoaded = true;
+    MakeCurrent(scene, {added, index});
+    return ObjectRef{added, index};
+}

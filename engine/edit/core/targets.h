@@ -1,0 +1,56 @@
+#pragma once
+
+// Which objects an operation works on, and how its results get into the scene. The same code serves
+// world objects and added ones through an ObjectRef.
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/scene/scene_record.h"
+
+// Holds until an object is deleted.
+struct ObjectRef {
+    bool added = false;
+    int index = 0;
+
+    bool operator==(const ObjectRef&) const = default;
+};
+
+bool ObjectExists(const SceneRecord& scene, ObjectRef object);
+// Of one that exists. The geometry of a sleeping object is brought back, unless the scene is const.
+Object3D& MeshOf(SceneRecord& scene, ObjectRef object);
+const Object3D& MeshOf(const SceneRecord& scene, ObjectRef object);
+SceneObjectState& StateOf(SceneRecord& scene, ObjectRef object);
+const SceneObjectState& StateOf(const SceneRecord& scene, ObjectRef object);
+
+// ---- The selection. It lies in the table that is edited (editTargetAdded); lists go by number.
+
+std::optional<ObjectRef> CurrentObject(const SceneRecord& scene);
+std::optional<ObjectRef> SecondObject(const SceneRecord& scene); // may be the current one
+
+// What most operations take: the marked objects in multiSelectMode, else the current one.
+std::vector<ObjectRef> Targets(const SceneRecord& scene);
+std::vector<ObjectRef> CurrentTarget(const SceneRecord& scene); // whatever is marked
+std::vector<ObjectRef> SingleTarget(const SceneRecord& scene);  // none in multiSelectMode
+std::vector<ObjectRef> MarkedObjects(const SceneRecord& scene);
+std::vector<ObjectRef> AllObjects(const SceneRecord& scene, bool added);
+
+// Its table is the edited one from now on; the object that was current in it becomes the second.
+void MakeCurrent(SceneRecord& scene, ObjectRef object);
+void ClearObjectMarks(SceneRecord& scene);
+
+// Faces are selected by their `mark`, vertices by their `keyFlag`.
+bool HasSelectedFaces(const Object3D& mesh);
+bool HasSelectedVertices(const Object3D& mesh);
+// For the mesh functions that work on tags. Returns how many faces are selected.
+int CopyFaceMarksToTags(Object3D& mesh);
+
+// ---- Results
+
+// The new mesh takes over the old one's name, place, status, text, group, lights and planes.
+void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh);
+
+// It joins the current group and becomes the current object. Nothing: the table is full.
+[[nodiscard]] std::optional<ObjectRef> AddNewObject(SceneRecord& scene, bool added,
+                                                    std::unique_ptr<Object3D> mesh);

@@ -1,0 +1,135 @@
+#include "engine/edit/lines/operation_lines.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/lines/keyword.h"
+
+namespace {
+
+// The operations that a line "UNDO" behind them takes back, by their first word or two.
+constexpr std::string_view removablePhrases[] = {
+    "BOOLEAN ADD", "BOOLEAN SUB", "OPTIMIZE",  "MERGE",          "MERGEADDED",
+    "INVNORMALS",  "CENTERED",    "TESSELATE", "TESSELATEROUND", "LINEAR",
+    "DUPLICATE",   "FACES DEL",   "FACES TESSELATE", "ROT X",    "ROT Y",
+    "ROT Z",       "SCALE MUL",   "DELETE",    "APPLY",          "TPOSX",
+    "TNEGX",       "TPOSY",       "TNEGY",     "TPOSZ",          "TNEGZ",
+    "RPOSX",       "RNEGX",       "RPOSY",     "RNEGY",          "RPOSZ",
+    "RNEGZ",       "SPOSX",       "SNEGX",     "SPOSY",          "SNEGY",
+    "SPOSZ",       "SNEGZ",       "ATTR"};
+
+std::string StripLineControls(std::string_view line) {
+    std::string stripped(line);
+    std::erase_if(stripped, [](char c) { return c == '\t' || c == '\n' || c == '\r'; });
+    return stripped;
+}
+
+bool BeginsWithPhrase(std::string_view line, std::string_view phrase) {
+    return line.starts_with(phrase) && (line.size() == phrase.size() || line[phrase.size()] == ' ');
+}
+
+// The row with the longest phrase that the line begins with; null: there is none.
+const Keyword* FindKeyword(std::string_view line) {
+    const Keyword* found = nullptr;
+    for (const Keyword& keyword : AllKeywords()) {
+        if (BeginsWithPhrase(line, keyword.phrase)) {
+            found = &keyword; // a longer phrase is sorted behind its beginning
+        }
+    }
+    return found;
+}
+
+// Tells how a line with this first word goes on, if any does.
+Outcome RefuseUnknownLine(const std::string& firstWord) {
+    std::string phrases;
+    for (const Keyword& keyword : AllKeywords()) {
+        if (BeginsWithPhrase(keyword.phrase, firstWord)) {
+            phrases += (phrases.empty() ? "" : ", ") + std::string(keyword.phrase);
+        }
+    }
+    return Refused(phrases.empty() ? "There is no operation \"" + firstWord + "\"."
+                                   : "The line must begin with one of: " + phrases + ".");
+}
+
+// The line stands in the journal already: what its operation would write there is left out.
+Outcome RunUnwritten(Edit& edit, const Operation& operation) {
+    OperationJournal* journal = std::exchange(edit.journal, nullptr);
+    Outcome outcome = operation(edit);
+    edit.journal = journal;
+    if (outcome.kind == OutcomeKind::Later) {
+        outcome.work.place = [place = std::move(outcome.work.place)](Edit& later) {
+            return RunUnwritten(later, place);
+        };
+    }
+    return outcome;
+}
+
+bool IsRemovable(std::string_view line) {
+    const std::string stripped = StripLineControls(line);
+    return std::ranges::any_of(removablePhrases, [&](std::string_view phrase) {
+        return BeginsWithPhrase(stripped, phrase);
+    });
+}
+
+} // namespace
+
+Outcome ExecuteOperationCommand(Edit& edit, std::string_view line) {
+    const std::string stripped = StripLineControls(line);
+    std::vector<std::string> words = SplitCommandWords(stripped);
+    const Keyword* keyword = FindKeyword(stripped);
+    if (keyword == nullptr) {
+        return RefuseUnknownLine(words.front());
+    }
+    words.erase(words.begin(), words.begin() + 1 + std::ranges::count(keyword->phrase, ' '));
+    const KeywordCall call = {std::move(words), keyword->level};
+    JournalLine(edit, stripped);
+    return RunUnwritten(edit, [&](Edit& unwritten) { return keyword->run(unwritten, call); });
+}
+
+std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::string> lines) {
+    std::vector<std::string> refusals;
+    for (const std::string& line : lines) {
+        edit.answers.clear();
+        Outcome outcome =
+            RunToEnd(edit, [&](Edit& one) { return ExecuteOperationCommand(one, line); });
+        if (outcome.kind == OutcomeKind::Refused) {
+            refusals.push_back(line + ": " + outcome.message);
+        }
+    }
+    edit.bench.primitiveStyle = 0;
+    return refusals;
+}
+
+std::vector<std::string> SplitCommandWords(std::string_view line) {
+    std::vector<std::string> words(1);
+    int depth = 0;
+    for (const char c : StripLineControls(line)) {
+        if (c == ' ' && depth <= 0) {
+            words.emplace_back();
+            depth = 0;
+        } else {
+            words.back() += c;
+            depth += c == '(' ? 1 : c == ')' ? -1 : 0;
+        }
+    }
+    if (words.size() > 1 && words.back().empty()) {
+        words.pop_back();
+    }
+    for (std::string& word : words) {
+        word = UnescapeJournalText(word);
+    }
+    return words;
+}
+
+void CompactOperationJournal(OperationJournal& journal) {
+    OperationJournal kept;
+    for (size_t i = 0; i < journal.size(); i++) {
+        if (i + 1 < journal.size() && journal[i + 1] == "UNDO" && IsRemovable(journal[i])) {
+            i++;
+        } else {
+            kept.push_back(std::move(journal[i]));
+        }
+    }
+    journal = std::move(kept);
+}
