@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <array>
 
-#include "editor/shell/editor_start.h"
-#include "editor/shell/editor_state.h"
-#include "editor/shell/game_commands.h"
-#include "editor/shell/project_commands.h"
-#include "editor/shell/project_reports.h"
+#include "editor/commands/command_executor.h"
+#include "editor/projects/editor_start.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/modules.h"
+#include "editor/projects/project_commands.h"
+#include "editor/projects/project_reports.h"
+#include "editor/projects/scene_tab_bar.h"
+#include "editor/state/editor_program.h"
+#include "editor/viewport/object_view.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/scene_textures.h"
@@ -100,7 +104,7 @@ struct EditorWindowState {
     bool dragging = false;
     bool losesChanges = false; // the user agreed to that
 
-    ObjectView& View() { return CurrentSession(program).editor->view; }
+    ObjectView& View() { return *CurrentSession(program).editor->view; }
     SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
     bool PrepareDevice(std::string& error);
     void Run(int command);
@@ -188,6 +192,7 @@ void EditorWindowState::Run(int command) {
             Scene().orbitAngles = startOrbit;
             break;
         default:
+            PostCommand(program, command);
             return;
     }
     ShowModes();
@@ -197,10 +202,10 @@ void EditorWindowState::Run(int command) {
 // With the modules that are there.
 void EditorWindowState::ShowMenu() {
     std::vector<MenuItem> items(std::begin(menu), std::end(menu));
-    if (!program.modules.entries.empty()) {
+    if (!program.modules->entries.empty()) {
         items.push_back({.level = 0, .text = "Modules"});
     }
-    for (int command = CommandFirstModule; const ModuleEntry& module : program.modules.entries) {
+    for (int command = CommandFirstModule; const ModuleEntry& module : program.modules->entries) {
         items.push_back({.level = 1, .command = command++, .text = module.name});
     }
     window->SetMenu(items);
@@ -234,11 +239,11 @@ void EditorWindowState::UseMouse(const MouseEvent& event) {
         ZoomScene(Scene(), event.wheel);
         window->RequestFrame();
     }
-    const bool wasInBar = pointerIsIn && pointerY < program.tabBar.tabBarBottom;
+    const bool wasInBar = pointerIsIn && pointerY < program.tabBar->tabBarBottom;
     pointerIsIn = event.action != MouseAction::Leave;
     pointerX = event.x;
     pointerY = event.y;
-    if (wasInBar || (pointerIsIn && pointerY < program.tabBar.tabBarBottom)) {
+    if (wasInBar || (pointerIsIn && pointerY < program.tabBar->tabBarBottom)) {
         window->RequestFrame(); // the bar shows what the pointer is on
     }
 }
@@ -249,7 +254,7 @@ bool EditorWindowState::ClickBars(const MouseEvent& event) {
         window->RequestFrame();
         return true;
     }
-    return ClickModuleTitle(program, event.x, event.y, width, program.tabBar.viewTop);
+    return ClickModuleTitle(program, event.x, event.y, width, program.layout.viewTop);
 }
 
 void EditorWindowState::UseKey(const KeyEvent& event) {
@@ -280,7 +285,7 @@ void EditorWindowState::DrawFrame() {
     }
     AdvanceSceneTabBar(program, pointerIsIn ? pointerY : -1, seconds);
     BeginFrame(device);
-    SetViewport(device, 0, program.tabBar.viewTop, native.width, native.height);
+    SetViewport(device, 0, program.layout.viewTop, native.width, native.height);
     if (Scene().sceneLoaded) {
         DrawProject(native, seconds);
     } else {
@@ -289,8 +294,9 @@ void EditorWindowState::DrawFrame() {
     RunModuleFrame(program);
     DrawBars(native, seconds);
     PresentFrame(device);
+    UpdateStatusTip(program);
     TakeLoadedTextures();
-    const bool isMoving = view.turning || program.modules.running != nullptr ||
+    const bool isMoving = view.turning || program.modules->running != nullptr ||
                           CurrentSession(program).game->gameRunActive;
     if (isMoving || device.status == GpuStatus::DeviceLost) {
         window->RequestFrame();
@@ -307,7 +313,7 @@ void EditorWindowState::DrawBars(const NativeWindow& native, double seconds) {
     SetRenderState(device, renderDepth, depthOff);
     SetRenderState(device, renderBlend, blendAlpha);
     ResetViewport(device);
-    DrawModuleTitle(program, native.width, program.tabBar.viewTop, seconds);
+    DrawModuleTitle(program, native.width, program.layout.viewTop, seconds);
     DrawSceneTabBar(program, native.width, pointerX, pointerY, pointerIsIn && !dragging);
     Flush2DBatch(device);
     FlushLineBatch(device);
@@ -322,7 +328,7 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
         TurnScene(scene, seconds);
     }
     DrawSceneView(*session.drawing, scene, native.width,
-                  std::max(native.height - program.tabBar.viewTop, 1), View().wireframe);
+                  std::max(native.height - program.layout.viewTop, 1), View().wireframe);
 }
 
 // Textures come in while the scene is shown already. No picture waits for them.
@@ -367,7 +373,11 @@ EditorWindow::EditorWindow(EditorProgram& program)
     EditorWindowState* window = state.get();
     window->window = std::make_unique<MainWindow>(MainWindowEvents{
         .command = [window](int command) { window->Run(command); },
-        .frame = [window] { window->DrawFrame(); },
+        .frame =
+            [window] {
+                window->DrawFrame();
+                RunPostedCommands(window->program);
+            },
         .resized = [window](int, int) { window->window->RequestFrame(); },
         .key = [window](const KeyEvent& event) { window->UseKey(event); },
         .mouse = [window](const MouseEvent& event) { window->UseMouse(event); },
@@ -395,7 +405,7 @@ bool EditorWindow::Open(std::string& error) {
     window.SetSize(std::clamp(screen.width * 4 / 5, 800, 2700),
                    std::clamp(screen.height * 4 / 5, 600, 1500));
     window.SetMinimumSize(640, 480);
-    state->program.modules.entries = ReadModules(state->program.folders.program + "/modules");
+    state->program.modules->entries = ReadModules(state->program.folders.program + "/modules");
     state->ShowMenu();
     window.SetToolBar(tools);
     state->ShowModes();

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "editor/shell/editor_program.h"
+#include "editor/state/editor_program.h"
 
 struct EditorWindowState;
 

@@ -7,10 +7,12 @@
 #include <string>
 #include <string_view>
 
-#include "editor/shell/editor_state.h"
+#include "editor/projects/project_opening.h"
+#include "editor/projects/scene_tabs.h"
 #include "editor/shell/editor_window.h"
 #include "editor/shell/picture_run.h"
-#include "editor/shell/project_opening.h"
+#include "editor/state/editor_program.h"
+#include "editor/viewport/object_view.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -60,7 +62,7 @@ int main(int argumentCount, char** arguments) {
     EditorProgram program;
     program.folders = FindProgramFolders();
     CreateScene(program);
-    CurrentSession(program).editor->view.turning = !line.still;
+    CurrentSession(program).editor->view->turning = !line.still;
     std::string error;
     if (!line.picture.path.empty()) {
         line.picture.project = line.project;

@@ -1,8 +1,9 @@
 #include "editor/shell/picture_run.h"
 
-#include "editor/shell/editor_start.h"
-#include "editor/shell/editor_state.h"
-#include "editor/shell/project_opening.h"
+#include "editor/projects/editor_start.h"
+#include "editor/projects/project_opening.h"
+#include "editor/state/editor_program.h"
+#include "editor/viewport/object_view.h"
 #include "editor/viewport/scene_view.h"
 #include "engine/image/png.h"
 #include "engine/scene/drawing/drawing_state.h"
@@ -29,7 +30,7 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     Session& session = CurrentSession(program);
     BeginFrame(device);
     if (object != nullptr) {
-        DrawObjectView(device, *object, session.editor->view);
+        DrawObjectView(device, *object, *session.editor->view);
     } else {
         DrawSceneView(*session.drawing, *session.scenes->mainScene, run.width, run.height);
     }

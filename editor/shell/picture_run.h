@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "editor/shell/editor_program.h"
+#include "editor/state/editor_program.h"
 
 struct PictureRun {
     std::string path;    // a PNG file

@@ -20,12 +20,13 @@
 #include "platform/files/program_folders.h"
 
 struct DrawingState;    // engine/scene/drawing/drawing_state.h
-struct EditorState;     // editor/shell
+struct EditorState;     // editor/state
 struct GameRun;         // game_run.h
 struct LightningState;  // lightning.h
 struct Physics2DWorlds; // engine/physics/physics_2d.h
 struct Scenes;          // engine/scene/secondary_scene.h
 struct ScriptState;     // engine/script/context.h
+struct Workbench;       // engine/edit/core/workbench.h
 
 struct Session {
     ProgramFolders folders;
@@ -36,6 +37,7 @@ struct Session {
     Share<LightningState> lightning;
     Share<Scenes> scenes;
     Share<DrawingState> drawing;
-    Share<Physics2DWorlds> physics2D;    // of scripts
+    Share<Physics2DWorlds> physics2D; // of scripts
+    Share<Workbench> workbench;
     std::shared_ptr<EditorState> editor; // null in players
 };

@@ -12,14 +12,6 @@
 #include "platform/basics/random.h"
 #include "platform/basics/share.h"
 
-// A subject of engine/edit that has to remember something defines one of these in its own header.
-struct BoneBench;
-struct GeneratorBench;
-struct ImportBench;
-struct MeshBench;
-struct ObjectBench;
-struct TextureBench;
-
 // Objects that new ones are copied from; null: the place is empty.
 struct ObjectBanks {
     std::array<std::unique_ptr<Object3D>, 4> bankObjects;
@@ -60,10 +52,6 @@ struct Workbench {
     // For what may differ each time. What has to replay takes OperationRandomTable, or a seed.
     RandomGenerator random;
 
-    Share<BoneBench> bones;
-    Share<GeneratorBench> generators;
-    Share<ImportBench> imports;
-    Share<MeshBench> meshes;
-    Share<ObjectBench> objects;
-    Share<TextureBench> textures;
+    // What one subject remembers: it defines a record in its own header, and takes shares.Get<T>().
+    ShareSet shares;
 };

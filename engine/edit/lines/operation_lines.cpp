@@ -10,14 +10,13 @@ namespace {
 
 // The operations that a line "UNDO" behind them takes back, by their first word or two.
 constexpr std::string_view removablePhrases[] = {
-    "BOOLEAN ADD", "BOOLEAN SUB", "OPTIMIZE",  "MERGE",          "MERGEADDED",
-    "INVNORMALS",  "CENTERED",    "TESSELATE", "TESSELATEROUND", "LINEAR",
-    "DUPLICATE",   "FACES DEL",   "FACES TESSELATE", "ROT X",    "ROT Y",
-    "ROT Z",       "SCALE MUL",   "DELETE",    "APPLY",          "TPOSX",
-    "TNEGX",       "TPOSY",       "TNEGY",     "TPOSZ",          "TNEGZ",
-    "RPOSX",       "RNEGX",       "RPOSY",     "RNEGY",          "RPOSZ",
-    "RNEGZ",       "SPOSX",       "SNEGX",     "SPOSY",          "SNEGY",
-    "SPOSZ",       "SNEGZ",       "ATTR"};
+    "BOOLEAN ADD",     "BOOLEAN SUB", "OPTIMIZE",       "MERGE",  "MERGEADDED", "INVNORMALS",
+    "CENTERED",        "TESSELATE",   "TESSELATEROUND", "LINEAR", "DUPLICATE",  "FACES DEL",
+    "FACES TESSELATE", "ROT X",       "ROT Y",          "ROT Z",  "SCALE MUL",  "DELETE",
+    "APPLY",           "TPOSX",       "TNEGX",          "TPOSY",  "TNEGY",      "TPOSZ",
+    "TNEGZ",           "RPOSX",       "RNEGX",          "RPOSY",  "RNEGY",      "RPOSZ",
+    "RNEGZ",           "SPOSX",       "SNEGX",          "SPOSY",  "SNEGY",      "SPOSZ",
+    "SNEGZ",           "ATTR"};
 
 std::string StripLineControls(std::string_view line) {
     std::string stripped(line);

@@ -1,0 +1,30 @@
+// The popup "Align" of the Create menus.
+
+#include "editor/commands/command.h"
+#include "engine/edit/objects/alignment.h"
+
+namespace {
+
+Outcome AlignSmallest(Edit& edit, const CommandCall& call) {
+    return AlignSecondObject(edit, {.axis = call.level});
+}
+
+Outcome AlignLargest(Edit& edit, const CommandCall& call) {
+    return AlignSecondObject(edit, {.axis = call.level, .largest = true});
+}
+
+constexpr Command rows[] = {
+    {40225, "Axis X", Needs::Object, AlignSmallest, 0},
+    {40226, "Axis Y", Needs::Object, AlignSmallest, 1},
+    {40227, "Axis Z", Needs::Object, AlignSmallest, 2},
+    {347, "Axis - X", Needs::Object, AlignLargest, 0},
+    {348, "Axis - Y", Needs::Object, AlignLargest, 1},
+    {349, "Axis - Z", Needs::Object, AlignLargest, 2},
+    {46103, "Align Ground", Needs::WorldObject, AlignKeysOnGround},
+};
+
+} // namespace
+
+std::span<const Command> AlignCommands() {
+    return rows;
+}

@@ -1,0 +1,122 @@
+#include "editor/commands/command_executor.h"
+
+#include <cmath>
+#include <optional>
+#include <thread>
+
+#include "editor/commands/command.h"
+#include "editor/commands/command_classes.h"
+#include "editor/history/run_edit.h"
+#include "editor/projects/modules.h"
+#include "editor/projects/project_opening.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/lines/operation_lines.h"
+#include "engine/scene/texture_loading.h"
+
+namespace {
+
+bool LacksTextures(EditorProgram& program, int id) {
+    const Command* command = FindCommand(id);
+    const bool usesThem =
+        command != nullptr && (WaitsForTextures(id) || (command->needs & Needs::Textures) != 0);
+    return usesThem && !IsSceneBusy(program) && LoadDeferredTextures(CurrentScene(program));
+}
+
+Outcome CheckNeeds(SceneRecord& scene, unsigned needs) {
+    const auto wants = [needs](unsigned need) { return (needs & need) != 0; };
+    const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
+    if ((wants(Needs::Object | Needs::WorldObject | Needs::AddedObject) && !current &&
+         Targets(scene).empty()) ||
+        (wants(Needs::WorldObject) && scene.editTargetAdded) ||
+        (wants(Needs::AddedObject) && !scene.editTargetAdded) ||
+        (wants(Needs::SecondObject) && (!current || !second || second == current)) ||
+        (wants(Needs::SingleSelection) && scene.multiSelectMode) ||
+        (wants(Needs::Faces | Needs::Vertices) && !current)) {
+        return NothingToDo();
+    }
+    if (wants(Needs::Faces) && !HasSelectedFaces(MeshOf(scene, *current))) {
+        return NoFacesSelected();
+    }
+    if (wants(Needs::Vertices) && !HasSelectedVertices(MeshOf(scene, *current))) {
+        return NoVerticesSelected();
+    }
+    return Done();
+}
+
+// Towards zero, to tenths.
+float SnapToGrid(float value) {
+    constexpr float grid = 0.1f;
+    return std::trunc(value / grid) * grid;
+}
+
+void PrepareForCommand(EditorProgram& program, int id) {
+    EditorState& editor = CurrentEditor(program);
+    if (id != CommandId::DrawCullFaces) {
+        editor.modes.alphaPaintSelectState = -1;
+    }
+    if (const AnimationImpact impact = ClassifyAnimationImpact(id);
+        impact != AnimationImpact::None) {
+        editor.animationPlayState =
+            impact == AnimationImpact::MovesObjects ? animationKeysMoved : animationKeysOutdated;
+    }
+    const Vec3& offset = editor.camera.cameraFocusOffset;
+    CurrentSession(program).workbench->snappedPlacementOffset = {
+        SnapToGrid(offset.x), SnapToGrid(offset.y), SnapToGrid(offset.z)};
+}
+
+void RunAction(EditorProgram& program, const CommandAction& action, const CommandCall& call) {
+    if (action.handler != nullptr) {
+        action.handler(program, call);
+        return;
+    }
+    RunEdit(program, call.id, [action, call](Edit& edit) {
+        if (action.line != nullptr) {
+            return ExecuteOperationCommand(edit, action.line);
+        }
+        return action.operation != nullptr ? action.operation(edit) : action.edit(edit, call);
+    });
+}
+
+} // namespace
+
+void RunPostedCommands(EditorProgram& program) {
+    AdvanceLongEdit(program);
+    // What these commands post waits for the next frame.
+    for (size_t left = program.postedCommands.size(); left > 0; left--) {
+        const PostedCommand posted = program.postedCommands.front();
+        if (LacksTextures(program, posted.id)) {
+            ShowStatusText(program, "LOADING TEXTURES");
+            RequestFrame(program);
+            return;
+        }
+        program.postedCommands.pop_front();
+        CommandExecutor(program, posted.id, posted.keys);
+    }
+}
+
+void CommandExecutor(EditorProgram& program, int id, HeldKeys keys) {
+    const Command* command = FindCommand(id);
+    if (command == nullptr) {
+        return;
+    }
+    if (!program.workerDone || IsSceneBusy(program)) {
+        ShowStatusText(program, workInProgressTip);
+        return;
+    }
+    const bool minds = IsRefusedInModuleMode(id) || (command->needs & Needs::NoModule) != 0;
+    if (minds && RefuseInModuleMode(program)) {
+        return;
+    }
+    if (const Outcome checked = CheckNeeds(CurrentScene(program), command->needs);
+        !IsDone(checked)) {
+        ShowMessageText(program, checked.message);
+        return;
+    }
+    while (LacksTextures(program, id)) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+
+    PrepareForCommand(program, id);
+    RunAction(program, command->run, {id, command->level, keys});
+    RequestFrame(program);
+}

@@ -1,0 +1,193 @@
+#include "editor/history/run_edit.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "editor/history/undo_history.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/core/placement_repair.h"
+#include "engine/edit/core/workbench.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr int progressBar = 1029, progressSteps = 1000;
+constexpr int progressMilliseconds = 40;
+constexpr DialogControl progressControls[] = {
+    {.id = progressBar, .kind = ControlKind::Progress, .maximum = progressSteps},
+    {.kind = ControlKind::ButtonRow},
+    {2, ControlKind::Button, "Forget"},
+};
+
+// A call of RunEdit, until it has ended.
+struct StartedEdit {
+    int id = 0;
+    Operation operation;
+    EditOptions options;
+    std::vector<int> answers = {};
+};
+
+struct LongEdit {
+    StartedEdit started;
+    Operation place;
+    Job job;
+    std::shared_ptr<Dialog> progress; // null: there is no window
+    Timer timer;
+};
+
+// The program's share.
+struct LongEdits {
+    std::unique_ptr<LongEdit> running; // null: none
+    std::vector<Job> cancelled;        // until they end, as letting go of a job waits for it
+};
+
+void Attempt(EditorProgram& program, StartedEdit started);
+
+void ShowProgress(EditorProgram& program, LongEdit& edit) {
+    const int position = static_cast<int>(edit.job.Progress() * progressSteps);
+    edit.progress->SetValue(progressBar, std::max(position, edit.progress->Value(progressBar)));
+    if (edit.job.Done()) {
+        RequestFrame(program);
+    }
+}
+
+void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome) {
+    auto edit = std::make_unique<LongEdit>();
+    edit->started = std::move(started);
+    edit->place = std::move(outcome.work.place);
+    edit->job = StartJob(std::move(outcome.work.compute));
+    if (program.window != nullptr) {
+        const std::string title = outcome.tip.empty() ? "Going..." : outcome.tip;
+        edit->progress =
+            OpenDialog({.title = title, .controls = progressControls, .modal = false},
+                       {.closed = [&program](Dialog&, int) { CancelLongEdit(program); }});
+        edit->timer = Timer(progressMilliseconds,
+                            [&program, shown = edit.get()] { ShowProgress(program, *shown); });
+    }
+    program.shares.Get<LongEdits>().running = std::move(edit);
+    program.workerDone = false;
+}
+
+// Frees the editor.
+std::unique_ptr<LongEdit> TakeLongEdit(EditorProgram& program) {
+    std::unique_ptr<LongEdit> edit = std::move(program.shares.Get<LongEdits>().running);
+    program.workerDone = true;
+    if (edit != nullptr && edit->progress != nullptr) {
+        edit->progress->Close();
+    }
+    return edit;
+}
+
+void Ask(EditorProgram& program, StartedEdit started, const Outcome& question) {
+    const auto answered = [&program, started](int button) {
+        StartedEdit again = started;
+        again.answers.push_back(button);
+        Attempt(program, std::move(again));
+    };
+    if (program.window == nullptr) {
+        answered(0);
+    } else {
+        ShowMessage({.text = question.message, .buttons = question.buttons}, answered);
+    }
+}
+
+void ShowOutcome(EditorProgram& program, const Outcome& outcome, const EditOptions& options) {
+    ShowStatusText(program, outcome.tip);
+    if (!outcome.info.empty()) {
+        CurrentEditor(program).infoStatusText = outcome.info;
+    }
+    if (outcome.kind == OutcomeKind::Refused && options.refusalAsTip) {
+        HideStatusTip(program);
+        ShowStatusText(program, outcome.message);
+    } else if (!outcome.message.empty()) {
+        ShowMessageText(program, outcome.message);
+    }
+}
+
+// The edit's undo step is open.
+void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
+    switch (outcome.kind) {
+        case OutcomeKind::Later:
+            StartLongEdit(program, std::move(started), std::move(outcome));
+            return;
+        case OutcomeKind::Question:
+            RevokeUndoStep(program);
+            Ask(program, std::move(started), outcome);
+            return;
+        case OutcomeKind::Refused:
+        case OutcomeKind::Cancelled:
+            RevokeUndoStep(program);
+            break;
+        case OutcomeKind::Done:
+            if (RepairNanPlacements(CurrentScene(program)) > 0) {
+                ShowMessageText(
+                    program,
+                    "Selected Object has incorrect vertex data (NaN)...has been corrected.");
+            }
+            CloseUndoStep(program);
+            break;
+    }
+    ShowOutcome(program, outcome, started.options);
+    if (started.options.ended) {
+        started.options.ended(outcome);
+    }
+}
+
+void Attempt(EditorProgram& program, StartedEdit started) {
+    RecordUndoStep(program, started.id);
+    Edit edit = CurrentEdit(program);
+    edit.answers = started.answers;
+    Outcome outcome = started.operation(edit);
+    Continue(program, std::move(started), std::move(outcome));
+}
+
+} // namespace
+
+void RunEdit(EditorProgram& program, int id, Operation operation, EditOptions options) {
+    if (program.workerDone) {
+        Attempt(program, {id, std::move(operation), std::move(options)});
+        return;
+    }
+    const Outcome busy = Refused(workInProgressTip);
+    ShowStatusText(program, busy.message);
+    if (options.ended) {
+        options.ended(busy);
+    }
+}
+
+Edit CurrentEdit(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    session.workbench->projectFolder = ProjectFolder(session.project);
+    return {CurrentScene(program), *session.workbench, &session.editor->operationJournal};
+}
+
+void AdvanceLongEdit(EditorProgram& program) {
+    LongEdits& edits = program.shares.Get<LongEdits>();
+    std::erase_if(edits.cancelled, [](const Job& job) { return job.Done(); });
+    if (edits.running == nullptr || !edits.running->job.Done()) {
+        return;
+    }
+    const std::unique_ptr<LongEdit> done = TakeLongEdit(program);
+    Edit edit = CurrentEdit(program);
+    Outcome outcome = done->place(edit);
+    Continue(program, std::move(done->started), std::move(outcome));
+}
+
+void CancelLongEdit(EditorProgram& program) {
+    const std::unique_ptr<LongEdit> edit = TakeLongEdit(program);
+    if (edit == nullptr) {
+        return;
+    }
+    edit->job.Cancel();
+    program.shares.Get<LongEdits>().cancelled.push_back(std::move(edit->job));
+    Continue(program, std::move(edit->started), Cancelled());
+}
+
+void WaitForLongEdit(EditorProgram& program) {
+    while (LongEdit* edit = program.shares.Get<LongEdits>().running.get()) {
+        edit->job.Join();
+        AdvanceLongEdit(program);
+    }
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+// Each tab's steps that can be taken back. Nobody says what a step changes: the scene is compared
+// with a snapshot of it, and a slot keeps only what differs.
+//
+// RunEdit opens and closes steps by itself. A drag, or a dialog that acts at once, holds one open:
+//
+//     RecordUndoStep(program, CommandId::MoveXPlus);  // at the press
+//     ... change the scene in any way, over any number of frames ...
+//     CloseUndoStep(program);                         // at the release; RevokeUndoStep to cancel
+
+#include <string_view>
+#include <vector>
+
+struct EditorProgram;
+
+constexpr int maximumUndoDepth = 63;
+
+// A step that is open is closed first.
+void RecordUndoStep(EditorProgram& program, int id);
+// Brings what is computed from the scene up to date. False: nothing but the selection or the camera
+// has changed, so there is no step.
+bool CloseUndoStep(EditorProgram& program);
+// The project is as it was when the step was opened.
+void RevokeUndoStep(EditorProgram& program);
+bool IsUndoStepOpen(EditorProgram& program);
+
+// False: there is none.
+bool UndoLastStep(EditorProgram& program);
+// After a project was opened, or the scene emptied.
+void ResetUndoHistory(EditorProgram& program);
+
+// The ids of the steps, the newest first.
+std::vector<int> UndoStepIds(EditorProgram& program);
+// In lower case; empty: the id has none.
+std::string_view UndoLabelForCommand(int id);

@@ -1,0 +1,137 @@
+#include "editor/projects/effect_files.h"
+
+#include <algorithm>
+
+#include "editor/state/editor_program.h"
+#include "engine/render/effect_sources.h"
+#include "engine/render/render_device.h"
+#include "engine/scene/packed_files.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/session/session.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr std::string_view defaultEffectText = R"([VERTEXFORMAT]
+	XYZ NORMAL TEX0
+[DEFINES]
+	TEXTURE Tex;
+	MATRIX WORLD;
+	MATRIX VIEWPROJ;
+[TECHNIQUE] Model3
+[PASS0]
+	[POSITION]
+		pos = iPos *4 WORLD;
+		oPos = pos *4 VIEWPROJ;
+	[MAPPING0]
+		oTexture0.xy = iTexture0.xy;
+	[SHADER]
+		Out = sample(0,Tex0);
+	[RENDER_STATE]
+		Texture[0] Tex
+		TextureCoordinate[0] TexCoo0
+[END]
+)";
+
+std::string FindEffectFile(Session& session, std::string_view name) {
+    SceneRecord& scene = *session.scenes->mainScene;
+    EffectEditor& editor = *session.editor->effects;
+    if (FindPackedFile(scene, name) == nullptr) {
+        return ResolvePath(name, ProjectFolder(session.project));
+    }
+    if (editor.extractedFiles == nullptr) {
+        editor.extractedFiles = std::make_shared<TemporaryFolder>(session.folders.cache);
+    }
+    TakeBackExtractedFiles(scene); // before one of them is written anew
+    return ExtractPackedFile(scene, name, editor.extractedFiles->Path());
+}
+
+bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
+    const std::optional<std::string> text = ReadTextFile(path);
+    if (!text) {
+        return false;
+    }
+    editor.currentEffectFilePath = path;
+    LoadShaderEditorText(editor, *text);
+    return true;
+}
+
+} // namespace
+
+bool OpenEffectFile(Session& session, std::string_view name) {
+    return ReadEffectFile(*session.editor->effects, FindEffectFile(session, name));
+}
+
+void OpenEffectFileInEditor(Session& session, const std::string& path) {
+    if (path.empty() || ReadEffectFile(*session.editor->effects, path)) {
+        return;
+    }
+    const std::string templates = JoinPath(session.folders.program, "Classes/BuiltInShaders");
+    AskForFile({.title = "Shaders Edit", .folder = templates, .filters = {{"Shaders", "*.shd"}}},
+               [path, tab = std::weak_ptr(session.editor)](const std::vector<std::string>& chosen) {
+                   const std::shared_ptr<EditorState> editor = tab.lock();
+                   if (editor == nullptr) {
+                       return;
+                   }
+                   if (chosen.empty() || !ReadEffectFile(*editor->effects, chosen.front())) {
+                       LoadShaderEditorText(*editor->effects, defaultEffectText);
+                   }
+                   editor->effects->currentEffectFilePath = path;
+               });
+}
+
+void StepEffectFile(Session& session, std::string_view script, int direction) {
+    const std::vector<std::string> names = FindEffectFileNames(script);
+    if (names.empty()) {
+        return;
+    }
+    const std::string current = FileNameOfPath(session.editor->effects->currentEffectFilePath);
+    const auto found = std::ranges::find(names, current, FileNameOfPath);
+    size_t next = 0;
+    if (found != names.end()) {
+        const size_t step = direction == 1 ? 1 : names.size() - 1;
+        next = (found - names.begin() + step) % names.size();
+    }
+    OpenEffectFileInEditor(session, FindEffectFile(session, names[next]));
+}
+
+std::vector<std::string> FindEffectFileNames(std::string_view script) {
+    constexpr std::string_view functions[] = {"createShader", "createShaderNormal",
+                                              "createShaderMorph", "createShaderTree",
+                                              "createShaderQuads"};
+    std::vector<std::string> names;
+    size_t end = 0;
+    for (size_t quote = script.find('"'); quote != script.npos; quote = script.find('"', end + 1)) {
+        end = script.find('"', quote + 1);
+        if (end == script.npos) {
+            break;
+        }
+        const size_t call = script.rfind('(', quote);
+        const std::string_view before = script.substr(0, call == script.npos ? 0 : call);
+        if (std::ranges::any_of(functions, [before](std::string_view function) {
+                return before.ends_with(function);
+            })) {
+            names.emplace_back(script.substr(quote + 1, end - quote - 1));
+        }
+    }
+    return names;
+}
+
+void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {
+    editor.text = text;
+    editor.errorLine = -1;
+    editor.shaderMessageText.clear();
+    editor.shaderMessageFrames = 0;
+}
+
+void CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor) {
+    constexpr int framesOfSuccess = 200;
+    VertexBuffer probe;
+    VertexBufferSetDevice(probe, device);
+    const std::optional<EffectFailure> failure = VertexBufferSetEffect(probe, editor.text);
+    editor.errorLine = failure ? failure->line : -1;
+    editor.shaderMessageText = failure ? failure->text : "No error !";
+    editor.shaderMessageFrames = failure ? 0 : framesOfSuccess;
+}

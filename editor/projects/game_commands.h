@@ -1,0 +1,17 @@
+#pragma once
+
+// Playing the projects' games in the 3D view.
+
+#include "editor/state/editor_program.h"
+
+// Starts the game of the shown tab, or stops it.
+void DoPlayGame(EditorProgram& program);
+
+// Before anything that needs the project as it is edited.
+void StopGame(EditorProgram& program);
+// Before the program ends. Nobody reads messages any more.
+void StopAllGames(EditorProgram& program);
+
+// Before each frame is drawn: the game of the shown tab goes on, and those of the other tabs with
+// it unless it borrowed one. They stand still while the shown project is edited.
+void PlayGames(EditorProgram& program);

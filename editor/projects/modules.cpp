@@ -1,0 +1,397 @@
+#include "editor/projects/modules.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/projects/scene_tab_bar.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/state/editor_program.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/projects/project_loading.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/call.h"
+#include "engine/script/compiler.h"
+#include "engine/script/context.h"
+#include "engine/script/parallel.h"
+#include "engine/script/script_file.h"
+#include "engine/scriptapi/game_playing.h"
+#include "engine/session/game_run.h"
+#include "platform/files/files.h"
+#include "platform/ui/application.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr float openDistance = 15; // of the eye from the origin
+constexpr float smallestDistance = 0.5f;
+
+// ---- Finding them
+
+// The text between the first two quotes, in which a backslash keeps a quote from ending it.
+std::string QuotedName(std::string_view description) {
+    const size_t begin = description.find('"');
+    std::string name;
+    for (size_t i = begin; i != std::string_view::npos && ++i < description.size();) {
+        if (description[i] == '"') {
+            return name;
+        }
+        i += description[i] == '\\' && i + 1 < description.size() ? 1 : 0;
+        name += description[i];
+    }
+    return "null";
+}
+
+// ---- Running them
+
+SecondaryScene* SceneOf(const RunningModule& module) {
+    return module.session->scenes->currentModuleScene;
+}
+
+// Scripts and the device have the module's scene for as long as this lives.
+class ModuleScope {
+public:
+    ModuleScope(RenderDevice& device, RunningModule& module)
+        : device(device),
+          module(module),
+          scenes(*module.session->scenes),
+          formerScene(scenes.currentScene),
+          formerTextures(scenes.textureScene) {
+        if (module.sharedTextures) {
+            module.device.textures = device.textures;
+        }
+        SwapDeviceData(device, module.device);
+        ApplySecondarySceneView(*SceneOf(module));
+        scenes.currentScene = SceneOf(module)->scene.get();
+        scenes.textureScene = module.sharedTextures ? formerTextures : scenes.currentScene;
+    }
+    ModuleScope(const ModuleScope&) = delete;
+    ModuleScope& operator=(const ModuleScope&) = delete;
+    ~ModuleScope() {
+        if (SecondaryScene* secondary = SceneOf(module)) {
+            StoreSecondarySceneView(*secondary);
+        }
+        SwapDeviceData(device, module.device);
+        scenes.currentScene = formerScene;
+        scenes.textureScene = formerTextures;
+    }
+
+private:
+    RenderDevice& device;
+    RunningModule& module;
+    Scenes& scenes;
+    SceneRecord* formerScene;
+    SceneRecord* formerTextures;
+};
+
+void RunScript(RunningModule& module, std::unique_ptr<ScriptFunction> ScriptProgram::*function) {
+    if (module.context == nullptr) {
+        return;
+    }
+    ScriptContext& context = *module.context;
+    RunScriptFunctionFloat(context, *((*SceneOf(module)->program).*function));
+    if (context.failed && context.scriptErrorMessage != module.shownError) {
+        module.shownError = context.scriptErrorMessage;
+        ShowMessage({.title = module.title,
+                     .text = "Line " + std::to_string(context.scriptErrorLine) + ", " +
+                             context.scriptErrorFunction + ": " + context.scriptErrorMessage});
+    }
+}
+
+// Empty: all is well.
+std::string CompileModule(RunningModule& module, std::string_view folder) {
+    SecondaryScene& secondary = *SceneOf(module);
+    const std::string& text = secondary.scene->scripts[0];
+    if (text.empty()) {
+        return {};
+    }
+    ScriptState& scripts = *module.session->script;
+    ScriptCompiler compiler = MakeScriptCompiler(scripts, folder);
+    secondary.program = CompileScript(compiler, scripts, WrapScriptText(text));
+    if (secondary.program != nullptr) {
+        module.context = std::make_unique<ScriptContext>(scripts, module.session);
+        return {};
+    }
+    std::string errors = "Errors found in script...Cannot compile !";
+    constexpr size_t longestList = 12;
+    for (size_t i = 0; i < std::min(compiler.scriptCompileErrors.size(), longestList); i++) {
+        errors += "\n" + compiler.scriptCompileErrors[i];
+    }
+    return errors;
+}
+
+void PrepareScene(SceneRecord& scene, RenderDevice& device) {
+    constexpr int volumesWithEnds = 27;
+    InitEditorDefaults(scene, device);
+    scene.isSecondaryScene = true; // the device's lights belong to the edited scene
+    scene.shadowsInLightmaps = false;
+    SetSceneOption(scene, volumesWithEnds);
+}
+
+// The edited scene draws by the module's method while it runs, and both with the same effects.
+void ShareEffects(SceneRecord& edited, SceneRecord& scene) {
+    SetShadersMethod(edited, scene.shadersMethod[0]);
+    ShareEffectSet(edited.effectSet, scene.effectSet);
+}
+
+// False: the error says why, and the device has the edited scene's data again.
+bool FillScene(RenderDevice& device, RunningModule& module, std::string_view path,
+               std::string& error) {
+    SecondaryScene& secondary = *SceneOf(module);
+    SceneRecord& scene = *secondary.scene;
+    const ModuleScope scope(device, module);
+    const unsigned flags = loadSecondaryScene | keepEffectSet |
+                           (module.sharedTextures ? unsigned{withoutTextures} : 0);
+    const ProjectLoadResult loaded = LoadProjectFile(scene, path, {.flags = flags});
+    if (!loaded.placement) {
+        error = loaded.error;
+        return false;
+    }
+    scene.keyframeTrack = {};
+    ShareEffects(*module.session->scenes->mainScene, scene);
+    ReleaseEncodedTextureData(scene);
+    RebuildObjectBuffersAll(scene);
+    ParseAllNameTags(scene);
+    CreateObjectBuffers(scene);
+    return true;
+}
+
+void MarkAllVisible(SceneRecord& scene) {
+    for (WorldObjectState& state : scene.worldStates) {
+        state.visible = true;
+    }
+    for (AddedObjectState& state : scene.addedStates) {
+        state.visible = true;
+    }
+}
+
+void EndModule(EditorProgram& program) {
+    const std::unique_ptr<RunningModule> module = std::move(program.modules->running);
+    Scenes& scenes = *module->session->scenes;
+    module->context.reset(); // before the program that it runs
+    if (SecondaryScene* secondary = SceneOf(*module)) {
+        RemoveSecondaryScene(scenes, secondary->slot);
+    }
+    SceneRecord& edited = *scenes.mainScene;
+    edited.orbitAngles = module->savedOrbit;
+    SetShadersMethod(edited, module->savedShadersMethod);
+}
+
+// ---- The title bar
+
+int TitleHeight(const EditorProgram& program) {
+    return program.tabBar->tabBarHeight;
+}
+
+int TitleTop(const EditorProgram& program, int top) {
+    const float hidden = 1 - program.modules->running->titleSlide;
+    return top - static_cast<int>(hidden * static_cast<float>(TitleHeight(program)));
+}
+
+int32_t StopModuleHandler(ScriptCall& call) {
+    if (call.session != nullptr) {
+        const bool hasModule = call.session->scenes->currentModuleScene != nullptr;
+        call.session->game->runStopRequest = hasModule ? stopModule : stopGame;
+    }
+    return 0;
+}
+
+constexpr ScriptHandler handlers[] = {{"stopModule", StopModuleHandler}};
+
+} // namespace
+
+RunningModule::~RunningModule() = default;
+
+std::vector<ModuleEntry> ReadModules(std::string_view folder) {
+    std::vector<ModuleEntry> entries;
+    for (const FolderEntry& file : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        if (file.isFolder || FileExtensionUpper(file.name) != "OVQ") {
+            continue;
+        }
+        const std::string path = std::string(folder) + "/" + file.name;
+        std::string error;
+        if (const std::optional<Project> project = ReadProjectSummary(path, error)) {
+            const std::string& description = project->scene->description;
+            const auto has = [&](std::string_view word) {
+                return description.find(word) != std::string::npos;
+            };
+            entries.push_back({.name = QuotedName(description),
+                               .path = path,
+                               .allowsLighting = has("SUPERRENDU"),
+                               .sharedTextures = has("SHAREDTEXTURES")});
+        }
+    }
+    return entries;
+}
+
+int FindModuleByName(const Modules& modules, std::string_view name) {
+    const auto found = std::ranges::find(modules.entries, name, &ModuleEntry::name);
+    return found != modules.entries.end() ? static_cast<int>(found - modules.entries.begin()) : -1;
+}
+
+void LoadModuleByIndex(EditorProgram& program, int index) {
+    const std::vector<ModuleEntry>& entries = program.modules->entries;
+    if (index < 0 || static_cast<size_t>(index) >= entries.size()) {
+        return;
+    }
+    const ModuleEntry entry = entries[index];
+    if (CurrentSession(program).scenes->mainScene->superRender && !entry.allowsLighting) {
+        ShowMessage({.text = "This module can not be loaded in this rendering mode."});
+        return;
+    }
+    LoadModule(program, entry.name, entry.path, entry.sharedTextures);
+}
+
+void LoadModule(EditorProgram& program, std::string_view name, std::string_view path,
+                bool sharedTextures) {
+    Session& session = CurrentSession(program);
+    if (program.modules->running != nullptr) {
+        ShowMessage({.text = "Only one module can be loaded at a time."});
+        return;
+    }
+    if (session.game->gameRunActive) {
+        ShowMessage({.text = "Modules can not be loaded in this render mode."});
+        return;
+    }
+    WriteRenderLog(program.device, "LoadOVQMODULE");
+    SecondaryScene* secondary = AddSecondaryScene(*session.scenes);
+    if (secondary == nullptr) {
+        return;
+    }
+    SceneRecord& edited = *session.scenes->mainScene;
+    program.modules->running = std::make_unique<RunningModule>();
+    RunningModule& module = *program.modules->running;
+    module.session = &session;
+    module.sharedTextures = secondary->sharedTextures = sharedTextures;
+    module.savedOrbit = edited.orbitAngles;
+    module.savedShadersMethod = edited.shadersMethod[0];
+    module.title = std::string(name) + " Module";
+    const RgbColour accent = AccentColour();
+    module.titleColour = Vec3{static_cast<float>(accent.red), static_cast<float>(accent.green),
+                              static_cast<float>(accent.blue)} *
+                         (1 / 255.0f);
+    secondary->path = path;
+    secondary->scene = std::make_shared<SceneRecord>();
+    secondary->textureTable = sharedTextures ? program.device.textures : module.device.textures;
+    secondary->lightmapTable = module.device.lightmaps;
+    session.scenes->currentModuleScene = secondary;
+    session.game->runStopRequest = goOn;
+    SceneRecord& scene = *secondary->scene;
+    PrepareScene(scene, program.device);
+    ShareEffectSet(edited.effectSet, scene.effectSet);
+
+    std::string error;
+    if (!FillScene(program.device, module, path, error)) {
+        EndModule(program);
+        ShowMessage({.text = error});
+        return;
+    }
+    ResetSceneRunState(scene);
+    scene.orbitAngles.distance = openDistance;
+    if (error = CompileModule(module, FolderOfPath(path)); !error.empty()) {
+        ShowMessage({.title = module.title, .text = error});
+    }
+    RestartFrameTimer(session);
+    {
+        const ModuleScope scope(program.device, module);
+        RunScript(module, &ScriptProgram::OPEN);
+    }
+    SetSceneCamera(scene, scene.camera, {});
+    WriteRenderLog(program.device, "LoadOVQMODULE ok");
+}
+
+void RunModuleFrame(EditorProgram& program) {
+    if (!ModuleRunsHere(program)) {
+        return;
+    }
+    RunningModule& module = *program.modules->running;
+    if (module.session->game->runStopRequest == stopModule || SceneOf(module) == nullptr) {
+        StopModule(program);
+        return;
+    }
+    const ModuleScope scope(program.device, module);
+    SceneRecord& scene = *SceneOf(module)->scene;
+    scene.orbitAngles.distance = std::max(scene.orbitAngles.distance, smallestDistance);
+    SetSceneCamera(scene, ComputeOrbitOffset(scene.orbitAngles), {});
+    SetViewMatrix(program.device, scene.viewMatrix);
+    MarkAllVisible(scene);
+    AdvanceFrameTimer(*module.session);
+    RunScript(module, &ScriptProgram::LOOP);
+}
+
+bool ModuleRunsHere(EditorProgram& program) {
+    const RunningModule* module = program.modules->running.get();
+    return module != nullptr && module->session == &CurrentSession(program);
+}
+
+void StopModule(EditorProgram& program) {
+    RunningModule* module = program.modules->running.get();
+    if (module == nullptr) {
+        return;
+    }
+    WriteRenderLog(program.device, "StopOVQMODULE");
+    module->session->game->runStopRequest = goOn;
+    if (SceneOf(*module) != nullptr) {
+        const ModuleScope scope(program.device, *module);
+        if (const std::shared_ptr<ScriptProgram> script = SceneOf(*module)->program) {
+            EndParallelFunctions(*script);
+            RunScript(*module, &ScriptProgram::CLOSE);
+            EndParallelFunctions(*script);
+        }
+    }
+    EndModule(program);
+    WriteRenderLog(program.device, "StopOVQMODULE ok");
+}
+
+void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds) {
+    if (!ModuleRunsHere(program)) {
+        return;
+    }
+    RunningModule& module = *program.modules->running;
+    module.titleSlide = std::min(module.titleSlide + static_cast<float>(seconds) * 3, 1.0f);
+    RenderDevice& device = program.device;
+    const auto height = static_cast<float>(TitleHeight(program));
+    const auto y = static_cast<float>(TitleTop(program, top));
+    const Vec3& colour = module.titleColour;
+    // Read on any accent colour.
+    const float shade = colour.x * 0.3f + colour.y * 0.6f + colour.z * 0.1f > 0.55f ? 0.0f : 1.0f;
+    SetCurrentTexture(device, whiteTexture);
+    DrawQuad2DAlpha(device, 0, y, static_cast<float>(width), height, 0, 0, 1, 1, colour.x, colour.y,
+                    colour.z, 0.9f);
+    DrawViewText(device, program.modules->titleText, module.title, static_cast<float>(width) / 2,
+                 y + 2, TitleHeight(program) - 4, width - 2 * TitleHeight(program),
+                 {shade, shade, shade});
+    Flush2DBatch(device);
+    DrawCross(device, static_cast<float>(width) - height, y, height, {shade, shade, shade});
+    FlushLineBatch(device);
+}
+
+bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) {
+    if (!ModuleRunsHere(program)) {
+        return false;
+    }
+    const int barTop = TitleTop(program, top);
+    if (y < barTop || y >= barTop + TitleHeight(program)) {
+        return false;
+    }
+    if (x >= width - TitleHeight(program)) {
+        CurrentSession(program).game->runStopRequest = stopModule;
+    }
+    return true;
+}
+
+bool RefuseInModuleMode(EditorProgram& program) {
+    if (!ModuleRunsHere(program)) {
+        return false;
+    }
+    ShowMessage({.text = "You can not apply this operation while in -Module- mode."});
+    return true;
+}
+
+void BindModuleScripts(ScriptState& scripts) {
+    BindScriptHandlers(scripts.api, handlers);
+}

@@ -1,0 +1,80 @@
+#pragma once
+
+// Modules: projects in the program's "modules" folder that run as small games on top of the editor,
+// beside the project that is being edited. Some of the editor's own tools are built this way.
+//
+// One runs at a time, in the tab where it was started. Its script's OPEN runs once, LOOP with each
+// frame of the tab, and CLOSE when the script or the user ends it. Scripts know its scene as -666.
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "editor/projects/scene_tabs.h"
+#include "editor/viewport/view_text.h"
+#include "engine/animation/camera_key.h"
+#include "engine/script/context.h"
+
+struct ModuleEntry {
+    std::string name;
+    std::string path;
+    bool allowsLighting = false; // it can run while the scene shows baked light
+    bool sharedTextures = false; // it uses those of the edited scene
+};
+
+struct RunningModule {
+    RunningModule() = default;
+    RunningModule(const RunningModule&) = delete;
+    RunningModule& operator=(const RunningModule&) = delete;
+    ~RunningModule();
+
+    Session* session = nullptr; // of its tab
+    bool sharedTextures = false;
+    TabDeviceData device;                   // while it doesn't run; see SwapDeviceData
+    std::unique_ptr<ScriptContext> context; // null: it has no script that works
+    std::string shownError;                 // the user has read it
+
+    // Of the edited scene, which gets them back.
+    OrbitAngles savedOrbit;
+    int savedShadersMethod = 0;
+
+    std::string title;
+    Vec3 titleColour = {1, 1, 1};
+    float titleSlide = 0; // 1: the bar is there
+};
+
+struct Modules {
+    std::vector<ModuleEntry> entries;
+    std::unique_ptr<RunningModule> running; // null: none
+    ShownText titleText = {.texture = 1109};
+};
+
+// Those of a folder, in the order of their file names. What can't be read is left out.
+std::vector<ModuleEntry> ReadModules(std::string_view folder);
+int FindModuleByName(const Modules& modules, std::string_view name); // -1: there is none
+
+// Do nothing but tell the user why, if the module can't run now.
+void LoadModuleByIndex(EditorProgram& program, int index);
+void LoadModule(EditorProgram& program, std::string_view name, std::string_view path,
+                bool sharedTextures);
+
+// With each frame, behind the edited scene: runs the module, or ends it if its script asked for
+// that.
+void RunModuleFrame(EditorProgram& program);
+void StopModule(EditorProgram& program);
+
+// ---- The bar with its name, which slides in at the top of the view
+
+// seconds: since the last frame.
+void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds);
+// True: the click was in the bar. Its box ends the module.
+bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top);
+
+// Whether one runs, and in the tab that is shown.
+bool ModuleRunsHere(EditorProgram& program);
+// The same, and tells the user then that commands which change projects wait.
+bool RefuseInModuleMode(EditorProgram& program);
+
+// Lets scripts end modules and games.
+void BindModuleScripts(ScriptState& scripts);

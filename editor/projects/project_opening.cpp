@@ -1,0 +1,562 @@
+#include "editor/projects/project_opening.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "editor/projects/effect_files.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/modules.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/state/editor_program.h"
+#include "editor/viewport/object_view.h"
+#include "editor/viewport/scene_view.h"
+#include "engine/animation/keyframe_playback.h"
+#include "engine/image/png.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/baking/emittance.h"
+#include "engine/scene/baking/precalculation.h"
+#include "engine/scene/baking/vegetal_shadows.h"
+#include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/light_shadows.h"
+#include "engine/scene/object_names.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/projects/project_loading.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/scriptapi/game_playing.h"
+#include "engine/scriptapi/project_scripts.h"
+#include "engine/session/game_run.h"
+#include "engine/session/lightning.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/system/machine.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
+#include "platform/ui/main_window.h"
+#include "platform/ui/messages.h"
+
+// One or more files that are being opened. Only the interface thread touches it, apart from the
+// results of the job until that has ended.
+struct ProjectOpening {
+    std::vector<std::string> paths; // the first is being read
+    ProjectOpenOptions options;
+    double startSeconds = 0;
+
+    std::shared_ptr<Dialog> dialog; // null: there is no window
+    bool isStopped = false;         // by the user
+    bool isPlaced = false;          // the scene has the project, and light is baked for it
+    ProjectPlacement placement;
+
+    std::optional<Project> project;
+    std::optional<BakedWorld> baked;
+    std::string error;
+    Job job; // last: it ends before what it uses
+};
+
+namespace {
+
+enum DialogId { StopButton = 2, ProgressBar = 1029, ProgressText = 1108, Thumbnail = 1107 };
+
+constexpr int barEnd = 1000;
+
+constexpr DialogControl loadingControls[] = {
+    {.id = Thumbnail, .kind = ControlKind::Picture, .lines = 12},
+    {.id = ProgressText, .kind = ControlKind::Label, .text = " "},
+    {.id = ProgressBar, .kind = ControlKind::Progress, .maximum = barEnd},
+    {.kind = ControlKind::ButtonRow},
+    {.id = StopButton, .kind = ControlKind::Button, .text = "Forget"},
+};
+
+void ShowProgress(ProjectOpening& opening, std::string_view text, int position) {
+    if (opening.dialog != nullptr) {
+        opening.dialog->SetText(ProgressText, text);
+        opening.dialog->SetValue(ProgressBar, position);
+        KeepWindowsAlive();
+    }
+}
+
+// Of reading and placing.
+void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float fraction) {
+    constexpr float loadShare = 700;
+    ShowProgress(opening, text, static_cast<int>(fraction * loadShare));
+}
+
+// ---- Before the scene takes the project
+
+// The open scene returns to how it was before anything played in it. The scenes of other tabs go
+// back there, and so does this one if the game of another tab has it.
+void StopPlaying(EditorProgram& program) {
+    SceneTab& current = CurrentTab(program);
+    if (ModuleRunsHere(program)) {
+        StopModule(program);
+    }
+    StopGame(program);
+    EndBorrowing(program.tabs, current);
+    SceneRecord& scene = *current.session->scenes->mainScene;
+    AnimatedScene animated = AnimatedSceneOf(scene);
+    ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
+    scene.keyframeTrack.currentKey = 0;
+}
+
+void ResetRenderSettings(SceneRecord& scene) {
+    constexpr int sunShadowsOfPlants = 18; // of SetSceneOption
+    scene.shadowsInLightmaps = false;
+    SetSceneOption(scene, sunShadowsOfPlants);
+    ResetEffectDetails(scene);
+}
+
+void RemoveSecondaryScenes(Scenes& scenes) {
+    for (int i = static_cast<int>(scenes.secondaryScenes.size()) - 1; i >= 0; i--) {
+        RemoveSecondaryScene(scenes, i);
+    }
+}
+
+// Who opens a part of the first tab's game in another tab wants to edit it: the game lets go of its
+// old copy.
+void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
+    Scenes& scenes = *first.session->scenes;
+    for (const std::unique_ptr<SecondaryScene>& secondary : scenes.secondaryScenes) {
+        if (secondary != nullptr && secondary->path == path &&
+            secondary.get() != scenes.currentModuleScene &&
+            std::ranges::count(first.borrowedTabs, secondary->slot, &BorrowedTab::secondaryScene) ==
+                0) {
+            RemoveSecondaryScene(scenes, secondary->slot);
+        }
+    }
+}
+
+// ---- After it
+
+// What the editor's tools left in the objects before they were saved.
+void ClearToolMarks(SceneRecord& scene) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        ParallelFor(static_cast<int>(table->size()), 1, [&](int i, int) {
+            for (ObjectFace& face : (*table)[i]->faces) {
+                face.tag = face.mark = 0;
+            }
+            for (ObjectVertex& vertex : (*table)[i]->vertices) {
+                vertex.tag = vertex.keyFlag = 0;
+            }
+        });
+    }
+}
+
+void SanitizeObjectNames(SceneRecord& scene) {
+    for (const auto& object : scene.worldObjects) {
+        SanitizeWorldObjectName(object->name);
+    }
+    for (const auto& object : scene.addedObjects) {
+        SanitizeAddedObjectName(object->name);
+    }
+}
+
+// Nothing of an earlier game is left, and the next one starts from where the objects stand.
+void ResetPlayStateAfterLoad(Session& session) {
+    SceneRecord& scene = *session.scenes->mainScene;
+    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
+    ResetSceneRunState(scene);
+    ResetObjectDrawSlots(scene);
+    session.lightning.Reset();
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            object->shadowed = true;
+        }
+    }
+    LinkNavigationMarkers(scene);
+    HideMarkers(scene);
+}
+
+// The numbers of the objects that use textures which the scene doesn't have; empty: there are none.
+std::string ObjectsWithoutTextures(const SceneRecord& scene,
+                                   const std::vector<std::unique_ptr<Object3D>>& objects) {
+    std::array<bool, textureSlotCount> isMissing;
+    for (int i = 0; i < textureSlotCount; i++) {
+        isMissing[i] = scene.device != nullptr && !TextureExists(*scene.device, i);
+    }
+    std::vector<uint8_t> usesMissing(objects.size());
+    ParallelFor(static_cast<int>(objects.size()), 1, [&](int i, int) {
+        usesMissing[i] = std::ranges::any_of(objects[i]->faces, [&](const ObjectFace& face) {
+            return IsTextureSlot(face.nt) && isMissing[face.nt];
+        });
+    });
+    std::string numbers;
+    for (size_t i = 0; i < objects.size(); i++) {
+        if (usesMissing[i]) {
+            numbers += " " + std::to_string(i);
+        }
+    }
+    return numbers;
+}
+
+std::string MissingTextures(const SceneRecord& scene) {
+    const std::string world = ObjectsWithoutTextures(scene, scene.worldObjects);
+    const std::string added = ObjectsWithoutTextures(scene, scene.addedObjects);
+    return world.empty() && added.empty()
+               ? ""
+               : "(!!!) ERROR TEXTURES World:" + world + " - Added:" + added;
+}
+
+// The place of the current object; the origin if there is none.
+Vec3 CurrentPlace(const SceneRecord& scene) {
+    const auto& objects = scene.editTargetAdded ? scene.addedObjects : scene.worldObjects;
+    const int current = scene.selectedObjectIndex[0];
+    if (current < 0 || current >= static_cast<int>(objects.size())) {
+        return {};
+    }
+    return {objects[current]->x, objects[current]->y, objects[current]->z};
+}
+
+// Objects that joined the scene stand beside the one that was current, and are current now.
+void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
+                         const Vec3& offset) {
+    const auto move = [&](std::vector<std::unique_ptr<Object3D>>& objects, int first) {
+        for (size_t i = first; i < objects.size(); i++) {
+            objects[i]->x += offset.x;
+            objects[i]->y += offset.y;
+            objects[i]->z += offset.z;
+            TransformObjectVertices(*objects[i]);
+            ResetFaceMarks(*objects[i]);
+        }
+    };
+    move(scene.worldObjects, placement.worldObjects);
+    move(scene.addedObjects, placement.addedObjects);
+    // Their environment maps stayed in the file.
+    for (int i = placement.addedObjects;
+         placement.options.objectsOnly && i < AddedObjectCount(scene); i++) {
+        scene.addedObjects[i]->envMapped = false;
+    }
+    ComputeObjectBounds(scene);
+    scene.editTargetAdded = AddedObjectCount(scene) > placement.addedObjects;
+    if (scene.editTargetAdded) {
+        scene.selectedObjectIndex[0] = placement.addedObjects;
+    } else if (WorldObjectCount(scene) > placement.worldObjects) {
+        scene.selectedObjectIndex[0] = placement.worldObjects;
+    }
+    RebuildObjectBuffersAll(scene);
+}
+
+void TakeJournal(EditorState& editor, SceneRecord& scene) {
+    editor.operationJournal.clear();
+    const std::string journal = std::exchange(scene.legacyBuffer, {});
+    size_t position = 0;
+    while (const std::optional<std::string_view> line = NextTextLine(journal, position)) {
+        editor.operationJournal.emplace_back(*line);
+    }
+}
+
+// Volumes that scripts and single objects' light ask for.
+void BuildShadows(ProjectOpening& opening, SceneRecord& scene) {
+    constexpr float rangeFactor = 0.5f;
+    ShowProgress(opening, "BSP day light processing...", 900);
+    BuildWorldBspForScene(scene);
+    ShowProgress(opening, "BSP light processing...", 900);
+    ParallelFor(scene.lightCount, 1,
+                [&](int light, int) { BuildLightBsp(scene, light, rangeFactor); });
+    ShowProgress(opening, "exterior shadow maps processing...", 950);
+    RenderVegetalShadowMaps(scene);
+    ComputeEmittanceLighting(scene);
+}
+
+// The project wants baked light, and has none in its file.
+bool NeedsBaking(const SceneRecord& scene, const ProjectPlacement& placement) {
+    return scene.superRender && !placement.bakedLight && !placement.options.merge &&
+           !scene.worldObjects.empty();
+}
+
+// The same for a project that isn't placed yet. Baking reads the pixels of textures.
+bool WillBake(const ProjectOpening& opening) {
+    const Project& project = *opening.project;
+    return !opening.options.merge && (HasBakedLight(project) ? project.header.lightmapsVersion == 0
+                                                             : project.scene->superRender);
+}
+
+// The last step, with the scene complete. Returns what the user has to know.
+std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
+    Session& session = CurrentSession(program);
+    EditorState& editor = *session.editor;
+    SceneRecord& scene = *session.scenes->mainScene;
+    const ProjectPlacement& placement = opening.placement;
+    const std::string& path = opening.paths.front();
+
+    ClearToolMarks(scene);
+    SanitizeObjectNames(scene);
+    if (placement.bakedLight) {
+        BuildShadows(opening, scene);
+    }
+    std::vector<std::string> problems;
+    if (!placement.options.merge) {
+        const auto describes = [&](std::string_view word) {
+            return scene.description.find(word) != std::string::npos;
+        };
+        session.project = {.previousName = ProjectName(session.project),
+                           .isBase = true,
+                           .splitViewPadMode = describes("SPLITPAD"),
+                           .specialPadMode = describes("SPECIALPAD")};
+        SetProjectTitle(program, path);
+        session.drawing->multiConstant.x = scene.multiFactor;
+        session.drawing->multiConstant.y = scene.shadowPenumbra;
+        editor.colours.atLoading = LightingOf(scene);
+        TakeJournal(editor, scene);
+        editor.scriptErrors = {};
+        *editor.effects = {.currentEffectFilePath =
+                               JoinPath(ProjectFolder(session.project), "shader.shd")};
+        ShowProgress(opening, "Script processing...", 950);
+        FreeProjectScripts(session);
+        CompileProjectScript(session, compileAllScripts);
+        if (!scene.scripts[0].empty() && session.game->scripts.programs[0] == nullptr) {
+            problems.emplace_back("Pseudo-C Script is corrupted or unworking.");
+        }
+    }
+    if (std::string missing = MissingTextures(scene); !missing.empty()) {
+        scene.superRender = false;
+        problems.push_back(std::move(missing));
+    }
+    ShowProgress(opening, "", 975);
+    ResetPlayStateAfterLoad(session);
+    PrepareSceneView(scene);
+    if (scene.textureLoading == nullptr) {
+        ReleaseLoadData(scene);
+    }
+    editor.view->turning = false;
+    editor.infoStatusText =
+        "File loaded in " + FormatFixed(ClockSeconds() - opening.startSeconds, 4) + "s";
+    return problems;
+}
+
+// False: opening.error says why, and the scene is as it was.
+bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned flags) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = *session.scenes->mainScene;
+    const bool merge = opening.options.merge && scene.sceneLoaded;
+    const Vec3 offset = merge ? CurrentPlace(scene) : Vec3{};
+    const ProjectLoadOptions options = {.flags = flags,
+                                        .merge = merge,
+                                        .objectsOnly = opening.options.objectsOnly,
+                                        .progress = [&](std::string_view text, float fraction) {
+                                            ShowLoadProgress(opening, text, fraction);
+                                        }};
+    StopPlaying(program);
+    if (!merge) {
+        ResetRenderSettings(scene);
+    }
+    if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
+                      opening.error)) {
+        return false;
+    }
+    opening.project.reset();
+    opening.placement.options.progress = {};
+    if (!opening.placement.bakedLight && !NeedsBaking(scene, opening.placement)) {
+        scene.superRender = false;
+    }
+    // What else a project leaves behind in the session, such as videos or undo steps, goes here.
+    RemoveSecondaryScenes(*session.scenes);
+    FreeSecondaryScenesOfFile(*program.tabs.tabs.front(), opening.paths.front());
+    if (merge) {
+        session.project.hasChanges = true;
+        SelectMergedObjects(scene, opening.placement, offset);
+    }
+    return true;
+}
+
+// ---- With a window: each step ends by handing over to the next one
+
+void EndOpening(EditorProgram& program, const std::vector<std::string>& problems) {
+    const std::shared_ptr<ProjectOpening> opening = std::move(program.opening);
+    program.opening.reset();
+    opening->dialog->Close();
+    ShowProjectTitle(program);
+    for (const std::string& problem : problems) {
+        ShowMessage({.text = problem});
+    }
+    if (opening->error.empty() && !opening->isStopped && opening->paths.size() > 1) {
+        OpenProjectFiles(program, {opening->paths.begin() + 1, opening->paths.end()},
+                         opening->options);
+    }
+}
+
+void FinishBaking(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return; // the window is gone
+    }
+    ProjectOpening& opening = *program.opening;
+    SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
+    if (opening.baked) {
+        ShowBakedWorld(scene, *opening.baked);
+    } else {
+        scene.superRender = false;
+    }
+    EndOpening(program, ShowOpenedProject(program, opening));
+}
+
+void StartBaking(EditorProgram& program) {
+    program.opening->job =
+        StartThread([&program, opening = program.opening.get(),
+                     scene = CurrentSession(program).scenes->mainScene.get()](JobControl& control) {
+            opening->baked = BakeWorld(*scene, &control);
+            RunOnInterfaceThread([&program] { FinishBaking(program); });
+        });
+}
+
+void FinishReading(EditorProgram& program) {
+    if (program.opening == nullptr) {
+        return;
+    }
+    ProjectOpening& opening = *program.opening;
+    if (opening.isStopped) {
+        EndOpening(program, {});
+        return;
+    }
+    const unsigned flags = opening.project && !WillBake(opening) ? decodeTexturesLater : 0u;
+    if (!opening.project || !PlaceReadProject(program, opening, flags)) {
+        EndOpening(program, {opening.error});
+    } else if (NeedsBaking(*CurrentSession(program).scenes->mainScene, opening.placement)) {
+        opening.isPlaced = true;
+        ShowProgress(opening, "BSP light processing...", 700);
+        StartBaking(program);
+    } else {
+        EndOpening(program, ShowOpenedProject(program, opening));
+    }
+}
+
+void StartReading(EditorProgram& program) {
+    program.opening->job =
+        StartThread([&program, opening = program.opening.get()](JobControl& control) {
+            const ProjectLoadOptions options = {
+                .objectsOnly = opening->options.objectsOnly,
+                .progress =
+                    [&program](std::string_view text, float fraction) {
+                        RunOnInterfaceThread([&program, text = std::string(text), fraction] {
+                            if (program.opening != nullptr) {
+                                ShowLoadProgress(*program.opening, text, fraction);
+                            }
+                        });
+                    },
+                .control = &control};
+            opening->project =
+                ReadProjectFile(opening->paths.front(), ReadOptionsOf(options), opening->error);
+            RunOnInterfaceThread([&program] { FinishReading(program); });
+        });
+}
+
+// Empty: the project has none. No value: the file is no project, and the error says why.
+std::optional<ImageBuffer> ReadProjectThumbnail(std::string_view path, std::string& error) {
+    const std::optional<Project> summary = ReadProjectSummary(path, error);
+    if (!summary) {
+        return std::nullopt;
+    }
+    ImageBuffer thumbnail;
+    if (!LoadPngMemory(summary->scene->thumbnailPng, thumbnail) || thumbnail.grey) {
+        thumbnail = {};
+    }
+    return thumbnail;
+}
+
+void OpenLoadingDialog(EditorProgram& program, const ImageBuffer& thumbnail) {
+    program.opening->dialog =
+        OpenDialog({.title = "Loading...", .controls = loadingControls},
+                   {.opened =
+                        [&](Dialog& dialog) {
+                            dialog.SetVisible(Thumbnail, !thumbnail.pixels.empty());
+                            dialog.SetPicture(
+                                Thumbnail, {thumbnail.width, thumbnail.height, thumbnail.pixels});
+                        },
+                    .closed =
+                        [&program](Dialog&, int) {
+                            if (program.opening != nullptr) {
+                                program.opening->isStopped = true;
+                                program.opening->job.Cancel();
+                            }
+                        }});
+}
+
+void StartOpening(EditorProgram& program, std::vector<std::string> paths,
+                  const ProjectOpenOptions& options) {
+    std::string error;
+    const std::optional<ImageBuffer> thumbnail = ReadProjectThumbnail(paths.front(), error);
+    if (!thumbnail) {
+        ShowMessage({.text = error});
+        return;
+    }
+    program.opening = std::make_shared<ProjectOpening>();
+    program.opening->paths = std::move(paths);
+    program.opening->options = options;
+    program.opening->startSeconds = ClockSeconds();
+    OpenLoadingDialog(program, *thumbnail);
+    StartReading(program);
+}
+
+} // namespace
+
+void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
+                      const ProjectOpenOptions& options) {
+    if (paths.empty() || program.opening != nullptr) {
+        return;
+    }
+    if (options.merge || !CurrentSession(program).project.hasChanges) {
+        StartOpening(program, std::move(paths), options);
+        return;
+    }
+    ShowMessage({.text = "The open project has changes that are not saved. Load another one all "
+                         "the same ?",
+                 .buttons = {"Load", "Forget"},
+                 .defaultButton = 1},
+                [&program, paths = std::move(paths), options](int button) {
+                    if (button == 0) {
+                        StartOpening(program, paths, options);
+                    }
+                });
+}
+
+bool IsSceneBusy(const EditorProgram& program) {
+    return program.opening != nullptr && program.opening->isPlaced;
+}
+
+bool OpenProjectNow(EditorProgram& program, std::string_view path, std::string& error) {
+    std::optional<Project> project = ReadProjectFile(path, {}, error);
+    return project && ShowProjectNow(program, std::move(*project), path, {}, error);
+}
+
+bool ShowProjectNow(EditorProgram& program, Project project, std::string_view path,
+                    const ProjectOpenOptions& options, std::string& error) {
+    ProjectOpening opening;
+    opening.paths = {std::string(path)};
+    opening.options = options;
+    opening.startSeconds = ClockSeconds();
+    opening.project = std::move(project);
+    if (!PlaceReadProject(program, opening, 0)) {
+        error = opening.error;
+        return false;
+    }
+    SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
+    if (NeedsBaking(scene, opening.placement)) {
+        opening.baked = BakeWorld(scene);
+        ShowBakedWorld(scene, *opening.baked);
+    }
+    for (const std::string& problem : ShowOpenedProject(program, opening)) {
+        ReportMessage(program.device, problem);
+    }
+    return true;
+}
+
+void SetProjectTitle(EditorProgram& program, std::string_view path) {
+    OpenProject& project = CurrentSession(program).project;
+    project.path = path;
+    CurrentTab(program).title = ProjectName(project);
+    ShowProjectTitle(program);
+}
+
+void ShowProjectTitle(EditorProgram& program) {
+    if (program.window != nullptr) {
+        const std::string& path = CurrentSession(program).project.path;
+        program.window->SetTitle(path.empty() ? "Brackfen" : "Brackfen \"" + path + "\"");
+        program.window->RequestFrame();
+    }
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+// Opens project files in the tab that is shown.
+//
+// The file is read on another thread, and what is open stays until all of the new project is there.
+// Meanwhile a dialog shows how far it is, keeps the user from anything else, and can stop it.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "editor/state/editor_program.h"
+#include "engine/scene/projects/project.h"
+
+struct ProjectOpenOptions {
+    bool merge = false;       // beside what is open
+    bool objectsOnly = false; // with the textures that are open
+};
+
+// One after the other: a bank of textures comes before the project that uses it. Failures are
+// shown. Does nothing while others are being opened.
+void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
+                      const ProjectOpenOptions& options = {});
+
+// Nothing of the tab's scene may be read or drawn while it is.
+bool IsSceneBusy(const EditorProgram& program);
+
+// The same without dialogs: returns when the whole project is there, its textures included. False:
+// the error says why, and what is open stays.
+[[nodiscard]] bool OpenProjectNow(EditorProgram& program, std::string_view path,
+                                  std::string& error);
+// What was read of a file by somebody else.
+[[nodiscard]] bool ShowProjectNow(EditorProgram& program, Project project, std::string_view path,
+                                  const ProjectOpenOptions& options, std::string& error);
+
+// The project of the shown tab has this path from now on; tab and window name it.
+void SetProjectTitle(EditorProgram& program, std::string_view path);
+// The window's title names the project of the shown tab.
+void ShowProjectTitle(EditorProgram& program);

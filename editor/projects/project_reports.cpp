@@ -1,0 +1,328 @@
+#include "editor/projects/project_reports.h"
+
+#include <algorithm>
+#include <array>
+#include <set>
+
+#include "editor/state/editor_program.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/scene/secondary_scene.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
+#include "platform/files/files.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr double kilo = 1 << 10, mega = 1 << 20, giga = 1 << 30;
+
+std::string WithSlashes(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    return path;
+}
+
+// ---- What scenes hold
+
+// "name:" and what fills its column.
+std::string NameColumn(const std::string& name, size_t width) {
+    return "'" + name + "':" + std::string(width - std::min(name.size(), width), ' ');
+}
+
+std::string CountsOf(const Object3D& object) {
+    return " nv:" + std::to_string(VertexCount(object)) +
+           " nf:" + std::to_string(FaceCount(object));
+}
+
+std::set<int> TexturesOf(const Object3D& object) {
+    std::set<int> textures;
+    for (const ObjectFace& face : object.faces) {
+        if (face.nt >= 0 && face.nt < textureSlotCount) {
+            textures.insert(face.nt);
+        }
+    }
+    return textures;
+}
+
+std::string TextureList(const std::set<int>& textures) {
+    std::string text = " -> [ ";
+    for (const int texture : textures) {
+        text += std::to_string(texture) + " ";
+    }
+    return text + "]\n";
+}
+
+std::string WorldObjectLine(const SceneRecord& scene, int number) {
+    Object3D& object = *scene.worldObjects[number];
+    EnsureObjectLoaded(object);
+    const Skeleton* const skeleton = scene.worldSkeletons[number].get();
+    const std::set<int> textures = TexturesOf(object);
+    std::string line = "\t\t# [" + std::to_string(number) + "]\t" + NameColumn(object.name, 12) +
+                       CountsOf(object) + " nt:" + std::to_string(textures.size());
+    if (skeleton != nullptr) {
+        line += ", " + std::to_string(CountBones(*skeleton)) + " nodes (TREE)";
+    }
+    return line + "\t\t" + TextureList(textures);
+}
+
+std::string AddedObjectLine(const SceneRecord& scene, int number) {
+    Object3D& object = *scene.addedObjects[number];
+    EnsureObjectLoaded(object);
+    const std::set<int> textures = TexturesOf(object);
+    std::string line = "\t\t# [" + std::to_string(number) + "]\t" + NameColumn(object.name, 16) +
+                       CountsOf(object) + " nt:" + std::to_string(textures.size());
+    if (object.lod != nullptr) {
+        line += " LOD:" + CountsOf(*object.lod);
+    }
+    return line + "\t" + TextureList(textures);
+}
+
+// With all smaller versions.
+int64_t MemoryOf(const ImageBuffer& picture) {
+    int64_t bytes = 0;
+    for (int64_t w = picture.width, h = picture.height; w > 0 || h > 0; w /= 2, h /= 2) {
+        bytes += w * h * 4;
+    }
+    return bytes;
+}
+
+std::string PictureMemory(int64_t bytes) {
+    const auto size = static_cast<double>(bytes);
+    return bytes > 1000000 ? FormatFixed(size / mega, 1) + "Mo"
+                           : FormatFixed(size / kilo, 1) + "Ko";
+}
+
+std::string SizeText(const ImageBuffer& picture) {
+    const int64_t bytes = int64_t{4} * picture.width * picture.height;
+    return "w:" + std::to_string(picture.width) + " h:" + std::to_string(picture.height) + " (" +
+           PictureMemory(bytes) + "/" + PictureMemory(MemoryOf(picture)) + ")";
+}
+
+std::string TotalMemory(int64_t bytes) {
+    const auto size = static_cast<double>(bytes);
+    if (bytes > 1000000000) {
+        return FormatFixed(size / giga, 2) + "Go";
+    }
+    return bytes > 1000000 ? FormatFixed(size / mega, 2) + "Mo"
+                           : FormatFixed(size / kilo, 2) + "Ko";
+}
+
+std::string TextureLines(const SceneTextures& scene) {
+    constexpr size_t sizeColumn = 36;
+    struct SizeClass {
+        int from;
+        int count = 0;
+    };
+    std::array<SizeClass, 3> classes = {{{1024}, {2048}, {3072}}};
+    int64_t textureMemory = 0, bumpMemory = 0;
+    std::string text =
+        "\n\t# Number of Textures: " +
+        std::to_string(std::ranges::count(scene.textureSlots, true, &SceneTextureSlot::used)) +
+        "\n";
+    for (int i = 0; i < textureSlotCount; i++) {
+        const SceneTextureSlot &texture = scene.textureSlots[i], &bump = scene.bumpSlots[i];
+        if (!texture.used) {
+            continue;
+        }
+        for (SizeClass& sizeClass : classes) {
+            sizeClass.count += std::max(texture.width, texture.height) >= sizeClass.from ? 1 : 0;
+        }
+        textureMemory += MemoryOf(texture);
+        std::string size = SizeText(texture);
+        if (bump.used) {
+            bumpMemory += MemoryOf(bump);
+            size.resize(std::max(size.size(), sizeColumn), ' ');
+            size += "bump-> " + SizeText(bump);
+        }
+        text += "\t\t# [" + std::to_string(i) + "]\ttex-> " + size + "\n";
+    }
+    text += "\n\t# textures : more than 1024 : " + std::to_string(classes[0].count) +
+            ", 2k : " + std::to_string(classes[1].count) +
+            ", 4k : " + std::to_string(classes[2].count) + "\n";
+    return text + "\t# texture memory : " + TotalMemory(textureMemory) +
+           "\n\t# bump memory : " + TotalMemory(bumpMemory) + "\n\n";
+}
+
+// ---- Files
+
+// Loaded ones, in the order of their slots.
+std::vector<const SecondaryScene*> SecondaryScenesOf(const Session& session) {
+    std::vector<const SecondaryScene*> loaded;
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            loaded.push_back(secondary.get());
+        }
+    }
+    return loaded;
+}
+
+// Names that lead out of a folder are no names in it.
+void CopyInto(const std::string& release, const std::string& folder, const std::string& name,
+              const std::string& newName, std::vector<std::string>& failures) {
+    const std::string source = ResolvePathInside(folder, name);
+    const std::string target = ResolvePathInside(release, newName);
+    if (source.empty() || target.empty() || !MakeFolder(FolderOfPath(target)) ||
+        !CopyFileTo(source, target)) {
+        failures.push_back(name);
+    }
+}
+
+// "maps/one.ovq" for a file below the folder, else its name alone.
+std::string NameInFolder(const std::string& folder, const std::string& path) {
+    return path.starts_with(folder + "/") ? path.substr(folder.size() + 1) : FileNameOfPath(path);
+}
+
+std::string LinesOfScript(const std::vector<ScriptFileName>& names, int script) {
+    std::string text;
+    for (const ScriptFileName& name : names) {
+        text += name.script == script ? "\t" + name.name + "\n" : "";
+    }
+    return text + "\n";
+}
+
+// Saves the text under the project's name, or the other one if it has none.
+void SaveReport(EditorProgram& program, std::string_view extension, std::string_view nameWithout,
+                std::string_view text) {
+    const OpenProject& project = CurrentSession(program).project;
+    const std::string name = project.path.empty() ? std::string(nameWithout)
+                                                  : ProjectName(project) + std::string(extension);
+    // A project that was never saved may have no folder yet.
+    const std::string folder = ProjectFolder(project);
+    const std::string path = JoinPath(folder.empty() ? program.folders.data : folder, name);
+    ShowMessage({.text = SaveTextFile(path, text) ? "Saved: " + path
+                                                  : "The file " + path + " can't be written."});
+}
+
+} // namespace
+
+std::string DumpSceneReport(const SceneRecord& scene, std::string_view name) {
+    const std::string line = std::string(55, '#') + "\n";
+    std::string text = line + "# File: " + std::string(name) + "\n" + line + "\n";
+    text += "\t# Number of World: " + std::to_string(WorldObjectCount(scene)) + "\n";
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        text += WorldObjectLine(scene, i);
+    }
+    text += "\n\t# Number of Added: " + std::to_string(AddedObjectCount(scene)) + "\n";
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        text += AddedObjectLine(scene, i);
+    }
+    return text + TextureLines(scene);
+}
+
+std::string ProjectDump(const Session& session) {
+    std::string text = DumpSceneReport(*session.scenes->mainScene, ProjectName(session.project));
+    for (const SecondaryScene* secondary : SecondaryScenesOf(session)) {
+        text += DumpSceneReport(*secondary->scene, WithSlashes(secondary->path));
+    }
+    return text;
+}
+
+void CollectScriptFileNames(std::string_view script, const std::string& folder, int number,
+                            std::vector<ScriptFileName>& names) {
+    size_t position = 0;
+    while (const std::optional<std::string_view> line = NextTextLine(script, position)) {
+        // Every second piece stands between quotes.
+        size_t place = 0;
+        for (bool isQuoted = false;
+             const std::optional<std::string_view> piece = NextTokenUntil(*line, place, '"');
+             isQuoted = !isQuoted) {
+            if (!isQuoted || piece->size() < 2) {
+                continue;
+            }
+            const std::string path = ResolvePathInside(folder, *piece);
+            if (!path.empty() && FileExists(path)) {
+                names.push_back({number, std::string(*piece)});
+            }
+        }
+    }
+}
+
+ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
+    const SceneRecord& scene = *session.scenes->mainScene;
+    const std::string folder = ProjectFolder(session.project);
+    const std::string release = JoinPath(folder, "Release");
+    const std::string mainName = WithSlashes(session.project.path);
+    const std::string line = std::string(66, '#') + "\n";
+    ReleaseFiles files;
+    files.report = line + "Main: " + mainName + "\n";
+    if (copyFiles) {
+        CopyInto(release, folder, ProjectName(session.project), "gameprod.ovq", files.failures);
+    }
+
+    std::vector<ScriptFileName> names;
+    for (size_t i = 0; i < scene.scripts.size(); i++) {
+        CollectScriptFileNames(scene.scripts[i], folder, -1 - static_cast<int>(i), names);
+    }
+    const std::vector<const SecondaryScene*> secondaries = SecondaryScenesOf(session);
+    for (const SecondaryScene* secondary : secondaries) {
+        if (secondary->scene->scripts[0].empty()) {
+            continue;
+        }
+        CollectScriptFileNames(secondary->scene->scripts[0], folder, secondary->slot, names);
+        files.report += "\tSecondary: " + WithSlashes(secondary->path) + "\n";
+        const std::string name = NameInFolder(folder, secondary->path);
+        if (copyFiles) {
+            CopyInto(release, folder, name, name, files.failures);
+        }
+    }
+    files.report += line;
+
+    for (int i = 0; i < static_cast<int>(scene.scripts.size()); i++) {
+        files.report += mainName + " : script " + std::to_string(i) + "\n";
+        files.report += LinesOfScript(names, -1 - i);
+    }
+    for (const SecondaryScene* secondary : secondaries) {
+        files.report += WithSlashes(secondary->path) + "\n" + LinesOfScript(names, secondary->slot);
+    }
+    if (copyFiles) {
+        std::set<std::string> copied; // scripts often name a file more than once
+        for (const ScriptFileName& file : names) {
+            if (copied.insert(file.name).second) {
+                CopyInto(release, folder, file.name, file.name, files.failures);
+            }
+        }
+    }
+    return files;
+}
+
+void WriteProjectDump(EditorProgram& program) {
+    // Until a texture is decoded nobody knows its size.
+    if (CurrentSession(program).scenes->mainScene->textureLoading != nullptr) {
+        ShowMessage({.text = "The textures are still being loaded. Please try again in a moment."});
+        return;
+    }
+    SaveReport(program, ".txt", "scene_infos.txt", ProjectDump(CurrentSession(program)));
+}
+
+void WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
+    const Session& session = CurrentSession(program);
+    if (copyFiles && session.project.path.empty()) {
+        ShowMessage({.text = "Save the project first: its files are looked for beside it."});
+        return;
+    }
+    const ReleaseFiles files = ListReleaseFiles(session, copyFiles);
+    if (!files.failures.empty()) {
+        std::string text = "These files can't be copied:\n";
+        for (const std::string& name : files.failures) {
+            text += "\n" + name;
+        }
+        ShowMessage({.text = text});
+    }
+    SaveReport(program, ".files.txt", "includes_infos.txt", files.report);
+}
+
+bool RunReportCommand(EditorProgram& program, int command) {
+    switch (command) {
+        case commandSceneInfos:
+            WriteProjectDump(program);
+            return true;
+        case commandListFiles:
+            WriteReleaseFileList(program, false);
+            return true;
+        case commandCopyToRelease:
+            ShowMessage({.text = "Do not forget to play the script before Release."});
+            WriteReleaseFileList(program, true);
+            return true;
+        default:
+            return false;
+    }
+}

@@ -1,0 +1,186 @@
+#include "editor/projects/scene_tabs.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "editor/projects/effect_files.h"
+#include "editor/projects/modules.h"
+#include "editor/state/editor_program.h"
+#include "editor/viewport/object_view.h"
+#include "editor/viewport/scene_view.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/mesh/lightmap_tiles.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/context.h"
+#include "engine/scriptapi/game_playing.h"
+#include "engine/scriptapi/script_functions.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+// These two go together: between them the device holds no tab's data.
+void SaveEditorStateToScene(EditorProgram& program) {
+    SwapDeviceData(program.device, CurrentTab(program).device);
+}
+void LoadEditorSceneState(EditorProgram& program, int tab) {
+    program.tabs.current = tab;
+    SwapDeviceData(program.device, CurrentTab(program).device);
+}
+
+// Ends what runs in the shown tab, and what ties it to others. All the rest goes with its session.
+void FreeEditorSceneContent(EditorProgram& program) {
+    if (ModuleRunsHere(program)) {
+        StopModule(program);
+    }
+    StopGameRun(CurrentSession(program), false);
+    EndBorrowing(program.tabs, CurrentTab(program));
+}
+
+} // namespace
+
+void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
+    ShareProgramTextures(*device.textures, *data.textures);
+    const std::shared_ptr<TextureManager> textures = device.textures;
+    SetTextureTable(device, std::exchange(data.textures, textures));
+    const std::shared_ptr<TextureManager> lightmaps = device.lightmaps;
+    SetLightmapTable(device, std::exchange(data.lightmaps, lightmaps));
+    std::swap(device.lightmapAtlas, data.lightmapAtlas);
+    std::swap(device.lights, data.lights);
+    std::swap(device.activeLights, data.activeLights);
+    std::swap(device.lightCount, data.lightCount);
+    std::swap(device.ambientColor, data.ambientColor);
+    SetLightmapTileSize(std::exchange(data.lightmapTileSize, lightmapTileSize));
+}
+
+void InitEditorDefaults(SceneRecord& scene, RenderDevice& device) {
+    constexpr float shadowsLength = 25;
+    constexpr int plantShadowsOfSun = 18, lampsOfObjects = 16, noPlantsInLightmaps = 3,
+                  prelitTextures = 6;
+    for (const int option :
+         {plantShadowsOfSun, lampsOfObjects, noPlantsInLightmaps, prelitTextures}) {
+        SetSceneOption(scene, option);
+    }
+    scene.device = &device;
+    ConnectSceneTextures(scene);
+    scene.shadowVolumeExtent = shadowsLength;
+}
+
+bool CreateScene(EditorProgram& program) {
+    SceneTabs& tabs = program.tabs;
+    if (tabs.tabs.size() >= maximumSceneTabs) {
+        return false;
+    }
+    auto tab = std::make_unique<SceneTab>();
+    tab->session = std::make_unique<Session>();
+    Session& session = *tab->session;
+    session.folders = program.folders;
+    session.editor = std::make_shared<EditorState>();
+    session.editor->program = &program;
+    session.drawing->currentScene = &session.scenes->currentScene;
+    InitScriptState(*session.script);
+    BindScriptFunctions(session.script->api);
+    BindModuleScripts(*session.script);
+    SceneRecord& scene = *session.scenes->mainScene;
+    InitEditorDefaults(scene, program.device);
+    scene.orbitAngles = startOrbit;
+    if (!tabs.tabs.empty()) {
+        const Session& shown = CurrentSession(program);
+        session.workbench->banks = shown.workbench->banks;
+        session.project.startFolder = ProjectFolder(shown.project);
+        session.editor->view->turning = shown.editor->view->turning;
+        scene.shadersMethod = shown.scenes->mainScene->shadersMethod;
+    }
+    session.editor->colours = {LightingOf(scene), LightingOf(scene)};
+    session.project.isBase = true;
+    const std::string& folder = session.project.startFolder;
+    session.editor->effects->currentEffectFilePath =
+        JoinPath(folder.empty() ? program.folders.data : folder, "shader.shd");
+    tabs.tabs.push_back(std::move(tab));
+    return true;
+}
+
+void ShowSceneTab(EditorProgram& program, int tab) {
+    SceneTabs& tabs = program.tabs;
+    if (tab < 0 || tab >= static_cast<int>(tabs.tabs.size()) || tab == tabs.current) {
+        return;
+    }
+    SaveEditorStateToScene(program);
+    LoadEditorSceneState(program, tab);
+}
+
+void CloseSceneTab(EditorProgram& program, int tab) {
+    SceneTabs& tabs = program.tabs;
+    const int count = static_cast<int>(tabs.tabs.size());
+    if (tab < 0 || tab >= count || count < 2) {
+        return;
+    }
+    const int shown = tabs.current;
+    ShowSceneTab(program, tab);
+    FreeEditorSceneContent(program);
+    ShowSceneTab(program, shown != tab ? shown : tab > 0 ? tab - 1 : 1);
+    tabs.current -= tabs.current > tab ? 1 : 0;
+    tabs.tabs.erase(tabs.tabs.begin() + tab);
+}
+
+void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step) {
+    const int shown = program.tabs.current;
+    for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
+        if (i != shown && program.tabs.tabs[i]->session->game->gameRunActive) {
+            ShowSceneTab(program, i);
+            step(CurrentSession(program));
+        }
+    }
+    ShowSceneTab(program, shown);
+}
+
+SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title) {
+    SceneTab& borrower = CurrentTab(program);
+    const auto found = std::ranges::find_if(program.tabs.tabs, [&](const auto& tab) {
+        return tab.get() != &borrower && !title.empty() && tab->title == title;
+    });
+    SecondaryScene* secondary =
+        found != program.tabs.tabs.end() ? AddSecondaryScene(*borrower.session->scenes) : nullptr;
+    if (secondary == nullptr) {
+        return nullptr;
+    }
+    SceneTab& tab = **found;
+    // The tab owns its scene, and is returned before it closes.
+    secondary->scene = {std::shared_ptr<void>(), tab.session->scenes->mainScene.get()};
+    secondary->path = tab.session->project.path;
+    secondary->textureTable = tab.device.textures;
+    secondary->lightmapTable = tab.device.lightmaps;
+    secondary->sharedTextures = secondary->sharedObjects = true;
+    SceneRecord& scene = *secondary->scene;
+    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
+    borrower.borrowedTabs.push_back({&tab, secondary->slot});
+    return secondary;
+}
+
+bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
+    return std::ranges::any_of(by.borrowedTabs,
+                               [&](const BorrowedTab& borrowed) { return borrowed.tab == &tab; });
+}
+
+void ReturnBorrowedTabs(SceneTab& tab) {
+    for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
+        RemoveSecondaryScene(*tab.session->scenes, borrowed.secondaryScene);
+        SceneRecord& scene = *borrowed.tab->session->scenes->mainScene;
+        ResetObjectDrawSlots(scene);
+        ReturnObjectsToStart(scene);
+    }
+}
+
+void EndBorrowing(SceneTabs& tabs, SceneTab& tab) {
+    ReturnBorrowedTabs(tab);
+    for (const auto& other : tabs.tabs) {
+        if (IsBorrowed(tab, *other)) {
+            ReturnBorrowedTabs(*other);
+        }
+    }
+}

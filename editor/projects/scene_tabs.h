@@ -1,0 +1,42 @@
+#pragma once
+
+// Projects that are open side by side. Each tab has a session of its own with all its live state, a
+// running game included, so showing another one copies nothing: it changes which session is the
+// current one, and what the render device holds for it.
+//
+// A running game can take the scene of another tab as a secondary scene: it borrows the tab.
+
+#include <functional>
+#include <string_view>
+
+#include "editor/state/editor_program.h"
+#include "engine/scene/secondary_scene.h"
+
+// The second call with the same data undoes the first. The program's textures come along.
+void SwapDeviceData(RenderDevice& device, TabDeviceData& data);
+
+// Gives a new scene the device, and the options that all scenes of the editor have.
+void InitEditorDefaults(SceneRecord& scene, RenderDevice& device);
+
+// A tab with an empty project behind the others. False: there are as many as there may be.
+bool CreateScene(EditorProgram& program);
+// Does nothing for the one that is shown, and those that don't exist.
+void ShowSceneTab(EditorProgram& program, int tab);
+// With all that is in it; the last one stays. If it is shown, the one before it is shown then.
+void CloseSceneTab(EditorProgram& program, int tab);
+
+// The games of all tabs that aren't shown run for a frame: `step` does it for the session that is
+// the current one during the call, whose scene the device holds.
+void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step);
+
+// ---- Borrowing
+
+// The scene of the other tab with this title becomes a secondary scene of the shown one. Null:
+// there is no such tab, or no room.
+SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title);
+bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
+// After the game: its secondary scenes go; the borrowed ones lose their clones, and their objects
+// return to where they started.
+void ReturnBorrowedTabs(SceneTab& tab);
+// The tab returns what it borrowed, and so do those that borrowed it.
+void EndBorrowing(SceneTabs& tabs, SceneTab& tab);

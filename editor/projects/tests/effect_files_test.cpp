@@ -1,0 +1,111 @@
+#include "editor/projects/effect_files.h"
+
+#include "editor/state/editor_program.h"
+#include "engine/render/tests/device_test.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/session/session.h"
+#include "platform/files/files.h"
+#include "platform/ui/application.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr std::string_view script =
+    "createShader(\"a.fx\", 1); log(\"no.fx\"); createShaderMorph( \"b.fx\");\n"
+    "CreateShader(\"no.fx\"); myCreateShader(\"no.fx\"); my_createShader(3, \"sub/c.fx\"); \"";
+
+class EffectFilesTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(MakeFolder(folder + "/sub"));
+        for (const char* name : {"a.fx", "b.fx", "sub/c.fx"}) {
+            ASSERT_TRUE(SaveTextFile(folder + "/" + name, name));
+        }
+        session.editor = std::make_shared<EditorState>();
+        session.folders.cache = folder;
+        session.project.path = folder + "/game.ovq";
+    }
+    EffectEditor& Editor() { return *session.editor->effects; }
+
+    const TemporaryFolder place{testing::TempDir()};
+    const std::string folder = place.Path();
+    Session session;
+};
+
+} // namespace
+
+TEST_F(EffectFilesTest, StepsThroughTheFilesOfTheScript) {
+    EXPECT_EQ(FindEffectFileNames(script), (std::vector<std::string>{"a.fx", "b.fx", "sub/c.fx"}));
+    StepEffectFile(session, "log(\"a.fx\")", 1);
+    EXPECT_EQ(Editor().text, "");
+    for (const auto& [direction, text] : {std::pair{1, "a.fx"},
+                                          {1, "b.fx"},
+                                          {1, "sub/c.fx"},
+                                          {1, "a.fx"},
+                                          {0, "sub/c.fx"},
+                                          {-1, "b.fx"}}) {
+        StepEffectFile(session, script, direction);
+        EXPECT_EQ(Editor().text, text);
+    }
+    EXPECT_FALSE(OpenEffectFile(session, "missing.fx"));
+    EXPECT_EQ(Editor().text, "b.fx");
+}
+
+// Whatever a project calls its files, none of the user's is written over.
+TEST_F(EffectFilesTest, PackedFilesStayInAFolderOfTheirOwn) {
+    SceneRecord& scene = *session.scenes->mainScene;
+    scene.packedFiles = {{"../../a.fx", {'p', 'a', 'c', 'k'}}, {"..", {'x'}}};
+    ASSERT_TRUE(OpenEffectFile(session, "a.fx"));
+    EXPECT_EQ(Editor().text, "pack");
+    EXPECT_EQ(ReadTextFile(folder + "/a.fx"), "a.fx");
+    EXPECT_EQ(Editor().currentEffectFilePath, scene.packedFiles[0].extractedPath);
+    EXPECT_TRUE(Editor().currentEffectFilePath.starts_with(Editor().extractedFiles->Path()));
+    EXPECT_FALSE(OpenEffectFile(session, ".."));
+
+    ASSERT_TRUE(SaveTextFile(Editor().currentEffectFilePath, "edited"));
+    ASSERT_TRUE(OpenEffectFile(session, "a.fx"));
+    EXPECT_EQ(Editor().text, "edited");
+}
+
+TEST_F(DeviceTest, EffectEditorTellsWhatIsWrong) {
+    EffectEditor editor;
+    LoadShaderEditorText(editor,
+                         "[VERTEXFORMAT]\n\tXYZ\n[TECHNIQUE] Model3\n[PASS0]\n[POSITION]\n"
+                         "\toPos = iPos;\n[SHADER]\n\tOut = vec4(1,1,1,1);\n[END]\n");
+    CompileShaderEditorSource(device, editor);
+    EXPECT_EQ(editor.shaderMessageText, "No error !");
+    EXPECT_EQ(editor.shaderMessageFrames, 200);
+    editor.text.replace(editor.text.find("[SHADER]"), 8, "[SHODER]");
+    CompileShaderEditorSource(device, editor);
+    EXPECT_NE(editor.shaderMessageText, "No error !");
+    EXPECT_EQ(editor.errorLine, 6);
+}
+
+// Every template compiles, and none of them becomes the file that is edited.
+TEST_F(DeviceTest, MissingEffectFilesStartFromATemplate) {
+    Application application("Brackfen");
+    const TemporaryFolder folder(testing::TempDir());
+    Session session;
+    session.editor = std::make_shared<EditorState>();
+    session.folders = FindProgramFolders();
+    session.project.path = folder.Path() + "/game.ovq";
+    const std::string templates = session.folders.program + "/Classes/BuiltInShaders/";
+    const std::vector<FolderEntry> files = ListFolder(templates).value();
+    std::vector<std::vector<std::string>> answers = {{}, {templates + "missing.shd"}};
+    for (const FolderEntry& file : files) {
+        answers.push_back({templates + file.name});
+    }
+    EffectEditor& editor = *session.editor->effects;
+    for (const std::vector<std::string>& answer : answers) {
+        editor = {};
+        StepEffectFile(session, "createShader(0, \"new.shd\");", 1);
+        ASSERT_TRUE(AnswerFileQuestion(answer));
+        EXPECT_EQ(editor.currentEffectFilePath, folder.Path() + "/new.shd");
+        if (!answer.empty() && FileExists(answer[0])) {
+            EXPECT_EQ(editor.text, ReadTextFile(answer[0]));
+        }
+        CompileShaderEditorSource(device, editor);
+        EXPECT_EQ(editor.shaderMessageText, "No error !") << editor.text;
+    }
+    EXPECT_FALSE(FileExists(editor.currentEffectFilePath));
+}

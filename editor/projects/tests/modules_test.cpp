@@ -1,0 +1,177 @@
+#include "editor/projects/modules.h"
+
+#include <cstdlib>
+
+#include "editor/projects/project_commands.h"
+#include "editor/projects/scene_tab_bar.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/state/editor_program.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/render/tests/device_test.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/context.h"
+#include "engine/session/game_run.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+class ShellTest : public DeviceTest {
+protected:
+    ShellTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
+    void SetUp() override {
+        DeviceTest::SetUp();
+        program.device.options = {.programFolder = FindProgramFolders().program,
+                                  .cacheFolder = folder.Path(),
+                                  .gpu = {.softwareDriver = true}};
+        ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
+        ASSERT_TRUE(CreateScene(program));
+        Scene().orbitAngles.distance = 77;
+    }
+    void Save(const std::string& name, std::string description, std::string script) {
+        Project project;
+        project.scene->description = std::move(description);
+        project.scene->scripts[0] = std::move(script);
+        std::string error;
+        ASSERT_TRUE(SaveProjectFile(project, folder.Path() + "/" + name, {}, error)) << error;
+    }
+    void Load(int index) {
+        program.modules->entries = ReadModules(folder.Path());
+        LoadModuleByIndex(program, index);
+    }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
+    bool Runs() { return program.modules->running != nullptr; }
+    // Of the message that is open, which then closes.
+    static std::string TakeMessage() {
+        const std::shared_ptr<Dialog> dialog = TopDialog();
+        if (dialog == nullptr) {
+            return {};
+        }
+        dialog->PressEscape();
+        return dialog->Title();
+    }
+
+    Application application;
+    TemporaryFolder folder{testing::TempDir()};
+    EditorProgram program;
+};
+
+constexpr const char* countingScript = R"(
+int frames;
+void OPEN() { MESSAGE_ID = 100; }
+void LOOP() { MESSAGE_ID = MESSAGE_ID + 1; frames = frames + 1; if (frames == 2) { stopModule(); } }
+void CLOSE() { MESSAGE_ID = MESSAGE_ID + 1000; }
+)";
+
+} // namespace
+
+TEST_F(ShellTest, AreFoundWithWhatTheirDescriptionsSay) {
+    Save("b.ovq", R"(SUPERRENDU "Tree \"2\"" of leaves)", "");
+    Save("a.OVQ", R"("Bump Mapping" SHAREDTEXTURES)", "");
+    Save("c.ovq", "", "");
+    ASSERT_TRUE(SaveTextFile(folder.Path() + "/damaged.ovq", "no project"));
+    program.modules->entries = ReadModules(folder.Path());
+    const std::vector<ModuleEntry>& entries = program.modules->entries;
+    ASSERT_EQ(entries.size(), 3);
+    EXPECT_EQ(FindModuleByName(*program.modules, "Bump Mapping"), 0);
+    EXPECT_TRUE(entries[0].sharedTextures && !entries[0].allowsLighting);
+    EXPECT_EQ(entries[1].name, "Tree \"2\"");
+    EXPECT_TRUE(!entries[1].sharedTextures && entries[1].allowsLighting);
+    EXPECT_EQ(entries[2].name, "null");
+    EXPECT_EQ(FindModuleByName(*program.modules, "Leaves"), -1);
+}
+
+TEST_F(ShellTest, RunUntilTheirScriptEndsThem) {
+    Save("a.ovq", "", countingScript);
+    const std::shared_ptr<TextureManager> textures = program.device.textures;
+    Load(0);
+    ASSERT_TRUE(Runs());
+    const int32_t& counted = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
+    EXPECT_EQ(counted, 100);
+    EXPECT_EQ(program.device.textures, textures);
+    EXPECT_NE(program.modules->running->device.textures, textures);
+    Scene().orbitAngles.distance = 5;
+
+    Load(0);
+    EXPECT_NE(TakeMessage(), "") << "only one at a time";
+    for (int i = 0; i < 2; i++) {
+        RunModuleFrame(program);
+        EXPECT_TRUE(Runs());
+    }
+    RunModuleFrame(program);
+    EXPECT_FALSE(Runs());
+    EXPECT_EQ(counted, 1102);
+    EXPECT_EQ(Scene().orbitAngles.distance, 77);
+    EXPECT_EQ(CurrentSession(program).scenes->currentScene, &Scene());
+    EXPECT_EQ(CurrentSession(program).scenes->currentModuleScene, nullptr);
+    EXPECT_EQ(program.device.textures, textures);
+}
+
+TEST_F(ShellTest, KnowHowLongAFrameTook) {
+    Save("a.ovq", "", "void OPEN() {} void LOOP() { MESSAGE_ID = TIME_DT; } void CLOSE() {}");
+    Load(0);
+    CurrentSession(program).game->lastFrame -= 0.25;
+    RunModuleFrame(program);
+    EXPECT_GE(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 15);
+}
+
+TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
+    Save("a.ovq", "", "void OPEN() { nonsense");
+    Load(0);
+    EXPECT_NE(TakeMessage(), "") << "the errors are shown";
+    ASSERT_TRUE(Runs());
+    EXPECT_TRUE(RefuseInModuleMode(program));
+    EXPECT_NE(TakeMessage(), "");
+    AdvanceSceneTabBar(program, -1, 0);
+    program.modules->running->titleSlide = 1;
+    EXPECT_TRUE(ClickModuleTitle(program, 395, 30, 400, 24));
+    RunModuleFrame(program);
+    EXPECT_FALSE(Runs());
+}
+
+TEST_F(ShellTest, EndBeforeAnotherProjectOpens) {
+    Save("a.ovq", "", countingScript);
+    Load(0);
+    ASSERT_TRUE(Runs());
+    DoOpenDroppedFiles(program, {folder.Path() + "/a.ovq"});
+    EXPECT_NE(TakeMessage(), "") << "the user ends them first";
+    EXPECT_TRUE(Runs());
+
+    std::string error;
+    ASSERT_TRUE(OpenProjectNow(program, folder.Path() + "/a.ovq", error)) << error;
+    EXPECT_FALSE(Runs());
+    EXPECT_EQ(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 1100);
+}
+
+TEST_F(ShellTest, ClosingATabAsksBeforeChangesAreLost) {
+    DoNewSceneTab(program);
+    ASSERT_EQ(program.tabs.tabs.size(), 2);
+    CurrentSession(program).project.hasChanges = true;
+    DoCloseSceneTab(program, 1);
+    EXPECT_NE(TakeMessage(), "");
+    EXPECT_EQ(program.tabs.tabs.size(), 2);
+    DoCloseSceneTab(program, 1);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(1);
+    EXPECT_EQ(program.tabs.tabs.size(), 1);
+}
+
+TEST_F(ShellTest, DontStartWhereTheyCantRun) {
+    Save("a.ovq", "", countingScript);
+    Scene().superRender = true;
+    Load(0);
+    EXPECT_NE(TakeMessage(), "");
+    Scene().superRender = false;
+    CurrentSession(program).game->gameRunActive = true;
+    Load(0);
+    EXPECT_NE(TakeMessage(), "");
+    CurrentSession(program).game->gameRunActive = false;
+    LoadModule(program, "gone", folder.Path() + "/gone.ovq", false);
+    EXPECT_NE(TakeMessage(), "");
+    EXPECT_FALSE(Runs());
+    Load(-1);
+    EXPECT_EQ(TakeMessage(), "");
+}

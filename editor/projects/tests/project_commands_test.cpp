@@ -1,0 +1,264 @@
+#include "editor/projects/project_commands.h"
+
+#include <gtest/gtest.h>
+
+#include "editor/projects/scene_tabs.h"
+#include "editor/state/editor_program.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/scene/projects/project_reader.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/scene/tests/scene_fixture.h"
+#include "engine/session/lightning.h"
+#include "platform/files/files.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+class ProjectOpeningTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        program.folders = FindProgramFolders();
+        program.device.options = {.programFolder = program.folders.program,
+                                  .cacheFolder = cache.Path(),
+                                  .gpu = {.validation = true, .softwareDriver = true},
+                                  .onMessage = [this](std::string_view text) { messages += text; }};
+        ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
+        ASSERT_TRUE(CreateScene(program));
+    }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
+    bool Show(Project project, const ProjectOpenOptions& options = {}) {
+        std::string error;
+        return ShowProjectNow(program, std::move(project), "/games/level.ovq", options, error);
+    }
+
+    const TemporaryFolder cache{testing::TempDir()};
+    std::string messages;
+    EditorProgram program;
+};
+
+Project MakeProject(std::initializer_list<const char*> addedNames) {
+    Project project;
+    AddInwardBox(*project.scene, {0, 0, 0}, {20, 20, 20}, 0);
+    for (const char* name : addedNames) {
+        auto object = std::make_unique<Object3D>();
+        CreateBoxMesh(*object, 1, 1, 1);
+        object->name = name;
+        AddAddedObject(*project.scene, std::move(object));
+    }
+    for (const auto& object : project.scene->addedObjects) {
+        SetAllFaceTextures(*object, noTexture);
+    }
+    SetAllFaceTextures(*project.scene->worldObjects[0], noTexture);
+    return project;
+}
+
+} // namespace
+
+TEST_F(ProjectOpeningTest, ShowsTheProjectAndNamesIt) {
+    ASSERT_TRUE(Show(MakeProject({"table", "NAV0", "TAG"})));
+    EXPECT_EQ(messages, "");
+    EXPECT_EQ(ProjectFolder(CurrentSession(program).project), "/games");
+    EXPECT_EQ(CurrentTab(program).title, "level.ovq");
+    EXPECT_TRUE(Scene().addedStates[0].visible);
+    EXPECT_FALSE(Scene().addedStates[1].visible);
+    EXPECT_FALSE(Scene().addedStates[2].visible);
+    EXPECT_NE(Scene().worldStates[0].buffer, nullptr);
+    EXPECT_NE(Scene().addedStates[0].buffer, nullptr);
+}
+
+TEST_F(ProjectOpeningTest, ReadsWhatNamesAndTheDescriptionSay) {
+    const std::string longest(47, 'a');
+    Project project = MakeProject({"NAVADD2", "NAV0", "Old chair_2-b", "NAV0", "NAV.1",
+                                   longest.c_str(), (longest + "a").c_str()});
+    project.scene->worldObjects[0]->name = "a/b";
+    project.scene->description = "For two: SPLITPAD";
+    ASSERT_TRUE(Show(std::move(project)));
+    EXPECT_EQ(Scene().worldObjects[0]->collisionSource, 1);
+    EXPECT_EQ(Scene().addedObjects[2]->collisionSource, 0);
+    EXPECT_EQ(Scene().addedObjects[0]->collisionSource, -1);
+    EXPECT_EQ(Scene().worldObjects[0]->name, "WORLD");
+    EXPECT_EQ(Scene().addedObjects[2]->name, "Old chair_2-b");
+    EXPECT_EQ(Scene().addedObjects[4]->name, "ADDED");
+    EXPECT_EQ(Scene().addedObjects[5]->name, longest);
+    EXPECT_EQ(Scene().addedObjects[6]->name, "ADDED");
+    EXPECT_TRUE(CurrentSession(program).project.splitViewPadMode);
+    EXPECT_FALSE(CurrentSession(program).project.specialPadMode);
+}
+
+TEST_F(ProjectOpeningTest, NothingOfTheLastGameStays) {
+    Session& session = CurrentSession(program);
+    session.project.splitViewPadMode = true;
+    session.lightning->currentLightning = 3;
+    session.lightning->lightningRecords[0].push_back({.alpha = 1});
+    Scene().dayLightGlowOn = Scene().reflectionMode = true;
+    ASSERT_TRUE(Show(MakeProject({})));
+    EXPECT_FALSE(session.project.splitViewPadMode);
+    EXPECT_EQ(session.lightning->currentLightning, 0);
+    EXPECT_EQ(LightningSegmentAlpha(*session.lightning, 0), 0);
+    EXPECT_FALSE(Scene().dayLightGlowOn || Scene().reflectionMode);
+}
+
+TEST_F(ProjectOpeningTest, TheFirstTabDropsItsCopyOfWhatIsOpenedInAnother) {
+    Scenes& scenes = *CurrentSession(program).scenes;
+    for (const char* path : {"/games/level.ovq", "/games/other.ovq"}) {
+        AddSecondaryScene(scenes)->path = path;
+    }
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    ASSERT_TRUE(Show(MakeProject({})));
+    EXPECT_EQ(FindSecondaryScene(scenes, 0), nullptr);
+    EXPECT_NE(FindSecondaryScene(scenes, 1), nullptr);
+}
+
+TEST_F(ProjectOpeningTest, MergedObjectsStandBesideTheCurrentOne) {
+    ASSERT_TRUE(Show(MakeProject({"table"})));
+    Scene().editTargetAdded = true;
+    Scene().selectedObjectIndex[0] = 0;
+    Scene().addedObjects[0]->x = 10;
+    ASSERT_TRUE(Show(MakeProject({"chair", "lamp"}), {.merge = true}));
+    ASSERT_EQ(AddedObjectCount(Scene()), 3);
+    EXPECT_EQ(Scene().addedObjects[2]->x, 10);
+    EXPECT_EQ(Scene().worldObjects[1]->x, 10);
+    EXPECT_EQ(Scene().selectedObjectIndex[0], 1);
+}
+
+// Without a current object they stay where their file has them, and are joined to the rooms there.
+TEST_F(ProjectOpeningTest, MergedRoomsAreJoinedToThoseBesideThem) {
+    const auto projectAt = [](float x) {
+        Project project = MakeProject({});
+        project.scene->worldObjects[0]->x = x;
+        return project;
+    };
+    ASSERT_TRUE(Show(projectAt(3)));
+    Scene().selectedObjectIndex[0] = -1;
+    ASSERT_TRUE(Show(projectAt(23), {.merge = true}));
+    EXPECT_EQ(Scene().worldObjects[1]->x, 23);
+    EXPECT_EQ(Scene().worldStates[1].neighbours, std::vector<int>{0});
+
+    Scene().selectedObjectIndex[0] = 1;
+    ASSERT_TRUE(Show(projectAt(20), {.merge = true}));
+    EXPECT_EQ(Scene().worldObjects[2]->x, 43);
+    EXPECT_EQ(Scene().worldStates[2].neighbours, std::vector<int>{1});
+}
+
+TEST_F(ProjectOpeningTest, TellsOfScriptsAndTexturesThatDontWork) {
+    Project project = MakeProject({"a", "b", "c"});
+    project.scene->worldObjects[0]->faces[1].nt = 40;
+    project.scene->addedObjects[2]->faces[0].nt = 7;
+    project.scene->scripts[0] = "void OPEN() { nonsense( }";
+    ASSERT_TRUE(Show(std::move(project)));
+    EXPECT_EQ(messages,
+              "Pseudo-C Script is corrupted or unworking."
+              "(!!!) ERROR TEXTURES World: 0 - Added: 2");
+}
+
+TEST_F(ProjectOpeningTest, WhatCantBeReadLeavesTheSceneOpen) {
+    ASSERT_TRUE(Show(MakeProject({"table"})));
+    std::string error;
+    EXPECT_FALSE(OpenProjectNow(program, "/games/missing.ovq", error));
+    EXPECT_NE(error, "");
+    EXPECT_EQ(AddedObjectCount(Scene()), 1);
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "level.ovq");
+}
+
+TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
+    Project project = MakeProject({"table", "chair"});
+    const std::string script = "void OPEN() {} void LOOP() {} void CLOSE() {}";
+    project.scene->scripts[0] = script;
+    project.scene->legacyBuffer = "first\nsecond";
+    ASSERT_TRUE(Show(std::move(project)));
+    EXPECT_EQ(CurrentSession(program).editor->operationJournal.size(), 2u);
+    Scene().orbitAngles = {100, -200, 30};
+
+    const std::string path = JoinPath(cache.Path(), "saved.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
+    EXPECT_FALSE(SaveProjectNow(program, "/nowhere/saved.ovq", {}, error));
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
+
+    ASSERT_TRUE(Show(MakeProject({})));
+    ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+    EXPECT_EQ(messages, "");
+    ASSERT_EQ(AddedObjectCount(Scene()), 2);
+    EXPECT_EQ(Scene().addedObjects[1]->name, "chair");
+    EXPECT_EQ(Scene().scripts[0], script);
+    EXPECT_EQ(Scene().orbitAngles.distance, 30);
+    EXPECT_FALSE(Scene().thumbnailPng.empty());
+}
+
+TEST_F(ProjectOpeningTest, BakedLightIsSavedUntilAMergeEndsIt) {
+    const std::string path = JoinPath(cache.Path(), "baked.ovq");
+    Project project = MakeProject({});
+    project.scene->superRender = true;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+    for (const bool isMerged : {false, true}) {
+        ASSERT_TRUE(!isMerged || Show(MakeProject({"chair"}), {.merge = true}));
+        ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+        EXPECT_EQ(ReadProjectSummary(path, error).value().header.worldPrecalcVersion == 0,
+                  isMerged);
+        ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+        EXPECT_EQ(Scene().superRender, !isMerged);
+    }
+}
+
+// A bank keeps the script of the project that it was made of, which may not compile here.
+TEST_F(ProjectOpeningTest, DroppedBankComesBeforeTheFirstProject) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    std::vector<std::string> paths;
+    for (const std::string name : {"first.ovq", "pictures.bank", "second.ovq"}) {
+        const bool isBank = name.ends_with("bank");
+        Project project = MakeProject({});
+        project.scene->scripts[0] = isBank ? "nonsense(" : "";
+        paths.push_back(JoinPath(cache.Path(), name));
+        std::string error;
+        ASSERT_TRUE(SaveProjectFile(project, paths.back(), {.textureBank = isBank}, error));
+    }
+    DoOpenDroppedFiles(program, paths);
+    while (program.opening != nullptr) {
+        HandleWaitingEvents();
+    }
+    EXPECT_EQ(CurrentSession(program).project.previousName, "pictures.bank");
+    EXPECT_EQ(ProjectName(CurrentSession(program).project), "first.ovq");
+}
+
+// The window goes on while the file is read; a second load waits for the first one's end, and the
+// user can stop it.
+TEST_F(ProjectOpeningTest, OpensFilesBehindADialog) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    const std::string path = JoinPath(cache.Path(), "empty.ovq");
+    ASSERT_TRUE(SaveWholeFile(path, WriteProjectHeader({})));
+    for (const bool isStopped : {false, true}) {
+        ASSERT_TRUE(Show(MakeProject({"table"})));
+        OpenProjectFiles(program, {path});
+        const std::shared_ptr<Dialog> dialog = TopDialog();
+        ASSERT_NE(dialog, nullptr);
+        EXPECT_EQ(dialog->Title(), "Loading...");
+        OpenProjectFiles(program, {path});
+        EXPECT_EQ(TopDialog(), dialog);
+        if (isStopped) {
+            dialog->PressEscape();
+        }
+        while (program.opening != nullptr) {
+            HandleWaitingEvents();
+        }
+        EXPECT_EQ(TopDialog(), nullptr);
+        EXPECT_EQ(AddedObjectCount(Scene()), isStopped ? 1 : 0);
+        EXPECT_EQ(ProjectName(CurrentSession(program).project),
+                  isStopped ? "level.ovq" : "empty.ovq");
+    }
+
+    CurrentSession(program).project.hasChanges = true;
+    OpenProjectFiles(program, {JoinPath(cache.Path(), "missing.ovq")});
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(1); // all the same
+    ASSERT_NE(TopDialog(), nullptr);
+    EXPECT_EQ(TopDialog()->Title(), "Attention");
+    EXPECT_EQ(program.opening, nullptr);
+}

@@ -1,0 +1,96 @@
+#include "editor/projects/project_reports.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/scene/tests/scene_fixture.h"
+#include "platform/files/files.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+struct ProjectReports : ::testing::Test {
+    ProjectReports() {
+        for (const char* name : {"work/level.ovq", "work/maps/two.ovq", "work/sounds/rain.wav",
+                                 "work/Picture.png", "secret.txt"}) {
+            const std::string path = JoinPath(folder.Path(), name);
+            EXPECT_TRUE(MakeFolder(FolderOfPath(path)) && SaveTextFile(path, name));
+        }
+        session.project.path = folder.Path() + "/work/level.ovq";
+    }
+    std::string ReadReleased(const std::string& name) {
+        return ReadTextFile(folder.Path() + "/work/Release/" + name).value_or("none");
+    }
+
+    const TemporaryFolder folder{testing::TempDir()};
+    Session session;
+    SceneRecord& scene = *session.scenes->mainScene;
+};
+
+void UseSlot(SceneTextureSlot& slot, int width, int height) {
+    slot.used = true;
+    slot.width = width;
+    slot.height = height;
+}
+
+} // namespace
+
+TEST_F(ProjectReports, TellWhatTheSceneHolds) {
+    const int figure = AddBox(scene, {}, {1, 1, 1});
+    scene.worldObjects[figure]->name = "figure";
+    scene.worldObjects[figure]->faces[3].nt = 7;
+    scene.worldSkeletons[figure] = std::make_unique<Skeleton>();
+    InitBone(*scene.worldSkeletons[figure], -1, 0);
+    auto table = std::make_unique<Object3D>();
+    table->name = "a table with a name";
+    table->lod = std::make_unique<Object3D>();
+    AddAddedObject(scene, std::move(table));
+    UseSlot(scene.textureSlots[7], 2048, 1024);
+    UseSlot(scene.bumpSlots[7], 128, 128);
+    UseSlot(scene.textureSlots[9], 512, 512);
+
+    ASSERT_GT(SwapObjectOut(*scene.worldObjects[figure]), 0u); // it counts all the same
+    const std::string text = DumpSceneReport(scene, "level.ovq");
+    for (const char* line :
+         {"# File: level.ovq\n",
+          "\t\t# [0]\t'figure':       nv:24 nf:12 nt:2, 1 nodes (TREE)\t\t -> [ 0 7 ]\n",
+          "\t\t# [0]\t'a table with a name': nv:0 nf:0 nt:0 LOD: nv:0 nf:0\t -> [ ]\n",
+          "\t# Number of Textures: 2\n",
+          "\t\t# [7]\ttex-> w:2048 h:1024 (8.0Mo/10.7Mo)        bump-> w:128 h:128 "
+          "(64.0Ko/85.3Ko)\n",
+          "\t# textures : more than 1024 : 1, 2k : 1, 4k : 0\n", "\t# bump memory : 85.33Ko\n"}) {
+        EXPECT_THAT(text, HasSubstr(line));
+    }
+}
+
+TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
+    scene.scripts[0] =
+        "load(\"sounds\\RAIN.wav\"); // a stray \"\n"
+        "show(\"Picture.png\", \"nothing\", \"../secret.txt\", \"/etc/passwd\");\n";
+    SecondaryScene* const second = AddSecondaryScene(*session.scenes);
+    second->path = folder.Path() + "/work/maps/two.ovq";
+    second->scene = std::make_shared<SceneRecord>();
+    second->scene->scripts[0] = "\"Picture.png\"";
+    SecondaryScene* const missing = AddSecondaryScene(*session.scenes);
+    missing->path = "/elsewhere/gone.ovq";
+    missing->scene = std::make_shared<SceneRecord>();
+    missing->scene->scripts[0] = "x";
+
+    EXPECT_TRUE(ListReleaseFiles(session, false).failures.empty());
+    EXPECT_FALSE(FolderExists(folder.Path() + "/work/Release"));
+    const ReleaseFiles files = ListReleaseFiles(session, true);
+    EXPECT_THAT(files.report,
+                HasSubstr("level.ovq : script 0\n\tsounds\\RAIN.wav\n\tPicture.png\n\n"));
+    EXPECT_THAT(files.report, HasSubstr("maps/two.ovq\n\tPicture.png\n\n"));
+    EXPECT_THAT(files.failures, ElementsAre("gone.ovq"));
+    EXPECT_EQ(ReadReleased("gameprod.ovq"), "work/level.ovq");
+    EXPECT_EQ(ReadReleased("sounds/rain.wav"), "work/sounds/rain.wav");
+    EXPECT_EQ(ReadReleased("maps/two.ovq"), "work/maps/two.ovq");
+    EXPECT_EQ(ReadReleased("Picture.png"), "work/Picture.png");
+    EXPECT_EQ(ReadReleased("secret.txt"), "none");
+}

@@ -1,0 +1,126 @@
+#include "editor/projects/scene_tabs.h"
+
+#include "editor/projects/scene_tab_bar.h"
+#include "editor/state/editor_program.h"
+#include "engine/mesh/lightmap_tiles.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/render/tests/device_test.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/scene/tests/scene_fixture.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+class SceneTabsTest : public DeviceTest {
+protected:
+    void SetUp() override {
+        DeviceTest::SetUp();
+        for (const char* title : {"a.ovq", "b.ovq", "c.ovq"}) {
+            ASSERT_TRUE(CreateScene(program));
+            program.tabs.tabs.back()->title = title;
+        }
+    }
+    std::string ShownTitle() { return CurrentTab(program).title; }
+
+    EditorProgram program;
+};
+
+} // namespace
+
+TEST(SceneTabBar, FindsWhatIsUnderThePointer) {
+    // Two tabs of 100 pixels, the second one shown.
+    const TabBarShape shape = {.boxWidth = 24, .tabWidth = 100, .tabCount = 2, .currentTab = 1};
+    struct Case {
+        int x;
+        TabBarHit hit;
+    };
+    for (const Case& c : {Case{0, {}},
+                          {10, {TabBarPart::Tab, 0}},
+                          {100, {}},
+                          {110, {TabBarPart::CloseBox, 1}},
+                          {124, {TabBarPart::Tab, 1}},
+                          {199, {TabBarPart::Tab, 1}},
+                          {210, {TabBarPart::NewTab, 2}},
+                          {224, {}}}) {
+        EXPECT_EQ(FindTabBarPart(shape, c.x), c.hit) << c.x;
+    }
+    const TabBarShape single = {.boxWidth = 24, .tabWidth = 100, .tabCount = 1};
+    EXPECT_EQ(FindTabBarPart(single, 10), (TabBarHit{TabBarPart::Tab, 0}));
+    const TabBarShape full = {.boxWidth = 24, .tabWidth = 100, .tabCount = 4};
+    EXPECT_EQ(FindTabBarPart(full, 410), TabBarHit{});
+}
+
+TEST_F(SceneTabsTest, EachHasItsOwnTexturesAndLights) {
+    RenderDevice& shown = program.device;
+    shown.textures->slots.resize(textureTableSize);
+    shown.textures->slots[3].group = "first";
+    shown.textures->slots[whiteTexture].group = "program";
+    shown.lightCount = 7;
+    SetLightmapTileSize(4);
+    ShowSceneTab(program, 1);
+    EXPECT_EQ(lightmapTileSize, 16);
+    EXPECT_EQ(shown.textures->slots[3].group, "");
+    EXPECT_EQ(shown.textures->slots[whiteTexture].group, "program");
+    EXPECT_EQ(shown.lightCount, 0);
+    ShowSceneTab(program, 0);
+    EXPECT_EQ(shown.textures->slots[3].group, "first");
+    EXPECT_EQ(shown.lightCount, 7);
+    EXPECT_EQ(lightmapTileSize, 4);
+    SetLightmapTileSize(16);
+}
+
+TEST_F(SceneTabsTest, ClosingShowsTheOneBefore) {
+    program.device.lightCount = 7;
+    ShowSceneTab(program, 2);
+    CloseSceneTab(program, 1);
+    EXPECT_EQ(ShownTitle(), "c.ovq");
+    CloseSceneTab(program, 1);
+    EXPECT_EQ(ShownTitle(), "a.ovq");
+    EXPECT_EQ(program.device.lightCount, 7);
+    CloseSceneTab(program, 0);
+    EXPECT_EQ(program.tabs.tabs.size(), 1);
+
+    ASSERT_TRUE(CreateScene(program));
+    program.tabs.tabs[1]->device.lightCount = 3;
+    CloseSceneTab(program, 0);
+    EXPECT_EQ(program.tabs.current, 0);
+    EXPECT_EQ(program.device.lightCount, 3);
+}
+
+TEST_F(SceneTabsTest, GamesGoOnInTheBackground) {
+    program.tabs.tabs[0]->session->game->gameRunActive = true;
+    program.tabs.tabs[2]->session->game->gameRunActive = true;
+    program.tabs.tabs[2]->device.lightCount = 3;
+    std::vector<int> lights;
+    StepBackgroundGames(program, [&](Session& session) {
+        EXPECT_EQ(&session, program.tabs.tabs[2]->session.get());
+        lights.push_back(program.device.lightCount++);
+    });
+    EXPECT_EQ(lights, std::vector{3});
+    EXPECT_EQ(program.tabs.current, 0);
+    EXPECT_EQ(program.tabs.tabs[2]->device.lightCount, 4);
+}
+
+TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {
+    SceneRecord& other = *program.tabs.tabs[1]->session->scenes->mainScene;
+    AddNumberedObjects(other, 1, 2);
+    EXPECT_EQ(BorrowSceneTab(program, "a.ovq"), nullptr) << "it is the one that asks";
+    const SecondaryScene* secondary = BorrowSceneTab(program, "b.ovq");
+    ASSERT_NE(secondary, nullptr);
+    EXPECT_EQ(secondary->scene.get(), &other);
+    EXPECT_TRUE(IsBorrowed(*program.tabs.tabs[1], CurrentTab(program)));
+    other.addedObjects[1]->x = 50;
+    other.addedStates[0].visible = false;
+    other.clones.resize(2);
+
+    CloseSceneTab(program, 2);
+    ReturnBorrowedTabs(CurrentTab(program));
+    EXPECT_EQ(other.addedObjects[1]->x, 1);
+    EXPECT_TRUE(other.addedStates[0].visible);
+    EXPECT_TRUE(other.clones.empty());
+    EXPECT_EQ(FindSecondaryScene(*CurrentSession(program).scenes, 0), nullptr);
+
+    ASSERT_NE(BorrowSceneTab(program, "b.ovq"), nullptr);
+    CloseSceneTab(program, 1);
+    EXPECT_TRUE(CurrentTab(program).borrowedTabs.empty());
+}

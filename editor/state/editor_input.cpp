@@ -1,0 +1,19 @@
+#include "editor/state/editor_input.h"
+
+HeldKeys HeldKeysOf(const KeyTable& keys) {
+    const auto held = [&](int key) { return keys.keyStates[key] != 0; };
+    return {.shift = held(Key::LeftShift) || held(Key::RightShift),
+            .ctrl = held(Key::LeftCtrl) || held(Key::RightCtrl),
+            .alt = held(Key::LeftAlt) || held(Key::RightAlt),
+            .space = held(Key::Space),
+            .enter = held(Key::Return),
+            .rightShift = held(Key::RightShift),
+            .rightCtrl = held(Key::RightCtrl)};
+}
+
+void EndInputFrame(EditorInput& input) {
+    input.pressed = input.released = {};
+    input.doubleClicked = false;
+    input.wheelStep = 0;
+    input.panelMouseCapture = false;
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+// The editor's share of the session: what belongs to one open project.
+
+#include <string>
+#include <vector>
+
+#include "editor/state/colour_presets.h"
+#include "editor/state/editor_modes.h"
+#include "editor/state/script_errors.h"
+#include "platform/basics/share.h"
+
+struct EditorProgram;
+struct EffectEditor; // editor/projects
+struct ObjectView;   // editor/viewport
+struct SculptTool;   // editor/viewport
+
+struct EditorState {
+    EditorProgram* program = nullptr; // that the session belongs to; for script handlers
+    EditorModes modes;
+    ViewOptions viewOptions;
+    EditorCamera camera;
+    AnimationPlayState animationPlayState = animationStopped;
+
+    Share<ObjectView> view;
+    ScriptErrors scriptErrors;
+    SceneColours colours;
+    Share<SculptTool> sculpt;
+    Share<EffectEditor> effects;
+
+    std::vector<std::string> operationJournal; // lines
+    std::string infoStatusText;                // what the last long operation has to say
+
+    ShareSet shares; // of single tools, panels and dialogs; see editor_program.h
+};

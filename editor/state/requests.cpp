@@ -1,0 +1,72 @@
+#include "editor/state/requests.h"
+
+#include <algorithm>
+
+#include "editor/state/editor_program.h"
+#include "engine/session/game_run.h"
+#include "platform/ui/main_window.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr float tipFrames = 70;
+
+} // namespace
+
+void RequestFrame(EditorProgram& program) {
+    if (program.window != nullptr) {
+        program.window->RequestFrame();
+    }
+}
+
+void PostCommand(EditorProgram& program, int id) {
+    PostCommand(program, id, HeldKeysOf(Keys(program)));
+}
+
+void PostCommand(EditorProgram& program, int id, HeldKeys keys) {
+    program.postedCommands.push_back({id, keys});
+    RequestFrame(program);
+}
+
+void ShowStatusText(EditorProgram& program, std::string_view text) {
+    StatusTip& tip = program.statusTip;
+    if (text.empty() || tip.statusTipCountdown > 0) {
+        return;
+    }
+    tip.statusTipText = text;
+    tip.statusTipCountdown = tipFrames;
+    RequestFrame(program);
+}
+
+void HideStatusTip(EditorProgram& program) {
+    program.statusTip.statusTipCountdown = 0;
+    if (program.window != nullptr) {
+        program.window->HideTip();
+    }
+}
+
+void UpdateStatusTip(EditorProgram& program) {
+    StatusTip& tip = program.statusTip;
+    tip.statusTipHold = std::max(tip.statusTipHold - program.input.frameStepFactor, 0.0f);
+    if (tip.statusTipCountdown <= 0) {
+        return;
+    }
+    // The first frame may follow a long pause, which must not use the tip's time up.
+    tip.statusTipCountdown -=
+        tip.statusTipCountdown == tipFrames ? 1 : program.input.frameStepFactor;
+    if (tip.statusTipCountdown <= 0 || CurrentSession(program).game->gameRunActive) {
+        HideStatusTip(program);
+    } else if (program.window != nullptr) {
+        program.window->ShowTip(tip.statusTipText);
+        program.window->RequestFrame();
+    }
+}
+
+void ShowMessageText(EditorProgram& program, std::string_view text) {
+    if (program.window == nullptr) {
+        program.unseenMessages.emplace_back(text);
+        return;
+    }
+    HideStatusTip(program);
+    ShowMessage({.text = text});
+}
