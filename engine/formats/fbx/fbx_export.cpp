@@ -1,0 +1,154 @@
+#include "engine/formats/fbx/fbx_export.h"
+
+#include <algorithm>
+
+#include "engine/formats/fbx/fbx_write_bones.h"
+#include "engine/formats/fbx/fbx_write_meshes.h"
+#include "engine/formats/fbx/fbx_write_sections.h"
+#include "engine/formats/model/model_axes.h"
+#include "engine/image/png.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+constexpr int pngFilterUp = 2;
+
+void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
+    for (const ModelNode& node : scene.nodes) {
+        if (node.object == nullptr || node.isAlternative) {
+            continue;
+        }
+        FbxExportMesh& mesh = tables.meshes.emplace_back();
+        mesh.node = &node;
+        mesh.toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::ZUp);
+        if (node.skeleton != nullptr) {
+            WalkBones(*node.skeleton, node.skeleton->root, [&](int id, int parent) {
+                FbxExportBone& bone = mesh.bones.emplace_back();
+                bone.id = id;
+                bone.parent = parent;
+            });
+            std::ranges::sort(mesh.bones, {}, &FbxExportBone::id);
+        }
+        tables.hasSkeleton = tables.hasSkeleton || !mesh.bones.empty();
+        for (const ObjectFace& face : node.object->faces) {
+            tables.textureExportIndex.try_emplace(face.nt, -1);
+        }
+    }
+}
+
+// Its file name is empty when the texture has no picture.
+FbxExportMaterial MaterialOfTexture(const ModelTexture& texture, size_t number,
+                                    const FbxExportOptions& options) {
+    const size_t dot = options.fileName.rfind('.');
+    const std::string baseName = options.fileName.substr(0, dot == std::string::npos ? 0 : dot);
+    const std::string stem = "texture_" + baseName + "_" + std::to_string(number);
+    FbxExportMaterial material;
+    if (!texture.picture.pixels.empty()) {
+        material.fileName = stem + ".png";
+        if (options.textures) {
+            material.content = texture.picture.hasAlpha
+? EncodePngRgba(texture.picture, pngFilterUp) : EncodePngRgb(texture.picture, pngFilterUp);
+        }
+    } else if (!texture.embedded.empty()) {
+        material.fileName = stem + "_" + FileNameOfPath(texture.path);
+        if (options.textures) {
+            material.content = texture.embedded;
+        }
+    } else {
+        material.fileName = texture.path;
+    }
+    return material;
+}
+
+// In the order of their ids.
+void NumberTextures(const ModelScene& scene, const FbxExportOptions& options,
+                    FbxExportTables& tables) {
+    for (auto& [id, number] : tables.textureExportIndex) {
+        const ModelMaterial* material = ModelSceneFindMaterial(scene, id);
+        const ModelTexture* texture =
+            material == nullptr ? nullptr : ModelSceneFindTexture(scene, material->textureId);
+        if (texture == nullptr) {
+            continue;
+        }
+        FbxExportMaterial entry = MaterialOfTexture(*texture, tables.materials.size(), options);
+        if (!entry.fileName.empty()) {
+            number = static_cast<int>(tables.materials.size());
+            tables.materials.push_back(std::move(entry));
+        }
+    }
+    const int pictureCount = static_cast<int>(tables.materials.size());
+    for (auto& [id, number] : tables.textureExportIndex) {
+        if (number < 0) {
+            number = pictureCount;
+            tables.materials.resize(pictureCount == 0 ? 0 : pictureCount + 1);
+        }
+    }
+}
+
+void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
+    const auto forBones = [&](auto write) {
+        for (FbxExportMesh& mesh : tables.meshes) {
+            for (FbxExportBone& bone : mesh.bones) {
+                write(objects, tables, mesh, bone);
+            }
+        }
+    };
+    const auto forMeshes = [&](auto write, bool onlySkinned) {
+        for (FbxExportMesh& mesh : tables.meshes) {
+            if (!onlySkinned || !mesh.bones.empty()) {
+                write(objects, tables, mesh);
+            }
+        }
+    };
+    const auto forMaterials = [&](auto write, bool onlyPictures) {
+        for (size_t i = 0; i < tables.materials.size(); i++) {
+            if (!onlyPictures || !tables.materials[i].fileName.empty()) {
+                write(objects, tables, i);
+            }
+        }
+    };
+    forBones(WriteFbxBoneAttribute);
+    forMeshes(WriteFbxGeometry, false);
+    forBones(WriteFbxBoneModel);
+    forMeshes(WriteFbxMeshModel, false);
+    forMeshes(WriteFbxBindPose, true);
+    forMaterials(WriteFbxMaterial, false);
+    forMaterials(WriteFbxTexture, true);
+    forMaterials(WriteFbxVideo, true);
+    forMeshes(WriteFbxSkin, true);
+    if (tables.hasSkeleton) {
+        WriteFbxAnimation(objects, tables);
+    }
+}
+
+} // namespace
+
+std::optional<std::vector<ModelFile>> ExportFbx(const ModelScene& scene,
+                                                const FbxExportOptions& options) {
+    FbxExportTables tables;
+    tables.lastKey = std::clamp(options.lastKey, 0, boneKeyCount - 1);
+    ListMeshes(scene, tables);
+    NumberTextures(scene, options, tables);
+
+    FbxWriteNode document, objects;
+    objects.name = "Objects";
+    WriteFbxHeader(document, tables);
+    WriteObjects(objects, tables);
+    WriteFbxDefinitions(document, objects);
+    document.children.push_back(std::move(objects));
+    WriteFbxConnections(document, tables);
+    WriteFbxTakes(document, tables);
+    std::optional<std::vector<uint8_t>> bytes = WriteFbxDocument(document);
+    if (!bytes) {
+        return std::nullopt;
+    }
+
+    std::vector<ModelFile> files;
+    files.push_back({options.fileName, std::move(*bytes)});
+    for (FbxExportMaterial& material : tables.materials) {
+        if (!material.content.empty()) {
+            files.push_back({material.fileName, std::move(material.content)});
+        }
+    }
+    return files;
+}

@@ -1,0 +1,199 @@
+#include "engine/formats/fbx/fbx_import.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <utility>
+
+#include "engine/formats/fbx/fbx_figures.h"
+#include "engine/formats/fbx/fbx_transforms.h"
+#include "engine/formats/model/model_axes.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+constexpr int oldestVersion = 6000;
+constexpr float centimetresToUnits = 0.01f;
+constexpr const char* damagedReason = "The FBX file is damaged or cut short.";
+
+// No value: one is damaged. Meshes that no model shows stay empty.
+std::optional<std::vector<FbxGeometry>> ReadGeometries(const FbxImportState& state) {
+    std::vector<char> isShown(state.meshes.size());
+    for (const FbxModelSlot& slot : state.slots) {
+        if (slot.meshIndex >= 0) {
+            isShown[slot.meshIndex] = true;
+        }
+    }
+    std::vector<FbxGeometry> geometries(state.meshes.size());
+    std::atomic<bool> damaged = false;
+    ParallelFor(static_cast<int>(geometries.size()), 1, [&](int mesh, int) {
+        if (!isShown[mesh]) {
+            return;
+        }
+        if (std::optional<FbxGeometry> geometry = ReadFbxGeometry(state, state.meshes[mesh])) {
+            geometries[mesh] = std::move(*geometry);
+        } else {
+            damaged = true;
+        }
+    });
+    return damaged ? std::nullopt : std::optional(std::move(geometries));
+}
+
+// The models whose meshes have faces.
+std::vector<FbxShownMesh> FindShownMeshes(const FbxImportState& state,
+                                          const std::vector<FbxGeometry>& geometries,
+                                          ModelResult& result) {
+    std::vector<char> hasFaces;
+    for (const FbxGeometry& geometry : geometries) {
+        hasFaces.push_back(std::ranges::any_of(
+            geometry.mesh.polygons, [](const MeshPolygon& p) { return p.cornerCount >= 3; }));
+    }
+    std::vector<FbxShownMesh> shown;
+    for (int slot = 0; slot < std::ssize(state.slots); slot++) {
+        const int mesh = state.slots[slot].meshIndex;
+        if (mesh >= 0 && hasFaces[mesh]) {
+            shown.push_back({slot, &geometries[mesh]});
+        } else if (mesh >= 0) {
+            AddRemark(result, "The mesh \"" + state.slots[slot].name + "\" has no faces.");
+        }
+    }
+    return shown;
+}
+
+bool IsTooLarge(std::span<const FbxShownMesh> shown) {
+    size_t elements = 0;
+    for (const FbxShownMesh& each : shown) {
+        const PolygonMesh& mesh = each.geometry->mesh;
+        elements += std::max(mesh.positions.size(), mesh.corners.size());
+    }
+    return elements > maximumModelElements;
+}
+
+std::set<FbxLook> CollectLooks(const FbxImportState& state, std::span<const FbxShownMesh> shown) {
+    std::set<FbxLook> looks;
+    for (const auto& [slot, geometry] : shown) {
+        std::optional<std::pair<int, int>> last;
+        for (size_t i = 0; i < geometry->mesh.polygons.size(); i++) {
+            const std::pair places = {geometry->mesh.polygons[i].material,
+                                      geometry->textureIds.empty() ? -1 : geometry->textureIds[i]};
+            if (std::exchange(last, places) != places) {
+                looks.insert(LookOfPolygon(state, state.slots[slot], places.first, places.second));
+            }
+        }
+    }
+    return looks;
+}
+
+// A name that is taken gets the first free number from 0 on. `taken` holds the next one to try.
+std::string MakeUniqueSlotName(const std::string& name, std::map<std::string, int>& taken) {
+    std::string unique = name;
+    while (!taken.try_emplace(unique, 0).second) {
+        unique = name + std::to_string(taken[name]++);
+    }
+    return unique;
+}
+
+// Node k shows mesh k as the file was saved. False: one is damaged.
+bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> shown,
+                  ModelScene& scene) {
+    const FbxImportState& state = assembly.state;
+    const std::vector<Mat4> world = ComputeFbxWorldMatrices(state);
+    std::map<std::string, int> names;
+    for (const FbxShownMesh& mesh : shown) {
+        ModelSceneAddObject(scene, MakeUniqueSlotName(state.slots[mesh.slot].name, names), {});
+    }
+    std::atomic<bool> damaged = false;
+    ParallelFor(static_cast<int>(shown.size()), 1, [&](int index, int) {
+        const auto& [slot, geometry] = shown[index];
+        const Vec3 place = Transformed(TranslationOf(world[slot]), assembly.toSystem);
+        std::optional<PolygonObject> built =
+            BuildFbxGeometryObject(state, slot, *geometry, assembly.materials,
+                                   {world, assembly.toSystem * ComposeMatrix(-place)});
+        if (!built) {
+            damaged = true;
+            return;
+        }
+        Object3D& object = *scene.nodes[index].object;
+        object.vertices = std::move(built->object.vertices);
+        object.faces = std::move(built->object.faces);
+        object.x = place.x;
+        object.y = place.y;
+        object.z = place.z;
+    });
+    return !damaged;
+}
+
+bool HasAnimatedRigidMesh(const FbxImportState& state, std::span<const FbxShownMesh> shown) {
+    const auto varies = [&](const FbxChannel& channel) {
+        return channel.curve >= 0 &&
+               std::ranges::adjacent_find(state.curves[channel.curve], std::not_equal_to(),
+                                          &FbxKey::value) != state.curves[channel.curve].end();
+    };
+    std::vector<char> moves(state.slots.size());
+    for (const FbxTake& take : state.takes) {
+        for (const auto& [slot, track] : take.tracks) {
+            moves[slot] = moves[slot] || std::ranges::any_of(track, varies);
+        }
+    }
+    for (const int slot : state.parentsFirst) {
+        const int parent = state.slots[slot].parent;
+        moves[slot] = moves[slot] || (parent >= 0 && moves[parent]);
+    }
+    return std::ranges::any_of(shown, [&](const FbxShownMesh& mesh) {
+        return moves[mesh.slot] && mesh.geometry->influences.empty();
+    });
+}
+
+ModelResult AssembleScene(const FbxImportState& state) {
+    const std::optional<std::vector<FbxGeometry>> geometries = ReadGeometries(state);
+    if (!geometries) {
+        return RefuseModel(damagedReason);
+    }
+    ModelResult result;
+    const std::vector<FbxShownMesh> shown = FindShownMeshes(state, *geometries, result);
+    if (IsTooLarge(shown)) {
+        return RefuseModel("The FBX file's meshes have more than " +
+                           std::to_string(maximumModelElements) + " corners.");
+    }
+    const FbxAssembly assembly = {
+        state, AddFbxMaterials(state, CollectLooks(state, shown), result),
+        state.axes * FileToSystem(FileAxes::YUp, state.unitScale * centimetresToUnits)};
+    if (!AddMeshNodes(assembly, shown, result.scene) || !AddFbxFigures(assembly, shown, result)) {
+        return RefuseModel(
+            "A mesh of the FBX file names points that it lacks, or lies beyond all numbers.");
+    }
+    if (result.scene.nodes.empty()) {
+        return RefuseModel("The FBX file holds neither meshes with faces nor a skeleton.");
+    }
+    for (const std::string& things : state.leftOut) {
+        AddRemark(result, "The file's " + things + " were left out.");
+    }
+    if (HasAnimatedRigidMesh(state, shown)) {
+        AddRemark(result, "The animation of meshes without a skin was left out.");
+    }
+    return result;
+}
+
+} // namespace
+
+ModelResult ImportFbx(const ModelSource& source) {
+    const bool isText = !TextOfBytes(source.bytes).starts_with(fbxBinaryMagic);
+    const std::optional<FbxNode> document =
+        isText ? ReadFbxText(source.bytes) : ReadFbxBinary(source.bytes);
+    if (!document) {
+        return RefuseModel(isText ? "The file is no FBX file, or it is cut short." : damagedReason);
+    }
+    const FbxValue version =
+        FbxValueAt(FbxChild(FbxChild(*document, "FBXHeaderExtension"), "FBXVersion"), 0);
+    if (version.integer > 0 && version.integer < oldestVersion) {
+        return RefuseModel("FBX files of version " + std::to_string(version.integer) +
+                           " can't be read. Save the model as FBX 7 or as glTF.");
+    }
+    if (!HasFbxChild(*document, "Objects")) {
+        return RefuseModel("The file holds no FBX objects.");
+    }
+    // Whatever wrote a version also wrote connections, so a text without them has lost its end.
+    const bool isCutShort = isText && version.integer > 0 && !HasFbxChild(*document, "Connections");
+    const std::optional<FbxImportState> state = ReadFbxImportState(*document, isText);
+    return state && !isCutShort ? AssembleScene(*state) : RefuseModel(damagedReason);
+}

@@ -1,0 +1,563 @@
+#include "engine/formats/fbx/fbx_import_state.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
+#include "platform/basics/convert.h"
+
+namespace {
+
+using namespace std::string_view_literals;
+
+enum class Kind {
+    None,
+    Model,
+    Mesh,
+    Skin,
+    Cluster,
+    Material,
+    Texture,
+    Video,
+    Stack,
+    Layer,
+    CurveNode,
+    Curve
+};
+
+// An object of the file: the list that it went into, and its place there.
+struct FbxObject {
+    Kind kind = Kind::None;
+    int index = -1;
+};
+
+// Joins up to three curves to a vector of a model.
+struct FbxCurveNode {
+    int model = -1, layer = -1;
+    int firstChannel = 0;
+    std::array<FbxChannel, 3> axes;
+};
+
+struct Reading {
+    FbxImportState state;
+    FbxTransform modelTemplate;
+    // Connections name objects by their ids, before version 7 by their names.
+    std::unordered_map<int64_t, FbxObject> byId;
+    std::unordered_map<std::string_view, FbxObject> byName;
+    std::vector<int> takeOfLayer;
+    std::vector<FbxCurveNode> curveNodes;
+    bool damaged = false;
+};
+
+FbxObject FindFbxObject(const Reading& reading, const FbxValue& reference) {
+    const auto find = [](const auto& objects, const auto& key) {
+        const auto found = objects.find(key);
+        return found == objects.end() ? FbxObject() : found->second;
+    };
+    return reference.kind == FbxValueKind::Number ? find(reading.byId, reference.integer)
+                                                  : find(reading.byName, reference.text);
+}
+
+template <typename Entry>
+FbxObject Append(Kind kind, std::vector<Entry>& list, Entry entry) {
+    list.push_back(std::move(entry));
+    return {kind, static_cast<int>(list.size()) - 1};
+}
+
+// ---- Texts
+
+std::string PlainText(std::string_view stored) {
+    constexpr std::string_view quote = "&quot;";
+    std::string text;
+    while (!stored.empty()) {
+        const bool isQuote = stored.starts_with(quote);
+        text += isQuote ? '"' : stored[0];
+        stored.remove_prefix(isQuote ? quote.size() : 1);
+    }
+    return ModelName(text);
+}
+
+// Text files put the class in front of a name; binary ones put it behind a zero.
+std::string SlotName(std::string_view stored) {
+    constexpr std::string_view prefix = "Model::";
+    return PlainText(stored.substr(stored.starts_with(prefix) ? prefix.size() : 0));
+}
+
+// The name relative to the model serves on other machines, too.
+std::string PictureName(const FbxNode& node) {
+    for (const std::string_view child : {"RelativeFilename", "FileName", "Filename"}) {
+        if (const std::string_view name = FbxChildText(node, child); !name.empty()) {
+            return PlainText(name);
+        }
+    }
+    return {};
+}
+
+// ---- Properties
+
+struct PropertyRow {
+    std::string_view name;
+    Vec3 vector; // a single number is its x
+    int64_t integer = 0;
+};
+
+// A row is a name, two or three texts that describe its type, and its value.
+std::vector<PropertyRow> ReadProperties(const FbxNode& object) {
+    const bool isOld = !HasFbxChild(object, "Properties70");
+    std::vector<PropertyRow> rows;
+    for (const FbxNode& row : FbxChild(object, isOld ? "Properties60" : "Properties70").children) {
+        std::string_view values = row.values;
+        const auto take = [&] { return TakeFbxValue(values, row.isText); };
+        const std::string_view name = take().text;
+        FbxValue first = take();
+        while (first.kind == FbxValueKind::Text) {
+            first = take();
+        }
+        const Vec3 vector = {static_cast<float>(first.number), static_cast<float>(take().number),
+                             static_cast<float>(take().number)};
+        rows.push_back({name, vector, first.integer});
+    }
+    return rows;
+}
+
+void ReadTransform(const FbxNode& model, FbxTransform& transform) {
+    constexpr std::pair<std::string_view, Vec3 FbxTransform::*> vectors[] = {
+        {"Lcl Translation", &FbxTransform::lclTranslation},
+        {"Lcl Rotation", &FbxTransform::lclRotation},
+        {"Lcl Scaling", &FbxTransform::lclScaling},
+        {"PreRotation", &FbxTransform::preRotation},
+        {"PostRotation", &FbxTransform::postRotation},
+        {"RotationOffset", &FbxTransform::rotationOffset},
+        {"RotationPivot", &FbxTransform::rotationPivot},
+        {"ScalingOffset", &FbxTransform::scalingOffset},
+        {"ScalingPivot", &FbxTransform::scalingPivot},
+        {"GeometricTranslation", &FbxTransform::geometricTranslation},
+        {"GeometricRotation", &FbxTransform::geometricRotation},
+        {"GeometricScaling", &FbxTransform::geometricScaling}};
+    for (const PropertyRow& row : ReadProperties(model)) {
+        for (const auto& [name, field] : vectors) {
+            if (row.name == name) {
+                transform.*field = row.vector;
+            }
+        }
+        if (row.name == "RotationOrder") {
+            transform.rotationOrder = TruncateToInt(row.vector.x);
+        } else if (row.name == "RotationActive") {
+            transform.rotationActive = row.integer != 0;
+        } else if (row.name == "InheritType") {
+            transform.inheritance = FbxInheritance{TruncateToRange(row.vector.x, 0, 2)};
+        }
+    }
+}
+
+// ---- Settings
+
+// Files whose three axes aren't different ones keep the usual axes.
+Mat4 ReadAxes(const std::vector<PropertyRow>& rows) {
+    constexpr std::array names = {"CoordAxis"sv, "UpAxis"sv, "FrontAxis"sv};
+    std::array<int, 3> axis = {0, 1, 2};
+    std::array<float, 3> sign = {1, 1, 1};
+    for (const PropertyRow& row : rows) {
+        for (size_t i = 0; i < names.size(); i++) {
+            if (row.name == names[i]) {
+                axis[i] = TruncateToRange(row.vector.x, 0, 2);
+            } else if (row.name.starts_with(names[i]) && row.name.ends_with("Sign")) {
+                sign[i] = row.integer < 0 ? -1.0f : 1.0f;
+            }
+        }
+    }
+    Mat4 axes;
+    if (axis[0] != axis[1] && axis[1] != axis[2] && axis[0] != axis[2]) {
+        axes[0] = axes[5] = axes[10] = 0;
+        for (int i = 0; i < 3; i++) {
+            axes[axis[i] * 4 + i] = sign[i];
+        }
+    }
+    return axes;
+}
+
+void ReadSettings(const FbxNode& document, FbxImportState& state) {
+    // By "TimeMode"; the one that is 0 here is the file's own rate.
+    constexpr std::array<double, 19> frameRates = {30,    120,   100, 60,   50,     48, 30,
+                                                   30,    29.97, 29.97, 25, 24,     1000, 23.976,
+                                                   0,     96,    72,  59.94, 119.88};
+    const FbxNode& holder =
+        HasFbxChild(document, "GlobalSettings") ? document : FbxChild(document, "Objects");
+    const std::vector<PropertyRow> rows = ReadProperties(FbxChild(holder, "GlobalSettings"));
+    state.axes = ReadAxes(rows);
+    double rate = state.framesPerSecond, ownRate = state.framesPerSecond;
+    for (const PropertyRow& row : rows) {
+        if (row.name == "UnitScaleFactor" && row.vector.x > 0) {
+            state.unitScale = row.vector.x;
+        } else if (row.name == "TimeMode") {
+            rate = frameRates[TruncateToRange(row.vector.x, 0, frameRates.size() - 1)];
+        } else if (row.name == "CustomFrameRate" && row.vector.x > 0) {
+            ownRate = row.vector.x;
+        }
+    }
+    state.framesPerSecond = rate > 0 ? rate : ownRate;
+}
+
+// What a model has unless it says otherwise.
+FbxTransform ReadModelTemplate(const FbxNode& document) {
+    FbxTransform transform;
+    for (const FbxNode& type : FbxChild(document, "Definitions").children) {
+        if (FbxValueAt(type, 0).text == "Model") {
+            ReadTransform(FbxChild(type, "PropertyTemplate"), transform);
+        }
+    }
+    return transform;
+}
+
+// ---- Objects
+
+FbxObject ReadModel(Reading& reading, const FbxNode& node, std::string_view name,
+                    std::string_view type) {
+    FbxModelSlot slot;
+    slot.name = SlotName(name);
+    slot.isLimb = type == "LimbNode" || type == "Limb" || type == "Root";
+    slot.transform = reading.modelTemplate;
+    ReadTransform(node, slot.transform);
+    if (HasFbxChild(node, "Vertices")) { // before version 7 a model holds its mesh
+        slot.meshIndex = Append(Kind::Mesh, reading.state.meshes, {&node, {}}).index;
+    }
+    if (HasFbxChild(node, "Shape")) {
+        reading.state.leftOut.insert("blend shapes");
+    }
+    if (type.starts_with("Nurb") || type == "TrimNurbsSurface" || type == "Patch") {
+        reading.state.leftOut.insert("curves and curved surfaces");
+    }
+    return Append(Kind::Model, reading.state.slots, std::move(slot));
+}
+
+Mat4 ReadFbxMatrix(Reading& reading, const FbxNode& node) {
+    Mat4 matrix;
+    const auto numbers = ReadFbxArray<float>(node);
+    if (numbers && numbers->size() >= std::size(matrix.m)) {
+        std::copy_n(numbers->begin(), std::size(matrix.m), matrix.m);
+    } else if (!node.name.empty()) {
+        reading.damaged = true;
+    }
+    return matrix;
+}
+
+FbxObject ReadDeformer(Reading& reading, const FbxNode& node, std::string_view type) {
+    if (type == "Skin") {
+        return Append(Kind::Skin, reading.state.skins, {});
+    }
+    if (type == "Cluster") {
+        const Mat4 link = ReadFbxMatrix(reading, FbxChild(node, "TransformLink"));
+        const Mat4 transform = HasFbxChild(node, "Transform")
+                                   ? ReadFbxMatrix(reading, FbxChild(node, "Transform"))
+                                   : InverseOrIdentity(link);
+        return Append(Kind::Cluster, reading.state.clusters, {&node, -1, transform, link});
+    }
+    reading.state.leftOut.insert(type.starts_with("BlendShape") ? "blend shapes" : "vertex caches");
+    return {};
+}
+
+FbxMaterialEntry ReadMaterial(const FbxNode& node) {
+    FbxMaterialEntry material;
+    for (const PropertyRow& row : ReadProperties(node)) {
+        if (row.name == "DiffuseColor") {
+            material.colour = row.vector;
+        }
+    }
+    return material;
+}
+
+FbxTextureEntry ReadTexture(const FbxNode& node) {
+    FbxTextureEntry texture;
+    texture.fileName = PictureName(node);
+    for (const PropertyRow& row : ReadProperties(node)) {
+        if (row.name == "Translation") {
+            texture.translation = row.vector;
+        } else if (row.name == "Scaling") {
+            texture.scaling = row.vector;
+        }
+    }
+    return texture;
+}
+
+FbxTake ReadStack(const FbxNode& node) {
+    FbxTake take;
+    for (const PropertyRow& row : ReadProperties(node)) {
+        if (row.name == "LocalStart") {
+            take.start = FbxSeconds(row.integer);
+        } else if (row.name == "LocalStop") {
+            take.stop = FbxSeconds(row.integer);
+        }
+    }
+    return take;
+}
+
+// Of "X" and "d|X" and the like; -1: it is none.
+int AxisOfName(std::string_view name) {
+    return name.empty() || name.back() < 'X' || name.back() > 'Z' ? -1 : name.back() - 'X';
+}
+
+FbxCurveNode ReadCurveNode(const FbxNode& node) {
+    FbxCurveNode curveNode;
+    for (const PropertyRow& row : ReadProperties(node)) {
+        if (const int axis = AxisOfName(row.name); axis >= 0) {
+            curveNode.axes[axis].defaultValue = row.vector.x;
+        }
+    }
+    return curveNode;
+}
+
+FbxObject ReadCurve(Reading& reading, const FbxNode& node) {
+    std::optional<FbxKeyList> keys = ReadFbxCurve(node);
+    reading.damaged |= !keys;
+    return Append(Kind::Curve, reading.state.curves, std::move(keys).value_or(FbxKeyList()));
+}
+
+FbxObject ReadObject(Reading& reading, const FbxNode& node, std::string_view name,
+                     std::string_view type) {
+    FbxImportState& state = reading.state;
+    if (node.name == "Model") {
+        return ReadModel(reading, node, name, type);
+    }
+    if (node.name == "Geometry" && type == "Mesh") {
+        return Append(Kind::Mesh, state.meshes, {&node, {}});
+    }
+    if (node.name == "Deformer") {
+        return ReadDeformer(reading, node, type);
+    }
+    if (node.name == "Material") {
+        return Append(Kind::Material, state.materials, ReadMaterial(node));
+    }
+    if (node.name == "Texture" || node.name == "LayeredTexture") {
+        return Append(Kind::Texture, state.textures, ReadTexture(node));
+    }
+    if (node.name == "Video") {
+        return Append(Kind::Video, state.videos, {PictureName(node), &FbxChild(node, "Content")});
+    }
+    if (node.name == "AnimationStack") {
+        return Append(Kind::Stack, state.takes, ReadStack(node));
+    }
+    if (node.name == "AnimationLayer") {
+        return Append(Kind::Layer, reading.takeOfLayer, -1);
+    }
+    if (node.name == "AnimationCurveNode") {
+        return Append(Kind::CurveNode, reading.curveNodes, ReadCurveNode(node));
+    }
+    return node.name == "AnimationCurve" ? ReadCurve(reading, node) : FbxObject();
+}
+
+void ReadObjects(Reading& reading, const FbxNode& objects) {
+    for (const FbxNode& node : objects.children) {
+        const FbxValue first = FbxValueAt(node, 0);
+        if (first.kind == FbxValueKind::Number) {
+            const FbxObject object =
+                ReadObject(reading, node, FbxValueAt(node, 1).text, FbxValueAt(node, 2).text);
+            reading.byId.emplace(first.integer, object);
+        } else {
+            const FbxObject object =
+                ReadObject(reading, node, first.text, FbxValueAt(node, 1).text);
+            reading.byName.emplace(first.text, object);
+        }
+    }
+    reading.byId.erase(0); // the scene's own id
+}
+
+// ---- Connections
+
+// How well a texture on this property of a material serves as its colour; 0: not at all.
+int TextureRank(std::string_view property) {
+    if (property == "DiffuseColor") {
+        return 4;
+    }
+    for (const std::string_view ending : {"baseColor", "base_color_map", "TEX_color_map"}) {
+        if (property.ends_with(ending)) {
+            return 3;
+        }
+    }
+    if (property.empty() || property.find("diffuse") != std::string_view::npos ||
+        property.find("Diffuse") != std::string_view::npos) {
+        return 2;
+    }
+    return property == "TransparencyFactor" ? 1 : 0;
+}
+
+void ConnectToModel(Reading& reading, FbxObject child, int model, std::string_view property) {
+    constexpr std::array vectors = {"Lcl Translation"sv, "Lcl Rotation"sv, "Lcl Scaling"sv};
+    FbxImportState& state = reading.state;
+    FbxModelSlot& slot = state.slots[model];
+    if (child.kind == Kind::Model && property.empty()) {
+        int& parent = state.slots[child.index].parent;
+        if (parent >= 0 && parent != model) {
+            state.leftOut.insert("further places of models with several parents");
+        }
+        parent = model;
+    } else if (child.kind == Kind::Mesh) {
+        slot.meshIndex = child.index;
+    } else if (child.kind == Kind::Material) {
+        slot.materialList.push_back(child.index);
+    } else if (child.kind == Kind::Texture) {
+        slot.textureList.push_back(child.index);
+    } else if (child.kind == Kind::Skin && slot.meshIndex >= 0) {
+        state.meshes[slot.meshIndex].skins.push_back(child.index);
+    } else if (child.kind == Kind::CurveNode) {
+        if (const auto vector = std::ranges::find(vectors, property); vector != vectors.end()) {
+            reading.curveNodes[child.index].model = model;
+            reading.curveNodes[child.index].firstChannel =
+                3 * static_cast<int>(vector - vectors.begin());
+        }
+    }
+}
+
+void Connect(Reading& reading, FbxObject child, FbxObject parent, std::string_view property) {
+    FbxImportState& state = reading.state;
+    const auto joins = [&](Kind childKind, Kind parentKind) {
+        return child.kind == childKind && parent.kind == parentKind;
+    };
+    if (parent.kind == Kind::Model) {
+        ConnectToModel(reading, child, parent.index, property);
+    } else if (joins(Kind::Skin, Kind::Mesh)) {
+        state.meshes[parent.index].skins.push_back(child.index);
+    } else if (joins(Kind::Cluster, Kind::Skin)) {
+        state.skins[parent.index].push_back(child.index);
+    } else if (joins(Kind::Model, Kind::Cluster)) {
+        state.clusters[parent.index].model = child.index;
+    } else if (joins(Kind::Texture, Kind::Material)) {
+        FbxMaterialEntry& material = state.materials[parent.index];
+        if (TextureRank(property) > material.textureRank) {
+            material.texture = child.index;
+            material.textureRank = TextureRank(property);
+        }
+    } else if (joins(Kind::Texture, Kind::Texture) && state.textures[parent.index].firstLayer < 0) {
+        state.textures[parent.index].firstLayer = child.index;
+    } else if (joins(Kind::Video, Kind::Texture)) {
+        state.textures[parent.index].video = child.index;
+    } else if (joins(Kind::Layer, Kind::Stack)) {
+        reading.takeOfLayer[child.index] = parent.index;
+    } else if (joins(Kind::CurveNode, Kind::Layer)) {
+        reading.curveNodes[child.index].layer = parent.index;
+    } else if (joins(Kind::Curve, Kind::CurveNode) && AxisOfName(property) >= 0) {
+        reading.curveNodes[parent.index].axes[AxisOfName(property)].curve = child.index;
+    }
+}
+
+// A row is "OO" or "OP", the child, the parent, and with "OP" the parent's property.
+void ReadConnections(Reading& reading, const FbxNode& connections) {
+    for (const FbxNode& row : connections.children) {
+        if (FbxValueAt(row, 0).text.starts_with('O')) {
+            Connect(reading, FindFbxObject(reading, FbxValueAt(row, 1)),
+                    FindFbxObject(reading, FbxValueAt(row, 2)), FbxValueAt(row, 3).text);
+        }
+    }
+}
+
+// Models that are their own ancestors lose a parent.
+void OrderSlots(FbxImportState& state) {
+    std::vector<int> parents;
+    for (const FbxModelSlot& slot : state.slots) {
+        parents.push_back(slot.parent);
+    }
+    state.parentsFirst = OrderParentsFirst(parents);
+    for (size_t i = 0; i < parents.size(); i++) {
+        state.slots[i].parent = parents[i];
+    }
+}
+
+// A file without models shows each of its meshes once.
+void AddDefaultModels(FbxImportState& state) {
+    for (int mesh = 0; mesh < std::ssize(state.meshes); mesh++) {
+        FbxModelSlot& slot = state.slots.emplace_back();
+        slot.name = "Object " + std::to_string(mesh);
+        slot.meshIndex = mesh;
+    }
+}
+
+// ---- Takes
+
+// A curve node that belongs to no stack goes into the first take that lacks its channels.
+void FillTakesFromCurveNodes(Reading& reading) {
+    FbxImportState& state = reading.state;
+    std::map<std::pair<int, int>, int> strayCounts;
+    std::ranges::stable_sort(reading.curveNodes, {}, &FbxCurveNode::layer);
+    for (const FbxCurveNode& node : reading.curveNodes) {
+        if (node.model < 0) {
+            continue;
+        }
+        int take = node.layer < 0 ? -1 : reading.takeOfLayer[node.layer];
+        if (take < 0) {
+            take = strayCounts[{node.model, node.firstChannel}]++;
+            state.takes.resize(std::max<size_t>(state.takes.size(), take + 1));
+        }
+        FbxTrack& track = state.takes[take].tracks[node.model];
+        for (int axis = 0; axis < 3; axis++) {
+            FbxChannel& channel = track[node.firstChannel + axis];
+            if (channel.curve < 0 && !channel.defaultValue) {
+                channel = node.axes[axis];
+            } else if (node.axes[axis].curve >= 0) {
+                state.leftOut.insert("animation layers above the first");
+            }
+        }
+    }
+}
+
+// The channel "Transform" holds "T", "R" and "S", and each of these "X", "Y" and "Z".
+void ReadTransformChannels(FbxImportState& state, const FbxNode& transform, FbxTrack& track) {
+    for (const FbxNode& group : transform.children) {
+        const std::string_view name = FbxValueAt(group, 0).text;
+        const size_t vector = name.size() == 1 ? "TRS"sv.find(name) : std::string_view::npos;
+        for (const FbxNode& node : group.children) {
+            const int axis = AxisOfName(FbxValueAt(node, 0).text);
+            if (vector == std::string_view::npos || axis < 0) {
+                continue;
+            }
+            FbxChannel& channel = track[3 * vector + axis];
+            if (HasFbxChild(node, "Default")) {
+                channel.defaultValue = FbxValueAt(FbxChild(node, "Default"), 0).number;
+            }
+            channel.curve =
+                Append(Kind::Curve, state.curves, ReadFbxTakeKey(FbxChild(node, "Key"))).index;
+        }
+    }
+}
+
+// Before version 7 the takes hold the keys themselves.
+void ReadOldTakes(Reading& reading, const FbxNode& takes) {
+    for (const FbxNode& node : takes.children) {
+        if (node.name != "Take") {
+            continue;
+        }
+        FbxTake& take = reading.state.takes.emplace_back();
+        take.start = FbxSeconds(FbxValueAt(FbxChild(node, "LocalTime"), 0).integer);
+        take.stop = FbxSeconds(FbxValueAt(FbxChild(node, "LocalTime"), 1).integer);
+        for (const FbxNode& animated : node.children) {
+            const FbxObject model = FindFbxObject(reading, FbxValueAt(animated, 0));
+            for (const FbxNode& channel : animated.children) {
+                if (model.kind == Kind::Model && FbxValueAt(channel, 0).text == "Transform") {
+                    ReadTransformChannels(reading.state, channel, take.tracks[model.index]);
+                }
+            }
+        }
+    }
+}
+
+} // namespace
+
+std::optional<FbxImportState> ReadFbxImportState(const FbxNode& document, bool isText) {
+    Reading reading;
+    reading.state.isText = isText;
+    ReadSettings(document, reading.state);
+    reading.modelTemplate = ReadModelTemplate(document);
+    ReadObjects(reading, FbxChild(document, "Objects"));
+    ReadConnections(reading, FbxChild(document, "Connections"));
+    FillTakesFromCurveNodes(reading);
+    if (reading.state.takes.empty()) {
+        ReadOldTakes(reading, FbxChild(document, "Takes"));
+    }
+    if (reading.state.slots.empty()) {
+        AddDefaultModels(reading.state);
+    }
+    OrderSlots(reading.state);
+    if (reading.damaged) {
+        return std::nullopt;
+    }
+    return std::move(reading.state);
+}

@@ -1,0 +1,126 @@
+#include "engine/formats/fbx/fbx_export.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "engine/formats/fbx/fbx_import.h"
+#include "engine/formats/fbx/fbx_nodes.h"
+#include "engine/formats/fbx/fbx_write_nodes.h"
+#include "engine/formats/fbx/tests/fbx_sample_scene.h"
+#include "engine/formats/model/tests/model_measures.h"
+#include "engine/image/png.h"
+
+namespace {
+
+std::vector<ModelFile> Export(const ModelScene& scene, bool textures = true) {
+    return ExportFbx(scene, {"ship.fbx", textures, sampleLastKey}).value();
+}
+
+ModelResult Import(std::span<const uint8_t> bytes) {
+    return ImportFbx({bytes, "ship.fbx", {}});
+}
+
+TEST(FbxExport, LayoutOfNodes) {
+    FbxWriteNode document;
+    AddFbxNode(document, "References");
+    AddFbxNode(document, "P", "a\xff", int64_t{-1}, std::vector<int32_t>());
+    const std::vector<uint8_t> file = WriteFbxDocument(document).value();
+
+    using namespace std::string_view_literals;
+    EXPECT_EQ(TextOfBytes(file).substr(0, 106),
+              "Kaydara FBX Binary  \0\x1a\0\xe8\x1c\0\0"
+              "\x3f\0\0\0\0\0\0\0\0\0\0\0\x0aReferences\0\0\0\0\0\0\0\0\0\0\0\0\0"
+              "\x6a\0\0\0\3\0\0\0\x1d\0\0\0\1P"
+              "S\2\0\0\0a\0L\xff\xff\xff\xff\xff\xff\xff\xffi\0\0\0\0\0\0\0\0\0\0\0\0"sv);
+    EXPECT_EQ(file.size(), 144u + 144u); // the footer's last part starts at a multiple of 16
+}
+
+TEST(FbxExport, DefinitionsCountTheObjects) {
+    const std::vector<ModelFile> files = Export(SampleScene());
+    const FbxNode document = ReadFbxBinary(files[0].bytes).value();
+    std::map<std::string_view, int64_t> counts;
+    for (const FbxNode& type : FbxChild(document, "Definitions").children) {
+        counts[FbxValueAt(type, 0).text] += FbxValueAt(FbxChild(type, "Count"), 0).integer;
+        if (FbxValueAt(type, 0).text == "Model") {
+            EXPECT_EQ(FbxChild(FbxChild(type, "PropertyTemplate"), "Properties70").children.size(),
+                      71u);
+        }
+    }
+    EXPECT_EQ(counts["Model"], 3 + 3);
+    EXPECT_EQ(counts["Deformer"], 1 + 3);
+    EXPECT_EQ(counts["AnimationCurve"], 3 * 6 + 3); // one bone is scaled
+    EXPECT_EQ(counts["Material"], 3);               // one for faces without a picture
+    EXPECT_EQ(counts["Video"], 2);
+}
+
+TEST(FbxExport, SceneComesBackInEveryKey) {
+    const ModelScene scene = SampleScene();
+    ModelResult back = Import(Export(scene)[0].bytes);
+    EXPECT_THAT(back.remarks, testing::IsEmpty());
+    for (const ModelNode& node : scene.nodes) {
+        const ModelNode* same = ModelSceneFindNode(
+            back.scene, node.skeleton != nullptr ? "COMPILED TREE (1)" : node.name);
+        ASSERT_NE(same, nullptr) << node.name;
+        for (int key = -1; key <= sampleLastKey; key++) {
+            SCOPED_TRACE(node.name + " in key " + std::to_string(key));
+            const std::vector<Vec3> expected = PlacedVertices(node, key);
+            const std::vector<Vec3> actual = PlacedVertices(*same, key + 1);
+            ASSERT_EQ(actual.size(), expected.size());
+            for (size_t i = 0; i < actual.size(); i++) {
+                ExpectSamePoint(actual[i], expected[i]);
+                EXPECT_NEAR(same->object->vertices[i].v, node.object->vertices[i].v, 1e-6);
+            }
+        }
+    }
+    EXPECT_NEAR(MeasureModel(back.scene).volume, MeasureModel(scene).volume, 1e-3);
+}
+
+TEST(FbxExport, PicturesAreBesideAndInside) {
+    const ModelScene scene = SampleScene();
+    const std::vector<ModelFile> files = Export(scene);
+    ASSERT_EQ(files.size(), 3u);
+    ModelResult back = Import(files[0].bytes);
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(files[i + 1].name, "texture_ship_" + std::to_string(i) + ".png");
+        EXPECT_EQ(back.scene.textures[i].path, files[i + 1].name);
+        ImageBuffer picture;
+        ASSERT_TRUE(LoadPngMemory(back.scene.textures[i].embedded, picture));
+        EXPECT_EQ(picture.pixels, scene.textures[2 * i].picture.pixels);
+    }
+    EXPECT_EQ(ModelSceneFindNode(back.scene, "crate")->object->faces[0].nt, 1);
+    EXPECT_GE(ModelSceneFindNode(back.scene, "bare")->object->faces[0].nt, 2);
+
+    const std::vector<ModelFile> without = Export(scene, false);
+    ASSERT_EQ(without.size(), 1u);
+    EXPECT_THAT(Import(without[0].bytes).scene.textures[0].embedded, testing::IsEmpty());
+}
+
+TEST(FbxExport, SeveralSkeletonsComeBackAsTrees) {
+    ModelScene scene = SampleScene();
+    scene.nodes.resize(1);
+    ModelScene other = SampleScene();
+    other.nodes[0].object->name = "twin";
+    other.nodes[0].object->x += 5;
+    scene.nodes.push_back(std::move(other.nodes[0]));
+
+    ModelResult back = Import(Export(scene)[0].bytes);
+    EXPECT_THAT(back.remarks, testing::ElementsAre("Multiple roots detected."));
+    ExpectSameShape(MeasureModel(back.scene, 3), MeasureModel(scene, 2));
+    const ModelNode* twin = ModelSceneFindNode(back.scene, "*TREE twin");
+    ASSERT_NE(twin, nullptr);
+    EXPECT_EQ(CountBones(*twin->skeleton), 3);
+    ExpectSamePoint(PlacedVertices(*twin, 4).back(), PlacedVertices(scene.nodes[1], 3).back());
+}
+
+// Only the footer, which holds nothing of the model, may be missing.
+TEST(FbxExport, ShortenedCopiesAreRefused) {
+    ModelScene scene = SampleScene();
+    scene.nodes.pop_front();
+    const std::vector<uint8_t> file = Export(scene)[0].bytes;
+    for (size_t size = 0; size < file.size() - 176; size++) {
+        ASSERT_TRUE(Import(std::vector(file.begin(), file.begin() + size)).Refused()) << size;
+    }
+}
+
+} // namespace

@@ -1,0 +1,203 @@
+#include "engine/formats/fbx/fbx_import.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/formats/fbx/fbx_curves.h"
+#include "engine/formats/model/tests/model_measures.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A unit of these files is a metre.
+std::string File(const std::string& objects, const std::string& connections,
+                 const std::string& takes = "") {
+    return "; FBX: {\nFBXHeaderExtension: { FBXVersion: 7400 }\n"
+           "GlobalSettings: { Properties70: { P: \"UnitScaleFactor\", \"double\", \"\", \"\",100 } }\n"
+           "Objects: {\n" +
+           objects + "}\n" + takes + "Connections: {\n" + connections + "}";
+}
+
+ModelResult Import(const std::string& file) {
+    const std::vector<uint8_t> bytes(file.begin(), file.end());
+    return ImportFbx({bytes, "model.fbx", {}});
+}
+
+std::string Model(int id, const std::string& name, const std::string& type,
+                  const std::string& rows = "") {
+    return "Model: " + std::to_string(id) + ", \"Model::" + name + "\", \"" + type +
+           "\" { Properties70: {" + rows + "} }\n";
+}
+
+std::string Row(const std::string& name, const std::string& values) {
+    return " P: \"" + name + "\", \"\", \"\", \"\"," + values + "\n";
+}
+
+std::string Link(int child, int parent, const std::string& property = "") {
+    return "C: \"OO\"," + std::to_string(child) + "," + std::to_string(parent) +
+           (property.empty() ? "" : ",\"" + property + "\"") + "\n";
+}
+
+// Two squares side by side, with the id 1.
+std::string Squares(const std::string& layers = "",
+                    const std::string& corners = "0,1,4,-4,1,2,5,-5") {
+    return "Geometry: 1, \"Geometry::\", \"Mesh\" {\n"
+           "Vertices: *18 { a: 0,0,0, 1,0,0, 2,0,0,\n0,1,0, 1,1,0, 2,1,0 }\n"
+           "PolygonVertexIndex: *8 { a: " +
+           corners + " }\n" + layers + "}\n";
+}
+
+std::string Cluster(int id, const std::string& points, const std::string& weights) {
+    return "Deformer: " + std::to_string(id) + ", \"\", \"Cluster\" { Indexes: " + points +
+           "\nWeights: " + weights + " }\n";
+}
+
+TEST(FbxImport, PlaceOfAPoint) {
+    struct Case {
+        const char* name;
+        std::string parent, own;
+        Vec3 expected; // of the point (1, 0, 0), in the file's axes
+    };
+    const std::string quarterTurn = Row("Lcl Rotation", "0,0,90");
+    const std::string wide = Row("Lcl Scaling", "3,1,1");
+    const Case cases[] = {
+        {"parent", Row("Lcl Translation", "1,2,3") + quarterTurn, "", {1, 3, 3}},
+        {"pivot", "", quarterTurn + Row("RotationPivot", "2,0,0"), {2, -1, 0}},
+        {"pre-rotation", "", quarterTurn + Row("PreRotation", "90,0,0"), {0, 0, 1}},
+        {"post-rotation", "", Row("PostRotation", "0,0,90"), {0, -1, 0}},
+        {"order", "", Row("Lcl Rotation", "90,0,90") + Row("RotationOrder", "5"), {0, 0, 1}},
+        {"geometric", Row("GeometricScaling", "5,5,5"), Row("GeometricScaling", "2,1,1"), {2, 0, 0}},
+        {"whole scaling", wide, quarterTurn, {0, 1, 0}},
+        {"scaling along own axes", wide, quarterTurn + Row("InheritType", "0"), {0, 3, 0}},
+        {"no scaling", wide, Row("Lcl Translation", "1,0,0") + Row("InheritType", "2"), {4, 0, 0}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const ModelResult result =
+            Import(File(Squares() + Model(2, "child", "Mesh", c.own) + Model(3, "", "Null", c.parent),
+                        Link(1, 2) + Link(2, 3) + Link(3, 0)));
+        ExpectSamePoint(PlacedVertices(result.scene.nodes.at(0))[1],
+                        {c.expected.x, -c.expected.y, -c.expected.z});
+    }
+}
+
+TEST(FbxImport, InstancesHaveOwnNamesAndMirroredOnesKeepTheirOutside) {
+    const ModelResult result = Import(File(Squares() + Model(2, "a", "Mesh") + Model(3, "a0", "Mesh") +
+                                               Model(4, "a", "Mesh", Row("Lcl Scaling", "-1,1,1")),
+                                           Link(1, 2) + Link(1, 3) + Link(1, 4)));
+    ASSERT_EQ(result.scene.nodes.size(), 3u);
+    EXPECT_EQ(result.scene.nodes[2].name, "a1");
+    for (const ModelNode& node : result.scene.nodes) {
+        ExpectSamePoint(node.object->faces[0].normal, {0, 0, -1});
+    }
+    EXPECT_EQ(Import(File(Squares(), "")).scene.nodes.at(0).name, "Object 0");
+}
+
+TEST(FbxImport, MaterialsGoByPolygonAndPicturesComeOnce) {
+    const std::string layers =
+        "LayerElementMaterial: 0 { MappingInformationType: \"ByPolygon\" Materials: 2,0 }\n"
+        "LayerElementUV: 0 { MappingInformationType: \"ByVertice\" UV: 0,0,.5,0,1,0,0,1,.5,1,1,1 }";
+    const ModelResult result = Import(File(
+        Squares(layers) + Model(2, "a", "Mesh") +
+            "Material: 10 Material: 11 Material: 12\n"
+            "Texture: 20 { FileName: \"C:\\a{b}.png\" Properties70: {" + Row("Scaling", "4,1,1") + "} }\n"
+            "Texture: 21 { FileName: \"unused.png\" } Texture: 22 { FileName: \"../leaf.png\" }\n"
+            "Video: 30 { Filename: \"../leaf.png\" Content: , \"AQID\",\n\"BA==\" }\n",
+        Link(1, 2) + Link(10, 2) + Link(11, 2) + Link(12, 2) + Link(20, 10, "DiffuseColor") +
+            Link(21, 10, "TransparencyFactor") + Link(21, 11, "DiffuseColor") +
+            Link(22, 12, "TransparencyFactor")));
+    const ModelScene& scene = result.scene;
+    ASSERT_EQ(scene.textures.size(), 2u);
+    EXPECT_EQ(scene.textures[0].path, "C:\\a{b}.png");
+    EXPECT_THAT(scene.textures[1].embedded, ElementsAre(1, 2, 3, 4));
+    const Object3D& object = *scene.nodes[0].object;
+    for (int i = 0; i < 4; i++) {
+        EXPECT_EQ(object.faces[i].nt, i < 2 ? 1 : 0);
+    }
+    EXPECT_EQ(object.vertices[2].u, 4);
+    EXPECT_EQ(object.vertices[2].v, 1);
+}
+
+TEST(FbxImport, Refusals) {
+    const std::string model = Model(2, "a", "Mesh");
+    const std::pair<std::string, const char*> cases[] = {
+        {"solid cube", "no FBX objects"},
+        {"FBXHeaderExtension: { FBXVersion: 5800 }", "version 5800"},
+        {File(Squares("", "0,1,-7") + model, Link(1, 2)), "points that it lacks"},
+        {File(Squares("", "0,1,two") + model, Link(1, 2)), "damaged"},
+        {File(Squares() + Model(2, "", "Mesh", Row("Lcl Scaling", "1e300,1,1")), Link(1, 2)), "beyond"},
+        {File(Model(2, "lamp", "Light"), ""), "neither meshes"},
+    };
+    for (const auto& [file, reason] : cases) {
+        EXPECT_THAT(Import(file).reason, HasSubstr(reason));
+    }
+    const std::string good = File(Squares() + model + Model(3, "", "Null"),
+                                  Link(1, 2) + Link(2, 3) + Link(3, 2)); // each the other's parent
+    EXPECT_EQ(Import(good).reason, "");
+    for (size_t size = 0; size < good.size(); size++) {
+        ASSERT_TRUE(Import(good.substr(0, size)).Refused()) << size;
+    }
+}
+
+TEST(FbxImport, KeysOfOldTakes) {
+    const std::string text = "Key: 0,0,L, 46186158000,10,C,s, 92372316000,20,U,s,0,0,a,.3,.3,\n"
+                             "138558474000,30,C,n, 184744632000,40,U,a,n";
+    const FbxKeyList keys = ReadFbxTakeKey(ReadFbxText(BytesOfText(text))->children[0]);
+    const std::pair<double, float> values[] = {{-1, 0},          {0.4, 4},  {1.9, 10}, {2, 20},
+                                               {2.25, 21.5625f}, {3.1, 40}, {9, 40}};
+    for (const auto& [time, value] : values) {
+        EXPECT_FLOAT_EQ(EvaluateFbxKeyList(keys, time, -1), value) << time;
+    }
+}
+
+// The bone sleeps through the first take, and its keys must not move up into it.
+TEST(FbxImport, EachTextTakeHas24Keys) {
+    const ModelResult result = Import(File(
+        Squares() + Model(2, "sheet", "Mesh") + Model(3, "mixamorig:LeftHandIndex1", "LimbNode") +
+            Model(4, "idle end", "LimbNode") + "Deformer: 5, \"\", \"Skin\"\n" +
+            Cluster(6, "0,1,2,3,4,5", "1,1,1,1,1,1"),
+        Link(1, 2) + Link(4, 3) + Link(5, 1) + Link(6, 5) + Link(3, 6),
+        "Takes: { Take: \"a\" { LocalTime: 0,100 } Take: \"b\" { LocalTime: 0,46186158000\n"
+        "Model: 3 { Channel: \"Transform\" { Channel: \"T\" { Channel: \"X\" {\n"
+        "Key: 0,0,L,46186158000,23,L } } } } } }\n"));
+    ASSERT_EQ(result.scene.nodes.size(), 1u);
+    const ModelNode& node = result.scene.nodes[0];
+    ASSERT_EQ(CountBones(*node.skeleton), 1);
+    EXPECT_EQ(node.skeleton->bones[0].name, "ig:LeftHandIndex1");
+    EXPECT_EQ(node.skeleton->keys.size(), 48u);
+    ExpectSamePoint(PlacedVertices(node, 23)[0], {0, 0, 0});
+    ExpectSamePoint(PlacedVertices(node, 24 + 5)[0], {5, 0, 0});
+}
+
+// One limb with 299 children, more than a bone can have; the later ones weigh more.
+TEST(FbxImport, LightestBonesGoBeyondTheLimit) {
+    std::string objects = Squares() + Model(2, "sheet", "Mesh") + Model(3, "hub", "LimbNode") +
+                          "Deformer: 5, \"\", \"Skin\"\n";
+    std::string connections = Link(1, 2) + Link(5, 1);
+    for (int i = 1000; i < 1299; i++) {
+        objects += Model(i, std::to_string(i), "LimbNode") +
+                   Cluster(i + 1000, i == 1000 ? "0" : "1", std::to_string(i));
+        connections += Link(i, 3) + Link(i + 1000, 5) + Link(i, i + 1000);
+    }
+    const ModelResult result = Import(File(objects, connections));
+    EXPECT_THAT(result.remarks, ElementsAre("Number of nodes was greater than 128."));
+    const ModelNode& node = result.scene.nodes.at(0);
+    const Skeleton& skeleton = *node.skeleton;
+    EXPECT_EQ(CollectSkeletonBones(skeleton, 0).size(), skeleton.bones.size());
+    EXPECT_LE(CountBones(skeleton), 255);
+    EXPECT_EQ(FindBoneByName(skeleton, 0, "1000"), -1);
+    EXPECT_GT(FindBoneByName(skeleton, 0, "1298"), 0);
+    EXPECT_EQ(skeleton.bones[node.object->vertices[0].bones[0]].name, "hub");
+}
+
+TEST(FbxImport, LimbsAloneBecomeBoxes) {
+    const ModelResult result =
+        Import(File(Model(2, "a", "LimbNode") + Model(3, "b", "LimbNode", Row("Lcl Translation", "0,5,0")),
+                    Link(3, 2)));
+    EXPECT_EQ(result.scene.nodes.at(0).name, "Tree without Object");
+    EXPECT_NEAR(MeasureModel(result.scene).volume, 5, 1e-4);
+    EXPECT_EQ(result.scene.nodes[0].object->vertices[0].bones[0], 1);
+}
+
+} // namespace
