@@ -78,8 +78,8 @@ struct KeyValues {
     }
 };
 
-// One letter tells how the slopes are given, a second one how many weights follow. False: the slopes
-// are left to the reader.
+// One letter tells how the slopes are given, a second one how many weights follow. False: the
+// slopes are left to the reader.
 bool ReadTangents(KeyValues& values, FbxKey& key) {
     key.interpolation = FbxInterpolation::Cubic;
     if (values.Letter() == 't') { // tension, continuity and bias

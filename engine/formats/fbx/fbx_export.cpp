@@ -47,7 +47,8 @@ FbxExportMaterial MaterialOfTexture(const ModelTexture& texture, size_t number,
         material.fileName = stem + ".png";
         if (options.textures) {
             material.content = texture.picture.hasAlpha
-? EncodePngRgba(texture.picture, pngFilterUp) : EncodePngRgb(texture.picture, pngFilterUp);
+                                   ? EncodePngRgba(texture.picture, pngFilterUp)
+                                   : EncodePngRgb(texture.picture, pngFilterUp);
         }
     } else if (!texture.embedded.empty()) {
         material.fileName = stem + "_" + FileNameOfPath(texture.path);

@@ -48,7 +48,8 @@ void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& resul
 
 // Centres the object, which stands in the world, and gives it the rig with its keys. An added root
 // comes to lie below the middle, on the ground.
-Figure BuildFigure(const FbxAssembly& assembly, const FbxRig& rig, Object3D object, ModelResult& result) {
+Figure BuildFigure(const FbxAssembly& assembly, const FbxRig& rig, Object3D object,
+                   ModelResult& result) {
     Figure figure;
     figure.object = std::move(object);
     CenterObjectOnBounds(figure.object, figure.place);
@@ -207,7 +208,8 @@ void AddTreeWithoutObject(const FbxAssembly& assembly, ModelResult& result) {
         Vec3Length(Transformed({shortestLinkInFile, 0, 0}, assembly.toSystem)));
     if (!object.faces.empty()) {
         std::ranges::for_each(object.faces, [](ObjectFace& face) { face.nt = -1; });
-        AddFigure(result.scene, "Tree without Object", BuildFigure(assembly, rig, std::move(object), result));
+        AddFigure(result.scene, "Tree without Object",
+                  BuildFigure(assembly, rig, std::move(object), result));
     }
 }
 

@@ -202,8 +202,9 @@ void AssignMaterials(const FbxImportState& state, const FbxModelSlot& slot,
     std::span<PolygonCorner> corners = mesh.corners;
     for (size_t i = 0; i < mesh.polygons.size(); i++) {
         MeshPolygon& polygon = mesh.polygons[i];
-        const FbxLook look = LookOfPolygon(state, slot, polygon.material,
-                                           geometry.textureIds.empty() ? -1 : geometry.textureIds[i]);
+        const FbxLook look =
+            LookOfPolygon(state, slot, polygon.material,
+                          geometry.textureIds.empty() ? -1 : geometry.textureIds[i]);
         polygon.material = MaterialIdOfLook(ids, look);
         if (look.texture >= 0) {
             MoveMaps(mesh, corners.first(polygon.cornerCount), state.textures[look.texture]);

@@ -17,8 +17,8 @@ struct FbxInfluence {
 };
 
 struct FbxGeometry {
-    PolygonMesh mesh; // a polygon's material is a place in the model's materialList
-    std::vector<int32_t> textureIds;      // of each polygon, a place in its textureList, or -1
+    PolygonMesh mesh;                // a polygon's material is a place in the model's materialList
+    std::vector<int32_t> textureIds; // of each polygon, a place in its textureList, or -1
     std::vector<FbxInfluence> influences; // in the order of the points; empty: it has no skin
 };
 

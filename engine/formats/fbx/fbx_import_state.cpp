@@ -179,9 +179,9 @@ Mat4 ReadAxes(const std::vector<PropertyRow>& rows) {
 
 void ReadSettings(const FbxNode& document, FbxImportState& state) {
     // By "TimeMode"; the one that is 0 here is the file's own rate.
-    constexpr std::array<double, 19> frameRates = {30,    120,   100, 60,   50,     48, 30,
-                                                   30,    29.97, 29.97, 25, 24,     1000, 23.976,
-                                                   0,     96,    72,  59.94, 119.88};
+    constexpr std::array<double, 19> frameRates = {30, 120,   100,   60,    50,    48,   30,
+                                                   30, 29.97, 29.97, 25,    24,    1000, 23.976,
+                                                   0,  96,    72,    59.94, 119.88};
     const FbxNode& holder =
         HasFbxChild(document, "GlobalSettings") ? document : FbxChild(document, "Objects");
     const std::vector<PropertyRow> rows = ReadProperties(FbxChild(holder, "GlobalSettings"));

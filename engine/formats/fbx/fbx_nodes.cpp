@@ -125,18 +125,18 @@ FbxValue NumberValue(Stored stored) {
 
 FbxValue SingleValue(char type, std::string_view bytes) {
     switch (type) {
-    case 'Y':
-        return NumberValue(Load<int16_t>(bytes.data()));
-    case 'I':
-        return NumberValue(Load<int32_t>(bytes.data()));
-    case 'L':
-        return NumberValue(Load<int64_t>(bytes.data()));
-    case 'F':
-        return NumberValue(Load<float>(bytes.data()));
-    case 'D':
-        return NumberValue(Load<double>(bytes.data()));
-    default: // One byte is a letter code or a truth value.
-        return {FbxValueKind::Text, bytes[0], static_cast<double>(bytes[0]), bytes, 0};
+        case 'Y':
+            return NumberValue(Load<int16_t>(bytes.data()));
+        case 'I':
+            return NumberValue(Load<int32_t>(bytes.data()));
+        case 'L':
+            return NumberValue(Load<int64_t>(bytes.data()));
+        case 'F':
+            return NumberValue(Load<float>(bytes.data()));
+        case 'D':
+            return NumberValue(Load<double>(bytes.data()));
+        default: // One byte is a letter code or a truth value.
+            return {FbxValueKind::Text, bytes[0], static_cast<double>(bytes[0]), bytes, 0};
     }
 }
 
@@ -202,16 +202,16 @@ std::optional<std::vector<Number>> DecodeArray(std::string_view array) {
 template <typename Number>
 std::optional<std::vector<Number>> DecodeArray(const FbxValue& array) {
     switch (array.arrayType) {
-    case 'd':
-        return DecodeArray<Number, double>(array.text);
-    case 'f':
-        return DecodeArray<Number, float>(array.text);
-    case 'i':
-        return DecodeArray<Number, int32_t>(array.text);
-    case 'l':
-        return DecodeArray<Number, int64_t>(array.text);
-    default:
-        return std::nullopt;
+        case 'd':
+            return DecodeArray<Number, double>(array.text);
+        case 'f':
+            return DecodeArray<Number, float>(array.text);
+        case 'i':
+            return DecodeArray<Number, int32_t>(array.text);
+        case 'l':
+            return DecodeArray<Number, int64_t>(array.text);
+        default:
+            return std::nullopt;
     }
 }
 

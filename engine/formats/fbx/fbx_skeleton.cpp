@@ -160,8 +160,7 @@ std::string BoneName(const std::string& name) {
 
 } // namespace
 
-FbxRig BuildFbxRig(const FbxImportState& state, std::span<const FbxShownMesh> skinned,
-                   bool lean) {
+FbxRig BuildFbxRig(const FbxImportState& state, std::span<const FbxShownMesh> skinned, bool lean) {
     const std::vector<float> weights = SumBoneWeights(state, skinned);
     std::vector<char> isBone = FindBones(state, weights, lean);
     FbxRig rig;

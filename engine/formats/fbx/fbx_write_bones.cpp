@@ -141,8 +141,9 @@ void WriteBoneCurves(FbxWriteNode& objects, FbxWriteNode& curves, FbxExportTable
                            ? current
                            : ValuesOfPose(mesh, bone, pose, key > 0 ? keys.back()[1] : Vec3()));
     }
-    const bool scales =
-        std::ranges::any_of(keys, [](const LimbValues& key) { return key[2] != Vec3{1, 1, 1}; });
+    const bool scales = std::ranges::any_of(keys, [](const LimbValues& key) {
+        return key[2] != Vec3{1, 1, 1};
+    });
     for (size_t vector = 0; vector < (scales ? 3 : 2); vector++) {
         FbxCurveNodeIds& ids = bone.curveNodes.emplace_back();
         ids.node = DrawFbxId(tables);

@@ -246,7 +246,8 @@ void ConnectSkeleton(FbxWriteNode& connections, const FbxExportMesh& mesh, int64
         Connect(connections, bone.attribute, bone.model);
     }
     for (const FbxExportBone& bone : mesh.bones) {
-        const auto parent = std::ranges::lower_bound(mesh.bones, bone.parent, {}, &FbxExportBone::id);
+        const auto parent =
+            std::ranges::lower_bound(mesh.bones, bone.parent, {}, &FbxExportBone::id);
         Connect(connections, bone.model, bone.parent < 0 ? sceneId : parent->model);
     }
     for (const FbxExportBone& bone : mesh.bones) {
@@ -302,8 +303,8 @@ void WriteFbxDefinitions(FbxWriteNode& document, const FbxWriteNode& objects) {
         FbxWriteNode& type = AddFbxNode(definitions, "ObjectType", kind.name);
         AddFbxNode(type, "Count", count);
         if (kind.writeTemplate != nullptr) {
-            kind.writeTemplate(
-                AddFbxNode(AddFbxNode(type, "PropertyTemplate", kind.templateClass), "Properties70"));
+            kind.writeTemplate(AddFbxNode(AddFbxNode(type, "PropertyTemplate", kind.templateClass),
+                                          "Properties70"));
         }
     }
 }

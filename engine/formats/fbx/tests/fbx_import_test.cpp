@@ -14,7 +14,8 @@ using testing::HasSubstr;
 std::string File(const std::string& objects, const std::string& connections,
                  const std::string& takes = "") {
     return "; FBX: {\nFBXHeaderExtension: { FBXVersion: 7400 }\n"
-           "GlobalSettings: { Properties70: { P: \"UnitScaleFactor\", \"double\", \"\", \"\",100 } }\n"
+           "GlobalSettings: { Properties70: { P: \"UnitScaleFactor\", \"double\", \"\", \"\",100 } "
+           "}\n"
            "Objects: {\n" +
            objects + "}\n" + takes + "Connections: {\n" + connections + "}";
 }
@@ -67,25 +68,29 @@ TEST(FbxImport, PlaceOfAPoint) {
         {"pre-rotation", "", quarterTurn + Row("PreRotation", "90,0,0"), {0, 0, 1}},
         {"post-rotation", "", Row("PostRotation", "0,0,90"), {0, -1, 0}},
         {"order", "", Row("Lcl Rotation", "90,0,90") + Row("RotationOrder", "5"), {0, 0, 1}},
-        {"geometric", Row("GeometricScaling", "5,5,5"), Row("GeometricScaling", "2,1,1"), {2, 0, 0}},
+        {"geometric",
+         Row("GeometricScaling", "5,5,5"),
+         Row("GeometricScaling", "2,1,1"),
+         {2, 0, 0}},
         {"whole scaling", wide, quarterTurn, {0, 1, 0}},
         {"scaling along own axes", wide, quarterTurn + Row("InheritType", "0"), {0, 3, 0}},
         {"no scaling", wide, Row("Lcl Translation", "1,0,0") + Row("InheritType", "2"), {4, 0, 0}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
-        const ModelResult result =
-            Import(File(Squares() + Model(2, "child", "Mesh", c.own) + Model(3, "", "Null", c.parent),
-                        Link(1, 2) + Link(2, 3) + Link(3, 0)));
+        const ModelResult result = Import(
+            File(Squares() + Model(2, "child", "Mesh", c.own) + Model(3, "", "Null", c.parent),
+                 Link(1, 2) + Link(2, 3) + Link(3, 0)));
         ExpectSamePoint(PlacedVertices(result.scene.nodes.at(0))[1],
                         {c.expected.x, -c.expected.y, -c.expected.z});
     }
 }
 
 TEST(FbxImport, InstancesHaveOwnNamesAndMirroredOnesKeepTheirOutside) {
-    const ModelResult result = Import(File(Squares() + Model(2, "a", "Mesh") + Model(3, "a0", "Mesh") +
-                                               Model(4, "a", "Mesh", Row("Lcl Scaling", "-1,1,1")),
-                                           Link(1, 2) + Link(1, 3) + Link(1, 4)));
+    const ModelResult result =
+        Import(File(Squares() + Model(2, "a", "Mesh") + Model(3, "a0", "Mesh") +
+                        Model(4, "a", "Mesh", Row("Lcl Scaling", "-1,1,1")),
+                    Link(1, 2) + Link(1, 3) + Link(1, 4)));
     ASSERT_EQ(result.scene.nodes.size(), 3u);
     EXPECT_EQ(result.scene.nodes[2].name, "a1");
     for (const ModelNode& node : result.scene.nodes) {
@@ -101,7 +106,9 @@ TEST(FbxImport, MaterialsGoByPolygonAndPicturesComeOnce) {
     const ModelResult result = Import(File(
         Squares(layers) + Model(2, "a", "Mesh") +
             "Material: 10 Material: 11 Material: 12\n"
-            "Texture: 20 { FileName: \"C:\\a{b}.png\" Properties70: {" + Row("Scaling", "4,1,1") + "} }\n"
+            "Texture: 20 { FileName: \"C:\\a{b}.png\" Properties70: {" +
+            Row("Scaling", "4,1,1") +
+            "} }\n"
             "Texture: 21 { FileName: \"unused.png\" } Texture: 22 { FileName: \"../leaf.png\" }\n"
             "Video: 30 { Filename: \"../leaf.png\" Content: , \"AQID\",\n\"BA==\" }\n",
         Link(1, 2) + Link(10, 2) + Link(11, 2) + Link(12, 2) + Link(20, 10, "DiffuseColor") +
@@ -126,7 +133,8 @@ TEST(FbxImport, Refusals) {
         {"FBXHeaderExtension: { FBXVersion: 5800 }", "version 5800"},
         {File(Squares("", "0,1,-7") + model, Link(1, 2)), "points that it lacks"},
         {File(Squares("", "0,1,two") + model, Link(1, 2)), "damaged"},
-        {File(Squares() + Model(2, "", "Mesh", Row("Lcl Scaling", "1e300,1,1")), Link(1, 2)), "beyond"},
+        {File(Squares() + Model(2, "", "Mesh", Row("Lcl Scaling", "1e300,1,1")), Link(1, 2)),
+         "beyond"},
         {File(Model(2, "lamp", "Light"), ""), "neither meshes"},
     };
     for (const auto& [file, reason] : cases) {
@@ -141,8 +149,9 @@ TEST(FbxImport, Refusals) {
 }
 
 TEST(FbxImport, KeysOfOldTakes) {
-    const std::string text = "Key: 0,0,L, 46186158000,10,C,s, 92372316000,20,U,s,0,0,a,.3,.3,\n"
-                             "138558474000,30,C,n, 184744632000,40,U,a,n";
+    const std::string text =
+        "Key: 0,0,L, 46186158000,10,C,s, 92372316000,20,U,s,0,0,a,.3,.3,\n"
+        "138558474000,30,C,n, 184744632000,40,U,a,n";
     const FbxKeyList keys = ReadFbxTakeKey(ReadFbxText(BytesOfText(text))->children[0]);
     const std::pair<double, float> values[] = {{-1, 0},          {0.4, 4},  {1.9, 10}, {2, 20},
                                                {2.25, 21.5625f}, {3.1, 40}, {9, 40}};
@@ -192,9 +201,9 @@ TEST(FbxImport, LightestBonesGoBeyondTheLimit) {
 }
 
 TEST(FbxImport, LimbsAloneBecomeBoxes) {
-    const ModelResult result =
-        Import(File(Model(2, "a", "LimbNode") + Model(3, "b", "LimbNode", Row("Lcl Translation", "0,5,0")),
-                    Link(3, 2)));
+    const ModelResult result = Import(
+        File(Model(2, "a", "LimbNode") + Model(3, "b", "LimbNode", Row("Lcl Translation", "0,5,0")),
+             Link(3, 2)));
     EXPECT_EQ(result.scene.nodes.at(0).name, "Tree without Object");
     EXPECT_NEAR(MeasureModel(result.scene).volume, 5, 1e-4);
     EXPECT_EQ(result.scene.nodes[0].object->vertices[0].bones[0], 1);

@@ -72,7 +72,8 @@ protected:
 };
 
 TEST_F(FbxReferences, EveryFileLoadsOrHasNothingToShow) {
-    const std::set<std::string> withoutMeshes = {"blender_279_empty_cube_6100_ascii.fbx", "maya_anim_light_7500_ascii.fbx",
+    const std::set<std::string> withoutMeshes = {"blender_279_empty_cube_6100_ascii.fbx",
+                                                 "maya_anim_light_7500_ascii.fbx",
                                                  "maya_camera_light_axes_y_up_7700_binary.fbx"};
     for (const std::string& name : FbxFilesIn(folder)) {
         const ModelResult result = ImportFile(JoinPath(folder, name));
@@ -160,8 +161,8 @@ TEST_F(FbxReferences, ShapesDuringTakes) {
 TEST_F(FbxReferences, KeysOfThreeTakes) {
     const ModelResult result =
         ImportFile(JoinPath(folder, "maya_game_sausage_7500_binary_combined.fbx"));
-    const std::map<std::string, int> keys = {{"wiggle_10", 10}, {"wiggle_18", 18}, {"spin_7", 28},
-                                             {"spin_15", 36},   {"deform_8", 50}};
+    const std::map<std::string, int> keys = {
+        {"wiggle_10", 10}, {"wiggle_18", 18}, {"spin_7", 28}, {"spin_15", 36}, {"deform_8", 50}};
     for (const auto& [frame, key] : keys) {
         SCOPED_TRACE(frame);
         ExpectSameShape(
