@@ -11,6 +11,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         const auto song = std::make_unique<Song>();
         StartSong(*song, *module);
         for (int tick = 0; tick < 100; tick++) {
+            song->musicVolume = tick % 25 == 1 ? 1 : 0; // silent ticks are quick
             PlayTick(*song);
         }
     }

@@ -295,8 +295,7 @@ void CompileFor(FunctionCompiler& c, const ScriptStatement& statement) {
         return;
     }
     const Place counter = ResolvePlace(c, statement.target);
-    const bool isInt = counter.type == CellType::Int;
-    Store(c, counter, isInt ? CompileInt(c, statement.value) : CompileNumber(c, statement.value));
+    Store(c, counter, CompileInt(c, statement.value)); // a float starts at a whole number, too
     EndStatement(c);
     CompileLoop(c, statement);
 }

@@ -4,6 +4,7 @@
 #include "engine/script/arithmetic.h"
 #include "engine/script/parser.h"
 #include "engine/script/text_evaluation.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -162,17 +163,45 @@ void AddAssignment(Scope& scope, const ScriptVariable& variable, int element,
     scope.statements->push_back(std::move(statement));
 }
 
+bool HoldsFloats(ScriptKind kind) {
+    return kind == ScriptKind::Float || kind == ScriptKind::FloatArray ||
+           kind == ScriptKind::Structure;
+}
+
+// An initial value that is only a number may be written as in C, which expressions don't allow:
+// +3, 9.81f, 1e-3. An int takes the digits before all else.
+int ParseInitialValue(ScriptParser& parser, ScriptKind kind) {
+    constexpr size_t longestNumber = 4; // tokens: - 1e - 3
+    size_t count = 0;
+    while (count <= longestNumber &&
+           (Ahead(parser, count).kind == ScriptTokenKind::Number ||
+            Ahead(parser, count).text == "+" || Ahead(parser, count).text == "-")) {
+        count++;
+    }
+    const std::string text = TextOfTokens(parser.source, parser.position, parser.position + count);
+    const std::string_view behind = Ahead(parser, count).text;
+    std::string_view rest = text;
+    const std::optional<double> value = TakeDouble(rest);
+    if (!value || text.find_first_of("+eEfF") == text.npos ||
+        (rest != "" && rest != "f" && rest != "F") ||
+        (behind != ";" && behind != "," && behind != "}")) {
+        return ParseExpression(parser);
+    }
+    ExpressionNode number;
+    number.firstToken = static_cast<int>(parser.position);
+    number.value = HoldsFloats(kind) ? *value : ParseInt(text);
+    parser.position += count;
+    return AddNode(parser, number);
+}
+
 void StoreInitial(ScriptVariable& variable, size_t index, double value) {
     std::vector<uint8_t>& data = variable.initialData;
     if (variable.kind == ScriptKind::String) {
         data[index] = static_cast<uint8_t>(ToScriptInt(value));
         return;
     }
-    const bool isFloat = variable.kind == ScriptKind::Float ||
-                         variable.kind == ScriptKind::FloatArray ||
-                         variable.kind == ScriptKind::Structure;
     ScriptCell cell = {};
-    if (isFloat) {
+    if (HoldsFloats(variable.kind)) {
         cell.f = static_cast<float>(value);
     } else {
         cell.i = ToScriptInt(value);
@@ -181,10 +210,10 @@ void StoreInitial(ScriptVariable& variable, size_t index, double value) {
 }
 
 // The nodes between the braces. No value: there was an error.
-std::optional<std::vector<int>> ParseItems(ScriptParser& parser) {
+std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind) {
     std::vector<int> items;
     while (!IsNext(parser, "}")) {
-        const int item = ParseExpression(parser);
+        const int item = ParseInitialValue(parser, kind);
         if (item < 0) {
             return std::nullopt;
         }
@@ -253,12 +282,12 @@ void ParseInitialiser(Scope& scope, ScriptVariable& variable, bool isArray,
                       const std::string& text) {
     ScriptParser& parser = scope.parser;
     if (Accept(parser, "{")) {
-        if (const std::optional<std::vector<int>> items = ParseItems(parser)) {
+        if (const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind)) {
             InitialiseItems(scope, variable, *items, text);
         }
         return;
     }
-    const int value = ParseExpression(parser);
+    const int value = ParseInitialValue(parser, variable.kind);
     if (value < 0) {
         return;
     }
@@ -327,7 +356,7 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
         }
         const size_t values = parser.position;
         parser.position += 2;
-        const std::optional<std::vector<int>> items = ParseItems(parser);
+        const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind);
         if (!items) {
             return false;
         }
@@ -365,12 +394,18 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
     return true;
 }
 
-// A word before the type, like static, says nothing to us.
+// Words before a type, like static, const or unsigned, say nothing to us.
+size_t CountWordsBeforeType(const std::vector<ScriptToken>& tokens, size_t start) {
+    for (size_t i = start; tokens[i].kind == ScriptTokenKind::Name; i++) {
+        if (FindTypeName(tokens[i].text) != nullptr || tokens[i].text == "struct") {
+            return i - start;
+        }
+    }
+    return 0;
+}
+
 size_t FindType(const ScriptParser& parser) {
-    const bool hasPrefix = Current(parser).kind == ScriptTokenKind::Name &&
-                           FindTypeName(Current(parser).text) == nullptr &&
-                           FindTypeName(Ahead(parser, 1).text) != nullptr;
-    return hasPrefix ? 1 : 0;
+    return CountWordsBeforeType(parser.source.tokens, parser.position);
 }
 
 bool UsesSizeof(const ScriptParser& parser) {
@@ -465,7 +500,7 @@ std::string_view ParseFields(ScriptParser& parser, ScriptStructDefinition& defin
 bool IsDeclaration(const ScriptParser& parser) {
     const size_t type = FindType(parser);
     const std::string_view behind = Ahead(parser, type + 1).text;
-    return IsNext(parser, "struct") ||
+    return Ahead(parser, type).text == "struct" ||
            (FindTypeName(Ahead(parser, type).text) != nullptr &&
             (behind == "*" || Ahead(parser, type + 1).kind == ScriptTokenKind::Name));
 }
@@ -482,6 +517,7 @@ void ParseDeclaration(ScriptParser& parser, std::vector<ScriptStatement>* statem
     Scope scope = {parser, isLocal ? parser.function->variables : parser.program.globals,
                    isLocal ? parser.function->data : parser.program.data, statements};
     TypeName type = {};
+    parser.position += FindType(parser);
     if (Accept(parser, "struct")) {
         type = {Current(parser).text, ScriptKind::Structure,
                 FindStruct(parser.program.structs, Current(parser).text)};
@@ -491,7 +527,6 @@ void ParseDeclaration(ScriptParser& parser, std::vector<ScriptStatement>* statem
             return;
         }
     } else {
-        parser.position += FindType(parser);
         type = *FindTypeName(Current(parser).text);
     }
     parser.position++;
@@ -546,6 +581,7 @@ std::optional<std::vector<ScriptParameter>> ParseParameterList(
     }
     for (;;) {
         ScriptParameter parameter;
+        position += CountWordsBeforeType(tokens, position);
         const bool isStruct = tokens[position].text == "struct";
         position += isStruct ? 1 : 0;
         const TypeName* type = FindTypeName(tokens[position].text);
@@ -565,7 +601,8 @@ std::optional<std::vector<ScriptParameter>> ParseParameterList(
             parameter.byteSize = structs[parameter.structIndex].byteSize;
         }
         position++;
-        if (tokens[position].text == "*" && parameter.kind == ScriptKind::String) {
+        while (tokens[position].text == "const" ||
+               (tokens[position].text == "*" && parameter.kind == ScriptKind::String)) {
             position++;
         }
         if (tokens[position].kind != ScriptTokenKind::Name) {

@@ -267,7 +267,8 @@ int ParseSum(ScriptParser& parser) {
         const ScriptTokenKind behind = Ahead(parser, 1).kind;
         const bool isOperand = behind == ScriptTokenKind::Name ||
                                behind == ScriptTokenKind::Number || Ahead(parser, 1).text == "(";
-        if (!operation && isOperand && Accept(parser, "--")) { // a--b is a - -b
+        // a--b is a - -b, but a line that starts with -- is a statement of its own.
+        if (!operation && isOperand && !Current(parser).startsLine && Accept(parser, "--")) {
             operation = BinaryOperation::Add;
         }
         if (!operation) {

@@ -293,7 +293,10 @@ void ParseActionStatement(ScriptParser& parser, std::vector<ScriptStatement>& st
         SkipStatement(parser);
         return;
     }
-    EndStatement(parser, start);
+    // The end of its line is enough for an assignment.
+    if (statement.kind == StatementKind::Call || !Current(parser).startsLine) {
+        EndStatement(parser, start);
+    }
     AddStatement(parser, statements, std::move(statement));
 }
 

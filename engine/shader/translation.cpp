@@ -219,12 +219,16 @@ std::optional<Operand> FindNamed(Translation& t, std::string_view name) {
 
 Operand ElementOf(Translation& t, const Expression& expression) {
     const auto found = t.names.find(expression.name);
-    if (found == t.names.end() || found->second.operand.name.empty()) {
+    Variable* variable = FindVariable(t, expression.name);
+    if (!variable && (found == t.names.end() || found->second.operand.name.empty())) {
         Fail(t, EffectErrorKind::UndefinedVariable, expression.name);
         return {};
     }
-    Operand element = found->second.operand;
-    if (found->second.arrayLength == 0) { // a row of a matrix
+    if (variable) {
+        variable->isRead = true;
+    }
+    Operand element = variable ? variable->operand : found->second.operand;
+    if (variable || found->second.arrayLength == 0) { // a row of a matrix
         if (element.form != OperandForm::Matrix) {
             Fail(t, EffectErrorKind::Modifiers);
         }

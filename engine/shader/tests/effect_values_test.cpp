@@ -210,6 +210,8 @@ TEST_F(EffectValues, Operators) {
              Case{"n = 0.5; n = n*a.z; o.xyz = a.xyz*n;", "1.5,3,4.5,9"},
              Case{"v = 0.0; v.y = 2; o = v;", "0,2,0,0"},
              Case{"m = mat4(1,0,0,0, 0,2); o = a*4m;", "1,4,0,0"},
+             Case{"m = mat4(1,2,3,4, 5,6,7,8); o = m[1];", "5,6,7,8"},
+             Case{"m = mat4(1,2,3,4, 5,6,7,8); o.xy = m[a.x].wx;", "8,5,9,9"},
              Case{"r9 = a; t = r9.wzyx; r0 = t; o = Out;", "4,3,2,1"},
          }) {
         Check(c, false);
