@@ -124,7 +124,7 @@ std::string TextureLines(const SceneTextures& scene) {
             continue;
         }
         for (SizeClass& sizeClass : classes) {
-            sizeClass.count += std::max(texture.width, texture.height) >= sizeClass.from ? 1 : 0;
+            sizeClass.count += std::max(texture.picture->width, texture.picture->height) >= sizeClass.from ? 1 : 0;
         }
         textureMemory += MemoryOf(texture);
         std::string size = SizeText(texture);

@@ -28,7 +28,7 @@ SceneTextureSlot* PaintedSlot(SceneTextures& textures, const ObjectFace& face) {
         return nullptr;
     }
     SceneTextureSlot& slot = textures.textureSlots[face.nt];
-    return slot.used && !slot.grey && !slot.pixels.empty() ? &slot : nullptr;
+    return slot.used && !slot.picture->grey && !slot.picture->pixels.empty() ? &slot : nullptr;
 }
 
 std::array<Texel, 3> TexelsOf(const Object3D& object, const ObjectFace& face,
@@ -100,14 +100,14 @@ std::vector<PaintedRegion> PaintSelectedFaces(const Object3D& object, SceneTextu
     std::map<int, TexelBox> boxes;
     for (const ObjectFace& face : object.faces) {
         if (const SceneTextureSlot* slot = PaintedSlot(textures, face)) {
-            for (const Texel& texel : TexelsOf(object, face, *slot)) {
+            for (const Texel& texel : TexelsOf(object, face, *slot->picture)) {
                 Extend(boxes[face.nt], texel);
             }
         }
     }
     std::vector<PaintedRegion> regions;
     for (const auto& [slot, box] : boxes) {
-        regions.push_back(CopyRegion(slot, textures.textureSlots[slot], box));
+        regions.push_back(CopyRegion(slot, *textures.textureSlots[slot].picture, box));
     }
     const auto byte = [](float part) {
         return static_cast<uint8_t>(std::clamp(part, 0.0f, 1.0f) * 255);
@@ -115,7 +115,8 @@ std::vector<PaintedRegion> PaintSelectedFaces(const Object3D& object, SceneTextu
     const std::array<uint8_t, 3> bytes = {byte(colour.x), byte(colour.y), byte(colour.z)};
     for (const ObjectFace& face : object.faces) {
         if (SceneTextureSlot* slot = PaintedSlot(textures, face)) {
-            PaintTriangle(*slot, TexelsOf(object, face, *slot), bytes);
+            ImageBuffer& picture = EditSlotPixels(*slot);
+            PaintTriangle(picture, TexelsOf(object, face, picture), bytes);
         }
     }
     return regions;

@@ -158,11 +158,11 @@ bool IsOpaqueAt(const SceneTextures& textures, const Object3D& posed, const Face
     constexpr int lowestAlpha = 17;
     const int texture = posed.faces[hit.face].nt;
     if (texture < 0 || texture >= textureSlotCount ||
-        textures.textureSlots[texture].pixels.empty()) {
+        textures.textureSlots[texture].picture->pixels.empty()) {
         return true;
     }
     const Vec2 map = FaceMapAtPoint(posed, hit.face, hit.point);
-    return TexelAt(textures.textureSlots[texture], map)[3] >= lowestAlpha;
+    return TexelAt(*textures.textureSlots[texture].picture, map)[3] >= lowestAlpha;
 }
 
 Picked PickTargetFaces(const PickTarget& target, int object, bool isAdded, const PickRay& ray,

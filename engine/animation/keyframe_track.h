@@ -37,21 +37,26 @@ struct ObjectTrack {
     std::vector<Key> keys;
 };
 
-struct KeyframeTrack {
-    int currentKey = 0;                         // that commands act on; playing sets it
-    int previousKey = 0;                        // where the ranges begin that end at currentKey
+// What undo keeps of a track beside its keys.
+struct KeptTrack {
     int animationSpeed = defaultAnimationSpeed; // keys in 1,000 frames of a 60th of a second
-    int loopCount = 0;                          // laps played
-
     CameraKey startCamera;
+    // Not 0: nothing moves from this key to the next one. Later keys can't be static: stored
+    // projects have no room for more.
+    std::array<uint8_t, 8192> staticKeyFlags = {};
+
+    bool operator==(const KeptTrack&) const = default;
+};
+
+struct KeyframeTrack : KeptTrack {
+    int currentKey = 0;  // that commands act on; playing sets it
+    int previousKey = 0; // where the ranges begin that end at currentKey
+    int loopCount = 0;   // laps played
+
     std::vector<CameraKey> cameraKeys; // none: the track has no keys
     // As many keys for each object.
     std::vector<ObjectTrack<WorldObjectKey>> worldObjects;
     std::vector<ObjectTrack<AddedObjectKey>> addedObjects;
-
-    // Not 0: nothing moves from this key to the next one. Later keys can't be static: stored
-    // projects have no room for more.
-    std::array<uint8_t, 8192> staticKeyFlags = {};
 };
 
 // ---- Reading

@@ -10,6 +10,7 @@
 struct ObjectLink {
     int parent = 0, child = 0;
     Vec3 offset; // of the joint from the parent, in the parent's space
+    bool operator==(const ObjectLink&) const = default;
 };
 
 // How many links stand between the object and each one that follows it; 0 for all others. Of

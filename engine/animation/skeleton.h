@@ -45,19 +45,30 @@ struct Bone : BonePose {
     float shapeLength = 0;                  // of the capsule; half the box's height
     std::array<float, 4> shapeExtents = {}; // the radius; half the box's sizes: x, z, x, z
     Vec3 shapeAxis;                         // of unit length
+
+    bool operator==(const Bone&) const = default;
 };
 
-struct Skeleton {
+// What undo keeps of a skeleton beside its keys.
+struct KeptSkeleton {
     std::vector<Bone> bones;
-    int root = -1; // -1: there is no tree
+    int root = -1;                    // -1: there is no tree
+    std::vector<Mat4> presetMatrices; // of each bone, from the model's file; identity without one
+    Vec3 origin;      // place of the object when its vertices were bound to the skeleton
+    Vec3 originExtra; // and its rotation, in Euler degrees
+    int skinned = 0;  // 1: the object is drawn with the bone matrices as a palette
+
+    bool operator==(const KeptSkeleton&) const = default;
+};
+
+struct Skeleton : KeptSkeleton {
     // The stored poses, keys[key][bone]. Those that are missing are at rest: read with KeyPose.
     std::vector<std::vector<BonePose>> keys;
-    std::vector<Mat4> boneMatrices;   // of each bone, in the pose computed last
-    std::vector<Mat4> presetMatrices; // of each bone, from the model's file; identity without one
-    Vec3 origin;         // place of the object when its vertices were bound to the skeleton
-    Vec3 originExtra;    // and its rotation, in Euler degrees
-    int skinned = 0;     // 1: the object is drawn with the bone matrices as a palette
-    int poseCursor = -1; // negative: the rest pose is computed before the object is drawn
+
+    // ---- Calculated
+
+    std::vector<Mat4> boneMatrices; // of each bone, in the pose computed last
+    int poseCursor = -1;            // negative: the rest pose is computed before the object is drawn
 
     // How the last interpolation was asked for.
     int lastKey1 = 0, lastKey2 = 0, lastKey3 = 0, lastKey4 = 0;

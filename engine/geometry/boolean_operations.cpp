@@ -89,9 +89,9 @@ BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const 
     }
     // Nothing lies behind an open surface that is somewhere else.
     if (request.mode != 1) {
-        first = DuplicateObject3D(object);
+        first = CopyWholeObject(object);
     } else if (second != nullptr) {
-        *second = DuplicateObject3D(object);
+        *second = CopyWholeObject(object);
     }
     return BooleanOutcome::Apart;
 }

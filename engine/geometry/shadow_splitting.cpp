@@ -218,6 +218,7 @@ template <typename FacesLight>
 std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& object, int bit,
                                        const FacesLight& facesLight, JobControl* control) {
     std::unique_ptr<Object3D> result = DuplicateObject3D(object);
+    CopyObjectHeader(*result, object);
     for (ObjectFace& face : result->faces) {
         face.tag = bit == 1 ? 1 : face.tag | bit;
     }

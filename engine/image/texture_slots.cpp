@@ -7,17 +7,18 @@
 #include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/io/delta_blocks.h"
 #include "platform/jobs/jobs.h"
 
 struct PngEncoding {
-    ImageBuffer picture;
+    CopyOnWrite<ImageBuffer> picture;
     std::vector<uint8_t> png;
     Job job; // last: it ends before what it uses
 };
 
 namespace {
 
-// Each one at work holds a copy of its picture.
+// Each one at work may be the last to hold its picture.
 constexpr size_t maximumEncodings = 17;
 
 constexpr int placeholderSize = 256;
@@ -28,7 +29,7 @@ void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
     slot.storedForm = 0;
     slot.pngEncoding = nullptr;
     if (!textures.threadedPngEncoding) {
-        slot.encodedData = EncodeStoredPicture(slot);
+        slot.encodedData = EncodeStoredPicture(*slot.picture);
         return;
     }
     slot.encodedData.clear();
@@ -37,10 +38,9 @@ void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
         textures.pngEncodings.pop_front();
     }
     const auto encoding = std::make_shared<PngEncoding>();
-    encoding->picture = slot;
+    encoding->picture = slot.picture;
     encoding->job = StartJob([&encoding = *encoding](JobControl&) {
-        encoding.png = EncodeStoredPicture(encoding.picture);
-        encoding.picture = ImageBuffer();
+        encoding.png = EncodeStoredPicture(*encoding.picture);
     });
     slot.pngEncoding = encoding;
     textures.pngEncodings.push_back(encoding);
@@ -53,12 +53,17 @@ bool FillSlot(SceneTextures& textures, int slot, ImageBuffer picture,
         return false;
     }
     ExpandGreyImage(picture);
+    // Before the encoder shares the pixels: they would be copied for it.
+    const bool hasAlpha = picture.hasAlpha;
+    if (!hasAlpha) {
+        FillImageAlpha(picture, AlphaOfOpacity(settings.opacity));
+    }
     SceneTextureSlot filled;
-    static_cast<ImageBuffer&>(filled) = std::move(picture);
+    filled.picture = std::move(picture);
     filled.used = true;
     textures.textureSlots[slot] = std::move(filled);
     TextureImageStorePng(textures, textures.textureSlots[slot]);
-    TextureImageUpload(textures, slot, settings, textures.textureSlots[slot].hasAlpha);
+    TextureImageUpload(textures, slot, settings, hasAlpha);
     return true;
 }
 
@@ -104,6 +109,17 @@ TextureSettings TextureSettingsOf(const SceneTextureSlot& slot) {
 
 uint8_t AlphaOfOpacity(int opacity) {
     return static_cast<uint8_t>(std::clamp(opacity, 0, 100) * 255 / 100);
+}
+
+bool HasPlainAlpha(const SceneTextureSlot& texture) {
+    const std::vector<uint8_t>& pixels = texture.picture->pixels;
+    const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
+    for (size_t i = 3; i < pixels.size(); i += 4) {
+        if (pixels[i] != plainAlpha) {
+            return false;
+        }
+    }
+    return true;
 }
 
 int CountTextureSlots(const SceneTextures& textures) {
@@ -183,26 +199,47 @@ bool TextureImageBlank(SceneTextures& textures, int slot, int size) {
     return true;
 }
 
+ImageBuffer& EditSlotPixels(SceneTextureSlot& slot) {
+    FinishPngEncoding(slot);
+    if (slot.picture->pixels.empty()) {
+        ImageBuffer stored;
+        if (slot.picture->grey ? LoadStoredHeights(slot, stored)
+                               : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), stored)) {
+            slot.picture = std::move(stored);
+        }
+    }
+    if (!slot.picture->pixels.empty()) {
+        slot.encodedData.clear();
+        slot.jp2Data.clear();
+        slot.storedForm = 0;
+        slot.glowPixels.clear();
+        slot.normalMap = {};
+    }
+    return slot.picture.Edit();
+}
+
 void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings& settings,
                         bool hasAlpha) {
-    if (!IsTextureSlot(slot) || textures.textureSlots[slot].pixels.empty()) {
+    if (!IsTextureSlot(slot) || textures.textureSlots[slot].picture->pixels.empty()) {
         return;
     }
     SceneTextureSlot& texture = textures.textureSlots[slot];
-    texture.hasAlpha = hasAlpha;
+    if (texture.picture->hasAlpha != hasAlpha) {
+        texture.picture.Edit().hasAlpha = hasAlpha;
+    }
     texture.opacity = static_cast<uint8_t>(std::clamp(settings.opacity, 0, 100));
     texture.glowMode = static_cast<uint8_t>(settings.glowMode);
     texture.glowParam = static_cast<uint16_t>(std::clamp(settings.red, 0, 15) |
                                               std::clamp(settings.green, 0, 15) << 4 |
                                               std::clamp(settings.blue, 0, 15) << 8);
     texture.glowPixels.clear(); // prepared with other settings
-    if (!hasAlpha) {
-        FillImageAlpha(texture, AlphaOfOpacity(texture.opacity));
+    if (!hasAlpha && !HasPlainAlpha(texture)) {
+        FillImageAlpha(texture.picture.Edit(), AlphaOfOpacity(texture.opacity));
     }
 
-    ShowSlotTexture(textures, slot, texture);
+    ShowSlotTexture(textures, slot, *texture.picture);
     if (textures.glowTextures) {
-        ShowSlotGlow(textures, slot, texture);
+        ShowSlotGlow(textures, slot, *texture.picture);
     }
     if (textures.textureActions.textureSlotsChanged) {
         textures.textureActions.textureSlotsChanged();
@@ -219,8 +256,8 @@ bool TextureImageUploadStored(SceneTextures& textures, int slot, const TextureSe
     const uint8_t alpha = AlphaOfOpacity(settings.opacity);
     ImageBuffer picture;
     const bool stored = !texture.encodedData.empty() || !texture.jp2Data.empty();
-    if (!stored && !texture.pixels.empty()) {
-        picture = texture;
+    if (!stored && !texture.picture->pixels.empty()) {
+        picture = *texture.picture;
     } else if (!LoadStoredPicture(texture, alpha, picture)) {
         return false;
     }
@@ -228,7 +265,7 @@ bool TextureImageUploadStored(SceneTextures& textures, int slot, const TextureSe
         FillImageAlpha(picture, alpha);
     }
     const bool hasAlpha = picture.hasAlpha;
-    static_cast<ImageBuffer&>(texture) = std::move(picture);
+    texture.picture = std::move(picture);
     TextureImageUpload(textures, slot, settings, hasAlpha);
     return true;
 }
@@ -239,17 +276,16 @@ void TextureImageEncodePng(SceneTextures& textures, int slot) {
     }
     // Alpha that was painted makes the picture one with alpha.
     SceneTextureSlot& texture = textures.textureSlots[slot];
-    const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
-    for (size_t i = 3; !texture.hasAlpha && i < texture.pixels.size(); i += 4) {
-        texture.hasAlpha = texture.pixels[i] != plainAlpha;
+    if (!texture.picture->hasAlpha && !HasPlainAlpha(texture)) {
+        texture.picture.Edit().hasAlpha = true;
     }
-    if (!texture.pixels.empty()) { // else they were let go, and the copy is all there is
+    if (!texture.picture->pixels.empty()) { // else they were let go, and the copy is all there is
         TextureImageStorePng(textures, texture);
-        TextureImageUpload(textures, slot, TextureSettingsOf(texture), texture.hasAlpha);
+        TextureImageUpload(textures, slot, TextureSettingsOf(texture), texture.picture->hasAlpha);
     }
 
     SceneTextureSlot& bump = textures.bumpSlots[slot];
-    if (bump.used && !bump.pixels.empty()) {
+    if (bump.used && !bump.picture->pixels.empty()) {
         bump.encodedData.clear();
         bump.jp2Data.clear();
         if (textures.textureActions.setBumpMapFromHeights) {
@@ -264,7 +300,7 @@ void ShowSlotTexture(const SceneTextures& textures, int slot, const ImageBuffer&
     }
     const SceneTextureSlot& texture = textures.textureSlots[slot];
     ShowPixels(textures.textureActions, slot, picture, picture.pixels,
-               texture.hasAlpha || texture.opacity != 100);
+               texture.picture->hasAlpha || texture.opacity != 100);
 }
 
 void ShowSlotGlow(SceneTextures& textures, int slot, const ImageBuffer& picture) {
@@ -297,16 +333,43 @@ bool LoadStoredPicture(const SceneTextureSlot& slot, uint8_t alpha, ImageBuffer&
     return true;
 }
 
+bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
+    if (!slot.jp2Data.empty()) {
+        if (!LoadJp2Memory(slot.jp2Data, heights, 6) || !heights.grey) {
+            return false;
+        }
+        // Too narrow to be seen.
+        return (heights.width > 16 && heights.height > 16) || CreateImage(heights, 16, 16, true);
+    }
+    const bool isPacked = !slot.encodedData.empty();
+    const int width = isPacked ? slot.packedWidth : slot.picture->width;
+    const int height = isPacked ? slot.packedHeight : slot.picture->height;
+    if (!IsPictureSize(width, height)) {
+        return false;
+    }
+    const size_t size = size_t{1} * width * height;
+    if (!isPacked) {
+        heights.pixels = slot.picture->pixels;
+    } else if (auto unpacked = InflateDeltaBlock(
+                   {Prefilter::Delta1, size, {slot.encodedData.begin(), slot.encodedData.end()}})) {
+        heights.pixels = std::move(*unpacked);
+    }
+    heights.width = width;
+    heights.height = height;
+    heights.grey = true;
+    return heights.pixels.size() == size;
+}
+
 std::vector<uint8_t> EncodeStoredPicture(const ImageBuffer& picture) {
     constexpr int filter = 2; // up: quick and good for photographs
     return picture.hasAlpha ? EncodePngRgba(picture, filter) : EncodePngRgb(picture, filter);
 }
 
 void UpdateAverageColor(SceneTextureSlot& slot) {
-    if (slot.pixels.empty()) {
+    if (slot.picture->pixels.empty()) {
         return;
     }
-    const int width = slot.width, height = slot.height;
+    const int width = slot.picture->width, height = slot.picture->height;
     const std::pair<int, int> samples[] = {{width / 2, height / 2},
                                            {3 * width / 4, height / 2},
                                            {width / 2, 3 * height / 4},
@@ -316,7 +379,7 @@ void UpdateAverageColor(SceneTextureSlot& slot) {
     for (int channel = 0; channel < 4; channel++) {
         uint32_t sum = 0;
         for (const auto& [x, y] : samples) {
-            sum += slot.pixels[(size_t{1} * y * width + x) * 4 + channel];
+            sum += slot.picture->pixels[(size_t{1} * y * width + x) * 4 + channel];
         }
         slot.averageColor |= sum / 5 << (8 * channel);
     }
@@ -340,6 +403,7 @@ void FinishPngEncoding(SceneTextureSlot& slot) {
     if (slot.pngEncoding) {
         slot.pngEncoding->job.Join();
         slot.encodedData = slot.pngEncoding->png;
+        slot.pngEncoding->picture = {};
         slot.pngEncoding = nullptr;
     }
 }

@@ -16,6 +16,7 @@
 
 #include "engine/image/image_buffer.h"
 #include "engine/io/shared_bytes.h"
+#include "platform/basics/copy_on_write.h"
 #include "platform/basics/random.h"
 
 constexpr int textureSlotCount = 448;
@@ -27,24 +28,30 @@ inline bool IsTextureSlot(int slot) {
 
 struct PngEncoding; // at work on another thread
 
-// The pixels of a texture are RGBA; a bump slot holds heights, so it is grey.
-struct SceneTextureSlot : ImageBuffer {
+// What undo keeps of a slot. Copies share the picture and the stored copies.
+struct KeptTextureSlot {
+    // The pixels of a texture are RGBA; a bump slot holds heights, so it is grey. Paint through
+    // EditSlotPixels. A picture whose pixels were let go keeps its size.
+    CopyOnWrite<ImageBuffer> picture;
     bool used = false;
-    ImageBuffer preview;   // of previewSize, while bit 0 of detailsMode is set
     uint8_t opacity = 100; // percent; the A bytes of pictures without alpha follow it
     uint8_t glowMode = 0;  // of ConvertImageGamma
     uint16_t glowParam = 0;
     SharedBytes encodedData;               // a PNG file; heights are packed by the own coder
     int packedWidth = 0, packedHeight = 0; // of these heights: the slot's own may be made smaller
     SharedBytes jp2Data;                   // a JPEG 2000 file
-    int storedFlags = 0;             // 1: fog, 2: light shines through in the texture's colours
-    int storedForm = 0;              // 2: the project stores jp2Data, else encodedData
-    bool generated = false;          // a blank picture
+    int storedFlags = 0;       // 1: fog, 2: light shines through in the texture's colours
+    int storedForm = 0;        // 2: the project stores jp2Data, else encodedData
+    bool generated = false;    // a blank picture
+    uint32_t averageColor = 0; // R in the lowest byte
+};
+
+struct SceneTextureSlot : KeptTextureSlot {
+    ImageBuffer preview;             // of previewSize, while bit 0 of detailsMode is set
     std::vector<uint8_t> glowPixels; // prepared by a decoder for the next upload
     ImageBuffer normalMap;           // the same, of a bump slot
     uint16_t detailsMode = 0;        // bit 0: the slot can show its preview
     uint8_t detailsState = 1;        // 0: the device shows the preview
-    uint32_t averageColor = 0;       // R in the lowest byte
 
     // Fills encodedData when it is done; see FinishPngEncoding.
     std::shared_ptr<PngEncoding> pngEncoding;
@@ -89,6 +96,8 @@ TextureSettings TextureSettingsOf(const SceneTextureSlot& slot);
 
 // The A byte of pixels whose picture has no alpha of its own.
 uint8_t AlphaOfOpacity(int opacity);
+// All pixels of the texture have it.
+bool HasPlainAlpha(const SceneTextureSlot& texture);
 
 // The number of used slots before the first free one.
 int CountTextureSlots(const SceneTextures& textures);
@@ -117,6 +126,11 @@ int TextureImageAddFile(SceneTextures& textures, std::string_view path,
 
 // ---- Changed slots
 
+// The picture to paint on, until the slot is copied or a snapshot is taken. Pixels that were let go
+// are read again, and the stored copies go, as they will be out of date. Without pixels: the slot
+// has none that can be read, and is as it was.
+ImageBuffer& EditSlotPixels(SceneTextureSlot& slot);
+
 // Gives the slot these settings and shows its pixels with them.
 void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings& settings,
                         bool hasAlpha);
@@ -137,18 +151,21 @@ void ShowSlotGlow(SceneTextures& textures, int slot, const ImageBuffer& picture)
 
 // What the device shows of the slot: its preview or all pixels.
 inline const ImageBuffer& ShownPicture(const SceneTextureSlot& slot) {
-    return (slot.detailsMode & 1) != 0 && slot.detailsState == 0 ? slot.preview : slot;
+    return (slot.detailsMode & 1) != 0 && slot.detailsState == 0 ? slot.preview : *slot.picture;
 }
 
 // ---- Stored copies
 
-inline bool HasStoredCopy(const SceneTextureSlot& slot) {
+inline bool HasStoredCopy(const KeptTextureSlot& slot) {
     return !slot.encodedData.empty() || !slot.jp2Data.empty();
 }
 // Reads the slot's copy as RGBA pixels. False: there is none, or it is damaged, and the picture
 // stays as it was.
 [[nodiscard]] bool LoadStoredPicture(const SceneTextureSlot& slot, uint8_t alpha,
                                      ImageBuffer& picture);
+// The heights of a bump slot as its stored copy holds them or, without one, its own. False: there
+// are none, or they are damaged.
+[[nodiscard]] bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights);
 // The PNG file that a texture keeps of its picture.
 std::vector<uint8_t> EncodeStoredPicture(const ImageBuffer& picture);
 

@@ -1,5 +1,6 @@
 #include "engine/mesh/object3d.h"
 
+#include <atomic>
 #include <utility>
 
 #include "engine/mesh/object_swap.h"
@@ -8,8 +9,19 @@
 
 namespace {
 
-std::unique_ptr<Object3D> DuplicateOrNull(const std::unique_ptr<Object3D>& source) {
-    return source ? DuplicateObject3D(*source) : nullptr;
+// With what was found out about the order of its vertices and faces.
+std::unique_ptr<Object3D> CopyGeometry(const Object3D& source) {
+    auto copy = std::make_unique<Object3D>();
+    copy->vertices = source.vertices;
+    copy->faces = source.faces;
+    copy->keys = source.keys;
+    copy->textureGroupNormals = source.textureGroupNormals;
+    copy->hasNeighbours = source.hasNeighbours;
+    copy->sortWindow = source.sortWindow;
+    copy->edgeList = source.edgeList;
+    copy->swapped = source.swapped;
+    copy->swapBuffer = source.swapBuffer;
+    return copy;
 }
 
 void FlipFace(ObjectFace& face) {
@@ -59,6 +71,11 @@ std::unique_ptr<Object3D> ExtractFaces(const Object3D& object, Test takes) {
 
 } // namespace
 
+uint64_t ChangeFlag::NewStamp() {
+    static std::atomic<uint64_t> lastStamp = 0;
+    return lastStamp.fetch_add(1, std::memory_order_relaxed) + 1;
+}
+
 void SetFaceIndices(ObjectFace& face, int a, int b, int c) {
     face.n0 = a;
     face.n1 = b;
@@ -89,32 +106,7 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
 }
 
 void CopyObjectHeader(Object3D& target, const Object3D& source) {
-    target.name = source.name;
-    target.x = source.x;
-    target.y = source.y;
-    target.z = source.z;
-    target.rx = source.rx;
-    target.ry = source.ry;
-    target.rz = source.rz;
-    target.dynamicLight = source.dynamicLight;
-    target.secondLight = source.secondLight;
-    target.lightSlots = source.lightSlots;
-    target.secondLightSlots = source.secondLightSlots;
-    target.planes = source.planes;
-    target.planeReflectionStep = source.planeReflectionStep;
-    target.planeReflectionCount = source.planeReflectionCount;
-    target.planeCount = source.planeCount;
-    target.status = source.status;
-    target.status2 = source.status2;
-    target.status3 = source.status3;
-    target.worldIndex = source.worldIndex;
-    target.saveFlag = source.saveFlag;
-    target.sceneId = source.sceneId;
-    target.projectValue = source.projectValue;
-    target.shadowed = source.shadowed;
-    target.envMapped = source.envMapped;
-    target.derivedMode = source.derivedMode;
-    target.objectText = source.objectText;
+    static_cast<ObjectHeader&>(target) = source;
 }
 
 void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
@@ -134,30 +126,21 @@ void CopyVertices(Object3D& target, const Object3D& source, const std::vector<in
     }
 }
 
+std::unique_ptr<Object3D> CopyWholeObject(const Object3D& source) {
+    std::unique_ptr<Object3D> copy = CopyGeometry(source);
+    static_cast<KeptObject&>(*copy) = source;
+    for (const auto version : objectVersions) {
+        if (source.*version != nullptr) {
+            *copy.*version = CopyWholeObject(*(source.*version));
+        }
+    }
+    return copy;
+}
+
 std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
-    auto copy = std::make_unique<Object3D>();
-    CopyObjectHeader(*copy, source);
-    copy->vertices = source.vertices;
-    copy->faces = source.faces;
-    copy->keys = source.keys;
-    copy->hasNeighbours = source.hasNeighbours;
-    copy->textureGroupNormals = source.textureGroupNormals;
-    copy->sortWindow = source.sortWindow;
-    copy->edgeList = source.edgeList;
-    copy->placementMatrix = source.placementMatrix;
-    copy->placementRotation = source.placementRotation;
+    std::unique_ptr<Object3D> copy = CopyGeometry(source);
+    static_cast<ObjectBasics&>(*copy) = source;
     copy->impostorIndex = source.impostorIndex;
-    copy->collisionSource = source.collisionSource;
-    copy->booleanValue = source.booleanValue;
-    copy->physicsKey1 = source.physicsKey1;
-    copy->physicsKey2 = source.physicsKey2;
-    copy->physicsKeyBlend = source.physicsKeyBlend;
-    copy->booleanSource = DuplicateOrNull(source.booleanSource);
-    copy->derivedMesh = DuplicateOrNull(source.derivedMesh);
-    copy->extraChild = DuplicateOrNull(source.extraChild);
-    copy->lod = DuplicateOrNull(source.lod);
-    copy->swapped = source.swapped;
-    copy->swapBuffer = source.swapBuffer;
     return copy;
 }
 
@@ -215,7 +198,7 @@ std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag) {
     if (result->faces.empty()) {
         return nullptr;
     }
-    CopyObjectHeader(*result, object);
+    static_cast<ObjectBasics&>(*result) = object;
     return result;
 }
 
@@ -239,6 +222,7 @@ void CompactObjectVertices(Object3D& object) {
     object.vertices = std::move(compact->vertices);
     object.faces = std::move(compact->faces);
     object.keys = std::move(compact->keys);
+    object.edgeList.clear();
     object.sortWindow = -1;
 }
 
@@ -249,10 +233,9 @@ void Object3DFree(Object3D& object) {
     FreeMemory(object.edgeList);
     object.rayCache = object.storedRayCache = nullptr;
     object.objectText.clear();
-    object.booleanSource = nullptr;
-    object.derivedMesh = nullptr;
-    object.extraChild = nullptr;
-    object.lod = nullptr;
+    for (const auto version : objectVersions) {
+        object.*version = nullptr;
+    }
     object.vertexBuffer = nullptr;
     object.vertexBuffer2 = nullptr;
     object.hasNeighbours = false;

@@ -210,7 +210,7 @@ void ReadFace(ObjectFace& face, MemoryReadStream& stream) {
 
 bool WriteObject3D(const Object3D& object, MemoryWriteStream& stream) {
     if (object.swapped) {
-        const auto copy = DuplicateObject3D(object);
+        const auto copy = CopyWholeObject(object);
         return EnsureObjectLoaded(*copy) && WriteObject3D(*copy, stream);
     }
     WriteHeader(object, stream);

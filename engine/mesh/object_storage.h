@@ -8,7 +8,7 @@
 //   keys      24 bytes for each key and vertex
 //
 // It holds the geometry, the keys and what describes the object, but neither its other versions nor
-// its lights. Copies that must bring back everything are made with DuplicateObject3D.
+// its lights. Copies that must bring back everything are made with CopyWholeObject.
 
 #include "engine/io/memory_stream.h"
 #include "engine/mesh/object3d.h"

@@ -117,9 +117,8 @@ size_t SwapOut(Object3D& object, bool packed) {
     object.rayCache = object.storedRayCache = nullptr;
     object.vertexBuffer = nullptr;
     object.vertexBuffer2 = nullptr;
-    for (const auto* version :
-         {&object.booleanSource, &object.derivedMesh, &object.extraChild, &object.lod}) {
-        size += *version ? SwapOut(**version, packed) : 0;
+    for (const auto version : objectVersions) {
+        size += object.*version ? SwapOut(*(object.*version), packed) : 0;
     }
     return size;
 }
@@ -166,9 +165,8 @@ bool EnsureObjectLoaded(Object3D& object) {
     object.swapped = false;
     object.swapBuffer = nullptr;
     bool complete = true;
-    for (const auto* version :
-         {&object.booleanSource, &object.derivedMesh, &object.extraChild, &object.lod}) {
-        complete = (!*version || EnsureObjectLoaded(**version)) && complete;
+    for (const auto version : objectVersions) {
+        complete = (!(object.*version) || EnsureObjectLoaded(*(object.*version))) && complete;
     }
     return complete;
 }

@@ -15,7 +15,7 @@ uint64_t StampOf(const Object3D& object) {
     for (const uint64_t part :
          {uint64_t{reinterpret_cast<uintptr_t>(object.faces.data())},
           uint64_t{reinterpret_cast<uintptr_t>(object.vertices.data())},
-          uint64_t{object.faces.size()}, static_cast<uint64_t>(object.changed.TimesSet())}) {
+          uint64_t{object.faces.size()}, object.changed.Stamp()}) {
         stamp = (std::rotl(stamp, 32) ^ part) * goldenRatio;
     }
     return stamp | 1;

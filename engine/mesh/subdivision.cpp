@@ -315,6 +315,7 @@ std::unique_ptr<Object3D> RtPatchObjectDefault(const Object3D& source, float amo
 
 std::unique_ptr<Object3D> RtPatchObject(const Object3D& source, int mode, float amount) {
     auto copy = DuplicateObject3D(source);
+    CopyObjectHeader(*copy, source);
     CopyVertexMapsToFaces(*copy);
     if (mode == -1) {
         TagObjectFaces(*copy, tagFaces | 0); // else the weld would look at the tagged faces only

@@ -121,12 +121,14 @@ Vec3 RecenterToGroundOrTop(Object3D& object, bool toGround) {
 void RotateVertexPositions(Object3D& object, float x, float y, float z) {
     Mat4 turn;
     Mat4RotateEulerDegrees(turn, x, y, z);
+    object.changed = true;
     ForEach(object.vertices, [&](ObjectVertex& vertex) {
         SetPosition(vertex, Transformed(Position(vertex), turn));
     });
 }
 
 void ScaleVertexMaps(Object3D& object, float su, float sv) {
+    object.changed = true;
     for (ObjectVertex& vertex : object.vertices) {
         vertex.u *= su;
         vertex.v *= sv;

@@ -17,6 +17,7 @@ struct DeviceLight {
     bool directional = false;
     bool active = false;
     int shadowSetting = 1;
+    bool operator==(const DeviceLight&) const = default;
 };
 
 // Slots that don't exist are ignored.

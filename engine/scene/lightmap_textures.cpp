@@ -1,5 +1,8 @@
 #include "engine/scene/lightmap_textures.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
@@ -8,6 +11,7 @@
 namespace {
 
 constexpr int lightmapPages = 8; // that tiles are spread over
+constexpr int wholeTileCells = 4;
 
 Vec3 UnderwaterAmbient(const SceneLighting& scene) {
     const Vec4& light = scene.underwaterLightColor;
@@ -25,14 +29,22 @@ Vec3 Color(const Vec4& color) {
     return {color.x, color.y, color.z};
 }
 
-void UploadSet(RenderDevice& device, const LightmapSet& set) {
-    std::array<int, 8> tiles;
-    for (int& tile : tiles) {
-        tile = AllocLightmapTile(device, set.cells);
+// The scene's next tile, which the device gets, too. The first one is there from the start.
+void AddTile(SceneRecord& scene, int cells, std::span<const uint8_t> rgba) {
+    std::vector<StoredLightmap>& tiles = scene.lightmaps.Edit().tiles;
+    const int tile = tiles.empty() ? 0 : AllocLightmapTile(*scene.device, cells);
+    if (tile >= 0) {
+        UploadLightmapTile(*scene.device, tile, rgba);
+        tiles.push_back({cells, RgbOfLightmap(rgba)});
     }
-    for (size_t i = 0; i < tiles.size(); i++) {
-        UploadLightmapTile(device, tiles[i], set.tiles[i]);
-    }
+}
+
+// An atlas with nothing but its first tile.
+void BeginAtlas(SceneRecord& scene, int tileSize) {
+    SetRenderState(*scene.device, renderLightmapRotation, lightmapPages);
+    SetLightmapTileSize(tileSize);
+    InitLightmapAtlas(*scene.device, Color(scene.ambient), UnderwaterAmbient(scene),
+                      Color(scene.ambient2));
 }
 
 // The tile of the same patch without the light of this bit.
@@ -53,15 +65,20 @@ bool IsLitWorldObject(const SceneObjects& scene, int object) {
     return IsStillWorldObject(scene, object) && scene.worldStates[object].keyBuffers.empty();
 }
 
+std::vector<uint8_t> RgbOfLightmap(std::span<const uint8_t> rgba) {
+    std::vector<uint8_t> rgb(rgba.size() / 4 * 3);
+    for (size_t pixel = 0; pixel < rgba.size() / 4; pixel++) {
+        std::copy_n(&rgba[4 * pixel], 3, &rgb[3 * pixel]);
+    }
+    return rgb;
+}
+
 void ResetDefaultLightmaps(SceneRecord& scene) {
+    scene.lightmaps = ProjectLightmaps{.tileSize = scene.lightmapSize, .tiles = {}};
     if (scene.device == nullptr) {
         return;
     }
-    ClearLightmapTiles(scene); // which reserves the first one
-    RenderDevice& device = *scene.device;
-    for (int i = 1; i < defaultLightmapCount; i++) {
-        AllocLightmapTileDefault(device);
-    }
+    BeginAtlas(scene, scene.lightmapSize);
     const std::array<std::array<uint8_t, 4>, defaultLightmapCount> colors = {
         LightBytes(Color(scene.ambient)), LightBytes(UnderwaterAmbient(scene)),
         std::array<uint8_t, 4>{127, 127, 0, 255}, LightBytes(Color(scene.ambient2))};
@@ -70,19 +87,21 @@ void ResetDefaultLightmaps(SceneRecord& scene) {
         for (size_t i = 0; i < pixels.size(); i++) {
             pixels[i] = colors[tile][i % 4];
         }
-        UploadLightmapTile(device, tile, pixels);
+        AddTile(scene, wholeTileCells, pixels);
     }
     scene.nextLightmapTile = defaultLightmapCount;
 }
 
-void ClearLightmapTiles(SceneRecord& scene) {
+void ShowLightmapTiles(SceneRecord& scene) {
     if (scene.device == nullptr) {
         return;
     }
-    SetRenderState(*scene.device, renderLightmapRotation, lightmapPages);
-    SetLightmapTileSize(scene.lightmapSize);
-    InitLightmapAtlas(*scene.device, Color(scene.ambient), UnderwaterAmbient(scene),
-                      Color(scene.ambient2));
+    BeginAtlas(scene, scene.lightmaps->tileSize);
+    const std::vector<StoredLightmap>& tiles = scene.lightmaps->tiles;
+    for (size_t i = 0; i < tiles.size(); i++) {
+        const int tile = i == 0 ? 0 : AllocLightmapTile(*scene.device, tiles[i].cells);
+        UploadLightmapTileRGB(*scene.device, tile, tiles[i].pixels);
+    }
 }
 
 void UploadPendingLightmapTiles(SceneRecord& scene) {
@@ -95,7 +114,9 @@ void UploadPendingLightmapTiles(SceneRecord& scene) {
             continue;
         }
         for (const LightmapSet& set : std::exchange(state.pendingLightmaps, {})) {
-            UploadSet(*scene.device, set);
+            for (const std::vector<uint8_t>& rgba : set.tiles) {
+                AddTile(scene, set.cells, rgba);
+            }
         }
     }
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// A scene's baked light on its way to the lightmap tiles of the render device. Without a device
-// these do nothing.
+// The tiles of a scene's baked light. The scene holds them in `lightmaps`, and these functions keep
+// the atlas of the render device the same. A scene without a device makes none.
 
 #include "engine/render/draw_selection.h"
 #include "engine/scene/scene_record.h"
@@ -14,10 +14,13 @@ constexpr int defaultLightmapCount = 8;
 // must exist.
 bool IsLitWorldObject(const SceneObjects& scene, int object);
 
+// A tile as the scene holds it.
+std::vector<uint8_t> RgbOfLightmap(std::span<const uint8_t> rgba);
+
 // Drops all tiles and makes the default ones.
 void ResetDefaultLightmaps(SceneRecord& scene);
-// Drops all tiles, before those of a project are read.
-void ClearLightmapTiles(SceneRecord& scene);
+// Gives the device all tiles anew, after the scene got others as a whole.
+void ShowLightmapTiles(SceneRecord& scene);
 // Gives the pending lightmaps of lit world objects the next free tiles, in the objects' order. They
 // are gone afterwards. Figures, keyed and smooth objects have none.
 void UploadPendingLightmapTiles(SceneRecord& scene);

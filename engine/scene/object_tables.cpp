@@ -1,6 +1,7 @@
 #include "engine/scene/object_tables.h"
 
 #include <algorithm>
+#include <atomic>
 #include <string>
 
 #include "engine/animation/skeleton_tools.h"
@@ -14,6 +15,11 @@ namespace {
 constexpr int storedLightCount = 6;
 
 // ---- Tables
+
+ObjectId NewObjectId() {
+    static std::atomic<ObjectId> lastId = 0; // projects are read on other threads
+    return ++lastId;
+}
 
 template <typename Table>
 void MoveLastInto(Table& table, int index) {
@@ -254,7 +260,7 @@ int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,
     scene.worldObjects.push_back(std::move(object));
     scene.worldSkeletons.push_back(std::move(skeleton));
     scene.worldAnimated.push_back(1);
-    scene.worldStates.emplace_back();
+    scene.worldStates.emplace_back().id = NewObjectId();
     scene.worldBoxes.reset();
     return WorldObjectCount(scene) - 1;
 }
@@ -266,7 +272,7 @@ int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object) {
     scene.addedObjects.push_back(std::move(object));
     scene.addedAnimated.push_back(1);
     scene.addedProps.push_back(nullptr);
-    scene.addedStates.emplace_back();
+    scene.addedStates.emplace_back().id = NewObjectId();
     return AddedObjectCount(scene) - 1;
 }
 

@@ -51,7 +51,7 @@ std::vector<float> ReliefLight(const ImageBuffer& heights, const Vec3& light) {
 
 void BuildPrelitTexture(SceneRecord& scene, int slot, const ImageBuffer& heights) {
     if (!scene.prelitTextures || scene.vegetals.empty() || !IsTextureSlot(slot) ||
-        scene.textureSlots[slot].pixels.empty() || heights.pixels.empty() ||
+        scene.textureSlots[slot].picture->pixels.empty() || heights.pixels.empty() ||
         !scene.textureActions.createTexture) {
         return;
     }
@@ -61,7 +61,7 @@ void BuildPrelitTexture(SceneRecord& scene, int slot, const ImageBuffer& heights
     const std::vector<float> lights = ReliefLight(heights, light);
     const std::array<float, 3> ambient = {scene.ambient.x, scene.ambient.y, scene.ambient.z};
 
-    const ImageBuffer& texture = scene.textureSlots[slot];
+    const ImageBuffer& texture = *scene.textureSlots[slot].picture;
     std::vector<uint8_t> pixels = texture.pixels;
     uint8_t* pixel = pixels.data();
     for (int y = 0; y < texture.height; y++) {

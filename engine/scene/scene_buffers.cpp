@@ -248,8 +248,8 @@ void DropIfEmpty(std::shared_ptr<VertexBuffer>& buffer) {
 // What buffers depend on. Changes of the mesh itself are counted.
 uint64_t OriginOfBuffers(const SceneRecord& scene, const Object3D& mesh, int secondTexture,
                          bool hasBones) {
-    const int parts[] = {static_cast<int>(mesh.changed.TimesSet()),
-                         mesh.lod ? static_cast<int>(mesh.lod->changed.TimesSet()) : -1,
+    const int parts[] = {static_cast<int>(mesh.changed.Stamp()),
+                         mesh.lod ? static_cast<int>(mesh.lod->changed.Stamp()) : -1,
                          KeyCount(mesh),
                          mesh.status,
                          mesh.status2 & textureGroupNormalsBit,

@@ -94,8 +94,16 @@ struct SceneShading {
     PreShaderInfo preShaderInfo;
 };
 
+// The settings that undo keeps.
+struct KeptDrawing {
+    int pointCloudSize = 100;
+    int pointCloudTexture = 0;
+    bool pointCloudShadows = false;
+    bool operator==(const KeptDrawing&) const = default;
+};
+
 // What the draws of objects do at the moment, and may.
-struct SceneDrawing {
+struct SceneDrawing : KeptDrawing {
     bool useStoredLights = false; // objects take only their stored lights, and throw shadows of all
     int textureSlotBase = 0;      // added to texture numbers: 0, or 2944 for pre-lit copies
     bool renderDrawDaylight = true;
@@ -114,9 +122,6 @@ struct SceneDrawing {
     float varsLightsX = 0, varsLightsZ = 0;
     std::array<bool, 3> reflectionSetup = {false, false, true}; // in reflections: secondary scenes,
                                                                 // clones, lamps
-    int pointCloudSize = 100;
-    int pointCloudTexture = 0;
-    bool pointCloudShadows = false;
 
     // Options that projects and scripts set by number: see SetSceneOption.
     bool prelitTextures = false;    // copies of textures with their light, where there are plants

@@ -2,8 +2,8 @@
 
 // The light of a scene: daylight, lamps and what baking them needs.
 //
-// Lamps are lights of the render device, which owns position, colour and range (engine/render's
-// lights.h). The scene adds what drawing doesn't need to know. The slot behind the last light is
+// Lamps are drawn as lights of the render device (engine/render's lights.h). Edits write a lamp's
+// `fixed` and lightCount, and the device follows with UpdateScene. The slot behind the last light is
 // free for passes that draw the daylight as a lamp, even when all others are taken.
 
 #include <array>
@@ -15,23 +15,39 @@
 #include "engine/geometry/footprint_grid.h"
 #include "engine/math/vectors.h"
 #include "engine/render/lights.h"
+#include "platform/basics/copy_on_write.h"
 
 constexpr int maximumSceneLights = deviceLightCount - 1; // the last slot is the passes' own
 
-// Of a lamp, by its device number.
-struct SceneLight {
+// What undo keeps of a lamp.
+struct KeptLight {
     // As the project stores it. The device's own may move meanwhile, and those of scenes that are
     // drawn inside another are not on the device at all.
     DeviceLight fixed;
     float interiorPenumbra = 0.042f;
     int shadowMapClass = 0; // size of its shadow maps: 0 1,024 pixels, 1 512, 2 128
+    bool operator==(const KeptLight&) const = default;
+};
+
+// Of a lamp, by its device number.
+struct SceneLight : KeptLight {
     // The volumes in its shadow, while light is baked; null: nothing throws a shadow. Any number of
     // threads may ask it at a time.
     std::shared_ptr<const BspSolid> shadowVolumes;
 };
 
-// The scene's share.
-struct SceneLighting {
+struct StoredLightmap {
+    int cells = 4;               // a side: 1, 2 or 4; a whole tile has 4
+    std::vector<uint8_t> pixels; // RGB; its side is cells * tileSize / 4
+};
+
+struct ProjectLightmaps {
+    int tileSize = 16; // texels a side of a whole tile
+    std::vector<StoredLightmap> tiles;
+};
+
+// The settings that undo keeps.
+struct KeptLighting {
     Vec4 ambient = {0.1f, 0.1f, 0.1f, 1};
     Vec4 ambient2 = {0.1f, 0.1f, 0.1f, 1};
 
@@ -41,10 +57,6 @@ struct SceneLighting {
     Vec4 underwaterLightColor = {0.35f, 0.35f, 0.8f, 1}; // for objects with UNDERWATER in the name
     int lightOptions = 0;                                // stored with the project
     float dayLightScale = 1;
-    std::shared_ptr<const BspSolid> daylightShadowVolumes;
-
-    int lightCount = 0; // mirrors the device's while this scene is drawn
-    std::array<SceneLight, deviceLightCount> lights;
 
     // Baked light.
     int lightmapSize = 16;           // texels a side of a whole tile: 4, 8 or 16
@@ -59,7 +71,6 @@ struct SceneLighting {
     int vegetalOption = 1;           // not 0: plainBuffer of world objects
     int precisionMode = 0;           // 1: fine tolerances of geometry
     int precalcMode = 0;             // stored with the project
-    int precalcStep = 0;             // of the stepwise precalculation
     float precalcVertexValue = 1;    // of vertices of loaded precalculated copies
     int nextLightmapTile = 0;        // to be reserved; 8 after the default ones
     bool superRender = false;        // the world has its baked light
@@ -71,7 +82,24 @@ struct SceneLighting {
     int vegetalShadowQuality = 1;        // 1 64 and 128 texels, 0 half of it, -1 a quarter
     int vegetalShadowTextureBase = 1700; // texture of the first plant's shadow
     bool vegetalOpenSpaceTest = false;   // whole boxes of plants cover the sky
+
+    bool operator==(const KeptLighting&) const = default;
+};
+
+// The scene's share.
+struct SceneLighting : KeptLighting {
+    // ---- Kept, too
+
+    int lightCount = 0; // mirrors the device's while this scene is drawn
+    std::array<SceneLight, deviceLightCount> lights;
+    CopyOnWrite<ProjectLightmaps> lightmaps; // the device's atlas follows: see lightmap_textures.h
+
+    // ---- Calculated
+
+    std::vector<DeviceLight> shownLights; // `fixed` of the lamps, as the device got them last
+    std::shared_ptr<const BspSolid> daylightShadowVolumes;
     std::shared_ptr<const BoxTree> plantsWithShadow; // see IndexPlantShadows; null: all are asked
+    int precalcStep = 0;                             // of the stepwise precalculation
 
     // The lights near the camera, nearest first: see ComputeVisibleLights.
     struct VisibleLight {

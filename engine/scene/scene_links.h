@@ -15,12 +15,14 @@ constexpr int maximumLinkChildren = 32;
 
 struct WorldObjectLink : ObjectLink {
     int sign = 1; // -1: the child's ball takes away from the parent's; the same for all of a parent
+    bool operator==(const WorldObjectLink&) const = default;
 };
 
 // The scene's share.
 struct SceneLinks {
     std::vector<ObjectLink> addedLinks;
     std::vector<WorldObjectLink> worldLinks;
+    bool operator==(const SceneLinks&) const = default;
 };
 
 // The number of the last link of this added object to a child; -1: it has none.

@@ -56,10 +56,10 @@ double SceneTextureMemory(const SceneRecord& scene, TextureMemory kind) {
         const SceneTextureSlot& texture = scene.textureSlots[i];
         const SceneTextureSlot& bump = scene.bumpSlots[i];
         if (texture.used) { // and its glow copy
-            bytes += (hasPrelitCopies ? 3 : 2) * PictureBytes(texture, kind);
+            bytes += (hasPrelitCopies ? 3 : 2) * PictureBytes(*texture.picture, kind);
         }
         if (bump.used) { // its normal map, and maps of its relief
-            bytes += (1 + reliefMaps) * PictureBytes(bump, kind);
+            bytes += (1 + reliefMaps) * PictureBytes(*bump.picture, kind);
         }
     }
     return bytes;

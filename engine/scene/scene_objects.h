@@ -7,7 +7,8 @@
 // numbers of objects change; everything that keeps one is listed in object_tables.cpp. The lists of
 // one kind below are parallel: only object_tables.h adds to them and takes from them. What belongs
 // to a single object and is not part of its mesh goes into WorldObjectState or AddedObjectState,
-// and follows the object by itself.
+// and follows the object by itself. Undo keeps what stands in their bases named Kept..., and
+// leaves the rest to be calculated anew.
 //
 // An Object3D also holds what the scene computes for it:
 //     impostorIndex     added object whose buffers and measures this instance shares; -1: its own
@@ -52,6 +53,17 @@ constexpr int exteriorStatus = 2;
 constexpr int dynamicStatus = 3;
 constexpr int emitterStatus = 55;
 
+// An object by its place in one of the two tables.
+struct ObjectRef {
+    bool added = false;
+    int index = -1;
+    bool operator==(const ObjectRef&) const = default;
+};
+
+// Follows an object through deleting, converting and undo. No two objects of any scenes have the
+// same, and none has 0. It isn't stored with the project.
+using ObjectId = uint64_t;
+
 // Effects that a script put in the place of the built-in ones, by what the draw is for.
 struct ShaderContexts {
     std::shared_ptr<VertexBuffer> ambient, light, lightSpotMapping, daylight, lightAndAmbient;
@@ -79,10 +91,21 @@ struct ObjectFrame {
     bool connectedMark = false;               // its room can be reached from the camera's
 };
 
-// What both kinds of objects have.
-struct SceneObjectState : ObjectFrame {
+struct KeptObjectState {
+    ObjectId id = 0;
+    bool selected = false; // one of the editor's multiple selection
     bool visible = true;
-    bool selected = false;    // in the editor's multiple selection
+    bool operator==(const KeptObjectState&) const = default;
+};
+
+// Hashes of what UpdateScene saw of an object the last time.
+struct UpdatedFor {
+    uint64_t mesh = 0, place = 0, tags = 0;
+};
+
+// What both kinds of objects have.
+struct SceneObjectState : KeptObjectState, ObjectFrame {
+    UpdatedFor updatedFor;
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;
@@ -111,22 +134,44 @@ constexpr int lightDirectionTile = 1;
 // By the lamps' bits 1, 2 and 4. Without any light there is no tile.
 constexpr std::array<int, 8> tileOfLights = {-1, 0, 2, 3, 4, 5, 6, 7};
 
-// What baking light keeps for an object (patches, tiles that wait for their upload) belongs here,
-// too: it then goes with the object.
-struct WorldObjectState : SceneObjectState {
+struct KeptWorldState {
     // 0: sharp, with lightmaps; 1: smooth across connected faces, without lightmaps; others: smooth
     // within lightmap patches, lit.
     uint8_t smoothing = 1;
-    // World objects that touch it, as the graph of rooms, found with its box. Any number; an object
-    // may be its own neighbour.
-    std::vector<int> neighbours;
-
-    std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
+    bool groupFlag = false;
 
     // Of an object with bones.
     int envMappingFactor = 0;         // how much it reflects, up to 255
     int secondTexture = 0;            // of all faces
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
+    int skinFactor = 0, skinMode = 0; // for the editor's bone tools
+
+    // Of baked light.
+    int firstLightmapTile = 0;
+    int lightmapPatchCount = 0;
+
+    bool operator==(const KeptWorldState&) const = default;
+};
+
+// What baking light keeps for an object (patches, tiles that wait for their upload) belongs here,
+// too: it then goes with the object.
+struct WorldObjectState : SceneObjectState, KeptWorldState {
+    // ---- Kept, too
+
+    // Baked light: copies that are drawn and stored with the project.
+    std::unique_ptr<Object3D> precalculated;
+    std::unique_ptr<Object3D> precalculatedBump; // while the scene's bumpMode is on
+    // For the editor's bone tools: bones that don't pose the object, or null.
+    std::unique_ptr<Skeleton> boneList;
+
+    // ---- Calculated, or of the running game
+
+    // World objects that touch it, as the graph of rooms, found with its box. Any number; an object
+    // may be its own neighbour.
+    std::vector<int> neighbours;
+    std::vector<ObjectId> touching; // those of them that don't just contain it or stand in it
+
+    std::vector<std::shared_ptr<VertexBuffer>> keyBuffers; // of a keyed object, one for each key
 
     // Lit objects: shadowBuffer is cut along the planes, or the same as buffer.
     std::shared_ptr<VertexBuffer> plainBuffer; // without baked light, for lights that move
@@ -135,17 +180,7 @@ struct WorldObjectState : SceneObjectState {
     std::shared_ptr<VertexBuffer> vegetalShadowBuffer; // shadows of plants on it, or null
     std::shared_ptr<VertexBuffer> emittanceBuffer;     // light of emitters on it, or null
 
-    // Baked light: copies that are drawn and stored with the project.
-    std::unique_ptr<Object3D> precalculated;
-    std::unique_ptr<Object3D> precalculatedBump; // while the scene's bumpMode is on
-    int firstLightmapTile = 0;
-    int lightmapPatchCount = 0;
     std::vector<LightmapSet> pendingLightmaps; // see UploadPendingLightmapTiles
-
-    // Stored for the editor's bone tools.
-    std::unique_ptr<Skeleton> boneList; // bones that don't pose the object, or null
-    int skinFactor = 0, skinMode = 0;
-    bool groupFlag = false;
 
     // How the object was when the game began; see SaveWorldStartTransforms.
     struct VertexBones {
@@ -193,6 +228,7 @@ struct AddedTransformSlot {
     Vec3 position;
     Vec3 rotation; // Euler degrees
     Vec3 scaling = {1, 1, 1};
+    bool operator==(const AddedTransformSlot&) const = default;
 };
 
 // What frames remember of an object while it rests.
@@ -203,7 +239,13 @@ struct FoundRoom {
     bool inShade = false;                  // of the world, from the sun
 };
 
-struct AddedObjectState : SceneObjectState {
+struct KeptAddedState {
+    std::array<std::optional<AddedTransformSlot>, 4> transformSlots; // that scripts ask for
+    uint8_t scriptTag = 6;                                           // apart from `tag`
+    bool operator==(const KeptAddedState&) const = default;
+};
+
+struct AddedObjectState : SceneObjectState, KeptAddedState {
     // From the object's tags.
     int drawOrder = 0; // -1 first, 1 last
     bool drawFlat = false;
@@ -217,8 +259,6 @@ struct AddedObjectState : SceneObjectState {
     int linkDepth = 0; // links above it; see AssignLinkDepths
     FoundRoom foundRoom;
     int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
-    std::array<std::optional<AddedTransformSlot>, 4> transformSlots; // that scripts ask for
-    uint8_t scriptTag = 6;                                           // apart from `tag`
     bool createdInRun = false; // by the running game; goes when it ends
 
     std::shared_ptr<VertexBuffer> deformableBuffer;
@@ -248,6 +288,9 @@ struct SceneObjects {
     std::vector<uint8_t> addedAnimated;                  // also animatedWithoutRotation
     std::vector<Prop*> addedProps; // the physics body that moves it, or null; not owned
     std::vector<AddedObjectState> addedStates;
+
+    // Hashes of the ids in the two tables, as UpdateScene saw them the last time.
+    uint64_t updatedWorldTable = 0, updatedAddedTable = 0;
 };
 
 inline int WorldObjectCount(const SceneObjects& scene) {
@@ -268,4 +311,27 @@ inline bool IsWorldObject(const SceneObjects& scene, int object) {
 }
 inline bool IsAddedObject(const SceneObjects& scene, int object) {
     return object >= 0 && object < AddedObjectCount(scene);
+}
+inline bool IsObject(const SceneObjects& scene, ObjectRef object) {
+    return object.added ? IsAddedObject(scene, object.index) : IsWorldObject(scene, object.index);
+}
+
+// Of an object that exists.
+inline const Object3D& MeshOf(const SceneObjects& scene, ObjectRef object) {
+    return *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
+}
+inline Object3D& MeshOf(SceneObjects& scene, ObjectRef object) {
+    return *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
+}
+inline const SceneObjectState& StateOf(const SceneObjects& scene, ObjectRef object) {
+    if (object.added) {
+        return scene.addedStates[object.index];
+    }
+    return scene.worldStates[object.index];
+}
+inline SceneObjectState& StateOf(SceneObjects& scene, ObjectRef object) {
+    if (object.added) {
+        return scene.addedStates[object.index];
+    }
+    return scene.worldStates[object.index];
 }

@@ -71,7 +71,7 @@ struct Vegetal {
 
 struct PackedFile {
     std::string path; // as the project names it
-    std::vector<uint8_t> data;
+    SharedBytes data;
     std::string extractedPath = {}; // where the user edits it; empty: nowhere
 };
 
@@ -81,20 +81,15 @@ struct PackedFile {
 struct GroupSelection {
     int object = 0; // -1: none
     bool isAdded = false;
+    bool operator==(const GroupSelection&) const = default;
 };
 
-struct SceneProject {
-    bool sceneLoaded = false;             // else objects and clones are not drawn
-    bool projectVersion4 = true;          // older projects have plants without smooth trunks
-    std::array<uint8_t, 360> header = {}; // of the project's file
-    std::string description;              // up to 4,095 characters are stored
-    std::array<std::string, 4> scripts;
+// The settings that undo keeps.
+struct KeptProject {
+    bool projectVersion4 = true; // older projects have plants without smooth trunks
+    std::string description;     // up to 4,095 characters are stored
     std::array<int, 16> scriptParameters = {};
-    std::vector<uint8_t> thumbnailPng;
-    std::vector<PackedFile> packedFiles;
-    std::string legacyBuffer; // journal of operations that older projects hold; not stored again
 
-    KeyframeTrack keyframeTrack;
     int animationPathKind = 0; // of key positions that are read and written as text
     int activeAnimation = 0;
 
@@ -102,11 +97,8 @@ struct SceneProject {
     // Navigation markers that are shown while the group of this number is current: the sum of 1, 2,
     // 4 and 8 for the objects' sceneId 0 to 3.
     std::array<int, 4> partitionCells = {15, 15, 15, 15};
-    int currentGroup = 0; // of new objects, too; scripts may set any number
-    std::array<GroupSelection, 4> groupSelections;
     std::array<int, 2> metaballSettings = {7, 25}; // divisions and value
     int staticFrames = 0;                          // 1: frames aren't interpolated
-    int toolMode = 0;
     int runFlags = 0;
     int bumpFromTexture = 0;                 // 1: heights come from the next texture
     std::array<uint32_t, 4> viewValues = {}; // kept as they were read
@@ -115,6 +107,20 @@ struct SceneProject {
     float multiFactor = 0.00125f;
     float shadowPenumbra = 10;
     int multiMode = 0;
+
+    bool operator==(const KeptProject&) const = default;
+};
+
+struct SceneProject : KeptProject {
+    // Kept, too.
+    std::array<std::string, 4> scripts;
+    std::vector<uint8_t> thumbnailPng;
+    std::vector<PackedFile> packedFiles;
+    KeyframeTrack keyframeTrack;
+
+    bool sceneLoaded = false;             // else objects and clones are not drawn
+    std::array<uint8_t, 360> header = {}; // of the project's file
+    std::string legacyBuffer; // journal of operations that older projects hold; not stored again
 };
 
 struct BoneMarker {
@@ -124,11 +130,11 @@ struct BoneMarker {
     float weight = 1; // number of the bone's children
 };
 
-struct SceneEditing {
+// What is selected, and how. Undo brings it back, but it is no change of the project.
+struct SceneSelection {
     // Object and target object, of the kind that is being edited; -1: none.
     std::array<int, 2> selectedObjectIndex = {-1, -1};
     bool editTargetAdded = false; // added objects are edited, not world objects
-    OrbitAngles orbitAngles = {0, -512, 500000};
     bool faceSelectMode = false;
     bool vertexSelectMode = false;
     bool multiSelectMode = false; // operations take the objects that are `selected`
@@ -136,6 +142,16 @@ struct SceneEditing {
     bool bonesEditMode = false;   // arrows and drags move the bones of the current world object
     bool lightEditMode = false;   // they move the selected light
     int selectedLightIndex = -1;
+    int toolMode = 0;
+
+    int currentGroup = 0; // of new objects, too; scripts may set any number
+    std::array<GroupSelection, 4> groupSelections;
+
+    bool operator==(const SceneSelection&) const = default;
+};
+
+struct SceneEditing : SceneSelection {
+    OrbitAngles orbitAngles = {0, -512, 500000};
     std::array<int, 2> viewOptions = {};
 
     std::vector<BoneMarker> boneMarkers;

@@ -12,9 +12,9 @@
 //     DeleteWorldObject(scene, room);
 //     EmptyScene(scene); // scene_lifecycle.h
 //
-// What is computed from the objects follows them in this order, since each step reads the one
-// before: calculated vertices, boxes and neighbours, rooms and stored lights, baked light, buffers,
-// tags. All of it can be computed anew at any time, and none of it may be trusted after an edit.
+// Shares and records have a base named Kept... with the fields that undo compares and brings back
+// (snapshots/scene_snapshot.h). The rest belongs to the view or the running game, or is calculated:
+// none of that may be trusted after an edit, until UpdateScene (updating/scene_update.h) has run.
 //
 // A scene owns what it holds, but not its render device, nor the secondary scenes registered with
 // it. One thread works on it; others get copies, or what the fields' comments allow.

@@ -34,28 +34,28 @@ void FreeBumpTextures(const SceneRecord& scene, int slot) {
 
 void RebuildBumpMap(SceneRecord& scene, int slot) {
     const SceneTextureSlot& bump = scene.bumpSlots[slot];
-    if (bump.used && !bump.pixels.empty()) {
-        SetBumpMapFromHeights(scene, slot, bump);
+    if (bump.used && !bump.picture->pixels.empty()) {
+        SetBumpMapFromHeights(scene, slot, *bump.picture);
     }
 }
 
 // The slot's own picture or, if its pixels were let go, that of its stored copy.
 const ImageBuffer& FullPicture(const SceneTextureSlot& slot, ImageBuffer& scratch) {
-    if (slot.pixels.empty() && LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), scratch)) {
+    if (slot.picture->pixels.empty() && LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), scratch)) {
         return scratch;
     }
-    return slot;
+    return *slot.picture;
 }
 
 // The same for heights.
 const ImageBuffer& FullHeights(const SceneTextureSlot& bump, SceneTextureSlot& scratch) {
-    if (bump.pixels.empty()) {
+    if (bump.picture->pixels.empty()) {
         scratch = bump;
         if (DecodeBumpSlot(scratch, 0)) {
-            return scratch;
+            return *scratch.picture;
         }
     }
-    return bump;
+    return *bump.picture;
 }
 
 // What a slot with a preview is to show next: 1 all pixels, 0 the preview; -1: what it shows.
@@ -85,14 +85,15 @@ void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int i
 // Pixels only go if they can be read again.
 void ReleasePixels(SceneTextureSlot& slot) {
     if (HasStoredCopy(slot)) {
-        FreeMemory(slot.pixels);
+        const ImageBuffer& picture = *slot.picture;
+        slot.picture = ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
     }
 }
 
 // Slots with a preview keep their stored copy, as their other pixels are read from it, and so do
 // those that wait for their decoding.
 void ReleaseStoredCopy(SceneTextureSlot& slot) {
-    if ((slot.detailsMode & 1) == 0 && !slot.pixels.empty()) {
+    if ((slot.detailsMode & 1) == 0 && !slot.picture->pixels.empty()) {
         slot.encodedData.clear();
         slot.jp2Data.clear();
     }
@@ -157,14 +158,14 @@ bool SetTextureSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t>
                           int height) {
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
-        rgba.size() < size_t{4} * width * height || !CreateImage(filled, width, height)) {
+        rgba.size() < size_t{4} * width * height || !CreateImage(filled.picture.Edit(), width, height)) {
         return false;
     }
-    std::copy_n(rgba.begin(), filled.pixels.size(), filled.pixels.begin());
+    std::copy_n(rgba.begin(), filled.picture->pixels.size(), filled.picture.Edit().pixels.begin());
     filled.used = true;
-    filled.hasAlpha = true;
+    filled.picture.Edit().hasAlpha = true;
     filled.storedFlags = scene.textureSlots[slot].storedFlags; // fog stays fog
-    filled.encodedData = EncodePngRgba(filled, 2);
+    filled.encodedData = EncodePngRgba(*filled.picture, 2);
     scene.textureSlots[slot] = std::move(filled);
     scene.slotExtras[slot].pixelsChanged = true;
     return true;
@@ -174,10 +175,10 @@ bool SetBumpSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t> he
                        int height) {
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
-        heights.size() < size_t{1} * width * height || !CreateImage(filled, width, height, true)) {
+        heights.size() < size_t{1} * width * height || !CreateImage(filled.picture.Edit(), width, height, true)) {
         return false;
     }
-    std::copy_n(heights.begin(), filled.pixels.size(), filled.pixels.begin());
+    std::copy_n(heights.begin(), filled.picture->pixels.size(), filled.picture.Edit().pixels.begin());
     filled.used = true;
     scene.bumpSlots[slot] = std::move(filled);
     scene.slotExtras[slot].heightsChanged = true;
@@ -201,7 +202,7 @@ void ShowChangedSlots(SceneRecord& scene) {
 void CreateEmptyBumpMap(SceneRecord& scene, int slot, int width, int height) {
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || scene.bumpSlots[slot].used ||
-        !CreateImage(filled, width, height, true)) {
+        !CreateImage(filled.picture.Edit(), width, height, true)) {
         return;
     }
     filled.used = true;
@@ -225,8 +226,8 @@ void CreateMissingBumpMaps(SceneRecord& scene) {
 
 void UploadSceneTexture(SceneRecord& scene, int slot) {
     if (IsTextureSlot(slot) && scene.textureSlots[slot].used) {
-        ShowSlotTexture(scene, slot, scene.textureSlots[slot]);
-        ShowSlotGlow(scene, slot, scene.textureSlots[slot]);
+        ShowSlotTexture(scene, slot, *scene.textureSlots[slot].picture);
+        ShowSlotGlow(scene, slot, *scene.textureSlots[slot].picture);
     }
 }
 
@@ -235,9 +236,9 @@ void ReloadTextureSlot(SceneRecord& scene, int slot) {
         return;
     }
     if (scene.textureSlots[slot].used) {
-        ShowSlotTexture(scene, slot, scene.textureSlots[slot]);
+        ShowSlotTexture(scene, slot, *scene.textureSlots[slot].picture);
         if (scene.glowTextures) {
-            ShowSlotGlow(scene, slot, scene.textureSlots[slot]);
+            ShowSlotGlow(scene, slot, *scene.textureSlots[slot].picture);
         }
     }
     RebuildBumpMap(scene, slot);

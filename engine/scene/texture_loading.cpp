@@ -4,8 +4,6 @@
 #include <utility>
 
 #include "engine/image/glow.h"
-#include "engine/image/jp2.h"
-#include "engine/io/delta_blocks.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/bump_maps.h"
 #include "platform/jobs/jobs.h"
@@ -51,9 +49,9 @@ ImageBuffer Placeholder(uint32_t color) {
 
 // To a picture without alpha of its own, whose A bytes are all the same. Readers have given it to
 // most, but neither to placeholders nor to palettes.
-void GivePlainAlpha(ImageBuffer& picture, uint8_t alpha) {
-    if (!picture.hasAlpha && picture.pixels.size() >= 4 && picture.pixels[3] != alpha) {
-        FillImageAlpha(picture, alpha);
+void GivePlainAlpha(CopyOnWrite<ImageBuffer>& picture, uint8_t alpha) {
+    if (!picture->hasAlpha && picture->pixels.size() >= 4 && picture->pixels[3] != alpha) {
+        FillImageAlpha(picture.Edit(), alpha);
     }
 }
 
@@ -75,12 +73,12 @@ void ReportDamages(SceneRecord& scene, int slot, bool textureRead, bool bumpRead
 
 // Height maps this small go when they are read: most are flat.
 bool IsTooSmall(const SceneTextureSlot& bump) {
-    return bump.width <= 32 && bump.height <= 32;
+    return bump.picture->width <= 32 && bump.picture->height <= 32;
 }
 
 // Only large pictures have a preview.
 void ChooseDetails(SceneTextureSlot& slot, unsigned request) {
-    const bool large = slot.width > 1024 && slot.height > 1024;
+    const bool large = slot.picture->width > 1024 && slot.picture->height > 1024;
     slot.detailsMode = static_cast<uint16_t>(large ? request : request & ~1u);
     slot.detailsState = HasPreview(slot) ? 0 : 1;
 }
@@ -88,7 +86,7 @@ void ChooseDetails(SceneTextureSlot& slot, unsigned request) {
 void MakePreview(SceneTextureSlot& slot) {
     slot.preview = {};
     if (HasPreview(slot)) {
-        slot.preview = slot;
+        slot.preview = *slot.picture;
         ImageResizeNearest(slot.preview, previewSize, previewSize);
     }
 }
@@ -96,7 +94,7 @@ void MakePreview(SceneTextureSlot& slot) {
 // Gives the slot what a job decoded, unless it got something else meanwhile.
 void TakeDecoded(SceneTextureSlot& slot, const SceneTextureSlot& before,
                  SceneTextureSlot& decoded) {
-    if (!slot.used || slot.pixels != before.pixels || slot.encodedData != before.encodedData ||
+    if (!slot.used || slot.picture->pixels != before.picture->pixels || slot.encodedData != before.encodedData ||
         slot.jp2Data != before.jp2Data) {
         return;
     }
@@ -104,7 +102,7 @@ void TakeDecoded(SceneTextureSlot& slot, const SceneTextureSlot& before,
         slot = {};
         return;
     }
-    static_cast<ImageBuffer&>(slot) = std::move(static_cast<ImageBuffer&>(decoded));
+    slot.picture = std::move(decoded.picture);
     slot.normalMap = std::move(decoded.normalMap);
     if (slot.glowMode == before.glowMode && slot.glowParam == before.glowParam &&
         slot.opacity == before.opacity) {
@@ -207,7 +205,7 @@ void ContinueDecoding(SceneRecord& scene, int mostJobsEach) {
 } // namespace
 
 bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) {
-    if (!HasStoredCopy(slot) && !slot.pixels.empty()) {
+    if (!HasStoredCopy(slot) && !slot.picture->pixels.empty()) {
         return true;
     }
     ImageBuffer picture;
@@ -217,12 +215,12 @@ bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) 
         picture = Placeholder(slot.averageColor);
     }
     DownscaleImage(picture, loadFlags);
-    GivePlainAlpha(picture, alpha);
+    slot.picture = std::move(picture);
+    GivePlainAlpha(slot.picture, alpha);
     slot.glowPixels.clear();
     if (!HasPreview(slot) && glowOn && (loadFlags & withoutGlowCopies) == 0) {
-        slot.glowPixels = ConvertImageGamma(picture, slot.glowParam, slot.glowMode);
+        slot.glowPixels = ConvertImageGamma(*slot.picture, slot.glowParam, slot.glowMode);
     }
-    static_cast<ImageBuffer&>(slot) = std::move(picture);
     return read;
 }
 
@@ -237,40 +235,13 @@ bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
         return false;
     }
     DownscaleImage(heights, loadFlags);
-    static_cast<ImageBuffer&>(slot) = std::move(heights);
+    slot.picture = std::move(heights);
     slot.normalMap = {};
     if (!HasPreview(slot)) {
         slot.normalMap = {
-            .pixels = BumpToNormalMap(slot), .width = slot.width, .height = slot.height};
+            .pixels = BumpToNormalMap(*slot.picture), .width = slot.picture->width, .height = slot.picture->height};
     }
     return true;
-}
-
-bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
-    if (!slot.jp2Data.empty()) {
-        if (!LoadJp2Memory(slot.jp2Data, heights, 6) || !heights.grey) {
-            return false;
-        }
-        // Too narrow to be seen.
-        return (heights.width > 16 && heights.height > 16) || CreateImage(heights, 16, 16, true);
-    }
-    const bool isPacked = !slot.encodedData.empty();
-    const int width = isPacked ? slot.packedWidth : slot.width;
-    const int height = isPacked ? slot.packedHeight : slot.height;
-    if (!IsPictureSize(width, height)) {
-        return false;
-    }
-    const size_t size = size_t{1} * width * height;
-    if (!isPacked) {
-        heights.pixels = slot.pixels;
-    } else if (auto unpacked = InflateDeltaBlock(
-                   {Prefilter::Delta1, size, {slot.encodedData.begin(), slot.encodedData.end()}})) {
-        heights.pixels = std::move(*unpacked);
-    }
-    heights.width = width;
-    heights.height = height;
-    heights.grey = true;
-    return heights.pixels.size() == size;
 }
 
 bool DecodeSlotNow(SceneRecord& scene, int slot, unsigned loadFlags) {
@@ -295,12 +266,12 @@ void DecodeAllSlots(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
 void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
     SceneTextureSlot& texture = scene.textureSlots[slot];
     const TextureSlotExtra& extra = scene.slotExtras[slot];
-    if (texture.used && !texture.pixels.empty()) {
+    if (texture.used && !texture.picture->pixels.empty()) {
         ChooseDetails(texture, extra.textureDetailsRequest);
         if (scene.alphaOverride && extra.textureAlphaOverride >= 0 && !HasPreview(texture)) {
-            FillImageAlpha(texture, static_cast<uint8_t>(extra.textureAlphaOverride));
+            FillImageAlpha(texture.picture.Edit(), static_cast<uint8_t>(extra.textureAlphaOverride));
         } else {
-            GivePlainAlpha(texture, AlphaOfOpacity(texture.opacity));
+            GivePlainAlpha(texture.picture, AlphaOfOpacity(texture.opacity));
         }
         MakePreview(texture);
         ShowSlotTexture(scene, slot, ShownPicture(texture));
@@ -311,7 +282,7 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
         }
     }
     SceneTextureSlot& bump = scene.bumpSlots[slot];
-    if (bump.used && !bump.pixels.empty()) {
+    if (bump.used && !bump.picture->pixels.empty()) {
         ChooseDetails(bump, extra.bumpDetailsRequest);
         MakePreview(bump);
         SetBumpMapFromHeights(scene, slot, ShownPicture(bump));

@@ -22,9 +22,6 @@ constexpr unsigned withoutGlowCopies = 0x8000;
 // pixels a side and less, which show nothing.
 [[nodiscard]] bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn);
 [[nodiscard]] bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags);
-// The heights of a bump slot as its stored copy holds them or, without one, its own. False: there
-// are none, or they are damaged.
-[[nodiscard]] bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights);
 
 // Decodes a texture and its heights once. False: that was done before, or there is no such texture.
 // Damaged ones are reported through the device.

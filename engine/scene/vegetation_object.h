@@ -26,26 +26,33 @@ struct VegetalParams {
     float size = 5;                                      // of the trunk
     std::array<float, 6> further = {};                   // stored with the project
     std::array<int, 5> textures = {}, bumpTextures = {}; // of the first levels
+    bool operator==(const VegetalParams&) const = default;
 };
 
 // What the meshes of a plant come from. Plants in which it is equal share them.
 using VegetationShape = std::array<uint32_t, 11>;
 VegetationShape ShapeOf(const VegetalParams& params);
 
-// One of a plant's two forms. Plants with equal parameters share their meshes and buffers.
-struct VegetationObject {
+// What undo keeps of a plant's form. It shares the meshes, so they are replaced and never changed.
+struct KeptVegetation {
     VegetalParams params;
     Vec3 position;
     std::array<std::shared_ptr<Object3D>, maximumVegetationLevels> levelMeshes; // around the origin
-    std::array<std::shared_ptr<VertexBuffer>, maximumVegetationLevels> levelBuffers;
     std::array<int, maximumVegetationLevels> levelTextures = {};
     std::array<int, maximumVegetationLevels> levelBumpTextures = {};
     bool shared = false; // made for another plant
 
     bool drawLastLevelOnly = false; // its wood is neither drawn nor throws a shadow
     int windMode = 0;               // 1: it sways
+    bool metaballTrunk = true;      // its wood is one smooth surface
+
+    bool operator==(const KeptVegetation&) const = default;
+};
+
+// One of a plant's two forms. Plants with equal parameters share their meshes and buffers.
+struct VegetationObject : KeptVegetation {
+    std::array<std::shared_ptr<VertexBuffer>, maximumVegetationLevels> levelBuffers;
     Vec3 swayDegrees;
-    bool metaballTrunk = true; // its wood is one smooth surface
 
     // Relative to the position.
     Vec3 leafBoxMin = {100000, 100000, 100000}, leafBoxMax = {-100000, -100000, -100000};

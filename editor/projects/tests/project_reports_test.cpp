@@ -34,8 +34,8 @@ struct ProjectReports : ::testing::Test {
 
 void UseSlot(SceneTextureSlot& slot, int width, int height) {
     slot.used = true;
-    slot.width = width;
-    slot.height = height;
+    slot.picture.Edit().width = width;
+    slot.picture.Edit().height = height;
 }
 
 } // namespace

@@ -7,10 +7,10 @@ TEST(FacePainting, PaintsMarkedFacesAndKeepsWhatWasThere) {
     constexpr int size = 8;
     SceneTextures textures;
     SceneTextureSlot& slot = textures.textureSlots[2];
-    ASSERT_TRUE(CreateImage(slot, size, size));
-    FillImageAlpha(slot, 50);
+    ASSERT_TRUE(CreateImage(slot.picture.Edit(), size, size));
+    FillImageAlpha(*slot.picture, 50);
     slot.used = true;
-    const std::vector<uint8_t> old = slot.pixels;
+    const std::vector<uint8_t> old = slot.picture->pixels;
 
     Object3D object;
     object.vertices.resize(4);
@@ -28,13 +28,13 @@ TEST(FacePainting, PaintsMarkedFacesAndKeepsWhatWasThere) {
     object.faces[4].nt = -1;
 
     const std::vector<PaintedRegion> regions = PaintSelectedFaces(object, textures, {1, 0.5f, 0});
-    const auto red = [&](int x, int y) { return slot.pixels[4 * (y * size + x)]; };
+    const auto red = [&](int x, int y) { return slot.picture->pixels[4 * (y * size + x)]; };
     EXPECT_EQ(red(0, 0), 255);
     EXPECT_EQ(red(6, 0), 255);
     EXPECT_EQ(red(1, 5), 255);
     EXPECT_EQ(red(6, 6), 0);
-    EXPECT_EQ(slot.pixels[1], 127);
-    EXPECT_EQ(slot.pixels[3], 50);
+    EXPECT_EQ(slot.picture->pixels[1], 127);
+    EXPECT_EQ(slot.picture->pixels[3], 50);
     ASSERT_EQ(regions.size(), 1u);
     EXPECT_EQ(regions[0].slot, 2);
     EXPECT_EQ(regions[0].before.pixels, old);

@@ -143,10 +143,10 @@ TEST_F(Picking, TransparentPixelsAreLookedThrough) {
     scene.selectedObjectIndex[0] = mass;
     SceneTextureSlot& slot = scene.textureSlots[0];
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass) << "no pixels";
-    ASSERT_TRUE(CreateImage(slot, 2, 2));
-    FillImageAlpha(slot, 16);
+    ASSERT_TRUE(CreateImage(slot.picture.Edit(), 2, 2));
+    FillImageAlpha(*slot.picture, 16);
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, -1);
-    FillImageAlpha(slot, 17);
+    FillImageAlpha(*slot.picture, 17);
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass);
 }
 

@@ -57,7 +57,7 @@ bool StoresPixels(const SceneTextureSlot& slot) {
     ImageBuffer stored;
     return LoadPngMemory(slot.encodedData, stored, 6,
                          static_cast<uint8_t>(slot.opacity * 255 / 100)) &&
-           stored.pixels == slot.pixels && stored.width == slot.width;
+           stored.pixels == slot.picture->pixels && stored.width == slot.picture->width;
 }
 
 } // namespace
@@ -67,25 +67,25 @@ TEST_F(TextureSlots, FileWithOpacity) {
         ConvertPicture(MakeTestPicture(130, 50), "tga", "-type TrueColor -orient TopLeft");
     ASSERT_TRUE(SaveWholeFile(folder + "wall.TGA", file));
     ASSERT_EQ(TextureImageAddFile(textures, folder + "Wall.tga", {.opacity = 50}), 0);
-    EXPECT_EQ(Slot(0).width, 256);
-    EXPECT_EQ(Slot(0).height, 128);
-    EXPECT_THAT(AlphaOf(Slot(0).pixels), testing::Each(127));
+    EXPECT_EQ(Slot(0).picture->width, 256);
+    EXPECT_EQ(Slot(0).picture->height, 128);
+    EXPECT_THAT(AlphaOf(Slot(0).picture->pixels), testing::Each(127));
     EXPECT_TRUE(StoresPixels(Slot(0)));
-    EXPECT_EQ(device[0].pixels, Slot(0).pixels);
+    EXPECT_EQ(device[0].pixels, Slot(0).picture->pixels);
     EXPECT_TRUE(device[0].hasAlpha);
     EXPECT_EQ(device.size(), 1);
 }
 
 TEST_F(TextureSlots, FailedLoadsChangeNothing) {
     ASSERT_TRUE(TextureImageSet(textures, 3, MakeTestPicture(8, 8), {}));
-    const Bytes before = Slot(3).pixels;
+    const Bytes before = Slot(3).picture->pixels;
     ASSERT_TRUE(SaveWholeFile(folder + "damaged.bmp", Bytes{'B', 'M', 1}));
     for (const char* name : {"damaged.bmp", "missing.png", "missing"}) {
         EXPECT_FALSE(TextureImageLoad(textures, 3, folder + name, {}));
         EXPECT_EQ(TextureImageAddFile(textures, folder + name, {}), -1);
     }
     EXPECT_FALSE(TextureImageFromPixels(textures, 3, Bytes(15), 2, 2, {}));
-    EXPECT_EQ(Slot(3).pixels, before);
+    EXPECT_EQ(Slot(3).picture->pixels, before);
     EXPECT_FALSE(Slot(0).used);
 
     for (SceneTextureSlot& slot : textures.textureSlots) {
@@ -97,13 +97,13 @@ TEST_F(TextureSlots, FailedLoadsChangeNothing) {
 TEST_F(TextureSlots, GeneratedPictures) {
     ASSERT_EQ(TextureImageAddFile(textures, "BLENDER", {}), 0);
     ASSERT_EQ(TextureImageAddFile(textures, "BLENDER", {}), 1);
-    EXPECT_EQ(Slot(0).width, 256);
-    EXPECT_EQ(Bytes(&Slot(0).pixels[0], &Slot(0).pixels[4]), (Bytes{160, 66, 114, 255}));
-    EXPECT_EQ(Bytes(&Slot(0).pixels[32 * 4], &Slot(0).pixels[33 * 4]), (Bytes{240, 99, 171, 255}));
-    EXPECT_NE(Slot(1).pixels, Slot(0).pixels);
+    EXPECT_EQ(Slot(0).picture->width, 256);
+    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[0], &Slot(0).picture->pixels[4]), (Bytes{160, 66, 114, 255}));
+    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[32 * 4], &Slot(0).picture->pixels[33 * 4]), (Bytes{240, 99, 171, 255}));
+    EXPECT_NE(Slot(1).picture->pixels, Slot(0).picture->pixels);
 
     ASSERT_TRUE(TextureImageBlank(textures, 0, 64));
-    EXPECT_EQ(Slot(0).pixels, Bytes(64 * 64 * 4, 255));
+    EXPECT_EQ(Slot(0).picture->pixels, Bytes(64 * 64 * 4, 255));
     EXPECT_TRUE(Slot(0).generated);
     EXPECT_TRUE(textures.blankFirstTexture);
     EXPECT_FALSE(device[0].hasAlpha);
@@ -112,10 +112,10 @@ TEST_F(TextureSlots, GeneratedPictures) {
 TEST_F(TextureSlots, StoredCopyBringsBackThePicture) {
     ASSERT_TRUE(TextureImageSet(textures, 0, MakeTestPicture(8, 8), {.opacity = 20}));
     ASSERT_TRUE(TextureImageSet(textures, 1, MakeTestPicture(8, 8, true), {}));
-    const Bytes ownAlpha = AlphaOf(Slot(1).pixels);
+    const Bytes ownAlpha = AlphaOf(Slot(1).picture->pixels);
     for (const int slot : {0, 1}) {
         Slot(slot).storedFlags = 2;
-        Slot(slot).pixels.clear();
+        Slot(slot).picture.Edit().pixels.clear();
         ASSERT_TRUE(TextureImageUploadStored(textures, slot, {.opacity = 100}));
         EXPECT_EQ(Slot(slot).storedFlags, 2);
     }
@@ -128,7 +128,7 @@ TEST_F(TextureSlots, StoredCopyBringsBackThePicture) {
     Slot(0).encodedData = Slot(0).encodedData.Part(0, 3);
     EXPECT_FALSE(TextureImageUploadStored(textures, 0, {.opacity = 50}));
     EXPECT_EQ(Slot(0).opacity, 100);
-    EXPECT_EQ(Slot(0).pixels.size(), 8 * 8 * 4);
+    EXPECT_EQ(Slot(0).picture->pixels.size(), 8 * 8 * 4);
 }
 
 TEST_F(TextureSlots, PaintingKeepsTheSettings) {
@@ -138,28 +138,28 @@ TEST_F(TextureSlots, PaintingKeepsTheSettings) {
     Slot(2).jp2Data = {1};
     SceneTextureSlot& bump = textures.bumpSlots[2];
     bump.used = true;
-    ASSERT_TRUE(CreateImage(bump, 8, 8, true));
+    ASSERT_TRUE(CreateImage(bump.picture.Edit(), 8, 8, true));
     bump.encodedData = {1};
 
-    Slot(2).pixels[0] = 77;
+    Slot(2).picture.Edit().pixels[0] = 77;
     TextureImageEncodePng(textures, 2);
     EXPECT_EQ(Slot(2).opacity, 50);
     EXPECT_EQ(Slot(2).glowMode, 3);
     EXPECT_EQ(Slot(2).glowParam, 0x148);
-    EXPECT_FALSE(Slot(2).hasAlpha);
+    EXPECT_FALSE(Slot(2).picture->hasAlpha);
     EXPECT_TRUE(Slot(2).jp2Data.empty()) << "it holds the old picture";
     EXPECT_TRUE(StoresPixels(Slot(2)));
     EXPECT_EQ(device[2].pixels[0], 77);
     EXPECT_EQ(renewedBumps, std::vector<int>{2});
     EXPECT_TRUE(bump.encodedData.empty());
 
-    Slot(2).pixels[7] = 0;
+    Slot(2).picture.Edit().pixels[7] = 0;
     TextureImageEncodePng(textures, 2);
-    EXPECT_TRUE(Slot(2).hasAlpha);
+    EXPECT_TRUE(Slot(2).picture->hasAlpha);
     EXPECT_EQ(device[2].pixels[7], 0);
 
     const SharedBytes stored = Slot(2).encodedData;
-    Slot(2).pixels.clear(); // as after loading
+    Slot(2).picture.Edit().pixels.clear(); // as after loading
     TextureImageEncodePng(textures, 2);
     EXPECT_EQ(Slot(2).encodedData, stored);
 }
@@ -187,7 +187,7 @@ TEST_F(TextureSlots, ThreadedEncoding) {
     EXPECT_TRUE(TextureImageUploadStored(textures, 1, {}));
     SetThreadedPngEncoding(textures, false);
     for (int slot = 1; slot <= 30; slot++) {
-        EXPECT_EQ(Slot(slot).height, 33);
+        EXPECT_EQ(Slot(slot).picture->height, 33);
         EXPECT_TRUE(StoresPixels(Slot(slot))) << slot;
     }
     EXPECT_TRUE(Slot(0).encodedData.empty());

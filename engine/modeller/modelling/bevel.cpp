@@ -192,7 +192,7 @@ void ShrinkRegions(Object3D& regions, const std::vector<OutlineEdge>& outlines, 
 std::unique_ptr<Object3D> Bevel(const Object3D& source, float size) {
     const std::unique_ptr<Object3D> regions = SplitIntoRegions(source);
     if (regions->faces.empty() || !std::isfinite(size)) {
-        return DuplicateObject3D(source);
+        return CopyWholeObject(source);
     }
     const std::vector<OutlineEdge> outlines = FindOutlines(*regions);
     const std::vector<Strip> strips = FindStrips(*regions, outlines);

@@ -46,7 +46,7 @@ void ComputeEmittanceLighting(SceneRecord& scene) {
     }
     const PlainTolerances tolerances;
     for (int slot = 0; slot < textureSlotCount; slot++) {
-        BuildPrelitTexture(scene, slot, scene.bumpSlots[slot]);
+        BuildPrelitTexture(scene, slot, *scene.bumpSlots[slot].picture);
     }
     ParallelFor(static_cast<int>(receivers.size()), 1, [&](int i, int) {
         const Object3D& object = *scene.worldObjects[receivers[i].object];

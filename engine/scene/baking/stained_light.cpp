@@ -12,8 +12,8 @@ Vec3 ColorAt(const SceneTextureSlot& texture, Vec2 map) {
     const uint32_t mean = texture.averageColor;
     std::array<uint8_t, 3> color = {static_cast<uint8_t>(mean), static_cast<uint8_t>(mean >> 8),
                                     static_cast<uint8_t>(mean >> 16)};
-    if (!texture.pixels.empty()) { // else they were let go after loading
-        std::copy_n(TexelAt(texture, map), 3, color.begin());
+    if (!texture.picture->pixels.empty()) { // else they were let go after loading
+        std::copy_n(TexelAt(*texture.picture, map), 3, color.begin());
     }
     return Vec3{static_cast<float>(color[0]), static_cast<float>(color[1]),
                 static_cast<float>(color[2])} *

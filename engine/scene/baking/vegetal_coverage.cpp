@@ -171,7 +171,7 @@ std::vector<uint8_t> RasteriseVegetalShadow(const SceneRecord& scene, int vegeta
         level.mesh = mesh;
         const bool isLeaf = plant->levelTextures[i] == leafTexture;
         const bool hasTexture = IsTextureSlot(leafTexture);
-        level.texture = isLeaf && hasTexture ? &scene.textureSlots[leafTexture] : nullptr;
+        level.texture = isLeaf && hasTexture ? &*scene.textureSlots[leafTexture].picture : nullptr;
         for (const ObjectVertex& vertex : mesh->vertices) {
             const Vec3 position = Position(vertex);
             level.places.push_back(fromSun ? Transformed(position, view)

@@ -113,7 +113,7 @@ void RenderVegetalShadowMaps(SceneRecord& scene) {
         }
     }
     for (int slot = 0; slot < textureSlotCount; slot++) {
-        BuildPrelitTexture(scene, slot, scene.bumpSlots[slot]);
+        BuildPrelitTexture(scene, slot, *scene.bumpSlots[slot].picture);
     }
     FillCoverageMaps(scene);
 

@@ -169,15 +169,6 @@ void ForgetBakedLight(Project& project) {
 
 constexpr int tilesPerJob = 64;
 
-std::vector<uint8_t> RgbOf(std::span<const uint8_t> rgba) {
-    std::vector<uint8_t> rgb;
-    rgb.reserve(rgba.size() / 4 * 3);
-    for (size_t i = 0; i + 3 < rgba.size(); i += 4) {
-        rgb.insert(rgb.end(), rgba.begin() + i, rgba.begin() + i + 3);
-    }
-    return rgb;
-}
-
 // Where the file has a tile, and how.
 struct TilePlace {
     size_t position = 0, length = 0;
@@ -247,7 +238,7 @@ bool DecodeTile(const MemoryReadStream& file, const TilePlace& place, std::vecto
         }
         pixels = std::move(*unpacked);
     }
-    rgb = place.hasAlpha ? RgbOf(pixels) : std::move(pixels);
+    rgb = place.hasAlpha ? RgbOfLightmap(pixels) : std::move(pixels);
     return true;
 }
 
@@ -395,27 +386,7 @@ void PlaceLightmaps(SceneRecord& scene, Project& project, const ProjectPlacement
         ResetDefaultLightmaps(scene);
         return;
     }
-    ClearLightmapTiles(scene); // which reserves the first one
-    if (scene.device == nullptr) {
-        return;
-    }
-    for (int i = 0; i < count; i++) {
-        if (i > 0) {
-            AllocLightmapTile(*scene.device, tiles[i].cells);
-        }
-        UploadLightmapTileRGB(*scene.device, i, tiles[i].pixels);
-    }
+    scene.lightmaps = std::move(project.lightmaps);
     scene.nextLightmapTile = count;
-}
-
-ProjectLightmaps LightmapsOfDevice(const SceneRecord& scene) {
-    ProjectLightmaps lightmaps;
-    if (scene.device != nullptr) {
-        const LightmapAtlas& atlas = scene.device->lightmapAtlas;
-        lightmaps.tileSize = atlas.blockSize;
-        for (const LightmapTile& tile : atlas.tiles) {
-            lightmaps.tiles.push_back({tile.cells, RgbOf(tile.pixels)});
-        }
-    }
-    return lightmaps;
+    ShowLightmapTiles(scene);
 }

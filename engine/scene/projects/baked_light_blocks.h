@@ -13,8 +13,5 @@
 [[nodiscard]] bool ReadLightmaps(ProjectReader& reader);
 [[nodiscard]] bool WriteLightmaps(ProjectWriter& writer);
 
-// Onto the device, if placement.bakedLight is set.
+// Into the scene and onto its device, if placement.bakedLight is set.
 void PlaceLightmaps(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
-
-// What the device shows, to be stored.
-ProjectLightmaps LightmapsOfDevice(const SceneRecord& scene);

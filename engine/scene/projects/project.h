@@ -1,7 +1,7 @@
 #pragma once
 
-// A project as its file holds it: a scene that no device shows yet, and what render devices keep
-// for a scene.
+// A project as its file holds it: a scene that no device shows yet, and what the scene that takes
+// it may get besides.
 
 #include <cstdint>
 #include <memory>
@@ -9,16 +9,6 @@
 
 #include "engine/scene/projects/project_header.h"
 #include "engine/scene/scene_record.h"
-
-struct StoredLightmap {
-    int cells = 4;               // a side: 1, 2 or 4; a whole tile has 4
-    std::vector<uint8_t> pixels; // RGB; its side is cells * tileSize / 4
-};
-
-struct ProjectLightmaps {
-    int tileSize = 16; // texels a side of a whole tile
-    std::vector<StoredLightmap> tiles;
-};
 
 // Settings that a file may lack: the scene that takes the project keeps its own then.
 struct StoredSettings {

@@ -214,9 +214,9 @@ bool WriteInParallel(ProjectWriter& writer, std::span<const int> items, bool num
 
 bool SaveProjectFile(SceneRecord& scene, std::string_view path, const ProjectSaveOptions& options,
                      std::string& error) {
+    const ProjectLightmaps none;
     const bool withLightmaps = options.bakedLight && options.lightmaps;
-    return Save(scene, withLightmaps ? LightmapsOfDevice(scene) : ProjectLightmaps(), path, options,
-                error);
+    return Save(scene, withLightmaps ? *scene.lightmaps : none, path, options, error);
 }
 
 bool SaveProjectFile(Project& project, std::string_view path, const ProjectSaveOptions& options,

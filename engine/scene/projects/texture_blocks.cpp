@@ -50,26 +50,15 @@ PicturePlace StepOverEncodedPicture(ProjectReader& reader, SharedBytes SceneText
 // Of the size that the slot has. Pictures that were let go before the project was saved have none:
 // their slots stay free.
 PicturePlace StepOverPixels(ProjectReader& reader, SceneTextureSlot& slot, size_t pixelSize) {
-    if (slot.width == 0 || slot.height == 0) {
+    if (slot.picture->width == 0 || slot.picture->height == 0) {
         slot = {};
         return {};
     }
-    if (!IsPictureSize(slot.width, slot.height)) {
+    if (!IsPictureSize(slot.picture->width, slot.picture->height)) {
         reader.file.failed = true;
         return {};
     }
-    return StepOverPicture(reader, nullptr, pixelSize * slot.width * slot.height);
-}
-
-// Only the A bytes tell whether raw pixels have alpha of their own.
-bool HasOwnAlpha(const SceneTextureSlot& texture) {
-    const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
-    for (size_t i = 3; i < texture.pixels.size(); i += 4) {
-        if (texture.pixels[i] != plainAlpha) {
-            return true;
-        }
-    }
-    return false;
+    return StepOverPicture(reader, nullptr, pixelSize * slot.picture->width * slot.picture->height);
 }
 
 PicturePlace ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
@@ -89,8 +78,8 @@ PicturePlace ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
     texture.averageColor = unknownColour;
     texture.used = true;
     if (IsRaw(reader)) {
-        texture.width = ReadInt32(file);
-        texture.height = ReadInt32(file);
+        texture.picture.Edit().width = ReadInt32(file);
+        texture.picture.Edit().height = ReadInt32(file);
         return StepOverPixels(reader, texture, 4);
     }
     const bool isJpeg2000 = form == 0 ? header.jpeg2000Textures != 0 : form == asJpeg2000;
@@ -103,9 +92,9 @@ PicturePlace ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     const ProjectHeader& header = reader.project.header;
     MemoryReadStream& file = reader.file;
     bump.used = true;
-    bump.grey = true;
-    bump.width = ReadInt32(file);
-    bump.height = ReadInt32(file);
+    bump.picture.Edit().grey = true;
+    bump.picture.Edit().width = ReadInt32(file);
+    bump.picture.Edit().height = ReadInt32(file);
     const bool hasForm = !IsRaw(reader) && header.bumpMapsVersion == 2;
     const int form = hasForm ? ReadInt32(file) : asPackedHeights;
     if (IsRaw(reader) || header.streamMode == 0) {
@@ -114,14 +103,14 @@ PicturePlace ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     if (header.jpeg2000Textures != 0 || form == asJpeg2000) {
         const PicturePlace heights = StepOverEncodedPicture(reader, &SceneTextureSlot::jp2Data);
         if (header.jpeg2000Textures != 0 &&
-            std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
+            std::max(bump.picture->width, bump.picture->height) < smallestJpeg2000Heights) {
             bump = {};
             return {};
         }
         return heights;
     }
-    bump.packedWidth = bump.width;
-    bump.packedHeight = bump.height;
+    bump.packedWidth = bump.picture->width;
+    bump.packedHeight = bump.picture->height;
     return StepOverEncodedPicture(reader, &SceneTextureSlot::encodedData);
 }
 
@@ -144,8 +133,9 @@ void ReadPictures(const ProjectReader& reader, std::vector<SceneTextureSlot>& sl
         if (place.field != nullptr) {
             slot.*place.field = staysInFile ? picture : std::vector(picture.begin(), picture.end());
         } else {
-            slot.pixels.assign(picture.begin(), picture.end());
-            slot.hasAlpha = !slot.grey && HasOwnAlpha(slot);
+            slot.picture.Edit().pixels.assign(picture.begin(), picture.end());
+            // Only the A bytes tell whether raw pixels have alpha of their own.
+            slot.picture.Edit().hasAlpha = !slot.picture->grey && !HasPlainAlpha(slot);
         }
     });
 }
@@ -177,7 +167,7 @@ bool ReadSlots(ProjectReader& reader, std::vector<SceneTextureSlot>& slots, std:
 // The whole picture: that of the stored copy, as the slot's own may have been made smaller.
 bool FullTexture(const SceneTextureSlot& texture, ImageBuffer& picture) {
     if (!LoadStoredPicture(texture, AlphaOfOpacity(texture.opacity), picture)) {
-        picture = texture;
+        picture = *texture.picture;
     }
     return !picture.pixels.empty();
 }
@@ -243,11 +233,11 @@ bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump, Slo
             WriteInt32(entry.fields, form);
         }
     };
-    if (onlyJpeg2000 && std::max(bump.width, bump.height) < smallestJpeg2000Heights) {
+    if (onlyJpeg2000 && std::max(bump.picture->width, bump.picture->height) < smallestJpeg2000Heights) {
         return true;
     }
     if (!isRaw && !bump.jp2Data.empty()) {
-        writeHead(bump.width, bump.height, asJpeg2000);
+        writeHead(bump.picture->width, bump.picture->height, asJpeg2000);
         WriteStoredCopy(entry, bump.jp2Data);
         return true;
     }
@@ -404,7 +394,7 @@ bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& opti
     }
     for (int i = 0; i < textureSlotCount; i++) {
         const SceneTextureSlot& texture = scene.textureSlots[i];
-        if (texture.used && texture.pixels.empty() && !HasStoredCopy(texture)) {
+        if (texture.used && texture.picture->pixels.empty() && !HasStoredCopy(texture)) {
             error = "Texture " + std::to_string(i) +
                     " has no picture. Load one into it or delete it, then save again.";
             return false;
@@ -414,7 +404,7 @@ bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& opti
     ParallelFor(textureSlotCount, 1, [&](int i, int) {
         SceneTextureSlot& texture = scene.textureSlots[i];
         if (texture.used && !HasStoredCopy(texture) && !options.rawTextures) {
-            texture.encodedData = EncodeStoredPicture(texture);
+            texture.encodedData = EncodeStoredPicture(*texture.picture);
         }
     });
     return true;

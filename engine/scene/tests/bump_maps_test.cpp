@@ -58,7 +58,7 @@ TEST_F(BumpMaps, PreparedMapOfOtherSize) {
 }
 
 TEST_F(BumpMaps, UpdatedArea) {
-    static_cast<ImageBuffer&>(scene.bumpSlots[2]) = Heights(64, 32);
+    scene.bumpSlots[2].picture = Heights(64, 32);
     scene.bumpMode = 1;
     UpdateBumpRect(scene, 2, {-5, 20, 30, 30});
     EXPECT_EQ(updates.size(), 3u);

@@ -12,8 +12,8 @@ TEST(PrelitTextures, LightOnRelief) {
         texture = number;
         pixels.assign(rgba.begin(), rgba.end());
     };
-    ASSERT_TRUE(CreateImage(scene.textureSlots[7], 8, 8));
-    std::fill(scene.textureSlots[7].pixels.begin(), scene.textureSlots[7].pixels.end(), 100);
+    ASSERT_TRUE(CreateImage(scene.textureSlots[7].picture.Edit(), 8, 8));
+    std::fill(scene.textureSlots[7].picture->pixels.begin(), scene.textureSlots[7].picture->pixels.end(), 100);
     scene.ambient = {1, 0.5f, 0, 1};
     ImageBuffer heights;
     ASSERT_TRUE(CreateImage(heights, 32, 32, true));

@@ -29,8 +29,8 @@ TEST(SceneMemory, Objects) {
 TEST(SceneMemory, Textures) {
     SceneRecord scene;
     scene.textureSlots[3].used = scene.bumpSlots[4].used = true;
-    scene.textureSlots[3].width = scene.textureSlots[3].height = 8;
-    scene.bumpSlots[4].width = scene.bumpSlots[4].height = 4;
+    scene.textureSlots[3].picture.Edit().width = scene.textureSlots[3].picture.Edit().height = 8;
+    scene.bumpSlots[4].picture.Edit().width = scene.bumpSlots[4].picture.Edit().height = 4;
     EXPECT_EQ(SceneTextureMemory(scene, TextureMemory::Pixels), 2 * 4 * 64 + 4 * 16);
     EXPECT_EQ(SceneTextureMemory(scene, TextureMemory::Device), 2 * 4 * (64 + 16 + 4) + 4 * 20);
 }

@@ -51,7 +51,7 @@ TEST_F(SceneTexturesTest, ShownWithNextFrame) {
     EXPECT_FALSE(SetTextureSlotPixels(scene, 3, pixels, 10, 10));
     EXPECT_FALSE(SetBumpSlotPixels(scene, 3, pixels, -10, -10));
     EXPECT_FALSE(SetBumpSlotPixels(scene, -1, pixels, 10, 10));
-    EXPECT_EQ(scene.textureSlots[3].width, 20);
+    EXPECT_EQ(scene.textureSlots[3].picture->width, 20);
 }
 
 TEST_F(SceneTexturesTest, Freed) {
@@ -69,19 +69,19 @@ TEST_F(SceneTexturesTest, Freed) {
 TEST_F(SceneTexturesTest, Undo) {
     Fill(3, 20);
     SaveTextureSlotUndo(scene, 3);
-    scene.textureSlots[3].pixels[0] = 1;
-    scene.bumpSlots[3].pixels[0] = 1;
+    scene.textureSlots[3].picture.Edit().pixels[0] = 1;
+    scene.bumpSlots[3].picture.Edit().pixels[0] = 1;
     RestoreTextureSlotUndo(scene, 3);
-    EXPECT_EQ(scene.textureSlots[3].pixels[0], 200);
-    EXPECT_EQ(scene.bumpSlots[3].pixels[0], 200);
+    EXPECT_EQ(scene.textureSlots[3].picture->pixels[0], 200);
+    EXPECT_EQ(scene.bumpSlots[3].picture->pixels[0], 200);
 }
 
 TEST_F(SceneTexturesTest, MissingBumpMaps) {
     Fill(0, 20);
     scene.textureSlots[4].used = true;
     CreateMissingBumpMaps(scene);
-    EXPECT_EQ(scene.bumpSlots[0].width, 20);
-    EXPECT_EQ(scene.bumpSlots[4].width, 16);
+    EXPECT_EQ(scene.bumpSlots[0].picture->width, 20);
+    EXPECT_EQ(scene.bumpSlots[4].picture->width, 16);
     EXPECT_FALSE(scene.bumpSlots[5].used);
 }
 
@@ -92,9 +92,9 @@ TEST_F(SceneTexturesTest, ReloadedWithoutPixels) {
     ShowChangedSlots(scene);
     const Widths shown = widths;
     ReleaseLoadData(scene);
-    EXPECT_EQ(scene.textureSlots[3].pixels.capacity(), 0u);
+    EXPECT_EQ(scene.textureSlots[3].picture->pixels.capacity(), 0u);
     EXPECT_EQ(scene.textureSlots[3].averageColor, 0xC8C8C8C8u);
-    EXPECT_EQ(scene.bumpSlots[3].pixels.size(), 400u); // they have no copy
+    EXPECT_EQ(scene.bumpSlots[3].picture->pixels.size(), 400u); // they have no copy
     ReloadAllTextures(scene);
     RebuildAllBumpMaps(scene);
     EXPECT_EQ(widths, shown);
@@ -109,8 +109,8 @@ TEST_F(SceneTexturesTest, KeptPixels) {
     Fill(3, 20);
     scene.bumpSlots[3].jp2Data = {1, 2, 3};
     ReleaseLoadData(scene);
-    EXPECT_EQ(scene.textureSlots[3].pixels.size(), 1600u);
-    EXPECT_TRUE(scene.bumpSlots[3].pixels.empty());
+    EXPECT_EQ(scene.textureSlots[3].picture->pixels.size(), 1600u);
+    EXPECT_TRUE(scene.bumpSlots[3].picture->pixels.empty());
 }
 
 TEST_F(SceneTexturesTest, DetailStates) {

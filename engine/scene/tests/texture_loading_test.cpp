@@ -31,8 +31,8 @@ SceneTextureSlot StoredTexture(int width, int height, int seed) {
 SceneTextureSlot StoredHeights(int width, int height, int seed) {
     SceneTextureSlot slot;
     slot.used = true;
-    slot.width = slot.packedWidth = width;
-    slot.height = slot.packedHeight = height;
+    slot.picture.Edit().width = slot.packedWidth = width;
+    slot.picture.Edit().height = slot.packedHeight = height;
     slot.encodedData = CompressDelta1Block(MakePicture(width, height, true, seed).pixels).data;
     return slot;
 }
@@ -125,10 +125,10 @@ TEST_F(TextureLoadingTest, MergedMeanwhile) {
     EXPECT_EQ(shown[1].size(), 128u * 128 * 4);
     FinishLoading(scene);
     for (int i = 0; i < 13; i++) {
-        EXPECT_EQ(shown[i].size(), scene.textureSlots[i].pixels.size()) << i;
+        EXPECT_EQ(shown[i].size(), scene.textureSlots[i].picture->pixels.size()) << i;
     }
-    EXPECT_EQ(scene.textureSlots[11].width, 210);
-    EXPECT_EQ(scene.textureSlots[12].width, 300);
+    EXPECT_EQ(scene.textureSlots[11].picture->width, 210);
+    EXPECT_EQ(scene.textureSlots[12].picture->width, 300);
     DeferTextures(scene, 0, 12);
     EXPECT_EQ(shown[1].size(), 128u * 128 * 4);
     EXPECT_EQ(shown[12].size(), 16u * 16 * 4);
@@ -145,18 +145,18 @@ TEST_F(TextureLoadingTest, SlotsChangeMeanwhile) {
     scene.textureSlots[3].opacity = 20;
     FinishLoading(scene);
     EXPECT_FALSE(scene.textureSlots[1].used);
-    EXPECT_EQ(scene.textureSlots[2].width, 128);
-    EXPECT_EQ(scene.textureSlots[2].pixels[0], picture.pixels[0]);
-    EXPECT_EQ(scene.textureSlots[3].pixels[3], 51);
-    EXPECT_EQ(scene.textureSlots[4].width, 140);
+    EXPECT_EQ(scene.textureSlots[2].picture->width, 128);
+    EXPECT_EQ(scene.textureSlots[2].picture->pixels[0], picture.pixels[0]);
+    EXPECT_EQ(scene.textureSlots[3].picture->pixels[3], 51);
+    EXPECT_EQ(scene.textureSlots[4].picture->width, 140);
 }
 
 TEST_F(TextureLoadingTest, DecodedOnce) {
     SceneRecord scene;
     Fill(scene);
     EXPECT_TRUE(DecodeSlotNow(scene, 4));
-    EXPECT_EQ(scene.textureSlots[4].width, 140);
-    EXPECT_EQ(scene.bumpSlots[4].pixels, MakePicture(44, 33, true, 5).pixels);
+    EXPECT_EQ(scene.textureSlots[4].picture->width, 140);
+    EXPECT_EQ(scene.bumpSlots[4].picture->pixels, MakePicture(44, 33, true, 5).pixels);
     EXPECT_EQ(scene.bumpSlots[4].normalMap.width, 44);
     EXPECT_FALSE(DecodeSlotNow(scene, 4));
     EXPECT_FALSE(DecodeSlotNow(scene, 100)); // empty
@@ -167,7 +167,7 @@ TEST_F(TextureLoadingTest, DecodedOnce) {
 TEST_F(TextureLoadingTest, HeightsMadeSmaller) {
     SceneTextureSlot slot = StoredHeights(300, 200, 3);
     ASSERT_TRUE(DecodeBumpSlot(slot, limitPicturesTo128));
-    EXPECT_EQ(slot.width, 128);
+    EXPECT_EQ(slot.picture->width, 128);
     ImageBuffer heights;
     ASSERT_TRUE(LoadStoredHeights(slot, heights));
     EXPECT_EQ(heights.pixels, MakePicture(300, 200, true, 3).pixels);
@@ -182,9 +182,9 @@ TEST_F(TextureLoadingTest, HeightMaps) {
     };
     SceneTextureSlot raw = StoredHeights(700, 600, 3);
     raw.encodedData.clear();
-    raw.pixels = MakePicture(700, 600, true, 3).pixels;
+    raw.picture.Edit().pixels = MakePicture(700, 600, true, 3).pixels;
     SceneTextureSlot cut = raw;
-    cut.pixels.pop_back();
+    cut.picture->pixels.pop_back();
     SceneTextureSlot damaged = StoredHeights(100, 100, 3);
     damaged.encodedData = damaged.encodedData.Part(0, damaged.encodedData.size() / 2);
     SceneTextureSlot huge = StoredHeights(100, 100, 3);
@@ -216,9 +216,9 @@ TEST_F(TextureLoadingTest, DamagedTexture) {
     slot.encodedData = slot.encodedData.Part(0, 60);
     slot.averageColor = 0x332211;
     EXPECT_FALSE(DecodeTextureSlot(slot, 0, false));
-    EXPECT_EQ(slot.width, 16);
-    EXPECT_EQ(slot.pixels[0], 0x11);
-    EXPECT_EQ(slot.pixels[2], 0x33);
+    EXPECT_EQ(slot.picture->width, 16);
+    EXPECT_EQ(slot.picture->pixels[0], 0x11);
+    EXPECT_EQ(slot.picture->pixels[2], 0x33);
     EXPECT_EQ(slot.encodedData.size(), 60u);
 }
 

@@ -182,7 +182,7 @@ struct RandomEdits : BakingTest {
             ASSERT_LT(scene.addedObjects[i]->worldIndex, WorldObjectCount(scene));
         }
         for (const SceneTextureSlot& slot : scene.textureSlots) {
-            ASSERT_TRUE(!slot.used || !slot.pixels.empty() || HasStoredCopy(slot) ||
+            ASSERT_TRUE(!slot.used || !slot.picture->pixels.empty() || HasStoredCopy(slot) ||
                         slot.pngEncoding != nullptr);
         }
     }

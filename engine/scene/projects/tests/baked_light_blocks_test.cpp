@@ -240,8 +240,7 @@ TEST(BakedLightBlocks, OlderLightmaps) {
     }
 }
 
-// What the device shows is stored, and shown again.
-TEST(BakedLightBlocks, LightmapsOfDevice) {
+TEST(BakedLightBlocks, SceneAndDeviceTakeTheTiles) {
     RenderDevice device;
     device.gpu = std::make_unique<RecordingGpuDevice>();
     SceneRecord scene;
@@ -251,7 +250,8 @@ TEST(BakedLightBlocks, LightmapsOfDevice) {
         project.header.worldPrecalcVersion = 3;
         project.lightmaps = MakeLightmaps(count);
         PlaceLightmaps(scene, project, {.bakedLight = true});
-        const ProjectLightmaps shown = LightmapsOfDevice(scene);
+        const ProjectLightmaps& shown = *scene.lightmaps;
+        ASSERT_EQ(device.lightmapAtlas.tiles.size(), shown.tiles.size());
         EXPECT_EQ(shown.tileSize, 8);
         if (count < defaultLightmapCount) {
             // Default tiles alone show the scene's own colours.
@@ -259,8 +259,10 @@ TEST(BakedLightBlocks, LightmapsOfDevice) {
             continue;
         }
         ASSERT_EQ(shown.tiles.size(), size_t{tileCount});
+        const ProjectLightmaps stored = MakeLightmaps(count);
         for (int i = 0; i < count; i++) {
-            EXPECT_EQ(shown.tiles[i].pixels, project.lightmaps.tiles[i].pixels);
+            EXPECT_EQ(shown.tiles[i].pixels, stored.tiles[i].pixels);
+            EXPECT_EQ(RgbOfLightmap(device.lightmapAtlas.tiles[i].pixels), stored.tiles[i].pixels);
         }
     }
 }

@@ -21,7 +21,7 @@ ImageBuffer MakePicture(int width, int height, bool grey = false) {
 }
 
 void SetPixels(SceneTextureSlot& slot, const ImageBuffer& picture) {
-    static_cast<ImageBuffer&>(slot) = picture;
+    slot.picture = picture;
     slot.used = true;
 }
 
@@ -30,8 +30,8 @@ void FillScene(SceneRecord& scene) {
     ASSERT_TRUE(TextureImageSet(scene, 3, MakePicture(100, 60), {.opacity = 50, .glowMode = 2}));
     scene.textureSlots[3].storedFlags = 2;
     SetPixels(scene.textureSlots[5], MakePicture(40, 40));
-    scene.textureSlots[5].hasAlpha = true;
-    scene.textureSlots[5].pixels[3] = 77;
+    scene.textureSlots[5].picture.Edit().hasAlpha = true;
+    scene.textureSlots[5].picture.Edit().pixels[3] = 77;
     SetPixels(scene.bumpSlots[3], MakePicture(48, 33, true));
 }
 
@@ -64,17 +64,17 @@ TEST(TextureBlocks, RoundTripInEachForm) {
         for (const int i : {3, 5}) {
             const SceneTextureSlot& read = loaded.textureSlots[i];
             const SceneTextureSlot& stored = scene.textureSlots[i];
-            ASSERT_EQ(read.pixels.size(), stored.pixels.size()) << i;
-            EXPECT_EQ(read.width, stored.width);
-            EXPECT_EQ(read.hasAlpha, stored.hasAlpha) << i;
+            ASSERT_EQ(read.picture->pixels.size(), stored.picture->pixels.size()) << i;
+            EXPECT_EQ(read.picture->width, stored.picture->width);
+            EXPECT_EQ(read.picture->hasAlpha, stored.picture->hasAlpha) << i;
             EXPECT_EQ(read.opacity, stored.opacity);
             EXPECT_EQ(read.glowMode, stored.glowMode);
             EXPECT_EQ(read.storedFlags, stored.storedFlags);
-            EXPECT_TRUE(options.jpeg2000 || read.pixels == stored.pixels) << i;
+            EXPECT_TRUE(options.jpeg2000 || read.picture->pixels == stored.picture->pixels) << i;
         }
-        EXPECT_EQ(loaded.textureSlots[3].pixels[3], 127);
-        EXPECT_EQ(loaded.bumpSlots[3].width, 48);
-        EXPECT_TRUE(options.jpeg2000 || loaded.bumpSlots[3].pixels == scene.bumpSlots[3].pixels);
+        EXPECT_EQ(loaded.textureSlots[3].picture->pixels[3], 127);
+        EXPECT_EQ(loaded.bumpSlots[3].picture->width, 48);
+        EXPECT_TRUE(options.jpeg2000 || loaded.bumpSlots[3].picture->pixels == scene.bumpSlots[3].picture->pixels);
         ExpectCutsRefused(written, readBoth);
     }
 }
@@ -90,17 +90,17 @@ TEST(TextureBlocks, LoadedProjectsAreSavedWhole) {
         ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, readBoth);
         PlaceTextures(loaded, reader.project, {});
         DecodeAllSlots(loaded, limitPicturesTo128);
-        EXPECT_EQ(loaded.textureSlots[7].width, 128);
+        EXPECT_EQ(loaded.textureSlots[7].picture->width, 128);
         ReleaseLoadData(loaded);
-        EXPECT_TRUE(loaded.textureSlots[7].pixels.empty());
+        EXPECT_TRUE(loaded.textureSlots[7].picture->pixels.empty());
         const WrittenBlocks again = Save(loaded);
         if (!first.jpeg2000) {
             EXPECT_EQ(again.bytes, written.bytes);
         }
         SceneRecord loadedAgain;
         Load(loadedAgain, again);
-        EXPECT_EQ(loadedAgain.textureSlots[7].width, 300);
-        EXPECT_EQ(loadedAgain.bumpSlots[5].width, 300);
+        EXPECT_EQ(loadedAgain.textureSlots[7].picture->width, 300);
+        EXPECT_EQ(loadedAgain.bumpSlots[5].picture->width, 300);
         // Encoded only once.
         EXPECT_EQ(loadedAgain.textureSlots[7].jp2Data, loaded.textureSlots[7].jp2Data);
     }
@@ -115,7 +115,7 @@ TEST(TextureBlocks, MixedKinds) {
     Load(loaded, Save(scene));
     EXPECT_EQ(loaded.textureSlots[0].jp2Data, scene.textureSlots[0].jp2Data);
     EXPECT_EQ(loaded.textureSlots[3].encodedData, scene.textureSlots[3].encodedData);
-    EXPECT_EQ(loaded.bumpSlots[3].pixels, scene.bumpSlots[3].pixels);
+    EXPECT_EQ(loaded.bumpSlots[3].picture->pixels, scene.bumpSlots[3].picture->pixels);
 }
 
 TEST(TextureBlocks, PreparedForSaving) {
@@ -123,7 +123,7 @@ TEST(TextureBlocks, PreparedForSaving) {
     SetPixels(scene.textureSlots[2], MakePicture(4, 4));
     for (const auto& [x, y, red] :
          {std::tuple{2, 2, 10}, {3, 2, 20}, {2, 3, 30}, {1, 2, 40}, {2, 1, 51}}) {
-        scene.textureSlots[2].pixels[(y * 4 + x) * 4] = static_cast<uint8_t>(red);
+        scene.textureSlots[2].picture.Edit().pixels[(y * 4 + x) * 4] = static_cast<uint8_t>(red);
     }
     std::string error;
     EXPECT_TRUE(PrepareTexturesForSaving(scene, {.objectsOnly = true}, error));
@@ -131,7 +131,7 @@ TEST(TextureBlocks, PreparedForSaving) {
     EXPECT_TRUE(PrepareTexturesForSaving(scene, {}, error));
     EXPECT_EQ(scene.textureSlots[2].averageColor & 255, 30u);
     EXPECT_FALSE(scene.textureSlots[2].encodedData.empty());
-    EXPECT_EQ(scene.bumpSlots[2].width, 16);
+    EXPECT_EQ(scene.bumpSlots[2].picture->width, 16);
     scene.textureSlots[9].used = true;
     EXPECT_FALSE(PrepareTexturesForSaving(scene, {}, error));
     EXPECT_NE(error.find("Texture 9"), std::string::npos);
@@ -153,7 +153,7 @@ TEST(TextureBlocks, OlderForms) {
         SceneRecord scene;
         Load(scene, {.header = {.texturesVersion = 1, .jpeg2000Textures = isJpeg2000},
                      .bytes = stream.bytes});
-        EXPECT_EQ(scene.textureSlots[4].width, 40);
+        EXPECT_EQ(scene.textureSlots[4].picture->width, 40);
     }
     // Heights as they are.
     MemoryWriteStream stream;
@@ -164,7 +164,7 @@ TEST(TextureBlocks, OlderForms) {
     WriteInt32(stream, -1);
     SceneRecord scene;
     Load(scene, {.header = {.bumpMapsVersion = 2, .streamMode = 0}, .bytes = stream.bytes});
-    EXPECT_EQ(scene.bumpSlots[4].pixels, MakePicture(40, 40, true).pixels);
+    EXPECT_EQ(scene.bumpSlots[4].picture->pixels, MakePicture(40, 40, true).pixels);
 }
 
 TEST(TextureBlocks, DamagedNumbers) {
@@ -191,14 +191,14 @@ TEST(TextureBlocks, PlacedBehindThoseOfTheScene) {
     SceneRecord scene;
     ASSERT_TRUE(TextureImageSet(scene, 3, MakePicture(20, 20), {}));
     Load(scene, written, {.textures = 10, .options = {.merge = true}});
-    EXPECT_EQ(scene.textureSlots[3].width, 20);
-    EXPECT_EQ(scene.textureSlots[13].width, 100);
-    EXPECT_EQ(scene.bumpSlots[13].width, 48);
+    EXPECT_EQ(scene.textureSlots[3].picture->width, 20);
+    EXPECT_EQ(scene.textureSlots[13].picture->width, 100);
+    EXPECT_EQ(scene.bumpSlots[13].picture->width, 48);
     // Textures of a bank stay under objects that come without theirs.
     Load(scene, written, {.options = {.objectsOnly = true}});
-    EXPECT_EQ(scene.textureSlots[3].width, 20);
+    EXPECT_EQ(scene.textureSlots[3].picture->width, 20);
     Load(scene, {});
-    EXPECT_EQ(scene.textureSlots[3].width, 20);
+    EXPECT_EQ(scene.textureSlots[3].picture->width, 20);
 
     ProjectReader reader = {.file = {.data = written.bytes}, .options = {.withTextures = false}};
     reader.project.header = written.header;

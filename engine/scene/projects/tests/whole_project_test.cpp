@@ -108,9 +108,9 @@ Project MakeProject() {
     AddThings(scene);
     EXPECT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 3));
     for (const int slot : {2, 7}) {
-        static_cast<ImageBuffer&>(scene.textureSlots[slot]) = MakePicture(40 + slot, false);
+        scene.textureSlots[slot].picture = MakePicture(40 + slot, false);
         scene.textureSlots[slot].used = true;
-        static_cast<ImageBuffer&>(scene.bumpSlots[slot]) = MakePicture(64, true);
+        scene.bumpSlots[slot].picture = MakePicture(64, true);
         scene.bumpSlots[slot].used = true;
     }
     scene.packedFiles = {{"a.txt", {1, 2, 3}}};
@@ -232,8 +232,8 @@ TEST_F(WholeProject, PicturesAreSavedWhileTheyComeIn) {
     DecodeAllSlots(*read->scene, 0);
     for (const int slot : {2, 7}) {
         for (const SceneRecord* scene : {read->scene.get(), open.scene.get()}) {
-            EXPECT_TRUE(scene->textureSlots[slot].pixels == MakePicture(40 + slot, false).pixels);
-            EXPECT_TRUE(scene->bumpSlots[slot].pixels == MakePicture(64, true).pixels);
+            EXPECT_TRUE(scene->textureSlots[slot].picture->pixels == MakePicture(40 + slot, false).pixels);
+            EXPECT_TRUE(scene->bumpSlots[slot].picture->pixels == MakePicture(64, true).pixels);
         }
     }
 }
