@@ -124,14 +124,15 @@ std::string TextureLines(const SceneTextures& scene) {
             continue;
         }
         for (SizeClass& sizeClass : classes) {
-            sizeClass.count += std::max(texture.picture->width, texture.picture->height) >= sizeClass.from ? 1 : 0;
+            sizeClass.count +=
+                std::max(texture.picture->width, texture.picture->height) >= sizeClass.from ? 1 : 0;
         }
-        textureMemory += MemoryOf(texture);
-        std::string size = SizeText(texture);
+        textureMemory += MemoryOf(*texture.picture);
+        std::string size = SizeText(*texture.picture);
         if (bump.used) {
-            bumpMemory += MemoryOf(bump);
+            bumpMemory += MemoryOf(*bump.picture);
             size.resize(std::max(size.size(), sizeColumn), ' ');
-            size += "bump-> " + SizeText(bump);
+            size += "bump-> " + SizeText(*bump.picture);
         }
         text += "\t\t# [" + std::to_string(i) + "]\ttex-> " + size + "\n";
     }

@@ -3,66 +3,21 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/mesh/face_tags.h"
-#include "engine/mesh/normals.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
-#include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/lamp_lists.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_frame.h"
 #include "engine/scene/room_lookups.h"
-#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
-#include "platform/jobs/jobs.h"
+#include "engine/scene/updating/scene_update.h"
 
 namespace {
 
 constexpr float smallestDistance = 0.5f;
 constexpr float nearObject = 5; // in its radii
 constexpr int wholeTurn = 4096;
-constexpr int allLights = 7; // of draw ranges: those of the first three slots
-
-// As baked light would have it: sharp between flat parts unless the object is smooth, and turned
-// round if it is seen from outside.
-std::unique_ptr<Object3D> MeshToShow(Object3D& object, bool isSmooth) {
-    std::unique_ptr<Object3D> copy =
-        object.status != roomStatus ? DuplicateObjectFlipped(object) : DuplicateObject3D(object);
-    if (!isSmooth) {
-        copy = SplitCoplanarRegions(*copy);
-    }
-    ComputeVertexNormals(*copy);
-    for (ObjectVertex& vertex : copy->vertices) {
-        SetVertexColour(vertex, {1, 1, 1, 1});
-    }
-    for (ObjectFace& face : copy->faces) {
-        face.tag = allLights;
-    }
-    return copy;
-}
-
-void CreateUnbakedBuffers(SceneRecord& scene) {
-    constexpr int flags =
-        bufferPosition | bufferMap | bufferNormal | bufferVertexMaps | bufferStatic;
-    std::vector<int> unbaked;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        WorldObjectState& state = scene.worldStates[i];
-        if (IsStillWorldObject(scene, i) && !(scene.superRender && state.precalculated)) {
-            state.buffer = std::make_shared<VertexBuffer>();
-            VertexBufferSetDevice(*state.buffer, *scene.device);
-            unbaked.push_back(i);
-        }
-    }
-    ParallelFor(static_cast<int>(unbaked.size()), 1, [&](int i, int) {
-        WorldObjectState& state = scene.worldStates[unbaked[i]];
-        const std::unique_ptr<Object3D> mesh =
-            MeshToShow(*scene.worldObjects[unbaked[i]], state.smoothing == 1);
-        if (!FillVertexBufferFromObject(*state.buffer, *mesh, flags)) {
-            VertexBufferRelease(*state.buffer);
-        }
-    });
-}
 
 const Object3D* CurrentObject(const SceneRecord& scene) {
     const int object = scene.selectedObjectIndex[0];
@@ -85,8 +40,7 @@ void PrepareSceneView(SceneRecord& scene) {
         return;
     }
     EnsureBuiltInTextures(*scene.device);
-    CreateUnbakedBuffers(scene);
-    CreateObjectBuffers(scene);
+    UpdateScene(scene);
 }
 
 void OrbitScene(SceneRecord& scene, int dx, int dy) {

@@ -5,8 +5,8 @@
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/scene_record.h"
 
-// Before the scene is shown, and after objects came or changed: the vertex buffers that are
-// missing. World objects without baked light are lit by the lamps as they stand.
+// Before the scene is shown, and after objects came or changed: UpdateScene, and the device's own
+// textures.
 void PrepareSceneView(SceneRecord& scene);
 
 // Turns the eye as the pointer drags it, by pixels.

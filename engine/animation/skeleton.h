@@ -68,7 +68,7 @@ struct Skeleton : KeptSkeleton {
     // ---- Calculated
 
     std::vector<Mat4> boneMatrices; // of each bone, in the pose computed last
-    int poseCursor = -1;            // negative: the rest pose is computed before the object is drawn
+    int poseCursor = -1; // negative: the rest pose is computed before the object is drawn
 
     // How the last interpolation was asked for.
     int lastKey1 = 0, lastKey2 = 0, lastKey3 = 0, lastKey4 = 0;

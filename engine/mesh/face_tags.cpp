@@ -41,8 +41,8 @@ void Flood(const Object3D& object, int face, int from, Enters enters, Next next)
 
 // Writes the value into faces that have none and pass the test.
 template <typename Value, typename Test, typename Next>
-void FloodField(Object3D& object, Value ObjectFace::*field, int face, int from, int value,
-                Test test, Next next) {
+void FloodField(Object3D& object, Value KeptFace::*field, int face, int from, int value, Test test,
+                Next next) {
     const auto stored = static_cast<Value>(value);
     if (stored == 0) {
         return; // would not show which faces are done

@@ -173,7 +173,7 @@ struct KeptObject : ObjectHeader {
     bool precalculated = false;
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
     int impostorIndex = -1;           // added object that is drawn for this one; -1: itself
-    int collisionSource = -1; // added object whose faces answer collision tests; -1: itself
+    int collisionSource = -1;         // added object whose faces answer collision tests; -1: itself
 
     int physicsKey1 = 0, physicsKey2 = 0; // the keys that a physics body blends
     float physicsKeyBlend = 0;
@@ -208,7 +208,7 @@ struct Object3D : KeptObject {
     std::array<float, 6> calcBox = {}; // of calculated positions: x from, to, y from, to, z ...
 
     bool hasNeighbours = false; // a face-neighbour builder ran
-    int sortWindow = -1; // coincident vertices stand less than this far apart; -1: unsorted
+    int sortWindow = -1;        // coincident vertices stand less than this far apart; -1: unsorted
     std::vector<ObjectEdge> edgeList; // each edge once, by ComputeFaceBoundingSpheres
     RayCache rayCache;                // reset it after moving calculated positions by hand
     RayCache storedRayCache;          // the same of stored positions; `changed` is enough
@@ -325,7 +325,8 @@ void CopyVertices(Object3D& target, const Object3D& source, const std::vector<in
 void InvertFaceOrientation(Object3D& object, bool withNormals);
 void InvertFaceOrientationAndNormals(Object3D& object);
 
-// The faces with this tag and their vertices, in their order, with the ObjectBasics; null: there are none.
+// The faces with this tag and their vertices, in their order, with the ObjectBasics; null: there
+// are none.
 std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag);
 // The faces with this texture; a negative number n: those with another texture than -n - 1.
 std::unique_ptr<Object3D> ExtractFacesByTexture(const Object3D& object, int texture);

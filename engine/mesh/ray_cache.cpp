@@ -12,10 +12,9 @@ constexpr int fewestFacesForTree = 64;
 uint64_t StampOf(const Object3D& object) {
     constexpr uint64_t goldenRatio = 0x9e3779b97f4a7c15; // spreads every bit over the higher ones
     uint64_t stamp = 0;
-    for (const uint64_t part :
-         {uint64_t{reinterpret_cast<uintptr_t>(object.faces.data())},
-          uint64_t{reinterpret_cast<uintptr_t>(object.vertices.data())},
-          uint64_t{object.faces.size()}, object.changed.Stamp()}) {
+    for (const uint64_t part : {uint64_t{reinterpret_cast<uintptr_t>(object.faces.data())},
+                                uint64_t{reinterpret_cast<uintptr_t>(object.vertices.data())},
+                                uint64_t{object.faces.size()}, object.changed.Stamp()}) {
         stamp = (std::rotl(stamp, 32) ^ part) * goldenRatio;
     }
     return stamp | 1;

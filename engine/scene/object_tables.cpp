@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <numeric>
 #include <string>
+#include <unordered_map>
+#include <utility>
 
 #include "engine/animation/skeleton_tools.h"
 #include "engine/render/render_device.h"
@@ -53,6 +56,17 @@ struct NumberShift {
     int shift;
 
     void operator()(int& number) const { number += number >= 0 ? shift : 0; }
+};
+
+// By the old number.
+struct NewNumbers {
+    std::vector<int> numbers;
+
+    void operator()(int& number) const {
+        if (number >= 0 && static_cast<size_t>(number) < numbers.size()) {
+            number = numbers[number];
+        }
+    }
 };
 
 template <typename Renumber>
@@ -147,9 +161,6 @@ void RemoveWorldObject(SceneRecord& scene, int object) {
     MoveLastInto(scene.worldStates, object);
     scene.worldBoxes.reset();
     RenumberWorldObjects(scene, ObjectRemoval{object, last});
-    if (object < last) {
-        scene.worldObjects[object]->changed = true;
-    }
 }
 
 void RemoveAddedObject(SceneRecord& scene, int object) {
@@ -162,9 +173,6 @@ void RemoveAddedObject(SceneRecord& scene, int object) {
     MoveLastInto(scene.addedProps, object);
     MoveLastInto(scene.addedStates, object);
     RenumberAddedObjects(scene, ObjectRemoval{object, last});
-    if (object < last) {
-        scene.addedObjects[object]->changed = true;
-    }
     scene.editTargetAdded = scene.editTargetAdded && last > 0;
 }
 
@@ -181,13 +189,6 @@ int NearestOther(const std::vector<std::unique_ptr<Object3D>>& objects, int obje
         }
     }
     return nearest == static_cast<int>(objects.size()) - 1 ? object : nearest;
-}
-
-void Select(SceneRecord& scene, const std::vector<std::unique_ptr<Object3D>>& objects, int object) {
-    scene.selectedObjectIndex[0] = object;
-    if (object >= 0) {
-        objects[object]->changed = true;
-    }
 }
 
 void LimitSelection(SceneRecord& scene, int count) {
@@ -229,15 +230,181 @@ void RenumberMarkers(SceneObjects& scene, const std::string& prefix, int object,
     }
 }
 
-void ShiftMarkers(SceneObjects& scene, const std::string& prefix, int shift) {
+std::string MarkerPrefix(bool ofAdded) {
+    return ofAdded ? "NAVADD" : "NAV";
+}
+
+// The number of the object that it marks; -1: it is no marker of this kind.
+int MarkedObject(const Object3D& marker, const std::string& prefix) {
+    if (!marker.name.starts_with(prefix)) {
+        return -1;
+    }
+    const int object = ParseInt(marker.name.substr(prefix.size()), -1);
+    const bool isNumber = object >= 0 && object < maximumSceneObjects;
+    return isNumber && marker.name == prefix + std::to_string(object) ? object : -1;
+}
+
+template <typename Renumber>
+void RenumberAllMarkers(SceneObjects& scene, bool ofAdded, const Renumber& renumber) {
+    const std::string prefix = MarkerPrefix(ofAdded);
     for (const auto& marker : scene.addedObjects) {
-        if (!marker->name.starts_with(prefix)) {
+        const int object = MarkedObject(*marker, prefix);
+        if (object >= 0) {
+            int number = object;
+            renumber(number);
+            marker->name =
+                number >= 0 ? prefix + std::to_string(number) : "TRASH" + std::to_string(object);
+        }
+    }
+}
+
+// ---- Another order
+
+template <typename Table>
+void Reorder(Table& table, const std::vector<int>& order) {
+    Table reordered;
+    reordered.reserve(order.size());
+    for (const int old : order) {
+        reordered.push_back(std::move(table[old]));
+    }
+    table = std::move(reordered);
+}
+
+// The order lists old numbers, each once. Objects that it leaves out are deleted.
+void ReorderObjects(SceneRecord& scene, bool added, const std::vector<int>& order) {
+    const int count = added ? AddedObjectCount(scene) : WorldObjectCount(scene);
+    NewNumbers renumber = {std::vector<int>(count, -1)};
+    for (size_t i = 0; i < order.size(); i++) {
+        renumber.numbers[order[i]] = static_cast<int>(i);
+    }
+    if (order.size() < renumber.numbers.size()) {
+        ForgetMesh(scene, nullptr);
+    }
+    FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
+    if (added) {
+        Reorder(scene.addedObjects, order);
+        Reorder(scene.addedAnimated, order);
+        Reorder(scene.addedProps, order);
+        Reorder(scene.addedStates, order);
+        Reorder(scene.keyframeTrack.addedObjects, order);
+        RenumberAddedObjects(scene, renumber);
+    } else {
+        Reorder(scene.worldObjects, order);
+        Reorder(scene.worldSkeletons, order);
+        Reorder(scene.worldAnimated, order);
+        Reorder(scene.worldStates, order);
+        Reorder(scene.keyframeTrack.worldObjects, order);
+        scene.worldBoxes.reset();
+        RenumberWorldObjects(scene, renumber);
+    }
+    RenumberAllMarkers(scene, added, renumber);
+    if (scene.editTargetAdded == added && !scene.vegetalEditMode) {
+        std::ranges::for_each(scene.selectedObjectIndex, renumber);
+    }
+}
+
+std::unique_ptr<Object3D>& MeshEntry(SceneObjects& scene, ObjectRef object) {
+    return (object.added ? scene.addedObjects : scene.worldObjects)[object.index];
+}
+
+// An empty one stays behind, for whoever walks over the table.
+std::unique_ptr<Object3D> TakeMesh(SceneRecord& scene, ObjectRef object) {
+    ForgetMesh(scene, &MeshOf(scene, object));
+    return std::exchange(MeshEntry(scene, object), std::make_unique<Object3D>());
+}
+
+// -1: the table is full.
+int AddObject(SceneRecord& scene, bool added, std::unique_ptr<Object3D> mesh) {
+    return added ? AddAddedObject(scene, std::move(mesh)) : AddWorldObject(scene, std::move(mesh));
+}
+
+void DeleteObject(SceneRecord& scene, ObjectRef object) {
+    object.added ? DeleteAddedObject(scene, object.index) : DeleteWorldObject(scene, object.index);
+}
+
+std::unordered_map<ObjectId, ObjectRef> PlacesById(const SceneObjects& scene) {
+    std::unordered_map<ObjectId, ObjectRef> places;
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            places[StateOf(scene, object).id] = object;
+        }
+    }
+    return places;
+}
+
+// Leaves only these objects in a table. Those that it lacks get one of the meshes, or an empty one.
+void ArrangeTable(SceneRecord& scene, bool added, std::span<const ObjectId> ids,
+                  const std::unordered_map<ObjectId, ObjectRef>& places,
+                  std::unordered_map<ObjectId, std::unique_ptr<Object3D>>& meshes) {
+    const auto oldNumber = [&](ObjectId id) {
+        const auto found = places.find(id);
+        return found != places.end() && found->second.added == added ? found->second.index : -1;
+    };
+    // Deleting comes first, as the table may be full.
+    std::vector<int> staying;
+    for (const ObjectId id : ids) {
+        if (oldNumber(id) >= 0) {
+            staying.push_back(oldNumber(id));
+        }
+    }
+    ReorderObjects(scene, added, staying);
+
+    std::vector<int> order;
+    int nextStaying = 0;
+    for (const ObjectId id : ids) {
+        if (oldNumber(id) >= 0) {
+            order.push_back(nextStaying++);
             continue;
         }
-        const int object = ParseInt(marker->name.substr(prefix.size()), -1);
-        if (object >= 0 && object < maximumSceneObjects &&
-            marker->name == prefix + std::to_string(object)) {
-            marker->name = prefix + std::to_string(object + shift);
+        std::unique_ptr<Object3D>& mesh = meshes[id];
+        order.push_back(
+            AddObject(scene, added, mesh ? std::move(mesh) : std::make_unique<Object3D>()));
+        StateOf(scene, {added, order.back()}).id = id;
+    }
+    ReorderObjects(scene, added, order);
+}
+
+// ---- Converting
+
+void ConvertTrack(const ObjectTrack<WorldObjectKey>& from, ObjectTrack<AddedObjectKey>& to) {
+    to.start = from.start;
+    std::ranges::transform(from.keys, to.keys.begin(), KeyAt<AddedObjectKey>);
+}
+
+// The keys of world objects have no orientation beside their rotation.
+void ConvertTrack(const ObjectTrack<AddedObjectKey>& from, ObjectTrack<WorldObjectKey>& to) {
+    to.start = from.start;
+    for (size_t i = 0; i < from.keys.size(); i++) {
+        to.keys[i] = KeyAt<WorldObjectKey>(from.keys[i]);
+        if (from.keys[i].orientation != Quat()) {
+            Mat4 turn;
+            Mat4FromQuat(WholeOrientation(from.keys[i]), turn);
+            Vec3& rotation = to.keys[i].rotation;
+            Mat4ToEulerDegrees(turn, rotation.x, rotation.y, rotation.z);
+        }
+    }
+}
+
+// What follows an object into the other table, beside its mesh.
+void HandOver(SceneRecord& scene, ObjectRef from, ObjectRef to) {
+    static_cast<KeptObjectState&>(StateOf(scene, to)) = StateOf(scene, from);
+    KeyframeTrack& track = scene.keyframeTrack;
+    FollowObjects(track, AnimatedSceneOf(scene));
+    if (to.added) {
+        scene.addedAnimated[to.index] = scene.worldAnimated[from.index];
+        ConvertTrack(track.worldObjects[from.index], track.addedObjects[to.index]);
+    } else {
+        scene.worldAnimated[to.index] = scene.addedAnimated[from.index] != 0 ? 1 : 0;
+        ConvertTrack(track.addedObjects[from.index], track.worldObjects[to.index]);
+    }
+    for (GroupSelection& selection : scene.groupSelections) {
+        if (selection == GroupSelection{from.index, from.added}) {
+            selection = {to.index, to.added};
+        }
+    }
+    for (const auto& marker : scene.addedObjects) {
+        if (MarkedObject(*marker, MarkerPrefix(from.added)) == from.index) {
+            marker->name = MarkerPrefix(to.added) + std::to_string(to.index);
         }
     }
 }
@@ -276,11 +443,22 @@ int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object) {
     return AddedObjectCount(scene) - 1;
 }
 
+std::optional<ObjectRef> FindObjectById(const SceneObjects& scene, ObjectId id) {
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            if (StateOf(scene, object).id == id) {
+                return object;
+            }
+        }
+    }
+    return std::nullopt;
+}
+
 void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift) {
     RenumberWorldObjects(scene, NumberShift{worldShift});
     RenumberAddedObjects(scene, NumberShift{addedShift});
-    ShiftMarkers(scene, "NAV", worldShift);
-    ShiftMarkers(scene, "NAVADD", addedShift);
+    RenumberAllMarkers(scene, false, NumberShift{worldShift});
+    RenumberAllMarkers(scene, true, NumberShift{addedShift});
 }
 
 void DeleteWorldObject(SceneRecord& scene, int object) {
@@ -311,7 +489,7 @@ void DeleteCurrentWorldObject(SceneRecord& scene) {
     }
     const int nearest = NearestOther(scene.worldObjects, object);
     RemoveWorldObject(scene, object);
-    Select(scene, scene.worldObjects, nearest);
+    scene.selectedObjectIndex[0] = nearest;
     LimitSelection(scene, WorldObjectCount(scene));
 }
 
@@ -322,8 +500,22 @@ void DeleteCurrentAddedObject(SceneRecord& scene) {
     }
     const int nearest = NearestOther(scene.addedObjects, object);
     RemoveAddedObject(scene, object);
-    Select(scene, scene.addedObjects, nearest);
+    scene.selectedObjectIndex[0] = nearest;
     LimitSelection(scene, AddedObjectCount(scene));
+}
+
+void DeleteObjects(SceneRecord& scene, std::span<const ObjectRef> objects) {
+    std::vector<ObjectId> ids;
+    for (const ObjectRef object : objects) {
+        if (ObjectExists(scene, object)) {
+            ids.push_back(StateOf(scene, object).id);
+        }
+    }
+    for (const ObjectId id : ids) {
+        if (const std::optional<ObjectRef> object = FindObjectById(scene, id)) {
+            DeleteObject(scene, *object);
+        }
+    }
 }
 
 void DeleteAllWorldObjects(SceneRecord& scene) {
@@ -419,6 +611,65 @@ void DeleteSceneLight(SceneRecord& scene, int light) {
     }
 }
 
+void MoveObjectInTable(SceneRecord& scene, ObjectRef object, int number) {
+    if (!ObjectExists(scene, object) || !ObjectExists(scene, {object.added, number}) ||
+        number == object.index) {
+        return;
+    }
+    std::vector<int> order(object.added ? AddedObjectCount(scene) : WorldObjectCount(scene));
+    std::iota(order.begin(), order.end(), 0);
+    order.erase(order.begin() + object.index);
+    order.insert(order.begin() + number, object.index);
+    ReorderObjects(scene, object.added, order);
+}
+
+std::optional<ObjectRef> ConvertObject(SceneRecord& scene, ObjectRef object) {
+    const int otherCount = object.added ? WorldObjectCount(scene) : AddedObjectCount(scene);
+    if (!ObjectExists(scene, object) || otherCount >= maximumSceneObjects) {
+        return std::nullopt;
+    }
+    // The track may not know the object yet, and takes its place from the mesh.
+    FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
+    std::unique_ptr<Object3D> mesh = TakeMesh(scene, object);
+    mesh->impostorIndex = mesh->collisionSource = mesh->worldIndex = -1;
+    const ObjectRef converted = {!object.added, AddObject(scene, !object.added, std::move(mesh))};
+    HandOver(scene, object, converted);
+    DeleteObject(scene, object);
+    return converted;
+}
+
+std::optional<ObjectRef> ReplaceObjectsByMerged(SceneRecord& scene,
+                                                std::span<const ObjectRef> objects,
+                                                std::unique_ptr<Object3D> merged) {
+    if (objects.empty() || !ObjectExists(scene, objects[0])) {
+        return std::nullopt;
+    }
+    const ObjectRef first = objects[0];
+    const ObjectId id = StateOf(scene, first).id;
+    first.added ? ReplaceAddedObject(scene, first.index, std::move(merged))
+                : ReplaceWorldObject(scene, first.index, std::move(merged));
+    DeleteObjects(scene, objects.subspan(1));
+    const int last = (first.added ? AddedObjectCount(scene) : WorldObjectCount(scene)) - 1;
+    MoveObjectInTable(scene, *FindObjectById(scene, id), last);
+    return FindObjectById(scene, id);
+}
+
+void ArrangeObjects(SceneRecord& scene, std::span<const ObjectId> world,
+                    std::span<const ObjectId> added) {
+    const std::unordered_map<ObjectId, ObjectRef> places = PlacesById(scene);
+    std::unordered_map<ObjectId, std::unique_ptr<Object3D>> converted;
+    for (const bool isAdded : {false, true}) {
+        for (const ObjectId id : isAdded ? added : world) {
+            const auto found = places.find(id);
+            if (found != places.end() && found->second.added != isAdded) {
+                converted[id] = TakeMesh(scene, found->second);
+            }
+        }
+    }
+    ArrangeTable(scene, false, world, places, converted);
+    ArrangeTable(scene, true, added, places, converted);
+}
+
 void RenumberNavigationMarkers(SceneObjects& scene, int object) {
     if (!IsAddedObject(scene, object)) {
         return;
@@ -429,12 +680,12 @@ void RenumberNavigationMarkers(SceneObjects& scene, int object) {
         lastName = "TRASH";
         return;
     }
-    RenumberMarkers(scene, "NAVADD", object, last);
+    RenumberMarkers(scene, MarkerPrefix(true), object, last);
 }
 
 void RenumberWorldNavigationMarkers(SceneObjects& scene, int object) {
     if (IsWorldObject(scene, object)) {
-        RenumberMarkers(scene, "NAV", object, WorldObjectCount(scene) - 1);
+        RenumberMarkers(scene, MarkerPrefix(false), object, WorldObjectCount(scene) - 1);
     }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Adding, deleting and replacing the objects of a scene.
+// Adding, deleting, replacing and moving the objects of a scene.
 //
 // These are the only functions that change the tables of SceneObjects. Deleting moves the last
 // object into the free place with all that belongs to it, and renumbers whatever names objects by
@@ -10,6 +10,8 @@
 // their worlds first.
 
 #include <memory>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "engine/scene/scene_record.h"
@@ -18,6 +20,9 @@
 int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,
                    std::unique_ptr<Skeleton> skeleton = nullptr);
 int AddAddedObject(SceneRecord& scene, std::unique_ptr<Object3D> object);
+
+// Where the object is now; nothing: it is gone.
+std::optional<ObjectRef> FindObjectById(const SceneObjects& scene, ObjectId id);
 
 // Before the objects of a scene join those of another one behind its own: whatever names them by
 // number gets the numbers that they will have.
@@ -35,6 +40,9 @@ void DeleteAddedObject(SceneRecord& scene, int object);
 void DeleteCurrentWorldObject(SceneRecord& scene);
 void DeleteCurrentAddedObject(SceneRecord& scene);
 
+// As they are numbered before the first one goes.
+void DeleteObjects(SceneRecord& scene, std::span<const ObjectRef> objects);
+
 void DeleteAllWorldObjects(SceneRecord& scene);
 void DeleteAllAddedObjects(SceneRecord& scene);
 
@@ -48,6 +56,29 @@ void RestoreBaseAdded(SceneRecord& scene);
 // The last light takes the place of the deleted one, also in the lists of lights that objects
 // store.
 void DeleteSceneLight(SceneRecord& scene, int light);
+
+// ---- Other places in the tables. An object keeps its id and all that belongs to it, and whatever
+// names objects by number follows them, the selection too.
+
+// Within its table: those in between move by one number. Numbers that don't exist are ignored.
+void MoveObjectInTable(SceneRecord& scene, ObjectRef object, int number);
+
+// To the end of the other table; the last object of its own takes its place. It takes along its
+// mesh, the places in its keys, its navigation markers and the KeptObjectState. What only its old
+// kind has goes: bones, links, baked light, clones. Its faces and status are the caller's to
+// change, and so is what is selected. Nothing: there is no such object, or the table is full.
+std::optional<ObjectRef> ConvertObject(SceneRecord& scene, ObjectRef object);
+
+// One mesh in the place of these objects, all different. It stands at the end of the first one's
+// table, with all that belonged to that one; the others are deleted. Nothing: there are none.
+std::optional<ObjectRef> ReplaceObjectsByMerged(SceneRecord& scene,
+                                                std::span<const ObjectRef> objects,
+                                                std::unique_ptr<Object3D> merged);
+
+// For undo: the tables get the objects with these ids, in this order, and all others are deleted.
+// One from the other table brings only its mesh; one that the scene doesn't have is empty.
+void ArrangeObjects(SceneRecord& scene, std::span<const ObjectId> world,
+                    std::span<const ObjectId> added);
 
 // ---- Navigation markers are added objects named after the number of the one that they belong to:
 // "NAVADD5" that of added object 5, "NAV5" that of world object 5. Deleting calls these first:

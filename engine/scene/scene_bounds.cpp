@@ -1,6 +1,8 @@
 #include "engine/scene/scene_bounds.h"
 
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_contact.h"
@@ -62,8 +64,18 @@ void FindObjectsNear(const SceneRecord& scene, const PositionBox& bounds, std::v
     std::ranges::sort(found);
 }
 
-void ConnectNeighbours(SceneRecord& scene) {
+// Two objects of which neither is new touch if they did before.
+void ConnectNeighbours(SceneRecord& scene, const std::vector<bool>& isNew) {
     const int count = WorldObjectCount(scene);
+    std::vector<std::vector<ObjectId>> touched;
+    for (WorldObjectState& state : scene.worldStates) {
+        state.neighbours.clear();
+        touched.push_back(std::exchange(state.touching, {}));
+    }
+    const auto touch = [&](int a, int b) {
+        return isNew[a] || isNew[b] ? AreNeighbours(scene, a, b)
+                                    : std::ranges::count(touched[a], scene.worldStates[b].id) > 0;
+    };
     const auto connect = [&](int a, int b) {
         scene.worldStates[a].neighbours.push_back(b);
         scene.worldStates[b].neighbours.push_back(a);
@@ -76,8 +88,10 @@ void ConnectNeighbours(SceneRecord& scene) {
         FindObjectsNear(scene, WidenedBox(CalculatedBoxOf(*scene.worldObjects[i]), contactDistance),
                         near);
         for (const int other : near) {
-            if (other > i && AreNeighbours(scene, i, other)) {
+            if (other > i && touch(i, other)) {
                 connect(i, other);
+                scene.worldStates[i].touching.push_back(scene.worldStates[other].id);
+                scene.worldStates[other].touching.push_back(scene.worldStates[i].id);
             }
         }
     }
@@ -102,10 +116,22 @@ void ConnectNeighbours(SceneRecord& scene) {
 
 void ComputeObjectBounds(SceneRecord& scene) {
     ComputeWorldObjectBoxes(scene);
-    for (WorldObjectState& state : scene.worldStates) {
-        state.neighbours.clear();
+    ConnectNeighbours(scene, std::vector<bool>(scene.worldObjects.size(), true));
+}
+
+void UpdateWorldObjectBounds(SceneRecord& scene, std::span<const int> objects) {
+    ParallelFor(static_cast<int>(objects.size()), objectGrain, [&](int begin, int end) {
+        for (const int i : objects.subspan(begin, end - begin)) {
+            TransformObjectVertices(*scene.worldObjects[i]);
+            Measure(*scene.worldObjects[i]);
+        }
+    });
+    IndexWorldObjectBoxes(scene);
+    std::vector<bool> isNew(scene.worldObjects.size());
+    for (const int i : objects) {
+        isNew[i] = true;
     }
-    ConnectNeighbours(scene);
+    ConnectNeighbours(scene, isNew);
 }
 
 void ComputeWorldObjectBoxes(SceneRecord& scene) {
@@ -128,8 +154,14 @@ void IndexWorldObjectBoxes(SceneRecord& scene) {
 
 void ComputeAddedObjectBounds(SceneRecord& scene, int first) {
     first = std::max(first, 0);
-    ParallelFor(AddedObjectCount(scene) - first, objectGrain, [&](int begin, int end) {
-        for (int i = first + begin; i < first + end; i++) {
+    std::vector<int> objects(std::max(AddedObjectCount(scene) - first, 0));
+    std::iota(objects.begin(), objects.end(), first);
+    UpdateAddedObjectBounds(scene, objects);
+}
+
+void UpdateAddedObjectBounds(SceneRecord& scene, std::span<const int> objects) {
+    ParallelFor(static_cast<int>(objects.size()), objectGrain, [&](int begin, int end) {
+        for (const int i : objects.subspan(begin, end - begin)) {
             if (SourceOfInstance(scene, i) < 0) {
                 TransformObjectVertices(*scene.addedObjects[i]);
                 Measure(*scene.addedObjects[i]);

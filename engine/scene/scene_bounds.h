@@ -3,6 +3,8 @@
 // Boxes of objects, and the graph of rooms that touch each other. Both are as old as the last call:
 // objects that moved since still have their old box.
 
+#include <span>
+
 #include "engine/scene/scene_record.h"
 
 // Half the diagonal of the box of the object's vertices.
@@ -31,6 +33,11 @@ void ComputeObjectBounds(SceneRecord& scene);
 
 // The same without neighbours, which stay as they are.
 void ComputeWorldObjectBoxes(SceneRecord& scene);
+
+// Calculated vertices, boxes and radii of these objects alone, and what follows from them: the
+// neighbours of all world objects, and the boxes of all instances.
+void UpdateWorldObjectBounds(SceneRecord& scene, std::span<const int> objects);
+void UpdateAddedObjectBounds(SceneRecord& scene, std::span<const int> objects);
 
 // Makes worldBoxes of the boxes as they are.
 void IndexWorldObjectBoxes(SceneRecord& scene);

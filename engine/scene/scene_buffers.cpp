@@ -201,11 +201,6 @@ void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode 
     }
 
     ClearFaceTags(mesh);
-    if (!IsGlass(mesh)) {
-        for (ObjectFace& face : mesh.faces) {
-            face.mark = 0;
-        }
-    }
 }
 
 int ReflectionKindOf(const Object3D& mesh) {
@@ -248,16 +243,10 @@ void DropIfEmpty(std::shared_ptr<VertexBuffer>& buffer) {
 // What buffers depend on. Changes of the mesh itself are counted.
 uint64_t OriginOfBuffers(const SceneRecord& scene, const Object3D& mesh, int secondTexture,
                          bool hasBones) {
-    const int parts[] = {static_cast<int>(mesh.changed.Stamp()),
-                         mesh.lod ? static_cast<int>(mesh.lod->changed.Stamp()) : -1,
-                         KeyCount(mesh),
-                         mesh.status,
-                         mesh.status2 & textureGroupNormalsBit,
-                         mesh.envMapped,
-                         IsHelper(mesh),
-                         IsGlass(mesh) ? scene.glassTexture : secondTexture,
-                         hasBones};
-    return HashBytes({reinterpret_cast<const uint8_t*>(parts), sizeof(parts)});
+    return HashNumbers(mesh.changed.Stamp(), mesh.lod ? mesh.lod->changed.Stamp() : 0,
+                       KeyCount(mesh), mesh.status, mesh.status2 & textureGroupNormalsBit,
+                       mesh.envMapped, IsHelper(mesh),
+                       IsGlass(mesh) ? scene.glassTexture : secondTexture, hasBones);
 }
 
 uint64_t OriginOfAddedBuffers(const SceneRecord& scene, int object) {
@@ -381,18 +370,6 @@ void CreateWorldBuffers(SceneRecord& scene, int object, Object3D& mesh, bool has
     FinishBuffers(state, OriginOfWorldBuffers(scene, object));
 }
 
-// ---- Scenes
-
-void TakeSourceSettings(SceneRecord& scene) {
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const int source = SourceOfInstance(scene, i);
-        if (source >= 0) {
-            scene.addedObjects[i]->status2 = scene.addedObjects[source]->status2;
-            scene.addedObjects[i]->shadowed = scene.addedObjects[source]->shadowed;
-        }
-    }
-}
-
 } // namespace
 
 void CreateAddedVertexBuffer(SceneRecord& scene, int object, AddedBufferMode mode) {
@@ -405,6 +382,11 @@ void CreateAddedVertexBuffer(SceneRecord& scene, int object, AddedBufferMode mod
     }
     if (mode == AddedBufferMode::Recentred) {
         Recentre(*scene.addedObjects[object]);
+    }
+    if (!IsGlass(*scene.addedObjects[object])) {
+        for (ObjectFace& face : scene.addedObjects[object]->faces) {
+            face.mark = 0;
+        }
     }
     StartAddedBuffers(scene, object);
     FillAddedBuffers(scene, object, mode);
@@ -433,9 +415,9 @@ void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object) {
     }
 }
 
-void CreateObjectBuffers(SceneRecord& scene) {
+std::vector<ObjectRef> CreateObjectBuffers(SceneRecord& scene) {
     if (scene.device == nullptr) {
-        return;
+        return {};
     }
     std::vector<int> world, added;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
@@ -467,13 +449,17 @@ void CreateObjectBuffers(SceneRecord& scene) {
         }
     });
 
+    std::vector<ObjectRef> rebuilt;
     for (const int i : world) {
+        rebuilt.push_back({false, i});
         FinishBuffers(scene.worldStates[i], OriginOfWorldBuffers(scene, i));
     }
     for (const int i : added) {
+        rebuilt.push_back({true, i});
         FinishBuffers(scene.addedStates[i], OriginOfAddedBuffers(scene, i));
     }
     ShareAllSourceBuffers(scene);
+    return rebuilt;
 }
 
 void CreateEdgeBuffers(SceneRecord& scene, const SceneRecord& effectScene) {
@@ -561,6 +547,16 @@ void FreeAddedVertexBuffers(SceneRecord& scene, int object) {
         for (auto* buffer :
              {&state.shadowBuffer, &state.buffer, &state.deformableBuffer, &state.diffuseBuffer}) {
             buffer->reset();
+        }
+    }
+}
+
+void TakeSourceSettings(SceneRecord& scene) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const int source = SourceOfInstance(scene, i);
+        if (source >= 0) {
+            scene.addedObjects[i]->status2 = scene.addedObjects[source]->status2;
+            scene.addedObjects[i]->shadowed = scene.addedObjects[source]->shadowed;
         }
     }
 }

@@ -37,8 +37,9 @@ void CreateWorldVertexBufferFor(SceneRecord& scene, int object, Object3D& mesh);
 void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object);
 
 // The same for all objects at once, on all cores: world objects with bones or keys, and added
-// objects. Those that have not changed since they got their buffers keep them.
-void CreateObjectBuffers(SceneRecord& scene);
+// objects. Those that have not changed since they got their buffers keep them; the others are
+// returned. Selected faces stay so.
+std::vector<ObjectRef> CreateObjectBuffers(SceneRecord& scene);
 
 // ---- Shadow volumes, for scenes with superRender
 
@@ -54,7 +55,10 @@ void FreeAllEdgeBuffers(SceneRecord& scene);
 void FreeWorldVertexBuffers(SceneRecord& scene, int object);
 void FreeAddedVertexBuffers(SceneRecord& scene, int object);
 
-// ---- After objects were loaded, added, removed or edited
+// ---- After scripts added, removed or edited objects. The editor has UpdateScene.
+
+// Instances take from their sources whether they throw shadows and how they are lit.
+void TakeSourceSettings(SceneRecord& scene);
 
 // Computes boxes, radii, rooms and lights anew, and gives instances what they share. start: -1 for
 // everything, else only added objects from this one on.

@@ -56,6 +56,7 @@ void ClearLights(SceneRecord& scene) {
     }
     scene.lightCount = 0;
     scene.lights.fill({});
+    scene.shownLights.clear();
     scene.visibleLights.clear();
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {

@@ -3,8 +3,8 @@
 // The light of a scene: daylight, lamps and what baking them needs.
 //
 // Lamps are drawn as lights of the render device (engine/render's lights.h). Edits write a lamp's
-// `fixed` and lightCount, and the device follows with UpdateScene. The slot behind the last light is
-// free for passes that draw the daylight as a lamp, even when all others are taken.
+// `fixed` and lightCount, and the device follows with UpdateScene. The slot behind the last light
+// is free for passes that draw the daylight as a lamp, even when all others are taken.
 
 #include <array>
 #include <cstdint>
@@ -39,11 +39,13 @@ struct SceneLight : KeptLight {
 struct StoredLightmap {
     int cells = 4;               // a side: 1, 2 or 4; a whole tile has 4
     std::vector<uint8_t> pixels; // RGB; its side is cells * tileSize / 4
+    bool operator==(const StoredLightmap&) const = default;
 };
 
 struct ProjectLightmaps {
     int tileSize = 16; // texels a side of a whole tile
     std::vector<StoredLightmap> tiles;
+    bool operator==(const ProjectLightmaps&) const = default;
 };
 
 // The settings that undo keeps.

@@ -36,6 +36,7 @@
 #include "engine/animation/skeleton.h"
 #include "engine/geometry/box_tree.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/render/vertex_buffer.h"
 
 struct PhysicsWorld;   // engine/physics
@@ -53,10 +54,10 @@ constexpr int exteriorStatus = 2;
 constexpr int dynamicStatus = 3;
 constexpr int emitterStatus = 55;
 
-// An object by its place in one of the two tables.
+// An object by its place in one of the two tables. Holds until an object is deleted or moved.
 struct ObjectRef {
     bool added = false;
-    int index = -1;
+    int index = 0;
     bool operator==(const ObjectRef&) const = default;
 };
 
@@ -258,7 +259,7 @@ struct AddedObjectState : SceneObjectState, KeptAddedState {
 
     int linkDepth = 0; // links above it; see AssignLinkDepths
     FoundRoom foundRoom;
-    int reflectionKind = 0; // -1 glass or environment map, 1 some faces reflect
+    int reflectionKind = 0;    // -1 glass or environment map, 1 some faces reflect
     bool createdInRun = false; // by the running game; goes when it ends
 
     std::shared_ptr<VertexBuffer> deformableBuffer;
@@ -312,16 +313,19 @@ inline bool IsWorldObject(const SceneObjects& scene, int object) {
 inline bool IsAddedObject(const SceneObjects& scene, int object) {
     return object >= 0 && object < AddedObjectCount(scene);
 }
-inline bool IsObject(const SceneObjects& scene, ObjectRef object) {
+inline bool ObjectExists(const SceneObjects& scene, ObjectRef object) {
     return object.added ? IsAddedObject(scene, object.index) : IsWorldObject(scene, object.index);
 }
 
-// Of an object that exists.
+// Of an object that exists. The geometry of a sleeping one is brought back, unless the scene is
+// constant.
 inline const Object3D& MeshOf(const SceneObjects& scene, ObjectRef object) {
     return *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
 }
 inline Object3D& MeshOf(SceneObjects& scene, ObjectRef object) {
-    return *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
+    Object3D& mesh = *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
+    EnsureObjectLoaded(mesh);
+    return mesh;
 }
 inline const SceneObjectState& StateOf(const SceneObjects& scene, ObjectRef object) {
     if (object.added) {

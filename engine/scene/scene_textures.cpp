@@ -41,7 +41,8 @@ void RebuildBumpMap(SceneRecord& scene, int slot) {
 
 // The slot's own picture or, if its pixels were let go, that of its stored copy.
 const ImageBuffer& FullPicture(const SceneTextureSlot& slot, ImageBuffer& scratch) {
-    if (slot.picture->pixels.empty() && LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), scratch)) {
+    if (slot.picture->pixels.empty() &&
+        LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), scratch)) {
         return scratch;
     }
     return *slot.picture;
@@ -86,7 +87,8 @@ void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int i
 void ReleasePixels(SceneTextureSlot& slot) {
     if (HasStoredCopy(slot)) {
         const ImageBuffer& picture = *slot.picture;
-        slot.picture = ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
+        slot.picture =
+            ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
     }
 }
 
@@ -158,7 +160,8 @@ bool SetTextureSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t>
                           int height) {
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
-        rgba.size() < size_t{4} * width * height || !CreateImage(filled.picture.Edit(), width, height)) {
+        rgba.size() < size_t{4} * width * height ||
+        !CreateImage(filled.picture.Edit(), width, height)) {
         return false;
     }
     std::copy_n(rgba.begin(), filled.picture->pixels.size(), filled.picture.Edit().pixels.begin());
@@ -175,10 +178,12 @@ bool SetBumpSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t> he
                        int height) {
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
-        heights.size() < size_t{1} * width * height || !CreateImage(filled.picture.Edit(), width, height, true)) {
+        heights.size() < size_t{1} * width * height ||
+        !CreateImage(filled.picture.Edit(), width, height, true)) {
         return false;
     }
-    std::copy_n(heights.begin(), filled.picture->pixels.size(), filled.picture.Edit().pixels.begin());
+    std::copy_n(heights.begin(), filled.picture->pixels.size(),
+                filled.picture.Edit().pixels.begin());
     filled.used = true;
     scene.bumpSlots[slot] = std::move(filled);
     scene.slotExtras[slot].heightsChanged = true;

@@ -94,8 +94,8 @@ void MakePreview(SceneTextureSlot& slot) {
 // Gives the slot what a job decoded, unless it got something else meanwhile.
 void TakeDecoded(SceneTextureSlot& slot, const SceneTextureSlot& before,
                  SceneTextureSlot& decoded) {
-    if (!slot.used || slot.picture->pixels != before.picture->pixels || slot.encodedData != before.encodedData ||
-        slot.jp2Data != before.jp2Data) {
+    if (!slot.used || slot.picture->pixels != before.picture->pixels ||
+        slot.encodedData != before.encodedData || slot.jp2Data != before.jp2Data) {
         return;
     }
     if (!decoded.used) {
@@ -238,8 +238,9 @@ bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
     slot.picture = std::move(heights);
     slot.normalMap = {};
     if (!HasPreview(slot)) {
-        slot.normalMap = {
-            .pixels = BumpToNormalMap(*slot.picture), .width = slot.picture->width, .height = slot.picture->height};
+        slot.normalMap = {.pixels = BumpToNormalMap(*slot.picture),
+                          .width = slot.picture->width,
+                          .height = slot.picture->height};
     }
     return true;
 }
@@ -269,7 +270,8 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
     if (texture.used && !texture.picture->pixels.empty()) {
         ChooseDetails(texture, extra.textureDetailsRequest);
         if (scene.alphaOverride && extra.textureAlphaOverride >= 0 && !HasPreview(texture)) {
-            FillImageAlpha(texture.picture.Edit(), static_cast<uint8_t>(extra.textureAlphaOverride));
+            FillImageAlpha(texture.picture.Edit(),
+                           static_cast<uint8_t>(extra.textureAlphaOverride));
         } else {
             GivePlainAlpha(texture.picture, AlphaOfOpacity(texture.opacity));
         }

@@ -14,3 +14,14 @@ inline uint64_t HashBytes(std::span<const uint8_t> bytes) {
     }
     return hash;
 }
+
+// Of a few whole numbers, and much quicker than of their bytes.
+template <typename... Numbers>
+uint64_t HashNumbers(Numbers... numbers) {
+    uint64_t hash = 0xCBF29CE484222325;
+    for (const uint64_t number : {static_cast<uint64_t>(numbers)...}) {
+        hash = (hash ^ number) * 0x9E3779B97F4A7C15;
+        hash ^= hash >> 32;
+    }
+    return hash;
+}

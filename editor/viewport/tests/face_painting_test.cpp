@@ -8,7 +8,7 @@ TEST(FacePainting, PaintsMarkedFacesAndKeepsWhatWasThere) {
     SceneTextures textures;
     SceneTextureSlot& slot = textures.textureSlots[2];
     ASSERT_TRUE(CreateImage(slot.picture.Edit(), size, size));
-    FillImageAlpha(*slot.picture, 50);
+    FillImageAlpha(slot.picture.Edit(), 50);
     slot.used = true;
     const std::vector<uint8_t> old = slot.picture->pixels;
 

@@ -144,9 +144,9 @@ TEST_F(Picking, TransparentPixelsAreLookedThrough) {
     SceneTextureSlot& slot = scene.textureSlots[0];
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass) << "no pixels";
     ASSERT_TRUE(CreateImage(slot.picture.Edit(), 2, 2));
-    FillImageAlpha(*slot.picture, 16);
+    FillImageAlpha(slot.picture.Edit(), 16);
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, -1);
-    FillImageAlpha(*slot.picture, 17);
+    FillImageAlpha(slot.picture.Edit(), 17);
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass);
 }
 

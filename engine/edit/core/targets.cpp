@@ -4,7 +4,6 @@
 #include <cassert>
 #include <utility>
 
-#include "engine/mesh/object_swap.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -19,34 +18,6 @@ std::optional<ObjectRef> SelectedObject(const SceneRecord& scene, int which) {
 }
 
 } // namespace
-
-bool ObjectExists(const SceneRecord& scene, ObjectRef object) {
-    return object.added ? IsAddedObject(scene, object.index) : IsWorldObject(scene, object.index);
-}
-
-Object3D& MeshOf(SceneRecord& scene, ObjectRef object) {
-    assert(ObjectExists(scene, object));
-    Object3D& mesh = *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
-    EnsureObjectLoaded(mesh);
-    return mesh;
-}
-
-const Object3D& MeshOf(const SceneRecord& scene, ObjectRef object) {
-    assert(ObjectExists(scene, object));
-    return *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
-}
-
-SceneObjectState& StateOf(SceneRecord& scene, ObjectRef object) {
-    return const_cast<SceneObjectState&>(StateOf(std::as_const(scene), object));
-}
-
-const SceneObjectState& StateOf(const SceneRecord& scene, ObjectRef object) {
-    assert(ObjectExists(scene, object));
-    if (object.added) {
-        return scene.addedStates[object.index];
-    }
-    return scene.worldStates[object.index];
-}
 
 std::optional<ObjectRef> CurrentObject(const SceneRecord& scene) {
     return SelectedObject(scene, 0);

@@ -9,21 +9,6 @@
 
 #include "engine/scene/scene_record.h"
 
-// Holds until an object is deleted.
-struct ObjectRef {
-    bool added = false;
-    int index = 0;
-
-    bool operator==(const ObjectRef&) const = default;
-};
-
-bool ObjectExists(const SceneRecord& scene, ObjectRef object);
-// Of one that exists. The geometry of a sleeping object is brought back, unless the scene is const.
-Object3D& MeshOf(SceneRecord& scene, ObjectRef object);
-const Object3D& MeshOf(const SceneRecord& scene, ObjectRef object);
-SceneObjectState& StateOf(SceneRecord& scene, ObjectRef object);
-const SceneObjectState& StateOf(const SceneRecord& scene, ObjectRef object);
-
 // ---- The selection. It lies in the table that is edited (editTargetAdded); lists go by number.
 
 std::optional<ObjectRef> CurrentObject(const SceneRecord& scene);

@@ -98,8 +98,10 @@ TEST_F(TextureSlots, GeneratedPictures) {
     ASSERT_EQ(TextureImageAddFile(textures, "BLENDER", {}), 0);
     ASSERT_EQ(TextureImageAddFile(textures, "BLENDER", {}), 1);
     EXPECT_EQ(Slot(0).picture->width, 256);
-    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[0], &Slot(0).picture->pixels[4]), (Bytes{160, 66, 114, 255}));
-    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[32 * 4], &Slot(0).picture->pixels[33 * 4]), (Bytes{240, 99, 171, 255}));
+    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[0], &Slot(0).picture->pixels[4]),
+              (Bytes{160, 66, 114, 255}));
+    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[32 * 4], &Slot(0).picture->pixels[33 * 4]),
+              (Bytes{240, 99, 171, 255}));
     EXPECT_NE(Slot(1).picture->pixels, Slot(0).picture->pixels);
 
     ASSERT_TRUE(TextureImageBlank(textures, 0, 64));

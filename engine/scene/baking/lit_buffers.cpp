@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
+#include "platform/basics/hash.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -77,6 +78,11 @@ std::unique_ptr<Object3D> ClippedPart(const SceneRecord& scene, const Object3D& 
 
 } // namespace
 
+uint64_t OriginOfLitBuffers(const SceneRecord& scene, int object) {
+    const WorldObjectState& state = scene.worldStates[object];
+    return HashNumbers(state.precalculated->changed.Stamp(), state.smoothing, scene.bumpMode);
+}
+
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) {
     if (scene.device == nullptr) {
         return;
@@ -101,6 +107,7 @@ void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) 
     });
     for (const int object : lit) {
         WorldObjectState& state = scene.worldStates[object];
+        state.buffersMadeFrom = OriginOfLitBuffers(scene, object);
         DropIfEmpty(state.buffer);
         DropIfEmpty(state.plainBuffer);
         const auto build =

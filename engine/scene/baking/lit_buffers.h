@@ -9,6 +9,8 @@
 
 // Of these world objects, on all processors. Also for copies that were loaded with a project.
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects);
+// They are current while this is the buffersMadeFrom of an object with a precalculated copy.
+uint64_t OriginOfLitBuffers(const SceneRecord& scene, int object);
 
 // The part of the object before its first reflection plane; the buffer of the whole object if there
 // is no plane, or nothing before it.

@@ -3,15 +3,13 @@
 #include <algorithm>
 
 #include "engine/mesh/normals.h"
-#include "engine/mesh/transforms.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/lightmap_textures.h"
-#include "engine/scene/name_tags.h"
-#include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
+#include "engine/scene/updating/scene_update.h"
 
 namespace {
 
@@ -110,11 +108,8 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
 void FinishLoadedProject(SceneRecord& scene, const Project& project,
                          const ProjectPlacement& placement) {
     Announce(placement, "post...", 0.65f);
-    ForNewObjects(scene.worldObjects, placement.worldObjects, TransformObjectVertices);
-    ForNewObjects(scene.addedObjects, placement.addedObjects, [](Object3D& object) {
-        ComputeVertexNormals(object);
-        TransformObjectVertices(object);
-    });
+    ForNewObjects(scene.addedObjects, placement.addedObjects,
+                  [](Object3D& object) { ComputeVertexNormals(object); });
     // The light of the scene isn't that of the objects which join it.
     scene.superRender = scene.superRender && !placement.options.merge;
 
@@ -125,9 +120,7 @@ void FinishLoadedProject(SceneRecord& scene, const Project& project,
     ShowTextures(scene, project, placement);
 
     Announce(placement, "bounds, links...", 0.7f);
-    ParseAllNameTags(scene);
-    ComputeObjectBounds(scene);
-    RebuildObjectBuffersAll(scene);
+    UpdateSceneMeasures(scene);
     if (placement.bakedLight) {
         ShowBakedLight(scene, project, placement);
     }

@@ -3,8 +3,8 @@
 #include "engine/animation/skeleton_storage.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
-#include "engine/render/render_device.h"
 #include "engine/scene/projects/mesh_forms.h"
+#include "engine/scene/updating/scene_update.h"
 
 namespace {
 
@@ -488,14 +488,5 @@ void PlaceLights(SceneRecord& scene, Project& project, const ProjectPlacement& p
     std::move(read.lights.begin(), read.lights.begin() + read.lightCount,
               scene.lights.begin() + placement.lights);
     scene.lightCount = placement.lights + read.lightCount;
-    if (scene.device == nullptr || scene.isSecondaryScene) {
-        return;
-    }
-    for (int i = placement.lights; i < scene.lightCount; i++) {
-        const DeviceLight& light = scene.lights[i].fixed;
-        SetLight(*scene.device, i, light.position, light.color.x, light.color.y, light.color.z,
-                 light.attenuation, light.range);
-        light.active ? EnableLight(*scene.device, i) : DisableLight(*scene.device, i);
-    }
-    scene.device->lightCount = scene.lightCount;
+    ShowSceneLights(scene);
 }

@@ -233,7 +233,8 @@ bool WriteBumpMap(const ProjectWriter& writer, const SceneTextureSlot& bump, Slo
             WriteInt32(entry.fields, form);
         }
     };
-    if (onlyJpeg2000 && std::max(bump.picture->width, bump.picture->height) < smallestJpeg2000Heights) {
+    if (onlyJpeg2000 &&
+        std::max(bump.picture->width, bump.picture->height) < smallestJpeg2000Heights) {
         return true;
     }
     if (!isRaw && !bump.jp2Data.empty()) {

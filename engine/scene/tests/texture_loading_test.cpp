@@ -184,7 +184,7 @@ TEST_F(TextureLoadingTest, HeightMaps) {
     raw.encodedData.clear();
     raw.picture.Edit().pixels = MakePicture(700, 600, true, 3).pixels;
     SceneTextureSlot cut = raw;
-    cut.picture->pixels.pop_back();
+    cut.picture.Edit().pixels.pop_back();
     SceneTextureSlot damaged = StoredHeights(100, 100, 3);
     damaged.encodedData = damaged.encodedData.Part(0, damaged.encodedData.size() / 2);
     SceneTextureSlot huge = StoredHeights(100, 100, 3);
@@ -205,8 +205,8 @@ TEST_F(TextureLoadingTest, HeightMaps) {
                                      {"huge", huge, false, 0, 0}}) {
         EXPECT_EQ(DecodeBumpSlot(c.slot, limitPicturesTo512), c.read) << c.name;
         EXPECT_EQ(c.slot.used, c.width != 0) << c.name;
-        EXPECT_EQ(c.slot.width, c.width) << c.name;
-        EXPECT_EQ(c.slot.height, c.height) << c.name;
+        EXPECT_EQ(c.slot.picture->width, c.width) << c.name;
+        EXPECT_EQ(c.slot.picture->height, c.height) << c.name;
     }
 }
 

@@ -76,13 +76,13 @@ void FillScene(SceneRecord& scene) {
     }
     scene.lightCount = 2;
     for (int i = 0; i < 2; i++) {
-        scene.lights[i] = {.fixed = {.position = {1, 2, 3},
-                                     .color = {4, 5, 6},
-                                     .attenuation = 7,
-                                     .range = 8,
-                                     .active = i == 1},
-                           .interiorPenumbra = 9,
-                           .shadowMapClass = 2};
+        static_cast<KeptLight&>(scene.lights[i]) = {.fixed = {.position = {1, 2, 3},
+                                                              .color = {4, 5, 6},
+                                                              .attenuation = 7,
+                                                              .range = 8,
+                                                              .active = i == 1},
+                                                    .interiorPenumbra = 9,
+                                                    .shadowMapClass = 2};
     }
 }
 

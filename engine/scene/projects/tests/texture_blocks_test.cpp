@@ -74,7 +74,8 @@ TEST(TextureBlocks, RoundTripInEachForm) {
         }
         EXPECT_EQ(loaded.textureSlots[3].picture->pixels[3], 127);
         EXPECT_EQ(loaded.bumpSlots[3].picture->width, 48);
-        EXPECT_TRUE(options.jpeg2000 || loaded.bumpSlots[3].picture->pixels == scene.bumpSlots[3].picture->pixels);
+        EXPECT_TRUE(options.jpeg2000 ||
+                    loaded.bumpSlots[3].picture->pixels == scene.bumpSlots[3].picture->pixels);
         ExpectCutsRefused(written, readBoth);
     }
 }
@@ -111,7 +112,7 @@ TEST(TextureBlocks, MixedKinds) {
     SceneRecord scene, loaded;
     FillScene(scene);
     SetPixels(scene.textureSlots[0], MakePicture(40, 40));
-    scene.textureSlots[0].jp2Data = EncodeJp2Memory(scene.textureSlots[0], 50);
+    scene.textureSlots[0].jp2Data = EncodeJp2Memory(*scene.textureSlots[0].picture, 50);
     Load(loaded, Save(scene));
     EXPECT_EQ(loaded.textureSlots[0].jp2Data, scene.textureSlots[0].jp2Data);
     EXPECT_EQ(loaded.textureSlots[3].encodedData, scene.textureSlots[3].encodedData);

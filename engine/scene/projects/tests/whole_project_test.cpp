@@ -232,7 +232,8 @@ TEST_F(WholeProject, PicturesAreSavedWhileTheyComeIn) {
     DecodeAllSlots(*read->scene, 0);
     for (const int slot : {2, 7}) {
         for (const SceneRecord* scene : {read->scene.get(), open.scene.get()}) {
-            EXPECT_TRUE(scene->textureSlots[slot].picture->pixels == MakePicture(40 + slot, false).pixels);
+            EXPECT_TRUE(scene->textureSlots[slot].picture->pixels ==
+                        MakePicture(40 + slot, false).pixels);
             EXPECT_TRUE(scene->bumpSlots[slot].picture->pixels == MakePicture(64, true).pixels);
         }
     }

@@ -1,0 +1,86 @@
+#include "engine/scene/snapshots/texture_snapshots.h"
+
+#include <algorithm>
+
+#include "engine/scene/scene_textures.h"
+
+namespace {
+
+bool HaveSamePicture(const KeptTextureSlot& a, const KeptTextureSlot& b) {
+    if (!AreSameBytes(a.jp2Data, b.jp2Data)) {
+        return false;
+    }
+    if (AreSameBytes(a.encodedData, b.encodedData)) {
+        return HasStoredCopy(a) || a.picture.IsSameAs(b.picture);
+    }
+    return a.picture.IsSameAs(b.picture) && (a.encodedData.empty() || b.encodedData.empty());
+}
+
+bool AreSameSlots(const KeptTextureSlot& a, const KeptTextureSlot& b) {
+    if (!a.used || !b.used) {
+        return a.used == b.used;
+    }
+    return a.opacity == b.opacity && a.glowMode == b.glowMode && a.glowParam == b.glowParam &&
+           a.storedFlags == b.storedFlags && a.storedForm == b.storedForm && HaveSamePicture(a, b);
+}
+
+// With its pixels, as the device needs them.
+void RestoreSlot(SceneTextureSlot& slot, const KeptTextureSlot& wanted, bool isBump) {
+    slot = {};
+    static_cast<KeptTextureSlot&>(slot) = wanted;
+    ImageBuffer stored;
+    if (slot.picture->pixels.empty() &&
+        (isBump ? LoadStoredHeights(slot, stored)
+                : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), stored))) {
+        slot.picture = std::move(stored);
+    }
+}
+
+} // namespace
+
+bool AreSameBytes(const SharedBytes& a, const SharedBytes& b) {
+    return a.size() == b.size() && (a.data() == b.data() || a == b);
+}
+
+TexturesSnapshot TakeTextures(const SceneTextures& scene) {
+    TexturesSnapshot taken;
+    std::copy_n(scene.textureSlots.begin(), textureSlotCount, taken.textures.begin());
+    std::copy_n(scene.bumpSlots.begin(), textureSlotCount, taken.bumps.begin());
+    return taken;
+}
+
+std::vector<int> CompareTextures(const TexturesSnapshot& before, const TexturesSnapshot& after) {
+    std::vector<int> slots;
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (!AreSameSlots(before.textures[i], after.textures[i]) ||
+            !AreSameSlots(before.bumps[i], after.bumps[i])) {
+            slots.push_back(i);
+        }
+    }
+    return slots;
+}
+
+void RestoreTextures(SceneRecord& scene, const TexturesSnapshot& wanted) {
+    bool isAnyOther = false;
+    for (int i = 0; i < textureSlotCount; i++) {
+        const bool isOtherTexture = !AreSameSlots(scene.textureSlots[i], wanted.textures[i]);
+        const bool isOtherBump = !AreSameSlots(scene.bumpSlots[i], wanted.bumps[i]);
+        if (isOtherTexture && wanted.textures[i].used) {
+            RestoreSlot(scene.textureSlots[i], wanted.textures[i], false);
+        } else if (isOtherTexture) {
+            FreeSceneTexture(scene, i);
+        }
+        if (isOtherBump && wanted.bumps[i].used) {
+            RestoreSlot(scene.bumpSlots[i], wanted.bumps[i], true);
+        } else if (isOtherBump) {
+            FreeSceneBump(scene, i);
+        }
+        if (isOtherTexture || isOtherBump) {
+            ReloadTextureSlot(scene, i);
+            isAnyOther = true;
+        }
+    }
+    if (isAnyOther && scene.textureActions.textureSlotsChanged) {
+        scene.textureActions.textureSlotsChanged();
+    }
+}
