@@ -3,9 +3,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "engine/sound/music_module.h"
-#include "engine/sound/music_player.h"
-#include "engine/sound/samples.h"
+#include "engine/sound/song.h"
 
 #ifdef HAVE_OPENMPT
 #include <libopenmpt/libopenmpt.hpp>
@@ -27,8 +25,15 @@ constexpr SongFile songs[] = {{"MOD", "/usr/share/games/tecnoballz/musics/tecnob
 void Mix_Brackfen(benchmark::State& state, const SharedBytes& data) {
     std::string reason;
     const MusicModule module = ReadMusicModule(data, reason).value();
+    std::vector<int16_t> frames;
+    Song song;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(RenderMusicToSample(module, startOrder, seconds, true));
+        frames.clear();
+        StartSong(song, module, startOrder);
+        while (frames.size() < 2 * seconds * SOUND_RATE) {
+            const std::span<const int16_t> tick = PlayTick(song);
+            frames.insert(frames.end(), tick.begin(), tick.end());
+        }
     }
 }
 

@@ -33,6 +33,10 @@ struct Mixer {
     MusicPlayer music;
     OggStream stream;
     MusicLevels levels;
+
+    // For the games that share the mixer.
+    int userCount = 0;                // those that want the output open
+    const void* musicOwner = nullptr; // the one that chooses the song; null: none yet
 };
 
 // Opens the output, unless it is open. False: there is no sound device.

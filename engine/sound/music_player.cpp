@@ -163,6 +163,7 @@ std::vector<int16_t> RenderMusicToSample(const MusicModule& module, int startOrd
         2 * static_cast<size_t>(std::clamp(seconds, 0, maxSoundSamples / SOUND_RATE)) * SOUND_RATE;
     const auto song = std::make_unique<Song>();
     StartSong(*song, module, startOrder);
+    frames.reserve(whole ? sampleCount + song->tickFrames.size() : 0);
     while (frames.size() < sampleCount && (whole || !song->patternEnded)) {
         const std::span<const int16_t> tick = PlayTick(*song);
         frames.insert(frames.end(), tick.begin(), tick.end());

@@ -1,0 +1,60 @@
+#include "engine/sound/placed_sounds.h"
+
+#include <algorithm>
+
+namespace {
+
+// A sound is at its full volume up to the first distance, and fades until the second. Beyond the
+// third it is left as it is.
+constexpr float nearDistance = 16;
+constexpr float farDistance = 48;
+constexpr float ignoredDistance = 64;
+constexpr float faintestVolume = 0.05f;
+
+void PlaceSound(SoundSlot& sound, const Sound3DRequest& request, const Vec3& eye,
+                const Mat4& viewMatrix) {
+    const Vec3 offset = request.position - eye;
+    const float nearness = (farDistance - Vec3Length(offset)) / (farDistance - nearDistance);
+    SetSoundVolume(
+        sound, std::clamp(std::clamp(nearness, 0.0f, 1.0f) * request.volume, faintestVolume, 1.0f));
+
+    Vec3 direction = Transformed(offset, viewMatrix) - TranslationOf(viewMatrix);
+    Vec3Normalize(direction);
+    SetSoundPan(sound, 0.25f * direction.x * direction.x * direction.x + 0.5f);
+}
+
+} // namespace
+
+void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DRequest& request) {
+    // Games ask anew in each frame. Of two at one place only the first would ever be heard.
+    if (std::ranges::none_of(requests, [&](const Sound3DRequest& old) {
+            return old.sound == request.sound &&
+                   Vec3LengthSquared(old.position - request.position) == 0;
+        })) {
+        requests.push_back(request);
+    }
+}
+
+void UpdatePositionalSounds(std::vector<Sound3DRequest>& requests,
+                            std::span<SoundSlot* const> sounds, const Vec3& eye,
+                            const Mat4& viewMatrix) {
+    std::erase_if(requests, [&](const Sound3DRequest& request) {
+        return sounds[request.sound] == nullptr || !IsSoundPlaying(*sounds[request.sound]);
+    });
+    struct Nearest {
+        const Sound3DRequest* request = nullptr;
+        float distance = ignoredDistance;
+    };
+    std::vector<Nearest> nearest(sounds.size());
+    for (const Sound3DRequest& request : requests) {
+        const float distance = Vec3Length(request.position - eye);
+        if (distance < nearest[request.sound].distance) {
+            nearest[request.sound] = {&request, distance};
+        }
+    }
+    for (size_t i = 0; i < sounds.size(); i++) {
+        if (nearest[i].request != nullptr) {
+            PlaceSound(*sounds[i], *nearest[i].request, eye, viewMatrix);
+        }
+    }
+}
