@@ -43,12 +43,13 @@ struct ByteReader {
         return bytes.subspan(position - count, count);
     }
 
+    // Of a little-endian file also a record without gaps.
     template <typename Number>
     Number Read() {
         static_assert(std::endian::native == std::endian::little);
         if (sizeof(Number) > Left()) {
             Seek(-1);
-            return 0;
+            return {};
         }
         std::array<uint8_t, sizeof(Number)> stored;
         std::memcpy(stored.data(), bytes.data() + position, sizeof(Number));

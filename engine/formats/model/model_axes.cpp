@@ -77,6 +77,17 @@ void TransformModelObject(Object3D& object, const Mat4& matrix) {
     }
 }
 
+Object3D TransformedModelObject(const Object3D& object, const Mat4& matrix) {
+    Object3D copy;
+    DuplicateObjectInto(object, copy);
+    TransformModelObject(copy, matrix);
+    return copy;
+}
+
+std::array<int, 3> FileCorners(const ObjectFace& face) {
+    return {face.n0, face.n2, face.n1};
+}
+
 Mat4 operator*(const Mat4& a, const Mat4& b) {
     Mat4 product;
     return Mat4Multiply(product, a, b);
@@ -92,6 +103,14 @@ Mat4 InverseOrIdentity(const Mat4& matrix) {
 
 bool Mirrors(const Mat4& matrix) {
     return Mat4Determinant3x3(matrix) < 0;
+}
+
+Quat RotationAbout(Vec3 axis, float radians) {
+    if (!(Vec3Normalize(axis) > 0)) {
+        return {};
+    }
+    axis *= std::sin(radians / 2);
+    return {std::cos(radians / 2), axis.x, axis.y, axis.z};
 }
 
 Mat4 ComposeMatrix(const Vec3& translation, const Quat& rotation, const Vec3& scale) {

@@ -3,11 +3,13 @@
 // The one conversion between the axes of model files and the system's, and the matrices of trees of
 // nodes. In the system x runs right, y down and z away from who looks at a model's front.
 
+#include <array>
 #include <vector>
 
 #include "engine/math/vectors.h"
 
 struct Object3D;
+struct ObjectFace;
 
 enum class FileAxes {
     YUp,           // right-handed, as OBJ, PLY and glTF: (x, y, z) becomes (x, -y, -z)
@@ -29,12 +31,20 @@ inline Vec2 FlipMap(Vec2 map) {
 // outside stays outside.
 void TransformModelObject(Object3D& object, const Mat4& matrix);
 
+Object3D TransformedModelObject(const Object3D& object, const Mat4& matrix);
+
+// The face's vertices in the order that files want: counter-clockwise, seen from outside.
+std::array<int, 3> FileCorners(const ObjectFace& face);
+
 // ---- Matrices
 
 // First a, then b.
 Mat4 operator*(const Mat4& a, const Mat4& b);
 Mat4 InverseOrIdentity(const Mat4& matrix);
 bool Mirrors(const Mat4& matrix);
+
+// Counter-clockwise, seen from the tip of the axis, which may have any length.
+Quat RotationAbout(Vec3 axis, float radians);
 
 // Scales, turns, and then moves.
 Mat4 ComposeMatrix(const Vec3& translation, const Quat& rotation = {},

@@ -3,6 +3,7 @@
 // What readers take and give, and what writers give. None of them touches the disk or tells the
 // user anything: engine/formats/all does.
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -37,6 +38,26 @@ struct ModelResult {
     std::vector<std::string> remarks; // what the file holds and the scene doesn't
 
     bool Refused() const { return !reason.empty(); }
+};
+
+// Reasons and remarks that many formats share.
+constexpr char fileCutShort[] = "The file is cut short or damaged: it holds less than it announces.";
+constexpr char faceWithoutVertex[] = "A face names a vertex that the file doesn't have.";
+constexpr char modelTooLarge[] = "The model has more than 50 million vertices or faces.";
+constexpr char tooManyMaterials[] = "Materials beyond the first 32,767 are not read.";
+constexpr char linesLeftOut[] = "Lines and single points are not read.";
+constexpr char animationLeftOut[] = "The animation is not read.";
+
+// Counts what a reader has made, where a file can ask for the same mesh again and again.
+struct ModelBudget {
+    int64_t left = maximumModelElements;
+
+    // False: it was too much.
+    [[nodiscard]] bool Spend(int64_t elements) { return (left -= elements) >= 0; }
+    [[nodiscard]] bool Spend(const Object3D& object) {
+        constexpr int64_t ofTheRecord = sizeof(Object3D) / sizeof(ObjectVertex);
+        return Spend(ofTheRecord + std::max(VertexCount(object), FaceCount(object)));
+    }
 };
 
 // A result with an empty scene.

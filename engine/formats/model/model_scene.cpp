@@ -175,6 +175,16 @@ const ModelTexture* ModelTextureAt(const ModelScene& scene, int position) {
     return EntryAt(scene.textures, position);
 }
 
+std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene) {
+    std::vector<const ModelNode*> nodes;
+    for (const ModelNode& node : scene.nodes) {
+        if (node.object) {
+            nodes.push_back(&node);
+        }
+    }
+    return nodes;
+}
+
 void ModelSceneAddGroup(ModelScene& scene) {
     std::unordered_map<int, const ModelMaterial*> materials;
     for (const ModelMaterial& material : scene.materials) {

@@ -35,6 +35,9 @@ struct ModelMaterial {
     Vec3 thirdColour = {1, 1, 1};
 };
 
+// The path of a texture for which the model has no picture: it gets a generated one.
+constexpr std::string_view generatedPicturePath = "BLENDER";
+
 // The picture is the first of these that is there: pixels, an embedded file, the file of the path.
 struct ModelTexture {
     int id = 0;
@@ -137,6 +140,8 @@ ModelTexture* ModelSceneFindTexture(ModelScene& scene, int id);
 // By the place in the list; a place outside it gives the nearer end.
 const ModelMaterial* ModelMaterialAt(const ModelScene& scene, int position);
 const ModelTexture* ModelTextureAt(const ModelScene& scene, int position);
+
+std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene);
 
 // ---- Placing
 

@@ -6,6 +6,7 @@
 #include "engine/formats/model/byte_reader.h"
 #include "engine/formats/model/model_files.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
 #include "platform/basics/utf8.h"
 
 namespace {
@@ -28,6 +29,29 @@ std::string Utf8FromUtf16(ByteReader reader) {
         AppendUtf8(text, character);
     }
     return text;
+}
+
+// The alphabet's size is a power of two.
+std::vector<uint8_t> BytesOfDigits(std::string_view digits, std::string_view alphabet) {
+    std::array<int8_t, 256> values;
+    values.fill(-1);
+    for (size_t i = 0; i < alphabet.size(); i++) {
+        values[static_cast<uint8_t>(alphabet[i])] = static_cast<int8_t>(i);
+    }
+    const int digitBits = std::countr_zero(alphabet.size());
+    std::vector<uint8_t> bytes;
+    unsigned bits = 0;
+    int bitCount = 0;
+    for (const char digit : digits) {
+        if (const int value = values[static_cast<uint8_t>(digit)]; value >= 0) {
+            bits = bits << digitBits | value;
+            bitCount += digitBits;
+        }
+        if (bitCount >= 8) {
+            bytes.push_back(static_cast<uint8_t>(bits >> (bitCount -= 8)));
+        }
+    }
+    return bytes;
 }
 
 template <typename Number, typename... Format>
@@ -94,6 +118,26 @@ std::string CleanModelTextLine(std::string_view line) {
     std::string name = ModelName(TrimBlanks(line));
     std::replace_if(name.begin(), name.end(), EndsWord, ' ');
     return name;
+}
+
+std::string PathOfUri(std::string_view uri) {
+    constexpr std::string_view scheme = "file://";
+    uri.remove_prefix(uri.starts_with(scheme) ? scheme.size() : 0);
+    std::string path;
+    for (size_t i = 0; i < uri.size(); i++) {
+        const std::vector<uint8_t> escaped = BytesOfHex(uri.substr(i + 1, uri[i] == '%' ? 2 : 0));
+        path += escaped.empty() ? uri[i] : static_cast<char>(escaped[0]);
+        i += 2 * escaped.size();
+    }
+    return ModelName(path);
+}
+
+std::vector<uint8_t> BytesOfHex(std::string_view digits) {
+    return BytesOfDigits(UpperCaseText(digits), "0123456789ABCDEF");
+}
+
+std::vector<uint8_t> BytesOfBase64(std::string_view digits) {
+    return BytesOfDigits(digits, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/");
 }
 
 TextWriter& TextWriter::operator<<(std::string_view text) {

@@ -31,6 +31,13 @@ std::string ModelName(std::string_view name);
 // The rest of a line as a name: trimmed, with blanks for tabs, in UTF-8.
 std::string CleanModelTextLine(std::string_view line);
 
+// The path in a URI: without "file://", and with the characters for "%20" and the like.
+std::string PathOfUri(std::string_view uri);
+// Two digits for each byte; other characters are passed over.
+std::vector<uint8_t> BytesOfHex(std::string_view digits);
+// Characters that are none of its digits are passed over.
+std::vector<uint8_t> BytesOfBase64(std::string_view digits);
+
 // ---- Writing
 
 // A float is written with the fewest digits that read back as the same.

@@ -6,13 +6,10 @@
 #include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/model/polygon_mesh.h"
+#include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/mesh/normals.h"
 
 namespace {
-
-void ExpectNear(const Vec3& a, const Vec3& b) {
-    EXPECT_LT(Vec3Length(a - b), 1e-4f) << FormatVec3Plain(a) << " is not " << FormatVec3Plain(b);
-}
 
 PolygonMesh OnePolygon(const std::vector<Vec2>& outline, float scale = 1, size_t first = 0) {
     PolygonMesh mesh;

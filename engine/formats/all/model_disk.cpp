@@ -1,0 +1,139 @@
+#include "engine/formats/all/model_disk.h"
+
+#include <algorithm>
+#include <limits>
+#include <map>
+
+#include "engine/image/bmp.h"
+#include "engine/image/dds.h"
+#include "engine/image/gif.h"
+#include "engine/image/jp2.h"
+#include "engine/image/jpeg.h"
+#include "engine/image/picture_files.h"
+#include "engine/image/png.h"
+#include "engine/image/tga.h"
+#include "engine/image/tiff.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+// Models often name a picture that was converted since.
+constexpr std::string_view otherEndings[] = {"png", "tiff", "tif", "jp2", "j2k", "jpg", "jpeg",
+                                             "tga", "pcx",  "lbm", "dds", "bmp", "tga.png"};
+constexpr int mostFoldersKept = 3;
+
+// Where a picture of this name may be, from the model's folder.
+std::vector<std::string> PlacesOfPicture(std::string_view name) {
+    std::vector<std::string> places = {FileNameOfPath(name)};
+    std::string folders = FolderOfPath(name);
+    for (int i = 0; i < mostFoldersKept && !FileNameOfPath(folders).empty(); i++) {
+        places.insert(places.begin(), JoinPath(FileNameOfPath(folders), places.front()));
+        folders = FolderOfPath(folders);
+    }
+    if (places.front() != name) {
+        places.emplace(places.begin(), name);
+    }
+    places.push_back(JoinPath("textures", FileNameOfPath(name)));
+    return places;
+}
+
+// Only a picture that begins like no other is taken for TGA, which has no mark.
+bool DecodeAnyPicture(std::span<const uint8_t> bytes, ImageBuffer& picture) {
+    return LoadPngMemory(bytes, picture) || DecodeJpeg(bytes, picture) || DecodeBmp(bytes, picture) ||
+           DecodeDds(bytes, picture) || DecodeGif(bytes, picture) || DecodeTiff(bytes, picture) ||
+           LoadJp2Memory(bytes, picture) || DecodeTga(bytes, picture);
+}
+
+std::vector<int> ShownTextures(const ModelScene& scene) {
+    std::vector<bool> named(std::numeric_limits<uint16_t>::max() + 1);
+    for (const ModelNode* node : NodesWithObjects(scene)) {
+        for (const ObjectFace& face : node->object->faces) {
+            named[static_cast<uint16_t>(face.nt)] = true;
+        }
+    }
+    std::vector<int> ids;
+    for (const ModelMaterial& material : scene.materials) {
+        if (named[static_cast<uint16_t>(material.id)]) {
+            ids.insert(ids.end(), {material.textureId, material.secondTextureId});
+        }
+    }
+    return ids;
+}
+
+} // namespace
+
+std::string FindModelSideFile(std::string_view folder, std::string_view name) {
+    const bool mayLieOutside = FileExtensionUpper(name) == "MTL" || FileExtensionUpper(name) == "BIN";
+    for (const std::string& path : {mayLieOutside ? ResolvePath(name, folder) : ResolvePathInside(folder, name),
+                                    ResolvePathInside(folder, FileNameOfPath(name))}) {
+        if (FileExists(path)) {
+            return path;
+        }
+    }
+    return {};
+}
+
+std::string FindModelPicture(std::string_view folder, std::string_view name) {
+    std::vector<std::string> candidates = PlacesOfPicture(name);
+    for (const std::string& place : PlacesOfPicture(name)) {
+        for (const std::string_view ending : otherEndings) {
+            candidates.push_back(WithExtension(place, ending));
+        }
+    }
+    for (const std::string& candidate : candidates) {
+        const std::string path = IsPictureExtension(candidate) ? ResolvePath(candidate, folder) : "";
+        if (FileExists(path)) {
+            return path;
+        }
+    }
+    return {};
+}
+
+std::vector<std::string> FindModelPictures(ModelScene& scene, std::string_view folder) {
+    const std::vector<int> shown = ShownTextures(scene);
+    std::map<std::string, std::string> found;
+    std::vector<std::string> missing;
+    for (ModelTexture& texture : scene.textures) {
+        const std::string& name = texture.path;
+        if (name.empty() || name == generatedPicturePath || !texture.embedded.empty() ||
+            !texture.picture.pixels.empty()) {
+            continue;
+        }
+        if (!found.contains(name)) {
+            found[name] = FindModelPicture(folder, name);
+        }
+        texture.foundPath = found[name];
+        if (texture.foundPath.empty() && std::count(shown.begin(), shown.end(), texture.id) > 0 &&
+            std::count(missing.begin(), missing.end(), name) == 0) {
+            missing.push_back(name);
+        }
+    }
+    return missing;
+}
+
+bool LoadModelPicture(const ModelTexture& texture, ImageBuffer& picture) {
+    if (!texture.picture.pixels.empty()) {
+        picture = texture.picture;
+        return true;
+    }
+    if (!texture.embedded.empty()) {
+        return DecodeAnyPicture(texture.embedded, picture);
+    }
+    if (LoadImageByExtension(texture.foundPath, picture)) {
+        return true;
+    }
+    // Its ending may be another format's.
+    const std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(texture.foundPath);
+    return bytes && DecodeAnyPicture(*bytes, picture);
+}
+
+std::optional<std::string> SaveModelFiles(std::string_view folder, std::span<const ModelFile> files) {
+    for (const ModelFile& file : files) {
+        const std::string path = ResolvePathInside(folder, file.name);
+        if (path.empty() || !MakeFolder(FolderOfPath(path)) || !SaveWholeFile(path, file.bytes)) {
+            return JoinPath(folder, file.name);
+        }
+    }
+    return std::nullopt;
+}

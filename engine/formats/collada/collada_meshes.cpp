@@ -1,0 +1,137 @@
+#include <algorithm>
+
+#include "engine/formats/collada/collada_document.h"
+#include "engine/formats/model/model_axes.h"
+
+namespace {
+
+constexpr unsigned largestOffset = 1024;
+
+// How the lists of one element name their corners.
+struct CornerLayout {
+    size_t stride = 1, positionOffset = 0, mapOffset = 0;
+    int firstMap = 0, mapCount = 0;
+};
+
+struct MeshBuild {
+    PolygonMesh mesh;
+    std::map<const ColladaSource*, int> firstMaps; // where each source stands in the mesh's maps
+};
+
+size_t OffsetOf(pugi::xml_node input) {
+    return std::min(input.attribute("offset").as_uint(), largestOffset);
+}
+
+CornerLayout ReadLayout(ColladaDocument& document, pugi::xml_node element, pugi::xml_node vertices,
+                        MeshBuild& build) {
+    CornerLayout layout = {.positionOffset = OffsetOf(FindInput(element, "VERTEX"))};
+    for (const pugi::xml_node input : element.children("input")) {
+        layout.stride = std::max(layout.stride, OffsetOf(input) + 1);
+    }
+    const pugi::xml_node own = FindInput(element, "TEXCOORD");
+    layout.mapOffset = own ? OffsetOf(own) : layout.positionOffset;
+    const ColladaSource& maps = SourceOfInput(document, own ? own : FindInput(vertices, "TEXCOORD"));
+    const auto [first, isNew] =
+        build.firstMaps.try_emplace(&maps, static_cast<int>(build.mesh.maps.size()));
+    for (int i = 0; isNew && i < maps.Count(); i++) {
+        build.mesh.maps.push_back(FlipMap({maps.At(i, 0), maps.At(i, 1)}));
+    }
+    layout.firstMap = first->second;
+    layout.mapCount = maps.Count();
+    return layout;
+}
+
+std::vector<PolygonCorner> CornersOf(pugi::xml_node list, const CornerLayout& layout) {
+    const std::vector<int> numbers = IntsOf(list);
+    std::vector<PolygonCorner> corners;
+    for (size_t i = 0; i + layout.stride <= numbers.size(); i += layout.stride) {
+        const int map = numbers[i + layout.mapOffset];
+        corners.push_back({numbers[i + layout.positionOffset],
+                           map >= 0 && map < layout.mapCount ? layout.firstMap + map : -1});
+    }
+    return corners;
+}
+
+// False: the list has fewer corners than its polygons.
+bool AddPolygons(pugi::xml_node element, std::span<const PolygonCorner> corners, int material,
+                 PolygonMesh& mesh) {
+    const auto add = [&](std::span<const PolygonCorner> polygon) {
+        mesh.corners.insert(mesh.corners.end(), polygon.begin(), polygon.end());
+        mesh.polygons.push_back({static_cast<int>(polygon.size()), material});
+    };
+    const std::string_view kind = element.name();
+    if (kind == "polygons") {
+        add(corners);
+    } else if (kind == "polylist") {
+        for (const size_t count : IntsOf(element.child("vcount"))) {
+            if (count > corners.size()) {
+                return false;
+            }
+            add(corners.first(count));
+            corners = corners.subspan(count);
+        }
+    } else {
+        for (size_t i = 2; i < corners.size(); i += kind == "triangles" ? 3 : 1) {
+            const size_t odd = kind == "tristrips" ? i % 2 : 0;
+            add(std::array{corners[kind == "trifans" ? 0 : i - 2 + odd], corners[i - 1 - odd], corners[i]});
+        }
+    }
+    return true;
+}
+
+bool AddElement(ColladaDocument& document, pugi::xml_node element, int material, MeshBuild& build) {
+    const CornerLayout layout = ReadLayout(document, element, element.parent().child("vertices"), build);
+    for (pugi::xml_node list : element.children()) {
+        if (list.name() == std::string_view("ph")) {
+            AddRemark(document.result, "Holes in polygons are closed.");
+            list = list.child("p");
+        }
+        if (list.name() == std::string_view("p") &&
+            !AddPolygons(element, CornersOf(list, layout), material, build.mesh)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geometry) {
+    if (const auto known = document.meshes.find(geometry); known != document.meshes.end()) {
+        return &known->second;
+    }
+    const pugi::xml_node meshElement = geometry.child("mesh");
+    if (!meshElement) {
+        AddRemark(document.result, geometry ? "Geometries that are no meshes are not read."
+                                            : "The scene names a geometry that is not in the file.");
+        return nullptr;
+    }
+    MeshBuild build;
+    const ColladaSource& positions =
+        SourceOfInput(document, FindInput(meshElement.child("vertices"), "POSITION"));
+    for (int i = 0; i < positions.Count(); i++) {
+        build.mesh.positions.push_back({positions.At(i, 0), positions.At(i, 1), positions.At(i, 2)});
+    }
+
+    std::vector<std::string_view> symbols;
+    bool sound = true;
+    for (const pugi::xml_node element : meshElement.children()) {
+        const std::string_view kind = element.name(), symbol = element.attribute("material").value();
+        if (kind.starts_with("tri") || kind.starts_with("poly")) {
+            const auto place = std::find(symbols.begin(), symbols.end(), symbol) - symbols.begin();
+            if (place == std::ssize(symbols)) {
+                symbols.push_back(symbol);
+            }
+            sound = sound && place < maximumModelMaterials &&
+                    AddElement(document, element, static_cast<int>(place), build);
+        } else if (kind.starts_with("line")) {
+            AddRemark(document.result, linesLeftOut);
+        }
+    }
+    std::optional<PolygonObject> built = sound ? BuildPolygonObject(build.mesh) : std::nullopt;
+    if (!built) {
+        document.result.reason = faceWithoutVertex;
+        return nullptr;
+    }
+    return &(document.meshes[geometry] = {std::move(*built), std::move(symbols)});
+}

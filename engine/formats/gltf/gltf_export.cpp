@@ -1,0 +1,280 @@
+#include <algorithm>
+#include <map>
+#include <nlohmann/json.hpp>
+
+#include "engine/animation/bone_pose.h"
+#include "engine/formats/gltf/gltf_accessor.h"
+#include "engine/formats/gltf/gltf_files.h"
+#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_skin.h"
+#include "engine/image/png.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+using Json = nlohmann::json;
+
+constexpr float secondsOfKey = 0.1f;
+constexpr int pngFilter = 2;
+// The format's numbers for what a view holds and how pictures are sampled.
+constexpr int holdsVertices = 34962, holdsIndices = 34963;
+constexpr int filterLinear = 9729, filterLinearBetweenLevels = 9987, wrapRepeat = 10497;
+
+struct GltfWriting {
+    const GltfExport& model;
+    Json document;
+    std::vector<uint8_t> buffer;
+    std::vector<ModelFile> files;
+    std::vector<int> joints;      // bones, each before its children; joint j is node j + 1
+    std::vector<int> jointOfBone; // 0 for those that are not in the tree
+    std::vector<int> parentOfBone;
+};
+
+Vec3 ToFile(const Vec3& point) {
+    return Transformed(point, SystemToFile(FileAxes::YUp));
+}
+
+Vec4 ToFile(const Quat& rotation) {
+    const Vec3 axis = ToFile(Vec3{rotation.x, rotation.y, rotation.z});
+    return {axis.x, axis.y, axis.z, rotation.w};
+}
+
+Json JsonOf(const Vec3& v) {
+    return {v.x, v.y, v.z};
+}
+
+size_t Append(Json& list, Json element) {
+    list.push_back(std::move(element));
+    return list.size() - 1;
+}
+
+// With a view of its own. All elements are multiples of four bytes long, so no gaps are needed.
+template <typename Element>
+size_t AddAccessor(GltfWriting& writing, const std::vector<Element>& elements, const char* kind,
+                   GltfComponent type = GltfComponent::Float, int target = 0) {
+    const size_t size = elements.size() * sizeof(Element);
+    Json view = {{"buffer", 0}, {"byteOffset", writing.buffer.size()}, {"byteLength", size}};
+    if (target != 0) {
+        view["target"] = target;
+    }
+    const auto* bytes = reinterpret_cast<const uint8_t*>(elements.data());
+    writing.buffer.insert(writing.buffer.end(), bytes, bytes + size);
+    return Append(writing.document["accessors"],
+                  {{"bufferView", Append(writing.document["bufferViews"], view)},
+                   {"componentType", static_cast<int>(type)},
+                   {"count", elements.size()},
+                   {"type", kind}});
+}
+
+// ---- Meshes
+
+size_t AddPositions(GltfWriting& writing, const std::vector<Vec3>& positions) {
+    Vec3 low = positions[0], high = low;
+    for (const auto [x, y, z] : positions) {
+        low = {std::min(low.x, x), std::min(low.y, y), std::min(low.z, z)};
+        high = {std::max(high.x, x), std::max(high.y, y), std::max(high.z, z)};
+    }
+    const size_t accessor = AddAccessor(writing, positions, "VEC3", GltfComponent::Float, holdsVertices);
+    writing.document["accessors"][accessor]["min"] = JsonOf(low);
+    writing.document["accessors"][accessor]["max"] = JsonOf(high);
+    return accessor;
+}
+
+// The format wants each joint once, and weights that add up to 1.
+ObjectVertex BoundToJoints(const GltfWriting& writing, ObjectVertex vertex) {
+    std::array<BoneWeight, 4> weights;
+    for (size_t i = 0; i < weights.size(); i++) {
+        const size_t bone = vertex.bones[i];
+        weights[i].bone = bone < writing.jointOfBone.size() ? writing.jointOfBone[bone] : 0;
+        std::find_if(weights.begin(), weights.end(), [&](const BoneWeight& earlier) {
+            return earlier.bone == weights[i].bone;
+        })->weight += vertex.weights[i];
+    }
+    BindModelVertex(vertex, weights, weights[0].bone);
+    return vertex;
+}
+
+Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
+    std::vector<int> used = corners;
+    std::sort(used.begin(), used.end());
+    used.erase(std::unique(used.begin(), used.end()), used.end());
+    for (int& corner : corners) {
+        corner = static_cast<int>(std::lower_bound(used.begin(), used.end(), corner) - used.begin());
+    }
+    std::vector<Vec3> positions;
+    std::vector<Vec2> maps;
+    std::vector<std::array<uint16_t, 4>> joints;
+    std::vector<std::array<float, 4>> weights;
+    for (const int i : used) {
+        const ObjectVertex& vertex = writing.model.object.vertices[i];
+        positions.push_back(ToFile(Position(vertex)));
+        maps.push_back({vertex.u, vertex.v});
+        if (!writing.joints.empty()) {
+            const ObjectVertex bound = BoundToJoints(writing, vertex);
+            joints.push_back(bound.bones);
+            weights.push_back(bound.weights);
+        }
+    }
+    Json attributes;
+    attributes["POSITION"] = AddPositions(writing, positions);
+    attributes["TEXCOORD_0"] = AddAccessor(writing, maps, "VEC2", GltfComponent::Float, holdsVertices);
+    if (!joints.empty()) {
+        attributes["JOINTS_0"] = AddAccessor(writing, joints, "VEC4", GltfComponent::UInt16, holdsVertices);
+        attributes["WEIGHTS_0"] = AddAccessor(writing, weights, "VEC4", GltfComponent::Float, holdsVertices);
+    }
+    return {{"attributes", attributes},
+            {"indices", AddAccessor(writing, corners, "SCALAR", GltfComponent::UInt32, holdsIndices)}};
+}
+
+size_t WriteMaterial(GltfWriting& writing, int textureId) {
+    Json& document = writing.document;
+    Json surface = {{"metallicFactor", 0}};
+    const std::span<const ModelTexture> textures = writing.model.textures;
+    const auto texture = std::find_if(textures.begin(), textures.end(),
+                                      [textureId](const ModelTexture& t) { return t.id == textureId; });
+    if (texture != textures.end() && !texture->picture.pixels.empty()) {
+        const std::string uri = "textures/diffuse" + std::to_string(document["materials"].size()) + ".png";
+        writing.files.push_back({uri, EncodePngRgb(texture->picture, pngFilter)});
+        document["samplers"][0] = {{"magFilter", filterLinear},
+                                   {"minFilter", filterLinearBetweenLevels},
+                                   {"wrapS", wrapRepeat},
+                                   {"wrapT", wrapRepeat}};
+        const size_t image = Append(document["images"], {{"uri", uri}});
+        surface["baseColorTexture"] = {
+            {"index", Append(document["textures"], {{"sampler", 0}, {"source", image}})}, {"texCoord", 0}};
+    }
+    return Append(document["materials"],
+                  {{"doubleSided", false}, {"name", "None"}, {"pbrMetallicRoughness", surface}});
+}
+
+// A skinned mesh is placed by its joints alone, so its node stands outside the root.
+void WriteMeshes(GltfWriting& writing) {
+    std::map<int, std::vector<int>> groups;
+    for (const ObjectFace& face : writing.model.object.faces) {
+        const std::array<int, 3> corners = FileCorners(face);
+        std::copy(corners.begin(), corners.end(), std::back_inserter(groups[face.nt]));
+    }
+    Json& document = writing.document;
+    for (auto& [textureId, corners] : groups) {
+        Json primitive = WritePrimitive(writing, std::move(corners));
+        const size_t group = primitive["material"] = WriteMaterial(writing, textureId);
+        const std::string name = "topo" + std::to_string(group);
+        Append(document["meshes"], {{"name", name}, {"primitives", Json::array({primitive})}});
+        const size_t node = Append(document["nodes"], {{"name", name}, {"mesh", group}});
+        if (writing.joints.empty()) {
+            document["nodes"][0]["children"].push_back(node);
+        } else {
+            document["nodes"][node]["skin"] = 0;
+            document["scenes"][0]["nodes"].push_back(node);
+        }
+    }
+}
+
+// ---- The skeleton
+
+void CollectSkeletonJoints(GltfWriting& writing, const Skeleton& skeleton) {
+    writing.jointOfBone.resize(skeleton.bones.size());
+    writing.parentOfBone.resize(skeleton.bones.size());
+    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
+        writing.jointOfBone[bone] = static_cast<int>(writing.joints.size());
+        writing.parentOfBone[bone] = parent;
+        writing.joints.push_back(bone);
+    });
+}
+
+Vec3 OffsetFromParent(const GltfWriting& writing, int bone) {
+    const std::vector<Bone>& bones = writing.model.skeleton->bones;
+    const int parent = writing.parentOfBone[bone];
+    return bones[bone].pivot - (parent < 0 ? Vec3() : bones[parent].pivot);
+}
+
+void WriteSkin(GltfWriting& writing) {
+    Json& nodes = writing.document["nodes"];
+    Json joints;
+    std::vector<Mat4> inverses;
+    for (const int id : writing.joints) {
+        const Bone& bone = writing.model.skeleton->bones[id];
+        const bool named = !bone.name.empty() && bone.name != "node" + std::to_string(id);
+        const size_t node = Append(nodes, {{"name", named ? bone.name : "bone" + std::to_string(joints.size())},
+                                           {"translation", JsonOf(ToFile(OffsetFromParent(writing, id)))}});
+        const int parent = writing.parentOfBone[id];
+        nodes[parent < 0 ? 0 : writing.jointOfBone[parent] + 1]["children"].push_back(node);
+        joints.push_back(node);
+        inverses.push_back(ComposeMatrix(-ToFile(bone.pivot)));
+    }
+    const size_t accessor = AddAccessor(writing, inverses, "MAT4");
+    writing.document["skins"][0] = {{"inverseBindMatrices", accessor}, {"joints", joints}, {"skeleton", 1}};
+}
+
+void WriteAnimation(GltfWriting& writing, int lastKey) {
+    std::vector<float> times;
+    for (int key = 0; key <= lastKey; key++) {
+        times.push_back(static_cast<float>(key) * secondsOfKey);
+    }
+    const size_t input = AddAccessor(writing, times, "SCALAR");
+    writing.document["accessors"][input]["min"][0] = times.front();
+    writing.document["accessors"][input]["max"][0] = times.back();
+
+    Json animation = {{"name", "Anim"}};
+    for (const int bone : writing.joints) {
+        std::vector<Vec3> translations, scales;
+        std::vector<Vec4> rotations;
+        Quat previous;
+        for (int key = 0; key <= lastKey; key++) {
+            const BonePose& pose = KeyPose(*writing.model.skeleton, key, bone);
+            Quat q = DecomposeMatrix(BonePoseMatrix({.euler = pose.euler, .orientation = pose.orientation}, {})).rotation;
+            // Programs that mix the four numbers then take the short way.
+            previous = QuatDot(q, previous) < 0 ? Quat{-q.w, -q.x, -q.y, -q.z} : q;
+            translations.push_back(ToFile(OffsetFromParent(writing, bone) + pose.translation));
+            rotations.push_back(ToFile(previous));
+            scales.push_back(pose.scale);
+        }
+        const auto addChannel = [&](const char* path, size_t output) {
+            const size_t sampler =
+                Append(animation["samplers"], {{"input", input}, {"interpolation", "LINEAR"}, {"output", output}});
+            Append(animation["channels"],
+                   {{"sampler", sampler}, {"target", {{"node", writing.jointOfBone[bone] + 1}, {"path", path}}}});
+        };
+        addChannel("translation", AddAccessor(writing, translations, "VEC3"));
+        addChannel("rotation", AddAccessor(writing, rotations, "VEC4"));
+        addChannel("scale", AddAccessor(writing, scales, "VEC3"));
+    }
+    writing.document["animations"][0] = std::move(animation);
+}
+
+} // namespace
+
+std::vector<ModelFile> ExportGltf(const GltfExport& model) {
+    if (model.object.faces.empty()) {
+        return {};
+    }
+    GltfWriting writing = {model};
+    Json& document = writing.document;
+    document["asset"] = {{"extras", {{"title", model.title}}}, {"generator", "Brackfen"}, {"version", "2.0"}};
+    document["scene"] = 0;
+    document["scenes"][0] = {{"name", "Scene"}, {"nodes", Json::array({0})}};
+    const MatrixParts place = DecomposeMatrix(ObjectPlacement(model.object));
+    const auto [x, y, z, w] = ToFile(place.rotation);
+    document["nodes"][0] = {
+        {"name", "root"}, {"translation", JsonOf(ToFile(place.translation))}, {"rotation", {x, y, z, w}}};
+
+    if (model.skeleton != nullptr) {
+        CollectSkeletonJoints(writing, *model.skeleton);
+    }
+    if (!writing.joints.empty()) {
+        WriteSkin(writing);
+        if (model.lastKey > 0) {
+            WriteAnimation(writing, std::min(model.lastKey, boneKeyCount - 1));
+        }
+    }
+    WriteMeshes(writing);
+
+    document["buffers"][0] = {{"byteLength", writing.buffer.size()}, {"uri", "scene.bin"}};
+    const std::string text = document.dump(1, '\t', false, Json::error_handler_t::replace) + "\n";
+    writing.files.push_back({"scene.bin", std::move(writing.buffer)});
+    writing.files.push_back({"scene.gltf", {text.begin(), text.end()}});
+    for (ModelFile& file : writing.files) {
+        file.name = model.title + "/" + file.name;
+    }
+    return std::move(writing.files);
+}

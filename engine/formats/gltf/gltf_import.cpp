@@ -1,0 +1,312 @@
+#include <algorithm>
+#include <cmath>
+
+#include "engine/animation/bone_tree.h"
+#include "engine/formats/gltf/gltf_files.h"
+#include "engine/formats/gltf/gltf_rig.h"
+#include "engine/formats/model/model_skin.h"
+#include "engine/mesh/normals.h"
+
+namespace {
+
+constexpr size_t jointsWithoutWarning = 128;
+constexpr int mostBonesOfObject = 256;
+
+struct GltfReading {
+    ModelResult result;
+    GltfDocument document;
+    std::vector<Mat4> worlds;
+    std::vector<int> textureOfMaterial; // the last is for primitives without one; -1: not made yet
+    std::vector<int> textureOfImage;
+    ModelBudget budget;
+};
+
+// ---- Pictures
+
+float ScreenOfLinear(float light) {
+    return light <= 0.0031308f ? light * 12.92f : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f;
+}
+
+// Adds the material's picture or colour to the scene when it is first used.
+int TextureOf(GltfReading& reading, int materialPlace) {
+    ModelScene& scene = reading.result.scene;
+    const GltfMaterial material = materialPlace < 0 ? GltfMaterial() : reading.document.materials[materialPlace];
+    int& id = material.image >= 0  ? reading.textureOfImage[material.image]
+              : materialPlace >= 0 ? reading.textureOfMaterial[materialPlace]
+                                   : reading.textureOfMaterial.back();
+    if (id >= 0) {
+        return id;
+    }
+    if (scene.textures.size() == maximumModelMaterials) {
+        AddRemark(reading.result, tooManyMaterials);
+        return -1;
+    }
+    id = static_cast<int>(scene.textures.size());
+    if (material.image >= 0) {
+        const GltfImage& image = reading.document.images[material.image];
+        ModelSceneAddTexture(scene, id, image.path).embedded = {image.embedded.begin(), image.embedded.end()};
+    } else {
+        constexpr float half = 0.5f / 255; // rounds to the nearest byte
+        const auto [red, green, blue] = material.colour;
+        ModelSceneAddColour(scene, id, {ScreenOfLinear(red) + half, ScreenOfLinear(green) + half,
+                                        ScreenOfLinear(blue) + half});
+    }
+    return id;
+}
+
+// ---- Meshes
+
+// How the mesh of one node gets into an object.
+struct Placing {
+    Mat4 matrix;                   // of the vertices that no joint moves
+    int bone = -1;                 // which they follow; -1: the object has no skeleton
+    const GltfRig* skin = nullptr; // whose joints the vertices name
+};
+
+int TriangleCount(const GltfPrimitive& primitive) {
+    const int corners = primitive.indexed ? primitive.indices.count : primitive.positions.count;
+    return primitive.mode == GltfMode::Triangles ? corners / 3 : std::max(corners - 2, 0);
+}
+
+std::array<uint32_t, 3> TriangleAt(const GltfPrimitive& primitive, int i) {
+    const auto corner = [&](int place) {
+        return primitive.indexed ? primitive.indices.Index(place) : static_cast<uint32_t>(place);
+    };
+    if (primitive.mode == GltfMode::Triangles) {
+        return {corner(3 * i), corner(3 * i + 1), corner(3 * i + 2)};
+    }
+    if (primitive.mode == GltfMode::Strip) {
+        return {corner(i), corner(i + 1 + i % 2), corner(i + 2 - i % 2)};
+    }
+    return {corner(0), corner(i + 1), corner(i + 2)};
+}
+
+// Gives the vertex its bones, and its place in the shape at rest.
+void SkinVertex(ObjectVertex& vertex, const GltfPrimitive& primitive, int element,
+                const Placing& placing, std::vector<BoneWeight>& scratch) {
+    scratch.clear();
+    Vec3 sum;
+    float total = 0;
+    for (const auto& [joints, weights] : primitive.jointsAndWeights) {
+        for (int i = 0; placing.skin && i < 4 && element < std::min(joints.count, weights.count); i++) {
+            const uint32_t joint = joints.Index(element, i);
+            const float weight = weights.Float(element, i);
+            if (weight > 0 && joint < placing.skin->joints.size()) {
+                scratch.push_back({static_cast<int>(joint), weight});
+                sum += Transformed(primitive.positions.Vector(element), placing.skin->meshToRest[joint]) * weight;
+                total += weight;
+            }
+        }
+    }
+    if (total > 0) {
+        SetPosition(vertex, sum * (1 / total));
+    }
+    BindModelVertex(vertex, scratch, placing.bone);
+}
+
+// Adds those whose number is not -1, and numbers them.
+void AddVertices(Object3D& object, const GltfPrimitive& primitive, const Mat4& mapTransform,
+                 const Placing& placing, std::vector<int>& numbers) {
+    std::vector<BoneWeight> scratch;
+    for (int i = 0; i < primitive.positions.count; i++) {
+        if (numbers[i] < 0) {
+            continue;
+        }
+        numbers[i] = VertexCount(object);
+        ObjectVertex& vertex = object.vertices.emplace_back();
+        SetPosition(vertex, Transformed(primitive.positions.Vector(i), placing.matrix));
+        if (i < primitive.maps.count) {
+            const Vec3 map = Transformed(primitive.maps.Vector(i), mapTransform);
+            vertex.u = map.x;
+            vertex.v = map.y;
+        }
+        if (placing.bone >= 0) {
+            SkinVertex(vertex, primitive, i, placing, scratch);
+        } else if (i < primitive.colours.count) {
+            const Vec3 colour = primitive.colours.Vector(i);
+            SetVertexColour(vertex, {colour.x, colour.y, colour.z, 1});
+        } else {
+            vertex.weights = {1, 0, 0, 0};
+        }
+    }
+}
+
+// Primitives may share one array of vertices: each gets only those that it uses.
+void AddPrimitive(GltfReading& reading, Object3D& object, const GltfPrimitive& primitive,
+                  const Placing& placing) {
+    const auto texture = static_cast<int16_t>(TextureOf(reading, primitive.material));
+    const bool mirrored = Mirrors(placing.matrix);
+    const size_t firstFace = object.faces.size();
+    std::vector<int> numbers(primitive.positions.count, -1);
+    for (int i = 0, count = TriangleCount(primitive); i < count; i++) {
+        const auto [a, b, c] = TriangleAt(primitive, i);
+        if (std::max({a, b, c}) >= numbers.size()) {
+            continue;
+        }
+        numbers[a] = numbers[b] = numbers[c] = 0;
+        ObjectFace& face = object.faces.emplace_back();
+        face.n0 = static_cast<int>(a);
+        face.n1 = static_cast<int>(mirrored ? b : c);
+        face.n2 = static_cast<int>(mirrored ? c : b);
+        face.nt = texture;
+    }
+    if (std::ssize(object.faces) - static_cast<int>(firstFace) < TriangleCount(primitive)) {
+        AddRemark(reading.result, "Faces that name vertices which the file doesn't have are left out.");
+    }
+    AddVertices(object, primitive,
+                primitive.material < 0 ? Mat4() : reading.document.materials[primitive.material].mapTransform,
+                placing, numbers);
+    for (ObjectFace& face : std::span(object.faces).subspan(firstFace)) {
+        face.n0 = numbers[face.n0];
+        face.n1 = numbers[face.n1];
+        face.n2 = numbers[face.n2];
+    }
+}
+
+Placing PlacingOf(const GltfReading& reading, int node, const GltfRig* rig) {
+    if (rig == nullptr) {
+        return {reading.worlds[node]};
+    }
+    if (reading.document.nodes[node].skin >= 0 && !rig->meshToRest.empty()) {
+        return {rig->meshToRest[0], 0, rig};
+    }
+    const int bone = rig->boneOfNode[node];
+    if (bone < 0) {
+        return {reading.worlds[node], static_cast<int>(rig->joints.size())};
+    }
+    return {reading.worlds[node] * InverseOrIdentity(reading.worlds[rig->joints[bone]]) * rig->jointToRest[bone],
+            bone};
+}
+
+// The meshes of these nodes as one object. `firstVertices` is the count of the first primitive.
+Object3D GltfBuildObject(GltfReading& reading, const std::vector<int>& nodes, const GltfRig* rig,
+                         int& firstVertices) {
+    const GltfDocument& document = reading.document;
+    Object3D object;
+    int64_t faces = 0, vertices = 0;
+    for (const int node : nodes) {
+        for (const GltfPrimitive& primitive : document.meshes[document.nodes[node].mesh]) {
+            const int64_t triangles = TriangleCount(primitive);
+            const int64_t used = std::min<int64_t>(primitive.positions.count, 3 * triangles);
+            if (!reading.budget.Spend(1 + std::max(used, triangles))) {
+                reading.result.reason = modelTooLarge;
+                return object;
+            }
+            faces += triangles;
+            vertices += used;
+        }
+    }
+    object.faces.reserve(faces);
+    object.vertices.reserve(vertices);
+    for (const int node : nodes) {
+        for (const GltfPrimitive& primitive : document.meshes[document.nodes[node].mesh]) {
+            AddPrimitive(reading, object, primitive, PlacingOf(reading, node, rig));
+            firstVertices = firstVertices > 0 ? firstVertices : VertexCount(object);
+        }
+    }
+    ComputeVertexNormals(object);
+    return object;
+}
+
+// ---- Objects
+
+void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRig& rig,
+               std::string_view kind, size_t number) {
+    int firstVertices = 0;
+    Object3D object = GltfBuildObject(reading, nodes, &rig, firstVertices);
+    if (object.faces.empty()) {
+        return;
+    }
+    std::optional<Skeleton> skeleton = GltfBuildSkeleton(reading.document, rig, object, reading.budget, reading.result);
+    if (!skeleton) {
+        reading.result.reason = "The animations have more than 50 million keys of bones.";
+        return;
+    }
+    if (CountBones(*skeleton) > mostBonesOfObject && ReduceBoneTree(object, *skeleton, mostBonesOfObject)) {
+        AddRemark(reading.result, "The skeleton was reduced to 256 bones.");
+    }
+    const std::string name = std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";
+    ModelNode& node = ModelSceneAddObject(reading.result.scene, name, std::move(object));
+    node.skeleton = std::make_unique<Skeleton>(std::move(*skeleton));
+    node.boundByFile = true;
+}
+
+// Its origin is the middle of its first primitive.
+void AddFixed(GltfReading& reading, const std::vector<int>& nodes) {
+    int firstVertices = 0;
+    Object3D object = GltfBuildObject(reading, nodes, nullptr, firstVertices);
+    if (object.faces.empty()) {
+        return;
+    }
+    double x = 0, y = 0, z = 0;
+    for (const ObjectVertex& vertex : std::span(object.vertices).first(firstVertices)) {
+        x += vertex.x;
+        y += vertex.y;
+        z += vertex.z;
+    }
+    const Vec3 middle = Vec3{static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)} *
+                        (1 / static_cast<float>(firstVertices));
+    for (ObjectVertex& vertex : object.vertices) {
+        SetPosition(vertex, Position(vertex) - middle);
+    }
+    ModelScene& scene = reading.result.scene;
+    const int id = std::max(gltfFixedNodeId, static_cast<int>(scene.nodes.size()));
+    Object3D& added = *ModelSceneAddObject(scene, id, "FIXED", std::move(object)).object;
+    added.x = middle.x;
+    added.y = middle.y;
+    added.z = middle.z;
+}
+
+// Takes the nodes that fit out of the list.
+template <typename Fits>
+std::vector<int> TakeNodes(std::vector<int>& nodes, Fits fits) {
+    const auto end = std::stable_partition(nodes.begin(), nodes.end(), fits);
+    const std::vector<int> taken(nodes.begin(), end);
+    nodes.erase(nodes.begin(), end);
+    return taken;
+}
+
+void AddObjects(GltfReading& reading) {
+    const GltfDocument& document = reading.document;
+    std::vector<int> nodes; // whose meshes are in no object yet
+    for (int i = 0; i < std::ssize(document.nodes); i++) {
+        if (document.nodes[i].inScene && document.nodes[i].mesh >= 0) {
+            nodes.push_back(i);
+        }
+    }
+    for (int skin = 0; skin < std::ssize(document.skins); skin++) {
+        const auto wearsSkin = [&](int node) { return document.nodes[node].skin == skin; };
+        const size_t jointCount = document.skins[skin].joints.size();
+        if (jointCount == 0 || std::none_of(nodes.begin(), nodes.end(), wearsSkin)) {
+            continue;
+        }
+        if (jointCount > jointsWithoutWarning) {
+            AddRemark(reading.result, "Skins of this file contains skin with more than 128 nodes.");
+        }
+        const GltfRig rig = GltfRigOfSkin(document, document.skins[skin], reading.worlds);
+        const auto belongs = [&](int node) {
+            return wearsSkin(node) || (document.nodes[node].skin < 0 && rig.boneOfNode[node] >= 0);
+        };
+        AddRigged(reading, TakeNodes(nodes, belongs), rig, "SKIN", skin);
+    }
+    const std::vector<bool> moved = GltfMovedNodes(document);
+    if (std::any_of(nodes.begin(), nodes.end(), [&](int node) { return moved[node]; })) {
+        AddRigged(reading, nodes, GltfRigOfNodes(document, reading.worlds), "SCENE", document.skins.size());
+    } else {
+        AddFixed(reading, nodes);
+    }
+}
+
+} // namespace
+
+ModelResult ImportGltfScene(const ModelSource& source) {
+    GltfReading reading;
+    reading.document = ReadGltfDocument(source, reading.result);
+    if (!reading.result.Refused()) {
+        reading.worlds = GltfWorldMatrices(reading.document);
+        reading.textureOfMaterial.assign(reading.document.materials.size() + 1, -1);
+        reading.textureOfImage.assign(reading.document.images.size(), -1);
+        AddObjects(reading);
+    }
+    return reading.result.Refused() ? RefuseModel(reading.result.reason) : std::move(reading.result);
+}

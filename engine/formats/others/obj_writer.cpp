@@ -1,0 +1,84 @@
+#include <map>
+
+#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
+#include "engine/formats/others/obj_files.h"
+#include "engine/image/png.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+constexpr int pngFilter = 2;
+
+// The material of each texture that faces name, numbered as they appear.
+std::map<int, int> NumberMaterials(const ModelScene& scene) {
+    std::map<int, int> numbers;
+    for (const ModelNode* node : NodesWithObjects(scene)) {
+        for (const ObjectFace& face : node->object->faces) {
+            numbers.try_emplace(face.nt, static_cast<int>(numbers.size()));
+        }
+    }
+    return numbers;
+}
+
+void WriteLibrary(const ModelScene& scene, const std::map<int, int>& materials,
+                  std::string_view fileName, std::vector<ModelFile>& files) {
+    TextWriter text;
+    for (const auto& [id, number] : materials) {
+        text << "newmtl tex" << number << '\n';
+        const ModelTexture* texture = ModelSceneFindTexture(scene, id);
+        if (texture == nullptr || texture->picture.pixels.empty()) {
+            continue;
+        }
+        const ImageBuffer& picture = texture->picture;
+        const std::string name = std::string(fileName) + "_tex_" + std::to_string(number) + ".png";
+        text << "map_Kd " << name << '\n';
+        files.push_back({name, picture.hasAlpha && !picture.grey ? EncodePngRgba(picture, pngFilter)
+                                                                : EncodePngRgb(picture, pngFilter)});
+    }
+    files.push_back({WithExtension(fileName, "mtl"), std::move(text.bytes)});
+}
+
+} // namespace
+
+std::vector<ModelFile> WriteObjFile(const ModelScene& scene, std::string_view fileName,
+                                    bool withTextures) {
+    std::vector<ModelFile> files;
+    TextWriter text;
+    std::map<int, int> materials;
+    if (withTextures) {
+        materials = NumberMaterials(scene);
+        WriteLibrary(scene, materials, fileName, files);
+        text << "mtllib " << files.back().name << '\n';
+    }
+    int first = 1;
+    std::optional<int> lastTexture;
+    for (const ModelNode* node : NodesWithObjects(scene)) {
+        const Object3D object =
+            TransformedModelObject(*node->object, ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp));
+        text << "g " << NameAsWord(node->name) << '\n';
+        for (const ObjectVertex& vertex : object.vertices) {
+            text << "v " << Position(vertex) << '\n';
+        }
+        text << '\n';
+        for (const ObjectVertex& vertex : object.vertices) {
+            text << "vt " << FlipMap({vertex.u, vertex.v}) << '\n';
+        }
+        text << '\n';
+        for (const ObjectFace& face : object.faces) {
+            if (withTextures && lastTexture != face.nt) {
+                text << "usemtl tex" << materials[face.nt] << '\n';
+                lastTexture = face.nt;
+            }
+            text << 'f';
+            for (const int corner : FileCorners(face)) {
+                text << ' ' << first + corner << '/' << first + corner;
+            }
+            text << '\n';
+        }
+        text << '\n';
+        first += VertexCount(object);
+    }
+    files.push_back({std::string(fileName), std::move(text.bytes)});
+    return files;
+}

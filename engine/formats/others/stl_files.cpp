@@ -1,0 +1,109 @@
+#include "engine/formats/others/stl_files.h"
+
+#include "engine/formats/model/byte_reader.h"
+#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
+#include "engine/formats/model/polygon_mesh.h"
+#include "platform/basics/text_scan.h"
+
+namespace {
+
+constexpr size_t titleSize = 80, facetSize = 50;
+
+// Ends the facet of the positions that came since the last one.
+void CloseFacet(PolygonMesh& mesh) {
+    const int first = static_cast<int>(mesh.corners.size());
+    const int end = static_cast<int>(mesh.positions.size());
+    for (int i = first; i < end; i++) {
+        mesh.corners.push_back({i});
+    }
+    mesh.polygons.push_back({end - first});
+}
+
+void AddSolid(ModelScene& scene, std::string_view name, const PolygonMesh& mesh) {
+    if (!mesh.corners.empty()) {
+        ModelSceneAddObject(scene, name.empty() ? "Object STL" : name,
+                            std::move(BuildPolygonObject(mesh)->object), FileToSystem(FileAxes::ZUp));
+    }
+}
+
+ModelResult ReadBinary(ByteReader reader, uint32_t count) {
+    if (reader.failed || !reader.Holds(count, facetSize)) {
+        return RefuseModel(fileCutShort);
+    }
+    PolygonMesh mesh;
+    for (uint32_t i = 0; i < count; i++) {
+        reader.ReadVec3(); // the normal
+        mesh.positions.insert(mesh.positions.end(),
+                              {reader.ReadVec3(), reader.ReadVec3(), reader.ReadVec3()});
+        reader.Read<uint16_t>();
+        CloseFacet(mesh);
+    }
+    ModelResult result;
+    AddSolid(result.scene, {}, mesh);
+    return result;
+}
+
+ModelResult ReadText(std::string_view text) {
+    ModelResult result;
+    PolygonMesh mesh;
+    std::string name;
+    while (!text.empty()) {
+        const std::string keyword = UpperCaseText(TakeWord(text));
+        if (keyword == "SOLID") {
+            name = CleanModelTextLine(TakeLine(text));
+        } else if (keyword == "VERTEX") {
+            const std::optional<Vec3> position = TakeVec3(text);
+            if (!position) {
+                return RefuseModel("A vertex lacks its three numbers.");
+            }
+            mesh.positions.push_back(*position);
+        } else if (keyword == "ENDFACET") {
+            CloseFacet(mesh);
+        } else if (keyword == "ENDSOLID") {
+            TakeLine(text);
+            AddSolid(result.scene, name, std::exchange(mesh, {}));
+        }
+    }
+    if (mesh.corners.size() != mesh.positions.size()) {
+        return RefuseModel(fileCutShort);
+    }
+    if (!mesh.corners.empty()) {
+        AddSolid(result.scene, name, mesh);
+        AddRemark(result, "The last solid has no end: the file may be cut short.");
+    }
+    return result;
+}
+
+} // namespace
+
+ModelResult ReadStlFile(const ModelSource& source) {
+    ByteReader reader = {source.bytes};
+    reader.Take(titleSize);
+    const uint32_t count = reader.Read<uint32_t>();
+    std::string storage;
+    const std::string_view text = ModelText(source.bytes, storage);
+    // The title of many binary files begins with "solid", too.
+    const bool isText = UpperCaseText(TrimBlanks(text).substr(0, 5)) == "SOLID" &&
+                        (reader.failed || !reader.Holds(count, facetSize));
+    return isText ? ReadText(text) : ReadBinary(reader, count);
+}
+
+std::vector<uint8_t> WriteStlFile(const Object3D& object) {
+    const Mat4 toFile = SystemToFile(FileAxes::ZUp);
+    const std::string name = CleanModelTextLine(object.name);
+    TextWriter text;
+    text << "solid " << name << '\n';
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        Vec3 normal = Cross(c - a, b - a);
+        Vec3Normalize(normal);
+        text << "\tfacet normal " << Transformed(normal, toFile) << "\n\t\touter loop\n";
+        for (const int corner : FileCorners(face)) {
+            text << "\t\t\tvertex " << Transformed(Position(object.vertices[corner]), toFile) << '\n';
+        }
+        text << "\t\tendloop\n\tendfacet\n";
+    }
+    text << "endsolid " << name << '\n';
+    return std::move(text.bytes);
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+// STL files: bare triangles, mostly for printers. Up is +z.
+
+#include "engine/formats/model/model_files.h"
+
+// Text or binary; one object for each solid. The triangles share no vertices, so edges stay sharp.
+ModelResult ReadStlFile(const ModelSource& source);
+
+// Text, in the object's own space.
+std::vector<uint8_t> WriteStlFile(const Object3D& object);
