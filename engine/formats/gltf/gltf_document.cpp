@@ -4,6 +4,7 @@
 #include <limits>
 #include <nlohmann/json.hpp>
 
+#include "engine/formats/model/base64.h"
 #include "engine/formats/model/byte_reader.h"
 #include "engine/formats/model/model_text.h"
 
@@ -147,9 +148,15 @@ private:
 
     // Empty: the URI names a file.
     Bytes EmbeddedData(std::string_view uri) {
-        return uri.starts_with("data:")
-                   ? document.storage.emplace_back(BytesOfBase64(uri.substr(uri.find(',') + 1)))
-                   : Bytes();
+        if (!uri.starts_with("data:")) {
+            return {};
+        }
+        std::optional<std::vector<uint8_t>> bytes = DecodeBase64(uri.substr(uri.find(',') + 1));
+        if (!bytes) {
+            FailAt("uri");
+            return {};
+        }
+        return document.storage.emplace_back(std::move(*bytes));
     }
 
     Bytes ReadBuffer(const Json& buffer, Bytes binaryChunk) {

@@ -6,7 +6,6 @@
 #include "engine/formats/model/byte_reader.h"
 #include "engine/formats/model/model_files.h"
 #include "platform/basics/text_numbers.h"
-#include "platform/basics/text_scan.h"
 #include "platform/basics/utf8.h"
 
 namespace {
@@ -29,29 +28,6 @@ std::string Utf8FromUtf16(ByteReader reader) {
         AppendUtf8(text, character);
     }
     return text;
-}
-
-// The alphabet's size is a power of two.
-std::vector<uint8_t> BytesOfDigits(std::string_view digits, std::string_view alphabet) {
-    std::array<int8_t, 256> values;
-    values.fill(-1);
-    for (size_t i = 0; i < alphabet.size(); i++) {
-        values[static_cast<uint8_t>(alphabet[i])] = static_cast<int8_t>(i);
-    }
-    const int digitBits = std::countr_zero(alphabet.size());
-    std::vector<uint8_t> bytes;
-    unsigned bits = 0;
-    int bitCount = 0;
-    for (const char digit : digits) {
-        if (const int value = values[static_cast<uint8_t>(digit)]; value >= 0) {
-            bits = bits << digitBits | value;
-            bitCount += digitBits;
-        }
-        if (bitCount >= 8) {
-            bytes.push_back(static_cast<uint8_t>(bits >> (bitCount -= 8)));
-        }
-    }
-    return bytes;
 }
 
 template <typename Number, typename... Format>
@@ -133,11 +109,15 @@ std::string PathOfUri(std::string_view uri) {
 }
 
 std::vector<uint8_t> BytesOfHex(std::string_view digits) {
-    return BytesOfDigits(UpperCaseText(digits), "0123456789ABCDEF");
-}
-
-std::vector<uint8_t> BytesOfBase64(std::string_view digits) {
-    return BytesOfDigits(digits, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/");
+    std::vector<uint8_t> bytes;
+    for (size_t i = 0; i + 1 < digits.size(); i++) {
+        const char* pair = &digits[i];
+        if (uint8_t byte = 0; std::from_chars(pair, pair + 2, byte, 16).ptr == pair + 2) {
+            bytes.push_back(byte);
+            i++;
+        }
+    }
+    return bytes;
 }
 
 TextWriter& TextWriter::operator<<(std::string_view text) {

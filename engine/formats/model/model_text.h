@@ -35,8 +35,6 @@ std::string CleanModelTextLine(std::string_view line);
 std::string PathOfUri(std::string_view uri);
 // Two digits for each byte; other characters are passed over.
 std::vector<uint8_t> BytesOfHex(std::string_view digits);
-// Characters that are none of its digits are passed over.
-std::vector<uint8_t> BytesOfBase64(std::string_view digits);
 
 // ---- Writing
 

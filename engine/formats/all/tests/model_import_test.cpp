@@ -1,0 +1,84 @@
+#include "engine/formats/all/model_import.h"
+
+#include <filesystem>
+
+#include "engine/formats/all/model_disk.h"
+#include "engine/formats/model/tests/model_fixtures.h"
+#include "engine/formats/others/own_mesh_files.h"
+#include "platform/files/files.h"
+
+namespace {
+
+class ModelFolder : public testing::Test {
+protected:
+    void SetUp() override { std::filesystem::remove_all(folder); }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    void Save(const std::vector<ModelFile>& files) { ASSERT_FALSE(SaveModelFiles(folder, files)); }
+
+    const std::string folder =
+        testing::TempDir() + "models_" + testing::UnitTest::GetInstance()->current_test_info()->name();
+};
+
+} // namespace
+
+TEST_F(ModelFolder, PicturesAreFoundByWhatIsLeftOfTheirNames) {
+    Save({{"m/wood.jpg"}, {"m/wood.png"}, {"m/Maps/Stone.TGA"}, {"m/textures/sand.png"},
+          {"m/grass.tga.png"}, {"sky.png"}, {"m/notes.txt"}});
+    for (const auto& [name, found] : {std::pair{"wood.jpg", "/m/wood.jpg"},
+                                      {"wood.bmp", "/m/wood.png"},
+                                      {"maps\\stone.tga", "/m/Maps/Stone.TGA"},
+                                      {"C:\\art\\maps\\stone.psd", "/m/Maps/Stone.TGA"},
+                                      {"D:/gone/WOOD.JPG", "/m/wood.jpg"},
+                                      {"sand.png", "/m/textures/sand.png"},
+                                      {"grass.tga", "/m/grass.tga.png"},
+                                      {"../sky.png", "/sky.png"},
+                                      {"notes.txt", ""}}) {
+        EXPECT_EQ(FindModelPicture(folder + "/m", name), *found == 0 ? "" : folder + found) << name;
+    }
+}
+
+TEST_F(ModelFolder, NamesDontLeadOutOfTheFolder) {
+    Save({{"secret"}, {"shared.mtl"}, {"m/a.gltf"}});
+    EXPECT_EQ(FindModelSideFile(folder + "/m", "../secret"), "");
+    EXPECT_EQ(FindModelSideFile(folder + "/m", folder + "/secret"), "");
+    EXPECT_EQ(FindModelSideFile(folder + "/m", "..\\shared.mtl"), folder + "/shared.mtl");
+    EXPECT_TRUE(SaveModelFiles(folder + "/m", std::vector<ModelFile>{{"../outside"}}));
+}
+
+TEST_F(ModelFolder, OneMessageListsTheMissingPicturesAndNothingIsWritten) {
+    Save({TextFile("a.obj", "mtllib A.MTL\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\nusemtl b\nf 1 2 3\n"
+                            "usemtl red\nf 1 2 3"),
+          TextFile("a.mtl", "newmtl a\nmap_Kd gone.png\nnewmtl b\nmap_Kd gone.png\nnewmtl unused\n"
+                            "map_Kd other.png\nnewmtl red\nKd 1 0 0")});
+    const ModelImport model = ImportModelFile(folder + "/a.obj");
+    EXPECT_EQ(ImportRemarksText(model), "These pictures were not found:\ngone.png");
+    EXPECT_EQ(ListFolder(folder)->size(), 2u);
+}
+
+TEST_F(ModelFolder, FailuresAreTold) {
+    Save({{"empty.obj"}, TextFile("a.ase", "*3DSMAX"), TextFile("a.dae", "<a/>"), TextFile("a.obj", "hello"),
+          TextFile("huge.obj", "v 1e99 0 0")});
+    for (const auto& [name, start] : {std::pair{"empty.obj", "Error: File invalid.\nThe file is empty"},
+                                      {"gone.obj", "Error: File invalid.\n\""},
+                                      {"a.obj", "Error: File invalid.\nThe file holds no mesh"},
+                                      {"huge.obj", "Error: File invalid.\nPositions"},
+                                      {"a.ase", "Error: File is in wrong format.\nFiles like"},
+                                      {"a.dae", "Error: File is in wrong format.\nThis is no COLLADA"}}) {
+        const ModelImport model = ImportModelFile(folder + "/" + name);
+        EXPECT_TRUE(model.error.starts_with(start)) << name << ": " << model.error;
+        EXPECT_TRUE(model.names.empty());
+    }
+}
+
+TEST(ModelImport, LongAndEqualNamesKeepTheirNodesAndPlaces) {
+    ModelScene scene;
+    const std::string name(100, 'a');
+    ModelSceneAddObject(scene, name, UnevenTetrahedron());
+    ModelSceneAddObject(scene, name, UnevenTetrahedron()).object->y = 7;
+    const std::vector<uint8_t> bytes = Write3Dv11(scene);
+    const ModelImport model = ImportModelSource(SourceOf(bytes, "two.3d"));
+    EXPECT_EQ(model.names.at(1).text, name);
+    EXPECT_EQ(model.scene.nodes.at(model.names[1].node).object->y, 7);
+    ExpectSameModel(model.scene, scene);
+}

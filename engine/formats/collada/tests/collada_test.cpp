@@ -1,0 +1,66 @@
+#include "engine/formats/collada/collada_files.h"
+#include "engine/formats/model/tests/model_fixtures.h"
+
+namespace {
+
+std::string Document(const std::string& nodes) {
+    return R"(<COLLADA><asset><unit meter="0.5"/><up_axis>Z_UP</up_axis></asset>
+<library_images><image id="image"><init_from>file:///C:/art/my%20wood.png</init_from></image></library_images>
+<library_effects><effect id="effect"><profile_COMMON>
+  <newparam sid="surface"><surface><init_from>image</init_from></surface></newparam>
+  <newparam sid="sampler"><sampler2D><source>surface</source></sampler2D></newparam>
+  <technique><phong><diffuse><texture texture="sampler"/></diffuse></phong></technique>
+</profile_COMMON></effect></library_effects>
+<library_materials><material id="plain"/><material id="wood"><instance_effect url="#effect"/></material></library_materials>
+<library_geometries><geometry id="shape" name="Shape"><mesh>
+  <source id="points"><float_array>0 0 0 2 0 0 2 0 2 0 0 2</float_array>
+    <technique_common><accessor stride="3"/></technique_common></source>
+  <vertices><input semantic="POSITION" source="#points"/></vertices>
+  <polylist material="skin"><input semantic="VERTEX"/><vcount>4</vcount><p>0 1 2 3</p></polylist>
+</mesh></geometry></library_geometries>
+<library_controllers><controller id="bound"><skin source="#shape">
+  <source id="names"><Name_array>hip knee</Name_array></source>
+  <source id="weights"><float_array>0.3 0.7</float_array></source>
+  <joints><input semantic="JOINT" source="#names"/></joints>
+  <vertex_weights><input semantic="WEIGHT" source="#weights" offset="1"/>
+    <vcount>2 1 1 1</vcount><v>0 0 1 1 0 0 0 0 0 0</v></vertex_weights>
+</skin></controller></library_controllers>
+<library_visual_scenes><visual_scene>)" +
+           nodes + "</visual_scene></library_visual_scenes></COLLADA>";
+}
+
+ModelResult Read(const std::string& nodes) {
+    return ReadColladaFile(SourceOf(BytesOfText(Document(nodes))));
+}
+
+} // namespace
+
+TEST(Collada, InstancesHaveTheirPlacesAndMaterials) {
+    const ModelScene scene = Read(R"(
+        <node id="one"><instance_geometry url="#shape"><bind_material><technique_common>
+          <instance_material symbol="skin" target="#wood"/></technique_common></bind_material></instance_geometry></node>
+        <node><translate>10 0 0</translate><rotate>0 0 1 90</rotate><instance_node url="#one"/></node>)").scene;
+    ASSERT_EQ(scene.nodes.size(), 2u);
+    EXPECT_EQ(scene.nodes[1].name, "Shape");
+    ExpectNear(Position(scene.nodes[1].object->vertices[2]), {5, -1, 1});
+    EXPECT_EQ(ModelSceneFindTexture(scene, scene.nodes[1].object->faces[0].nt)->path, "/C:/art/my wood.png");
+}
+
+TEST(Collada, SkinsBecomeOneObjectInTheScenesPose) {
+    const std::string nodes = R"(<node><instance_controller url="#bound"/></node>
+        <node sid="hip" name="Hip"><node sid="knee" name="Knee"><translate>0 0 -2</translate></node></node>)";
+    const ModelScene scene = Read(nodes).scene;
+    const ModelNode& tree = scene.nodes.at(0);
+    EXPECT_EQ(tree.name, "TREE");
+    const ObjectVertex& vertex = tree.object->vertices[0];
+    const Bone& heaviest = tree.skeleton->bones.at(vertex.bones[0]);
+    EXPECT_EQ(heaviest.name, "Knee");
+    EXPECT_EQ(heaviest.parent, tree.skeleton->root);
+    ExpectNear(heaviest.pivot, {0, 1, 0});
+    ExpectNear(Position(vertex), {0, 0.7f, 0});
+    ReadEveryShortenedCopy(BytesOfText(Document(nodes)), ReadColladaFile);
+}
+
+TEST(Collada, NodeThatContainsItselfIsRefused) {
+    EXPECT_TRUE(Read(R"(<node id="a"><instance_node url="#a"/></node>)").Refused());
+}

@@ -38,7 +38,7 @@ TEST(PolygonMesh, TrianglesCoverThePolygonFromEveryFirstCorner) {
             for (size_t first = 0; first < c.outline.size(); first++) {
                 SCOPED_TRACE(testing::Message() << c.name << " " << scale << " " << first);
                 const Object3D object =
-                    BuildPolygonObject(OnePolygon(c.outline, scale, first))->object;
+                    std::move(BuildPolygonObject(OnePolygon(c.outline, scale, first))->object);
                 ASSERT_EQ(object.faces.size(), c.outline.size() - 2);
                 float area = 0;
                 for (const ObjectFace& face : object.faces) {
@@ -75,7 +75,7 @@ TEST(ModelAxes, UpIsUpAndOutsidesStayOutside) {
         ExpectNear(Transformed(up, FileToSystem(axes)), {0, -1, 0});
         EXPECT_EQ(Mirrors(FileToSystem(axes)), axes == FileAxes::YUpLeftHanded);
         EXPECT_EQ(FileToSystem(axes) * SystemToFile(axes), Mat4());
-        Object3D object = BuildPolygonObject(OnePolygon({{0, 0}, {1, 0}, {0, 1}}))->object;
+        Object3D object = std::move(BuildPolygonObject(OnePolygon({{0, 0}, {1, 0}, {0, 1}}))->object);
         TransformModelObject(object, FileToSystem(axes, 3));
         const Vec3 outside = Transformed({0, 0, 1}, FileToSystem(axes));
         ExpectNear(object.faces[0].normal, outside);

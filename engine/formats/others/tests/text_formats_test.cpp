@@ -1,0 +1,109 @@
+#include "engine/formats/model/tests/model_fixtures.h"
+#include "engine/formats/others/asc_files.h"
+#include "engine/formats/others/directx_files.h"
+#include "engine/formats/others/obj_files.h"
+#include "engine/formats/others/ply_files.h"
+
+namespace {
+
+ModelResult ReadObj(std::string_view text, std::vector<ModelFile> sideFiles = {}) {
+    return ReadObjFile(SourceOf(BytesOfText(text), "model.obj", sideFiles));
+}
+
+const std::string triangle = "v 0 0 0\nv 1 0 0\nv 0 1 0\n";
+
+} // namespace
+
+TEST(Obj, ObjectsAndFaces) {
+    struct Case {
+        const char* name;
+        std::string text;
+        std::vector<std::string> names; // none: refused
+        int faces;
+    };
+    for (const Case& c : {
+             Case{"five corners", triangle + "v -1 1 0\nv -1 0.5 0\nf 1 2 3 \\\n 4 5", {"OBJECT0"}, 3},
+             Case{"named", "o Body.001\n" + triangle + "f -3 -2 -1\no A b!\n" + triangle + "f 1//1 5//1 6//1",
+                  {"Body0", "Ab1"}, 2},
+             Case{"mixed", triangle + "f 1 2 3\n" + triangle + "f 4 5 6 # two", {"OBJECT0"}, 2},
+             Case{"blocks", triangle + "f 1 2 3\n" + triangle + triangle + "f 4 5 6", {"OBJECT0", "OBJECT1"}, 2},
+             Case{"points", triangle, {"OBJECT0"}, 0},
+             Case{"beyond the last", triangle + "f 1 2 10", {}, 0},
+             Case{"before the first", triangle + "f 1 2 -4", {}, 0},
+         }) {
+        SCOPED_TRACE(c.name);
+        const ModelResult result = ReadObj(c.text);
+        std::vector<std::string> names;
+        for (const ModelNode& node : result.scene.nodes) {
+            names.push_back(node.name);
+        }
+        EXPECT_EQ(names, c.names);
+        EXPECT_EQ(MeasureModel(result.scene).faces, c.faces);
+        EXPECT_EQ(result.reason.starts_with("Error on .obj file."), c.names.empty());
+    }
+}
+
+TEST(Obj, PositionCommentMovesTheObjects) {
+    const std::string text = "# position 1,2,3\n" + triangle + "f 1 2 3";
+    ExpectNear(MeasureModel(ReadObj(text).scene).low, {1, -3, -3});
+    ExpectNear(MeasureModel(ReadObjFile(SourceOf(BytesOfText(text)), false).scene).low, {0, -1, 0});
+}
+
+TEST(Obj, Materials) {
+    const ModelResult result = ReadObj(
+        "mtllib gone.mtl\r\nmtllib sub/a.mtl\r\n" + triangle +
+            "usemtl red\r\nf 1 2 3\nusemtl café noir\nf 1 2 3\nusemtl unknown\nf 1 2 3",
+        {TextFile("sub/a.mtl", "Kd 1 1 1\nnewmtl caf\xE9 noir\r\nmap_Kd -bm 0.5 -clamp on 2 wood.jpg\r\n"
+                               "Kd 0 0 1\nnewmtl red\nKd 1 0 0")});
+    const std::vector<ObjectFace>& faces = result.scene.nodes.at(0).object->faces;
+    EXPECT_EQ((std::vector<int>{faces[0].nt, faces[1].nt, faces[2].nt}), (std::vector{1, 0, -1}));
+    EXPECT_EQ(result.scene.textures.at(0).path, "sub/2 wood.jpg");
+    const std::vector<uint8_t>& pixels = result.scene.textures.at(1).picture.pixels;
+    EXPECT_EQ(std::vector(pixels.begin(), pixels.begin() + 4), (std::vector<uint8_t>{255, 0, 0, 255}));
+    EXPECT_EQ(result.remarks.size(), 2u);
+}
+
+TEST(Ply, BigEndianWithEveryKindOfProperty) {
+    using namespace std::string_literals;
+    const std::string file =
+        "ply\r\nformat binary_big_endian 1.0\r\ncomment TextureFile skin.png\r\nelement camera 1\r\n"
+        "property list uint8 short view\r\nelement vertex 4\r\nproperty short x\r\n"
+        "property uint8 quality\r\nproperty char y\r\nelement face 1\r\n"
+        "property list uchar ushort vertex_indices\r\nproperty uchar flags\r\nend_header\r\n"
+        "\1\7\7"
+        "\0\0\7\0"
+        "\1\0\7\0"
+        "\1\0\7\xFF"
+        "\0\0\7\xFF"
+        "\4\0\0\0\1\0\2\0\3\7"s;
+    const ModelResult result = ReadPlyFile(SourceOf(BytesOfText(file)));
+    EXPECT_EQ(MeasureModel(result.scene).area, 256);
+    ExpectNear(MeasureModel(result.scene).high, {256, 1, 0});
+    EXPECT_EQ(result.scene.textures.at(0).path, "skin.png");
+    EXPECT_EQ(result.remarks.size(), 1u);
+}
+
+TEST(Asc, PointList) {
+    const ModelScene scene = ReadAscFile(SourceOf(BytesOfText("1 2 3 255 0 0\n4 5 6\n"))).scene;
+    EXPECT_EQ(scene.nodes.at(0).name, "ASC Point Cloud");
+    const std::vector<ObjectVertex>& points = scene.nodes[0].object->vertices;
+    ExpectNear(Position(points.at(0)), {1, -3, 2});
+    EXPECT_EQ(VertexColour(points[0]), (Vec4{1, 0, 0, 1}));
+    EXPECT_EQ(VertexColour(points.at(1)), (Vec4{1, 1, 1, 1}));
+}
+
+TEST(DirectX, FramesQuadsAndMaterialsByName) {
+    const ModelResult result = ImportDirectXText(SourceOf(BytesOfText(R"(xof 0303txt 0032
+        template Vector { <3d82ab5e-62da-11cf-ab39-0020af71e433> FLOAT x; }
+        Material 01_wood { 1;1;1;1;; 0; TextureFilename { "a {wood}.png"; } }
+        Frame outer { FrameTransformMatrix { 2,0,0,0, 0,2,0,0, 0,0,2,0, 0,0,0,1;; } // a comment }
+          Frame inner { FrameTransformMatrix { 1,0,0,0, 0,1,0,0, 0,0,1,0, 0,0,5,1;; }
+            Mesh{ 4; 0;0;0;, 1;0;0;, 1;1;0;, 0;1;0;; 2; 4;0,1,2,3;, 3;0,1,2;;
+              MeshMaterialList { 2; 2; 0, 1;; Material { 1;1;1;1;; } { 01_wood } } } } })")));
+    const ModelNode& node = result.scene.nodes.at(0);
+    EXPECT_EQ(node.name, "OBJ_0");
+    ExpectNear(MeasureModel(result.scene).high, {2, 0, 10});
+    const std::vector<ObjectFace>& faces = node.object->faces;
+    EXPECT_EQ((std::vector<int>{faces[0].nt, faces[1].nt, faces[2].nt}), (std::vector{-1, -1, 0}));
+    EXPECT_EQ(result.scene.textures.at(0).path, "a {wood}.png");
+}
