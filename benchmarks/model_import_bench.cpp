@@ -9,17 +9,17 @@
 
 #include "engine/formats/all/model_disk.h"
 #include "engine/formats/all/model_import.h"
+#include "engine/formats/fbx/fbx_export.h"
+#include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/polygon_mesh.h"
+#include "engine/formats/others/obj_files.h"
+#include "engine/formats/others/ply_files.h"
 
 #ifdef HAVE_ASSIMP
 #include <assimp/postprocess.h>
 
 #include <assimp/Importer.hpp>
 #endif
-
-#include "engine/formats/gltf/gltf_files.h"
-#include "engine/formats/others/obj_files.h"
-#include "engine/formats/others/ply_files.h"
 
 namespace {
 
@@ -28,8 +28,11 @@ constexpr int side = 708; // cells, of two faces each
 Object3D Land() {
     PolygonMesh mesh;
     for (int i = 0; i < (side + 1) * (side + 1); i++) {
-        const Vec2 place = Vec2{static_cast<float>(i % (side + 1)), static_cast<float>(i / (side + 1))} * (1.0f / side);
-        mesh.positions.push_back({place.x * 100, std::sin(place.x * 30) + std::cos(place.y * 20), place.y * 100});
+        const Vec2 place =
+            Vec2{static_cast<float>(i % (side + 1)), static_cast<float>(i / (side + 1))} *
+            (1.0f / side);
+        mesh.positions.push_back(
+            {place.x * 100, std::sin(place.x * 30) + std::cos(place.y * 20), place.y * 100});
         mesh.maps.push_back(place);
     }
     for (int i = 0; i < side * side; i++) {
@@ -50,8 +53,10 @@ struct LandFiles {
         ModelScene scene;
         const Object3D& land = *ModelSceneAddObject(scene, "land", Land()).object;
         (void)SaveModelFiles(folder, WriteObjFile(scene, "land.obj", false));
+        (void)SaveModelFiles(folder, *ExportFbx(scene, {"land.fbx"}));
         (void)SaveModelFiles(folder, ExportGltf({"land", land}));
-        (void)SaveModelFiles(folder, std::vector<ModelFile>{{"land.ply", WritePlyFile(land, PlyForm::Mesh)}});
+        (void)SaveModelFiles(
+            folder, std::vector<ModelFile>{{"land.ply", WritePlyFile(land, PlyForm::Mesh)}});
     }
     ~LandFiles() { std::filesystem::remove_all(folder); }
 };
@@ -85,9 +90,12 @@ void ReadWithAssimp(benchmark::State& state, const char* name) {
 [[maybe_unused]] const bool registered = [] {
     for (const auto& [what, name] : {std::pair<std::string, const char*>{"ReadObj", "land.obj"},
                                      {"ReadPly", "land.ply"},
+                                     {"ReadFbx", "land.fbx"},
                                      {"ReadGltf", "land/scene.gltf"}}) {
         const auto add = [](const std::string& title, auto read, const char* file) {
-            benchmark::RegisterBenchmark(title.c_str(), read, file)->Unit(benchmark::kMillisecond)->UseRealTime();
+            benchmark::RegisterBenchmark(title.c_str(), read, file)
+                ->Unit(benchmark::kMillisecond)
+                ->UseRealTime();
         };
         add(what + "/Brackfen", ReadOurs, name);
 #ifdef HAVE_ASSIMP

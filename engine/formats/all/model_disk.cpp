@@ -19,7 +19,7 @@
 namespace {
 
 // Models often name a picture that was converted since.
-constexpr std::string_view otherEndings[] = {"png", "tiff", "tif", "jp2", "j2k", "jpg", "jpeg",
+constexpr std::string_view otherEndings[] = {"png", "tiff", "tif", "jp2", "j2k", "jpg",    "jpeg",
                                              "tga", "pcx",  "lbm", "dds", "bmp", "tga.png"};
 constexpr int mostFoldersKept = 3;
 
@@ -40,9 +40,9 @@ std::vector<std::string> PlacesOfPicture(std::string_view name) {
 
 // Only a picture that begins like no other is taken for TGA, which has no mark.
 bool DecodeAnyPicture(std::span<const uint8_t> bytes, ImageBuffer& picture) {
-    return LoadPngMemory(bytes, picture) || DecodeJpeg(bytes, picture) || DecodeBmp(bytes, picture) ||
-           DecodeDds(bytes, picture) || DecodeGif(bytes, picture) || DecodeTiff(bytes, picture) ||
-           LoadJp2Memory(bytes, picture) || DecodeTga(bytes, picture);
+    return LoadPngMemory(bytes, picture) || DecodeJpeg(bytes, picture) ||
+           DecodeBmp(bytes, picture) || DecodeDds(bytes, picture) || DecodeGif(bytes, picture) ||
+           DecodeTiff(bytes, picture) || LoadJp2Memory(bytes, picture) || DecodeTga(bytes, picture);
 }
 
 std::vector<int> ShownTextures(const ModelScene& scene) {
@@ -64,9 +64,11 @@ std::vector<int> ShownTextures(const ModelScene& scene) {
 } // namespace
 
 std::string FindModelSideFile(std::string_view folder, std::string_view name) {
-    const bool mayLieOutside = FileExtensionUpper(name) == "MTL" || FileExtensionUpper(name) == "BIN";
-    for (const std::string& path : {mayLieOutside ? ResolvePath(name, folder) : ResolvePathInside(folder, name),
-                                    ResolvePathInside(folder, FileNameOfPath(name))}) {
+    const bool mayLieOutside =
+        FileExtensionUpper(name) == "MTL" || FileExtensionUpper(name) == "BIN";
+    for (const std::string& path :
+         {mayLieOutside ? ResolvePath(name, folder) : ResolvePathInside(folder, name),
+          ResolvePathInside(folder, FileNameOfPath(name))}) {
         if (FileExists(path)) {
             return path;
         }
@@ -82,7 +84,8 @@ std::string FindModelPicture(std::string_view folder, std::string_view name) {
         }
     }
     for (const std::string& candidate : candidates) {
-        const std::string path = IsPictureExtension(candidate) ? ResolvePath(candidate, folder) : "";
+        const std::string path =
+            IsPictureExtension(candidate) ? ResolvePath(candidate, folder) : "";
         if (FileExists(path)) {
             return path;
         }
@@ -128,7 +131,8 @@ bool LoadModelPicture(const ModelTexture& texture, ImageBuffer& picture) {
     return bytes && DecodeAnyPicture(*bytes, picture);
 }
 
-std::optional<std::string> SaveModelFiles(std::string_view folder, std::span<const ModelFile> files) {
+std::optional<std::string> SaveModelFiles(std::string_view folder,
+                                          std::span<const ModelFile> files) {
     for (const ModelFile& file : files) {
         const std::string path = ResolvePathInside(folder, file.name);
         if (path.empty() || !MakeFolder(FolderOfPath(path)) || !SaveWholeFile(path, file.bytes)) {

@@ -5,6 +5,7 @@
 
 #include "engine/formats/all/model_disk.h"
 #include "engine/formats/collada/collada_files.h"
+#include "engine/formats/fbx/fbx_import.h"
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/others/asc_files.h"
@@ -52,6 +53,7 @@ constexpr ModelFormat modelFormats[] = {
     {"3DS", WithoutOptions<Read3dsScene>},
     {"ASC", WithoutOptions<ReadAscFile>},
     {"DAE", WithoutOptions<ReadColladaFile>, wrongFormat},
+    {"FBX", WithoutOptions<ImportFbx>},
     {"GLB", WithoutOptions<ImportGltfScene>},
     {"GLTF", WithoutOptions<ImportGltfScene>},
     {"MD2", AtUsualScale<ReadMd2>, fileInvalid, true},
@@ -65,8 +67,9 @@ constexpr ModelFormat modelFormats[] = {
 
 const ModelFormat* FormatOf(std::string_view path) {
     const std::string ending = FileExtensionUpper(path);
-    const auto found = std::find_if(std::begin(modelFormats), std::end(modelFormats),
-                                    [&](const ModelFormat& format) { return format.ending == ending; });
+    const auto found =
+        std::find_if(std::begin(modelFormats), std::end(modelFormats),
+                     [&](const ModelFormat& format) { return format.ending == ending; });
     return found == std::end(modelFormats) ? nullptr : found;
 }
 
@@ -109,8 +112,9 @@ bool MendNumbers(Object3D& object) {
         }
     }
     for (const VertexKey& key : object.keys) {
-        sound = sound && std::all_of(key.vertices.begin(), key.vertices.end(),
-                                     [](const KeyVertex& vertex) { return IsFinite(vertex.position); });
+        sound =
+            sound && std::all_of(key.vertices.begin(), key.vertices.end(),
+                                 [](const KeyVertex& vertex) { return IsFinite(vertex.position); });
     }
     return sound;
 }
@@ -152,7 +156,8 @@ ModelImport ImportModelSource(const ModelSource& source, const ImportOptions& op
         return Refusal(wrongFormat, "Files like \"" + source.fileName +
                                         "\" are not read: export the model as glTF, FBX or OBJ.");
     }
-    ModelResult result = source.bytes.empty() ? RefuseModel("The file is empty.") : format->read(source, options);
+    ModelResult result =
+        source.bytes.empty() ? RefuseModel("The file is empty.") : format->read(source, options);
     FlattenNodes(result.scene);
     const std::string reason = result.Refused() ? result.reason : CheckScene(result);
     if (!reason.empty()) {
@@ -167,11 +172,14 @@ ModelImport ImportModelSource(const ModelSource& source, const ImportOptions& op
 
 ModelImport ImportModelFile(std::string_view path, const ImportOptions& options) {
     const std::string file = ResolvePath(path), folder = FolderOfPath(file);
-    const std::optional<SharedBytes> bytes = IsModelFile(path) ? ReadLargeFile(file) : SharedBytes();
+    const std::optional<SharedBytes> bytes =
+        IsModelFile(path) ? ReadLargeFile(file) : SharedBytes();
     if (!bytes) {
         return Refusal(fileInvalid, "\"" + std::string(path) + "\" can't be read.");
     }
-    const auto readSideFile = [&](std::string_view name) { return ReadWholeFile(FindModelSideFile(folder, name)); };
+    const auto readSideFile = [&](std::string_view name) {
+        return ReadWholeFile(FindModelSideFile(folder, name));
+    };
     ModelImport model = ImportModelSource({*bytes, FileNameOfPath(path), readSideFile}, options);
     model.missingPictures = FindModelPictures(model.scene, folder);
     return model;

@@ -1,7 +1,7 @@
 #pragma once
 
-// The one way from a model file of any format to what the user can choose from. It changes no scene,
-// writes no file, and may run on any thread.
+// The one way from a model file of any format to what the user can choose from. It changes no
+// scene, writes no file, and may run on any thread.
 
 #include "engine/formats/model/model_files.h"
 

@@ -8,9 +8,10 @@
 pugi::xml_node FindElement(const ColladaDocument& document, std::string_view kind,
                            std::string_view url) {
     url = TrimBlanks(url);
-    const auto [first, last] = document.elements.equal_range(url.substr(url.starts_with('#') ? 1 : 0));
-    const auto found =
-        std::find_if(first, last, [kind](const auto& entry) { return entry.second.name() == kind; });
+    const auto [first, last] =
+        document.elements.equal_range(url.substr(url.starts_with('#') ? 1 : 0));
+    const auto found = std::find_if(
+        first, last, [kind](const auto& entry) { return entry.second.name() == kind; });
     return found == last ? pugi::xml_node() : found->second;
 }
 
@@ -19,7 +20,8 @@ pugi::xml_node FindInput(pugi::xml_node parent, const char* semantic) {
 }
 
 const ColladaSource& SourceOfInput(ColladaDocument& document, pugi::xml_node input) {
-    const pugi::xml_node element = FindElement(document, "source", input.attribute("source").value());
+    const pugi::xml_node element =
+        FindElement(document, "source", input.attribute("source").value());
     const auto [entry, isNew] = document.sources.try_emplace(element);
     ColladaSource& source = entry->second;
     if (isNew) {
@@ -27,7 +29,8 @@ const ColladaSource& SourceOfInput(ColladaDocument& document, pugi::xml_node inp
         const pugi::xml_node own = element.child("float_array");
         source.values = FloatsOf(
             own ? own : FindElement(document, "float_array", accessor.attribute("source").value()));
-        const size_t offset = std::min<size_t>(accessor.attribute("offset").as_uint(), source.values.size());
+        const size_t offset =
+            std::min<size_t>(accessor.attribute("offset").as_uint(), source.values.size());
         source.values.erase(source.values.begin(), source.values.begin() + offset);
         source.stride = std::max(accessor.attribute("stride").as_uint(), 1u);
     }

@@ -22,7 +22,9 @@ struct ColladaSource {
 
     int Count() const { return static_cast<int>(values.size() / stride); }
     // 0 beyond the row's end.
-    float At(int row, size_t column) const { return column < stride ? values[row * stride + column] : 0; }
+    float At(int row, size_t column) const {
+        return column < stride ? values[row * stride + column] : 0;
+    }
 };
 
 struct ColladaDocument {

@@ -12,9 +12,8 @@ pugi::xml_node ImageOfTexture(const ColladaDocument& document, pugi::xml_node ef
                               pugi::xml_node texture) {
     std::string_view name = texture.attribute("texture").value();
     for (const char* step : {"source", "init_from"}) {
-        const pugi::xml_node parameter = effect.find_node([&](pugi::xml_node node) {
-            return node.attribute("sid").value() == TrimBlanks(name);
-        });
+        const pugi::xml_node parameter = effect.find_node(
+            [&](pugi::xml_node node) { return node.attribute("sid").value() == TrimBlanks(name); });
         if (const pugi::xml_node instance = FindBelow(parameter, "instance_image")) {
             name = instance.attribute("url").value();
         } else if (const pugi::xml_node next = FindBelow(parameter, step)) {
@@ -38,7 +37,8 @@ void ReadColladaMaterials(ColladaDocument& document) {
     ModelScene& scene = document.result.scene;
     std::vector<int> withoutLook;
     bool anyPicture = false;
-    for (const pugi::xml_node library : document.xml.document_element().children("library_materials")) {
+    for (const pugi::xml_node library :
+         document.xml.document_element().children("library_materials")) {
         for (const pugi::xml_node material : library.children("material")) {
             const int id = static_cast<int>(document.materialIds.size());
             if (id == maximumModelMaterials) {
@@ -57,7 +57,8 @@ void ReadColladaMaterials(ColladaDocument& document) {
                     anyPicture = true;
                     continue;
                 }
-                AddRemark(document.result, "A material names a picture that the file doesn't list.");
+                AddRemark(document.result,
+                          "A material names a picture that the file doesn't list.");
             }
             if (colour.size() >= 3) {
                 ModelSceneAddColour(scene, id, {colour[0], colour[1], colour[2]});

@@ -30,7 +30,8 @@ CornerLayout ReadLayout(ColladaDocument& document, pugi::xml_node element, pugi:
     }
     const pugi::xml_node own = FindInput(element, "TEXCOORD");
     layout.mapOffset = own ? OffsetOf(own) : layout.positionOffset;
-    const ColladaSource& maps = SourceOfInput(document, own ? own : FindInput(vertices, "TEXCOORD"));
+    const ColladaSource& maps =
+        SourceOfInput(document, own ? own : FindInput(vertices, "TEXCOORD"));
     const auto [first, isNew] =
         build.firstMaps.try_emplace(&maps, static_cast<int>(build.mesh.maps.size()));
     for (int i = 0; isNew && i < maps.Count(); i++) {
@@ -73,14 +74,16 @@ bool AddPolygons(pugi::xml_node element, std::span<const PolygonCorner> corners,
     } else {
         for (size_t i = 2; i < corners.size(); i += kind == "triangles" ? 3 : 1) {
             const size_t odd = kind == "tristrips" ? i % 2 : 0;
-            add(std::array{corners[kind == "trifans" ? 0 : i - 2 + odd], corners[i - 1 - odd], corners[i]});
+            add(std::array{corners[kind == "trifans" ? 0 : i - 2 + odd], corners[i - 1 - odd],
+                           corners[i]});
         }
     }
     return true;
 }
 
 bool AddElement(ColladaDocument& document, pugi::xml_node element, int material, MeshBuild& build) {
-    const CornerLayout layout = ReadLayout(document, element, element.parent().child("vertices"), build);
+    const CornerLayout layout =
+        ReadLayout(document, element, element.parent().child("vertices"), build);
     for (pugi::xml_node list : element.children()) {
         if (list.name() == std::string_view("ph")) {
             AddRemark(document.result, "Holes in polygons are closed.");
@@ -102,21 +105,24 @@ const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geo
     }
     const pugi::xml_node meshElement = geometry.child("mesh");
     if (!meshElement) {
-        AddRemark(document.result, geometry ? "Geometries that are no meshes are not read."
-                                            : "The scene names a geometry that is not in the file.");
+        AddRemark(document.result, geometry
+                                       ? "Geometries that are no meshes are not read."
+                                       : "The scene names a geometry that is not in the file.");
         return nullptr;
     }
     MeshBuild build;
     const ColladaSource& positions =
         SourceOfInput(document, FindInput(meshElement.child("vertices"), "POSITION"));
     for (int i = 0; i < positions.Count(); i++) {
-        build.mesh.positions.push_back({positions.At(i, 0), positions.At(i, 1), positions.At(i, 2)});
+        build.mesh.positions.push_back(
+            {positions.At(i, 0), positions.At(i, 1), positions.At(i, 2)});
     }
 
     std::vector<std::string_view> symbols;
     bool sound = true;
     for (const pugi::xml_node element : meshElement.children()) {
-        const std::string_view kind = element.name(), symbol = element.attribute("material").value();
+        const std::string_view kind = element.name(),
+                               symbol = element.attribute("material").value();
         if (kind.starts_with("tri") || kind.starts_with("poly")) {
             const auto place = std::find(symbols.begin(), symbols.end(), symbol) - symbols.begin();
             if (place == std::ssize(symbols)) {

@@ -60,7 +60,9 @@ Mat4 DocumentToSystem(pugi::xml_node asset) {
     std::string metres = asset.child("unit").attribute("meter").value();
     std::replace(metres.begin(), metres.end(), ',', '.');
     const float unit = ParseFloat(metres);
-    return FileToSystem(up == "Z_UP" ? FileAxes::ZUp : up == "X_UP" ? FileAxes::XUp : FileAxes::YUp,
+    return FileToSystem(up == "Z_UP"   ? FileAxes::ZUp
+                        : up == "X_UP" ? FileAxes::XUp
+                                       : FileAxes::YUp,
                         unit > 0 ? unit : 1);
 }
 
@@ -104,13 +106,15 @@ Mat4 LocalMatrix(pugi::xml_node node, ModelResult& result) {
         PlacedNode& node = build.nodes.emplace_back(waiting.back());
         waiting.pop_back();
         node.world = LocalMatrix(node.element, build.document.result) * node.world;
-        for (pugi::xml_node child = node.element.last_child(); child; child = child.previous_sibling()) {
+        for (pugi::xml_node child = node.element.last_child(); child;
+             child = child.previous_sibling()) {
             const std::string_view kind = child.name();
             if (kind == "node") {
                 waiting.push_back({child, index, node.world});
             } else if (kind == "instance_node") {
                 waiting.push_back(
-                    {FindElement(build.document, "node", child.attribute("url").value()), index, node.world});
+                    {FindElement(build.document, "node", child.attribute("url").value()), index,
+                     node.world});
             }
         }
     }
@@ -133,8 +137,8 @@ std::optional<Object3D> InstanceOf(SceneBuild& build, const ColladaMesh* mesh,
     const pugi::xml_node bindings = instance.child("bind_material").child("technique_common");
     std::vector<int16_t> ids;
     for (const std::string_view symbol : mesh->symbols) {
-        const pugi::xml_node bound =
-            bindings.find_child_by_attribute("instance_material", "symbol", std::string(symbol).c_str());
+        const pugi::xml_node bound = bindings.find_child_by_attribute("instance_material", "symbol",
+                                                                      std::string(symbol).c_str());
         const auto id = document.materialIds.find(
             FindElement(document, "material", bound ? bound.attribute("target").value() : symbol));
         ids.push_back(static_cast<int16_t>(id == document.materialIds.end() ? -1 : id->second));
@@ -148,7 +152,8 @@ std::optional<Object3D> InstanceOf(SceneBuild& build, const ColladaMesh* mesh,
 
 void AddGeometry(SceneBuild& build, pugi::xml_node geometry, pugi::xml_node instance,
                  const Mat4& world) {
-    if (auto object = InstanceOf(build, ReadColladaMesh(build.document, geometry), instance, world)) {
+    if (auto object =
+            InstanceOf(build, ReadColladaMesh(build.document, geometry), instance, world)) {
         ModelSceneAddObject(build.document.result.scene, NameOf(geometry), std::move(*object));
     }
 }
@@ -171,7 +176,8 @@ struct SkinJoint {
 
 // Several skeletons may use the same names: one below the instance's own is preferred.
 int FindJointNode(const SceneBuild& build, pugi::xml_node instance, std::string_view name) {
-    const pugi::xml_node root = FindElement(build.document, "node", instance.child_value("skeleton"));
+    const pugi::xml_node root =
+        FindElement(build.document, "node", instance.child_value("skeleton"));
     int best = -1;
     for (auto [entry, last] = build.nodesByName.equal_range(name); entry != last; ++entry) {
         best = entry->second;
@@ -188,7 +194,8 @@ int BoneOfNode(SceneBuild& build, int node) {
     std::vector<int>& nodes = build.jointNodes;
     const int bone = static_cast<int>(std::find(nodes.begin(), nodes.end(), node) - nodes.begin());
     if (node < 0 || bone >= maximumBones - 1) {
-        AddRemark(build.document.result, "A skin names joints that are not in the scene, or too many.");
+        AddRemark(build.document.result,
+                  "A skin names joints that are not in the scene, or too many.");
         return -1;
     }
     if (bone == std::ssize(nodes)) {
@@ -203,8 +210,10 @@ std::vector<SkinJoint> ReadJoints(SceneBuild& build, pugi::xml_node skin, pugi::
     const pugi::xml_node inputs = skin.child("joints");
     const pugi::xml_node source =
         FindElement(document, "source", FindInput(inputs, "JOINT").attribute("source").value());
-    std::string_view names = source.child_value(source.child("Name_array") ? "Name_array" : "IDREF_array");
-    std::span<const float> inverses = SourceOfInput(document, FindInput(inputs, "INV_BIND_MATRIX")).values;
+    std::string_view names =
+        source.child_value(source.child("Name_array") ? "Name_array" : "IDREF_array");
+    std::span<const float> inverses =
+        SourceOfInput(document, FindInput(inputs, "INV_BIND_MATRIX")).values;
     std::vector<SkinJoint> joints;
     for (std::string_view name; !(name = TakeWord(names)).empty();) {
         const int node = FindJointNode(build, instance, name);
@@ -227,7 +236,8 @@ std::vector<std::vector<BoneWeight>> ReadWeights(ColladaDocument& document, pugi
     for (const int count : IntsOf(element.child("vcount"))) {
         all.emplace_back();
         for (int i = 0; i < count && next + 2 <= pairs.size(); i++, next += 2) {
-            const size_t joint = pairs[next + 1 - weightOffset], weight = pairs[next + weightOffset];
+            const size_t joint = pairs[next + 1 - weightOffset],
+                         weight = pairs[next + weightOffset];
             if (joint < joints.size() && joints[joint].bone >= 0 && weight < weights.size()) {
                 all.back().push_back({static_cast<int>(joint), weights[weight]});
             }
@@ -249,7 +259,8 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, co
     const auto allWeights = ReadWeights(document, skin.child("vertex_weights"), joints);
     for (int i = 0; i < VertexCount(*object); i++) {
         const size_t position = mesh->sources[i];
-        auto weights = position < allWeights.size() ? allWeights[position] : std::vector<BoneWeight>();
+        auto weights =
+            position < allWeights.size() ? allWeights[position] : std::vector<BoneWeight>();
         Vec3 sum;
         float total = 0;
         for (BoneWeight& weight : weights) {
@@ -267,7 +278,8 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, co
     const int first = VertexCount(tree);
     tree.vertices.insert(tree.vertices.end(), object->vertices.begin(), object->vertices.end());
     for (const ObjectFace& face : object->faces) {
-        SetFaceIndices(tree.faces.emplace_back(face), first + face.n0, first + face.n1, first + face.n2);
+        SetFaceIndices(tree.faces.emplace_back(face), first + face.n0, first + face.n1,
+                       first + face.n2);
     }
 }
 
@@ -287,7 +299,8 @@ void AddTree(SceneBuild& build) {
                           TranslationOf(node.world)});
     }
     ComputeVertexNormals(build.tree);
-    ModelNode& node = ModelSceneAddObject(build.document.result.scene, "TREE", std::move(build.tree));
+    ModelNode& node =
+        ModelSceneAddObject(build.document.result.scene, "TREE", std::move(build.tree));
     node.skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));
     node.boundByFile = true;
 }
@@ -304,10 +317,12 @@ void AddInstances(SceneBuild& build) {
     for (const PlacedNode& node : build.nodes) {
         for (const pugi::xml_node instance : node.element.children()) {
             const std::string_view kind = instance.name(), url = instance.attribute("url").value();
-            if (document.result.Refused() || (kind != "instance_geometry" && kind != "instance_controller")) {
+            if (document.result.Refused() ||
+                (kind != "instance_geometry" && kind != "instance_controller")) {
                 continue;
             }
-            if (const pugi::xml_node skin = FindElement(document, "controller", url).child("skin")) {
+            if (const pugi::xml_node skin =
+                    FindElement(document, "controller", url).child("skin")) {
                 AddSkin(build, skin, instance, node.world);
             } else {
                 AddGeometry(build, GeometryOf(document, url), instance, node.world);
@@ -324,7 +339,8 @@ void AddInstances(SceneBuild& build) {
 ModelResult ReadColladaFile(const ModelSource& source) {
     SceneBuild build;
     ColladaDocument& document = build.document;
-    const pugi::xml_parse_result parsed = document.xml.load_buffer(source.bytes.data(), source.bytes.size());
+    const pugi::xml_parse_result parsed =
+        document.xml.load_buffer(source.bytes.data(), source.bytes.size());
     if (!parsed) {
         return RefuseModel("The XML is damaged at byte " + std::to_string(parsed.offset) + ": " +
                            parsed.description() + ".");
@@ -341,17 +357,21 @@ ModelResult ReadColladaFile(const ModelSource& source) {
     }
 
     const Mat4 toSystem = DocumentToSystem(root.child("asset"));
-    const pugi::xml_node chosen = FindElement(
-        document, "visual_scene", root.child("scene").child("instance_visual_scene").attribute("url").value());
-    const pugi::xml_node scene = chosen ? chosen : root.child("library_visual_scenes").child("visual_scene");
+    const pugi::xml_node chosen =
+        FindElement(document, "visual_scene",
+                    root.child("scene").child("instance_visual_scene").attribute("url").value());
+    const pugi::xml_node scene =
+        chosen ? chosen : root.child("library_visual_scenes").child("visual_scene");
     if (!PlaceNodes(build, scene, toSystem)) {
         return RefuseModel("The scene's nodes contain themselves, or are more than a million.");
     }
     AddInstances(build);
     if (document.result.scene.nodes.empty()) {
-        for (const pugi::xml_node geometry : root.child("library_geometries").children("geometry")) {
+        for (const pugi::xml_node geometry :
+             root.child("library_geometries").children("geometry")) {
             AddGeometry(build, geometry, {}, toSystem);
         }
     }
-    return document.result.Refused() ? RefuseModel(document.result.reason) : std::move(document.result);
+    return document.result.Refused() ? RefuseModel(document.result.reason)
+                                     : std::move(document.result);
 }

@@ -30,31 +30,31 @@ float Scaled(const GltfAccessor& accessor, int element, int component) {
 
 size_t GltfComponentSize(GltfComponent type) {
     switch (type) {
-    case GltfComponent::Int8:
-    case GltfComponent::UInt8:
-        return 1;
-    case GltfComponent::Int16:
-    case GltfComponent::UInt16:
-        return 2;
-    case GltfComponent::UInt32:
-    case GltfComponent::Float:
-        return 4;
+        case GltfComponent::Int8:
+        case GltfComponent::UInt8:
+            return 1;
+        case GltfComponent::Int16:
+        case GltfComponent::UInt16:
+            return 2;
+        case GltfComponent::UInt32:
+        case GltfComponent::Float:
+            return 4;
     }
     return 0;
 }
 
 uint32_t GltfAccessor::Index(int element, int component) const {
     switch (type) {
-    case GltfComponent::Int8:
-    case GltfComponent::UInt8:
-        return Stored<uint8_t>(*this, element, component);
-    case GltfComponent::Int16:
-    case GltfComponent::UInt16:
-        return Stored<uint16_t>(*this, element, component);
-    case GltfComponent::UInt32:
-        return Stored<uint32_t>(*this, element, component);
-    case GltfComponent::Float:
-        break;
+        case GltfComponent::Int8:
+        case GltfComponent::UInt8:
+            return Stored<uint8_t>(*this, element, component);
+        case GltfComponent::Int16:
+        case GltfComponent::UInt16:
+            return Stored<uint16_t>(*this, element, component);
+        case GltfComponent::UInt32:
+            return Stored<uint32_t>(*this, element, component);
+        case GltfComponent::Float:
+            break;
     }
     // Not allowed, but some programs write joints so.
     return TruncateToInt(Stored<float>(*this, element, component));
@@ -62,18 +62,18 @@ uint32_t GltfAccessor::Index(int element, int component) const {
 
 float GltfAccessor::Float(int element, int component) const {
     switch (type) {
-    case GltfComponent::Int8:
-        return Scaled<int8_t>(*this, element, component);
-    case GltfComponent::UInt8:
-        return Scaled<uint8_t>(*this, element, component);
-    case GltfComponent::Int16:
-        return Scaled<int16_t>(*this, element, component);
-    case GltfComponent::UInt16:
-        return Scaled<uint16_t>(*this, element, component);
-    case GltfComponent::UInt32:
-        return Scaled<uint32_t>(*this, element, component);
-    case GltfComponent::Float:
-        break;
+        case GltfComponent::Int8:
+            return Scaled<int8_t>(*this, element, component);
+        case GltfComponent::UInt8:
+            return Scaled<uint8_t>(*this, element, component);
+        case GltfComponent::Int16:
+            return Scaled<int16_t>(*this, element, component);
+        case GltfComponent::UInt16:
+            return Scaled<uint16_t>(*this, element, component);
+        case GltfComponent::UInt32:
+            return Scaled<uint32_t>(*this, element, component);
+        case GltfComponent::Float:
+            break;
     }
     return Stored<float>(*this, element, component);
 }

@@ -134,10 +134,12 @@ private:
     void ReadAsset() {
         const Json& asset = Member(root, "asset");
         if (!TextOf(Member(asset, "version")).starts_with('2')) {
-            Fail("Only glTF 2.0 is read, and this file is not: export the model again as glTF 2.0.");
+            Fail(
+                "Only glTF 2.0 is read, and this file is not: export the model again as glTF 2.0.");
         }
         for (const Json& name : List(root, "extensionsRequired")) {
-            if (std::count(std::begin(packingExtensions), std::end(packingExtensions), TextOf(name)) > 0) {
+            if (std::count(std::begin(packingExtensions), std::end(packingExtensions),
+                           TextOf(name)) > 0) {
                 Fail("The meshes are packed with " + std::string(TextOf(name)) +
                      ": export the model again without compression.");
             }
@@ -223,7 +225,8 @@ private:
         values.count = Number(sparse, "count");
         values = Located(values, Member(sparse, "values"));
         const auto type = static_cast<GltfComponent>(Number(indices, "componentType"));
-        const GltfAccessor places = Located({.count = values.count, .components = 1, .type = type}, indices);
+        const GltfAccessor places =
+            Located({.count = values.count, .components = 1, .type = type}, indices);
         for (int i = 0; i < places.count; i++) {
             if (places.Index(i) < static_cast<uint32_t>(accessor.count)) {
                 std::memcpy(&bytes[places.Index(i) * size], values.first + i * values.stride, size);
@@ -233,9 +236,10 @@ private:
     }
 
     GltfAccessor ReadAccessor(const Json& object) {
-        GltfAccessor accessor = {.count = Number(object, "count"),
-                                 .type = static_cast<GltfComponent>(Number(object, "componentType")),
-                                 .normalized = Member(object, "normalized") == true};
+        GltfAccessor accessor = {
+            .count = Number(object, "count"),
+            .type = static_cast<GltfComponent>(Number(object, "componentType")),
+            .normalized = Member(object, "normalized") == true};
         for (const auto& [name, count] : componentCounts) {
             accessor.components += TextOf(Member(object, "type")) == name ? count : 0;
         }
@@ -267,7 +271,8 @@ private:
             return {PathOfUri(uri)};
         }
         const std::string_view name = TextOf(Member(image, "name"));
-        return {name.empty() ? "image" + std::to_string(document.images.size()) : std::string(name), embedded};
+        return {name.empty() ? "image" + std::to_string(document.images.size()) : std::string(name),
+                embedded};
     }
 
     void ReadTextureUse(const Json& use, GltfMaterial& material) {
@@ -277,25 +282,29 @@ private:
         }
         material.image = Place(root["textures"][texture], "source", "images");
         if (material.image < 0) {
-            AddRemark(result, "Pictures in formats that only extensions of glTF know are not read.");
+            AddRemark(result,
+                      "Pictures in formats that only extensions of glTF know are not read.");
         }
         const Json& transform = Member(Member(use, "extensions"), "KHR_texture_transform");
         material.mapSet = Number(transform, "texCoord", Number(use, "texCoord"));
         const auto offset = Floats<2>(transform, "offset", {0, 0});
         const auto scale = Floats<2>(transform, "scale", {1, 1});
         const Json& angle = Member(transform, "rotation");
-        material.mapTransform = ComposeMatrix(
-            {offset[0], offset[1], 0}, RotationAbout({0, 0, -1}, angle.is_number() ? angle.get<float>() : 0),
-            {scale[0], scale[1], 1});
+        material.mapTransform =
+            ComposeMatrix({offset[0], offset[1], 0},
+                          RotationAbout({0, 0, -1}, angle.is_number() ? angle.get<float>() : 0),
+                          {scale[0], scale[1], 1});
     }
 
     GltfMaterial ReadMaterial(const Json& object) {
         const Json& metallic = Member(object, "pbrMetallicRoughness");
-        const Json& glossy = Member(Member(object, "extensions"), "KHR_materials_pbrSpecularGlossiness");
+        const Json& glossy =
+            Member(Member(object, "extensions"), "KHR_materials_pbrSpecularGlossiness");
         const Json& base = Member(metallic, "baseColorTexture");
         GltfMaterial material;
-        material.colour = metallic.contains("baseColorFactor") ? Vector(metallic, "baseColorFactor", 1)
-                                                               : Vector(glossy, "diffuseFactor", 1);
+        material.colour = metallic.contains("baseColorFactor")
+                              ? Vector(metallic, "baseColorFactor", 1)
+                              : Vector(glossy, "diffuseFactor", 1);
         ReadTextureUse(base.is_null() ? Member(glossy, "diffuseTexture") : base, material);
         return material;
     }
@@ -310,12 +319,14 @@ private:
                                    .indices = Accessor(object, "indices"),
                                    .indexed = object.contains("indices"),
                                    .material = Place(object, "material", "materials")};
-        const int mapSet = primitive.material < 0 ? 0 : document.materials[primitive.material].mapSet;
+        const int mapSet =
+            primitive.material < 0 ? 0 : document.materials[primitive.material].mapSet;
         primitive.maps = Accessor(attributes, "TEXCOORD_" + std::to_string(mapSet));
         for (int set = 0; attributes.contains("JOINTS_" + std::to_string(set)); set++) {
             GltfAccessor weights = Accessor(attributes, "WEIGHTS_" + std::to_string(set));
             weights.normalized = true;
-            primitive.jointsAndWeights.push_back({Accessor(attributes, "JOINTS_" + std::to_string(set)), weights});
+            primitive.jointsAndWeights.push_back(
+                {Accessor(attributes, "JOINTS_" + std::to_string(set)), weights});
         }
         primitive.colours.normalized = true;
         if (!List(object, "targets").empty()) {
@@ -327,8 +338,8 @@ private:
     std::vector<GltfPrimitive> ReadMesh(const Json& mesh) {
         std::vector<GltfPrimitive> primitives;
         for (const Json& primitive : List(mesh, "primitives")) {
-            const auto mode =
-                static_cast<GltfMode>(Number(primitive, "mode", static_cast<int>(GltfMode::Triangles)));
+            const auto mode = static_cast<GltfMode>(
+                Number(primitive, "mode", static_cast<int>(GltfMode::Triangles)));
             if (mode >= GltfMode::Triangles && mode <= GltfMode::Fan) {
                 primitives.push_back(ReadPrimitive(primitive, mode));
             } else {
@@ -363,11 +374,13 @@ private:
         node.local = ComposeMatrix(parts.translation, parts.rotation, parts.scale);
         if (object.contains("matrix")) {
             using Numbers = std::array<float, 16>;
-            node.local = std::bit_cast<Mat4>(Floats(object, "matrix", std::bit_cast<Numbers>(node.local)));
+            node.local =
+                std::bit_cast<Mat4>(Floats(object, "matrix", std::bit_cast<Numbers>(node.local)));
             parts = DecomposeMatrix(node.local);
         }
         if (Member(object, "extensions").contains("EXT_mesh_gpu_instancing")) {
-            AddRemark(result, "Of meshes that EXT_mesh_gpu_instancing repeats, only one copy is read.");
+            AddRemark(result,
+                      "Of meshes that EXT_mesh_gpu_instancing repeats, only one copy is read.");
         }
         return node;
     }
@@ -380,7 +393,8 @@ private:
             const std::string_view path = TextOf(Member(target, "path"));
             const int node = Place(target, "node", "nodes");
             const int place = Below(Member(object, "sampler"), samplers.size(), "sampler");
-            if (node < 0 || place < 0 || (path != "translation" && path != "rotation" && path != "scale")) {
+            if (node < 0 || place < 0 ||
+                (path != "translation" && path != "rotation" && path != "scale")) {
                 continue;
             }
             const Json& sampler = samplers[place];
@@ -393,7 +407,8 @@ private:
                                    : interpolation == "STEP"      ? GltfInterpolation::Step
                                                                   : GltfInterpolation::Linear,
                                    Accessor(sampler, "input"), Accessor(sampler, "output")};
-            channel.values.normalized = channel.values.normalized || channel.path == GltfPath::Rotation;
+            channel.values.normalized =
+                channel.values.normalized || channel.path == GltfPath::Rotation;
             const int valuesOfKey = channel.interpolation == GltfInterpolation::Cubic ? 3 : 1;
             channel.times.count = std::min(channel.times.count, channel.values.count / valuesOfKey);
             if (channel.times.count > 0) {
@@ -419,14 +434,16 @@ private:
         }
         const Json::array_t& scenes = List(root, "scenes");
         if (!scenes.empty()) {
-            for (const int node : NodeList(scenes[std::max(Place(root, "scene", "scenes"), 0)], "nodes")) {
+            for (const int node :
+                 NodeList(scenes[std::max(Place(root, "scene", "scenes"), 0)], "nodes")) {
                 nodes[node].inScene = true;
             }
         }
         for (const int i : document.nodeOrder) {
             GltfNode& node = nodes[i];
             node.parent = parents[i];
-            node.inScene = node.inScene || scenes.empty() || (node.parent >= 0 && nodes[node.parent].inScene);
+            node.inScene =
+                node.inScene || scenes.empty() || (node.parent >= 0 && nodes[node.parent].inScene);
             if (!node.inScene && node.mesh >= 0) {
                 AddRemark(result, "Meshes that are not in the file's main scene are not read.");
             }

@@ -74,7 +74,8 @@ size_t AddPositions(GltfWriting& writing, const std::vector<Vec3>& positions) {
         low = {std::min(low.x, x), std::min(low.y, y), std::min(low.z, z)};
         high = {std::max(high.x, x), std::max(high.y, y), std::max(high.z, z)};
     }
-    const size_t accessor = AddAccessor(writing, positions, "VEC3", GltfComponent::Float, holdsVertices);
+    const size_t accessor =
+        AddAccessor(writing, positions, "VEC3", GltfComponent::Float, holdsVertices);
     writing.document["accessors"][accessor]["min"] = JsonOf(low);
     writing.document["accessors"][accessor]["max"] = JsonOf(high);
     return accessor;
@@ -99,7 +100,8 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
     std::sort(used.begin(), used.end());
     used.erase(std::unique(used.begin(), used.end()), used.end());
     for (int& corner : corners) {
-        corner = static_cast<int>(std::lower_bound(used.begin(), used.end(), corner) - used.begin());
+        corner =
+            static_cast<int>(std::lower_bound(used.begin(), used.end(), corner) - used.begin());
     }
     std::vector<Vec3> positions;
     std::vector<Vec2> maps;
@@ -117,23 +119,29 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
     }
     Json attributes;
     attributes["POSITION"] = AddPositions(writing, positions);
-    attributes["TEXCOORD_0"] = AddAccessor(writing, maps, "VEC2", GltfComponent::Float, holdsVertices);
+    attributes["TEXCOORD_0"] =
+        AddAccessor(writing, maps, "VEC2", GltfComponent::Float, holdsVertices);
     if (!joints.empty()) {
-        attributes["JOINTS_0"] = AddAccessor(writing, joints, "VEC4", GltfComponent::UInt16, holdsVertices);
-        attributes["WEIGHTS_0"] = AddAccessor(writing, weights, "VEC4", GltfComponent::Float, holdsVertices);
+        attributes["JOINTS_0"] =
+            AddAccessor(writing, joints, "VEC4", GltfComponent::UInt16, holdsVertices);
+        attributes["WEIGHTS_0"] =
+            AddAccessor(writing, weights, "VEC4", GltfComponent::Float, holdsVertices);
     }
-    return {{"attributes", attributes},
-            {"indices", AddAccessor(writing, corners, "SCALAR", GltfComponent::UInt32, holdsIndices)}};
+    return {
+        {"attributes", attributes},
+        {"indices", AddAccessor(writing, corners, "SCALAR", GltfComponent::UInt32, holdsIndices)}};
 }
 
 size_t WriteMaterial(GltfWriting& writing, int textureId) {
     Json& document = writing.document;
     Json surface = {{"metallicFactor", 0}};
     const std::span<const ModelTexture> textures = writing.model.textures;
-    const auto texture = std::find_if(textures.begin(), textures.end(),
-                                      [textureId](const ModelTexture& t) { return t.id == textureId; });
+    const auto texture =
+        std::find_if(textures.begin(), textures.end(),
+                     [textureId](const ModelTexture& t) { return t.id == textureId; });
     if (texture != textures.end() && !texture->picture.pixels.empty()) {
-        const std::string uri = "textures/diffuse" + std::to_string(document["materials"].size()) + ".png";
+        const std::string uri =
+            "textures/diffuse" + std::to_string(document["materials"].size()) + ".png";
         writing.files.push_back({uri, EncodePngRgb(texture->picture, pngFilter)});
         document["samplers"][0] = {{"magFilter", filterLinear},
                                    {"minFilter", filterLinearBetweenLevels},
@@ -141,7 +149,8 @@ size_t WriteMaterial(GltfWriting& writing, int textureId) {
                                    {"wrapT", wrapRepeat}};
         const size_t image = Append(document["images"], {{"uri", uri}});
         surface["baseColorTexture"] = {
-            {"index", Append(document["textures"], {{"sampler", 0}, {"source", image}})}, {"texCoord", 0}};
+            {"index", Append(document["textures"], {{"sampler", 0}, {"source", image}})},
+            {"texCoord", 0}};
     }
     return Append(document["materials"],
                   {{"doubleSided", false}, {"name", "None"}, {"pbrMetallicRoughness", surface}});
@@ -195,15 +204,17 @@ void WriteSkin(GltfWriting& writing) {
     for (const int id : writing.joints) {
         const Bone& bone = writing.model.skeleton->bones[id];
         const bool named = !bone.name.empty() && bone.name != "node" + std::to_string(id);
-        const size_t node = Append(nodes, {{"name", named ? bone.name : "bone" + std::to_string(joints.size())},
-                                           {"translation", JsonOf(ToFile(OffsetFromParent(writing, id)))}});
+        const size_t node =
+            Append(nodes, {{"name", named ? bone.name : "bone" + std::to_string(joints.size())},
+                           {"translation", JsonOf(ToFile(OffsetFromParent(writing, id)))}});
         const int parent = writing.parentOfBone[id];
         nodes[parent < 0 ? 0 : writing.jointOfBone[parent] + 1]["children"].push_back(node);
         joints.push_back(node);
         inverses.push_back(ComposeMatrix(-ToFile(bone.pivot)));
     }
     const size_t accessor = AddAccessor(writing, inverses, "MAT4");
-    writing.document["skins"][0] = {{"inverseBindMatrices", accessor}, {"joints", joints}, {"skeleton", 1}};
+    writing.document["skins"][0] = {
+        {"inverseBindMatrices", accessor}, {"joints", joints}, {"skeleton", 1}};
 }
 
 void WriteAnimation(GltfWriting& writing, int lastKey) {
@@ -222,7 +233,9 @@ void WriteAnimation(GltfWriting& writing, int lastKey) {
         Quat previous;
         for (int key = 0; key <= lastKey; key++) {
             const BonePose& pose = KeyPose(*writing.model.skeleton, key, bone);
-            Quat q = DecomposeMatrix(BonePoseMatrix({.euler = pose.euler, .orientation = pose.orientation}, {})).rotation;
+            Quat q = DecomposeMatrix(
+                         BonePoseMatrix({.euler = pose.euler, .orientation = pose.orientation}, {}))
+                         .rotation;
             // Programs that mix the four numbers then take the short way.
             previous = QuatDot(q, previous) < 0 ? Quat{-q.w, -q.x, -q.y, -q.z} : q;
             translations.push_back(ToFile(OffsetFromParent(writing, bone) + pose.translation));
@@ -231,9 +244,11 @@ void WriteAnimation(GltfWriting& writing, int lastKey) {
         }
         const auto addChannel = [&](const char* path, size_t output) {
             const size_t sampler =
-                Append(animation["samplers"], {{"input", input}, {"interpolation", "LINEAR"}, {"output", output}});
+                Append(animation["samplers"],
+                       {{"input", input}, {"interpolation", "LINEAR"}, {"output", output}});
             Append(animation["channels"],
-                   {{"sampler", sampler}, {"target", {{"node", writing.jointOfBone[bone] + 1}, {"path", path}}}});
+                   {{"sampler", sampler},
+                    {"target", {{"node", writing.jointOfBone[bone] + 1}, {"path", path}}}});
         };
         addChannel("translation", AddAccessor(writing, translations, "VEC3"));
         addChannel("rotation", AddAccessor(writing, rotations, "VEC4"));
@@ -250,13 +265,15 @@ std::vector<ModelFile> ExportGltf(const GltfExport& model) {
     }
     GltfWriting writing = {model};
     Json& document = writing.document;
-    document["asset"] = {{"extras", {{"title", model.title}}}, {"generator", "Brackfen"}, {"version", "2.0"}};
+    document["asset"] = {
+        {"extras", {{"title", model.title}}}, {"generator", "Brackfen"}, {"version", "2.0"}};
     document["scene"] = 0;
     document["scenes"][0] = {{"name", "Scene"}, {"nodes", Json::array({0})}};
     const MatrixParts place = DecomposeMatrix(ObjectPlacement(model.object));
     const auto [x, y, z, w] = ToFile(place.rotation);
-    document["nodes"][0] = {
-        {"name", "root"}, {"translation", JsonOf(ToFile(place.translation))}, {"rotation", {x, y, z, w}}};
+    document["nodes"][0] = {{"name", "root"},
+                            {"translation", JsonOf(ToFile(place.translation))},
+                            {"rotation", {x, y, z, w}}};
 
     if (model.skeleton != nullptr) {
         CollectSkeletonJoints(writing, *model.skeleton);

@@ -30,7 +30,8 @@ float ScreenOfLinear(float light) {
 // Adds the material's picture or colour to the scene when it is first used.
 int TextureOf(GltfReading& reading, int materialPlace) {
     ModelScene& scene = reading.result.scene;
-    const GltfMaterial material = materialPlace < 0 ? GltfMaterial() : reading.document.materials[materialPlace];
+    const GltfMaterial material =
+        materialPlace < 0 ? GltfMaterial() : reading.document.materials[materialPlace];
     int& id = material.image >= 0  ? reading.textureOfImage[material.image]
               : materialPlace >= 0 ? reading.textureOfMaterial[materialPlace]
                                    : reading.textureOfMaterial.back();
@@ -44,12 +45,14 @@ int TextureOf(GltfReading& reading, int materialPlace) {
     id = static_cast<int>(scene.textures.size());
     if (material.image >= 0) {
         const GltfImage& image = reading.document.images[material.image];
-        ModelSceneAddTexture(scene, id, image.path).embedded = {image.embedded.begin(), image.embedded.end()};
+        ModelSceneAddTexture(scene, id, image.path).embedded = {image.embedded.begin(),
+                                                                image.embedded.end()};
     } else {
         constexpr float half = 0.5f / 255; // rounds to the nearest byte
         const auto [red, green, blue] = material.colour;
-        ModelSceneAddColour(scene, id, {ScreenOfLinear(red) + half, ScreenOfLinear(green) + half,
-                                        ScreenOfLinear(blue) + half});
+        ModelSceneAddColour(scene, id,
+                            {ScreenOfLinear(red) + half, ScreenOfLinear(green) + half,
+                             ScreenOfLinear(blue) + half});
     }
     return id;
 }
@@ -88,12 +91,15 @@ void SkinVertex(ObjectVertex& vertex, const GltfPrimitive& primitive, int elemen
     Vec3 sum;
     float total = 0;
     for (const auto& [joints, weights] : primitive.jointsAndWeights) {
-        for (int i = 0; placing.skin && i < 4 && element < std::min(joints.count, weights.count); i++) {
+        for (int i = 0; placing.skin && i < 4 && element < std::min(joints.count, weights.count);
+             i++) {
             const uint32_t joint = joints.Index(element, i);
             const float weight = weights.Float(element, i);
             if (weight > 0 && joint < placing.skin->joints.size()) {
                 scratch.push_back({static_cast<int>(joint), weight});
-                sum += Transformed(primitive.positions.Vector(element), placing.skin->meshToRest[joint]) * weight;
+                sum += Transformed(primitive.positions.Vector(element),
+                                   placing.skin->meshToRest[joint]) *
+                       weight;
                 total += weight;
             }
         }
@@ -151,10 +157,13 @@ void AddPrimitive(GltfReading& reading, Object3D& object, const GltfPrimitive& p
         face.nt = texture;
     }
     if (std::ssize(object.faces) - static_cast<int>(firstFace) < TriangleCount(primitive)) {
-        AddRemark(reading.result, "Faces that name vertices which the file doesn't have are left out.");
+        AddRemark(reading.result,
+                  "Faces that name vertices which the file doesn't have are left out.");
     }
     AddVertices(object, primitive,
-                primitive.material < 0 ? Mat4() : reading.document.materials[primitive.material].mapTransform,
+                primitive.material < 0
+                    ? Mat4()
+                    : reading.document.materials[primitive.material].mapTransform,
                 placing, numbers);
     for (ObjectFace& face : std::span(object.faces).subspan(firstFace)) {
         face.n0 = numbers[face.n0];
@@ -174,7 +183,8 @@ Placing PlacingOf(const GltfReading& reading, int node, const GltfRig* rig) {
     if (bone < 0) {
         return {reading.worlds[node], static_cast<int>(rig->joints.size())};
     }
-    return {reading.worlds[node] * InverseOrIdentity(reading.worlds[rig->joints[bone]]) * rig->jointToRest[bone],
+    return {reading.worlds[node] * InverseOrIdentity(reading.worlds[rig->joints[bone]]) *
+                rig->jointToRest[bone],
             bone};
 }
 
@@ -217,15 +227,18 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
     if (object.faces.empty()) {
         return;
     }
-    std::optional<Skeleton> skeleton = GltfBuildSkeleton(reading.document, rig, object, reading.budget, reading.result);
+    std::optional<Skeleton> skeleton =
+        GltfBuildSkeleton(reading.document, rig, object, reading.budget, reading.result);
     if (!skeleton) {
         reading.result.reason = "The animations have more than 50 million keys of bones.";
         return;
     }
-    if (CountBones(*skeleton) > mostBonesOfObject && ReduceBoneTree(object, *skeleton, mostBonesOfObject)) {
+    if (CountBones(*skeleton) > mostBonesOfObject &&
+        ReduceBoneTree(object, *skeleton, mostBonesOfObject)) {
         AddRemark(reading.result, "The skeleton was reduced to 256 bones.");
     }
-    const std::string name = std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";
+    const std::string name =
+        std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";
     ModelNode& node = ModelSceneAddObject(reading.result.scene, name, std::move(object));
     node.skeleton = std::make_unique<Skeleton>(std::move(*skeleton));
     node.boundByFile = true;
@@ -291,7 +304,8 @@ void AddObjects(GltfReading& reading) {
     }
     const std::vector<bool> moved = GltfMovedNodes(document);
     if (std::any_of(nodes.begin(), nodes.end(), [&](int node) { return moved[node]; })) {
-        AddRigged(reading, nodes, GltfRigOfNodes(document, reading.worlds), "SCENE", document.skins.size());
+        AddRigged(reading, nodes, GltfRigOfNodes(document, reading.worlds), "SCENE",
+                  document.skins.size());
     } else {
         AddFixed(reading, nodes);
     }
@@ -308,5 +322,6 @@ ModelResult ImportGltfScene(const ModelSource& source) {
         reading.textureOfImage.assign(reading.document.images.size(), -1);
         AddObjects(reading);
     }
-    return reading.result.Refused() ? RefuseModel(reading.result.reason) : std::move(reading.result);
+    return reading.result.Refused() ? RefuseModel(reading.result.reason)
+                                    : std::move(reading.result);
 }

@@ -92,7 +92,8 @@ Quat Sample(const GltfChannel& channel, float time) {
         (channel.times.Float(middle) <= time ? key : end) = middle;
     }
     const float start = channel.times.Float(key);
-    if (key + 1 == channel.times.count || time <= start || channel.interpolation == GltfInterpolation::Step) {
+    if (key + 1 == channel.times.count || time <= start ||
+        channel.interpolation == GltfInterpolation::Step) {
         return value(key);
     }
     const float span = channel.times.Float(key + 1) - start, t = (time - start) / span;
@@ -107,8 +108,8 @@ Quat Sample(const GltfChannel& channel, float time) {
     return mixed;
 }
 
-std::vector<Mat4> PosedWorlds(const GltfDocument& document, const std::vector<GltfChannel>& animation,
-                              float time) {
+std::vector<Mat4> PosedWorlds(const GltfDocument& document,
+                              const std::vector<GltfChannel>& animation, float time) {
     std::vector<Mat4> locals = LocalMatrices(document);
     std::vector<MatrixParts> poses;
     for (const GltfNode& node : document.nodes) {
@@ -121,7 +122,8 @@ std::vector<Mat4> PosedWorlds(const GltfDocument& document, const std::vector<Gl
             QuatNormalize(value);
             pose.rotation = value;
         } else {
-            (channel.path == GltfPath::Scale ? pose.scale : pose.translation) = {value.x, value.y, value.z};
+            (channel.path == GltfPath::Scale ? pose.scale : pose.translation) = {value.x, value.y,
+                                                                                 value.z};
         }
         locals[channel.node] = ComposeMatrix(pose.translation, pose.rotation, pose.scale);
     }
@@ -153,8 +155,8 @@ std::vector<Take> PlanTakes(const GltfDocument& document) {
         takes.push_back(take);
     }
     for (size_t i = 0; takes.size() > 2 && i < takes.size(); i++) {
-        takes[i].keyCount =
-            TruncateToRange(takes[i].span * keysOfLongestAnimation / longest, 1, keysOfLongestAnimation);
+        takes[i].keyCount = TruncateToRange(takes[i].span * keysOfLongestAnimation / longest, 1,
+                                            keysOfLongestAnimation);
     }
     return takes;
 }
@@ -173,9 +175,11 @@ void MoveIdleBones(Skeleton& skeleton, const Object3D& object) {
         Bone& bone = skeleton.bones[id];
         Vec3 middle;
         for (const int child : bone.children) {
-            middle += skeleton.bones[child].pivot * (1.0f / static_cast<float>(bone.children.size()));
+            middle +=
+                skeleton.bones[child].pivot * (1.0f / static_cast<float>(bone.children.size()));
         }
-        if (!used[id] && !bone.children.empty() && Vec3Length(bone.pivot - middle) > farFromChildren * radius) {
+        if (!used[id] && !bone.children.empty() &&
+            Vec3Length(bone.pivot - middle) > farFromChildren * radius) {
             bone.pivot = middle;
         }
     }
@@ -225,7 +229,8 @@ GltfRig GltfRigOfNodes(const GltfDocument& document, const std::vector<Mat4>& wo
     const std::vector<bool> animated = AnimatedNodes(document);
     std::vector<int> joints;
     for (int i = 0; i < std::ssize(document.nodes); i++) {
-        if (document.nodes[i].inScene && (animated[i] || document.nodes.size() <= mostNodesAsBones)) {
+        if (document.nodes[i].inScene &&
+            (animated[i] || document.nodes.size() <= mostNodesAsBones)) {
             joints.push_back(i);
         }
     }
@@ -247,7 +252,9 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
         restToJoint.push_back(InverseOrIdentity(rig.jointToRest[bone]));
     }
     // What no joint moves is bound to the bone behind them.
-    const auto standsStill = [&](const ObjectVertex& vertex) { return vertex.bones[0] == joints.size(); };
+    const auto standsStill = [&](const ObjectVertex& vertex) {
+        return vertex.bones[0] == joints.size();
+    };
     if (std::any_of(object.vertices.begin(), object.vertices.end(), standsStill)) {
         for (ModelJoint& joint : joints) {
             joint.parent = joint.parent < 0 ? static_cast<int>(joints.size()) : joint.parent;
@@ -266,12 +273,15 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
                                   " animations are read: bones have 1,024 keys.");
             break;
         }
-        if (!budget.Spend(take.keyCount * (std::ssize(document.nodes) + std::ssize(*take.channels)))) {
+        if (!budget.Spend(take.keyCount *
+                          (std::ssize(document.nodes) + std::ssize(*take.channels)))) {
             return std::nullopt;
         }
         for (int i = 0; i < take.keyCount; i++) {
-            const float share = static_cast<float>(i) / static_cast<float>(std::max(take.keyCount - 1, 1));
-            const std::vector<Mat4> worlds = PosedWorlds(document, *take.channels, take.start + share * take.span);
+            const float share =
+                static_cast<float>(i) / static_cast<float>(std::max(take.keyCount - 1, 1));
+            const std::vector<Mat4> worlds =
+                PosedWorlds(document, *take.channels, take.start + share * take.span);
             for (size_t bone = 0; bone < matrices.size(); bone++) {
                 matrices[bone] = restToJoint[bone] * worlds[rig.joints[bone]];
             }

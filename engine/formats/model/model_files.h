@@ -41,7 +41,8 @@ struct ModelResult {
 };
 
 // Reasons and remarks that many formats share.
-constexpr char fileCutShort[] = "The file is cut short or damaged: it holds less than it announces.";
+constexpr char fileCutShort[] =
+    "The file is cut short or damaged: it holds less than it announces.";
 constexpr char faceWithoutVertex[] = "A face names a vertex that the file doesn't have.";
 constexpr char modelTooLarge[] = "The model has more than 50 million vertices or faces.";
 constexpr char tooManyMaterials[] = "Materials beyond the first 32,767 are not read.";

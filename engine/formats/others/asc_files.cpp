@@ -32,7 +32,8 @@ bool ReadVertex(std::string_view line, PolygonMesh& mesh) {
         return false;
     }
     mesh.positions.push_back({*position[0], *position[1], *position[2]});
-    mesh.maps.push_back(FlipMap({ParseFloat(Behind(line, "U:")), ParseFloat(Behind(line, "V:"), 1)}));
+    mesh.maps.push_back(
+        FlipMap({ParseFloat(Behind(line, "U:")), ParseFloat(Behind(line, "V:"), 1)}));
     return true;
 }
 

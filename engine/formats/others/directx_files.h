@@ -8,5 +8,6 @@
 // faces keep the numbers of their materials.
 ModelResult ImportDirectXText(const ModelSource& source);
 
-// A frame with a mesh for each node. The materials are white; their numbers are the faces' textures.
+// A frame with a mesh for each node. The materials are white; their numbers are the faces'
+// textures.
 std::vector<uint8_t> WriteXTextFile(const ModelScene& scene);

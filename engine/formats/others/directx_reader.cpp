@@ -17,7 +17,7 @@ constexpr int deepestBlock = 256;
 
 // "Kind name { numbers, a text and blocks }". One without a kind refers to the block of its name.
 struct XBlock {
-    std::string kind; // in upper case
+    std::string kind;         // in upper case
     std::string_view written; // the kind as it stands there; empty: it touches the brace
     std::string_view name;
     std::vector<double> numbers;
@@ -43,8 +43,9 @@ std::string_view TakeToken(std::string_view& text) {
     const bool quoted = text.starts_with('"');
     const auto endsWord = [](char c) { return IsSeparator(c) || c == '{' || c == '}'; };
     const size_t length =
-        quoted ? text.find('"', 1)
-               : std::max<size_t>(std::find_if(text.begin(), text.end(), endsWord) - text.begin(), 1);
+        quoted
+            ? text.find('"', 1)
+            : std::max<size_t>(std::find_if(text.begin(), text.end(), endsWord) - text.begin(), 1);
     const std::string_view token = text.substr(0, length);
     text.remove_prefix(std::min(token.size() + (quoted ? 1 : 0), text.size()));
     return token;
@@ -108,7 +109,7 @@ struct XNumbers {
 struct XModel {
     std::unordered_map<std::string_view, const XBlock*> named;
     std::unordered_map<const XBlock*, int> materialIds; // of those with a picture or a colour
-    std::unordered_set<const XBlock*> shown; // the meshes that frames have placed
+    std::unordered_set<const XBlock*> shown;            // the meshes that frames have placed
     ModelBudget budget;
     ModelResult result;
 };
@@ -168,7 +169,8 @@ void ReadMaterialList(const XModel& model, const XBlock& list, PolygonMesh& mesh
     for (MeshPolygon& polygon : mesh.polygons) {
         number = numbers.rest.empty() ? number : numbers.Int();
         const int id = static_cast<size_t>(number) < ids.size() ? ids[number] : -1;
-        polygon.material = model.materialIds.empty() ? std::clamp(number, -1, maximumModelMaterials) : id;
+        polygon.material =
+            model.materialIds.empty() ? std::clamp(number, -1, maximumModelMaterials) : id;
     }
 }
 

@@ -43,7 +43,8 @@ void WriteMesh(TextWriter& text, const Object3D& object) {
     };
     constexpr std::string_view outer = "\t\t\t", inner = "\t\t\t\t";
     text << "\t\tMesh {\n";
-    WriteList(text, outer, object.vertices, [&](const ObjectVertex& v) { writeVector(Position(v)); });
+    WriteList(text, outer, object.vertices,
+              [&](const ObjectVertex& v) { writeVector(Position(v)); });
     WriteList(text, outer, object.faces, writeFace);
     text << '\n' << outer << "MeshNormals {\n";
     WriteList(text, inner, object.vertices, [&](const ObjectVertex& v) { writeVector(v.normal); });

@@ -87,7 +87,8 @@ const char* ReadMd3Surface(ByteReader& file, int64_t start, const Md3Surface& su
     ByteReader triangles = Table(file, start + surface.trianglesOffset, surface.triangleCount, 12);
     ByteReader maps = Table(file, start + surface.mapsOffset, surface.vertexCount, sizeof(Vec2));
     ByteReader positions = Table(file, start + surface.verticesOffset, keyVertices, md3VertexSize);
-    ByteReader shader = Table(file, start + surface.shadersOffset, surface.shaderCount > 0, pathSize);
+    ByteReader shader =
+        Table(file, start + surface.shadersOffset, surface.shaderCount > 0, pathSize);
     if (file.failed) {
         return fileCutShort;
     }
@@ -135,7 +136,8 @@ ModelResult ReadMd2(const ModelSource& source, float scale) {
     }
     const auto header = file.Read<Md2Header>();
     const bool framesFit = header.vertexCount >= 0 && header.frameSize > 0 &&
-        static_cast<size_t>(header.frameSize) >= md2FrameHeadSize + header.vertexCount * md2VertexSize;
+                           static_cast<size_t>(header.frameSize) >=
+                               md2FrameHeadSize + header.vertexCount * md2VertexSize;
     if (!framesFit) {
         return RefuseModel(fileCutShort);
     }

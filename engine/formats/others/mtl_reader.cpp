@@ -10,8 +10,8 @@
 namespace {
 
 // What may stand before the name of a picture: options with a word, and those with numbers.
-constexpr std::string_view wordOptions[] = {"-blendu",  "-blendv", "-cc",
-                                            "-clamp",   "-imfchan", "-type"};
+constexpr std::string_view wordOptions[] = {"-blendu", "-blendv",  "-cc",
+                                            "-clamp",  "-imfchan", "-type"};
 constexpr std::string_view numberOptions[] = {"-bm", "-boost", "-mm", "-o", "-s", "-t", "-texres"};
 
 bool IsAmong(std::string_view word, std::span<const std::string_view> words) {
@@ -69,8 +69,9 @@ bool ReadMtlFile(const ModelSource& source, std::string_view name,
             materials.push_back({.name = CleanModelTextLine(line)});
         } else if (keyword == "MAP_KD" && !materials.empty()) {
             const std::string picture = PictureName(line, result);
-            materials.back().texture =
-                picture.empty() || picture[0] == '/' ? picture : JoinPath(FolderOfPath(name), picture);
+            materials.back().texture = picture.empty() || picture[0] == '/'
+                                           ? picture
+                                           : JoinPath(FolderOfPath(name), picture);
         } else if (keyword == "KD" && !materials.empty()) {
             if (const std::optional<float> red = TakeFloat(line)) {
                 materials.back().diffuse = {*red, TakeFloat(line).value_or(*red),
@@ -97,10 +98,12 @@ std::vector<MtlMaterial> ReadMtlFiles(const ModelSource& source,
         // with the model's.
         bool found = false;
         for (std::string_view rest = line, word; !(word = TakeWord(rest)).empty();) {
-            found = (seen.insert(word).second && ReadMtlFile(source, word, materials, result)) || found;
+            found =
+                (seen.insert(word).second && ReadMtlFile(source, word, materials, result)) || found;
         }
-        if (!found && (!materials.empty() ||
-                       !ReadMtlFile(source, WithExtension(source.fileName, "mtl"), materials, result))) {
+        if (!found &&
+            (!materials.empty() ||
+             !ReadMtlFile(source, WithExtension(source.fileName, "mtl"), materials, result))) {
             AddRemark(result, "The library of materials \"" + line + "\" was not found.");
         }
     }

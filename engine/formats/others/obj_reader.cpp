@@ -123,7 +123,8 @@ void ReadRareLine(ObjFile& file, std::string_view keyword, std::string_view line
         file.newGroup = true;
     } else if (keyword == "usemtl") {
         const int next = static_cast<int>(file.usedMaterials.size());
-        file.material = file.usedMaterials.try_emplace(CleanModelTextLine(line), next).first->second;
+        file.material =
+            file.usedMaterials.try_emplace(CleanModelTextLine(line), next).first->second;
     } else if (keyword == "mtllib") {
         file.libraries.push_back(CleanModelTextLine(line));
     } else if (keyword == "#") {
@@ -158,7 +159,8 @@ int ReadLines(ObjFile& file, std::string_view text) {
         if (keyword == "v") {
             sound = ReadVertex(file, line);
         } else if (keyword == "vt") {
-            file.maps.push_back(FlipMap({TakeFloat(line).value_or(0), TakeFloat(line).value_or(0)}));
+            file.maps.push_back(
+                FlipMap({TakeFloat(line).value_or(0), TakeFloat(line).value_or(0)}));
         } else if (keyword == "f") {
             sound = ReadFace(file, line, corners);
         } else if (keyword != "vn") {
@@ -173,7 +175,8 @@ int ReadLines(ObjFile& file, std::string_view text) {
 
 // Adds the materials of the libraries to the scene. Returns the id for each used material, behind
 // that for faces that name none.
-std::vector<int> ReadMaterials(const ObjFile& file, const ModelSource& source, ModelResult& result) {
+std::vector<int> ReadMaterials(const ObjFile& file, const ModelSource& source,
+                               ModelResult& result) {
     const std::vector<MtlMaterial> materials = ReadMtlFiles(source, file.libraries, result);
     std::vector<int> ids(file.usedMaterials.size() + 1, materials.empty() ? 0 : -1);
     ids[0] = 0;

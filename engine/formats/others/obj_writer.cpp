@@ -33,8 +33,9 @@ void WriteLibrary(const ModelScene& scene, const std::map<int, int>& materials,
         const ImageBuffer& picture = texture->picture;
         const std::string name = std::string(fileName) + "_tex_" + std::to_string(number) + ".png";
         text << "map_Kd " << name << '\n';
-        files.push_back({name, picture.hasAlpha && !picture.grey ? EncodePngRgba(picture, pngFilter)
-                                                                : EncodePngRgb(picture, pngFilter)});
+        files.push_back({name, picture.hasAlpha && !picture.grey
+                                   ? EncodePngRgba(picture, pngFilter)
+                                   : EncodePngRgb(picture, pngFilter)});
     }
     files.push_back({WithExtension(fileName, "mtl"), std::move(text.bytes)});
 }
@@ -54,8 +55,8 @@ std::vector<ModelFile> WriteObjFile(const ModelScene& scene, std::string_view fi
     int first = 1;
     std::optional<int> lastTexture;
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        const Object3D object =
-            TransformedModelObject(*node->object, ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp));
+        const Object3D object = TransformedModelObject(
+            *node->object, ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp));
         text << "g " << NameAsWord(node->name) << '\n';
         for (const ObjectVertex& vertex : object.vertices) {
             text << "v " << Position(vertex) << '\n';

@@ -102,7 +102,8 @@ ModelResult LoadPacked(ByteReader file) {
     }
     while (vertexCount > 0 && file.Holds(vertexCount, packedRecordSize)) {
         if (KeyCount(object) == maximumVertexKeys) {
-            return RefuseModel("The file has more than " + std::to_string(maximumVertexKeys) + " keys.");
+            return RefuseModel("The file has more than " + std::to_string(maximumVertexKeys) +
+                               " keys.");
         }
         VertexKey& key = object.keys.emplace_back();
         for (int i = 0; i < vertexCount; i++) {
@@ -221,8 +222,9 @@ void ReadVertexKeys(ChunkFile& file, std::string_view tag, ModelNode& node, int 
         names.remove_prefix(std::min(std::min(names.find('\0'), names.size()) + 1, names.size()));
         key.vertices.resize(vertexCount);
         for (KeyVertex& vertex : key.vertices) {
-            vertex.position =
-                packed ? Transformed(ReadPackedPosition(file, low, high), file.toSystem) : file.Point();
+            vertex.position = packed
+                                  ? Transformed(ReadPackedPosition(file, low, high), file.toSystem)
+                                  : file.Point();
         }
     }
 }

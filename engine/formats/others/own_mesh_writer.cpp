@@ -71,8 +71,9 @@ void WriteKeys(MemoryWriteStream& stream, int id, const Object3D& object) {
         names += key.name + '\0';
     }
     names.pop_back();
-    WriteChunkStart(stream, "ANI2",
-                    {id, KeyCount(object), 0, chunkHasVertexKeys, std::ssize(names), VertexCount(object)});
+    WriteChunkStart(
+        stream, "ANI2",
+        {id, KeyCount(object), 0, chunkHasVertexKeys, std::ssize(names), VertexCount(object)});
     WriteBytes(stream, BytesOfText(names));
     const auto [low, high] = BoxOfKeys(object);
     WriteVec3(stream, low);
@@ -81,7 +82,8 @@ void WriteKeys(MemoryWriteStream& stream, int id, const Object3D& object) {
         for (const KeyVertex& vertex : key.vertices) {
             const auto [x, y, z] = vertex.position;
             WriteInt32(stream, Steps(x, low.x, high.x) << 2 * packedKeyBits |
-                                   Steps(y, low.y, high.y) << packedKeyBits | Steps(z, low.z, high.z));
+                                   Steps(y, low.y, high.y) << packedKeyBits |
+                                   Steps(z, low.z, high.z));
         }
     }
 }
@@ -92,11 +94,13 @@ MemoryWriteStream WriteChunks(const ModelScene& scene, int flags) {
     for (const ModelNode* node : NodesWithObjects(scene)) {
         const Mat4 placement = ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp);
         Mat4 turn;
-        const Object3D object = TransformedModelObject(*node->object, Mat4RotationPart(placement, turn));
+        const Object3D object =
+            TransformedModelObject(*node->object, Mat4RotationPart(placement, turn));
         if (withMeshes) {
             WriteMesh(chunks, *node, object, TranslationOf(placement));
         }
-        if ((flags & meshFileWithoutKeys) == 0 && !object.keys.empty() && !object.vertices.empty()) {
+        if ((flags & meshFileWithoutKeys) == 0 && !object.keys.empty() &&
+            !object.vertices.empty()) {
             WriteKeys(keys, node->id, object);
         }
     }

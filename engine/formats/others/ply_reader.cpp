@@ -23,30 +23,29 @@ constexpr std::string_view typeNames[][2] = {
 // What a property means. The numbers of a record are collected in an array, in this order.
 enum Role { x, y, z, nx, ny, nz, red, green, blue, u, v, picture, indices, cornerMaps, ignored };
 
-constexpr std::pair<std::string_view, Role> roleNames[] = {
-    {"x", x},
-    {"y", y},
-    {"z", z},
-    {"nx", nx},
-    {"ny", ny},
-    {"nz", nz},
-    {"red", red},
-    {"green", green},
-    {"blue", blue},
-    {"diffuse_red", red},
-    {"diffuse_green", green},
-    {"diffuse_blue", blue},
-    {"u", u},
-    {"v", v},
-    {"s", u},
-    {"t", v},
-    {"texture_u", u},
-    {"texture_v", v},
-    {"texnumber", picture},
-    {"vertex_indices", indices},
-    {"vertex_index", indices},
-    {"texture_vertex_indices", indices},
-    {"texcoord", cornerMaps}};
+constexpr std::pair<std::string_view, Role> roleNames[] = {{"x", x},
+                                                           {"y", y},
+                                                           {"z", z},
+                                                           {"nx", nx},
+                                                           {"ny", ny},
+                                                           {"nz", nz},
+                                                           {"red", red},
+                                                           {"green", green},
+                                                           {"blue", blue},
+                                                           {"diffuse_red", red},
+                                                           {"diffuse_green", green},
+                                                           {"diffuse_blue", blue},
+                                                           {"u", u},
+                                                           {"v", v},
+                                                           {"s", u},
+                                                           {"t", v},
+                                                           {"texture_u", u},
+                                                           {"texture_v", v},
+                                                           {"texnumber", picture},
+                                                           {"vertex_indices", indices},
+                                                           {"vertex_index", indices},
+                                                           {"texture_vertex_indices", indices},
+                                                           {"texcoord", cornerMaps}};
 
 struct PlyProperty {
     Role role = ignored;
@@ -73,9 +72,9 @@ struct PlyHeader {
 };
 
 PlyType TypeOfName(std::string_view name) {
-    const auto found = std::find_if(std::begin(typeNames), std::end(typeNames), [name](auto& names) {
-        return names[0] == name || names[1] == name;
-    });
+    const auto found =
+        std::find_if(std::begin(typeNames), std::end(typeNames),
+                     [name](auto& names) { return names[0] == name || names[1] == name; });
     return static_cast<PlyType>(found - typeNames);
 }
 
@@ -144,22 +143,22 @@ struct PlyData {
             return TakeDouble(word).value_or(NAN); // scanners write "nan" for unknown normals
         }
         switch (type) {
-        case PlyType::Int8:
-            return reader.Read<int8_t>();
-        case PlyType::UInt8:
-            return reader.Read<uint8_t>();
-        case PlyType::Int16:
-            return reader.Read<int16_t>();
-        case PlyType::UInt16:
-            return reader.Read<uint16_t>();
-        case PlyType::Int32:
-            return reader.Read<int32_t>();
-        case PlyType::UInt32:
-            return reader.Read<uint32_t>();
-        case PlyType::Float:
-            return reader.Read<float>();
-        default:
-            return reader.Read<double>();
+            case PlyType::Int8:
+                return reader.Read<int8_t>();
+            case PlyType::UInt8:
+                return reader.Read<uint8_t>();
+            case PlyType::Int16:
+                return reader.Read<int16_t>();
+            case PlyType::UInt16:
+                return reader.Read<uint16_t>();
+            case PlyType::Int32:
+                return reader.Read<int32_t>();
+            case PlyType::UInt32:
+                return reader.Read<uint32_t>();
+            case PlyType::Float:
+                return reader.Read<float>();
+            default:
+                return reader.Read<double>();
         }
     }
 };
@@ -169,7 +168,9 @@ struct PlyRecord {
     std::vector<int> corners;
     std::vector<float> cornerMaps;
 
-    Vec3 Vector(Role first) const { return {numbers[first], numbers[first + 1], numbers[first + 2]}; }
+    Vec3 Vector(Role first) const {
+        return {numbers[first], numbers[first + 1], numbers[first + 2]};
+    }
 };
 
 void ReadRecord(PlyData& data, const PlyElement& element, PlyRecord& record) {
@@ -242,11 +243,13 @@ void ReadFaces(PlyData& data, const PlyElement& element, PolygonMesh& mesh) {
             mesh.corners.push_back(
                 {record.corners[i], mapped ? static_cast<int>(mesh.maps.size()) : -1});
             if (mapped) {
-                mesh.maps.push_back(FlipMap({record.cornerMaps[2 * i], record.cornerMaps[2 * i + 1]}));
+                mesh.maps.push_back(
+                    FlipMap({record.cornerMaps[2 * i], record.cornerMaps[2 * i + 1]}));
             }
         }
-        mesh.polygons.push_back({static_cast<int>(record.corners.size()),
-                                 TruncateToRange(record.numbers[picture], -1, maximumModelMaterials)});
+        mesh.polygons.push_back(
+            {static_cast<int>(record.corners.size()),
+             TruncateToRange(record.numbers[picture], -1, maximumModelMaterials)});
     });
 }
 

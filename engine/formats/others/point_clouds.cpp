@@ -48,7 +48,8 @@ Object3D TrianglesOfPoints(const std::vector<CloudPoint>& points) {
         }
         SetFaceIndices(object.faces[2 * i], 3 * i, 3 * i + 1, 3 * i + 2);
         SetFaceIndices(object.faces[2 * i + 1], 3 * i, 3 * i + 2, 3 * i + 1);
-        object.faces[2 * i].nt = object.faces[2 * i + 1].nt = static_cast<int16_t>(points[i].picture);
+        object.faces[2 * i].nt = object.faces[2 * i + 1].nt =
+            static_cast<int16_t>(points[i].picture);
     }
     ComputeVertexNormals(object);
     return object;

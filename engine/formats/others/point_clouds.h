@@ -3,7 +3,8 @@
 // Point clouds: objects of coloured vertices without faces, and XYZUV files of points on pictures.
 //
 //   one picture        i32 count | count x (x, y, z, u, v)
-//   several pictures   i32 below 0 | i32 pictures | i32 count | count x (x, y, z, u, v, i32 picture)
+//   several pictures   i32 below 0 | i32 pictures | i32 count | count x (x, y, z, u, v, i32
+//   picture)
 
 #include "engine/formats/model/model_files.h"
 

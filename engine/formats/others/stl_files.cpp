@@ -23,7 +23,8 @@ void CloseFacet(PolygonMesh& mesh) {
 void AddSolid(ModelScene& scene, std::string_view name, const PolygonMesh& mesh) {
     if (!mesh.corners.empty()) {
         ModelSceneAddObject(scene, name.empty() ? "Object STL" : name,
-                            std::move(BuildPolygonObject(mesh)->object), FileToSystem(FileAxes::ZUp));
+                            std::move(BuildPolygonObject(mesh)->object),
+                            FileToSystem(FileAxes::ZUp));
     }
 }
 
@@ -100,7 +101,8 @@ std::vector<uint8_t> WriteStlFile(const Object3D& object) {
         Vec3Normalize(normal);
         text << "\tfacet normal " << Transformed(normal, toFile) << "\n\t\touter loop\n";
         for (const int corner : FileCorners(face)) {
-            text << "\t\t\tvertex " << Transformed(Position(object.vertices[corner]), toFile) << '\n';
+            text << "\t\t\tvertex " << Transformed(Position(object.vertices[corner]), toFile)
+                 << '\n';
         }
         text << "\t\tendloop\n\tendfacet\n";
     }

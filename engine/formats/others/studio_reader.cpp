@@ -72,7 +72,8 @@ void ReadFaces(StudioFile& file, ByteReader& reader, StudioMesh& studio) {
         if (id == StudioChunk::FaceMaterial) {
             const std::string_view material = chunk.ReadText();
             ReadList(chunk, [&] {
-                if (const size_t face = chunk.Read<uint16_t>(); face < studio.faceMaterials.size()) {
+                if (const size_t face = chunk.Read<uint16_t>();
+                    face < studio.faceMaterials.size()) {
                     studio.faceMaterials[face] = material;
                 }
             });
@@ -209,7 +210,8 @@ void Place3dsMeshes(StudioFile& file) {
                     (parents[i] < 0 ? Mat4() : worlds[parents[i]]);
         if (StudioMesh* mesh = node.isObject ? meshes[node.name] : nullptr) {
             // The node of a mirrored mesh counts on one whose x is mirrored back.
-            const Mat4 mirror = ComposeMatrix(-node.pivot, {}, {Mirrors(mesh->axes) ? -1.0f : 1, 1, 1});
+            const Mat4 mirror =
+                ComposeMatrix(-node.pivot, {}, {Mirrors(mesh->axes) ? -1.0f : 1, 1, 1});
             mesh->placements.push_back(InverseOrIdentity(mesh->axes) * mirror * worlds[i]);
         }
     }
@@ -222,7 +224,8 @@ std::optional<PolygonObject> BuildMesh(const StudioFile& file, StudioMesh& studi
     }
     for (size_t i = 0; i < mesh.polygons.size(); i++) {
         const auto material = file.texturedMaterials.find(studio.faceMaterials[i]);
-        mesh.polygons[i].material = material == file.texturedMaterials.end() ? -1 : material->second;
+        mesh.polygons[i].material =
+            material == file.texturedMaterials.end() ? -1 : material->second;
     }
     return BuildPolygonObject(mesh);
 }
@@ -265,16 +268,18 @@ ModelResult Read3dsScene(const ModelSource& source) {
             return RefuseModel(faceWithoutVertex);
         }
         const Object3D& object = built->object;
-        studio.placements.resize(object.faces.empty() ? 0 : std::max<size_t>(studio.placements.size(), 1));
+        studio.placements.resize(
+            object.faces.empty() ? 0 : std::max<size_t>(studio.placements.size(), 1));
         for (const Mat4& placement : studio.placements) {
             if (!budget.Spend(object)) {
                 return RefuseModel(modelTooLarge);
             }
             const std::string number = std::to_string(scene.nodes.size());
-            ModelSceneAddObject(scene,
-                                "Object " + number + " : (" + std::to_string(VertexCount(object)) +
-                                    "," + std::to_string(FaceCount(object)) + ")",
-                                TransformedModelObject(object, placement * FileToSystem(FileAxes::ZUp)))
+            ModelSceneAddObject(
+                scene,
+                "Object " + number + " : (" + std::to_string(VertexCount(object)) + "," +
+                    std::to_string(FaceCount(object)) + ")",
+                TransformedModelObject(object, placement * FileToSystem(FileAxes::ZUp)))
                 .object->name = "Object n°" + number;
         }
     }

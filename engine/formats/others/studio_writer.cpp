@@ -90,9 +90,11 @@ void WriteObjects(MemoryWriteStream& stream, const ModelScene& scene) {
         for (const MeshPiece& piece : SplitObject(object)) {
             WriteChunk(stream, StudioChunk::Object, [&] {
                 const std::string digits = std::to_string(number++);
-                WriteString(stream,
-                            std::string(nameLength - std::min(nameLength, digits.size()), 'X') + digits);
-                WriteChunk(stream, StudioChunk::TriangleMesh, [&] { WriteMesh(stream, object, piece); });
+                WriteString(
+                    stream,
+                    std::string(nameLength - std::min(nameLength, digits.size()), 'X') + digits);
+                WriteChunk(stream, StudioChunk::TriangleMesh,
+                           [&] { WriteMesh(stream, object, piece); });
             });
         }
     }

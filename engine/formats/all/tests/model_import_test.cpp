@@ -16,15 +16,20 @@ protected:
 
     void Save(const std::vector<ModelFile>& files) { ASSERT_FALSE(SaveModelFiles(folder, files)); }
 
-    const std::string folder =
-        testing::TempDir() + "models_" + testing::UnitTest::GetInstance()->current_test_info()->name();
+    const std::string folder = testing::TempDir() + "models_" +
+                               testing::UnitTest::GetInstance()->current_test_info()->name();
 };
 
 } // namespace
 
 TEST_F(ModelFolder, PicturesAreFoundByWhatIsLeftOfTheirNames) {
-    Save({{"m/wood.jpg"}, {"m/wood.png"}, {"m/Maps/Stone.TGA"}, {"m/textures/sand.png"},
-          {"m/grass.tga.png"}, {"sky.png"}, {"m/notes.txt"}});
+    Save({{"m/wood.jpg"},
+          {"m/wood.png"},
+          {"m/Maps/Stone.TGA"},
+          {"m/textures/sand.png"},
+          {"m/grass.tga.png"},
+          {"sky.png"},
+          {"m/notes.txt"}});
     for (const auto& [name, found] : {std::pair{"wood.jpg", "/m/wood.jpg"},
                                       {"wood.bmp", "/m/wood.png"},
                                       {"maps\\stone.tga", "/m/Maps/Stone.TGA"},
@@ -47,24 +52,30 @@ TEST_F(ModelFolder, NamesDontLeadOutOfTheFolder) {
 }
 
 TEST_F(ModelFolder, OneMessageListsTheMissingPicturesAndNothingIsWritten) {
-    Save({TextFile("a.obj", "mtllib A.MTL\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\nusemtl b\nf 1 2 3\n"
-                            "usemtl red\nf 1 2 3"),
-          TextFile("a.mtl", "newmtl a\nmap_Kd gone.png\nnewmtl b\nmap_Kd gone.png\nnewmtl unused\n"
-                            "map_Kd other.png\nnewmtl red\nKd 1 0 0")});
+    Save({TextFile("a.obj",
+                   "mtllib A.MTL\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\nusemtl b\nf 1 2 3\n"
+                   "usemtl red\nf 1 2 3"),
+          TextFile("a.mtl",
+                   "newmtl a\nmap_Kd gone.png\nnewmtl b\nmap_Kd gone.png\nnewmtl unused\n"
+                   "map_Kd other.png\nnewmtl red\nKd 1 0 0")});
     const ModelImport model = ImportModelFile(folder + "/a.obj");
     EXPECT_EQ(ImportRemarksText(model), "These pictures were not found:\ngone.png");
     EXPECT_EQ(ListFolder(folder)->size(), 2u);
 }
 
 TEST_F(ModelFolder, FailuresAreTold) {
-    Save({{"empty.obj"}, TextFile("a.ase", "*3DSMAX"), TextFile("a.dae", "<a/>"), TextFile("a.obj", "hello"),
+    Save({{"empty.obj"},
+          TextFile("a.ase", "*3DSMAX"),
+          TextFile("a.dae", "<a/>"),
+          TextFile("a.obj", "hello"),
           TextFile("huge.obj", "v 1e99 0 0")});
-    for (const auto& [name, start] : {std::pair{"empty.obj", "Error: File invalid.\nThe file is empty"},
-                                      {"gone.obj", "Error: File invalid.\n\""},
-                                      {"a.obj", "Error: File invalid.\nThe file holds no mesh"},
-                                      {"huge.obj", "Error: File invalid.\nPositions"},
-                                      {"a.ase", "Error: File is in wrong format.\nFiles like"},
-                                      {"a.dae", "Error: File is in wrong format.\nThis is no COLLADA"}}) {
+    for (const auto& [name, start] :
+         {std::pair{"empty.obj", "Error: File invalid.\nThe file is empty"},
+          {"gone.obj", "Error: File invalid.\n\""},
+          {"a.obj", "Error: File invalid.\nThe file holds no mesh"},
+          {"huge.obj", "Error: File invalid.\nPositions"},
+          {"a.ase", "Error: File is in wrong format.\nFiles like"},
+          {"a.dae", "Error: File is in wrong format.\nThis is no COLLADA"}}) {
         const ModelImport model = ImportModelFile(folder + "/" + name);
         EXPECT_TRUE(model.error.starts_with(start)) << name << ": " << model.error;
         EXPECT_TRUE(model.names.empty());

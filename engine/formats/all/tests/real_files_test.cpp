@@ -63,9 +63,10 @@ const std::map<std::string, std::string> differences = {
     {"test_cube_text.x", "it leaves a mirrored mesh inside out"},
 };
 
-const std::string* EntryOf(const std::map<std::string, std::string>& table, const std::string& path) {
-    const auto found =
-        std::find_if(table.begin(), table.end(), [&](const auto& entry) { return path.ends_with(entry.first); });
+const std::string* EntryOf(const std::map<std::string, std::string>& table,
+                           const std::string& path) {
+    const auto found = std::find_if(table.begin(), table.end(),
+                                    [&](const auto& entry) { return path.ends_with(entry.first); });
     return found == table.end() ? nullptr : &found->second;
 }
 
@@ -76,12 +77,15 @@ struct PeerModel {
 
 PeerModel ReadWithPeer(const std::string& path) {
     Assimp::Importer importer;
-    const aiScene* read = importer.ReadFile(path, aiProcess_Triangulate | aiProcess_PreTransformVertices);
+    const aiScene* read =
+        importer.ReadFile(path, aiProcess_Triangulate | aiProcess_PreTransformVertices);
     PeerModel peer;
-    for (const aiMesh* mesh : read ? std::span(read->mMeshes, read->mNumMeshes) : std::span<aiMesh*>()) {
+    for (const aiMesh* mesh :
+         read ? std::span(read->mMeshes, read->mNumMeshes) : std::span<aiMesh*>()) {
         PolygonMesh polygons;
         for (unsigned i = 0; i < mesh->mNumVertices; i++) {
-            const aiVector3D map = mesh->HasTextureCoords(0) ? mesh->mTextureCoords[0][i] : aiVector3D(0, 1, 0);
+            const aiVector3D map =
+                mesh->HasTextureCoords(0) ? mesh->mTextureCoords[0][i] : aiVector3D(0, 1, 0);
             polygons.positions.push_back(std::bit_cast<Vec3>(mesh->mVertices[i]));
             polygons.maps.push_back(FlipMap({map.x, map.y}));
         }
@@ -91,9 +95,11 @@ PeerModel ReadWithPeer(const std::string& path) {
             }
             polygons.polygons.push_back({static_cast<int>(face.mNumIndices)});
         }
-        ModelSceneAddObject(peer.scene, "", std::move(BuildPolygonObject(polygons)->object),
-                            FileToSystem(FileExtensionUpper(path) == "STL" ? FileAxes::ZUp : FileAxes::YUp));
-        if (aiString name; read->mMaterials[mesh->mMaterialIndex]->GetTexture(aiTextureType_DIFFUSE, 0, &name) == AI_SUCCESS) {
+        ModelSceneAddObject(
+            peer.scene, "", std::move(BuildPolygonObject(polygons)->object),
+            FileToSystem(FileExtensionUpper(path) == "STL" ? FileAxes::ZUp : FileAxes::YUp));
+        if (aiString name; read->mMaterials[mesh->mMaterialIndex]->GetTexture(
+                               aiTextureType_DIFFUSE, 0, &name) == AI_SUCCESS) {
             peer.pictures.insert(name.C_Str());
         }
     }
@@ -106,9 +112,12 @@ void ExpectPictures(const ModelImport& ours, const PeerModel& peer, const std::s
     for (const std::string& name : peer.pictures) {
         const bool embedded = name.starts_with('*');
         const std::string path = FindModelPicture(folder, name);
-        const auto texture = std::find_if(ours.scene.textures.begin(), ours.scene.textures.end(), [&](const ModelTexture& t) {
-            return embedded ? !t.embedded.empty() : path.empty() ? FileNameOfPath(t.path) == FileNameOfPath(name) : t.foundPath == path;
-        });
+        const auto texture = std::find_if(
+            ours.scene.textures.begin(), ours.scene.textures.end(), [&](const ModelTexture& t) {
+                return embedded       ? !t.embedded.empty()
+                       : path.empty() ? FileNameOfPath(t.path) == FileNameOfPath(name)
+                                      : t.foundPath == path;
+            });
         ASSERT_NE(texture, ours.scene.textures.end()) << name;
         ImageBuffer picture;
         EXPECT_EQ(LoadModelPicture(*texture, picture), embedded || !path.empty()) << name;
@@ -143,7 +152,8 @@ class RealFiles : public testing::TestWithParam<const char*> {};
 
 TEST_P(RealFiles, LoadLikeThePeerOrAreRefusedWithTheirReason) {
     int equal = 0, different = 0, refused = 0;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(modelsFolder / GetParam())) {
+    for (const auto& entry :
+         std::filesystem::recursive_directory_iterator(modelsFolder / GetParam())) {
         const std::string path = entry.path();
         if (!IsModelFile(path)) {
             continue;
@@ -164,8 +174,11 @@ TEST_P(RealFiles, LoadLikeThePeerOrAreRefusedWithTheirReason) {
         }
     }
     EXPECT_GT(equal, 0);
-    std::cout << GetParam() << ": " << equal << " like the peer, " << different << " otherwise, " << refused << " refused\n";
+    std::cout << GetParam() << ": " << equal << " like the peer, " << different << " otherwise, "
+              << refused << " refused\n";
 }
 
-INSTANTIATE_TEST_SUITE_P(Debian, RealFiles, testing::Values("3DS", "Collada", "glTF2", "MD2", "OBJ", "PLY", "STL", "X"),
+INSTANTIATE_TEST_SUITE_P(Debian, RealFiles,
+                         testing::Values("3DS", "Collada", "glTF2", "MD2", "OBJ", "PLY", "STL",
+                                         "X"),
                          [](const auto& info) { return std::string(info.param); });

@@ -39,11 +39,13 @@ TEST(Collada, InstancesHaveTheirPlacesAndMaterials) {
     const ModelScene scene = Read(R"(
         <node id="one"><instance_geometry url="#shape"><bind_material><technique_common>
           <instance_material symbol="skin" target="#wood"/></technique_common></bind_material></instance_geometry></node>
-        <node><translate>10 0 0</translate><rotate>0 0 1 90</rotate><instance_node url="#one"/></node>)").scene;
+        <node><translate>10 0 0</translate><rotate>0 0 1 90</rotate><instance_node url="#one"/></node>)")
+                                 .scene;
     ASSERT_EQ(scene.nodes.size(), 2u);
     EXPECT_EQ(scene.nodes[1].name, "Shape");
     ExpectNear(Position(scene.nodes[1].object->vertices[2]), {5, -1, 1});
-    EXPECT_EQ(ModelSceneFindTexture(scene, scene.nodes[1].object->faces[0].nt)->path, "/C:/art/my wood.png");
+    EXPECT_EQ(ModelSceneFindTexture(scene, scene.nodes[1].object->faces[0].nt)->path,
+              "/C:/art/my wood.png");
 }
 
 TEST(Collada, SkinsBecomeOneObjectInTheScenesPose) {

@@ -9,8 +9,8 @@ namespace {
 // Accessors: 0 a triangle with gaps between its vertices, 1 the same with a vertex replaced, 2 to 4
 // the times 0 and 1, 2 or 4, 5 two translations, 6 two cubic keys, 7 joints, 8 weights.
 ModelResult Read(const std::string& rest) {
-    const float numbers[] = {0, 0, 0, 9, 3, 0, 0, 9, 0, 3, 0, 9, 0, 1, 0, 2, 0, 4, 0, 0, 0, 0, 0, 8,
-                             0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0};
+    const float numbers[] = {0, 0, 0, 9, 3, 0, 0, 9, 0, 3, 0, 9, 0, 1, 0, 2, 0, 4, 0, 0, 0,
+                             0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0};
     const auto* first = reinterpret_cast<const uint8_t*>(numbers);
     const std::string text = R"({"asset": {"version": "2.0", "extras": {"title": "a,b"}},
     "buffers": [{"uri": "data:;base64,AP8AAAD/AAAA/wAA"}, {"uri": "my%20data.bin"}],
@@ -27,14 +27,16 @@ ModelResult Read(const std::string& rest) {
       {"componentType": 5121, "count": 3, "type": "VEC4"},
       {"bufferView": 2, "componentType": 5121, "count": 3, "type": "VEC4"}],
     "meshes": [{"primitives": [{"attributes": {"POSITION": 0, "JOINTS_0": 7, "WEIGHTS_0": 8}}]},
-               {"primitives": [{"attributes": {"POSITION": 1}}]}],)" + rest + "}";
-    return ImportGltfScene(SourceOf(BytesOfText(text), "a.gltf", {{"my data.bin", {first, first + sizeof(numbers)}}}));
+               {"primitives": [{"attributes": {"POSITION": 1}}]}],)" +
+                             rest + "}";
+    return ImportGltfScene(
+        SourceOf(BytesOfText(text), "a.gltf", {{"my data.bin", {first, first + sizeof(numbers)}}}));
 }
 
 std::string Moving(int times, int values, const std::string& interpolation) {
     return R"({"channels": [{"sampler": 0, "target": {"node": 0, "path": "translation"}}], "samplers": [{"input": )" +
-           std::to_string(times) + ", \"output\": " + std::to_string(values) + R"(, "interpolation": ")" +
-           interpolation + "\"}]}";
+           std::to_string(times) + ", \"output\": " + std::to_string(values) +
+           R"(, "interpolation": ")" + interpolation + "\"}]}";
 }
 
 Vec3 Posed(const Object3D& object, Skeleton skeleton, int key, const ObjectVertex& vertex) {
@@ -42,7 +44,8 @@ Vec3 Posed(const Object3D& object, Skeleton skeleton, int key, const ObjectVerte
     ComputeRestPose(skeleton);
     Vec3 sum;
     for (int i = 0; i < 4; i++) {
-        sum += Transformed(Position(vertex), skeleton.boneMatrices[vertex.bones[i]]) * vertex.weights[i];
+        sum += Transformed(Position(vertex), skeleton.boneMatrices[vertex.bones[i]]) *
+               vertex.weights[i];
     }
     return Transformed(sum, ObjectPlacement(object));
 }
@@ -54,8 +57,10 @@ Vec3 Posed(const ModelNode& node, int key, int vertex) {
 } // namespace
 
 TEST(Gltf, EveryNodeOfAMeshGivesACopy) {
-    const ModelScene scene = Read(R"("nodes": [{"mesh": 0}, {"children": [2], "translation": [10, 0, 0]},
-                                     {"mesh": 0, "scale": [-1, 1, 1]}, {"mesh": 1}])").scene;
+    const ModelScene scene =
+        Read(R"("nodes": [{"mesh": 0}, {"children": [2], "translation": [10, 0, 0]},
+                                     {"mesh": 0, "scale": [-1, 1, 1]}, {"mesh": 1}])")
+            .scene;
     const ModelNode& node = scene.nodes.at(0);
     EXPECT_EQ(node.name, "FIXED");
     EXPECT_EQ(node.id, gltfFixedNodeId);
@@ -67,12 +72,15 @@ TEST(Gltf, EveryNodeOfAMeshGivesACopy) {
 }
 
 TEST(Gltf, MovedNodesBecomeBonesAndAnimationsFollowEachOther) {
-    const ModelScene scene = Read(R"("nodes": [{"mesh": 0}], "animations": [)" + Moving(2, 5, "LINEAR") + "," +
-                                  Moving(3, 5, "STEP") + "," + Moving(4, 6, "CUBICSPLINE") + "]").scene;
+    const ModelScene scene =
+        Read(R"("nodes": [{"mesh": 0}], "animations": [)" + Moving(2, 5, "LINEAR") + "," +
+             Moving(3, 5, "STEP") + "," + Moving(4, 6, "CUBICSPLINE") + "]")
+            .scene;
     const ModelNode& node = scene.nodes.at(0);
     EXPECT_EQ(node.name, "SCENE(a,b_0)");
     EXPECT_EQ(node.skeleton->keys.size(), 16u + 32 + 64);
-    for (const auto& [key, z] : {std::pair{3, 1.6f}, {15, 8}, {46, 0}, {47, 8}, {48 + 21, 8 * 7 / 27.0f}}) {
+    for (const auto& [key, z] :
+         {std::pair{3, 1.6f}, {15, 8}, {46, 0}, {47, 8}, {48 + 21, 8 * 7 / 27.0f}}) {
         ExpectNear(Posed(node, key, 1), {3, 0, -z});
     }
 }
@@ -80,16 +88,19 @@ TEST(Gltf, MovedNodesBecomeBonesAndAnimationsFollowEachOther) {
 TEST(Gltf, WhatHangsOnAJointMovesWithTheSkin) {
     const ModelScene scene = Read(R"("skins": [{"joints": [0]}],
         "nodes": [{"children": [1]}, {"mesh": 0, "translation": [0, 5, 0]}, {"mesh": 0, "skin": 0, "translation": [9, 9, 9]}],
-        "animations": [)" + Moving(2, 5, "LINEAR") + "]").scene;
+        "animations": [)" + Moving(2, 5, "LINEAR") +
+                                  "]")
+                                 .scene;
     ASSERT_EQ(scene.nodes.size(), 1u);
     ExpectNear(Posed(scene.nodes[0], 1, 1), {3, -5, -8});
     ExpectNear(Posed(scene.nodes[0], 1, 4), {3, 0, -8});
 }
 
 TEST(Gltf, DamagedDocumentsAreRefused) {
-    for (const char* rest : {R"("nodes": [{"mesh": 2}])", R"("nodes": [{"mesh": 0, "children": [0]}])",
-                             R"("nodes": [{"scale": [1, "2", 3]}])", R"("nodes": {})", R"("nodes": [)",
-                             R"("extensionsRequired": ["KHR_draco_mesh_compression"])"}) {
+    for (const char* rest :
+         {R"("nodes": [{"mesh": 2}])", R"("nodes": [{"mesh": 0, "children": [0]}])",
+          R"("nodes": [{"scale": [1, "2", 3]}])", R"("nodes": {})", R"("nodes": [)",
+          R"("extensionsRequired": ["KHR_draco_mesh_compression"])"}) {
         EXPECT_TRUE(Read(rest).Refused()) << rest;
     }
 }
@@ -109,23 +120,27 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
     const ModelJoint joints[] = {{"\"hand\"", 1, {0, 1, 1}}, {"arm", -1, {0.5f, 0, 0}}};
     Skeleton skeleton = BuildModelSkeleton(joints);
     EditKeyPose(skeleton, 1, 0) = {.euler = {10, 180, 30}, .scale = {1, 2, 3}};
-    EditKeyPose(skeleton, 2, 1) = {.euler = {0, 0, 20}, .translation = {1, 2, 3}, .orientation = {0.6f, 0.8f, 0, 0}};
+    EditKeyPose(skeleton, 2, 1) = {
+        .euler = {0, 0, 20}, .translation = {1, 2, 3}, .orientation = {0.6f, 0.8f, 0, 0}};
     ModelSceneAddColour(scene, 3, {0, 1, 0});
 
     // Unturned, since a pose can't stretch along other axes than the object's.
     for (const int lastKey : {0, 2}) {
         object.ry = lastKey == 0 ? 40 : 0;
-        std::vector<ModelFile> files = ExportGltf({"my arm", object, &skeleton, lastKey, scene.textures});
+        std::vector<ModelFile> files =
+            ExportGltf({"my arm", object, &skeleton, lastKey, scene.textures});
         EXPECT_EQ(files.at(0).name, "my arm/textures/diffuse0.png");
         files.at(1).name = "scene.bin";
-        const ModelScene read = ImportGltfScene(SourceOf(files.back().bytes, "scene.gltf", files)).scene;
+        const ModelScene read =
+            ImportGltfScene(SourceOf(files.back().bytes, "scene.gltf", files)).scene;
         ExpectSameModel(read, scene);
         const ModelNode& node = read.nodes.at(0);
         EXPECT_EQ(node.name, "SKIN(my arm_0)");
         EXPECT_EQ(node.skeleton->bones.at(1).name, "\"hand\"");
         EXPECT_EQ(read.textures.at(0).path, "textures/diffuse0.png");
         for (int i = 0; i < 4 * (lastKey + 1); i++) {
-            ExpectNear(Posed(node, i / 4, i % 4), Posed(object, skeleton, i / 4, object.vertices[i % 4]));
+            ExpectNear(Posed(node, i / 4, i % 4),
+                       Posed(object, skeleton, i / 4, object.vertices[i % 4]));
         }
     }
 }

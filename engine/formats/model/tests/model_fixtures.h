@@ -46,7 +46,8 @@ inline ModelMeasures MeasureModel(const ModelScene& scene) {
             for (const int corner : FileCorners(face)) {
                 const ObjectVertex& v = object.vertices[corner];
                 m.low = {std::min(m.low.x, v.x), std::min(m.low.y, v.y), std::min(m.low.z, v.z)};
-                m.high = {std::max(m.high.x, v.x), std::max(m.high.y, v.y), std::max(m.high.z, v.z)};
+                m.high = {std::max(m.high.x, v.x), std::max(m.high.y, v.y),
+                          std::max(m.high.z, v.z)};
                 m.mapMoment += Position(v) * ((v.u + 3 * v.v) * Vec3Length(normal));
             }
         }
@@ -55,10 +56,12 @@ inline ModelMeasures MeasureModel(const ModelScene& scene) {
 }
 
 inline void ExpectNear(const Vec3& a, const Vec3& b, float tolerance = 1e-4f) {
-    EXPECT_LE(Vec3Length(a - b), tolerance) << FormatVec3Plain(a) << " is not " << FormatVec3Plain(b);
+    EXPECT_LE(Vec3Length(a - b), tolerance)
+        << FormatVec3Plain(a) << " is not " << FormatVec3Plain(b);
 }
 
-inline void ExpectSameModel(const ModelScene& read, const ModelScene& written, bool withMaps = true) {
+inline void ExpectSameModel(const ModelScene& read, const ModelScene& written,
+                            bool withMaps = true) {
     const ModelMeasures a = MeasureModel(read), b = MeasureModel(written);
     EXPECT_EQ(a.faces, b.faces);
     EXPECT_NEAR(a.area, b.area, 1e-3);

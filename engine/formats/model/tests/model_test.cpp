@@ -75,7 +75,8 @@ TEST(ModelAxes, UpIsUpAndOutsidesStayOutside) {
         ExpectNear(Transformed(up, FileToSystem(axes)), {0, -1, 0});
         EXPECT_EQ(Mirrors(FileToSystem(axes)), axes == FileAxes::YUpLeftHanded);
         EXPECT_EQ(FileToSystem(axes) * SystemToFile(axes), Mat4());
-        Object3D object = std::move(BuildPolygonObject(OnePolygon({{0, 0}, {1, 0}, {0, 1}}))->object);
+        Object3D object =
+            std::move(BuildPolygonObject(OnePolygon({{0, 0}, {1, 0}, {0, 1}}))->object);
         TransformModelObject(object, FileToSystem(axes, 3));
         const Vec3 outside = Transformed({0, 0, 1}, FileToSystem(axes));
         ExpectNear(object.faces[0].normal, outside);

@@ -24,7 +24,9 @@ struct Bytes : std::vector<uint8_t> {
 Bytes ChunkFile(const Bytes& chunks) {
     Bytes file;
     const int size = static_cast<int>(chunks.size());
-    file.Text("XXX3Dv1.1HDR_", 37).Add({size, size}).insert(file.end(), chunks.begin(), chunks.end());
+    file.Text("XXX3Dv1.1HDR_", 37)
+        .Add({size, size})
+        .insert(file.end(), chunks.begin(), chunks.end());
     return file.Add({0, 0});
 }
 
@@ -32,7 +34,10 @@ Bytes ChunkFile(const Bytes& chunks) {
 
 TEST(OwnMeshFiles, OldGenerations) {
     Bytes plain, packed;
-    plain.Text("3Dv1.0", 10).Add({3, 1}).Add<float>({0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1}).Add({0, 1, 2});
+    plain.Text("3Dv1.0", 10)
+        .Add({3, 1})
+        .Add<float>({0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1})
+        .Add({0, 1, 2});
     ModelScene scene = Load3Dv10(SourceOf(plain)).scene;
     EXPECT_EQ(scene.nodes.at(0).name, "OBJECT");
     EXPECT_EQ(MeasureModel(scene).area, 0.5);
@@ -40,7 +45,8 @@ TEST(OwnMeshFiles, OldGenerations) {
     plain[86] = 3;
     EXPECT_EQ(Load3Dv10(SourceOf(plain)).reason, faceWithoutVertex);
 
-    packed.Text("B!", 4).Add<int16_t>({1, 0, 256, 512, 0, 0, 0, 0, 255, 0, 0, 0, 768, 0, 0, 0, 0, 0});
+    packed.Text("B!", 4).Add<int16_t>(
+        {1, 0, 256, 512, 0, 0, 0, 0, 255, 0, 0, 0, 768, 0, 0, 0, 0, 0});
     scene = Load3Dv10(SourceOf(packed)).scene;
     EXPECT_EQ(scene.nodes.at(0).name, "MORPH");
     const Object3D& object = *scene.nodes[0].object;
@@ -52,13 +58,20 @@ TEST(OwnMeshFiles, OldGenerations) {
 TEST(OwnMeshFiles, ParentsLightsKeysAndInfluences) {
     Bytes chunks;
     const auto transform = [&](const char* name, int parent) {
-        chunks.Text(name, 4).Add({parent}).Add<float>({0, 1, 0, 0, 0, 0, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1});
+        chunks.Text(name, 4).Add({parent}).Add<float>(
+            {0, 1, 0, 0, 0, 0, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1});
     };
     chunks.Text("????LIGH").Add({0x40, 1});
     transform("sun", -1);
     chunks.Add({0, 0, 0, 0, 0, 0}).Text("MESH").Add({modelNodeMesh | modelNodeSkinned, 2});
     transform("arm", 1);
-    chunks.Add({1, 0}).Add<float>({0, 0, 0, 0, 0}).Add({0, 1}).Add<float>({7, 0, 0}).Add({2, 0}).Add({0.5f}).Add({-1});
+    chunks.Add({1, 0})
+        .Add<float>({0, 0, 0, 0, 0})
+        .Add({0, 1})
+        .Add<float>({7, 0, 0})
+        .Add({2, 0})
+        .Add({0.5f})
+        .Add({-1});
     chunks.Text("ANIM").Add({2, 1, 0, 2, 9}).Add<float>({1, 2, 3}).Text("ENDFMESH");
     const Bytes file = ChunkFile(chunks);
     ModelResult result = Load3Dv10(SourceOf(file));
@@ -75,7 +88,8 @@ TEST(OwnMeshFiles, ParentsLightsKeysAndInfluences) {
 TEST(Studio, FileOfOneTriangleAndTheSizeOfScenes) {
     for (const auto& [radius, read] : {std::pair{2.0f, 32.0f}, {10, 10}, {100, 32}}) {
         ModelScene scene;
-        const PolygonMesh mesh = {{{0, 0, 0}, {radius, 0, 0}, {0, 1, 0}}, {}, {{0}, {1}, {2}}, {{3}}};
+        const PolygonMesh mesh = {
+            {{0, 0, 0}, {radius, 0, 0}, {0, 1, 0}}, {}, {{0}, {1}, {2}}, {{3}}};
         ModelSceneAddObject(scene, "one", std::move(BuildPolygonObject(mesh)->object));
         const std::vector<uint8_t> bytes = Write3dsFile(scene);
         EXPECT_EQ(bytes.size(), 183u);

@@ -36,8 +36,10 @@ TEST(RoundTrip, Scenes) {
              Case{"asc", WriteAscFile, ReadAscFile},
              Case{"x", WriteXTextFile, ImportDirectXText},
              Case{"3d", [](const ModelScene& s) { return Write3Dv11(s); }, Load3Dv10},
-             Case{"packed 3d", [](const ModelScene& s) { return Write3Dv11(s, meshFileCompressed); }, Load3Dv10},
-             Case{"obj", [](const ModelScene& s) { return WriteObjFile(s, "a.obj", false)[0].bytes; },
+             Case{"packed 3d",
+                  [](const ModelScene& s) { return Write3Dv11(s, meshFileCompressed); }, Load3Dv10},
+             Case{"obj",
+                  [](const ModelScene& s) { return WriteObjFile(s, "a.obj", false)[0].bytes; },
                   [](const ModelSource& s) { return ReadObjFile(s); }},
          }) {
         SCOPED_TRACE(c.name);
@@ -54,7 +56,8 @@ TEST(RoundTrip, Scenes) {
 TEST(RoundTrip, SingleObjects) {
     ModelScene scene;
     const Object3D& object = *ModelSceneAddObject(scene, "part", UnevenTetrahedron()).object;
-    const std::vector<uint8_t> ply = WritePlyFile(object, PlyForm::Mesh), stl = WriteStlFile(object);
+    const std::vector<uint8_t> ply = WritePlyFile(object, PlyForm::Mesh),
+                               stl = WriteStlFile(object);
     const ModelResult read = ReadPlyFile(SourceOf(ply, "scan.ply"));
     ExpectSameModel(read.scene, scene);
     EXPECT_EQ(read.scene.textures.at(0).path, "scan_0.jpg");
@@ -67,7 +70,8 @@ TEST(RoundTrip, PointCloudWithItsObjFile) {
     Object3D cloud = UnevenTetrahedron();
     SetVertexColour(cloud.vertices[2], {1, 0.2f, 0, 1});
     const std::vector<uint8_t> bytes = WritePlyFile(cloud, PlyForm::PointCloud);
-    const ModelScene read = ReadPlyFile(SourceOf(bytes, "scan.ply", {TextFile("scan.obj", "")})).scene;
+    const ModelScene read =
+        ReadPlyFile(SourceOf(bytes, "scan.ply", {TextFile("scan.obj", "")})).scene;
     ASSERT_EQ(read.nodes.size(), 2u);
     EXPECT_EQ(read.nodes[1].linkedFile, "scan.obj");
     const ObjectVertex& point = read.nodes[0].object->vertices.at(2);

@@ -22,11 +22,20 @@ TEST(Obj, ObjectsAndFaces) {
         int faces;
     };
     for (const Case& c : {
-             Case{"five corners", triangle + "v -1 1 0\nv -1 0.5 0\nf 1 2 3 \\\n 4 5", {"OBJECT0"}, 3},
-             Case{"named", "o Body.001\n" + triangle + "f -3 -2 -1\no A b!\n" + triangle + "f 1//1 5//1 6//1",
-                  {"Body0", "Ab1"}, 2},
+             Case{"five corners",
+                  triangle + "v -1 1 0\nv -1 0.5 0\nf 1 2 3 \\\n 4 5",
+                  {"OBJECT0"},
+                  3},
+             Case{
+                 "named",
+                 "o Body.001\n" + triangle + "f -3 -2 -1\no A b!\n" + triangle + "f 1//1 5//1 6//1",
+                 {"Body0", "Ab1"},
+                 2},
              Case{"mixed", triangle + "f 1 2 3\n" + triangle + "f 4 5 6 # two", {"OBJECT0"}, 2},
-             Case{"blocks", triangle + "f 1 2 3\n" + triangle + triangle + "f 4 5 6", {"OBJECT0", "OBJECT1"}, 2},
+             Case{"blocks",
+                  triangle + "f 1 2 3\n" + triangle + triangle + "f 4 5 6",
+                  {"OBJECT0", "OBJECT1"},
+                  2},
              Case{"points", triangle, {"OBJECT0"}, 0},
              Case{"beyond the last", triangle + "f 1 2 10", {}, 0},
              Case{"before the first", triangle + "f 1 2 -4", {}, 0},
@@ -50,23 +59,26 @@ TEST(Obj, PositionCommentMovesTheObjects) {
 }
 
 TEST(Obj, Materials) {
-    const ModelResult result = ReadObj(
-        "mtllib gone.mtl\r\nmtllib sub/a.mtl\r\n" + triangle +
-            "usemtl red\r\nf 1 2 3\nusemtl café noir\nf 1 2 3\nusemtl unknown\nf 1 2 3",
-        {TextFile("sub/a.mtl", "Kd 1 1 1\nnewmtl caf\xE9 noir\r\nmap_Kd -bm 0.5 -clamp on 2 wood.jpg\r\n"
-                               "Kd 0 0 1\nnewmtl red\nKd 1 0 0")});
+    const ModelResult result =
+        ReadObj("mtllib gone.mtl\r\nmtllib sub/a.mtl\r\n" + triangle +
+                    "usemtl red\r\nf 1 2 3\nusemtl café noir\nf 1 2 3\nusemtl unknown\nf 1 2 3",
+                {TextFile("sub/a.mtl",
+                          "Kd 1 1 1\nnewmtl caf\xE9 noir\r\nmap_Kd -bm 0.5 -clamp on 2 wood.jpg\r\n"
+                          "Kd 0 0 1\nnewmtl red\nKd 1 0 0")});
     const std::vector<ObjectFace>& faces = result.scene.nodes.at(0).object->faces;
     EXPECT_EQ((std::vector<int>{faces[0].nt, faces[1].nt, faces[2].nt}), (std::vector{1, 0, -1}));
     EXPECT_EQ(result.scene.textures.at(0).path, "sub/2 wood.jpg");
     const std::vector<uint8_t>& pixels = result.scene.textures.at(1).picture.pixels;
-    EXPECT_EQ(std::vector(pixels.begin(), pixels.begin() + 4), (std::vector<uint8_t>{255, 0, 0, 255}));
+    EXPECT_EQ(std::vector(pixels.begin(), pixels.begin() + 4),
+              (std::vector<uint8_t>{255, 0, 0, 255}));
     EXPECT_EQ(result.remarks.size(), 2u);
 }
 
 TEST(Ply, BigEndianWithEveryKindOfProperty) {
     using namespace std::string_literals;
     const std::string file =
-        "ply\r\nformat binary_big_endian 1.0\r\ncomment TextureFile skin.png\r\nelement camera 1\r\n"
+        "ply\r\nformat binary_big_endian 1.0\r\ncomment TextureFile skin.png\r\nelement camera "
+        "1\r\n"
         "property list uint8 short view\r\nelement vertex 4\r\nproperty short x\r\n"
         "property uint8 quality\r\nproperty char y\r\nelement face 1\r\n"
         "property list uchar ushort vertex_indices\r\nproperty uchar flags\r\nend_header\r\n"
