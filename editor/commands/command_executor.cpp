@@ -6,6 +6,7 @@
 
 #include "editor/commands/command.h"
 #include "editor/commands/command_classes.h"
+#include "editor/commands/menu_tree.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/project_opening.h"
@@ -95,6 +96,7 @@ void RunPostedCommands(EditorProgram& program) {
 }
 
 void CommandExecutor(EditorProgram& program, int id, HeldKeys keys) {
+    id = id == menuNumberOfCommandZero ? 0 : id;
     const Command* command = FindCommand(id);
     if (command == nullptr) {
         return;

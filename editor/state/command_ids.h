@@ -8,7 +8,7 @@ enum : int {
     LightParameters = 0,
     Advises = 555,
     Exit = 40001,
-    New = 40002,
+    New = 40084,
     Load = 40003,
     Save = 40004,
     Cube = 40069,
