@@ -1,7 +1,6 @@
 #include "editor/commands/command.h"
 
 #include <algorithm>
-#include <vector>
 
 #define COMMAND_FILE(function) std::span<const Command> function();
 #include "editor/commands/command_files.inc"
@@ -10,20 +9,23 @@
 namespace {
 
 std::vector<Command> CollectCommands() {
-    const std::vector<std::span<const Command>> files = {
-#define COMMAND_FILE(function) function(),
-#include "editor/commands/command_files.inc"
-#undef COMMAND_FILE
-    };
     std::vector<Command> rows;
-    for (const std::span<const Command> file : files) {
-        rows.insert(rows.end(), file.begin(), file.end());
+    for (const CommandFile& file : CommandFiles()) {
+        rows.insert(rows.end(), file.rows.begin(), file.rows.end());
     }
     std::ranges::sort(rows, {}, &Command::id);
     return rows;
 }
 
 } // namespace
+
+std::vector<CommandFile> CommandFiles() {
+    return {
+#define COMMAND_FILE(function) {#function, function()},
+#include "editor/commands/command_files.inc"
+#undef COMMAND_FILE
+    };
+}
 
 std::span<const Command> AllCommands() {
     static const std::vector<Command> rows = CollectCommands();

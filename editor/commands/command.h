@@ -6,6 +6,7 @@
 
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "editor/state/held_keys.h"
 #include "engine/edit/core/outcome.h"
@@ -60,6 +61,12 @@ struct Command {
     CommandAction run;
     int level = 0; // ids that differ in a number share `run`
 };
+
+struct CommandFile {
+    std::string_view name; // of its function
+    std::span<const Command> rows;
+};
+std::vector<CommandFile> CommandFiles();
 
 // All rows, by id.
 std::span<const Command> AllCommands();

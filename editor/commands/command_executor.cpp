@@ -50,6 +50,32 @@ float SnapToGrid(float value) {
     return std::trunc(value / grid) * grid;
 }
 
+// An arrow that is held shows its tip only now and then.
+void ShowArrowTip(EditorProgram& program, int id) {
+    constexpr float holdFrames = 50;
+    struct Arrows {
+        int plus, minus;
+        std::string_view tip;
+    };
+    constexpr Arrows arrows[] = {
+        {CommandId::MoveXPlus, CommandId::MoveXMinus, "TRANSLATION /X"},
+        {CommandId::MoveYPlus, CommandId::MoveYMinus, "TRANSLATION /Y"},
+        {CommandId::MoveZPlus, CommandId::MoveZMinus, "TRANSLATION /Z"},
+        {CommandId::RotateXPlus, CommandId::RotateXMinus, "ROTATION /X"},
+        {CommandId::RotateYPlus, CommandId::RotateYMinus, "ROTATION /Y"},
+        {CommandId::RotateZPlus, CommandId::RotateZMinus, "ROTATION /Z"},
+        {CommandId::ScaleXPlus, CommandId::ScaleXMinus, "SCALE /X"},
+        {CommandId::ScaleYPlus, CommandId::ScaleYMinus, "SCALE /Y"},
+        {CommandId::ScaleZPlus, CommandId::ScaleZMinus, "SCALE /Z"},
+    };
+    for (const Arrows& pair : arrows) {
+        if ((id == pair.plus || id == pair.minus) && program.statusTip.statusTipHold <= 0) {
+            ShowStatusText(program, pair.tip);
+            program.statusTip.statusTipHold = holdFrames;
+        }
+    }
+}
+
 void PrepareForCommand(EditorProgram& program, int id) {
     EditorState& editor = CurrentEditor(program);
     if (id != CommandId::DrawCullFaces) {
@@ -119,6 +145,7 @@ void CommandExecutor(EditorProgram& program, int id, HeldKeys keys) {
     }
 
     PrepareForCommand(program, id);
+    ShowArrowTip(program, id);
     RunAction(program, command->run, {id, command->level, keys});
     RequestFrame(program);
 }

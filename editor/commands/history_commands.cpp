@@ -1,24 +1,29 @@
 // Undo, and building the scene again from its journal.
 
-#include <utility>
-
 #include "editor/commands/command.h"
+#include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
-#include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
-#include "engine/scene/scene_lifecycle.h"
 
 namespace {
 
 void Undo(EditorProgram& program, const CommandCall&) {
-    if (!UndoLastStep(program)) {
+    if (!CanRecordUndoStep(program)) {
+        ShowMessageText(program, whilePlayingText);
+    } else if (!UndoLastStep(program)) {
         ShowStatusText(program, "NOTHING TO UNDO");
     }
 }
 
+void Replay(EditorProgram& program, const CommandCall& call) {
+    CurrentEditor(program).modes.faceCreationMode = false;
+    RunEdit(program, call.id, ReplayOperationJournal);
+}
+
 constexpr Command rows[] = {
     {CommandId::Undo, "Undo", Needs::Nothing, Undo},
+    {CommandId::ReplayJournal, "Replay the journal", Needs::Nothing, Replay},
 };
 
 } // namespace

@@ -93,7 +93,7 @@ void Ask(EditorProgram& program, StartedEdit started, const Outcome& question) {
     }
 }
 
-void ShowOutcome(EditorProgram& program, const Outcome& outcome, const EditOptions& options) {
+void EndEdit(EditorProgram& program, const Outcome& outcome, const EditOptions& options) {
     ShowStatusText(program, outcome.tip);
     if (!outcome.info.empty()) {
         CurrentEditor(program).infoStatusText = outcome.info;
@@ -103,6 +103,9 @@ void ShowOutcome(EditorProgram& program, const Outcome& outcome, const EditOptio
         ShowStatusText(program, outcome.message);
     } else if (!outcome.message.empty()) {
         ShowMessageText(program, outcome.message);
+    }
+    if (options.ended) {
+        options.ended(outcome);
     }
 }
 
@@ -129,13 +132,16 @@ void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
             CloseUndoStep(program);
             break;
     }
-    ShowOutcome(program, outcome, started.options);
-    if (started.options.ended) {
-        started.options.ended(outcome);
-    }
+    EndEdit(program, outcome, started.options);
 }
 
 void Attempt(EditorProgram& program, StartedEdit started) {
+    if (!CanRecordUndoStep(program)) {
+        started.options.refusalAsTip |= !program.workerDone;
+        EndEdit(program, Refused(program.workerDone ? whilePlayingText : workInProgressTip),
+                started.options);
+        return;
+    }
     RecordUndoStep(program, started.id);
     Edit edit = CurrentEdit(program);
     edit.answers = started.answers;
@@ -146,15 +152,7 @@ void Attempt(EditorProgram& program, StartedEdit started) {
 } // namespace
 
 void RunEdit(EditorProgram& program, int id, Operation operation, EditOptions options) {
-    if (program.workerDone) {
-        Attempt(program, {id, std::move(operation), std::move(options)});
-        return;
-    }
-    const Outcome busy = Refused(workInProgressTip);
-    ShowStatusText(program, busy.message);
-    if (options.ended) {
-        options.ended(busy);
-    }
+    Attempt(program, {id, std::move(operation), std::move(options)});
 }
 
 Edit CurrentEdit(EditorProgram& program) {

@@ -9,6 +9,9 @@
 
 struct EditorProgram;
 
+constexpr std::string_view whilePlayingText =
+    "You can not access to this function when animation is playing.";
+
 struct EditOptions {
     bool refusalAsTip = false; // not in a box
     // Called once with Done, Refused or Cancelled: maybe later, after questions and long work.
@@ -17,7 +20,8 @@ struct EditOptions {
 
 // Runs the operation on the shown project as one undo step, which is named by the id. Asks its
 // questions, runs its long work beside the frames, and shows how it ended. If it is refused or
-// cancelled, the project is as before. The operation may run later: capture by value.
+// cancelled, the project is as before. The operation may run later: capture by value. During long
+// work and while a game runs, every edit is refused.
 void RunEdit(EditorProgram& program, int id, Operation operation, EditOptions options = {});
 
 // Of the shown project, for those who hold a step open. Use it only for the moment.

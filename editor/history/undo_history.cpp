@@ -1,57 +1,118 @@
 #include "editor/history/undo_history.h"
 
+#include <algorithm>
 #include <deque>
 #include <optional>
+#include <utility>
 
 #include "editor/state/editor_program.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
+#include "engine/scene/updating/scene_update.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
+constexpr int nudgesInOneStep = 8;
+
 struct UndoSlot {
     int id = 0;
+    SceneSnapshot before; // shares with the others all that they have in common
     size_t journalLength = 0;
+    RestoreOptions restore = {};
 };
 
+// A tab's share.
 struct UndoHistory {
     std::deque<UndoSlot> slots; // the newest first
     std::optional<UndoSlot> open;
+    SceneSnapshot last;    // that was taken
+    int nudgeRunCount = 0; // of the moves of vertices in the newest slot
 };
 
 UndoHistory& HistoryOf(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<UndoHistory>();
 }
 
+bool IsVertexNudge(const SceneRecord& scene, int id) {
+    const bool isMove =
+        id == CommandId::MoveXPlus || (id >= CommandId::MoveYPlus && id <= CommandId::MoveXMinus);
+    return isMove && scene.vertexSelectMode && !scene.multiSelectMode;
+}
+
+void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
+    const bool joinsRun = isVertexNudge && history.nudgeRunCount > 0;
+    history.nudgeRunCount = isVertexNudge ? (history.nudgeRunCount + 1) % nudgesInOneStep : 0;
+    if (joinsRun) {
+        return;
+    }
+    history.slots.push_front(std::move(slot));
+    if (history.slots.size() > maximumUndoDepth) {
+        history.slots.pop_back();
+    }
+}
+
 void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
+    SceneRecord& scene = CurrentScene(program);
+    RestoreSnapshot(scene, slot.before, slot.restore);
+    UpdateScene(scene);
+    HistoryOf(program).last = slot.before;
     std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
     journal.resize(std::min(journal.size(), slot.journalLength));
     RequestFrame(program);
 }
 
+// Their weights and rest shapes are those of a mesh that is gone.
+void ResetToolModes(EditorModes& modes) {
+    modes.bendAxis = modes.stretchAxis = 0;
+    modes.gizmoDragActive = false;
+}
+
 } // namespace
 
+bool CanRecordUndoStep(EditorProgram& program) {
+    return program.workerDone && !CurrentSession(program).game->gameRunActive;
+}
+
 void RecordUndoStep(EditorProgram& program, int id) {
+    if (!CanRecordUndoStep(program)) {
+        return;
+    }
     CloseUndoStep(program);
-    HistoryOf(program).open = {id, CurrentEditor(program).operationJournal.size()};
+    UndoHistory& history = HistoryOf(program);
+    history.last = TakeSnapshot(CurrentScene(program), history.last);
+    history.open = {id, history.last, CurrentEditor(program).operationJournal.size()};
 }
 
 bool CloseUndoStep(EditorProgram& program) {
     UndoHistory& history = HistoryOf(program);
-    if (!history.open) {
+    if (!history.open || !CanRecordUndoStep(program)) {
         return false;
     }
-    history.slots.push_front(*std::exchange(history.open, std::nullopt));
-    if (history.slots.size() > maximumUndoDepth) {
-        history.slots.pop_back();
-    }
-    CurrentSession(program).project.hasChanges = true;
+    UndoSlot slot = *std::exchange(history.open, std::nullopt);
+    SceneRecord& scene = CurrentScene(program);
+    history.last = TakeSnapshot(scene, slot.before);
+    const SceneChanges changes = CompareSnapshots(slot.before, history.last);
+    MarkChangedMeshes(scene, changes);
+    UpdateScene(scene);
     RequestFrame(program);
+    if (!ChangesProject(changes)) {
+        return false;
+    }
+    slot.restore = ChangedByStep(changes);
+    const bool isVertexNudge = IsVertexNudge(scene, slot.id);
+    PushUndoHistory(history, std::move(slot), isVertexNudge);
+    CurrentSession(program).project.hasChanges = true;
     return true;
 }
 
 void RevokeUndoStep(EditorProgram& program) {
-    if (const std::optional<UndoSlot> slot = std::exchange(HistoryOf(program).open, std::nullopt)) {
-        GoBackTo(program, *slot);
+    UndoHistory& history = HistoryOf(program);
+    if (!history.open || !CanRecordUndoStep(program)) {
+        return;
     }
+    UndoSlot slot = *std::exchange(history.open, std::nullopt);
+    slot.restore.camera = false; // the user may have looked around meanwhile
+    GoBackTo(program, slot);
 }
 
 bool IsUndoStepOpen(EditorProgram& program) {
@@ -61,16 +122,22 @@ bool IsUndoStepOpen(EditorProgram& program) {
 bool UndoLastStep(EditorProgram& program) {
     CloseUndoStep(program);
     UndoHistory& history = HistoryOf(program);
-    if (history.slots.empty()) {
+    if (history.slots.empty() || !CanRecordUndoStep(program)) {
         return false;
     }
     GoBackTo(program, history.slots.front());
     history.slots.pop_front();
+    history.nudgeRunCount = 0;
+    ResetToolModes(CurrentEditor(program).modes);
+    CurrentSession(program).project.hasChanges = true;
     return true;
 }
 
 void ResetUndoHistory(EditorProgram& program) {
-    HistoryOf(program) = {};
+    UndoHistory& history = HistoryOf(program);
+    history = {};
+    // The one whole copy is made now, so that the first edit is as quick as the others.
+    history.last = TakeSnapshot(CurrentScene(program), {});
 }
 
 std::vector<int> UndoStepIds(EditorProgram& program) {

@@ -16,6 +16,9 @@ struct EditorProgram;
 
 constexpr int maximumUndoDepth = 63;
 
+// False during long work and while a game runs: the functions below do nothing then.
+bool CanRecordUndoStep(EditorProgram& program);
+
 // A step that is open is closed first.
 void RecordUndoStep(EditorProgram& program, int id);
 // Brings what is computed from the scene up to date. False: nothing but the selection or the camera

@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
@@ -325,6 +326,11 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     if (scene.textureLoading == nullptr) {
         ReleaseLoadData(scene);
     }
+    if (placement.options.merge) {
+        CloseUndoStep(program);
+    } else {
+        ResetUndoHistory(program);
+    }
     editor.view->turning = false;
     editor.infoStatusText =
         "File loaded in " + FormatFixed(ClockSeconds() - opening.startSeconds, 4) + "s";
@@ -344,7 +350,9 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
                                             ShowLoadProgress(opening, text, fraction);
                                         }};
     StopPlaying(program);
-    if (!merge) {
+    if (merge) {
+        RecordUndoStep(program, CommandId::Load);
+    } else {
         ResetRenderSettings(scene);
     }
     if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
@@ -356,7 +364,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     if (!opening.placement.bakedLight && !NeedsBaking(scene, opening.placement)) {
         scene.superRender = false;
     }
-    // What else a project leaves behind in the session, such as videos or undo steps, goes here.
+    // What else a project leaves behind in the session, such as videos, goes here.
     RemoveSecondaryScenes(*session.scenes);
     FreeSecondaryScenesOfFile(*program.tabs.tabs.front(), opening.paths.front());
     if (merge) {

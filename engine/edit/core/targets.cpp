@@ -1,8 +1,6 @@
 #include "engine/edit/core/targets.h"
 
 #include <algorithm>
-#include <cassert>
-#include <utility>
 
 #include "engine/scene/object_tables.h"
 

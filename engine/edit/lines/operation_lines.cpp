@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
+#include "engine/scene/scene_lifecycle.h"
 
 namespace {
 
@@ -98,6 +99,34 @@ std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::stri
     }
     edit.bench.primitiveStyle = 0;
     return refusals;
+}
+
+Outcome ReplayOperationJournal(Edit& edit) {
+    constexpr size_t shownRefusals = 10;
+    if (edit.journal == nullptr || edit.journal->empty()) {
+        return NothingToDo();
+    }
+    OperationJournal lines = *edit.journal;
+    CompactOperationJournal(lines);
+
+    SceneRecord& scene = edit.scene;
+    ClearSceneObjects(scene);
+    static_cast<SceneSelection&>(scene) = {.currentGroup = scene.currentGroup};
+    scene.superRender = false;
+    edit.bench.fullBooleanOption = false;
+    Edit unwritten = {scene, edit.bench};
+    const std::vector<std::string> refusals = RunOperationLines(unwritten, lines);
+    scene.faceSelectMode = scene.vertexSelectMode = false;
+
+    if (refusals.empty()) {
+        return Done();
+    }
+    std::string report = std::to_string(refusals.size()) + " of " + std::to_string(lines.size()) +
+                         " lines could not be done again. \"Undo\" brings the scene back.\n";
+    for (size_t i = 0; i < std::min(refusals.size(), shownRefusals); i++) {
+        report += "\n" + refusals[i];
+    }
+    return DoneWithMessage(report);
 }
 
 std::vector<std::string> SplitCommandWords(std::string_view line) {

@@ -16,6 +16,10 @@ Outcome ExecuteOperationCommand(Edit& edit, std::string_view line);
 // Runs each line to its end, whatever becomes of the others. Returns the reasons of refusals.
 std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::string> lines);
 
+// Empties the scene of objects, lamps and plants, and builds it again from the journal, which stays
+// as it is. Lines that are refused are reported.
+Outcome ReplayOperationJournal(Edit& edit);
+
 // Each blank ends a word, so two give an empty one; blanks inside parentheses don't. Tabs and line
 // ends are dropped.
 std::vector<std::string> SplitCommandWords(std::string_view line);

@@ -1,0 +1,19 @@
+#pragma once
+
+// Lines of the operation language that the user types into the 3D view.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct EditorProgram;
+
+// The program's share.
+struct TypedLines {
+    std::vector<std::string> commandHistory; // those that worked, oldest first
+    int commandHistoryCursor = -1;           // where Up and Down start from
+    bool commandLineError = false;           // the last one failed
+};
+
+// One undo step; the line "UNDO" takes the last one back. Why a line fails is shown as a tip.
+void ExecuteCommandLine(EditorProgram& program, std::string_view line);
