@@ -83,17 +83,18 @@ bool ShareAWord(std::string_view these, std::string_view those) {
 // Those of the situation.
 std::vector<OutlineLine> ReadOutline(std::string_view outline, std::string_view words) {
     std::vector<OutlineLine> lines;
-    std::optional<int> skippedLevel; // of a sub-menu that is left out
+    constexpr int none = 1000;
+    int skippedLevel = none; // of a sub-menu that is left out
     size_t at = 0;
     while (const std::optional<std::string_view> text = NextTextLine(outline, at)) {
         if (text->empty()) {
             continue;
         }
         const OutlineLine line = ReadLine(*text);
-        if (skippedLevel && line.level > *skippedLevel) {
+        if (line.level > skippedLevel) {
             continue;
         }
-        skippedLevel.reset();
+        skippedLevel = none;
         if (line.words.empty() || ShareAWord(line.words, words)) {
             lines.push_back(line);
         } else {

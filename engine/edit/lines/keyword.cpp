@@ -1,6 +1,7 @@
 #include "engine/edit/lines/keyword.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/basics/text_numbers.h"
 
@@ -35,7 +36,8 @@ int KeywordCall::Int(int index, int valueIfNone) const {
 }
 
 float KeywordCall::Float(int index, float valueIfNone) const {
-    return ParseFloat(Word(index), valueIfNone);
+    const float value = ParseFloat(Word(index), valueIfNone);
+    return std::isfinite(value) ? value : valueIfNone;
 }
 
 Vec3 KeywordCall::Point(int firstIndex) const {

@@ -14,7 +14,6 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 
 constexpr int pictureSide = 64;
-constexpr int boneNumberStep = 4; // a vertex names a bone by this many times its id
 
 Mesh MakeBox(float size) {
     auto mesh = std::make_unique<Object3D>();
@@ -79,7 +78,7 @@ void AddFigure(SceneRecord& scene) {
     EditKeyPose(*skeleton, 1, 1).euler = {0, 0, 30};
     Mesh mesh = Dressed(Turned(MakeBall(1)), "FIGURE", {-6, 0, 4}, exteriorStatus);
     for (ObjectVertex& vertex : mesh->vertices) {
-        vertex.bones = {static_cast<uint16_t>(vertex.y < 0 ? boneNumberStep : 0), 0, 0, 0};
+        vertex.bones = {static_cast<uint16_t>(vertex.y < 0 ? 1 : 0), 0, 0, 0};
         vertex.weights = {1, 0, 0, 0};
     }
     AddWorldObject(scene, std::move(mesh), std::move(skeleton));
@@ -111,7 +110,7 @@ void AddAddedObjects(SceneRecord& scene) {
     Mesh crate = Dressed(MakeBall(1), "CRATE", {6, 0, -4}, 0);
     crate->lod = Dressed(MakeBox(1.5f), "CRATE", {}, 0);
     Mesh instance = Dressed(MakeBox(1), "INSTANCE", {6, 0, -7}, 0);
-    instance->objectText = "INIT : IMPOSTOR 0\r\n";
+    instance->objectText = "IMPOSTOR 0\r\n";
     AddAddedObject(scene, std::move(crate));
     AddAddedObject(scene, std::move(instance));
     AddAddedObject(scene, Dressed(MakeBox(1), "FOLLOWER", {6, -2, -4}, 0));
@@ -203,7 +202,7 @@ const char* FaultOfMesh(const Object3D& mesh) {
 bool NamesOnlyItsBones(const Object3D& mesh, const Skeleton& skeleton) {
     return std::ranges::all_of(mesh.vertices, [&](const ObjectVertex& vertex) {
         for (size_t i = 0; i < vertex.bones.size(); i++) {
-            if (vertex.weights[i] > 0 && vertex.bones[i] / boneNumberStep >= CountBones(skeleton)) {
+            if (vertex.weights[i] > 0 && vertex.bones[i] >= CountBones(skeleton)) {
                 return false;
             }
         }
@@ -218,7 +217,7 @@ void FillSampleScene(SceneRecord& scene) {
     AddWorldObjects(scene);
     AddAddedObjects(scene);
     AddLamps(scene);
-    KEYFRAMES
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 2));
     scene.sceneLoaded = true;
     scene.orbitAngles = {512, -280, 11};
     Select(scene, Sample::block, Sample::ball);

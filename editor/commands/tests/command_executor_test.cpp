@@ -1,0 +1,80 @@
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/history/typed_lines.h"
+#include "editor/history/undo_history.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int alignX = 40225, alignGround = 46103;
+
+} // namespace
+
+TEST_F(CommandTest, PostedCommandsRunAfterTheFrameInTheirOrder) {
+    const std::vector<uint8_t> before = SavedBytes();
+    PostCommand(program, alignX);
+    PostCommand(program, 40131); // has no row
+    PostCommand(program, CommandId::Undo);
+    PostCommand(program, alignX + 1);
+    EXPECT_EQ(SavedBytes(), before);
+    RunPostedCommands(program);
+    EXPECT_THAT(UndoStepIds(program), ElementsAre(alignX + 1));
+    EXPECT_THAT(Journal(), ElementsAre("ALIGNY"));
+    EXPECT_EQ(program.statusTip.statusTipText, "ALIGN /X"); // the first tip stays
+    EXPECT_EQ(CurrentEditor(program).animationPlayState, animationKeysMoved);
+}
+
+TEST_F(CommandTest, RefusesWhatARowNeedsAndLacks) {
+    MakeCurrent(Scene(), Sample::flag);
+    RunCommand(alignGround);
+    EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
+    StartEmpty();
+    RunCommand(alignX);
+    EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
+}
+
+TEST_F(CommandTest, SnapsThePlacementTowardsZero) {
+    CurrentEditor(program).camera.cameraFocusOffset = {0.29f, -0.29f, 1};
+    RunCommand(alignX);
+    EXPECT_EQ(CurrentSession(program).workbench->snappedPlacementOffset, (Vec3{0.2f, -0.2f, 1}));
+}
+
+TEST_F(CommandTest, NoCommandRunsDuringLongWork) {
+    RunEdit(program, 1, [](Edit&) {
+        return Later("", {[](JobControl&) {}, [](Edit&) { return Done(); }});
+    });
+    CommandExecutor(program, alignX);
+    EXPECT_EQ(program.statusTip.statusTipText, workInProgressTip);
+    WaitForLongEdit(program);
+    EXPECT_THAT(Journal(), IsEmpty());
+}
+
+TEST_F(CommandTest, AReplayTellsWhatItCouldNotDoAndCanBeUndone) {
+    RunCommand(CommandId::ReplayJournal);
+    EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
+
+    RunCommand(alignX);
+    const std::vector<uint8_t> before = SavedBytes();
+    RunCommand(CommandId::ReplayJournal);
+    EXPECT_THAT(TakeMessages(), HasSubstr("ALIGNX: There is nothing"));
+    EXPECT_EQ(WorldObjectCount(Scene()), 0);
+    EXPECT_THAT(Journal(), ElementsAre("ALIGNX"));
+    RunCommand(CommandId::Undo);
+    EXPECT_EQ(SavedBytes(), before);
+}
+
+TEST_F(CommandTest, TypedLinesThatWorkAreKept) {
+    const TypedLines& typed = program.shares.Get<TypedLines>();
+    ExecuteCommandLine(program, "ALIGNMZ");
+    ExecuteCommandLine(program, "UNDO "); // only the bare word undoes
+    EXPECT_TRUE(typed.commandLineError);
+    EXPECT_EQ(program.statusTip.statusTipText, "There is no operation \"UNDO\".");
+    EXPECT_THAT(UndoStepIds(program), ElementsAre(CommandId::TypedLineStep));
+    ExecuteCommandLine(program, "UNDO");
+    EXPECT_FALSE(typed.commandLineError);
+    EXPECT_THAT(UndoStepIds(program), IsEmpty());
+    EXPECT_THAT(typed.commandHistory, ElementsAre("ALIGNMZ"));
+    EXPECT_EQ(TakeMessages(), "");
+}

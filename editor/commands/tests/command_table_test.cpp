@@ -1,0 +1,161 @@
+// Runs every row on the sample scene with each selection, and on an empty one. The rows of one
+// file: --gtest_filter='*/AlignCommands'. One row: BRACKFEN_COMMAND=40225 in the environment.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "editor/commands/command.h"
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/history/undo_history.h"
+#include "editor/projects/game_commands.h"
+#include "engine/edit/lines/operation_lines.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+// They put another project in the place of the open one, or leave the program. Their own tests say
+// what they do.
+constexpr int commandsNotRunHere[] = {
+    CommandId::New,
+    CommandId::Load,
+    CommandId::Exit,
+    635,   // Tutorials
+    340,   // the documentation
+    57004, // the web site
+    380,   // Donate
+};
+
+// When one of these changes the project, it has to write into the journal. Others may.
+constexpr int journaledCommands[] = {230, 246, 247, 248, 266, 268, 324, 325, 342, 347, 348, 349, 557, 558, 559, 592, 593, 626, 661, 704, 15110, 15115, 15560, 40020, 40022, 40024, 40034, 40035, 40038, 40045, 40047, 40048, 40049, 40050, 40051, 40062, 40063, 40064, 40065, 40066, 40067, 40069, 40070, 40071, 40072, 40073, 40074, 40075, 40076, 40077, 40078, 40079, 40080, 40085, 40088, 40089, 40092, 40093, 40100, 40101, 40102, 40103, 40110, 40112, 40119, 40120, 40124, 40125, 40126, 40150, 40151, 40152, 40153, 40156, 40157, 40165, 40168, 40170, 40195, 40196, 40197, 40198, 40199, 40200, 40203, 40208, 40212, 40216, 40217, 40220, 40221, 40225, 40226, 40227, 46004, 46005, 46006, 46007, 46008, 46009, 46020, 46021, 46103, 57000, 57001, 57011, 57013, 57019, 57216};
+
+bool IsAmong(std::span<const int> ids, int id) {
+    return std::ranges::find(ids, id) != ids.end();
+}
+
+bool IsChosen(const Command& command) {
+    const char* chosen = std::getenv("BRACKFEN_COMMAND");
+    return chosen != nullptr ? std::atoi(chosen) == command.id
+                             : !IsAmong(commandsNotRunHere, command.id);
+}
+
+// Where the two files part; -1: they are equal.
+int64_t FirstDifference(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
+    // The seal in the header differs whenever anything does.
+    constexpr size_t headerSize = sizeof(SceneRecord::header);
+    if (a == b) {
+        return -1;
+    }
+    const size_t start = std::min({headerSize, a.size(), b.size()});
+    return std::mismatch(a.begin() + start, a.end(), b.begin() + start, b.end()).first - a.begin();
+}
+
+class CommandTable : public CommandTest, public testing::WithParamInterface<CommandFile> {
+protected:
+    // Null: the empty scene.
+    void Start(const SampleSelection* selection) {
+        if (selection == nullptr) {
+            StartEmpty();
+        } else {
+            StartWithSample();
+            selection->select(Scene());
+        }
+    }
+
+    // Returns whether it opened a dialog.
+    bool RunToItsEnd(const Command& command, LeaveBy button) {
+        RunCommand(command.id);
+        const bool hasDialog = TopDialog() != nullptr;
+        while (TopDialog() != nullptr) {
+            EXPECT_EQ(LeaveDialogs(button), "");
+            FinishCommands();
+        }
+        StopGame(program);
+        EXPECT_FALSE(hasDialog && IsUndoStepOpen(program)) << "A dialog left its step open.";
+        CloseUndoStep(program);
+        EXPECT_EQ(FindSceneFaults(Scene()), "");
+        return hasDialog;
+    }
+
+    bool DiffersFrom(const SceneSnapshot& before) {
+        return ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before)));
+    }
+
+    void CheckForget(const Command& command, const SampleSelection* selection) {
+        Start(selection);
+        const SceneSnapshot before = TakeSnapshot(Scene(), {});
+        RunToItsEnd(command, LeaveBy::Forget);
+        EXPECT_FALSE(DiffersFrom(before)) << "\"Forget\" changed the project.";
+        EXPECT_THAT(UndoStepIds(program), testing::IsEmpty());
+        EXPECT_THAT(Journal(), testing::IsEmpty());
+    }
+
+    void CheckReplay(const OperationJournal& lines, const std::vector<uint8_t>& wanted,
+                     const SampleSelection* selection) {
+        Start(selection);
+        RunEdit(program, CommandId::TypedLineStep, [&](Edit& edit) {
+            EXPECT_THAT(RunOperationLines(edit, lines), testing::IsEmpty());
+            return Done();
+        });
+        EXPECT_EQ(FirstDifference(SavedBytes(), wanted), -1)
+            << "Another scene comes of " << testing::PrintToString(lines);
+    }
+
+    void Check(const Command& command, const SampleSelection* selection) {
+        Start(selection);
+        const std::vector<uint8_t> savedBefore = SavedBytes();
+        const SceneSnapshot before = TakeSnapshot(Scene(), {});
+        const bool hasDialog = RunToItsEnd(command, LeaveBy::Ok);
+
+        const OperationJournal lines = Journal();
+        const bool madeStep = !UndoStepIds(program).empty();
+        const std::vector<uint8_t> savedAfter =
+            lines.empty() ? std::vector<uint8_t>() : SavedBytes();
+        if (madeStep) {
+            EXPECT_FALSE(lines.empty() && IsAmong(journaledCommands, command.id))
+                << "It wrote no line.";
+            while (UndoLastStep(program)) {
+            }
+            EXPECT_EQ(FirstDifference(SavedBytes(), savedBefore), -1) << "Undo left a change.";
+        } else {
+            EXPECT_FALSE(DiffersFrom(before)) << "It changed the project without an undo step.";
+        }
+
+        if (!lines.empty()) {
+            CheckReplay(lines, savedAfter, selection);
+        }
+        if (hasDialog) {
+            CheckForget(command, selection);
+        }
+    }
+};
+
+} // namespace
+
+void PrintTo(const CommandFile& file, std::ostream* stream) {
+    *stream << file.name;
+}
+
+TEST_P(CommandTable, UndoesAndReplays) {
+    for (const Command& command : GetParam().rows) {
+        if (!IsChosen(command)) {
+            continue;
+        }
+        SCOPED_TRACE(std::to_string(command.id) + " " + std::string(command.text));
+        for (const SampleSelection& selection : SampleSelections()) {
+            SCOPED_TRACE(std::string("with ") + selection.name);
+            Check(command, &selection);
+        }
+        SCOPED_TRACE("in an empty scene");
+        Check(command, nullptr);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Rows, CommandTable, testing::ValuesIn(CommandFiles()),
+                         [](const auto& file) { return std::string(file.param.name); });
+
+TEST(CommandRows, NoIdHasTwo) {
+    const auto twin = std::ranges::adjacent_find(AllCommands(), {}, &Command::id);
+    EXPECT_EQ(twin, AllCommands().end()) << twin->id;
+}

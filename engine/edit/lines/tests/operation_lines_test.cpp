@@ -1,0 +1,87 @@
+#include "engine/edit/lines/operation_lines.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/lines/keyword.h"
+
+using testing::ElementsAre;
+using Lines = std::vector<std::string>;
+using OperationLines = EditTest;
+
+TEST(CommandWords, AreSplitAtBlanksOutsideParentheses) {
+    struct Case {
+        const char* line;
+        Lines words;
+    };
+    for (const Case& c : {Case{"", {""}}, Case{"BEVEL ", {"BEVEL"}}, Case{" A", {"", "A"}},
+                          Case{"ROT  X", {"ROT", "", "X"}}, Case{"A\tB 1\r\n", {"AB", "1"}},
+                          Case{"A (b (c) d) \"e f\"", {"A", "(b (c) d)", "\"e", "f\""}},
+                          Case{"A) (b c)", {"A)", "(b c)"}}}) {
+        EXPECT_EQ(SplitCommandWords(c.line), c.words) << c.line;
+    }
+}
+
+TEST(CommandWords, GiveNumbersAndNames) {
+    const KeywordCall call = {SplitCommandWords("22.5 x (my file (2).obj)")};
+    EXPECT_EQ(call.Int(0), 22);
+    EXPECT_EQ(call.Float(1, 7), 7);
+    EXPECT_EQ(call.Name(2), "my file (2).obj");
+    EXPECT_EQ(call.Int(9, -1), -1);
+}
+
+TEST_F(OperationLines, OnlyThoseThatWorkAreWrittenOnce) {
+    const Lines lines = {"ALIGNX\r", " ALIGNX", "alignx", "ALIGNXY", "ALIGNGROUND", "ALIGNY more"};
+    EXPECT_EQ(RunOperationLines(edit, lines).size(), 4u);
+    EXPECT_THAT(journal, ElementsAre("ALIGNX", "ALIGNY more"));
+}
+
+TEST_F(OperationLines, ValuesComeBackFromTheJournal) {
+    JournalCommandVec3(edit, "CREATETAG", {1, -12.25f, 0.0004f});
+    JournalCommandInt3(edit, "BROKEPATCH", 1, -2, 3);
+    JournalCommand(edit, "SETNAMES", "100%d\nsecond");
+    EXPECT_THAT(journal[0], testing::StartsWith("CREATETAG 1.000 -12.250 "));
+    EXPECT_EQ(KeywordCall{SplitCommandWords(journal[0])}.Float(3), 0.0004f);
+    EXPECT_EQ(journal[1], "BROKEPATCH 1 -2 3");
+    EXPECT_EQ(journal[2].find('\n'), std::string::npos);
+    EXPECT_THAT(SplitCommandWords(journal[2]), ElementsAre("SETNAMES", "100%d\nsecond"));
+}
+
+TEST(OperationJournal, LosesWhatWasUndone) {
+    OperationJournal journal = {"ROT X 90", "UNDO", "DELETE",     "UNDO", "UNDO",  "ADD CUBE",
+                                "UNDO",     "APPLY", "UNDO ", "SELECTED 2", "UNDO", "DELETE"};
+    CompactOperationJournal(journal);
+    EXPECT_THAT(journal, ElementsAre("UNDO", "ADD CUBE", "UNDO", "APPLY", "UNDO ", "SELECTED 2",
+                                     "UNDO", "DELETE"));
+}
+
+TEST(Keywords, NoPhraseHasTwoRows) {
+    const auto twin = std::ranges::adjacent_find(AllKeywords(), {}, &Keyword::phrase);
+    EXPECT_EQ(twin, AllKeywords().end()) << twin->phrase;
+}
+
+// Scripts give any words to any scene.
+TEST(Keywords, BearMissingAndWrongWords) {
+    const auto run = [](const Keyword& keyword, const SampleSelection* selection) {
+        SceneRecord scene;
+        Workbench bench;
+        if (selection != nullptr) {
+            FillSampleScene(scene);
+            FillSampleWorkbench(bench);
+            selection->select(scene);
+        }
+        Edit edit = {scene, bench};
+        const std::string phrase(keyword.phrase);
+        RunOperationLines(edit, Lines{phrase, phrase + " -7 -7 -7 -7", phrase + " nan (x"});
+        EXPECT_EQ(FindSceneFaults(scene), "")
+            << phrase << " with " << (selection != nullptr ? selection->name : "nothing");
+    };
+    for (const Keyword& keyword : AllKeywords()) {
+        run(keyword, nullptr);
+        for (const SampleSelection& selection : SampleSelections()) {
+            run(keyword, &selection);
+        }
+    }
+}

@@ -1,0 +1,32 @@
+#include "engine/edit/objects/alignment.h"
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/mesh/measures.h"
+
+using Alignment = EditTest;
+
+TEST_F(Alignment, SidesMeetAndKeysFollow) {
+    scene.selectedObjectIndex = {Sample::block.index, Sample::morph.index};
+    const Object3D& fixed = Mesh(Sample::block);
+    const Object3D& moved = Mesh(Sample::morph);
+    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 1})));
+    EXPECT_NEAR(moved.y + MinVertexY(moved), fixed.y + MinVertexY(fixed), 1e-5);
+    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 1, .largest = true})));
+    EXPECT_NEAR(moved.y + MaxVertexY(moved), fixed.y + MaxVertexY(fixed), 1e-5);
+    EXPECT_EQ(moved.keys[0].vertices[3].position, Position(moved.vertices[3]));
+
+    scene.multiSelectMode = true;
+    EXPECT_EQ(AlignSecondObject(edit, {}).kind, OutcomeKind::Refused);
+}
+
+TEST_F(Alignment, KeysStandOnTheSameGround) {
+    MakeCurrent(scene, Sample::morph);
+    ASSERT_TRUE(IsDone(AlignKeysOnGround(edit)));
+    float lowest = -10, highest = 10;
+    for (const KeyVertex& vertex : Mesh(Sample::morph).keys[1].vertices) {
+        lowest = std::max(lowest, vertex.position.y);
+        highest = std::min(highest, vertex.position.y);
+    }
+    EXPECT_FLOAT_EQ(lowest, 0.5f);
+    EXPECT_FLOAT_EQ(highest, -1.5f);
+}
