@@ -26,7 +26,8 @@ struct TabLook {
 };
 
 bool IsIdle(EditorProgram& program) {
-    return program.workerDone && !CurrentSession(program).game->gameRunActive && CurrentTab(program).borrowedTabs.empty();
+    return program.workerDone && !CurrentSession(program).game->gameRunActive &&
+           CurrentTab(program).borrowedTabs.empty();
 }
 
 Vec3 ThemeColour(int theme) {
@@ -205,7 +206,8 @@ void DrawSceneTabBar(EditorProgram& program, int viewWidth, int mouseX, int mous
 }
 
 bool HandleSceneTabBar(EditorProgram& program, int viewWidth, int x, int y) {
-    if (program.opening != nullptr || !program.workerDone || y < 0 || y >= program.tabBar->tabBarBottom) {
+    if (program.opening != nullptr || !program.workerDone || y < 0 ||
+        y >= program.tabBar->tabBarBottom) {
         return false;
     }
     const TabBarHit hit = FindTabBarPart(SceneTabBarShape(program, viewWidth), x);

@@ -48,7 +48,7 @@ int32_t SetPlace(Object3D* object, Value kind, const Vec3& value, PlacedBy place
 
 // ---- Handlers
 
-template <FindObject find, float Object3D::*field>
+template <FindObject find, float ObjectBasics::*field>
 float Get(ScriptCall& call) {
     const Object3D* object = find(call, 0);
     return object != nullptr ? object->*field : 0;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 
 #include "editor/commands/command.h"
 #include "editor/commands/tests/command_fixture.h"
@@ -28,7 +29,16 @@ constexpr int commandsNotRunHere[] = {
 };
 
 // When one of these changes the project, it has to write into the journal. Others may.
-constexpr int journaledCommands[] = {230, 246, 247, 248, 266, 268, 324, 325, 342, 347, 348, 349, 557, 558, 559, 592, 593, 626, 661, 704, 15110, 15115, 15560, 40020, 40022, 40024, 40034, 40035, 40038, 40045, 40047, 40048, 40049, 40050, 40051, 40062, 40063, 40064, 40065, 40066, 40067, 40069, 40070, 40071, 40072, 40073, 40074, 40075, 40076, 40077, 40078, 40079, 40080, 40085, 40088, 40089, 40092, 40093, 40100, 40101, 40102, 40103, 40110, 40112, 40119, 40120, 40124, 40125, 40126, 40150, 40151, 40152, 40153, 40156, 40157, 40165, 40168, 40170, 40195, 40196, 40197, 40198, 40199, 40200, 40203, 40208, 40212, 40216, 40217, 40220, 40221, 40225, 40226, 40227, 46004, 46005, 46006, 46007, 46008, 46009, 46020, 46021, 46103, 57000, 57001, 57011, 57013, 57019, 57216};
+constexpr int journaledCommands[] = {
+    230,   246,   247,   248,   266,   268,   324,   325,   342,   347,   348,   349,   557,
+    558,   559,   592,   593,   626,   661,   704,   15110, 15115, 15560, 40020, 40022, 40024,
+    40034, 40035, 40038, 40045, 40047, 40048, 40049, 40050, 40051, 40062, 40063, 40064, 40065,
+    40066, 40067, 40069, 40070, 40071, 40072, 40073, 40074, 40075, 40076, 40077, 40078, 40079,
+    40080, 40085, 40088, 40089, 40092, 40093, 40100, 40101, 40102, 40103, 40110, 40112, 40119,
+    40120, 40124, 40125, 40126, 40150, 40151, 40152, 40153, 40156, 40157, 40165, 40168, 40170,
+    40195, 40196, 40197, 40198, 40199, 40200, 40203, 40208, 40212, 40216, 40217, 40220, 40221,
+    40225, 40226, 40227, 46004, 46005, 46006, 46007, 46008, 46009, 46020, 46021, 46103, 57000,
+    57001, 57011, 57013, 57019, 57216};
 
 bool IsAmong(std::span<const int> ids, int id) {
     return std::ranges::find(ids, id) != ids.end();
@@ -103,13 +113,19 @@ protected:
     }
 
     void Check(const Command& command, const SampleSelection* selection) {
+        std::vector<uint8_t>& savedBefore = savedAtStart[selection];
+        if (savedBefore.empty()) {
+            Start(selection);
+            savedBefore = SavedBytes();
+        }
         Start(selection);
-        const std::vector<uint8_t> savedBefore = SavedBytes();
         const SceneSnapshot before = TakeSnapshot(Scene(), {});
         const bool hasDialog = RunToItsEnd(command, LeaveBy::Ok);
 
         const OperationJournal lines = Journal();
         const bool madeStep = !UndoStepIds(program).empty();
+        EXPECT_TRUE(madeStep || !DiffersFrom(before))
+            << "It changed the project without an undo step.";
         const std::vector<uint8_t> savedAfter =
             lines.empty() ? std::vector<uint8_t>() : SavedBytes();
         if (madeStep) {
@@ -118,8 +134,6 @@ protected:
             while (UndoLastStep(program)) {
             }
             EXPECT_EQ(FirstDifference(SavedBytes(), savedBefore), -1) << "Undo left a change.";
-        } else {
-            EXPECT_FALSE(DiffersFrom(before)) << "It changed the project without an undo step.";
         }
 
         if (!lines.empty()) {
@@ -129,6 +143,8 @@ protected:
             CheckForget(command, selection);
         }
     }
+
+    std::map<const SampleSelection*, std::vector<uint8_t>> savedAtStart;
 };
 
 } // namespace

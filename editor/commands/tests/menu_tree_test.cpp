@@ -31,10 +31,10 @@ TEST(MenuTree, BarHasItsTwelvePopups) {
             popups.push_back(item.text);
         }
     }
-    EXPECT_THAT(popups, testing::ElementsAre("Files", "Edition", "Viewing", "World Objects",
-                                             "Additionnals", "Textures", "Lighting",
-                                             "Bank & Replicates", "Miscellaneous", "More Metry",
-                                             "Scripting", "?"));
+    EXPECT_THAT(popups,
+                testing::ElementsAre("Files", "Edition", "Viewing", "World Objects", "Additionnals",
+                                     "Textures", "Lighting", "Bank & Replicates", "Miscellaneous",
+                                     "More Metry", "Scripting", "?"));
 }
 
 TEST(MenuTree, NoEntryLeadsNowhere) {

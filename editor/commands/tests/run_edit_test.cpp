@@ -6,6 +6,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/session/game_run.h"
@@ -42,7 +43,8 @@ TEST_F(RunEditTest, UndoBringsBackWhateverAnEditChanged) {
         void (*change)(SceneRecord&);
     };
     const Case cases[] = {
-        {"a figure goes", [](SceneRecord& scene) { DeleteWorldObject(scene, Sample::figure.index); }},
+        {"a figure goes",
+         [](SceneRecord& scene) { DeleteWorldObject(scene, Sample::figure.index); }},
         {"the source of an instance and a link goes",
          [](SceneRecord& scene) { DeleteAddedObject(scene, Sample::crate.index); }},
         {"all objects go",
@@ -50,7 +52,8 @@ TEST_F(RunEditTest, UndoBringsBackWhateverAnEditChanged) {
              DeleteAllAddedObjects(scene);
              DeleteAllWorldObjects(scene);
          }},
-        {"an object changes its table", [](SceneRecord& scene) { ConvertObject(scene, Sample::morph); }},
+        {"an object changes its table",
+         [](SceneRecord& scene) { ConvertObject(scene, Sample::morph); }},
         {"another order", [](SceneRecord& scene) { MoveObjectInTable(scene, Sample::tag, 0); }},
         {"another mesh",
          [](SceneRecord& scene) {
@@ -228,9 +231,9 @@ TEST_F(RunEditTest, OpeningForgetsTheStepsAndAddingAProjectIsOne) {
     EXPECT_THAT(UndoStepIds(program), IsEmpty());
 
     const std::vector<uint8_t> before = SavedBytes();
-    Project other;
-    FillSampleScene(*other.scene);
-    ASSERT_TRUE(ShowProjectNow(program, std::move(other), path, {.merge = true}, error)) << error;
+    std::optional<Project> other = ReadProjectFile(path, {}, error);
+    ASSERT_TRUE(other) << error;
+    ASSERT_TRUE(ShowProjectNow(program, std::move(*other), path, {.merge = true}, error)) << error;
     EXPECT_EQ(AddedObjectCount(Scene()), 10);
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_TRUE(SavedBytes() == before);

@@ -7,7 +7,6 @@
 #include "editor/projects/scene_tabs.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/updating/scene_update.h"
-#include "platform/files/files.h"
 
 void EditorTest::SetUp() {
     // Compiled effects are kept from one test to the next.

@@ -7,6 +7,7 @@
 
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "platform/files/files.h"
 #include "platform/ui/tests/window_test.h"
 
 class EditorTest : public WindowTest {
@@ -26,7 +27,8 @@ protected:
     // The project's file, as it would be saved now but for the camera.
     std::vector<uint8_t> SavedBytes();
 
-    const TemporaryFolder folder{testing::TempDir()};
+    // In memory where that is possible: saving waits for the disk.
+    const TemporaryFolder folder{FolderExists("/dev/shm") ? "/dev/shm" : testing::TempDir()};
     std::string deviceMessages; // must stay empty
     EditorProgram program;
 };

@@ -171,7 +171,8 @@ constexpr SampleSelection selections[] = {
     {"a point cloud", [](SceneRecord& scene) { MakeCurrent(scene, Sample::cloud); }},
     {"several world objects", [](SceneRecord& scene) { Mark(scene, Sample::block, Sample::ball); }},
     {"added objects", [](SceneRecord& scene) { Select(scene, Sample::follower, Sample::crate); }},
-    {"several added objects", [](SceneRecord& scene) { Mark(scene, Sample::flag, Sample::instance); }},
+    {"several added objects",
+     [](SceneRecord& scene) { Mark(scene, Sample::flag, Sample::instance); }},
     {"a lamp",
      [](SceneRecord& scene) {
          scene.lightEditMode = true;

@@ -50,8 +50,8 @@ TEST_F(OperationLines, ValuesComeBackFromTheJournal) {
 }
 
 TEST(OperationJournal, LosesWhatWasUndone) {
-    OperationJournal journal = {"ROT X 90", "UNDO", "DELETE",     "UNDO", "UNDO",  "ADD CUBE",
-                                "UNDO",     "APPLY", "UNDO ", "SELECTED 2", "UNDO", "DELETE"};
+    OperationJournal journal = {"ROT X 90", "UNDO",  "DELETE", "UNDO",       "UNDO", "ADD CUBE",
+                                "UNDO",     "APPLY", "UNDO ",  "SELECTED 2", "UNDO", "DELETE"};
     CompactOperationJournal(journal);
     EXPECT_THAT(journal, ElementsAre("UNDO", "ADD CUBE", "UNDO", "APPLY", "UNDO ", "SELECTED 2",
                                      "UNDO", "DELETE"));
