@@ -1,9 +1,12 @@
 #include "engine/script/api.h"
 
 #include <cassert>
+#include <cstdio>
+#include <cstdlib>
 
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
+#include "engine/script/gate.h"
 #include "engine/script/parser.h"
 
 namespace {
@@ -50,6 +53,7 @@ void AddFunction(ScriptApi& api, const ScriptApiEntry& entry) {
     const size_t parenthesis = entry.signature.find('(');
     const size_t name = entry.signature.find_last_of(" *", parenthesis) + 1;
     function.name = entry.signature.substr(name, parenthesis - name);
+    function.signature = entry.signature;
     function.callMode = entry.callMode;
     function.intHandler = entry.intHandler;
     function.floatHandler = entry.floatHandler;
@@ -85,6 +89,12 @@ void AddFunction(ScriptApi& api, const ScriptApiEntry& entry) {
     }
 }
 
+[[noreturn]] void RefuseHandler(const ScriptHandler& handler, const char* reason) {
+    std::fprintf(stderr, "The handler of %s can't be bound: %s.\n",
+                 std::string(handler.name).c_str(), reason);
+    std::abort();
+}
+
 } // namespace
 
 void AddScriptNames(ScriptApi& api, std::span<const ScriptNameEntry> names) {
@@ -115,7 +125,7 @@ ScriptApi MakeGameScriptApi() {
     return api;
 }
 
-void BindScriptHandlers(ScriptApi& api, std::span<const ScriptHandler> handlers) {
+void BindScriptHandlers(ScriptApi& api, std::span<const ScriptHandler> handlers, Gate gate) {
     for (const ScriptHandler& handler : handlers) {
         const auto found = api.functionIndices.find(handler.name);
         int index = found == api.functionIndices.end() ? -1 : found->second;
@@ -123,16 +133,26 @@ void BindScriptHandlers(ScriptApi& api, std::span<const ScriptHandler> handlers)
                static_cast<int>(api.functions[index].parameters.size()) != handler.parameters) {
             index = api.nextOfSameName[index];
         }
-        assert(index >= 0);
+        if (index < 0) {
+            RefuseHandler(handler, "the table has no such function");
+        }
         ScriptFunction& function = api.functions[api.handlerOwners[index]];
-        assert((function.callMode == ScriptCallMode::Float) == (handler.floatHandler != nullptr));
-        function.intHandler = handler.intHandler;
-        function.floatHandler = handler.floatHandler;
+        const bool isFloat = function.callMode == ScriptCallMode::Float;
+        if (isFloat != (handler.floatHandler != nullptr)) {
+            RefuseHandler(handler, isFloat ? "it must return float" : "it must return int32_t");
+        }
+        function.gatedIntHandler = handler.intHandler;
+        function.gatedFloatHandler = handler.floatHandler;
+        function.intHandler = isFloat ? nullptr : IntGate(handler.gate.value_or(gate));
+        function.floatHandler = isFloat ? FloatGate(handler.gate.value_or(gate)) : nullptr;
     }
     for (size_t i = 0; i < api.functions.size(); i++) {
-        const ScriptFunction& owner = api.functions[api.handlerOwners[i]];
-        api.functions[i].intHandler = owner.intHandler;
-        api.functions[i].floatHandler = owner.floatHandler;
+        if (const auto owner = static_cast<size_t>(api.handlerOwners[i]); owner != i) {
+            api.functions[i].intHandler = api.functions[owner].intHandler;
+            api.functions[i].floatHandler = api.functions[owner].floatHandler;
+            api.functions[i].gatedIntHandler = api.functions[owner].gatedIntHandler;
+            api.functions[i].gatedFloatHandler = api.functions[owner].gatedFloatHandler;
+        }
     }
 }
 

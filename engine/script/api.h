@@ -4,6 +4,7 @@
 // handlers. A table is built once and shared by all programs that use it.
 
 #include <deque>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -51,21 +52,36 @@ void AddScriptFunctions(ScriptApi& api, std::span<const ScriptApiEntry> entries)
 // which names it.
 ScriptApi MakeGameScriptApi();
 
+// What a handler needs when scripts run on several threads; see gate.h.
+enum class Gate : uint8_t {
+    Free,   // nothing: it touches only its arguments
+    Locked, // the session for itself
+    Device, // the same, on the interface thread: it uses the render device or the window
+};
+
 struct ScriptHandler {
-    constexpr ScriptHandler(std::string_view name, ScriptIntHandler handler, int parameters = -1)
-        : name(name), parameters(parameters), intHandler(handler) {}
-    constexpr ScriptHandler(std::string_view name, ScriptFloatHandler handler, int parameters = -1)
-        : name(name), parameters(parameters), floatHandler(handler) {}
+    constexpr ScriptHandler(std::string_view name, ScriptIntHandler handler, int parameters = -1,
+                            std::optional<Gate> gate = {})
+        : name(name), parameters(parameters), gate(gate), intHandler(handler) {}
+    constexpr ScriptHandler(std::string_view name, ScriptFloatHandler handler, int parameters = -1,
+                            std::optional<Gate> gate = {})
+        : name(name), parameters(parameters), gate(gate), floatHandler(handler) {}
+    constexpr ScriptHandler(std::string_view name, ScriptIntHandler handler, Gate gate)
+        : ScriptHandler(name, handler, -1, gate) {}
+    constexpr ScriptHandler(std::string_view name, ScriptFloatHandler handler, Gate gate)
+        : ScriptHandler(name, handler, -1, gate) {}
 
     std::string_view name;
-    int parameters = -1; // tells functions of one name apart; -1: the first one
+    int parameters = -1;      // tells functions of one name apart; -1: the first one
+    std::optional<Gate> gate; // no value: that of its table
     ScriptIntHandler intHandler = nullptr;
     ScriptFloatHandler floatHandler = nullptr;
 };
 
 // Also binds the other names of the same functions. A name that the table doesn't have, or a
-// handler with the wrong result, is our own mistake.
-void BindScriptHandlers(ScriptApi& api, std::span<const ScriptHandler> handlers);
+// handler with the wrong result, is our own mistake: the program names it and ends.
+void BindScriptHandlers(ScriptApi& api, std::span<const ScriptHandler> handlers,
+                        Gate gate = Gate::Locked);
 
 // The memory behind a table's named variables. Programs are bound to it when they are linked, so it
 // outlives them and never moves.

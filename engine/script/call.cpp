@@ -82,6 +82,14 @@ std::span<float> ScriptValue::Floats() const {
                    : std::span<float>();
 }
 
+std::optional<ScriptValue> FindGlobalVariable(ScriptProgram& program, std::string_view name) {
+    const int index = FindGlobalVariableIndex(program, name);
+    if (index < 0) {
+        return std::nullopt;
+    }
+    return ValueInData(program.globals[index], program.data.cells.data());
+}
+
 int32_t ScriptCall::Int(int argument) const {
     assert(function.isVariadic || Kind(argument) == ScriptKind::Int);
     return function.isVariadic ? ToScriptInt(Number(argument)) : ::Cells(*this, argument)->i;

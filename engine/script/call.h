@@ -14,8 +14,8 @@
 //     constexpr ScriptHandler handlers[] = {{"setZoom", SetZoom}};
 //
 // An argument is asked for by its position and with the type of the signature. What a script passes
-// by a variable (vectors, matrices, texts) can be written back. Handlers run on the thread of the
-// script, check every number that they use as an index, and never stop the program.
+// by a variable (vectors, matrices, texts) can be written back. Handlers check every number that
+// they use as an index, and never stop the program. gate.h tells on which thread they run.
 
 #include <optional>
 
@@ -35,6 +35,9 @@ struct ScriptValue {
     std::span<int32_t> Ints() const;
     std::span<float> Floats() const;
 };
+
+// For the engine, while no script runs. No value: there is no such global.
+std::optional<ScriptValue> FindGlobalVariable(ScriptProgram& program, std::string_view name);
 
 struct ScriptCall {
     ScriptContext& context;

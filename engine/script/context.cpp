@@ -8,6 +8,7 @@
 #include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
+#include "engine/script/gate.h"
 #include "engine/script/text_words.h"
 
 namespace {
@@ -83,10 +84,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
         return 0; // the script that got the error calls nothing more
     }
     if (function.isEntry) {
-        context.failed = false;
-        context.scriptErrorMessage.clear();
-        context.scriptErrorFunction.clear();
-        context.scriptErrorLine = -1;
+        ClearScriptError(context);
     }
     ScriptCell* const cells = context.freeCells;
     const size_t count = std::min<size_t>(arguments.size(), maximumParameters);
@@ -103,6 +101,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
                          cells + argumentCells * i);
         }
     }
+    const ScriptRunScope scope(context);
     if (context.runDepth++ == 0) {
         context.state.heap.AddReader(context.textReader);
     }
@@ -267,18 +266,6 @@ void CollectTexts(ScriptContext& context) {
     }
 }
 
-ScriptWait::ScriptWait(ScriptContext& context) : context(context) {
-    if (context.runDepth == 1) {
-        context.state.heap.RemoveReader(context.textReader);
-    }
-}
-
-ScriptWait::~ScriptWait() {
-    if (context.runDepth == 1) {
-        context.state.heap.AddReader(context.textReader);
-    }
-}
-
 void PrintScriptDebug(const ScriptState& state, std::string_view line) {
     if (state.log) {
         state.log(line);
@@ -345,10 +332,25 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
     }
     context.failed = true;
     context.scriptErrorMessage = std::move(message);
-    context.scriptErrorFunction = function;
+    context.scriptErrorFunction = context.scriptErrorOrigin = function;
     if (context.RunningFunction() != nullptr) {
         context.scriptErrorLine = LineOf(*context.frame, context.frame->next);
+        context.scriptErrorProgram = context.RunningFunction()->program;
     }
+}
+
+void ClearScriptError(ScriptContext& context) {
+    context.failed = false;
+    context.scriptErrorMessage.clear();
+    context.scriptErrorFunction.clear();
+    context.scriptErrorOrigin.clear();
+    context.scriptErrorLine = -1;
+    context.scriptErrorProgram = nullptr;
+}
+
+ScriptError ErrorOf(const ScriptContext& context) {
+    return {context.scriptErrorMessage, context.scriptErrorOrigin, context.scriptErrorLine,
+            context.scriptErrorProgram};
 }
 
 // ---- What the interpreter does rarely
@@ -408,11 +410,7 @@ bool ContinueLoop(ScriptContext& context) {
     context.roundsUntilPoll = context.isParallel ? parallelRoundsBetweenPolls : roundsBetweenPolls;
     context.roundsLeft -= context.roundsUntilPoll;
     CollectTexts(context);
-    if (context.stopRequested || context.roundsLeft < 0) {
-        ReportScriptError(context, "Stopped.", context.frame->function->name);
-        return false;
-    }
-    return true;
+    return AttendToOthers(context);
 }
 
 namespace {

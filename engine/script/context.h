@@ -11,12 +11,17 @@
 #include "engine/script/api.h"
 #include "engine/script/program.h"
 
+struct ScriptLock;    // gate.cpp
+struct ScriptThreads; // parallel.cpp
 struct Session;
 
 // What a pixel variable asks of the texture that it has loaded.
 enum class PixelRequest { Peek = 1, Poke = 2, Set = 3, Blt = 4 };
 
-// The scripts' share of the session.
+std::shared_ptr<ScriptLock> MakeScriptLock();
+std::shared_ptr<ScriptThreads> MakeScriptThreads();
+
+// The scripts' share of the session. The thread that makes it is its interface thread.
 struct ScriptState {
     ScriptApi api;     // of game scripts
     ScriptNames names; // its variables
@@ -34,8 +39,15 @@ struct ScriptState {
                           PixelRequest request)>
         pixelOperation;
 
-    // That parallel functions get to end by themselves when their program stops.
-    double parallelGraceSeconds = 3;
+    // Called on the interface thread when a run has lasted a second, and then every 50 ms. True:
+    // the user wants it to stop. Not set: runs last as long as they like.
+    std::function<bool()> keepAlive;
+
+    // That threads get to end by themselves when their program stops.
+    double parallelGraceSeconds = 1;
+
+    std::shared_ptr<ScriptLock> lock = MakeScriptLock();
+    std::shared_ptr<ScriptThreads> threads = MakeScriptThreads(); // last: they use all the rest
 };
 
 // Makes the table of game scripts and its variables. The state stays where it is from now on.
@@ -80,11 +92,13 @@ struct ScriptContext : ScriptRunState {
     ~ScriptContext();
 
     ScriptState& state;
-    bool isParallel = false; // runs a parallel function
+    bool isParallel = false; // runs on a thread of its own
 
     std::string scriptErrorMessage;
-    std::string scriptErrorFunction;
-    int scriptErrorLine = -1; // where the failing statement stands
+    std::string scriptErrorFunction; // the outermost script function that was stopped
+    std::string scriptErrorOrigin;   // the function that failed: a handler's, or a script's own
+    int scriptErrorLine = -1;        // where the failing statement stands
+    const ScriptProgram* scriptErrorProgram = nullptr; // that has this line; only compared
 
     std::string scratch; // for handlers that build a text
 
@@ -107,16 +121,12 @@ struct ScriptContext : ScriptRunState {
     std::vector<std::vector<ScriptCell>> spareStructure;  // stands for those that there aren't
 };
 
-// For a handler that waits and holds no text meanwhile: what other threads give up can be freed.
-class ScriptWait {
-public:
-    explicit ScriptWait(ScriptContext& context);
-    ScriptWait(const ScriptWait&) = delete;
-    ScriptWait& operator=(const ScriptWait&) = delete;
-    ~ScriptWait();
-
-private:
-    ScriptContext& context;
+// A context's error, to be kept and shown.
+struct ScriptError {
+    std::string message;
+    std::string function; // that failed; empty: the message stands alone
+    int line = -1;
+    const ScriptProgram* program = nullptr; // only compared: it may be gone
 };
 
 // An argument for a script function that the engine calls.
@@ -143,3 +153,5 @@ float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& funct
 
 // Records the error unless one is pending. The running function stops after its statement.
 void ReportScriptError(ScriptContext& context, std::string message, std::string_view function);
+void ClearScriptError(ScriptContext& context);
+ScriptError ErrorOf(const ScriptContext& context);

@@ -2,107 +2,239 @@
 
 #include <algorithm>
 #include <chrono>
+#include <list>
+#include <mutex>
+
+#include "engine/script/gate.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
-// The free slot with the highest number, or null.
-ScriptParallels::Slot* FindFreeSlot(ScriptParallels& parallels) {
-    const auto found =
-        std::find_if(parallels.slots.rbegin(), parallels.slots.rend(),
-                     [](const ScriptParallels::Slot& slot) { return slot.function == nullptr; });
-    return found == parallels.slots.rend() ? nullptr : &*found;
+constexpr int maximumParallels = 4;
+constexpr int noNumber = -1;
+
+struct ScriptThread {
+    const ScriptProgram* program = nullptr;   // null: the record is free
+    const ScriptFunction* function = nullptr; // that it runs
+    int number = noNumber;                    // a parallel function has none
+    bool repeats = false;
+    bool isWaiting = false; // for the parallel functions
+    bool isPausing = false; // between two runs
+    std::unique_ptr<ScriptContext> context;
+    Job job;
+};
+
+} // namespace
+
+struct ScriptThreads {
+    std::mutex mutex;                // guards all of this
+    std::list<ScriptThread> records; // those of threads that have ended are used again
+    std::vector<const ScriptProgram*> endingPrograms; // they start no more threads
+};
+
+namespace {
+
+template <typename Test>
+int CountThreads(ScriptThreads& threads, const ScriptProgram& program, Test test) {
+    return static_cast<int>(std::ranges::count_if(threads.records, [&](const ScriptThread& thread) {
+        return thread.program == &program && test(thread);
+    }));
 }
 
-bool IsAnyBusy(const ScriptParallels& parallels) {
-    return std::any_of(parallels.slots.begin(), parallels.slots.end(),
-                       [](const ScriptParallels::Slot& slot) { return slot.function != nullptr; });
+bool IsParallel(const ScriptThread& thread) {
+    return thread.number == noNumber;
+}
+
+ScriptThread* FindNumber(ScriptThreads& threads, int number) {
+    const auto found = std::ranges::find_if(threads.records, [&](const ScriptThread& thread) {
+        return thread.program != nullptr && !IsParallel(thread) && thread.number == number;
+    });
+    return found != threads.records.end() ? &*found : nullptr;
+}
+
+ScriptThread* FindOwn(ScriptThreads& threads, const ScriptContext& context) {
+    const auto found = std::ranges::find_if(threads.records, [&](const ScriptThread& thread) {
+        return thread.context.get() == &context;
+    });
+    return found != threads.records.end() ? &*found : nullptr;
+}
+
+bool IsEnding(const ScriptThreads& threads, const ScriptProgram& program) {
+    return std::ranges::count(threads.endingPrograms, &program) != 0;
+}
+
+// False: the thread shall end. Whoever clears `repeats` during a pause also ends the pause.
+bool Pause(ScriptThreads& threads, ScriptThread& thread, int milliseconds) {
+    std::unique_lock guard(threads.mutex);
+    if (!thread.repeats || thread.context->failed) {
+        return false;
+    }
+    thread.isPausing = true;
+    guard.unlock();
+    SleepScript(*thread.context, milliseconds / 1000.0);
+    guard.lock();
+    thread.isPausing = false;
+    return thread.repeats;
+}
+
+void StopRepeating(ScriptThread& thread) {
+    thread.repeats = false;
+    if (thread.isPausing) {
+        thread.context->stopRequested = true;
+    }
+}
+
+// With the mutex, which stays until the job is stored: a short function would free the record for
+// another caller before.
+void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunction& function,
+           int number, int pauseMilliseconds) {
+    ScriptThreads& threads = *caller.state.threads;
+    const auto free = std::ranges::find(threads.records, nullptr, &ScriptThread::program);
+    ScriptThread& thread = free != threads.records.end() ? *free : threads.records.emplace_back();
+    thread.job = Job(); // its last thread has ended or is just ending
+    thread.program = &program;
+    thread.function = &function;
+    thread.number = number;
+    thread.repeats = pauseMilliseconds != runOnce;
+    if (thread.context == nullptr) {
+        thread.context = std::make_unique<ScriptContext>(caller.state, caller.session);
+        thread.context->isParallel = true;
+    }
+    ClearScriptError(*thread.context);
+    thread.context->stopRequested = false;
+    thread.context->roundsLeft = caller.roundsLeft;
+    thread.job = StartThread([&threads, &thread, pauseMilliseconds](JobControl&) {
+        ScriptContext& context = *thread.context;
+        do {
+            RunScriptFunctionFloat(context, *thread.function);
+        } while (Pause(threads, thread, pauseMilliseconds));
+        LeaveThreadError(context);
+        const std::lock_guard guard(threads.mutex);
+        thread.program = nullptr;
+        WakeScriptWaits(context.state);
+    });
 }
 
 } // namespace
 
-void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function) {
-    ScriptParallels& parallels = *function.program->parallels;
-    std::unique_lock lock(parallels.mutex);
-    if (parallels.isStopping) {
-        return;
-    }
-    ScriptParallels::Slot* slot = FindFreeSlot(parallels);
-    if (slot == nullptr && caller.isParallel) {
-        lock.unlock();
-        ReportScriptError(caller, "Too many parallel functions.", function.name);
-        return;
-    }
-    while (slot == nullptr) {
-        const ScriptWait wait(caller);
-        parallels.freed.wait(lock);
-        slot = FindFreeSlot(parallels);
-    }
-    slot->function = &function;
+std::shared_ptr<ScriptThreads> MakeScriptThreads() {
+    return std::make_shared<ScriptThreads>();
+}
 
-    // The slot's last thread has ended or is just ending. The lock stays until the job is stored:
-    // a short function would free the slot for another caller before.
-    slot->job = Job();
-    if (slot->context == nullptr) {
-        slot->context = std::make_unique<ScriptContext>(caller.state, caller.session);
-        slot->context->isParallel = true;
+void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function) {
+    ScriptThreads& threads = *caller.state.threads;
+    const ScriptProgram& program = *function.program;
+    const auto start = [&] {
+        const std::lock_guard guard(threads.mutex);
+        if (IsEnding(threads, program)) {
+            return true;
+        }
+        const bool hasRoom = CountThreads(threads, program, IsParallel) < maximumParallels;
+        if (hasRoom) {
+            Start(caller, program, function, noNumber, runOnce);
+        }
+        return hasRoom;
+    };
+    const auto isCallerParallel = [&] {
+        const std::lock_guard guard(threads.mutex);
+        const ScriptThread* own = FindOwn(threads, caller);
+        return own != nullptr && IsParallel(*own);
+    };
+    if (start()) {
+        return;
     }
-    ScriptContext& context = *slot->context;
-    context.failed = false;
-    context.stopRequested = false;
-    context.scriptErrorMessage.clear();
-    slot->job = StartThread([&parallels, slot, &context, &function](JobControl&) {
-        RunScriptFunctionFloat(context, function);
-        const std::lock_guard guard(parallels.mutex);
-        slot->function = nullptr;
-        parallels.freed.notify_all();
-    });
+    if (isCallerParallel()) {
+        ReportScriptError(caller, "Too many parallel functions.", function.name);
+    } else {
+        WaitUntil(caller, start);
+    }
 }
 
 bool HasParallelFunctions(const ScriptProgram& program) {
-    const std::lock_guard lock(program.parallels->mutex);
-    return IsAnyBusy(*program.parallels);
+    ScriptThreads& threads = *program.state.threads;
+    const std::lock_guard guard(threads.mutex);
+    return CountThreads(threads, program, IsParallel) > 0;
 }
 
 void WaitForParallelFunctions(const ScriptProgram& program) {
-    std::unique_lock lock(program.parallels->mutex);
-    program.parallels->freed.wait(lock, [&] { return !IsAnyBusy(*program.parallels); });
+    WaitForScripts(program.state, [&] { return !HasParallelFunctions(program); });
 }
 
 void WaitForParallelFunctions(const ScriptProgram& program, ScriptContext& caller) {
-    ScriptParallels& parallels = *program.parallels;
-    const ScriptWait wait(caller);
-    std::unique_lock lock(parallels.mutex);
-    const auto own = std::ranges::find_if(
-        parallels.slots, [&](const auto& slot) { return slot.context.get() == &caller; });
-    if (own == parallels.slots.end()) {
-        parallels.freed.wait(lock, [&] { return !IsAnyBusy(parallels); });
-        return;
-    }
-    own->isWaiting = true;
-    parallels.freed.wait(lock, [&] {
-        return std::ranges::all_of(parallels.slots, [](const auto& slot) {
-            return slot.function == nullptr || slot.isWaiting;
-        });
+    ScriptThreads& threads = *program.state.threads;
+    bool isParallel = false;
+    const auto setWaiting = [&](bool isWaiting) {
+        const std::lock_guard guard(threads.mutex);
+        if (ScriptThread* own = FindOwn(threads, caller)) {
+            own->isWaiting = isWaiting;
+            isParallel = IsParallel(*own);
+        }
+    };
+    setWaiting(true);
+    WaitUntil(caller, [&] {
+        const std::lock_guard guard(threads.mutex);
+        return CountThreads(threads, program, [&](const ScriptThread& thread) {
+                   return IsParallel(thread) && !(isParallel && thread.isWaiting);
+               }) == 0;
     });
-    own->isWaiting = false;
+    setWaiting(false);
 }
 
-void EndParallelFunctions(const ScriptProgram& program) {
-    ScriptParallels& parallels = *program.parallels;
-    const auto haveEnded = [&] { return !IsAnyBusy(parallels); };
-    std::unique_lock lock(parallels.mutex);
-    if (haveEnded() ||
-        parallels.freed.wait_for(
-            lock, std::chrono::duration<double>(program.state.parallelGraceSeconds), haveEnded)) {
-        return;
-    }
-    parallels.isStopping = true;
-    for (const ScriptParallels::Slot& slot : parallels.slots) {
-        if (slot.function != nullptr) {
-            slot.context->stopRequested = true;
-            PrintScriptDebug(program.state, slot.function->name + " did not end and is stopped.");
+int StartScriptThread(ScriptContext& caller, const ScriptFunction& function,
+                      int pauseMilliseconds) {
+    ScriptThreads& threads = *caller.state.threads;
+    const ScriptProgram& program = *caller.RunningFunction()->program;
+    const std::lock_guard guard(threads.mutex);
+    for (int number = 0; number < maximumScriptThreads && !IsEnding(threads, program); number++) {
+        if (FindNumber(threads, number) == nullptr) {
+            Start(caller, program, function, number, pauseMilliseconds);
+            return number;
         }
     }
-    parallels.freed.wait(lock, haveEnded);
-    parallels.isStopping = false;
+    return -1;
+}
+
+void StopScriptThread(ScriptState& state, int number) {
+    const std::lock_guard guard(state.threads->mutex);
+    if (ScriptThread* thread = FindNumber(*state.threads, number)) {
+        StopRepeating(*thread);
+        WakeScriptWaits(state);
+    }
+}
+
+void JoinScriptThread(ScriptContext& caller, int number) {
+    ScriptThreads& threads = *caller.state.threads;
+    WaitUntil(caller, [&] {
+        const std::lock_guard guard(threads.mutex);
+        const ScriptThread* thread = FindNumber(threads, number);
+        return thread == nullptr || thread->context.get() == &caller;
+    });
+}
+
+void EndParallelFunctions(const ScriptProgram& program, bool atOnce) {
+    using Clock = std::chrono::steady_clock;
+    ScriptState& state = program.state;
+    ScriptThreads& threads = *state.threads;
+    const std::chrono::duration<double> grace(atOnce ? 0 : state.parallelGraceSeconds);
+    const Clock::time_point start = Clock::now();
+    WaitForScripts(state, [&] {
+        const std::lock_guard guard(threads.mutex);
+        const bool isLate = Clock::now() - start >= grace;
+        if (isLate && !IsEnding(threads, program)) {
+            threads.endingPrograms.push_back(&program);
+        }
+        bool haveEnded = true;
+        for (ScriptThread& thread : threads.records) {
+            if (thread.program == &program) {
+                haveEnded = false;
+                StopRepeating(thread);
+                if (isLate && !thread.context->stopRequested.exchange(true)) {
+                    PrintScriptDebug(state, thread.function->name + " did not end and is stopped.");
+                }
+            }
+        }
+        return haveEnded;
+    });
+    const std::lock_guard guard(threads.mutex);
+    std::erase(threads.endingPrograms, &program);
 }

@@ -1,28 +1,14 @@
 #pragma once
 
-// Script functions declared parallel. Each call runs on a thread of its own; a program runs four at
-// a time.
+// Script functions on threads of their own: those declared parallel, of which a program runs four at
+// a time, and those that scripts start by name. gate.h tells how they share the engine.
 
-#include <array>
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 
 #include "engine/script/context.h"
-#include "platform/jobs/jobs.h"
 
-struct ScriptParallels {
-    struct Slot {
-        const ScriptFunction* function = nullptr; // null: the slot is free
-        bool isWaiting = false;                   // for the others
-        std::unique_ptr<ScriptContext> context;
-        Job job;
-    };
-    std::mutex mutex; // guards all of this
-    std::condition_variable freed;
-    std::array<Slot, 4> slots;
-    bool isStopping = false; // no more are started
-};
+constexpr int maximumScriptThreads = 128; // that scripts start by name, in all programs together
+constexpr int runOnce = -1;
 
 // Starts the function and returns. When four are running, waits for one to end; a parallel function
 // doesn't wait, as four of them could wait for each other, but gets a script error.
@@ -33,5 +19,14 @@ void WaitForParallelFunctions(const ScriptProgram& program);
 // For a script. A parallel function waits neither for itself nor for others that are waiting here.
 void WaitForParallelFunctions(const ScriptProgram& program, ScriptContext& caller);
 
-// Waits, too; but after the state's grace time it asks them to stop, and logs which.
-void EndParallelFunctions(const ScriptProgram& program);
+// Runs a function of the caller's program, again and again with this pause unless it is runOnce.
+// Returns the thread's number; -1: all are in use.
+int StartScriptThread(ScriptContext& caller, const ScriptFunction& function, int pauseMilliseconds);
+// The function is not run again. Numbers without a thread are ignored, also below.
+void StopScriptThread(ScriptState& state, int thread);
+// A thread doesn't wait for itself.
+void JoinScriptThread(ScriptContext& caller, int thread);
+
+// Ends all threads of the program. They get the state's grace time to finish what they do, unless
+// `atOnce`; then they are stopped, and the log says which.
+void EndParallelFunctions(const ScriptProgram& program, bool atOnce = false);

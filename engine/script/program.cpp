@@ -58,7 +58,6 @@ ScriptProgram::ScriptProgram(ScriptState& state)
 
 ScriptProgram::~ScriptProgram() {
     EndParallelFunctions(*this);
-    parallels.reset();
     ReleaseTexts(state.heap, globals, data);
     for (const auto& function : functions) {
         ReleaseTexts(state.heap, function.get());

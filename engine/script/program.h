@@ -20,7 +20,6 @@ struct ScriptCall;
 struct ScriptContext;
 struct ScriptFunctionSyntax;
 struct ScriptNames;
-struct ScriptParallels;
 struct ScriptProgram;
 struct ScriptSource;
 struct ScriptState;
@@ -114,6 +113,10 @@ struct ScriptFunction {
     bool isVariadic = false; // declared with "..."
     ScriptIntHandler intHandler = nullptr;
     ScriptFloatHandler floatHandler = nullptr;
+    // Of a function that was bound: the two above are its gate, which calls one of these.
+    ScriptIntHandler gatedIntHandler = nullptr;
+    ScriptFloatHandler gatedFloatHandler = nullptr;
+    std::string_view signature; // as its table has it
     TextOperation textOperation = TextOperation::None;
 
     // Of functions in the script language.
@@ -145,7 +148,7 @@ struct ScriptProgram {
     explicit ScriptProgram(ScriptState& state);
     ScriptProgram(const ScriptProgram&) = delete;
     ScriptProgram& operator=(const ScriptProgram&) = delete;
-    ~ScriptProgram(); // ends its parallel functions
+    ~ScriptProgram(); // ends its threads
 
     ScriptState& state;
     const ScriptApi* api = nullptr;
@@ -163,7 +166,7 @@ struct ScriptProgram {
 
     std::shared_ptr<ScriptSource> source; // until it is linked
     std::string definitions; // the #define and #class lines, for functions that are replaced
-    std::unique_ptr<ScriptParallels> parallels;
+    std::shared_ptr<const ScriptProgram*> life; // weak pointers to it tell when the program is gone
     bool logging = false; // switched by logScript
 };
 

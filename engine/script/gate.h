@@ -1,0 +1,81 @@
+#pragma once
+
+// How the scripts of several threads share one engine, and how a script that never ends is ended.
+//
+// One lock guards all that handlers work on. The interface thread has it whenever it runs no script,
+// so frames and commands need not think of it. It lets go only between the statements of a script,
+// in the waits below and in LetScriptThreadsRun. So whoever runs a script function or waits must
+// expect that anything has changed afterwards.
+//
+// A gate stands before each bound handler (see Gate in api.h). Besides locking it skips the handler
+// when the script has failed or shall stop; the result is -1 then.
+
+#include <functional>
+#include <optional>
+
+#include "engine/script/context.h"
+
+// ---- For handlers
+
+// Asked in each round of a long loop. False: the script has failed or the user has stopped it, and
+// the handler returns. The lock stays where it is.
+[[nodiscard]] bool ScriptGoesOn(ScriptContext& context);
+
+// These wait while other threads' handlers run, and keep the window alive. Texts that were read
+// before may be freed, and `isDone` is called without the lock. False: the script was stopped.
+bool WaitUntil(ScriptContext& context, const std::function<bool()>& isDone);
+bool SleepScript(ScriptContext& context, double seconds);
+
+// For a handler that blocks in a call of the system and touches neither the session nor its
+// arguments meanwhile: other threads' handlers run, and the texts that they give up are freed.
+class ScriptWait {
+public:
+    explicit ScriptWait(ScriptContext& context);
+    ScriptWait(const ScriptWait&) = delete;
+    ScriptWait& operator=(const ScriptWait&) = delete;
+    ~ScriptWait();
+
+private:
+    ScriptContext& context;
+    bool hadLock;
+};
+
+// ---- For the engine
+
+// Use it in the place of a join for work that may run scripts: they need the lock, and this thread.
+void WaitForScripts(ScriptState& state, const std::function<bool()>& isDone);
+// Waits look again at once. Without it they do after a millisecond. Any thread.
+void WakeScriptWaits(ScriptState& state);
+
+// Once in each frame. Returns at once unless other threads wait for a handler, and as soon as they
+// call none any more.
+void LetScriptThreadsRun(ScriptState& state, double longestSeconds);
+
+// The context in which this thread runs a script or a handler; null: it runs none.
+ScriptContext* RunningScriptContext();
+
+// A thread whose function has ended leaves its error, unless it was told to stop. The first stays.
+void LeaveThreadError(const ScriptContext& context);
+std::optional<ScriptError> TakeThreadError(ScriptState& state);
+
+// ---- For the script machine
+
+ScriptIntHandler IntGate(Gate gate);
+ScriptFloatHandler FloatGate(Gate gate);
+
+// Between two statements: ScriptGoesOn, and other threads get their turn.
+[[nodiscard]] bool AttendToOthers(ScriptContext& context);
+
+// Around each run of a function. Afterwards the thread has the lock if it had it before.
+class ScriptRunScope {
+public:
+    explicit ScriptRunScope(ScriptContext& context);
+    ScriptRunScope(const ScriptRunScope&) = delete;
+    ScriptRunScope& operator=(const ScriptRunScope&) = delete;
+    ~ScriptRunScope();
+
+private:
+    ScriptState& state;
+    ScriptContext* outerContext;
+    bool hadLock;
+};
