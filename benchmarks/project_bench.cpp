@@ -5,7 +5,7 @@
 
 #include <cmath>
 
-#include "editor/viewport/scene_view.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/render_device.h"

@@ -5,7 +5,7 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/editor_buffers.h"
-#include "editor/viewport/editor_fonts.h"
+#include "engine/render/program_fonts.h"
 #include "editor/viewport/highlight_effects.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/render/builtin_textures.h"
@@ -20,38 +20,6 @@
 
 namespace {
 
-constexpr int mainTarget = 50044;
-constexpr int lastTarget = 50058;
-
-// Scripts draw into these, so their sizes are part of what games rely on.
-void SetTargetSizes(RenderDevice& device, int width) {
-    struct Targets {
-        int first, last;
-        int size;
-    };
-    for (const Targets& targets :
-         {Targets{50038, 50038, 128}, Targets{50039, 50039, 256}, Targets{50040, 50040, 128},
-          Targets{50041, mainTarget, 1024}, Targets{50045, 50045, width > 2048 ? 1024 : 512},
-          Targets{50046, 50046, 2048}, Targets{50047, 50050, 1024}, Targets{50051, 50054, 512},
-          Targets{50055, lastTarget, 128}}) {
-        for (int id = targets.first; id <= targets.last; id++) {
-            SetRenderTargetSize(device, id, targets.size);
-        }
-    }
-    SetRenderState(device, renderTargetSetup, lastTarget);
-}
-
-void SetStartStates(RenderDevice& device) {
-    constexpr int oneFrameAtATime = 0x51;
-    constexpr int fromTheBuffer = 0x45; // environment maps take their textures
-    SetRenderState(device, renderBumpOffset, normalMapOffset);
-    SetRenderState(device, renderDisplaceOffset, displaceMapOffset);
-    SetRenderState(device, renderHorizonOffset, horizonMapOffset);
-    SetRenderState(device, renderPresentInterval, oneFrameAtATime);
-    SetRenderState(device, renderShadowVolumes, shadowVolumesCapped);
-    SetRenderState(device, renderEnvironmentStages, fromTheBuffer);
-}
-
 void EnvironmentPictureThread(EditorProgram& program) {
     auto pictures = std::make_shared<EnvironmentPictures>(MakeEnvironmentPictures());
     RunOnInterfaceThread([&program, pictures] {
@@ -63,30 +31,18 @@ void EnvironmentPictureThread(EditorProgram& program) {
 } // namespace
 
 bool InitEditor(EditorProgram& program, int width, int height) {
-    constexpr float widthToSpare = 1.2222222f;
-    constexpr float distanceToScreen = 0.4f; // in widths of the view
     constexpr int fullShadowMaps = 2;        // of shadersMethod
     RenderDevice& device = program.device;
-    StartEditorFonts(*program.fonts);
+    StartProgramFonts(*program.fonts);
     if (program.tabs.tabs.empty()) {
         CreateScene(program);
     }
     CurrentSession(program).scenes->mainScene->shadersMethod.fill(fullShadowMaps);
     InitColourPresets(program);
-    device.projectionDistance = distanceToScreen * static_cast<float>(width);
     program.temporaryFiles.emplace(program.folders.cache);
     swapFolder = program.temporaryFiles->Path();
-    SetTargetSizes(device, width);
-    if (!CreateOrResizeDevice(device, width, height)) {
+    if (!CreateGameDevice(device, width, height)) {
         return false;
-    }
-    SetStartStates(device);
-    const int largest = GetRenderState(device, cachedMaximumTextureSize);
-    const int targetWidth = MainTargetSide(static_cast<float>(width) * widthToSpare);
-    const int targetHeight = MainTargetSide(static_cast<float>(height));
-    if (!CreateRenderTarget(device, RenderTargetIndex(mainTarget), std::min(targetWidth, largest),
-                            std::min(targetHeight, largest))) {
-        ReportMessage(device, "The main render target can't be made; a smaller one is used.");
     }
     LoadEditorFonts(program);
     CreateEditorEffects(device, *program.highlights);
@@ -103,7 +59,7 @@ void LoadEditorFonts(EditorProgram& program) {
         return;
     }
     EnsureBuiltInTextures(device);
-    CreateEditorFonts(device, *program.fonts);
+    CreateProgramFonts(device, *program.fonts);
     SetRenderState(device, renderNewTextures, withMipmaps); // for the textures of projects
     if (!TextureImageBlank(scene, 0, blankSize)) {
         ReportMessage(device, "There is not enough memory for the first texture.");
@@ -153,13 +109,4 @@ programme.</p>
     return std::string(start) + "<p>Your Computer Graphic Card : " + name +
            "<p>Votre Carte Graphique pr&eacute;sente sur votre ordinateur: " + name +
            std::string(end);
-}
-
-int MainTargetSide(float needed) {
-    constexpr int smallest = 1024, largest = 6144, step = 512;
-    int side = smallest;
-    while (side < largest && static_cast<float>(side) <= needed) {
-        side += step;
-    }
-    return side;
 }

@@ -21,7 +21,3 @@ void StartEnvironment(EditorProgram& program);
 // After a failed start: a page that says what may help, opened with the desktop.
 void ShowTroubleshooting(const EditorProgram& program);
 std::string TroubleshootingPage(std::string_view adapter);
-
-// A side of the target that pictures of the whole view are drawn into: the first of a row of sizes
-// that is larger, or the last.
-int MainTargetSide(float needed);

@@ -4,7 +4,7 @@
 
 #include "editor/projects/scene_tabs.h"
 #include "engine/scene/secondary_scene.h"
-#include "engine/scriptapi/game_playing.h"
+#include "engine/game/game_playing.h"
 #include "engine/session/game_run.h"
 #include "platform/ui/messages.h"
 

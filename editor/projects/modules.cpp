@@ -19,7 +19,9 @@
 #include "engine/script/context.h"
 #include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
-#include "engine/scriptapi/game_playing.h"
+#include "engine/game/game_playing.h"
+#include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
@@ -74,6 +76,7 @@ public:
     ~ModuleScope() {
         if (SecondaryScene* secondary = SceneOf(module)) {
             StoreSecondarySceneView(*secondary);
+            UseSceneTables(*module.session, *secondary->scene); // its script may have chosen others
         }
         SwapDeviceData(device, module.device);
         scenes.currentScene = formerScene;
@@ -110,7 +113,7 @@ std::string CompileModule(RunningModule& module, std::string_view folder) {
         return {};
     }
     ScriptState& scripts = *module.session->script;
-    ScriptCompiler compiler = MakeScriptCompiler(scripts, folder);
+    ScriptCompiler compiler = MakeSceneCompiler(*module.session, *secondary.scene, folder);
     secondary.program = CompileScript(compiler, scripts, WrapScriptText(text));
     if (secondary.program != nullptr) {
         module.context = std::make_unique<ScriptContext>(scripts, module.session);
@@ -191,16 +194,6 @@ int TitleTop(const EditorProgram& program, int top) {
     const float hidden = 1 - program.modules->running->titleSlide;
     return top - static_cast<int>(hidden * static_cast<float>(TitleHeight(program)));
 }
-
-int32_t StopModuleHandler(ScriptCall& call) {
-    if (call.session != nullptr) {
-        const bool hasModule = call.session->scenes->currentModuleScene != nullptr;
-        call.session->game->runStopRequest = hasModule ? stopModule : stopGame;
-    }
-    return 0;
-}
-
-constexpr ScriptHandler handlers[] = {{"stopModule", StopModuleHandler}};
 
 } // namespace
 
@@ -295,10 +288,11 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
     if (error = CompileModule(module, FolderOfPath(path)); !error.empty()) {
         ShowMessage({.title = module.title, .text = error});
     }
-    RestartFrameTimer(session);
+    BeginScriptRun(session);
     {
         const ModuleScope scope(program.device, module);
         RunScript(module, &ScriptProgram::OPEN);
+        RunGameHooks(session, GameMoment::Opened);
     }
     SetSceneCamera(scene, scene.camera, {});
     WriteRenderLog(program.device, "LoadOVQMODULE ok");
@@ -320,7 +314,9 @@ void RunModuleFrame(EditorProgram& program) {
     SetViewMatrix(program.device, scene.viewMatrix);
     MarkAllVisible(scene);
     AdvanceFrameTimer(*module.session);
+    RunGameHooks(*module.session, GameMoment::BeforeLoop);
     RunScript(module, &ScriptProgram::LOOP);
+    FinishScriptFrame(*module.session);
 }
 
 bool ModuleRunsHere(EditorProgram& program) {
@@ -343,7 +339,10 @@ void StopModule(EditorProgram& program) {
             EndParallelFunctions(*script);
         }
     }
+    Session& session = *module->session;
+    EndScriptRun(session);
     EndModule(program);
+    RunGameHooks(session, GameMoment::Stopped);
     WriteRenderLog(program.device, "StopOVQMODULE ok");
 }
 
@@ -390,8 +389,4 @@ bool RefuseInModuleMode(EditorProgram& program) {
     }
     ShowMessage({.text = "You can not apply this operation while in -Module- mode."});
     return true;
-}
-
-void BindModuleScripts(ScriptState& scripts) {
-    BindScriptHandlers(scripts.api, handlers);
 }

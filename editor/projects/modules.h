@@ -75,6 +75,3 @@ bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top);
 bool ModuleRunsHere(EditorProgram& program);
 // The same, and tells the user then that commands which change projects wait.
 bool RefuseInModuleMode(EditorProgram& program);
-
-// Lets scripts end modules and games.
-void BindModuleScripts(ScriptState& scripts);

@@ -4,7 +4,7 @@
 
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
-#include "editor/viewport/scene_view.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/image/png.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/projects/project_writer.h"

@@ -7,7 +7,7 @@
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/object_view.h"
-#include "editor/viewport/scene_view.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
@@ -18,8 +18,8 @@
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
-#include "engine/scriptapi/game_playing.h"
-#include "engine/scriptapi/script_functions.h"
+#include "engine/game/game_playing.h"
+#include "engine/scriptapi/all/script_functions.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -44,33 +44,6 @@ void FreeEditorSceneContent(EditorProgram& program) {
 
 } // namespace
 
-void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
-    ShareProgramTextures(*device.textures, *data.textures);
-    const std::shared_ptr<TextureManager> textures = device.textures;
-    SetTextureTable(device, std::exchange(data.textures, textures));
-    const std::shared_ptr<TextureManager> lightmaps = device.lightmaps;
-    SetLightmapTable(device, std::exchange(data.lightmaps, lightmaps));
-    std::swap(device.lightmapAtlas, data.lightmapAtlas);
-    std::swap(device.lights, data.lights);
-    std::swap(device.activeLights, data.activeLights);
-    std::swap(device.lightCount, data.lightCount);
-    std::swap(device.ambientColor, data.ambientColor);
-    SetLightmapTileSize(std::exchange(data.lightmapTileSize, lightmapTileSize));
-}
-
-void InitEditorDefaults(SceneRecord& scene, RenderDevice& device) {
-    constexpr float shadowsLength = 25;
-    constexpr int plantShadowsOfSun = 18, lampsOfObjects = 16, noPlantsInLightmaps = 3,
-                  prelitTextures = 6;
-    for (const int option :
-         {plantShadowsOfSun, lampsOfObjects, noPlantsInLightmaps, prelitTextures}) {
-        SetSceneOption(scene, option);
-    }
-    scene.device = &device;
-    ConnectSceneTextures(scene);
-    scene.shadowVolumeExtent = shadowsLength;
-}
-
 bool CreateScene(EditorProgram& program) {
     SceneTabs& tabs = program.tabs;
     if (tabs.tabs.size() >= maximumSceneTabs) {
@@ -82,12 +55,9 @@ bool CreateScene(EditorProgram& program) {
     session.folders = program.folders;
     session.editor = std::make_shared<EditorState>();
     session.editor->program = &program;
-    session.drawing->currentScene = &session.scenes->currentScene;
-    InitScriptState(*session.script);
-    BindScriptFunctions(session.script->api);
-    BindModuleScripts(*session.script);
+    InitGameSession(session, program.host);
+    BindScriptFunctions(session);
     SceneRecord& scene = *session.scenes->mainScene;
-    InitEditorDefaults(scene, program.device);
     scene.orbitAngles = startOrbit;
     if (!tabs.tabs.empty()) {
         const Session& shown = CurrentSession(program);

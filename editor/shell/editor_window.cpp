@@ -12,7 +12,7 @@
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/object_view.h"
-#include "editor/viewport/scene_view.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
@@ -388,6 +388,7 @@ EditorWindow::EditorWindow(EditorProgram& program)
         .closing = [window] { return window->MayClose(); },
     });
     program.window = window->window.get();
+    program.host.input.keys = &program.window->Keys();
 }
 
 EditorWindow::~EditorWindow() {
@@ -396,6 +397,7 @@ EditorWindow::~EditorWindow() {
     StopAllGames(state->program);
     ShutdownDevice(state->device);
     state->program.window = nullptr;
+    state->program.host.input.keys = &state->program.keysWithoutWindow;
 }
 
 bool EditorWindow::Open(std::string& error) {

@@ -6,7 +6,7 @@
 #include <array>
 
 #include "editor/state/held_keys.h"
-#include "platform/ui/keyboard.h"
+#include "platform/input/keyboard.h"
 
 enum class CursorRegion { Elsewhere, Viewport, PanelColumn, TextureStrip };
 

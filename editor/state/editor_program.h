@@ -23,7 +23,7 @@
 
 class MainWindow;        // platform/ui/main_window.h
 struct EditorBuffers;    // editor/viewport
-struct EditorFonts;      // editor/viewport
+struct ProgramFonts;      // editor/viewport
 struct HighlightEffects; // editor/viewport
 struct Modules;          // editor/projects
 struct ProjectOpening;   // editor/projects
@@ -42,7 +42,7 @@ struct EditorProgram {
     RenderDevice device;
     Share<HighlightEffects> highlights;
     Share<EditorBuffers> buffers;
-    Share<EditorFonts> fonts;
+    Share<ProgramFonts> fonts;
     EnvironmentPictures environment; // empty until they are drawn
     Job environmentJob;
 

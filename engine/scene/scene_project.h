@@ -14,6 +14,7 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/image/texture_slots.h"
 #include "engine/mesh/object3d.h"
+#include "platform/basics/share.h"
 
 struct ScriptFunction;
 struct TextureLoading;   // texture decoding in the background, which ends with this record
@@ -164,5 +165,5 @@ struct SceneRun {
     std::shared_ptr<VertexBuffer> voxelBuffer;
     std::unique_ptr<Object3D> waterVoxelObject;
     bool physicsActive = false;
-    bool worldMethodsOn = false, addedMethodsOn = false, cloneMethodsOn = false;
+    ShareSet runShares; // what packages keep for this scene while a game runs
 };

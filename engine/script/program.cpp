@@ -54,7 +54,7 @@ void ReleaseTexts(ScriptHeap& heap, const std::vector<ScriptVariable>& variables
 }
 
 ScriptProgram::ScriptProgram(ScriptState& state)
-    : state(state), structs(BuiltInStructs()), parallels(std::make_unique<ScriptParallels>()) {}
+    : state(state), structs(BuiltInStructs()), life(std::make_shared<char>()) {}
 
 ScriptProgram::~ScriptProgram() {
     EndParallelFunctions(*this);

@@ -166,7 +166,7 @@ struct ScriptProgram {
 
     std::shared_ptr<ScriptSource> source; // until it is linked
     std::string definitions; // the #define and #class lines, for functions that are replaced
-    std::shared_ptr<const ScriptProgram*> life; // weak pointers to it tell when the program is gone
+    std::shared_ptr<void> life; // weak pointers to it tell when the program is gone
     bool logging = false; // switched by logScript
 };
 

@@ -7,13 +7,9 @@
 // A packed file:
 //
 //   "zzz" or, with its even and odd bytes apart, "zzw" | 0 | u32 size | u32 packed size | bytes
-std::optional<std::string> ReadScriptFile(std::string_view path) {
-    std::optional<std::vector<uint8_t>> file = ReadWholeFile(path);
-    if (!file) {
-        return std::nullopt;
-    }
+std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes) {
     MemoryReadStream stream;
-    stream.data = std::move(*file);
+    stream.data = std::move(bytes);
     std::array<uint8_t, 4> magic = {};
     if (stream.data.size() >= magic.size()) {
         ReadBytes(stream, magic);
@@ -31,6 +27,11 @@ std::optional<std::string> ReadScriptFile(std::string_view path) {
     }
     const std::optional<std::vector<uint8_t>> text = InflateDeltaBlock(block);
     return text ? std::optional(std::string(text->begin(), text->end())) : std::nullopt;
+}
+
+std::optional<std::string> ReadScriptFile(std::string_view path) {
+    std::optional<std::vector<uint8_t>> file = ReadWholeFile(path);
+    return file ? DecodeScriptFile(std::move(*file)) : std::nullopt;
 }
 
 ScriptCompiler MakeScriptCompiler(ScriptState& state, std::string_view folder) {

@@ -10,6 +10,7 @@
 
 // No value: the file can't be read or is damaged.
 std::optional<std::string> ReadScriptFile(std::string_view path);
+std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes);
 
 // For scripts that include files from this folder.
 ScriptCompiler MakeScriptCompiler(ScriptState& state, std::string_view folder);

@@ -21,6 +21,7 @@
 
 struct DrawingState;    // engine/scene/drawing/drawing_state.h
 struct EditorState;     // editor/state
+struct GameHost;        // game_host.h
 struct GameRun;         // game_run.h
 struct LightningState;  // lightning.h
 struct Physics2DWorlds; // engine/physics/physics_2d.h
@@ -29,6 +30,7 @@ struct ScriptState;     // engine/script/context.h
 struct Workbench;       // engine/edit/core/workbench.h
 
 struct Session {
+    GameHost* host = nullptr; // set by InitGameSession
     ProgramFolders folders;
     RandomGenerator random;
     Share<ScriptState> script;
@@ -40,4 +42,8 @@ struct Session {
     Share<Physics2DWorlds> physics2D; // of scripts
     Share<Workbench> workbench;
     std::shared_ptr<EditorState> editor; // null in players
+
+    // What packages keep for themselves; see engine/game/run_shares.h.
+    ShareSet shares;
+    ShareSet runShares; // until the next start or stop of a game
 };

@@ -1,5 +1,5 @@
 #include "platform/ui/key_numbers.h"
-#include "platform/ui/keyboard.h"
+#include "platform/input/keyboard.h"
 
 #include <QtCore/qnamespace.h>
 

@@ -4,7 +4,7 @@
 // Menus and tool bars are tables of records. Whatever carries a command's number, menu item,
 // shortcut or tool button, ends in the one function MainWindowEvents::command.
 
-#include "platform/ui/keyboard.h"
+#include "platform/input/keyboard.h"
 #include "platform/ui/rgba_picture.h"
 
 #include <cstdint>

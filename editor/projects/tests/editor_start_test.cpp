@@ -5,7 +5,7 @@
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/viewport/editor_buffers.h"
-#include "editor/viewport/editor_fonts.h"
+#include "engine/render/program_fonts.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/ui/application.h"
 

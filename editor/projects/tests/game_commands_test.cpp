@@ -4,8 +4,9 @@
 
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
-#include "editor/viewport/scene_view.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"

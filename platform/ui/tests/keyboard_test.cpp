@@ -1,4 +1,4 @@
-#include "platform/ui/keyboard.h"
+#include "platform/input/keyboard.h"
 #include "platform/ui/key_numbers.h"
 
 #include <gtest/gtest.h>

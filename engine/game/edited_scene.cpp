@@ -1,0 +1,208 @@
+#include "engine/game/edited_scene.h"
+
+#include "engine/animation/bone_pose.h"
+#include "engine/game/run_shares.h"
+#include "engine/mesh/transforms.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/object_names.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_settings.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/session/game_host.h"
+
+namespace {
+
+// How it was before the game.
+struct EditedScene {
+    SceneView view;
+    SceneLighting lighting;
+    SceneDrawing drawing;
+    SceneShadows shadows;
+    SceneReflections reflections;
+    std::array<int, 3> shadersMethod = {};
+    std::array<int, 2> selection = {-1, -1};
+    bool editTargetAdded = false;
+    OrbitAngles orbit;
+
+    DrawingState drawingState;
+    decltype(RenderDevice::lights) lights;
+    std::vector<int> activeLights;
+    int lightCount = 0;
+    float nearPlane = 0, farPlane = 0, projectionDistance = 0;
+};
+
+void KeepSettings(Session& session, const SceneRecord& scene) {
+    const RenderDevice& device = *session.host->device;
+    SessionShare<EditedScene>(session) = {.view = scene,
+                                          .lighting = scene,
+                                          .drawing = scene,
+                                          .shadows = scene,
+                                          .reflections = scene,
+                                          .shadersMethod = scene.shadersMethod,
+                                          .selection = scene.selectedObjectIndex,
+                                          .editTargetAdded = scene.editTargetAdded,
+                                          .orbit = scene.orbitAngles,
+                                          .drawingState = *session.drawing,
+                                          .lights = device.lights,
+                                          .activeLights = device.activeLights,
+                                          .lightCount = device.lightCount,
+                                          .nearPlane = device.nearPlane,
+                                          .farPlane = device.farPlane,
+                                          .projectionDistance = device.projectionDistance};
+}
+
+void RestoreSettings(Session& session, SceneRecord& scene, EditedScene& edited) {
+    static_cast<SceneView&>(scene) = edited.view;
+    static_cast<SceneLighting&>(scene) = std::move(edited.lighting);
+    static_cast<SceneDrawing&>(scene) = std::move(edited.drawing);
+    static_cast<SceneShadows&>(scene) = std::move(edited.shadows);
+    static_cast<SceneReflections&>(scene) = edited.reflections;
+    scene.registeredSecondaryScenes.clear();
+    scene.placedFor = nullptr;
+    SetShadersMethod(scene, edited.shadersMethod[0]);
+    scene.shadersMethod = edited.shadersMethod;
+
+    edited.drawingState.scriptRunCount = session.drawing->scriptRunCount + 1;
+    *session.drawing = std::move(edited.drawingState);
+
+    RenderDevice& device = *session.host->device;
+    device.lights = edited.lights;
+    device.activeLights = edited.activeLights;
+    device.lightCount = edited.lightCount;
+    device.nearPlane = edited.nearPlane;
+    device.farPlane = edited.farPlane;
+    device.projectionDistance = edited.projectionDistance;
+}
+
+// The effects that scripts loaded, and all that chooses among effects.
+void ResetShading(SceneRecord& scene) {
+    ClearObjectSlotBindings(scene);
+    FreeSceneEffectSlots(scene);
+    scene.drawMethodStatic = scene.drawMethodDynamic = -1;
+    scene.sameShaderForLod = true;
+}
+
+// Games rely on these, whatever the editor or the project's file have set.
+void SetStartSettings(SceneRecord& scene, DrawingState& state) {
+    constexpr int noReflectionMode = 31; // of SetSceneOption
+    constexpr float shadowsLength = 25;
+    const SceneView view;
+    scene.zfar = view.zfar;
+    scene.zfarLOD = view.zfarLOD;
+    scene.zfarParticles = view.zfarParticles;
+    scene.forcedShadowMapDistance = view.forcedShadowMapDistance;
+    scene.clipping = view.clipping;
+
+    const SceneDrawing drawing;
+    scene.fullDrawDynamicLight = drawing.fullDrawDynamicLight;
+    scene.dynamicLightIterations = drawing.dynamicLightIterations;
+    scene.envMappingInLight = drawing.envMappingInLight;
+    scene.varsLights = drawing.varsLights;
+    scene.renderDrawDaylight = drawing.renderDrawDaylight;
+    scene.drawEachEnviro = drawing.drawEachEnviro;
+    scene.pointCloudTexture = pointTexture;
+    scene.shadowsLOD = false;
+    scene.shadowVolumeExtent = shadowsLength;
+    scene.lightDrawThreshold = 4.9f;
+    scene.visibleLights.clear();
+
+    ResetEffectDetails(scene);
+    SetSceneOption(scene, noReflectionMode);
+    scene.waterEffectLevel = waterLevelOff;
+    scene.waterScaling = scene.exteriorReflections = false;
+
+    const DrawingState usual;
+    state.daylightMinDistance = usual.daylightMinDistance;
+    state.fourtyAngle = usual.fourtyAngle;
+    state.zfarWaterDivisor = usual.zfarWaterDivisor;
+}
+
+void PrepareObjects(SceneRecord& scene) {
+    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
+    scene.keyframeTrack.currentKey = scene.keyframeTrack.loopCount = 0;
+    for (const auto& skeleton : scene.worldSkeletons) {
+        if (skeleton != nullptr) {
+            ResetBonePoseOffsets(*skeleton);
+        }
+    }
+    SaveWorldStartTransforms(scene);
+    for (WorldObjectState& state : scene.worldStates) {
+        state.visible = true;
+        state.onlyShadows = false;
+    }
+    for (AddedObjectState& state : scene.addedStates) {
+        state.onlyShadows = false;
+        state.cloneOcclusion = {};
+    }
+    LinkNavigationMarkers(scene);
+    HideMarkers(scene);
+    RebuildObjectBuffersAll(scene);
+}
+
+} // namespace
+
+void PrepareSceneForGame(Session& session) {
+    SceneRecord& scene = *session.scenes->mainScene;
+    KeepSettings(session, scene);
+    SetStartSettings(scene, *session.drawing);
+    ResetShading(scene);
+    PrepareObjects(scene);
+}
+
+void RestoreAfterGameRun(Session& session, bool restoreObjects) {
+    SceneRecord& scene = *session.scenes->mainScene;
+    EditedScene& edited = SessionShare<EditedScene>(session);
+    ResetShading(scene);
+    RestoreSettings(session, scene, edited);
+    RestoreBaseAdded(scene);
+    scene.selectedObjectIndex = edited.selection;
+    scene.editTargetAdded = edited.editTargetAdded;
+    scene.voxelObject.reset();
+    scene.voxelBuffer.reset();
+    scene.waterVoxelObject.reset();
+    for (const int object : RestoreWorldStartState(scene)) {
+        CreateWorldVertexBuffer(scene, object);
+    }
+    scene.keyframeTrack.currentKey = scene.keyframeTrack.previousKey = 0;
+    if (restoreObjects) {
+        ReturnObjectsToStart(scene);
+        ResetObjectDrawSlots(scene);
+        scene.orbitAngles = edited.orbit;
+    }
+    RebuildObjectBuffersAll(scene);
+}
+
+void ResetSceneRunState(SceneRecord& scene) {
+    constexpr int noDaylightGlow = 33, noReflectionMode = 31; // of SetSceneOption
+    const auto reset = [](const auto& objects, auto& states, std::vector<uint8_t>& animated) {
+        for (size_t i = 0; i < objects.size(); i++) {
+            Object3D& object = *objects[i];
+            object.placementMatrix = ObjectPlacement(object);
+            Mat4RotationPart(object.placementMatrix, object.placementRotation);
+            states[i].visible = true;
+            states[i].onlyShadows = false;
+            animated[i] = 1;
+        }
+    };
+    reset(scene.worldObjects, scene.worldStates, scene.worldAnimated);
+    reset(scene.addedObjects, scene.addedStates, scene.addedAnimated);
+    scene.drawMethodStatic = scene.drawMethodDynamic = -1;
+    scene.renderDrawDaylight = true;
+    SetSceneOption(scene, noDaylightGlow);
+    SetSceneOption(scene, noReflectionMode);
+}
+
+void ClearObjectSlotBindings(SceneRecord& scene) {
+    scene.materialShaderContexts.clear();
+    for (WorldObjectState& object : scene.worldStates) {
+        object.shaderContexts.reset();
+    }
+    for (AddedObjectState& object : scene.addedStates) {
+        object.shaderContexts.reset();
+    }
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+// How the edited scene becomes that of a game, and comes back.
+//
+// Its settings are kept as whole records (SceneView, SceneLighting, SceneDrawing, SceneShadows,
+// SceneReflections, the session's DrawingState and the device's lamps), so a script function may
+// change any of their fields without telling anybody.
+
+struct SceneRecord;
+struct Session;
+
+// Keeps how the main scene is, and gives it the settings that every game starts with.
+void PrepareSceneForGame(Session& session);
+
+// Without `restoreObjects` they stay where the game left them.
+void RestoreAfterGameRun(Session& session, bool restoreObjects);
+
+// What an earlier script may have left in a scene: all objects are shown and animated, have the
+// matrices of their places, and are drawn in the usual way.
+void ResetSceneRunState(SceneRecord& scene);
+
+// Objects and materials are drawn with the built-in effects again.
+void ClearObjectSlotBindings(SceneRecord& scene);

@@ -1,0 +1,60 @@
+#include "engine/game/game_camera.h"
+
+#include "engine/game/run_shares.h"
+#include "engine/render/render_device.h"
+#include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/session/game_host.h"
+
+namespace {
+
+void TakeAddedPosition(const SceneRecord& scene, int object, Vec3& position) {
+    if (IsAddedObject(scene, object)) {
+        const Object3D& added = *scene.addedObjects[object];
+        position = {added.x, added.y, added.z};
+    }
+}
+
+} // namespace
+
+void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& eye, Vec3& target) {
+    if (rules.animated) {
+        eye = rules.animated->eye;
+        target = rules.animated->target;
+    }
+    TakeAddedPosition(scene, rules.eyeAddedIndex, eye);
+    TakeAddedPosition(scene, rules.focusedAddedIndex, target);
+    TakeAddedPosition(scene, rules.followIndex, target);
+    const int64_t clone = -2 - int64_t{rules.followIndex};
+    const bool followsClone = clone >= 0 && clone < std::ssize(scene.clones);
+    if (followsClone) {
+        target = scene.clones[clone].position;
+    }
+    target = rules.focusPoint.value_or(target);
+    if (followsClone || rules.focusPoint || rules.cameraTrackMode == CameraTrackMode::Track) {
+        eye = target + rules.cameraTrackPoint;
+    }
+}
+
+void UpdateScriptCameraView(Session& session) {
+    SceneRecord& scene = *session.scenes->currentScene;
+    const CameraRules& rules = RunShare<CameraRules>(session);
+    if (rules.cameraTrackMode != CameraTrackMode::Stored) {
+        PutCameraOnOrbit(scene);
+        ApplyCameraRules(rules, scene, scene.camera, scene.target);
+    }
+    Mat4 look;
+    Mat4LookAlong(look, scene.camera, scene.target - scene.camera, rules.cameraRoll);
+    Mat4Multiply(scene.viewMatrix, look, scene.baseMatrix);
+    SetViewMatrix(*session.host->device, scene.viewMatrix);
+}
+
+int ViewportWidth(const Session& session) {
+    const GameHost& host = *session.host;
+    return host.viewportWidth > 0 ? host.viewportWidth : host.device->screenWidth;
+}
+
+int ViewportHeight(const Session& session) {
+    const GameHost& host = *session.host;
+    return host.viewportHeight > 0 ? host.viewportHeight : host.device->screenHeight;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+// Where a game looks from. Scripts only say what the camera follows; each frame settles its place.
+
+#include <optional>
+
+#include "engine/animation/camera_key.h"
+#include "engine/math/vectors.h"
+
+struct SceneRecord;
+struct Session;
+
+// Scripts hold the numbers.
+enum class CameraTrackMode {
+    Free = 0,
+    Track = 1,   // the eye keeps cameraTrackPoint from the target
+    Stored = 666 // the scene's own camera, whatever else is set
+};
+
+// A run share. Later rules win over earlier ones; objects that don't exist are not followed.
+struct CameraRules {
+    std::optional<CameraKey> animated; // by the keyframes in this frame, in the place of the orbit
+    int eyeAddedIndex = -1;            // added object whose position is the eye
+    int focusedAddedIndex = -1;        // and the target
+    int followIndex = -1;              // the target: an added object, or clone n as -2 - n
+    std::optional<Vec3> focusPoint;    // the target
+    CameraTrackMode cameraTrackMode = CameraTrackMode::Free;
+    Vec3 cameraTrackPoint; // from the target to the eye, also of a followed clone and the focus
+    float cameraRoll = 0;  // degrees
+};
+
+void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& eye, Vec3& target);
+
+// Settles the camera, target and view matrix of the current scene, and gives the device that view.
+void UpdateScriptCameraView(Session& session);
+
+// The 3D view, in pixels.
+int ViewportWidth(const Session& session);
+int ViewportHeight(const Session& session);

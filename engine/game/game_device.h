@@ -1,0 +1,45 @@
+#pragma once
+
+// The render device as games expect it, in the editor and in players, and how the scenes of several
+// projects take turns on it.
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "engine/render/render_device.h"
+
+struct SceneRecord;
+struct Session;
+
+// Creates the device with the targets and states that scripts rely on. Its options and its window
+// are set before. False: device.error says why nothing can be drawn.
+[[nodiscard]] bool CreateGameDevice(RenderDevice& device, int width, int height);
+
+// A side of the target that pictures of the whole view are drawn into: the first of a row of sizes
+// that is larger, or the last.
+int MainTargetSide(float needed);
+
+// Gives a new scene the device, and the options that all scenes have.
+void InitEditorDefaults(SceneRecord& scene, RenderDevice& device);
+
+// What the device holds for the scene that it shows. The others keep theirs here meanwhile.
+struct TabDeviceData {
+    std::shared_ptr<TextureManager> textures = std::make_shared<TextureManager>();
+    std::shared_ptr<TextureManager> lightmaps = std::make_shared<TextureManager>();
+    LightmapAtlas lightmapAtlas;
+    std::array<DeviceLight, deviceLightCount> lights;
+    std::vector<int> activeLights;
+    int lightCount = 0;
+    Vec3 ambientColor;
+    int lightmapTileSize = 16; // the global of this name, which goes with the atlas
+};
+
+// The second call with the same data undoes the first. The program's textures come along.
+void SwapDeviceData(RenderDevice& device, TabDeviceData& data);
+
+// The tables of the main scene, while the device may have those of another. A game remembers them
+// when it starts.
+void RememberMainTables(Session& session);
+// Lets the device draw from the textures and baked light of a scene of the session.
+void UseSceneTables(Session& session, const SceneRecord& scene);

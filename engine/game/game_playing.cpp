@@ -1,0 +1,323 @@
+#include "engine/game/game_playing.h"
+
+#include <utility>
+
+#include "engine/animation/keyframe_playback.h"
+#include "engine/game/game_camera.h"
+#include "engine/game/game_device.h"
+#include "engine/game/object_methods.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/script_callbacks.h"
+#include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/gate.h"
+#include "engine/script/parallel.h"
+#include "engine/session/game_host.h"
+#include "engine/session/game_run.h"
+#include "engine/session/lightning.h"
+#include "platform/files/path_names.h"
+#include "platform/system/machine.h"
+
+namespace {
+
+constexpr double turnOfThreadsSeconds = 0.004; // in each frame, at most
+
+// A run share.
+struct FoldersBeforeRun {
+    std::string workFolder;
+};
+
+void SetFrameStep(Session& session, float frames) {
+    GameRun& game = *session.game;
+    game.frameStepFactor = game.fixedFrameStep > 0 ? game.fixedFrameStep : frames;
+    NamedFloat(session.script->names, "TIME_DT") = game.frameStepFactor;
+}
+
+// A script may end a call with any scene chosen.
+void ChooseMainScene(Session& session) {
+    Scenes& scenes = *session.scenes;
+    scenes.currentScene = scenes.textureScene = scenes.mainScene.get();
+    UseSceneTables(session, *scenes.mainScene);
+}
+
+void ResetRunShares(Session& session) {
+    session.runShares.Reset();
+    session.scenes->mainScene->runShares.Reset();
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            secondary->scene->runShares.Reset();
+        }
+    }
+    session.lightning.Reset();
+    session.physics2D.Reset();
+}
+
+// Of the game's program and of those of its secondary scenes.
+void EndScriptThreads(Session& session, bool atOnce) {
+    if (const auto& program = session.game->scripts.programs[0]) {
+        EndParallelFunctions(*program, atOnce);
+    }
+    // Threads run meanwhile, and may load or free scenes.
+    const auto& secondaries = session.scenes->secondaryScenes;
+    for (size_t i = 0; i < secondaries.size(); i++) {
+        if (const auto program = secondaries[i] != nullptr ? secondaries[i]->program : nullptr) {
+            EndParallelFunctions(*program, atOnce);
+        }
+    }
+}
+
+// ---- Errors
+
+std::string ErrorReport(Session& session, const ScriptError& error) {
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && error.program != nullptr &&
+            secondary->program.get() == error.program) {
+            const std::string name =
+                secondary->path.empty() ? "Secondary unknown." : FileNameOfPath(secondary->path);
+            return error.message + " (" + error.function + ") SECONDARY FILE [" + name + "]";
+        }
+    }
+    return error.function.empty()
+               ? error.message + "."
+               : error.message + " In calling function \"" + error.function + "(...)\".";
+}
+
+// Takes the error of the script or of one of its threads, if there is one. The first one stays.
+bool HasFailed(Session& session) {
+    GameRun& game = *session.game;
+    std::optional<ScriptError> error = TakeThreadError(*session.script);
+    if (game.context != nullptr && game.context->failed) {
+        error = ErrorOf(*game.context);
+    }
+    if (error && game.error.empty()) {
+        game.error = ErrorReport(session, *error);
+        const bool isOwn = error->program == game.scripts.programs[0].get();
+        game.errorLine = isOwn ? std::max(error->line, 0) : 0;
+    }
+    return !game.error.empty();
+}
+
+// True: there was one, and the game is over.
+bool StopGameOnScriptError(Session& session) {
+    if (!HasFailed(session)) {
+        return false;
+    }
+    StopGameRun(session);
+    return true;
+}
+
+// Effects of old projects would be drawn without their light.
+void CheckEffectParameters(Session& session) {
+    for (const ScriptShader& shader : session.scenes->mainScene->scriptShaders) {
+        const auto has = [&](std::string_view name) {
+            return shader.buffer != nullptr && EffectDeclaresParameter(*shader.buffer, name);
+        };
+        if ((has("AMBIENT") && !has("Ambient")) || (has("COLOR") && !has("Color"))) {
+            ReportScriptError(*session.game->context,
+                              "Shader parameters 'COLOR' or 'AMBIENT' in upcase are now invalid.",
+                              "OPEN");
+        }
+    }
+}
+
+// ---- The script
+
+void PrepareScript(Session& session) {
+    ScriptNames& names = session.script->names;
+    const SceneRecord& scene = *session.scenes->mainScene;
+    RestoreScriptConstants(names);
+    ResetScriptGlobals(*session.game->scripts.programs[0]);
+    NamedFloat(names, "TEST_UP") = 1;
+    NamedFloat(names, "TEST_DOWN") = 100;
+    NamedInt(names, "NBWO") = WorldObjectCount(scene);
+    NamedInt(names, "NBWOADDED") = AddedObjectCount(scene);
+    session.game->context = std::make_unique<ScriptContext>(*session.script, &session);
+}
+
+// Runs OPEN, LOOP or CLOSE, which would forget an error that is pending.
+void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*entry) {
+    GameRun& game = *session.game;
+    if (game.context == nullptr || HasFailed(session)) {
+        return;
+    }
+    SceneRecord& scene = *session.scenes->mainScene;
+    const int addedCount = AddedObjectCount(scene);
+    RunScriptFunctionFloat(*game.context, *(*game.scripts.programs[0].*entry));
+    if (AddedObjectCount(scene) > addedCount) {
+        UpdateAddedObjectsFrom(scene, addedCount);
+    }
+}
+
+// True: a single play is over.
+bool StepEditorAnimation(Session& session) {
+    GameRun& game = *session.game;
+    SceneRecord& scene = *session.scenes->mainScene;
+    AnimatedScene animated = AnimatedSceneOf(scene);
+    animated.cameraAnimationOption = game.options.cameraAnimation;
+    animated.animationDisabled = SceneRunShare<AnimationSwitch>(scene).keyframeAnimationOff;
+    animated.gameRunActive = true;
+    if (PlayAnimationFrame(scene.keyframeTrack, animated, game.frameDT, game.frameStepFactor,
+                           game.options.singlePlay)) {
+        return true;
+    }
+    for (const AddedMorph& morph : animated.morphs) {
+        AddedObjectState& state = scene.addedStates[morph.object];
+        state.morphKey1 = morph.key1;
+        state.morphKey2 = morph.key2;
+        state.morphBlend = morph.t;
+    }
+    const bool movesCamera = animated.cameraAnimationOption && !animated.animationDisabled &&
+                             HasKeys(scene.keyframeTrack);
+    RunShare<CameraRules>(session).animated =
+        movesCamera ? std::optional(animated.camera) : std::nullopt;
+    return false;
+}
+
+} // namespace
+
+void InitGameSession(Session& session, GameHost& host) {
+    session.host = &host;
+    InitScriptState(*session.script);
+    session.script->badIndexIsError = !host.isPlayer;
+    session.script->keepAlive = [&host] { return host.keepAlive(); };
+    session.drawing->currentScene = &session.scenes->currentScene;
+    session.drawing->runScript = [&session](const ScriptFunction& function) {
+        RunCallback(session, &function);
+    };
+    InitEditorDefaults(*session.scenes->mainScene, *host.device);
+}
+
+bool StartGameRun(Session& session) {
+    GameRun& game = *session.game;
+    if (game.gameRunActive) {
+        return true;
+    }
+    game.gameRunActive = true;
+    game.error.clear();
+    game.errorLine = 0;
+    game.frameDT = 0;
+    PrepareSceneForGame(session);
+    if (game.scripts.programs[0] != nullptr && game.options.executeScript) {
+        PrepareScript(session);
+    }
+    BeginScriptRun(session);
+    ChooseMainScene(session);
+    RunEntry(session, &ScriptProgram::OPEN);
+    if (game.context != nullptr) {
+        CheckEffectParameters(session);
+    }
+    ShowChangedSlots(*session.scenes->mainScene);
+    RunGameHooks(session, GameMoment::Opened);
+    RestartFrameTimer(session);
+    game.lastAsked = game.lastFrame;
+    return !StopGameOnScriptError(session);
+}
+
+bool RunGameFrame(Session& session) {
+    GameRun& game = *session.game;
+    game.scriptFramePresented = false;
+    if (!game.gameRunActive) {
+        return true;
+    }
+    AdvanceFrameTimer(session);
+    if (std::exchange(game.runStopRequest, goOn) == stopGame || StepEditorAnimation(session)) {
+        return StopGameRun(session);
+    }
+    RunGameHooks(session, GameMoment::BeforeLoop);
+    RunEntry(session, &ScriptProgram::LOOP);
+    RunObjectMethods(session, *session.scenes->mainScene);
+    FinishScriptFrame(session);
+    return !StopGameOnScriptError(session);
+}
+
+void DrawGameView(Session& session) {
+    Scenes& scenes = *session.scenes;
+    SceneRecord& scene = *scenes.mainScene;
+    const ScopedValue current(scenes.currentScene, &scene);
+    UseSceneTables(session, scene);
+    UpdateScriptCameraView(session);
+    RunCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
+    DrawSceneFromCamera(*session.drawing, scene, ViewportWidth(session), ViewportHeight(session));
+    RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
+    Flush2DBatch(*session.host->device);
+}
+
+bool StopGameRun(Session& session, bool restore) {
+    GameRun& game = *session.game;
+    if (!game.gameRunActive) {
+        return true;
+    }
+    EndScriptThreads(session, HasFailed(session));
+    ResetRegisteredMethods(*session.scenes->mainScene);
+    RunEntry(session, &ScriptProgram::CLOSE);
+    EndScriptThreads(session, HasFailed(session)); // those that CLOSE started
+    const bool hasFailed = HasFailed(session);
+    game.context.reset();
+    EndScriptRun(session);
+    RestoreAfterGameRun(session, restore);
+    game.gameRunActive = false;
+    game.frameDT = 0;
+    RunGameHooks(session, GameMoment::Stopped);
+    return !hasFailed;
+}
+
+void BeginScriptRun(Session& session) {
+    ResetRunShares(session);
+    RunShare<FoldersBeforeRun>(session).workFolder = session.project.workFolder;
+    RememberMainTables(session);
+    TakeThreadError(*session.script);
+    session.game->runStopRequest = goOn;
+    RestartFrameTimer(session);
+    session.game->lastAsked = session.game->lastFrame;
+    RunGameHooks(session, GameMoment::Start);
+}
+
+void FinishScriptFrame(Session& session) {
+    LetScriptThreadsRun(*session.script, turnOfThreadsSeconds);
+    RunGameHooks(session, GameMoment::AfterLoop);
+    Scenes& scenes = *session.scenes;
+    const SecondaryScene* module = scenes.currentModuleScene;
+    ShowChangedSlots(module != nullptr && !module->sharedTextures ? *module->scene
+                                                                  : *scenes.mainScene);
+}
+
+void EndScriptRun(Session& session) {
+    EndScriptThreads(session, true);
+    RenderDevice& device = *session.host->device;
+    Flush2DBatch(device); // a script may have been stopped in the middle of its drawing
+    Set2DBatchEffect(device, nullptr);
+    SetScreenTarget(device);
+    SetVertexBufferRedirect(device, false);
+    device.autoCloneShaders = false;
+    ChooseMainScene(session);
+
+    RunGameHooks(session, GameMoment::Stop);
+    ForgetScriptFunctions(session, nullptr);
+    session.project.workFolder = RunShare<FoldersBeforeRun>(session).workFolder;
+    ResetRunShares(session);
+    session.game->runStopRequest = goOn;
+    session.game->scriptFramePresented = false;
+    session.host->showPointer(true);
+}
+
+float ElapsedMilliseconds(Session& session) {
+    const double now = ClockSeconds();
+    return static_cast<float>((now - std::exchange(session.game->lastAsked, now)) * 1000);
+}
+
+void AdvanceFrameTimer(Session& session) {
+    // Of 60 in a second. After a long pause the game goes on from where it stood.
+    constexpr double framesEachSecond = 60;
+    constexpr double longestPause = 100;
+    const double now = ClockSeconds();
+    const double frames = (now - std::exchange(session.game->lastFrame, now)) * framesEachSecond;
+    SetFrameStep(session, frames <= longestPause ? static_cast<float>(frames) : 1);
+}
+
+void RestartFrameTimer(Session& session) {
+    session.game->lastFrame = ClockSeconds();
+    SetFrameStep(session, 1);
+}

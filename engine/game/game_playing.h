@@ -1,0 +1,59 @@
+#pragma once
+
+// Plays the project's game in its session: the script's OPEN runs once when it starts, LOOP with
+// each frame, and CLOSE once when it stops. Then the edited scene is as it was before.
+//
+//     if (!StartGameRun(session)) ...       // session.game->error has to be shown
+//     while (session.game->gameRunActive) {
+//         BeginFrame(device);
+//         if (!RunGameFrame(session)) ...
+//         if (!session.game->scriptFramePresented) { DrawGameView(session); PresentFrame(device); }
+//     }
+//
+// An error ends the game at once, without CLOSE. Interface thread only.
+
+#include "engine/game/edited_scene.h"
+
+struct GameHost;
+struct Session;
+
+// Once for a new session, before its script functions are bound. The host outlasts it.
+void InitGameSession(Session& session, GameHost& host);
+
+// The project's script was compiled before; without one the run has none. False: it failed in OPEN.
+[[nodiscard]] bool StartGameRun(Session& session);
+
+// Moves the keyframe animation on, and runs LOOP and the objects' methods. Also answers a script
+// that wants to end the game. False: a script has failed, here or since the last frame.
+[[nodiscard]] bool RunGameFrame(Session& session);
+
+// The main scene from the game's camera, between the functions that the script draws with.
+void DrawGameView(Session& session);
+
+// Without `restore` the objects stay where the game left them. Does nothing if no game runs. False:
+// the script failed in CLOSE.
+bool StopGameRun(Session& session, bool restore = true);
+
+// ---- What games and modules have in common
+
+// Before OPEN, while the device has the main scene's tables: fresh run shares, and the hooks.
+void BeginScriptRun(Session& session);
+// After LOOP: the hooks, the textures that scripts changed, and the turn of their threads.
+void FinishScriptFrame(Session& session);
+// After CLOSE: ends all threads, and lets go of all that the scripts made or registered.
+void EndScriptRun(Session& session);
+
+// ---- Time
+
+// A run share of each scene.
+struct AnimationSwitch {
+    bool keyframeAnimationOff = false; // its clock goes on, but moves nothing
+};
+
+// Since the last call, or since the game started.
+float ElapsedMilliseconds(Session& session);
+
+// Before each LOOP: TIME_DT becomes the time since the last one.
+void AdvanceFrameTimer(Session& session);
+// After a long pause: the next frame of the game counts from now on.
+void RestartFrameTimer(Session& session);

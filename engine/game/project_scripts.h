@@ -1,0 +1,32 @@
+#pragma once
+
+// Compiles the scripts of the open project into session.game->scripts. Only what was compiled here
+// runs when the game is played.
+
+#include <memory>
+#include <string_view>
+
+struct SceneRecord;
+struct ScriptCompiler;
+struct ScriptProgram;
+struct Session;
+
+enum ScriptCompileMode {
+    freeScriptProgram = 0,
+    compileShownScript = 1, // the text in the script editor
+    compileAllScripts = 666,
+};
+
+// False: the scripts' `errors` tell why, and the text has no program. An empty text keeps the one
+// that it had. Not while the game runs.
+bool CompileProjectScript(Session& session, int mode);
+
+// For the scripts of any scene: they include its packed files first, then those in its folder.
+ScriptCompiler MakeSceneCompiler(Session& session, const SceneRecord& scene,
+                                 std::string_view folder);
+
+// Before another project is opened.
+void FreeProjectScripts(Session& session);
+
+// Keeps a copy of the text with the user's backups first. Null: there were errors.
+std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session, std::string_view text);

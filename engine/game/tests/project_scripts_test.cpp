@@ -1,0 +1,47 @@
+#include "engine/game/project_scripts.h"
+
+#include "engine/scriptapi/testing/tests/test_game.h"
+#include "engine/session/game_run.h"
+#include "platform/files/files.h"
+
+using testing::IsEmpty;
+using testing::Not;
+
+TEST(ProjectScripts, CompilesTheTextsOfTheProject) {
+    TestGame game({.scene = TestScene::Empty});
+    Session& session = game.session;
+    SceneRecord& scene = game.scene;
+    session.project.path = "/games/demo.ovq";
+    const ProjectScripts& scripts = session.game->scripts;
+    const std::string entries = " void OPEN() { } void LOOP() { } void CLOSE() { }";
+    scene.scripts = {"int a, b; void f() { }" + entries, "", "int c;" + entries, "nonsense("};
+
+    EXPECT_TRUE(CompileProjectScript(session, compileShownScript));
+    EXPECT_NE(scripts.programs[0], nullptr);
+    EXPECT_EQ(scripts.programs[2], nullptr);
+    EXPECT_EQ(scripts.compileStatus.find("2 Variables, "), 0u);
+    EXPECT_EQ(ReadTextFile(game.folder.Path() + "/demo.ovq.backup.script.txt"), scene.scripts[0]);
+
+    EXPECT_FALSE(CompileProjectScript(session, compileAllScripts));
+    EXPECT_NE(scripts.programs[2], nullptr);
+    EXPECT_EQ(scripts.programs[3], nullptr);
+    EXPECT_THAT(scripts.errors, Not(IsEmpty()));
+
+    // A text with errors has no program; an empty one keeps its own.
+    scene.scripts[0] = "";
+    EXPECT_TRUE(CompileProjectScript(session, compileShownScript));
+    EXPECT_NE(scripts.programs[0], nullptr);
+    scene.scripts[0] = "int int";
+    EXPECT_FALSE(CompileProjectScript(session, compileShownScript));
+    EXPECT_EQ(scripts.programs[0], nullptr);
+}
+
+TEST(ProjectScripts, IncludePackedFilesFirst) {
+    TestGame game({.scene = TestScene::Empty});
+    const std::string packed = "int one = 1;";
+    game.scene.packedFiles.push_back({"a.txt", std::vector<uint8_t>(packed.begin(), packed.end())});
+    ASSERT_TRUE(SaveTextFile(game.folder.Path() + "/a.txt", "int one = 5;"));
+    ASSERT_TRUE(SaveTextFile(game.folder.Path() + "/b.txt", "int two = 2;"));
+    EXPECT_THAT(game.Run("LOGall(one, two);", "#include \"a.txt\"\n#include \"b.txt\"\n"),
+                testing::ElementsAre("1 2"));
+}

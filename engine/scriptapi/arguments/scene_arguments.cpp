@@ -1,0 +1,164 @@
+#include "engine/scriptapi/arguments/scene_arguments.h"
+
+#include "engine/mesh/object_swap.h"
+
+namespace {
+
+template <class T>
+T* OrFail(const ScriptCall& call, T* found, std::string_view message) {
+    if (found == nullptr) {
+        call.Fail(message);
+    }
+    return found;
+}
+
+template <class T>
+T* OwnedAt(const ScriptCall& call, int argument, const std::vector<std::unique_ptr<T>>& table) {
+    const std::unique_ptr<T>* owner = ElementAt(call, argument, table);
+    return owner != nullptr ? owner->get() : nullptr;
+}
+
+Object3D* Woken(const ScriptCall& call, Object3D* object) {
+    if (object != nullptr && !EnsureObjectLoaded(*object)) {
+        call.Fail(notInitialized);
+        return nullptr;
+    }
+    return object;
+}
+
+SceneTextureSlot* IfUsed(SceneTextureSlot* slot) {
+    return slot != nullptr && slot->used ? slot : nullptr;
+}
+
+constexpr std::string_view noWorldObject = "Number of -World Objects- is overpassed.";
+constexpr std::string_view noAddedObject = "Number of -Additionnals- is overpassed.";
+
+} // namespace
+
+SceneRecord& CurrentScene(const ScriptCall& call) {
+    return *call.session->scenes->currentScene;
+}
+
+SceneRecord& TextureScene(const ScriptCall& call) {
+    return *call.session->scenes->textureScene;
+}
+
+SceneRecord* FindScene(const ScriptCall& call, int argument) {
+    return OrFail(call, SceneAt(call, argument), notInitialized);
+}
+
+SceneRecord* SceneAt(const ScriptCall& call, int argument) {
+    const Scenes& scenes = *call.session->scenes;
+    const int number = call.Int(argument);
+    if (number == moduleSceneNumber && scenes.currentModuleScene != nullptr) {
+        return scenes.currentModuleScene->scene.get();
+    }
+    if (number == moduleSceneNumber || number == mainSceneNumber) {
+        return scenes.mainScene.get();
+    }
+    const SecondaryScene* secondary = SecondaryAt(call, argument);
+    return secondary != nullptr ? secondary->scene.get() : nullptr;
+}
+
+SecondaryScene* FindSecondary(const ScriptCall& call, int argument) {
+    return OrFail(call, SecondaryAt(call, argument), notInitialized);
+}
+
+SecondaryScene* SecondaryAt(const ScriptCall& call, int argument) {
+    SecondaryScene* secondary = FindSecondaryScene(*call.session->scenes, call.Int(argument));
+    return secondary != nullptr && secondary->scene != nullptr ? secondary : nullptr;
+}
+
+Object3D* FindWorldObject(const ScriptCall& call, int argument) {
+    return OrFail(call, WorldObjectAt(call, argument), noWorldObject);
+}
+
+Object3D* FindAddedObject(const ScriptCall& call, int argument) {
+    return OrFail(call, AddedObjectAt(call, argument), noAddedObject);
+}
+
+Object3D* WorldObjectAt(const ScriptCall& call, int argument) {
+    return OwnedAt(call, argument, CurrentScene(call).worldObjects);
+}
+
+Object3D* AddedObjectAt(const ScriptCall& call, int argument) {
+    return OwnedAt(call, argument, CurrentScene(call).addedObjects);
+}
+
+Object3D* FindWorldMesh(const ScriptCall& call, int argument) {
+    return Woken(call, FindWorldObject(call, argument));
+}
+
+Object3D* FindAddedMesh(const ScriptCall& call, int argument) {
+    return Woken(call, FindAddedObject(call, argument));
+}
+
+WorldObjectState* FindWorldState(const ScriptCall& call, int argument) {
+    return OrFail(call, ElementAt(call, argument, CurrentScene(call).worldStates), noWorldObject);
+}
+
+AddedObjectState* FindAddedState(const ScriptCall& call, int argument) {
+    return OrFail(call, ElementAt(call, argument, CurrentScene(call).addedStates), noAddedObject);
+}
+
+bool CheckWorldObject(const ScriptCall& call, int argument, const SceneRecord& scene) {
+    return OrFail(call, ElementAt(call, argument, scene.worldObjects), noWorldObject) != nullptr;
+}
+
+bool CheckAddedObject(const ScriptCall& call, int argument, const SceneRecord& scene) {
+    return OrFail(call, ElementAt(call, argument, scene.addedObjects), noAddedObject) != nullptr;
+}
+
+Clone* FindClone(const ScriptCall& call, int argument) {
+    return FindElement(call, argument, CurrentScene(call).clones);
+}
+
+Clone* CloneAt(const ScriptCall& call, int argument) {
+    return ElementAt(call, argument, CurrentScene(call).clones);
+}
+
+Skeleton* FindSkeleton(const ScriptCall& call, int argument) {
+    return OrFail(call, SkeletonAt(call, argument), "Error not a bones tree.");
+}
+
+Skeleton* SkeletonAt(const ScriptCall& call, int argument) {
+    const SceneRecord& scene = CurrentScene(call);
+    return CheckWorldObject(call, argument, scene) ? OwnedAt(call, argument, scene.worldSkeletons)
+                                                   : nullptr;
+}
+
+Bone* FindBone(const ScriptCall& call, int objectArgument, int nodeArgument) {
+    Skeleton* skeleton = FindSkeleton(call, objectArgument);
+    return skeleton != nullptr ? FindBoneById(*skeleton, call.Int(nodeArgument)) : nullptr;
+}
+
+SceneTextureSlot* FindTextureSlot(const ScriptCall& call, int argument) {
+    return OrFail(call, ElementAt(call, argument, TextureScene(call).textureSlots),
+                  "Texture out of bounds.");
+}
+
+SceneTextureSlot* TextureAt(const ScriptCall& call, int argument) {
+    return IfUsed(ElementAt(call, argument, TextureScene(call).textureSlots));
+}
+
+SceneTextureSlot* BumpAt(const ScriptCall& call, int argument) {
+    return IfUsed(ElementAt(call, argument, TextureScene(call).bumpSlots));
+}
+
+int DeviceTexture(const ScriptCall& call, int argument) {
+    constexpr int targetsOfScripts = 21;
+    const int number = call.Int(argument);
+    const int target = RenderTargetIndex(number);
+    return target >= 0 && target < targetsOfScripts ? RenderTargetTextureIndex(number) : number;
+}
+
+ScriptShader* FindShaderSlot(const ScriptCall& call, int argument) {
+    return OrFail(call, ElementAt(call, argument, CurrentScene(call).scriptShaders),
+                  "Error not a shader.");
+}
+
+ScriptShader* FindShader(const ScriptCall& call, int argument) {
+    ScriptShader* shader = FindShaderSlot(call, argument);
+    const bool isLoaded = shader != nullptr && shader->buffer != nullptr;
+    return OrFail(call, isLoaded ? shader : nullptr, "Error shader not loaded.");
+}

@@ -1,0 +1,37 @@
+#include "engine/scriptapi/arguments/script_paths.h"
+
+#include "engine/scene/packed_files.h"
+#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "platform/basics/utf8.h"
+#include "platform/files/files.h"
+
+ScriptFile ScriptPath(const ScriptCall& call, int argument) {
+    return ScriptPathOf(call, call.Text(argument));
+}
+
+ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name) {
+    if (name.empty()) {
+        return {};
+    }
+    return {FindPackedFile(CurrentScene(call), name),
+            ResolvePath(Utf8OfScriptText(name), WorkFolder(call.session->project))};
+}
+
+std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file) {
+    if (file.packed != nullptr) {
+        return std::vector<uint8_t>(file.packed->data.begin(), file.packed->data.end());
+    }
+    return ReadWholeFile(file.path);
+}
+
+std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument) {
+    std::optional<std::vector<uint8_t>> bytes = ReadScriptBytes(ScriptPath(call, argument));
+    if (!bytes) {
+        call.Fail("Error file " + std::string(call.Text(argument)) + " not found.");
+    }
+    return bytes;
+}
+
+std::string Utf8OfScriptText(std::string_view text) {
+    return IsUtf8(text) ? std::string(text) : Utf8FromWindows1252(text);
+}

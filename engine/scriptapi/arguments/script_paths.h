@@ -1,0 +1,29 @@
+#pragma once
+
+// Arguments that name a file. A game is a program: it may open whatever its user may.
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/scriptapi/arguments/handlers.h"
+
+struct PackedFile;
+
+struct ScriptFile {
+    const PackedFile* packed = nullptr; // of the current scene; whoever reads takes it first
+    std::string path;                   // on disk, whether it exists or not; empty: it has none
+};
+
+// Relative names start at the work folder; backslashes and any letter case are fine.
+ScriptFile ScriptPath(const ScriptCall& call, int argument);
+ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name);
+
+// No value: it can't be read.
+std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file);
+// The file that the argument names. Reports "Error file ... not found."
+std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument);
+
+// Each byte of a script's text is a character of the Western code page, and the system speaks UTF-8.
+// A text that is UTF-8 already stays as it is.
+std::string Utf8OfScriptText(std::string_view text);

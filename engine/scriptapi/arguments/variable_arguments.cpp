@@ -1,0 +1,91 @@
+#include "engine/scriptapi/arguments/variable_arguments.h"
+
+#include <vector>
+
+ScriptValue NamedVariable(const ScriptCall& call, int argument) {
+    return call.FindScriptVariable(call.Text(argument)).value_or(ScriptValue());
+}
+
+ScriptValue NumberedVariable(const ScriptCall& call, int argument) {
+    const int number = call.Int(argument);
+    return (number >= firstGlobalNumber ? call.GlobalVariable(number - firstGlobalNumber)
+                                        : call.LocalVariable(number))
+        .value_or(ScriptValue());
+}
+
+ScriptValue FindNumberedVariable(const ScriptCall& call, int argument) {
+    const ScriptValue value = NumberedVariable(call, argument);
+    if (value.kind == ScriptKind::None) {
+        call.Fail("Error access unknown variable.");
+    }
+    return value;
+}
+
+std::span<uint8_t> BytesOf(const ScriptCall& call, const ScriptValue& value) {
+    if (value.kind == ScriptKind::String) {
+        const ScriptBuffer* buffer = value.text != nullptr ? LoadBuffer(*value.text) : nullptr;
+        return buffer != nullptr ? std::span(reinterpret_cast<uint8_t*>(buffer->bytes.get()),
+                                             static_cast<size_t>(buffer->size))
+                                 : std::span<uint8_t>();
+    }
+    if (value.data == nullptr) {
+        return {};
+    }
+    const int elementBytes = value.kind == ScriptKind::Structure
+                                 ? call.Program().structs[value.structIndex].byteSize
+                                 : static_cast<int>(sizeof(int32_t));
+    return {static_cast<uint8_t*>(value.data), ByteCount(value.count, elementBytes)};
+}
+
+std::span<float> FloatsOf(const ScriptCall& call, const ScriptValue& value) {
+    if (value.kind != ScriptKind::Structure) {
+        return value.Floats();
+    }
+    return {static_cast<float*>(value.data), BytesOf(call, value).size() / sizeof(float)};
+}
+
+std::span<int32_t> NamedInts(const ScriptCall& call, int argument) {
+    return NamedVariable(call, argument).Ints();
+}
+
+std::span<float> NamedFloats(const ScriptCall& call, int argument) {
+    return FloatsOf(call, NamedVariable(call, argument));
+}
+
+std::span<uint8_t> NamedBytes(const ScriptCall& call, int argument) {
+    return BytesOf(call, NamedVariable(call, argument));
+}
+
+std::span<char> NamedText(const ScriptCall& call, int argument) {
+    const ScriptValue value = NamedVariable(call, argument);
+    if (value.kind != ScriptKind::String) {
+        return {};
+    }
+    const std::span<uint8_t> bytes = BytesOf(call, value);
+    return {reinterpret_cast<char*>(bytes.data()), bytes.size()};
+}
+
+const ScriptFunction* NamedFunction(const ScriptCall& call, int argument) {
+    return FunctionAt(call.Program(), FindScriptFunction(call.Program(), call.Text(argument)));
+}
+
+const ScriptFunction* PointedFunction(const ScriptCall& call, int argument) {
+    const int pointer = call.Int(argument);
+    return pointer >= firstFunctionPointer
+               ? FunctionAt(call.Program(), pointer - firstFunctionPointer)
+               : nullptr;
+}
+
+int32_t RunWithArguments(const ScriptCall& call, const ScriptFunction& function, int first) {
+    std::vector<ScriptArgument> arguments;
+    for (int i = first; i < call.count; i++) {
+        const auto parameter = static_cast<size_t>(i - first);
+        if (parameter < function.parameters.size() &&
+            function.parameters[parameter].kind == ScriptKind::Structure &&
+            call.Floats(i).empty()) {
+            return call.Fail(parametersInvalid);
+        }
+        arguments.emplace_back(call, i);
+    }
+    return RunScriptFunction(call.context, function, arguments);
+}

@@ -1,0 +1,26 @@
+#include "engine/scriptapi/testing/tests/test_game.h"
+
+using testing::ElementsAre;
+
+// The matrix holds what the fields say, and stays when only they change.
+TEST(ObjectPlace, PlacedByMatrix) {
+    TestGame game;
+    game.Run("setObjectRotation(1, 0, 90, 0); setObjectPosition(1, 1, 2, 3); setXYZ(1, 7, 7, 7);");
+    Mat4 expected;
+    Mat4RotateEulerDegrees(expected, 0, 90, 0);
+    Mat4Translate(expected, 1, 2, 3);
+    EXPECT_TRUE(game.scene.worldObjects[1]->placedByMatrix);
+    EXPECT_EQ(game.scene.worldObjects[1]->placementMatrix, expected);
+
+    game.Run("setObjectPosition(1, 1, 1, 1); setWorldVectorXYZ(1, v);", "vector v;");
+    EXPECT_FALSE(game.scene.worldObjects[1]->placedByMatrix);
+}
+
+TEST(CurrentScene, IsChosenByNumber) {
+    TestGame game;
+    AddSecondaryScene(*game.session.scenes)->scene = std::make_shared<SceneRecord>();
+    EXPECT_THAT(game.Run("sceneSet(0); LOGall(sceneGet(), nbWO(), NBWO);"
+                         "sceneSet(MAINSCENE); LOGall(sceneGet(), nbWOADD(), worldI());"
+                         "LOGerror(sceneSet(1));"),
+                ElementsAre("0 0 2", "-1 3 -1", "0: Parameters not initialized."));
+}

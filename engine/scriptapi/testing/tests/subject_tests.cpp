@@ -1,0 +1,179 @@
+#include "engine/scriptapi/testing/tests/subject_tests.h"
+
+#include <sstream>
+
+#include "platform/basics/text_numbers.h"
+#include "platform/files/files.h"
+
+namespace {
+
+constexpr std::string_view pagesFolder = SOURCE_FOLDER "/docs/script-functions";
+constexpr std::string_view subjectsFolder = SOURCE_FOLDER "/engine/scriptapi";
+
+TestedSubject& Tested() {
+    static TestedSubject subject;
+    return subject;
+}
+
+class FunctionTest : public testing::Test {
+public:
+    explicit FunctionTest(std::function<void()> body) : body(std::move(body)) {}
+    void TestBody() override { body(); }
+
+private:
+    std::function<void()> body;
+};
+
+void AddTest(const char* suite, const std::string& name, const std::function<void()>& body) {
+    testing::RegisterTest(suite, name.c_str(), nullptr, nullptr, __FILE__, __LINE__,
+                          [body]() -> testing::Test* { return new FunctionTest(body); });
+}
+
+std::vector<std::string> FileNames(std::string_view folder, std::string_view start,
+                                   std::string_view end) {
+    std::vector<std::string> names;
+    for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        if (entry.name.starts_with(start) && entry.name.ends_with(end)) {
+            names.push_back(entry.name);
+        }
+    }
+    return names;
+}
+
+std::string PageText(const std::string& page) {
+    return ReadTextFile(JoinPath(pagesFolder, page)).value_or("");
+}
+
+struct MarkedText {
+    std::string text;
+    int line = 0;
+};
+
+// What stands behind the mark in each line that has it.
+std::vector<MarkedText> MarkedTexts(const std::string& text, std::string_view mark) {
+    std::vector<MarkedText> found;
+    std::istringstream lines(text);
+    int number = 1;
+    for (std::string line; std::getline(lines, line); number++) {
+        if (const size_t place = line.find(mark); place != std::string::npos) {
+            found.push_back({line.substr(std::min(place + mark.size() + 1, line.size())), number});
+        }
+    }
+    return found;
+}
+
+void CheckPagesNameAll(const TestedSubject& subject) {
+    std::string text;
+    for (const std::string& page : FileNames(pagesFolder, subject.name, ".md")) {
+        text += PageText(page);
+    }
+    const ScriptApi api = MakeGameScriptApi();
+    std::string missing;
+    for (const int index : FunctionsOfSubject(subject)) {
+        const ScriptFunction& function = api.functions[index];
+        if (text.find(" " + function.name + "(") == std::string::npos &&
+            text.find("`" + function.name + "`") == std::string::npos) {
+            missing += "| `" + std::string(function.signature) + "` |  |\n";
+        }
+    }
+    EXPECT_TRUE(missing.empty()) << "docs/script-functions/" << subject.name << "*.md lack:\n"
+                                 << missing;
+}
+
+} // namespace
+
+void BindTestedFunctions(Session& session) {
+    for (const SessionBinder bind : {Tested().bindOthers, Tested().bind}) {
+        if (bind != nullptr) {
+            bind(session);
+        }
+    }
+}
+
+bool RegisterSubjectTests(const TestedSubject& subject) {
+    Tested() = subject;
+    const std::string folder = JoinPath(subjectsFolder, subject.name + "/tests");
+    for (const std::string& file : FileNames(folder, "", ".script")) {
+        AddTest("Scripts", file.substr(0, file.rfind('.')), [path = JoinPath(folder, file)] {
+            CheckTestScript(ReadTextFile(path).value_or(""), BindTestedFunctions);
+        });
+    }
+    AddTest("Pages", "Examples", [] {
+        int count = 0;
+        for (const std::string& page : FileNames(pagesFolder, Tested().name, ".md")) {
+            count += CheckPageExamples(page, BindTestedFunctions);
+        }
+        EXPECT_GT(count, 0) << "docs/script-functions/" << Tested().name << "*.md have no example";
+    });
+    AddTest("Pages", "NameAll", [] { CheckPagesNameAll(Tested()); });
+    AddTest("Walk", "EmptyScene", [] { WalkScriptFunctions(Tested(), TestScene::Empty); });
+    AddTest("Walk", "FullScene", [] { WalkScriptFunctions(Tested(), TestScene::Full); });
+    return true;
+}
+
+void CheckTestScript(const std::string& text, SessionBinder bind) {
+    TestGameOptions options = {.bind = bind};
+    int frames = 1;
+    for (const auto& [wish, line] : MarkedTexts(text, "//:")) {
+        if (wish.starts_with("frames ")) {
+            frames = ParseInt(wish.substr(wish.find(' ')));
+        } else if (wish == "picture") {
+            options.picture = true;
+        } else if (wish == "fonts") {
+            options.fonts = true;
+        } else if (wish == "empty scene") {
+            options.scene = TestScene::Empty;
+        } else {
+            ADD_FAILURE() << "Line " << line << ": \"" << wish << "\" is not known.";
+        }
+    }
+    TestGame game(options);
+    const std::vector<std::string> logged = game.Play(text, frames);
+    const std::vector<MarkedText> expected = MarkedTexts(text, "//>");
+    for (size_t i = 0; i < std::max(logged.size(), expected.size()); i++) {
+        if (i >= expected.size()) {
+            ADD_FAILURE() << "It also logs \"" << logged[i] << "\".";
+        } else if (i >= logged.size()) {
+            FAIL() << "Line " << expected[i].line << ": nothing more is logged.";
+        } else if (logged[i] != expected[i].text) {
+            ADD_FAILURE() << "Line " << expected[i].line << " logs \"" << logged[i] << "\", not \""
+                          << expected[i].text << "\".";
+        }
+    }
+    EXPECT_EQ(game.messages, "");
+}
+
+int CheckPageExamples(const std::string& page, SessionBinder bind) {
+    constexpr std::string_view opening = "```c\n", closing = "```";
+    const std::string text = PageText(page);
+    int count = 0;
+    for (size_t place = text.find(opening); place != std::string::npos;
+         place = text.find(opening, place)) {
+        place += opening.size();
+        const std::string example = text.substr(place, text.find(closing, place) - place);
+        if (std::ranges::any_of(std::array{" OPEN(", " LOOP(", " CLOSE("}, [&](const char* entry) {
+                return example.find(entry) != std::string::npos;
+            })) {
+            SCOPED_TRACE(page + ", example " + std::to_string(++count));
+            CheckTestScript(example, bind);
+        }
+    }
+    return count;
+}
+
+std::vector<int> FunctionsOfSubject(const TestedSubject& subject) {
+    RenderDevice device;
+    KeyTable keys;
+    GameHost host = {.device = &device, .input = {.keys = &keys}};
+    Session session;
+    InitGameSession(session, host);
+    subject.bind(session);
+    std::vector<int> indices;
+    for (int index = 0; const ScriptFunction& function : session.script->api.functions) {
+        if (function.gatedIntHandler != nullptr || function.gatedFloatHandler != nullptr) {
+            indices.push_back(index);
+        }
+        index++;
+    }
+    return indices;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+// The tests that every subject of script functions has without writing any:
+//
+//     Scripts.NAME     each tests/NAME.script logs what its comments expect
+//     Pages.Examples   so does each example in docs/script-functions/SUBJECT*.md
+//     Pages.NameAll    and these pages name every function that it binds
+//     Walk.*           no argument makes one of its functions crash or hang
+
+#include "engine/scriptapi/testing/tests/test_game.h"
+
+struct TestedSubject {
+    std::string name; // of its folder
+    SessionBinder bind = nullptr;
+    SessionBinder bindOthers = nullptr; // what its scripts need, too
+    std::string notWalked;              // names of functions, with blanks between them
+};
+
+// The build calls it; see cmake/ScriptSubject.cmake.
+bool RegisterSubjectTests(const TestedSubject& subject);
+
+// Plays a script as its "//:" comments ask, and compares its log with its "//>" comments.
+void CheckTestScript(const std::string& text, SessionBinder bind);
+// Each block of C with an OPEN, a LOOP or a CLOSE. The page is one of docs/script-functions.
+int CheckPageExamples(const std::string& page, SessionBinder bind);
+
+// The functions that the subject binds, by their places in the table.
+std::vector<int> FunctionsOfSubject(const TestedSubject& subject);
+
+// Calls each of them in one game with -1, 0, the counts of things, the largest numbers, NaN and with
+// empty, overlong and meaningful texts. A crash prints the call. With WALK=name in the environment
+// only functions with that in their names are called.
+void WalkScriptFunctions(const TestedSubject& subject, TestScene scene);

@@ -1,0 +1,47 @@
+#pragma once
+
+// What a program lends to its games. It has one host, to which all its sessions point. Only the
+// interface thread writes it.
+
+#include <array>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/input/game_pads.h"
+#include "platform/input/keyboard.h"
+
+struct ProgramFonts; // engine/render/program_fonts.h
+struct RenderDevice;
+
+// The program renews it before each frame of a game.
+struct GameInput {
+    KeyTable* keys = nullptr;   // the window's own table: scripts take keys out of it
+    int mouseX = 0, mouseY = 0; // pixels from the top left corner of the view
+    std::array<int, 2> mouseButtons = {}; // left and right: 1 until released, or taken by a script
+    std::vector<GamePad> pads;
+    bool foregroundInput = true; // false while the game of a tab runs that isn't shown
+};
+
+struct GameHost {
+    // None of these is null while a game runs.
+    RenderDevice* device = nullptr;
+    ProgramFonts* fonts = nullptr;
+    GameInput input;
+
+    bool isPlayer = false;
+
+    // The 3D view, in pixels; 0: the device's whole screen.
+    int viewportWidth = 0, viewportHeight = 0;
+
+    // For the interface thread. Those that a program doesn't set do nothing. Texts are UTF-8.
+    std::function<std::string()> clipboardText = [] { return std::string(); };
+    std::function<void(std::string_view)> setClipboardText = [](std::string_view) {};
+    std::function<void(int x, int y)> movePointer = [](int, int) {};
+    std::function<void(bool isShown)> showPointer = [](bool) {};
+
+    // While a script keeps the interface thread: answers the window system, but runs neither
+    // commands nor frames. True: the user wants the script to stop.
+    std::function<bool()> keepAlive = [] { return false; };
+};
