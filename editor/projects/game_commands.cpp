@@ -5,6 +5,8 @@
 #include "editor/projects/scene_tabs.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/game/game_playing.h"
+#include "engine/render/program_fonts.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "platform/ui/messages.h"
 
@@ -27,6 +29,25 @@ bool HasTemporaryNodes(const SceneRecord& scene) {
 }
 
 } // namespace
+
+GameHost& UpdateGameHost(EditorProgram& program) {
+    GameHost& host = *program.host;
+    host.device = &program.device;
+    host.fonts = &*program.fonts;
+    host.viewportWidth = program.layout.viewportWidth;
+    host.viewportHeight = std::max(program.layout.viewportHeight - program.layout.viewTop, 0);
+
+    const EditorInput& input = program.input;
+    host.input.keys = &Keys(program);
+    host.input.mouseX = input.mouseX;
+    host.input.mouseY = input.mouseY - program.layout.viewTop;
+    for (const int button : {leftButton, rightButton}) {
+        // A click that a script has taken stays taken, and a quick one lasts a frame.
+        int& state = host.input.mouseButtons[button];
+        state = input.pressed[button] || (state != 0 && input.mouseButtons[button]) ? 1 : 0;
+    }
+    return host;
+}
 
 void DoPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
@@ -53,11 +74,13 @@ void StopAllGames(EditorProgram& program) {
 }
 
 void PlayGames(EditorProgram& program) {
+    GameHost& host = UpdateGameHost(program);
     if (!CurrentSession(program).game->gameRunActive) {
         return;
     }
     PlayFrame(CurrentSession(program));
     if (CurrentTab(program).borrowedTabs.empty()) {
+        const ScopedValue foreground(host.input.foregroundInput, false);
         StepBackgroundGames(program, PlayFrame);
     }
 }

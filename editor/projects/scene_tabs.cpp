@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "editor/projects/effect_files.h"
+#include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/object_view.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/edit/core/workbench.h"
-#include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/object_tables.h"
@@ -55,7 +55,7 @@ bool CreateScene(EditorProgram& program) {
     session.folders = program.folders;
     session.editor = std::make_shared<EditorState>();
     session.editor->program = &program;
-    InitGameSession(session, program.host);
+    InitGameSession(session, UpdateGameHost(program));
     BindScriptFunctions(session);
     SceneRecord& scene = *session.scenes->mainScene;
     scene.orbitAngles = startOrbit;

@@ -12,12 +12,6 @@
 #include "editor/state/editor_program.h"
 #include "engine/scene/secondary_scene.h"
 
-// The second call with the same data undoes the first. The program's textures come along.
-void SwapDeviceData(RenderDevice& device, TabDeviceData& data);
-
-// Gives a new scene the device, and the options that all scenes of the editor have.
-void InitEditorDefaults(SceneRecord& scene, RenderDevice& device);
-
 // A tab with an empty project behind the others. False: there are as many as there may be.
 bool CreateScene(EditorProgram& program);
 // Does nothing for the one that is shown, and those that don't exist.

@@ -388,7 +388,7 @@ EditorWindow::EditorWindow(EditorProgram& program)
         .closing = [window] { return window->MayClose(); },
     });
     program.window = window->window.get();
-    program.host.input.keys = &program.window->Keys();
+    UpdateGameHost(program);
 }
 
 EditorWindow::~EditorWindow() {
@@ -397,7 +397,7 @@ EditorWindow::~EditorWindow() {
     StopAllGames(state->program);
     ShutdownDevice(state->device);
     state->program.window = nullptr;
-    state->program.host.input.keys = &state->program.keysWithoutWindow;
+    UpdateGameHost(state->program);
 }
 
 bool EditorWindow::Open(std::string& error) {

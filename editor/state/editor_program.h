@@ -23,9 +23,10 @@
 
 class MainWindow;        // platform/ui/main_window.h
 struct EditorBuffers;    // editor/viewport
-struct ProgramFonts;      // editor/viewport
+struct GameHost;         // engine/session
 struct HighlightEffects; // editor/viewport
 struct Modules;          // editor/projects
+struct ProgramFonts;     // engine/render
 struct ProjectOpening;   // editor/projects
 struct SceneRecord;      // engine/scene
 struct SceneTabBar;      // editor/projects
@@ -43,6 +44,7 @@ struct EditorProgram {
     Share<HighlightEffects> highlights;
     Share<EditorBuffers> buffers;
     Share<ProgramFonts> fonts;
+    Share<GameHost> host; // see UpdateGameHost
     EnvironmentPictures environment; // empty until they are drawn
     Job environmentJob;
 

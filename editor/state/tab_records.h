@@ -8,24 +8,12 @@
 #include <string>
 #include <vector>
 
-#include "engine/render/render_device.h"
+#include "engine/game/game_device.h"
 #include "engine/session/session.h"
 
 struct SceneTab;
 
 constexpr int maximumSceneTabs = 4;
-
-// What the device holds for the scene that it shows. The others keep theirs here meanwhile.
-struct TabDeviceData {
-    std::shared_ptr<TextureManager> textures = std::make_shared<TextureManager>();
-    std::shared_ptr<TextureManager> lightmaps = std::make_shared<TextureManager>();
-    LightmapAtlas lightmapAtlas;
-    std::array<DeviceLight, deviceLightCount> lights;
-    std::vector<int> activeLights;
-    int lightCount = 0;
-    Vec3 ambientColor;
-    int lightmapTileSize = 16; // the global of this name, which goes with the atlas
-};
 
 struct BorrowedTab {
     SceneTab* tab = nullptr;
