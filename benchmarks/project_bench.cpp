@@ -5,10 +5,10 @@
 
 #include <cmath>
 
-#include "engine/scene/drawing/scene_view.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/texture_blocks.h"

@@ -5,10 +5,10 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/editor_buffers.h"
-#include "engine/render/program_fonts.h"
 #include "editor/viewport/highlight_effects.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/render/program_fonts.h"
 #include "engine/scene/scene_project.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/secondary_scene.h"
@@ -31,7 +31,7 @@ void EnvironmentPictureThread(EditorProgram& program) {
 } // namespace
 
 bool InitEditor(EditorProgram& program, int width, int height) {
-    constexpr int fullShadowMaps = 2;        // of shadersMethod
+    constexpr int fullShadowMaps = 2; // of shadersMethod
     RenderDevice& device = program.device;
     StartProgramFonts(*program.fonts);
     if (program.tabs.tabs.empty()) {

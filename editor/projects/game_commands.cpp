@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "editor/projects/scene_tabs.h"
-#include "engine/scene/secondary_scene.h"
 #include "engine/game/game_playing.h"
 #include "engine/render/program_fonts.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "platform/ui/messages.h"

@@ -4,9 +4,9 @@
 
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
-#include "engine/scene/drawing/scene_view.h"
 #include "engine/image/png.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/files/files.h"

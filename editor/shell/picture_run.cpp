@@ -4,9 +4,9 @@
 #include "editor/projects/project_opening.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/object_view.h"
-#include "engine/scene/drawing/scene_view.h"
 #include "engine/image/png.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"
 
 bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& error) {

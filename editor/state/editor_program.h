@@ -44,7 +44,7 @@ struct EditorProgram {
     Share<HighlightEffects> highlights;
     Share<EditorBuffers> buffers;
     Share<ProgramFonts> fonts;
-    Share<GameHost> host; // see UpdateGameHost
+    Share<GameHost> host;            // see UpdateGameHost
     EnvironmentPictures environment; // empty until they are drawn
     Job environmentJob;
 

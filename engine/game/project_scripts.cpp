@@ -71,7 +71,8 @@ std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session,
             JoinPath(session.folders.backups, ProjectName(session.project) + ".backup.script.txt"),
             text, Durability::Scratch));
     }
-    ScriptCompiler compiler = MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
+    ScriptCompiler compiler =
+        MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
     std::unique_ptr<ScriptProgram> program =
         CompileScript(compiler, *session.script, WrapScriptText(text));
     std::vector<std::string>& errors = session.game->scripts.errors;

@@ -8,8 +8,8 @@
 //
 // A share is made when it is first asked for. Each start and stop of a game or module ends all run
 // shares, so their defaults are their reset and their destructors free what they hold. The type
-// tells shares apart: give it a name that no other has. Use them with the scripts' lock, that is not
-// from a handler behind Gate::Free.
+// tells shares apart: give it a name that no other has. Use them with the scripts' lock, that is
+// not from a handler behind Gate::Free.
 
 #include "engine/session/session.h"
 

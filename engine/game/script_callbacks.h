@@ -2,9 +2,9 @@
 
 // Script functions that the engine calls.
 //
-// A called function can do whatever a script can: delete the object or the dialog that it was called
-// for, free a scene, add to any list. Keep numbers over such a call, not pointers or iterators, and
-// check them again.
+// A called function can do whatever a script can: delete the object or the dialog that it was
+// called for, free a scene, add to any list. Keep numbers over such a call, not pointers or
+// iterators, and check them again.
 
 #include <initializer_list>
 #include <memory>

@@ -2,10 +2,10 @@
 
 // How the scripts of several threads share one engine, and how a script that never ends is ended.
 //
-// One lock guards all that handlers work on. The interface thread has it whenever it runs no script,
-// so frames and commands need not think of it. It lets go only between the statements of a script,
-// in the waits below and in LetScriptThreadsRun. So whoever runs a script function or waits must
-// expect that anything has changed afterwards.
+// One lock guards all that handlers work on. The interface thread has it whenever it runs no
+// script, so frames and commands need not think of it. It lets go only between the statements of a
+// script, in the waits below and in LetScriptThreadsRun. So whoever runs a script function or waits
+// must expect that anything has changed afterwards.
 //
 // A gate stands before each bound handler (see Gate in api.h). Besides locking it skips the handler
 // when the script has failed or shall stop; the result is -1 then.

@@ -1,7 +1,7 @@
 #pragma once
 
-// Script functions on threads of their own: those declared parallel, of which a program runs four at
-// a time, and those that scripts start by name. gate.h tells how they share the engine.
+// Script functions on threads of their own: those declared parallel, of which a program runs four
+// at a time, and those that scripts start by name. gate.h tells how they share the engine.
 
 #include <memory>
 

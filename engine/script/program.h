@@ -165,9 +165,9 @@ struct ScriptProgram {
     std::unique_ptr<ScriptFunction> OPEN, LOOP, CLOSE;
 
     std::shared_ptr<ScriptSource> source; // until it is linked
-    std::string definitions; // the #define and #class lines, for functions that are replaced
+    std::string definitions;    // the #define and #class lines, for functions that are replaced
     std::shared_ptr<void> life; // weak pointers to it tell when the program is gone
-    bool logging = false; // switched by logScript
+    bool logging = false;       // switched by logScript
 };
 
 // A number for each function of a program, then for each of its api: what scripts pass around as a

@@ -17,8 +17,8 @@ struct RenderDevice;
 
 // The program renews it before each frame of a game.
 struct GameInput {
-    KeyTable* keys = nullptr;   // the window's own table: scripts take keys out of it
-    int mouseX = 0, mouseY = 0; // pixels from the top left corner of the view
+    KeyTable* keys = nullptr;             // the window's own table: scripts take keys out of it
+    int mouseX = 0, mouseY = 0;           // pixels from the top left corner of the view
     std::array<int, 2> mouseButtons = {}; // left and right: 1 until released, or taken by a script
     std::vector<GamePad> pads;
     bool foregroundInput = true; // false while the game of a tab runs that isn't shown

@@ -4,7 +4,6 @@
 
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
-#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/projects/project_reader.h"

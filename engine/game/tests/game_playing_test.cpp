@@ -47,8 +47,9 @@ TEST(GamePlaying, AnErrorEndsTheGameWithoutClose) {
     EXPECT_THAT(game.Play("int a[2];\nvoid f(int i) {\n a[i] = 1;\n}\n"
                           "void LOOP() { LOGi(1); f(2); LOGi(2); } void CLOSE() { LOGi(3); }",
                           3),
-                ElementsAre("1", "error: Indices are overpassing array boundary. In calling "
-                                 "function \"f(...)\"."));
+                ElementsAre("1",
+                            "error: Indices are overpassing array boundary. In calling "
+                            "function \"f(...)\"."));
     EXPECT_EQ(game.session.game->errorLine, 3);
     // The next game begins without it.
     EXPECT_THAT(game.Run("LOGi(4);"), ElementsAre("4"));
@@ -161,12 +162,15 @@ TEST(GameCamera, LaterRulesWin) {
              Case{"objects", {.eyeAddedIndex = 2, .focusedAddedIndex = 1}, {6, 0, 0}, {3, 0, 0}},
              Case{"track",
                   {.focusedAddedIndex = 1,
-                   .cameraTrackMode = CameraTrackMode::Track,
-                   .cameraTrackPoint = way},
+                  .cameraTrackMode = CameraTrackMode::Track,
+                  .cameraTrackPoint = way},
                   {3, 5, -10},
                   {3, 0, 0}},
              Case{"clone", {.followIndex = -3, .cameraTrackPoint = way}, {1, 5, -6}, {1, 0, 4}},
-             Case{"focus", {.followIndex = 1, .focusPoint = Vec3{}, .cameraTrackPoint = way}, way, {}},
+             Case{"focus",
+                  {.followIndex = 1, .focusPoint = Vec3{}, .cameraTrackPoint = way},
+                  way,
+                  {}},
          }) {
         Vec3 eye = start, target = start;
         ApplyCameraRules(c.rules, game.scene, eye, target);

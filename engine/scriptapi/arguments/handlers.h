@@ -2,9 +2,9 @@
 
 // What every file of script functions includes. ARCHITECTURE.md tells how to add one.
 //
-// No argument becomes an index, a size or a path unchecked. The other headers of this folder do that
-// for things of a scene, for variables and functions, and for files. All take the position of the
-// argument. `Find...` reports the usual message and gives null; `...At` is silent.
+// No argument becomes an index, a size or a path unchecked. The other headers of this folder do
+// that for things of a scene, for variables and functions, and for files. All take the position of
+// the argument. `Find...` reports the usual message and gives null; `...At` is silent.
 
 #include <algorithm>
 #include <cstdint>

@@ -24,6 +24,6 @@ std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file);
 // The file that the argument names. Reports "Error file ... not found."
 std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument);
 
-// Each byte of a script's text is a character of the Western code page, and the system speaks UTF-8.
-// A text that is UTF-8 already stays as it is.
+// Each byte of a script's text is a character of the Western code page, and the system speaks
+// UTF-8. A text that is UTF-8 already stays as it is.
 std::string Utf8OfScriptText(std::string_view text);

@@ -45,7 +45,7 @@ int32_t SetPlace(Object3D* object, Value kind, const Vec3& value, PlacedBy place
 
 // ---- Handlers
 
-template <ObjectFinder find, float Object3D::*field>
+template <ObjectFinder find, auto field>
 float Get(ScriptCall& call) {
     const Object3D* object = find(call, 0);
     return object != nullptr ? object->*field : 0;

@@ -27,7 +27,7 @@ int CheckPageExamples(const std::string& page, SessionBinder bind);
 // The functions that the subject binds, by their places in the table.
 std::vector<int> FunctionsOfSubject(const TestedSubject& subject);
 
-// Calls each of them in one game with -1, 0, the counts of things, the largest numbers, NaN and with
-// empty, overlong and meaningful texts. A crash prints the call. With WALK=name in the environment
-// only functions with that in their names are called.
+// Calls each of them in one game with -1, 0, the counts of things, the largest numbers, NaN and
+// with empty, overlong and meaningful texts. A crash prints the call. With WALK=name in the
+// environment only functions with that in their names are called.
 void WalkScriptFunctions(const TestedSubject& subject, TestScene scene);

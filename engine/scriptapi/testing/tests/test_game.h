@@ -1,7 +1,7 @@
 #pragma once
 
-// A game without a window, for tests of script functions. docs/script-functions/README.md tells what
-// its scripts can do to check themselves.
+// A game without a window, for tests of script functions. docs/script-functions/README.md tells
+// what its scripts can do to check themselves.
 //
 //     TestGame game;
 //     EXPECT_THAT(game.Run("setXYZ(1, 2, 3, 4); LOGf(getY(1));"), ElementsAre("3"));

@@ -72,7 +72,7 @@ void AddClones(SceneRecord& scene) {
                     {.source = 1, .kind = CloneKind::AddedObject},
                     {.source = 1, .kind = CloneKind::SkinnedWorldObject},
                     {}};
-    for (float x = 0; Clone& clone : scene.clones) {
+    for (float x = 0; Clone & clone : scene.clones) {
         clone.position = {x++, 0, 4};
     }
 }
