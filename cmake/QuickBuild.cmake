@@ -1,11 +1,12 @@
-# What keeps the build quick: ccache, precompiled headers and a fast linker.
+# What keeps the build quick: ccache, precompiled headers and a fast linker. The presets choose
+# clang, which needs less than half of gcc's time for these sources.
 
 # Paths are made relative, so that one cache serves several work trees. Only headers of the system
 # are precompiled, so none of the macros that ccache can't see in them is ours.
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
-        CCACHE_INODECACHE=1
+        CCACHE_INODECACHE=1 CCACHE_PCH_EXTSUM=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
 
@@ -25,13 +26,19 @@ set(standard_headers
     <functional> <limits> <map> <memory> <mutex> <numbers> <numeric> <optional> <set> <span> <string>
     <string_view> <unordered_map> <unordered_set> <utility> <variant> <vector>)
 
-# Each of these targets only owns a precompiled header that others use.
+# Each of these targets only owns a precompiled header that others use. That names the work tree it
+# was made in, so it isn't cached, and ccache knows it by what it was made of.
 function(brackfen_header_owner name)
     add_library(${name} OBJECT ${PROJECT_SOURCE_DIR}/cmake/sanitizer_options.cpp)
     target_precompile_headers(${name} PRIVATE ${standard_headers} ${ARGN})
+    set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
+    file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
+        CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${GTest_VERSION} ${Qt6_VERSION} ${standard_headers} ${ARGN}")
 endfunction()
 
 brackfen_header_owner(standard_header)
+brackfen_header_owner(qt_header <QtWidgets/QtWidgets>)
+target_link_libraries(qt_header PRIVATE Qt6::Widgets)
 if(BUILD_TESTING)
     brackfen_header_owner(test_header <gmock/gmock.h> <gtest/gtest.h>)
     target_link_libraries(test_header PRIVATE GTest::gmock)
@@ -39,13 +46,12 @@ if(BUILD_TESTING)
     add_library(sanitizer_options OBJECT ${PROJECT_SOURCE_DIR}/cmake/sanitizer_options.cpp)
 endif()
 
-# `own` is a heavy header that the target precompiles for itself, or empty.
-function(brackfen_precompile target own)
-    if(own)
-        target_precompile_headers(${target} PRIVATE ${standard_headers} ${own})
-    else()
-        target_precompile_headers(${target} REUSE_FROM standard_header)
+# `owner` is one of the targets above; empty: the standard library's.
+function(brackfen_precompile target owner)
+    if(NOT owner)
+        set(owner standard_header)
     endif()
+    target_precompile_headers(${target} REUSE_FROM ${owner})
 endfunction()
 
 function(brackfen_precompile_test target)

@@ -219,7 +219,7 @@ TEST_F(Drawing, RangesTakeTheirTexturesAndGroups) {
     EXPECT_EQ(drawn(), std::pair(noPixel, halfGreen));
     SetRenderState(device, renderBlendGroups, 0x41);
 
-    const DrawHook hook{[this](VertexBuffer& effect, int texture, int, int) {
+    const DrawHook hook{[](VertexBuffer& effect, int texture, int, int) {
         SetEffectTexture(&effect, "Tex", 12);
         return texture == 3;
     }};
