@@ -15,12 +15,18 @@ std::string FrameName(std::string name) {
     return name.empty() || isDigit(name[0]) ? "_" + name : name;
 }
 
+// Always with a decimal point: other programs take "1,0" for one number.
+void WriteNumbers(TextWriter& text, std::span<const float> numbers, char separator) {
+    for (const float& number : numbers) {
+        text << number << (number == std::trunc(number) ? ".0" : "")
+             << (&number == &numbers.back() ? ';' : separator);
+    }
+}
+
 void WriteMatrix(TextWriter& text, std::string_view indent, const Mat4& matrix) {
     text << indent << "FrameTransformMatrix {\n" << indent;
-    for (int i = 0; i < 16; i++) {
-        text << matrix[i] << (i < 15 ? "," : ";;\n");
-    }
-    text << indent << "}\n\n";
+    WriteNumbers(text, matrix.m, ',');
+    text << ";\n" << indent << "}\n\n";
 }
 
 // The count, and a line for each item.
@@ -36,7 +42,9 @@ void WriteList(TextWriter& text, std::string_view indent, const std::vector<Item
 }
 
 void WriteMesh(TextWriter& text, const Object3D& object) {
-    const auto writeVector = [&](const Vec3& v) { text << v.x << ';' << v.y << ';' << v.z << ';'; };
+    const auto writeVector = [&](const Vec3& v) {
+        WriteNumbers(text, std::array{v.x, v.y, v.z}, ';');
+    };
     const auto writeFace = [&](const ObjectFace& face) {
         const auto [a, b, c] = FileCorners(face);
         text << "3;" << a << ',' << b << ',' << c << ';';
@@ -50,8 +58,9 @@ void WriteMesh(TextWriter& text, const Object3D& object) {
     WriteList(text, inner, object.vertices, [&](const ObjectVertex& v) { writeVector(v.normal); });
     WriteList(text, inner, object.faces, writeFace);
     text << outer << "}\n\n" << outer << "MeshTextureCoords {\n";
-    WriteList(text, inner, object.vertices,
-              [&](const ObjectVertex& v) { text << v.u << ';' << v.v << ';'; });
+    WriteList(text, inner, object.vertices, [&](const ObjectVertex& v) {
+        WriteNumbers(text, std::array{v.u, v.v}, ';');
+    });
     text << outer << "}\n\n";
 
     int materialCount = 1;

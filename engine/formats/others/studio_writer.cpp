@@ -107,7 +107,6 @@ std::vector<uint8_t> Write3dsFile(const ModelScene& scene) {
     WriteChunk(stream, StudioChunk::Main, [&] {
         WriteChunk(stream, StudioChunk::Editor, [&] { WriteObjects(stream, scene); });
     });
-    WriteInt16(stream, static_cast<int>(StudioChunk::End));
-    WriteInt32(stream, 0);
+    WriteChunk(stream, StudioChunk::End, [] {});
     return std::move(stream.bytes);
 }

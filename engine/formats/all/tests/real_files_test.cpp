@@ -10,7 +10,13 @@
 
 #include "engine/formats/all/model_disk.h"
 #include "engine/formats/all/model_import.h"
+#include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/tests/model_fixtures.h"
+#include "engine/formats/others/directx_files.h"
+#include "engine/formats/others/obj_files.h"
+#include "engine/formats/others/ply_files.h"
+#include "engine/formats/others/stl_files.h"
+#include "engine/formats/others/studio_files.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -182,3 +188,22 @@ INSTANTIATE_TEST_SUITE_P(Debian, RealFiles,
                          testing::Values("3DS", "Collada", "glTF2", "MD2", "OBJ", "PLY", "STL",
                                          "X"),
                          [](const auto& info) { return std::string(info.param); });
+
+TEST(WrittenFiles, OpenInThePeer) {
+    const std::string folder = testing::TempDir() + "written_models";
+    ModelScene scene;
+    const Object3D& object = *ModelSceneAddObject(scene, "1 part", UnevenTetrahedron()).object;
+    ASSERT_FALSE(SaveModelFiles(folder, ExportGltf({"a", object})));
+    ASSERT_FALSE(SaveModelFiles(folder, WriteObjFile(scene, "a.obj", true)));
+    ASSERT_FALSE(SaveModelFiles(
+        folder, std::vector<ModelFile>{{"a.3ds", Write3dsFile(scene)},
+                                       {"a.x", WriteXTextFile(scene)},
+                                       {"a.ply", WritePlyFile(object, PlyForm::Mesh)},
+                                       {"a.stl", WriteStlFile(object)}}));
+    for (const std::string name : {"a/scene.gltf", "a.obj", "a.3ds", "a.x", "a.ply", "a.stl"}) {
+        SCOPED_TRACE(name);
+        ExpectSameModel(ReadWithPeer(folder + "/" + name).scene, scene,
+                        name != "a.ply" && name != "a.stl");
+    }
+    std::filesystem::remove_all(folder);
+}
