@@ -185,8 +185,10 @@ void ApplyFbxClusterWeights(const FbxImportState& state, const FbxRig& rig,
     std::vector<BoneWeight> weights;
     for (size_t i = 0; i < built.sources.size(); i++) {
         weights.clear();
-        for (const FbxInfluence& influence : std::ranges::equal_range(
-                 geometry.influences, built.sources[i], {}, &FbxInfluence::point)) {
+        const std::vector<FbxInfluence>& all = geometry.influences;
+        auto next = std::ranges::lower_bound(all, built.sources[i], {}, &FbxInfluence::point);
+        while (next != all.end() && next->point == built.sources[i]) {
+            const FbxInfluence& influence = *next++;
             const int bone = rig.boneOfSlot[state.clusters[influence.cluster].model];
             const auto same = std::ranges::find(weights, bone, &BoneWeight::bone);
             if (same == weights.end()) {

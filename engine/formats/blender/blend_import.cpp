@@ -1,0 +1,237 @@
+#include "engine/formats/blender/blend_import.h"
+
+#include <libdeflate.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/formats/blender/blend_materials.h"
+#include "engine/formats/blender/blend_meshes.h"
+#include "engine/formats/blender/blend_skeletons.h"
+#include "engine/formats/model/model_axes.h"
+#include "engine/io/deflate_decoder.h"
+#include "engine/mesh/mesh_merger.h"
+
+namespace {
+
+constexpr size_t maximumJoints = 256;
+constexpr const char* damagedReason = "The Blender file is damaged or cut short.";
+constexpr const char* tooNewReason =
+    "Files of Blender 4 and later can't be read. Export the model as glTF.";
+
+// A gzip file ends with its unpacked size. Empty: it is damaged.
+std::vector<uint8_t> Gunzip(std::span<const uint8_t> packed) {
+    ByteReader end = {packed.last(std::min<size_t>(packed.size(), 4))};
+    const size_t size = end.Read<uint32_t>();
+    const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> decompressor(
+        libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+    if (size == 0 || !MayUnpackTo(packed.size(), size) || decompressor == nullptr) {
+        return {};
+    }
+    std::vector<uint8_t> bytes(size);
+    if (libdeflate_gzip_decompress(decompressor.get(), packed.data(), packed.size(), bytes.data(),
+                                   size, nullptr) != LIBDEFLATE_SUCCESS) {
+        return {};
+    }
+    return bytes;
+}
+
+// A mesh in its place.
+struct Part {
+    BlendRecord object; // missing: no object shows the mesh
+    BlendRecord armature;
+    int sourceVertexCount = 0;
+    PolygonObject built;
+};
+
+struct Importing {
+    ModelResult result;
+    BlendMaterialIds materialIds;
+    std::vector<Part> parts;
+    int64_t elements = 0;
+};
+
+void RemarkOnObject(const BlendRecord& object, ModelResult& result) {
+    const BlendRecord data = object.Follow("data");
+    if (data.Type() == "Curve" || data.Type() == "MetaBall") {
+        AddRemark(result, "Curves, texts and metaballs were left out.");
+    }
+    if (data.Type() == "ID") {
+        AddRemark(result, "What the file links from other files was left out.");
+    }
+    if (object.Follow("dup_group")) {
+        AddRemark(result, "Instances of collections were left out.");
+    }
+    if (data.Follow("key")) {
+        AddRemark(result, "Shape keys were left out.");
+    }
+    if (object.Follow("adt").Follow("action") || object.Follow("action") || object.Follow("ipo")) {
+        AddRemark(result, "Animation was left out. Export the model as glTF or FBX to keep it.");
+    }
+    for (const BlendRecord& modifier : object.List("modifiers")) {
+        if (modifier.Type() != "ArmatureModifierData") {
+            AddRemark(result, "Modifiers were not applied. Export the model as glTF to keep them.");
+        }
+    }
+}
+
+// False: the mesh is damaged.
+bool AddPart(Importing& importing, const BlendRecord& object, const BlendRecord& meshRecord,
+             const BlendMeshEntry& entry) {
+    PolygonMesh mesh = entry.mesh;
+    std::map<int, int> idOfNumber;
+    for (size_t i = 0; i < mesh.polygons.size(); i++) {
+        int& material = mesh.polygons[i].material;
+        if (entry.images[i].Type() == "Image") {
+            material = BlendMaterialId(entry.images[i], importing.materialIds, importing.result);
+            continue;
+        }
+        if (!idOfNumber.contains(material)) {
+            idOfNumber[material] = BlendMaterialId(FindBlendMaterial(object, meshRecord, material),
+                                                   importing.materialIds, importing.result);
+        }
+        material = idOfNumber[material];
+    }
+    std::optional<PolygonObject> built = BuildPolygonObject(mesh);
+    if (!built) {
+        return false;
+    }
+    TransformModelObject(built->object, object.Matrix("obmat") * FileToSystem(FileAxes::ZUp));
+    const bool isFinite = std::ranges::all_of(
+        built->object.vertices, [](const ObjectVertex& v) { return std::isfinite(v.x + v.y + v.z); });
+    if (!built->object.faces.empty()) {
+        importing.parts.push_back(
+            {object, FindBlendWeights(meshRecord) ? FindBlendArmature(object) : BlendRecord(),
+             static_cast<int>(mesh.positions.size()), std::move(*built)});
+    }
+    return isFinite;
+}
+
+// Returns why the file is refused; empty: it isn't.
+std::string ReadParts(const BlendFile& file, Importing& importing) {
+    std::map<int, std::vector<BlendRecord>> objectsOfMesh;
+    for (const BlendRecord& object : FindBlendRecords(file, "Object")) {
+        objectsOfMesh[object.Follow("data").Block()].push_back(object);
+        RemarkOnObject(object, importing.result);
+    }
+    for (const BlendRecord& mesh : FindBlendRecords(file, "Mesh")) {
+        if (IsBlendMeshOfAttributes(mesh)) {
+            return tooNewReason;
+        }
+        const std::optional<BlendMeshEntry> entry = ReadBlendMesh(mesh);
+        if (!entry) {
+            return damagedReason;
+        }
+        std::vector<BlendRecord>& objects = objectsOfMesh[mesh.Block()];
+        objects.resize(std::max<size_t>(objects.size(), 1));
+        importing.elements += std::ssize(objects) * std::max(std::ssize(entry->mesh.positions),
+                                                             std::ssize(entry->mesh.corners));
+        if (importing.elements > maximumModelElements) {
+            return "The Blender file's meshes have more than " +
+                   std::to_string(maximumModelElements) + " corners.";
+        }
+        for (const BlendRecord& object : objects) {
+            if (!AddPart(importing, object, mesh, *entry)) {
+                return damagedReason;
+            }
+        }
+    }
+    return importing.parts.empty() ? "The Blender file holds no meshes with faces." : "";
+}
+
+std::string Counts(int vertices, const Object3D& object) {
+    return " (" + std::to_string(vertices) + "/" + std::to_string(FaceCount(object)) + ")";
+}
+
+// The meshes that one armature bends.
+struct Figure {
+    std::vector<ModelJoint> joints; // empty: it can't become a skeleton
+    Skeleton skeleton;
+    MeshMerger merger;
+    int partCount = 0, sourceVertexCount = 0;
+};
+
+std::map<int, Figure> JoinFigures(Importing& importing) {
+    std::map<int, Figure> figures; // by the armature's block
+    for (Part& part : importing.parts) {
+        if (!part.armature) {
+            continue;
+        }
+        const auto [found, isNew] = figures.try_emplace(part.armature.Block());
+        Figure& figure = found->second;
+        if (isNew) {
+            figure.joints = ReadBlendJoints(part.armature, FileToSystem(FileAxes::ZUp));
+            if (figure.joints.size() > maximumJoints) {
+                AddRemark(importing.result, "The armature \"" + BlendName(part.armature) +
+                                                "\" has more than 256 bones and was left out.");
+                figure.joints.clear();
+            }
+            figure.skeleton = BuildModelSkeleton(figure.joints);
+        }
+        if (!figure.joints.empty()) {
+            BindBlendVertices(part.object, figure.joints, figure.skeleton.root, part.built);
+            MeshMergerAddObject(figure.merger, part.built.object);
+            figure.partCount++;
+            figure.sourceVertexCount += part.sourceVertexCount;
+        }
+    }
+    return figures;
+}
+
+void AddFigure(ModelScene& scene, Figure& figure) {
+    const std::unique_ptr<Object3D> object = MeshMergerToObject(figure.merger);
+    const std::string name = "TREE" + Counts(figure.sourceVertexCount, *object);
+    ModelNode& node = ModelSceneAddObject(scene, name, std::move(*object));
+    node.skeleton = std::make_unique<Skeleton>(std::move(figure.skeleton));
+    node.boundByFile = true;
+}
+
+void AddNodes(Importing& importing) {
+    ModelScene& scene = importing.result.scene;
+    std::map<int, Figure> figures = JoinFigures(importing);
+    const bool hasObjects =
+        std::ranges::any_of(importing.parts, [](const Part& part) { return bool(part.object); });
+    for (Part& part : importing.parts) {
+        Figure& figure = figures[part.armature.Block()];
+        if (figure.partCount == 1) {
+            AddFigure(scene, figure);
+            continue;
+        }
+        const std::string name = "OBJ" + std::to_string(scene.nodes.size()) +
+                                 Counts(part.sourceVertexCount, part.built.object);
+        ModelSceneAddObject(scene, name, std::move(part.built.object)).isAlternative =
+            figure.partCount > 1 || (hasObjects && !part.object);
+    }
+    for (auto& [armature, figure] : figures) {
+        if (figure.partCount > 1) {
+            AddFigure(scene, figure);
+        }
+    }
+}
+
+} // namespace
+
+ModelResult ImportBlendScene(const ModelSource& source) {
+    std::span<const uint8_t> bytes = source.bytes;
+    std::vector<uint8_t> unpacked;
+    if (TextOfBytes(bytes).starts_with("\x1f\x8b")) {
+        bytes = unpacked = Gunzip(bytes);
+    } else if (TextOfBytes(bytes).starts_with("\x28\xb5\x2f\xfd")) { // Zstandard
+        return RefuseModel("The Blender file is compressed in a way that can't be read. Save it "
+                           "without compression, or export the model as glTF.");
+    } else if (!TextOfBytes(bytes).starts_with("BLENDER")) {
+        return RefuseModel("The file is no Blender file.");
+    } else if (TextOfBytes(bytes).starts_with("BLENDER1")) { // a longer header
+        return RefuseModel(tooNewReason);
+    }
+    const std::optional<BlendFile> file = ReadBlendStructure(bytes);
+    if (!file) {
+        return RefuseModel(damagedReason);
+    }
+    Importing importing;
+    if (std::string reason = ReadParts(*file, importing); !reason.empty()) {
+        return RefuseModel(std::move(reason));
+    }
+    AddNodes(importing);
+    return std::move(importing.result);
+}

@@ -1,0 +1,127 @@
+#include "engine/formats/blender/blend_materials.h"
+
+#include "platform/files/path_names.h"
+
+namespace {
+
+BlendRecord ImageOrNone(const BlendRecord& record) {
+    return record.Type() == "Image" ? record : BlendRecord();
+}
+
+// Up to version 2.79 a material has a row of textures, each for some of its properties.
+BlendRecord ImageOfTextures(const BlendRecord& material) {
+    constexpr size_t textureSlots = 18;
+    constexpr int mapsToColour = 1, imageTexture = 8, isNormalMap = 2048;
+    for (size_t i = 0; i < textureSlots; i++) {
+        const BlendRecord slot = material.Follow("mtex", i), texture = slot.Follow("tex");
+        if ((slot.Int("mapto") & mapsToColour) != 0 && texture.Int("type") == imageTexture &&
+            (texture.Int("imaflag") & isNormalMap) == 0 && ImageOrNone(texture.Follow("ima"))) {
+            return texture.Follow("ima");
+        }
+    }
+    return {};
+}
+
+// The colour input of the material's shader node.
+BlendRecord FindColourSocket(const BlendRecord& material) {
+    if (material.Int("use_nodes") == 0) {
+        return {};
+    }
+    for (const BlendRecord& node : material.Follow("nodetree").List("nodes")) {
+        const std::string_view kind = node.Text("idname");
+        if (!kind.starts_with("ShaderNodeBsdf") && kind != "ShaderNodeEmission") {
+            continue;
+        }
+        for (const BlendRecord& socket : node.List("inputs")) {
+            if (socket.Text("name") == "Base Color" || socket.Text("name") == "Color") {
+                return socket;
+            }
+        }
+    }
+    return {};
+}
+
+// The nearest image that flows into the socket, through any other nodes.
+BlendRecord ImageBehind(const BlendRecord& socket) {
+    constexpr size_t longestSearch = 256;
+    std::vector<BlendRecord> sockets = {socket};
+    for (size_t i = 0; i < std::min(sockets.size(), longestSearch); i++) {
+        const BlendRecord node = sockets[i].Follow("link").Follow("fromnode");
+        if (ImageOrNone(node.Follow("id"))) {
+            return node.Follow("id");
+        }
+        for (const BlendRecord& input : node.List("inputs")) {
+            sockets.push_back(input);
+        }
+    }
+    return {};
+}
+
+// Empty: the image lies in a file of its own.
+std::span<const uint8_t> PackedBytes(const BlendRecord& image) {
+    const std::vector<BlendRecord> list = image.List("packedfiles");
+    const BlendRecord packed = (list.empty() ? image : list[0]).Follow("packedfile");
+    const std::span<const uint8_t> bytes = packed.Follow("data").Bytes();
+    return bytes.first(std::min<size_t>(bytes.size(), std::max(packed.Int("size"), 0)));
+}
+
+// A packed picture keeps the name of the file that it came from, even if it was painted and packed
+// as another kind.
+std::string PackedName(const std::string& name, std::span<const uint8_t> bytes) {
+    constexpr std::pair<std::string_view, std::string_view> kinds[] = {
+        {"\x89PNG", "png"}, {"BM", "bmp"}, {"DDS", "dds"}, {"\xff\xd8", "jpg"}};
+    for (const auto& [start, extension] : kinds) {
+        if (TextOfBytes(bytes).starts_with(start)) {
+            return WithExtension(name, extension);
+        }
+    }
+    return name;
+}
+
+void AddImage(ModelScene& scene, int id, const BlendRecord& image) {
+    std::string_view path = image.Text("name");
+    path.remove_prefix(path.starts_with("//") ? 2 : 0); // beside the Blender file
+    const std::string name = path.empty() ? BlendName(image) : std::string(path);
+    const std::span<const uint8_t> bytes = PackedBytes(image);
+    ModelSceneAddTexture(scene, id, PackedName(name, bytes))
+        .embedded.assign(bytes.begin(), bytes.end());
+}
+
+} // namespace
+
+BlendRecord FindBlendMaterial(const BlendRecord& object, const BlendRecord& mesh, int number) {
+    // Flags tell which materials are the object's own: bytes, and before version 2.5 bits.
+    const std::span<const uint8_t> flags = object.Follow("matbits").Bytes();
+    const size_t index = std::clamp(number, 0, std::max(mesh.Int("totcol") - 1, 0));
+    const bool isOwn =
+        index < flags.size() ? flags[index] != 0 : index < 16 && (object.Int("colbits") >> index & 1);
+    const BlendRecord material = (isOwn ? object : mesh).Follow("mat").FollowElement(index);
+    return material.Type() == "Material" ? material : BlendRecord();
+}
+
+int BlendMaterialId(const BlendRecord& look, BlendMaterialIds& ids, ModelResult& result) {
+    if (!look || ids.contains(look.Block())) {
+        return look ? ids[look.Block()] : -1;
+    }
+    const int id = static_cast<int>(result.scene.materials.size());
+    if (id == maximumModelMaterials) {
+        AddRemark(result, "The file has more materials than a model can have.");
+        return -1;
+    }
+    if (ImageOrNone(look)) {
+        AddImage(result.scene, id, look);
+        return ids[look.Block()] = id;
+    }
+    const BlendRecord socket = FindColourSocket(look);
+    const BlendRecord behind = ImageBehind(socket);
+    if (const BlendRecord image = behind ? behind : ImageOfTextures(look)) {
+        const int imageId = BlendMaterialId(image, ids, result);
+        return ids[look.Block()] = imageId;
+    }
+    const BlendRecord value = socket.Follow("default_value");
+    ModelSceneAddColour(result.scene, id,
+                        value.Type() == "bNodeSocketValueRGBA"
+                            ? value.Vector("value")
+                            : Vec3{look.Float("r"), look.Float("g"), look.Float("b")});
+    return ids[look.Block()] = id;
+}
