@@ -1,0 +1,84 @@
+#include "engine/formats/rigs/bone_tracks.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+size_t StoredKeyCount(const BoneTrack& track, int rangeStart) {
+    if (rangeStart >= 0 || track.keys.empty()) {
+        return track.keys.size();
+    }
+    return rangeStart == -8 || rangeStart == -16 || rangeStart == -24 ? -rangeStart : 0;
+}
+
+bool IsFinite(const BoneKey& key) {
+    return std::isfinite(Vec3LengthSquared(key.translation) + QuatLength(key.rotation));
+}
+
+} // namespace
+
+std::vector<ListedBone> ListBones(const Skeleton& skeleton) {
+    std::vector<ListedBone> list;
+    WalkBones(skeleton, skeleton.root, [&](int id, int parent) {
+        const Vec3 above = parent < 0 ? Vec3() : skeleton.bones[parent].pivot;
+        list.push_back({id, parent, skeleton.bones[id].pivot - above});
+    });
+    std::ranges::sort(list, {}, &ListedBone::id);
+    for (ListedBone& bone : list) {
+        if (bone.parent >= 0) {
+            bone.parent = static_cast<int>(
+                std::ranges::lower_bound(list, bone.parent, {}, &ListedBone::id) - list.begin());
+        }
+    }
+    return list;
+}
+
+AnimationRange WrittenRange(AnimationRange range) {
+    const int start = std::clamp(range.start, 0, boneKeyCount);
+    return {start, std::clamp(range.end, start, boneKeyCount)};
+}
+
+// The angles turn first, as they do when the pose is shown.
+Quat RotationOfPose(const BonePose& pose) {
+    Quat angles, rotation;
+    QuatFromEulerDegrees(angles, pose.euler.x, pose.euler.y, pose.euler.z);
+    QuatMultiply(pose.orientation, rotation, angles);
+    return rotation;
+}
+
+int FindBoneOfName(const Skeleton& skeleton, std::string_view name) {
+    const auto bone = std::ranges::find(skeleton.bones, name, &Bone::name);
+    return bone == skeleton.bones.end() ? -1 : static_cast<int>(bone - skeleton.bones.begin());
+}
+
+std::string StoreBoneTracks(Skeleton& skeleton, std::span<const BoneTrack> tracks, int firstKey,
+                            int rangeStart) {
+    for (const BoneTrack& track : tracks) {
+        const size_t count = StoredKeyCount(track, rangeStart);
+        if (!IsBoneKey(firstKey) || firstKey + count > boneKeyCount) {
+            return "The animation's " + std::to_string(count) + " keys don't fit from key " +
+                   std::to_string(firstKey) + " on: a skeleton has " +
+                   std::to_string(boneKeyCount) + ".";
+        }
+        if (!std::ranges::all_of(track.keys, IsFinite)) {
+            return "The animation's keys are damaged.";
+        }
+    }
+    for (const BoneTrack& track : tracks) {
+        const size_t count = StoredKeyCount(track, rangeStart);
+        for (size_t i = 0; i < count; i++) {
+            const BoneKey& key = track.keys[rangeStart < 0 ? i * (track.keys.size() - 1) / count : i];
+            BonePose pose = KeyPose(skeleton, firstKey + static_cast<int>(i), track.bone);
+            pose.euler = {};
+            pose.translation = key.translation;
+            pose.orientation = QuatLength(key.rotation) > 0 ? key.rotation : Quat();
+            QuatNormalize(pose.orientation);
+            // Keys at rest take no memory unless they are written to.
+            if (pose != KeyPose(skeleton, firstKey + static_cast<int>(i), track.bone)) {
+                EditKeyPose(skeleton, firstKey + static_cast<int>(i), track.bone) = pose;
+            }
+        }
+    }
+    return {};
+}

@@ -1,0 +1,39 @@
+#include "engine/formats/rigs/vertex_bones.h"
+
+#include <algorithm>
+
+#include "engine/formats/model/model_skin.h"
+
+void AssignVertexBone(ObjectVertex& vertex, int bone, float weight) {
+    const auto lightest = std::ranges::min_element(vertex.weights);
+    if (bone >= 0 && bone < maximumBones && weight > *lightest) {
+        *lightest = weight;
+        vertex.bones[lightest - vertex.weights.begin()] = static_cast<uint16_t>(bone);
+    }
+}
+
+void FinishVertexBones(ModelNode& node) {
+    node.boundByFile = node.skeleton != nullptr;
+    for (ObjectVertex& vertex : node.object->vertices) {
+        if (!node.boundByFile) {
+            vertex.bones = {};
+            vertex.weights = {};
+            continue;
+        }
+        std::array<BoneWeight, 4> weights;
+        for (size_t i = 0; i < weights.size(); i++) {
+            const bool exists = vertex.bones[i] < CountBones(*node.skeleton);
+            weights[i] = {vertex.bones[i], exists ? vertex.weights[i] : 0};
+        }
+        BindModelVertex(vertex, weights, node.skeleton->root);
+    }
+}
+
+std::unique_ptr<Skeleton> SkeletonOrRemark(Skeleton skeleton, const std::string& fileName,
+                                           const std::string& reason, ModelResult& result) {
+    if (reason.empty()) {
+        return std::make_unique<Skeleton>(std::move(skeleton));
+    }
+    AddRemark(result, "The skeleton \"" + fileName + "\" was left out. " + reason);
+    return nullptr;
+}
