@@ -1,0 +1,106 @@
+#include "engine/formats/blender/blend_import.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/formats/blender/blend_file.h"
+#include "engine/formats/model/tests/model_measures.h"
+#include "platform/files/files.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+ModelResult Import(std::span<const uint8_t> bytes) {
+    return ImportBlendScene({bytes, "model.blend", {}});
+}
+
+// Made by make_figure.py.
+std::vector<uint8_t> FigureFile() {
+    return ReadWholeFile(BLEND_TEST_FOLDER "/figure.blend").value();
+}
+
+TEST(BlendImport, FigureOfTwoMeshesAndAMirroredInstance) {
+    ModelResult result = Import(FigureFile());
+    std::vector<std::string> shown;
+    for (const ModelNode& node : result.scene.nodes) {
+        shown.push_back((node.isAlternative ? "-" : "") + node.name);
+    }
+    EXPECT_THAT(shown, testing::ElementsAre("-OBJ0 (8/12)", "-OBJ1 (8/12)", "OBJ2 (10/16)",
+                                            "OBJ3 (10/16)", "TREE (16/24)"));
+    // Two cubes, and two prisms on a pentagon with a radius of 1.
+    EXPECT_NEAR(MeasureModel(result.scene).volume, 2 * 8 + 2 * 2 * 2.377641, 1e-3);
+
+    const ModelNode& tree = result.scene.nodes.back();
+    ASSERT_EQ(CountBones(*tree.skeleton), 2);
+    EXPECT_EQ(tree.skeleton->bones[1].name, "upper");
+    ExpectSamePoint(tree.skeleton->bones[1].pivot, {1, -2, 0});
+    for (const ObjectVertex& vertex : tree.object->vertices) {
+        EXPECT_EQ(vertex.bones[0], vertex.y < -2.25f ? 1 : 0);
+    }
+    ASSERT_EQ(result.scene.textures.size(), 2u);
+    for (const ModelTexture& texture : result.scene.textures) {
+        EXPECT_THAT(texture.path, testing::MatchesRegex("wood\\.(oak|pine)\\.png"));
+        EXPECT_TRUE(TextOfBytes(texture.embedded).starts_with("\x89PNG"));
+    }
+    EXPECT_NE(tree.object->faces.front().nt, tree.object->faces.back().nt);
+}
+
+// The expected numbers are Blender's own.
+TEST(BlendImport, FilesOfOlderVersions) {
+    const std::string folder = "/usr/share/assimp/models/BLEND/";
+    if (!FolderExists(folder)) {
+        GTEST_SKIP() << "The package assimp-testmodels is not installed.";
+    }
+    struct Case {
+        const char* name;
+        double area;
+        Vec3 highest; // in the file's axes
+        const char* picture;
+    };
+    const Case cases[] = {
+        {"CubeHierarchy_248", 406.145, {7.1483f, 6.0528f, 12.0002f}, nullptr},
+        {"TexturedPlane_ImageUvPacked_248", 4, {3.0769f, 5.6463f, -5.7527f}, "UVTransformTestImg.png"},
+        {"TorusLightsCams_250_compressed", 9.30088, {1.2341f, 1.2341f, 0.2379f}, nullptr},
+        {"yxa_1", 8.27504, {1.4115f, 0.8321f, 5.1396f}, "oak_golden.jpg"},
+        {"test_279", 0.113161, {-1.4526f, -3.1265f, 4.3476f}, "texture_0001.jpg"},
+        {"box", 24, {1.0000f, 1.0000f, 1.0000f}, nullptr},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const ModelResult result = Import(ReadWholeFile(folder + c.name + ".blend").value());
+        const ModelMeasures measures = MeasureModel(result.scene);
+        EXPECT_NEAR(measures.area, c.area, c.area * 2e-3);
+        ExpectSamePoint({measures.max.x, measures.max.z, -measures.min.y}, c.highest, 1e-3);
+        if (c.picture != nullptr) {
+            EXPECT_THAT(result.scene.textures.at(0).path, testing::EndsWith(c.picture));
+        }
+    }
+}
+
+TEST(BlendImport, BigEndianStructureAndItsShortenedCopies) {
+    using namespace std::string_view_literals;
+    constexpr std::string_view file =
+        "BLENDER_V249"
+        "OB\0\0\0\0\0\x0a\0\0\1\0\0\0\0\1\0\0\0\1" "\0\0\1\0\0\1\xff\xfe\0\3"
+        "DNA1\0\0\0\x50\0\0\0\0\0\0\0\0\0\0\0\1"
+        "SDNANAME\0\0\0\2*self\0n[3]\0\0TYPE\0\0\0\2short\0Thing\0TLEN\0\2\0\x0a"
+        "STRC\0\0\0\2\0\0\0\0\0\1\0\2\0\1\0\0\0\0\0\1\0\0\0\0"
+        "ENDB"sv;
+    const BlendFile read = ReadBlendStructure(BytesOfText(file)).value();
+    const BlendRecord thing = FindBlendRecords(read, "Thing").at(0).Follow("self");
+    EXPECT_EQ(thing.Int("n", 1), -2);
+    EXPECT_EQ(thing.Int("n", 3), 0);
+    for (size_t size = 0; size < file.size(); size++) {
+        ASSERT_FALSE(ReadBlendStructure(std::vector<uint8_t>(file.begin(), file.begin() + size)));
+    }
+}
+
+TEST(BlendImport, NewerFilesGetAdvice) {
+    for (const char* start : {"BLENDER17-01v0500", "\x28\xb5\x2f\xfd"}) {
+        EXPECT_THAT(Import(BytesOfText(start)).reason, HasSubstr("glTF"));
+    }
+    EXPECT_THAT(Import(std::span<const uint8_t>(FigureFile()).first(5000)).reason,
+                HasSubstr("cut short"));
+}
+
+} // namespace
