@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/formats/all/model_disk.h"
+#include "engine/formats/blender/blend_import.h"
 #include "engine/formats/collada/collada_files.h"
 #include "engine/formats/fbx/fbx_import.h"
 #include "engine/formats/gltf/gltf_files.h"
@@ -17,6 +18,9 @@
 #include "engine/formats/others/point_clouds.h"
 #include "engine/formats/others/stl_files.h"
 #include "engine/formats/others/studio_files.h"
+#include "engine/formats/rigs/binary_mesh.h"
+#include "engine/formats/rigs/pcb_files.h"
+#include "engine/formats/rigs/xml3d_meshes.h"
 #include "engine/io/shared_bytes.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -52,16 +56,20 @@ constexpr ModelFormat modelFormats[] = {
     {"3D", WithoutOptions<Load3Dv10>},
     {"3DS", WithoutOptions<Read3dsScene>},
     {"ASC", WithoutOptions<ReadAscFile>},
+    {"BLEND", WithoutOptions<ImportBlendScene>},
     {"DAE", WithoutOptions<ReadColladaFile>, wrongFormat},
     {"FBX", WithoutOptions<ImportFbx>},
     {"GLB", WithoutOptions<ImportGltfScene>},
     {"GLTF", WithoutOptions<ImportGltfScene>},
     {"MD2", AtUsualScale<ReadMd2>, fileInvalid, true},
     {"MD3", AtUsualScale<ReadMd3>, fileInvalid, true},
+    {"MESH", WithoutOptions<ImportBinaryMesh>},
     {"OBJ", ReadObj},
+    {"PCB", WithoutOptions<ReadPcbFile>},
     {"PLY", WithoutOptions<ReadPlyFile>},
     {"STL", WithoutOptions<ReadStlFile>},
     {"X", WithoutOptions<ImportDirectXText>},
+    {"XML", WithoutOptions<ImportXml3dMesh>, wrongFormat},
     {"XYZUV", WithoutOptions<ImportPointCloud>},
 };
 

@@ -48,7 +48,7 @@ struct Importing {
     ModelResult result;
     BlendMaterialIds materialIds;
     std::vector<Part> parts;
-    int64_t elements = 0;
+    ModelBudget budget;
 };
 
 void RemarkOnObject(const BlendRecord& object, ModelResult& result) {
@@ -97,8 +97,9 @@ bool AddPart(Importing& importing, const BlendRecord& object, const BlendRecord&
         return false;
     }
     TransformModelObject(built->object, object.Matrix("obmat") * FileToSystem(FileAxes::ZUp));
-    const bool isFinite = std::ranges::all_of(
-        built->object.vertices, [](const ObjectVertex& v) { return std::isfinite(v.x + v.y + v.z); });
+    const bool isFinite = std::ranges::all_of(built->object.vertices, [](const ObjectVertex& v) {
+        return std::isfinite(v.x + v.y + v.z);
+    });
     if (!built->object.faces.empty()) {
         importing.parts.push_back(
             {object, FindBlendWeights(meshRecord) ? FindBlendArmature(object) : BlendRecord(),
@@ -124,11 +125,10 @@ std::string ReadParts(const BlendFile& file, Importing& importing) {
         }
         std::vector<BlendRecord>& objects = objectsOfMesh[mesh.Block()];
         objects.resize(std::max<size_t>(objects.size(), 1));
-        importing.elements += std::ssize(objects) * std::max(std::ssize(entry->mesh.positions),
-                                                             std::ssize(entry->mesh.corners));
-        if (importing.elements > maximumModelElements) {
-            return "The Blender file's meshes have more than " +
-                   std::to_string(maximumModelElements) + " corners.";
+        if (!importing.budget.Spend(
+                std::ssize(objects) *
+                std::max(std::ssize(entry->mesh.positions), std::ssize(entry->mesh.corners)))) {
+            return modelTooLarge;
         }
         for (const BlendRecord& object : objects) {
             if (!AddPart(importing, object, mesh, *entry)) {
@@ -217,8 +217,9 @@ ModelResult ImportBlendScene(const ModelSource& source) {
     if (TextOfBytes(bytes).starts_with("\x1f\x8b")) {
         bytes = unpacked = Gunzip(bytes);
     } else if (TextOfBytes(bytes).starts_with("\x28\xb5\x2f\xfd")) { // Zstandard
-        return RefuseModel("The Blender file is compressed in a way that can't be read. Save it "
-                           "without compression, or export the model as glTF.");
+        return RefuseModel(
+            "The Blender file is compressed in a way that can't be read. Save it "
+            "without compression, or export the model as glTF.");
     } else if (!TextOfBytes(bytes).starts_with("BLENDER")) {
         return RefuseModel("The file is no Blender file.");
     } else if (TextOfBytes(bytes).starts_with("BLENDER1")) { // a longer header

@@ -1,6 +1,6 @@
 #include "engine/formats/blender/blend_materials.h"
 
-#include "platform/files/path_names.h"
+#include <algorithm>
 
 namespace {
 
@@ -65,26 +65,12 @@ std::span<const uint8_t> PackedBytes(const BlendRecord& image) {
     return bytes.first(std::min<size_t>(bytes.size(), std::max(packed.Int("size"), 0)));
 }
 
-// A packed picture keeps the name of the file that it came from, even if it was painted and packed
-// as another kind.
-std::string PackedName(const std::string& name, std::span<const uint8_t> bytes) {
-    constexpr std::pair<std::string_view, std::string_view> kinds[] = {
-        {"\x89PNG", "png"}, {"BM", "bmp"}, {"DDS", "dds"}, {"\xff\xd8", "jpg"}};
-    for (const auto& [start, extension] : kinds) {
-        if (TextOfBytes(bytes).starts_with(start)) {
-            return WithExtension(name, extension);
-        }
-    }
-    return name;
-}
-
 void AddImage(ModelScene& scene, int id, const BlendRecord& image) {
     std::string_view path = image.Text("name");
     path.remove_prefix(path.starts_with("//") ? 2 : 0); // beside the Blender file
     const std::string name = path.empty() ? BlendName(image) : std::string(path);
     const std::span<const uint8_t> bytes = PackedBytes(image);
-    ModelSceneAddTexture(scene, id, PackedName(name, bytes))
-        .embedded.assign(bytes.begin(), bytes.end());
+    ModelSceneAddTexture(scene, id, name).embedded.assign(bytes.begin(), bytes.end());
 }
 
 } // namespace
@@ -93,8 +79,8 @@ BlendRecord FindBlendMaterial(const BlendRecord& object, const BlendRecord& mesh
     // Flags tell which materials are the object's own: bytes, and before version 2.5 bits.
     const std::span<const uint8_t> flags = object.Follow("matbits").Bytes();
     const size_t index = std::clamp(number, 0, std::max(mesh.Int("totcol") - 1, 0));
-    const bool isOwn =
-        index < flags.size() ? flags[index] != 0 : index < 16 && (object.Int("colbits") >> index & 1);
+    const bool isOwn = index < flags.size() ? flags[index] != 0
+                                            : index < 16 && (object.Int("colbits") >> index & 1);
     const BlendRecord material = (isOwn ? object : mesh).Follow("mat").FollowElement(index);
     return material.Type() == "Material" ? material : BlendRecord();
 }
@@ -105,7 +91,7 @@ int BlendMaterialId(const BlendRecord& look, BlendMaterialIds& ids, ModelResult&
     }
     const int id = static_cast<int>(result.scene.materials.size());
     if (id == maximumModelMaterials) {
-        AddRemark(result, "The file has more materials than a model can have.");
+        AddRemark(result, tooManyMaterials);
         return -1;
     }
     if (ImageOrNone(look)) {

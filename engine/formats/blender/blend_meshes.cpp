@@ -23,7 +23,8 @@ int AddMap(PolygonMesh& mesh, const BlendRecord& record, size_t corner) {
     if (!record) {
         return -1;
     }
-    mesh.maps.push_back(FlipMap({record.Float("uv", 2 * corner), record.Float("uv", 2 * corner + 1)}));
+    mesh.maps.push_back(
+        FlipMap({record.Float("uv", 2 * corner), record.Float("uv", 2 * corner + 1)}));
     return static_cast<int>(mesh.maps.size()) - 1;
 }
 

@@ -14,10 +14,8 @@ namespace {
 constexpr int pngFilterUp = 2;
 
 void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
-    for (const ModelNode& node : scene.nodes) {
-        if (node.object == nullptr || node.isAlternative) {
-            continue;
-        }
+    for (const ModelNode* listed : NodesWithObjects(scene)) {
+        const ModelNode& node = *listed;
         FbxExportMesh& mesh = tables.meshes.emplace_back();
         mesh.node = &node;
         mesh.toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::ZUp);

@@ -61,12 +61,11 @@ std::vector<FbxShownMesh> FindShownMeshes(const FbxImportState& state,
 }
 
 bool IsTooLarge(std::span<const FbxShownMesh> shown) {
-    size_t elements = 0;
-    for (const FbxShownMesh& each : shown) {
+    ModelBudget budget;
+    return !std::ranges::all_of(shown, [&](const FbxShownMesh& each) {
         const PolygonMesh& mesh = each.geometry->mesh;
-        elements += std::max(mesh.positions.size(), mesh.corners.size());
-    }
-    return elements > maximumModelElements;
+        return budget.Spend(std::max(std::ssize(mesh.positions), std::ssize(mesh.corners)));
+    });
 }
 
 std::set<FbxLook> CollectLooks(const FbxImportState& state, std::span<const FbxShownMesh> shown) {
@@ -152,8 +151,7 @@ ModelResult AssembleScene(const FbxImportState& state) {
     ModelResult result;
     const std::vector<FbxShownMesh> shown = FindShownMeshes(state, *geometries, result);
     if (IsTooLarge(shown)) {
-        return RefuseModel("The FBX file's meshes have more than " +
-                           std::to_string(maximumModelElements) + " corners.");
+        return RefuseModel(modelTooLarge);
     }
     const FbxAssembly assembly = {
         state, AddFbxMaterials(state, CollectLooks(state, shown), result),

@@ -85,7 +85,7 @@ FbxMaterialIds AddFbxMaterials(const FbxImportState& state, const std::set<FbxLo
         if (std::ssize(scene.materials) < maximumModelMaterials) {
             return static_cast<int>(scene.materials.size());
         }
-        AddRemark(result, "The file has more materials than a model can have.");
+        AddRemark(result, tooManyMaterials);
         return -1;
     };
 

@@ -60,8 +60,9 @@ void WriteFbxGeometry(FbxWriteNode& objects, FbxExportTables& tables, FbxExportM
     // The last corner of a polygon has its bits inverted.
     std::vector<int32_t> corners, mapIndices, materials;
     for (const ObjectFace& face : object.faces) {
-        corners.insert(corners.end(), {face.n0, face.n2, ~face.n1});
-        mapIndices.insert(mapIndices.end(), {face.n0, face.n2, face.n1});
+        const auto [a, b, c] = FileCorners(face);
+        corners.insert(corners.end(), {a, b, ~c});
+        mapIndices.insert(mapIndices.end(), {a, b, c});
         materials.push_back(tables.textureExportIndex.at(face.nt));
     }
 

@@ -178,7 +178,7 @@ const ModelTexture* ModelTextureAt(const ModelScene& scene, int position) {
 std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene) {
     std::vector<const ModelNode*> nodes;
     for (const ModelNode& node : scene.nodes) {
-        if (node.object) {
+        if (node.object && !node.isAlternative) {
             nodes.push_back(&node);
         }
     }

@@ -141,6 +141,7 @@ ModelTexture* ModelSceneFindTexture(ModelScene& scene, int id);
 const ModelMaterial* ModelMaterialAt(const ModelScene& scene, int position);
 const ModelTexture* ModelTextureAt(const ModelScene& scene, int position);
 
+// Without the alternatives.
 std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene);
 
 // ---- Placing

@@ -63,8 +63,9 @@ Quat AlignBoneToFileDirection(const Skeleton& tree, int bone, float factor,
                               const std::vector<FileBone>& fileBones) {
     constexpr float least = 0.001f;
     const std::vector<int>& children = tree.bones[bone].children;
-    const auto child = children.empty() ? fileBones.end()
-                                        : std::ranges::find(fileBones, children[0], &FileBone::bone);
+    const auto child = children.empty()
+                           ? fileBones.end()
+                           : std::ranges::find(fileBones, children[0], &FileBone::bone);
     if (child == fileBones.end()) {
         return {};
     }

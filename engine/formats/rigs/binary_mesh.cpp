@@ -37,8 +37,8 @@ enum Meaning : uint16_t { position = 1, blendWeights, blendIndices, normal, colo
 
 struct Geometry {
     int count = 0;
-    std::vector<VertexElement> elements;
-    VertexElement buffer; // its source and, as the offset, its size of a vertex
+    std::vector<VertexElement> elements; // those whose buffers are still to come
+    uint16_t source = 0, vertexSize = 0; // of the buffer whose data comes next
     std::vector<ObjectVertex> vertices;
 };
 
@@ -73,14 +73,14 @@ void ReadBinarySubmesh(ByteReader& file, FileMesh& mesh) {
 
 // False: positions or map coordinates are no floats.
 bool ReadBufferData(ByteReader& file, Geometry& geometry) {
-    const size_t size = geometry.buffer.offset;
+    const size_t size = geometry.vertexSize;
     if (size == 0 || !file.Holds(geometry.count, size)) {
         file.Seek(-1);
         return true;
     }
     ByteReader data = {file.Take(geometry.count * size), file.bigEndian};
     for (const VertexElement& element : geometry.elements) {
-        if (element.source != geometry.buffer.source || element.index != 0 ||
+        if (element.source != geometry.source || element.index != 0 ||
             (element.meaning != position && element.meaning != map)) {
             continue;
         }
@@ -125,10 +125,14 @@ bool ReadBinaryMeshGeometry(ByteReader& file, const MeshChunk& chunk, FileMesh& 
             geometry.elements.resize(std::min(geometry.elements.size(), mostElements));
             return true;
         case bufferChunk:
-            geometry.buffer = {.source = word(), .offset = word()};
+            geometry.source = word();
+            geometry.vertexSize = word();
             return true;
         case bufferDataChunk:
             mesh.isReadable &= ReadBufferData(file, geometry);
+            std::erase_if(geometry.elements, [&](const VertexElement& element) {
+                return element.source == geometry.source;
+            });
             return true;
         default:
             return false;
@@ -162,6 +166,16 @@ void ReadChunkOfMesh(ByteReader& file, const MeshChunk& chunk, FileMesh& mesh) {
     } else if (!ReadBinaryMeshGeometry(file, chunk, mesh)) {
         SkipMeshChunk(file, chunk);
     }
+}
+
+// Nothing else tells that a file ends between two chunks.
+bool LacksVertices(const FileMesh& mesh) {
+    return mesh.submeshes.empty() || !mesh.shared.elements.empty() ||
+           std::ranges::any_of(mesh.submeshes, [](const Submesh& submesh) {
+               return !submesh.own.elements.empty() ||
+                      (!submesh.isShared && !submesh.indices.empty() &&
+                       submesh.own.vertices.empty());
+           });
 }
 
 // No value: it has no faces, or they name vertices that it lacks.
@@ -217,9 +231,10 @@ void AddMesh(const ModelSource& source, const FileMesh& mesh, int number, ModelR
     const std::string name = (mesh.isAnimated ? "SKELETONMESH" : "MESH") + std::to_string(number);
     std::optional<Object3D> object = mesh.isReadable ? BuildObject(mesh) : std::nullopt;
     if (!object) {
-        AddRemark(result, name + (mesh.isReadable
-                                      ? " has no faces, or names vertices that it lacks."
-                                      : " has lines, strips or packed vertices, which can't be read."));
+        AddRemark(result,
+                  name + (mesh.isReadable
+                              ? " has no faces, or names vertices that it lacks."
+                              : " has lines, strips or packed vertices, which can't be read."));
         return;
     }
     ModelNode& node = ModelSceneAddObject(result.scene, number, name, std::move(*object),
@@ -236,8 +251,9 @@ void AddMesh(const ModelSource& source, const FileMesh& mesh, int number, ModelR
 // ---- Writing
 
 constexpr VertexElement writtenElements[] = {
-    {0, threeFloats, position, 0},  {0, threeFloats, normal, 12}, {2, fourBytes, blendIndices, 0},
-    {2, threeFloats, blendWeights, 4}, {1, colourBytes, colour, 0},  {1, twoFloats, map, 4}};
+    {0, threeFloats, position, 0},   {0, threeFloats, normal, 12},
+    {2, fourBytes, blendIndices, 0}, {2, threeFloats, blendWeights, 4},
+    {1, colourBytes, colour, 0},     {1, twoFloats, map, 4}};
 
 // Writes a chunk whose contents the function writes.
 template <typename Contents>
@@ -256,7 +272,8 @@ void WriteBuffer(MemoryWriteStream& file, const Object3D& object, int source, in
     WriteChunk(file, bufferChunk, [&] {
         WriteInt16(file, source);
         WriteInt16(file, vertexSize);
-        WriteChunk(file, bufferDataChunk, [&] { std::ranges::for_each(object.vertices, writeVertex); });
+        WriteChunk(file, bufferDataChunk,
+                   [&] { std::ranges::for_each(object.vertices, writeVertex); });
     });
 }
 
@@ -295,7 +312,7 @@ void WriteSubmesh(MemoryWriteStream& file, const Object3D& object, int number) {
     WriteInt32(file, int64_t{3} * FaceCount(object));
     WriteU8(file, 1); // indices of 32 bits
     for (const ObjectFace& face : object.faces) {
-        for (const int vertex : {face.n0, face.n2, face.n1}) {
+        for (const int vertex : FileCorners(face)) {
             WriteInt32(file, vertex);
         }
     }
@@ -319,8 +336,9 @@ ModelResult ImportBinaryMesh(const ModelSource& source) {
             ReadChunkOfMesh(*file, chunk, meshes.back());
         }
     }
-    if (file->failed) {
-        return RefuseModel("The mesh file is damaged or cut short.");
+    if (file->failed ||
+        (!meshes.empty() && meshes.back().isReadable && LacksVertices(meshes.back()))) {
+        return RefuseModel(fileCutShort);
     }
     ModelResult result;
     for (int number = 0; number < std::ssize(meshes); number++) {
@@ -337,14 +355,12 @@ std::vector<uint8_t> ExportBinaryMesh(const ModelScene& scene) {
     WriteInt16(file, headerChunk);
     WriteBytes(file, BytesOfText("[MeshSerializer_v1.40]\n"));
     int number = 0;
-    for (const ModelNode& node : scene.nodes) {
-        if (node.object != nullptr && !node.isAlternative) {
-            WriteChunk(file, meshChunk, [&] {
-                WriteU8(file, 0); // without a skeleton
-                WriteChunk(file, submeshChunk, [&] { WriteSubmesh(file, *node.object, number++); });
-                WriteChunk(file, geometryChunk, [&] { WriteGeometry(file, node); });
-            });
-        }
+    for (const ModelNode* node : NodesWithObjects(scene)) {
+        WriteChunk(file, meshChunk, [&] {
+            WriteU8(file, 0); // without a skeleton
+            WriteChunk(file, submeshChunk, [&] { WriteSubmesh(file, *node->object, number++); });
+            WriteChunk(file, geometryChunk, [&] { WriteGeometry(file, *node); });
+        });
     }
     return std::move(file.bytes);
 }

@@ -113,8 +113,8 @@ MatrixParts ChangeAt(const Track& track, float time) {
     }
     const MatrixParts &a = next[-1].change, &b = next->change;
     const float t = (time - next[-1].time) / (next->time - next[-1].time);
-    MatrixParts between = {a.translation + (b.translation - a.translation) * t, {},
-                           a.scale + (b.scale - a.scale) * t};
+    MatrixParts between = {
+        a.translation + (b.translation - a.translation) * t, {}, a.scale + (b.scale - a.scale) * t};
     QuatSlerp(between.rotation, a.rotation, b.rotation, t);
     return between;
 }

@@ -68,7 +68,8 @@ std::string StoreBoneTracks(Skeleton& skeleton, std::span<const BoneTrack> track
     for (const BoneTrack& track : tracks) {
         const size_t count = StoredKeyCount(track, rangeStart);
         for (size_t i = 0; i < count; i++) {
-            const BoneKey& key = track.keys[rangeStart < 0 ? i * (track.keys.size() - 1) / count : i];
+            const BoneKey& key =
+                track.keys[rangeStart < 0 ? i * (track.keys.size() - 1) / count : i];
             BonePose pose = KeyPose(skeleton, firstKey + static_cast<int>(i), track.bone);
             pose.euler = {};
             pose.translation = key.translation;

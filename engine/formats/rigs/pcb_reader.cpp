@@ -33,7 +33,7 @@ struct PcbReading {
     std::map<int, Topology> topologies;
     std::map<int, int> parentOfMesh, topologyOfNode;
     std::multimap<int, std::pair<Skeleton*, int>> bonesOfId;
-    size_t elements = 0;
+    ModelBudget budget;
 };
 
 int Lookup(const std::map<int, int>& numbers, int id) {
@@ -173,8 +173,8 @@ void ReadFace(PcbReading& reading, Topology& topology) {
         data.Take(normalAndColourSize);
         if (const int mapCount = data.Read<int32_t>(); IsList(mapCount)) {
             const Vec2 given = data.ReadVec2();
-            const Vec3 map =
-                Transformed({given.x, given.y, 0}, texture < 0 ? Mat4() : reading.mappings[texture]);
+            const Vec3 map = Transformed({given.x, given.y, 0},
+                                         texture < 0 ? Mat4() : reading.mappings[texture]);
             corner.map = static_cast<int>(mesh.maps.size());
             mesh.maps.push_back(FlipMap({map.x, map.y}));
             SkipRecords(data, mapCount - 1, 8);
@@ -244,8 +244,8 @@ void ReadPlacedMesh(PcbReading& reading) {
     if (topology == reading.topologies.end()) {
         return;
     }
-    reading.elements += topology->second.mesh.positions.size() + topology->second.faceTags.size();
-    if (reading.elements > maximumModelElements) {
+    const PolygonMesh& mesh = topology->second.mesh;
+    if (!reading.budget.Spend(std::max(std::ssize(mesh.positions), std::ssize(mesh.polygons)))) {
         data.Seek(-1);
         return;
     }
@@ -356,6 +356,9 @@ ModelResult ReadPcbFile(const ModelSource& source) {
         AddSkeleton(reading, node);
     }
     ReadChunk(reading, "APRSCHUNK", counts[7], ReadAnimationPart);
+    if (reading.budget.left < 0) {
+        return RefuseModel(modelTooLarge);
+    }
     if (reading.data.failed || reading.result.scene.nodes.empty()) {
         return RefuseModel(reading.data.failed ? "The PCB file is damaged."
                                                : "The PCB file holds no placed meshes.");

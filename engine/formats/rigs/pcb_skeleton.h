@@ -16,7 +16,7 @@ struct PcbBone {
 
 struct PcbSkeleton {
     Skeleton skeleton;
-    std::map<int, int> boneOfId; // of the bones that were kept
+    std::map<int, int> boneOfId;  // of the bones that were kept
     std::vector<int> boneOfPlace; // of each of the group, its own bone or its kept ancestor's
 };
 

@@ -40,7 +40,7 @@ void WriteTopology(MemoryWriteStream& data, const ModelNode& node, int id) {
     for (const ObjectFace& face : object.faces) {
         WriteId(data, 0);    // its material
         WriteInt32(data, 0); // its tag
-        for (const int vertex : {face.n0, face.n2, face.n1}) {
+        for (const int vertex : FileCorners(face)) {
             WriteCorner(data, object, vertex);
         }
     }
@@ -67,12 +67,7 @@ void WritePlacedMesh(MemoryWriteStream& data, const ModelNode& node, int id) {
 } // namespace
 
 std::vector<uint8_t> ExportPcbFile(const ModelScene& scene) {
-    std::vector<const ModelNode*> nodes;
-    for (const ModelNode& node : scene.nodes) {
-        if (node.object != nullptr && !node.isAlternative) {
-            nodes.push_back(&node);
-        }
-    }
+    const std::vector<const ModelNode*> nodes = NodesWithObjects(scene);
     const int count = static_cast<int>(nodes.size());
     MemoryWriteStream data;
     WriteBytes(data, BytesOfText("MAINCHUNK"));

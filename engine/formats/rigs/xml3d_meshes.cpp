@@ -191,10 +191,8 @@ std::vector<ModelFile> ExportXml3dMesh(const ModelScene& scene, std::string_view
     TextWriter text;
     text << "<XML3D>\n";
     int number = 0;
-    for (const ModelNode& node : scene.nodes) {
-        if (node.object == nullptr || node.isAlternative) {
-            continue;
-        }
+    for (const ModelNode* listed : NodesWithObjects(scene)) {
+        const ModelNode& node = *listed;
         const std::string name = "object" + std::to_string(number++);
         const bool hasBones = node.skeleton != nullptr && node.skeleton->root >= 0;
         text << "<mesh>\n<submeshes>\n<submesh name=\"" << name << "\">\n";

@@ -58,7 +58,8 @@ void WriteXmlVector(TextWriter& text, const Vec3& vector) {
 std::string EscapedForXml(std::string_view text) {
     std::string escaped;
     for (const unsigned char character : text) {
-        if (character < ' ' || std::string_view("&<>\"").find(character) != std::string_view::npos) {
+        if (character < ' ' ||
+            std::string_view("&<>\"").find(character) != std::string_view::npos) {
             escaped += "&#" + std::to_string(character) + ";";
         } else {
             escaped += character;

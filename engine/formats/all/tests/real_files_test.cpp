@@ -25,6 +25,7 @@ const std::filesystem::path modelsFolder = "/usr/share/assimp/models";
 
 // What the reason must say, by the end of the file's path.
 const std::map<std::string, std::string> refusals = {
+    {"AsXML.xml", "no XML3D"},
     {"cameras.dae", "no mesh"},
     {"lights.dae", "no mesh"},
     {"draco/2CylinderEngine.gltf", "KHR_draco"},

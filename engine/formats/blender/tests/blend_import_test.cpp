@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/formats/blender/blend_file.h"
-#include "engine/formats/model/tests/model_measures.h"
+#include "engine/formats/model/tests/model_fixtures.h"
 #include "platform/files/files.h"
 
 namespace {
@@ -33,7 +33,7 @@ TEST(BlendImport, FigureOfTwoMeshesAndAMirroredInstance) {
     const ModelNode& tree = result.scene.nodes.back();
     ASSERT_EQ(CountBones(*tree.skeleton), 2);
     EXPECT_EQ(tree.skeleton->bones[1].name, "upper");
-    ExpectSamePoint(tree.skeleton->bones[1].pivot, {1, -2, 0});
+    ExpectNear(tree.skeleton->bones[1].pivot, {1, -2, 0});
     for (const ObjectVertex& vertex : tree.object->vertices) {
         EXPECT_EQ(vertex.bones[0], vertex.y < -2.25f ? 1 : 0);
     }
@@ -59,7 +59,10 @@ TEST(BlendImport, FilesOfOlderVersions) {
     };
     const Case cases[] = {
         {"CubeHierarchy_248", 406.145, {7.1483f, 6.0528f, 12.0002f}, nullptr},
-        {"TexturedPlane_ImageUvPacked_248", 4, {3.0769f, 5.6463f, -5.7527f}, "UVTransformTestImg.png"},
+        {"TexturedPlane_ImageUvPacked_248",
+         4,
+         {3.0769f, 5.6463f, -5.7527f},
+         "UVTransformTestImg.png"},
         {"TorusLightsCams_250_compressed", 9.30088, {1.2341f, 1.2341f, 0.2379f}, nullptr},
         {"yxa_1", 8.27504, {1.4115f, 0.8321f, 5.1396f}, "oak_golden.jpg"},
         {"test_279", 0.113161, {-1.4526f, -3.1265f, 4.3476f}, "texture_0001.jpg"},
@@ -70,7 +73,7 @@ TEST(BlendImport, FilesOfOlderVersions) {
         const ModelResult result = Import(ReadWholeFile(folder + c.name + ".blend").value());
         const ModelMeasures measures = MeasureModel(result.scene);
         EXPECT_NEAR(measures.area, c.area, c.area * 2e-3);
-        ExpectSamePoint({measures.max.x, measures.max.z, -measures.min.y}, c.highest, 1e-3);
+        ExpectNear({measures.high.x, measures.high.z, -measures.low.y}, c.highest, 1e-3);
         if (c.picture != nullptr) {
             EXPECT_THAT(result.scene.textures.at(0).path, testing::EndsWith(c.picture));
         }
@@ -81,7 +84,8 @@ TEST(BlendImport, BigEndianStructureAndItsShortenedCopies) {
     using namespace std::string_view_literals;
     constexpr std::string_view file =
         "BLENDER_V249"
-        "OB\0\0\0\0\0\x0a\0\0\1\0\0\0\0\1\0\0\0\1" "\0\0\1\0\0\1\xff\xfe\0\3"
+        "OB\0\0\0\0\0\x0a\0\0\1\0\0\0\0\1\0\0\0\1"
+        "\0\0\1\0\0\1\xff\xfe\0\3"
         "DNA1\0\0\0\x50\0\0\0\0\0\0\0\0\0\0\0\1"
         "SDNANAME\0\0\0\2*self\0n[3]\0\0TYPE\0\0\0\2short\0Thing\0TLEN\0\2\0\x0a"
         "STRC\0\0\0\2\0\0\0\0\0\1\0\2\0\1\0\0\0\0\0\1\0\0\0\0"

@@ -8,7 +8,7 @@
 #include "engine/formats/fbx/fbx_nodes.h"
 #include "engine/formats/fbx/fbx_write_nodes.h"
 #include "engine/formats/fbx/tests/fbx_sample_scene.h"
-#include "engine/formats/model/tests/model_measures.h"
+#include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/image/png.h"
 
 namespace {
@@ -68,7 +68,7 @@ TEST(FbxExport, SceneComesBackInEveryKey) {
             const std::vector<Vec3> actual = PlacedVertices(*same, key + 1);
             ASSERT_EQ(actual.size(), expected.size());
             for (size_t i = 0; i < actual.size(); i++) {
-                ExpectSamePoint(actual[i], expected[i]);
+                ExpectNear(actual[i], expected[i]);
                 EXPECT_NEAR(same->object->vertices[i].v, node.object->vertices[i].v, 1e-6);
             }
         }
@@ -110,7 +110,7 @@ TEST(FbxExport, SeveralSkeletonsComeBackAsTrees) {
     const ModelNode* twin = ModelSceneFindNode(back.scene, "*TREE twin");
     ASSERT_NE(twin, nullptr);
     EXPECT_EQ(CountBones(*twin->skeleton), 3);
-    ExpectSamePoint(PlacedVertices(*twin, 4).back(), PlacedVertices(scene.nodes[1], 3).back());
+    ExpectNear(PlacedVertices(*twin, 4).back(), PlacedVertices(scene.nodes[1], 3).back());
 }
 
 // Only the footer, which holds nothing of the model, may be missing.

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/formats/fbx/fbx_curves.h"
-#include "engine/formats/model/tests/model_measures.h"
+#include "engine/formats/model/tests/model_fixtures.h"
 
 namespace {
 
@@ -81,8 +81,8 @@ TEST(FbxImport, PlaceOfAPoint) {
         const ModelResult result = Import(
             File(Squares() + Model(2, "child", "Mesh", c.own) + Model(3, "", "Null", c.parent),
                  Link(1, 2) + Link(2, 3) + Link(3, 0)));
-        ExpectSamePoint(PlacedVertices(result.scene.nodes.at(0))[1],
-                        {c.expected.x, -c.expected.y, -c.expected.z});
+        ExpectNear(PlacedVertices(result.scene.nodes.at(0))[1],
+                   {c.expected.x, -c.expected.y, -c.expected.z});
     }
 }
 
@@ -94,7 +94,7 @@ TEST(FbxImport, InstancesHaveOwnNamesAndMirroredOnesKeepTheirOutside) {
     ASSERT_EQ(result.scene.nodes.size(), 3u);
     EXPECT_EQ(result.scene.nodes[2].name, "a1");
     for (const ModelNode& node : result.scene.nodes) {
-        ExpectSamePoint(node.object->faces[0].normal, {0, 0, -1});
+        ExpectNear(node.object->faces[0].normal, {0, 0, -1});
     }
     EXPECT_EQ(Import(File(Squares(), "")).scene.nodes.at(0).name, "Object 0");
 }
@@ -175,8 +175,8 @@ TEST(FbxImport, EachTextTakeHas24Keys) {
     ASSERT_EQ(CountBones(*node.skeleton), 1);
     EXPECT_EQ(node.skeleton->bones[0].name, "ig:LeftHandIndex1");
     EXPECT_EQ(node.skeleton->keys.size(), 48u);
-    ExpectSamePoint(PlacedVertices(node, 23)[0], {0, 0, 0});
-    ExpectSamePoint(PlacedVertices(node, 24 + 5)[0], {5, 0, 0});
+    ExpectNear(PlacedVertices(node, 23)[0], {0, 0, 0});
+    ExpectNear(PlacedVertices(node, 24 + 5)[0], {5, 0, 0});
 }
 
 // One limb with 299 children, more than a bone can have; the later ones weigh more.

@@ -11,7 +11,7 @@
 #include "engine/formats/fbx/fbx_transforms.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_text.h"
-#include "engine/formats/model/tests/model_measures.h"
+#include "engine/formats/model/tests/model_fixtures.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"

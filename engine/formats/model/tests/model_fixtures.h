@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/animation/bone_pose.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_files.h"
 #include "engine/formats/model/polygon_mesh.h"
@@ -33,10 +34,35 @@ struct ModelMeasures {
     Vec3 mapMoment; // changes when the map lies otherwise on the surface
 };
 
-inline ModelMeasures MeasureModel(const ModelScene& scene) {
+// Where the node's vertices stand in the model; with a key, in this pose of its skeleton.
+inline std::vector<Vec3> PlacedVertices(const ModelNode& node, int key = -1) {
+    Skeleton skeleton;
+    if (key >= 0 && node.skeleton != nullptr) {
+        skeleton = *node.skeleton;
+        ReadBonesKey(skeleton, key);
+        ComputeRestPose(skeleton);
+    }
+    const Mat4 placement = ModelNodePlacement(node);
+    std::vector<Vec3> places;
+    for (const ObjectVertex& vertex : node.object->vertices) {
+        Vec3 place = skeleton.bones.empty() ? Position(vertex) : Vec3();
+        for (size_t i = 0; i < vertex.bones.size() && !skeleton.bones.empty(); i++) {
+            place += Transformed(Position(vertex), skeleton.boneMatrices.at(vertex.bones[i])) *
+                     vertex.weights[i];
+        }
+        places.push_back(Transformed(place, placement));
+    }
+    return places;
+}
+
+inline ModelMeasures MeasureModel(const ModelScene& scene, int key = -1) {
     ModelMeasures m;
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        const Object3D object = TransformedModelObject(*node->object, ModelNodePlacement(*node));
+        Object3D object = TransformedModelObject(*node->object, ModelNodePlacement(*node));
+        const std::vector<Vec3> posed = key < 0 ? std::vector<Vec3>() : PlacedVertices(*node, key);
+        for (size_t i = 0; i < posed.size(); i++) {
+            SetPosition(object.vertices[i], posed[i]);
+        }
         for (const ObjectFace& face : object.faces) {
             const auto [a, b, c] = FaceCorners(object, face);
             const Vec3 normal = Cross(c - a, b - a);
@@ -58,6 +84,15 @@ inline ModelMeasures MeasureModel(const ModelScene& scene) {
 inline void ExpectNear(const Vec3& a, const Vec3& b, float tolerance = 1e-4f) {
     EXPECT_LE(Vec3Length(a - b), tolerance)
         << FormatVec3Plain(a) << " is not " << FormatVec3Plain(b);
+}
+
+// Areas and bounds agree but for this share of the expected ones' size.
+inline void ExpectSameShape(const ModelMeasures& actual, const ModelMeasures& expected,
+                            float tolerance = 1e-4f) {
+    const float size = Vec3Length(expected.high - expected.low);
+    EXPECT_NEAR(actual.area, expected.area, expected.area * tolerance);
+    ExpectNear(actual.low, expected.low, size * tolerance);
+    ExpectNear(actual.high, expected.high, size * tolerance);
 }
 
 inline void ExpectSameModel(const ModelScene& read, const ModelScene& written,

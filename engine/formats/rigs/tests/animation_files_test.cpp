@@ -2,7 +2,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/formats/model/model_skin.h"
-#include "engine/formats/model/tests/model_measures.h"
+#include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/formats/rigs/binary_animation.h"
 #include "engine/formats/rigs/xml3d_skeletons.h"
 
@@ -52,8 +52,8 @@ TEST(AnimationFiles, RangeComesBackWholeOrSpread) {
         Skeleton tree = Waving(0);
         ASSERT_EQ(format.read(file, tree, 100, {}), "");
         ASSERT_EQ(format.read(file, tree, 200, {-8, 0}), "");
-        ExpectSamePoint(Hand(tree, 116, 2), Hand(waving, 26, 2));
-        ExpectSamePoint(Hand(tree, 207, 2), Hand(waving, 24, 2));
+        ExpectNear(Hand(tree, 116, 2), Hand(waving, 26, 2));
+        ExpectNear(Hand(tree, 207, 2), Hand(waving, 24, 2));
         EXPECT_EQ(KeyPose(tree, 117, 0), BonePose());
         EXPECT_EQ(KeyPose(tree, 208, 0), BonePose());
     }
@@ -85,10 +85,11 @@ TEST(AnimationFiles, BipedFitsTranslationsAndLimbs) {
     Skeleton small = biped(1, {0, 1, 0}), large = biped(3, {1, 0, 0});
     EditKeyPose(small, 0, 0).translation = {1, 1, 1};
     AnimationRange range = {-8, 0};
-    ASSERT_EQ(ImportBinaryAnimation(ExportBinaryAnimation(small, {0, 1}), large, 5, true, range), "");
+    ASSERT_EQ(ImportBinaryAnimation(ExportBinaryAnimation(small, {0, 1}), large, 5, true, range),
+              "");
     EXPECT_EQ(range.start, 0);
-    ExpectSamePoint(large.bones[0].translation, {3, 1, 3});
-    ExpectSamePoint(Transformed({1, 0, 0}, BonePoseMatrix(KeyPose(large, 12, 4), {})), {0, 1, 0});
+    ExpectNear(large.bones[0].translation, {3, 1, 3});
+    ExpectNear(Transformed({1, 0, 0}, BonePoseMatrix(KeyPose(large, 12, 4), {})), {0, 1, 0});
 }
 
 TEST(AnimationFiles, Xml3dSkeletonComesBack) {
@@ -102,7 +103,7 @@ TEST(AnimationFiles, Xml3dSkeletonComesBack) {
     ASSERT_EQ(ImportXml3dSkeleton(file, tree), "");
     ASSERT_EQ(CountBones(tree), 2);
     EXPECT_EQ(tree.bones[1].name, waving.bones[2].name);
-    ExpectSamePoint(Hand(tree, 2, 1), Hand(waving, 2, 2));
+    ExpectNear(Hand(tree, 2, 1), Hand(waving, 2, 2));
 }
 
 TEST(AnimationFiles, Xml3dTurnedBonesAndShortTracks) {
@@ -117,7 +118,7 @@ TEST(AnimationFiles, Xml3dTurnedBonesAndShortTracks) {
         </tracks></animation></animations></skeleton>)";
     Skeleton tree;
     ASSERT_EQ(ImportXml3dSkeleton(BytesOfText(file), tree), "");
-    ExpectSamePoint(tree.bones[1].pivot, {0, 3, 0});
+    ExpectNear(tree.bones[1].pivot, {0, 3, 0});
     EXPECT_NEAR(KeyPose(tree, 0, 1).orientation.w, std::cos(1), 1e-6);
     EXPECT_EQ(KeyPose(tree, 1, 0).translation.x, 4);
     EXPECT_EQ(KeyPose(tree, 1, 1), BonePose());

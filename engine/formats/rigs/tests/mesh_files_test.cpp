@@ -2,7 +2,7 @@
 
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
-#include "engine/formats/model/tests/model_measures.h"
+#include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/formats/rigs/binary_mesh.h"
 #include "engine/formats/rigs/pcb_files.h"
 #include "engine/formats/rigs/pcb_skeleton.h"
@@ -25,7 +25,8 @@ ModelScene TwoBoxes() {
     }
     ModelNode& node = scene.nodes[0];
     node.object->rz = 25;
-    node.skeleton = std::make_unique<Skeleton>(BuildModelSkeleton({{{"", -1, {}}, {"", 0, {0, 1, 0}}}}));
+    node.skeleton =
+        std::make_unique<Skeleton>(BuildModelSkeleton({{{"", -1, {}}, {"", 0, {0, 1, 0}}}}));
     EditKeyPose(*node.skeleton, 1000, 1) = {{30, 0, 0}, {1, 0, 0}};
     for (ObjectVertex& vertex : node.object->vertices) {
         BindModelVertex(vertex, {}, vertex.y > 0);
@@ -35,10 +36,7 @@ ModelScene TwoBoxes() {
 
 // The first file is the model.
 ModelResult Read(ModelResult (*read)(const ModelSource&), const std::vector<ModelFile>& files) {
-    return read({files[0].bytes, files[0].name, [&](std::string_view name) {
-                     const auto file = std::ranges::find(files, name, &ModelFile::name);
-                     return file == files.end() ? std::nullopt : std::optional(file->bytes);
-                 }});
+    return read(SourceOf(files[0].bytes, files[0].name, files));
 }
 
 TEST(MeshFiles, WhatGoesOutComesBackAndShortenedCopiesDont) {
@@ -68,7 +66,8 @@ TEST(MeshFiles, WhatGoesOutComesBackAndShortenedCopiesDont) {
             const std::vector<uint8_t> start(file.begin(), file.begin() + size);
             const ModelResult cut = c.read({start, "", {}});
             // A mesh file may end behind any mesh, and no count tells.
-            ASSERT_TRUE(cut.Refused() || (c.read == ImportBinaryMesh && size == file.size() / 2 + 12))
+            ASSERT_TRUE(cut.Refused() ||
+                        (c.read == ImportBinaryMesh && size == (file.size() + 25) / 2))
                 << size;
         }
     }
@@ -78,21 +77,24 @@ TEST(MeshFiles, Xml3dKeepsItsSkeletonOrSaysWhyNot) {
     const ModelScene scene = TwoBoxes();
     std::vector<ModelFile> files = ExportXml3dMesh(scene, "a.xml");
     EXPECT_EQ(files.at(1).name, "object0.skeleton.xml");
-    ExpectSameShape(MeasureModel(Read(ImportXml3dMesh, files).scene, 1000), MeasureModel(scene, 1000));
+    ExpectSameShape(MeasureModel(Read(ImportXml3dMesh, files).scene, 1000),
+                    MeasureModel(scene, 1000));
     files.pop_back();
     EXPECT_THAT(Read(ImportXml3dMesh, files).remarks, ElementsAre(HasSubstr("not found")));
 }
 
 TEST(MeshFiles, Xml3dSubmeshesJoinAroundTheirMiddle) {
     const auto file = [](const std::string& last) {
-        const std::string triangle = R"(<vertex><position/></vertex><vertex><position x="1"/></vertex>
-            <vertex><position y="1"/></vertex><face v1="0" v2="1" v3=")" + last + R"("/></submesh>)";
+        const std::string triangle =
+            R"(<vertex><position/></vertex><vertex><position x="1"/></vertex>
+            <vertex><position y="1"/></vertex><face v1="0" v2="1" v3=")" +
+            last + R"("/></submesh>)";
         return R"(<XML3D><mesh/><mesh><submesh>)" + triangle +
                R"(<submesh><frame><position x="2"/></frame>)" + triangle + "</mesh></XML3D>";
     };
     const ModelResult result = ImportXml3dMesh({BytesOfText(file("2")), "", {}});
     EXPECT_EQ(result.scene.nodes.at(0).object->x, 1);
-    EXPECT_EQ(MeasureModel(result.scene).max.x, 3);
+    EXPECT_EQ(MeasureModel(result.scene).high.x, 3);
     EXPECT_THAT(ImportXml3dMesh({BytesOfText(file("3")), "", {}}).reason, HasSubstr("lacks"));
 }
 
@@ -103,17 +105,17 @@ TEST(MeshFiles, LengthOfABinaryMesh) {
 }
 
 TEST(MeshFiles, BinaryMeshWithSharedVerticesAndSkeleton) {
-    const ModelResult result =
-        Read(ImportBinaryMesh, {{"a.mesh", SampleMeshFile()}, {"a.skeleton", SampleSkeletonFile()}});
+    const ModelResult result = Read(
+        ImportBinaryMesh, {{"a.mesh", SampleMeshFile()}, {"a.skeleton", SampleSkeletonFile()}});
     EXPECT_THAT(result.remarks, ElementsAre(HasSubstr("MESH0 has no faces")));
     const ModelNode& node = result.scene.nodes.at(0);
     EXPECT_EQ(node.name, "SKELETONMESH1");
     EXPECT_EQ(node.object->faces.at(1).tag, 1);
     ASSERT_EQ(CountBones(*node.skeleton), 3);
-    ExpectSamePoint(node.skeleton->bones[2].pivot, {0, -1, 0});
+    ExpectNear(node.skeleton->bones[2].pivot, {0, -1, 0});
     // The upper bone's own x points up, so a turn about it swings the tip from x to the file's -z.
-    ExpectSamePoint(PlacedVertices(node, 1)[2], {0, -2, 1});
-    ExpectSamePoint(PlacedVertices(node, 1)[1], {1, 0, 0});
+    ExpectNear(PlacedVertices(node, 1)[2], {0, -2, 1});
+    ExpectNear(PlacedVertices(node, 1)[1], {1, 0, 0});
 }
 
 TEST(MeshFiles, PcbWithTextureBonesAndFrames) {
@@ -126,9 +128,9 @@ TEST(MeshFiles, PcbWithTextureBonesAndFrames) {
     EXPECT_EQ(ModelSceneFindTexture(scene, texture)->path, "wood.PNG");
     EXPECT_FLOAT_EQ(node.object->vertices[0].u, 0.7f);
     EXPECT_FLOAT_EQ(node.object->vertices[0].v, 0.8f);
-    ExpectSamePoint(PlacedVertices(scene.nodes[1])[2], {5, -2, 0});
-    ExpectSamePoint(PlacedVertices(node, 0)[2], {0, 0, 0});
-    ExpectSamePoint(node.frames.at(0).position, {1, -3, 2});
+    ExpectNear(PlacedVertices(scene.nodes[1])[2], {5, -2, 0});
+    ExpectNear(PlacedVertices(node, 0)[2], {0, 0, 0});
+    ExpectNear(node.frames.at(0).position, {1, -3, 2});
 }
 
 TEST(MeshFiles, PcbKeepsWholeLevelsOfBones) {

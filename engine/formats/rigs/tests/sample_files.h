@@ -50,8 +50,14 @@ inline std::vector<uint8_t> SampleSkeletonFile() {
     constexpr float half = 0.70710678f;
     SampleBytes file;
     file.Words({0x1000}).Text("[any]\n");
-    file.Chunk(0x2000, 36).Text("a name of many letters\n").Words({7}).Put(Vec3(), Vec4{0, 0, half, half});
-    file.Chunk(0x2000, 48).Text("b\n").Words({300}).Put(Vec3{1, 0, 0}, Vec4{0, 0, 0, 1}, Vec3{1, 1, 1});
+    file.Chunk(0x2000, 36)
+        .Text("a name of many letters\n")
+        .Words({7})
+        .Put(Vec3(), Vec4{0, 0, half, half});
+    file.Chunk(0x2000, 48)
+        .Text("b\n")
+        .Words({300})
+        .Put(Vec3{1, 0, 0}, Vec4{0, 0, 0, 1}, Vec3{1, 1, 1});
     file.Chunk(0x3000).Words({300, 7}).Chunk(0x4000).Text("wave\n").Put(1.0f);
     file.Chunk(0x4100).Words({300}).Chunk(0x4110, 10).Put(0.0f);
     return file.Chunk(0x4110, 38).Put(1.0f, Vec4{half, 0, 0, half}, Vec3()).bytes;
