@@ -7,7 +7,8 @@ namespace {
 
 constexpr int okControl = 1;
 constexpr int forgetControl = 2;
-constexpr int firstOwnControl = 60000;
+constexpr int noteControl = 60000;
+constexpr int firstOwnControl = 60001;
 constexpr int progressEnd = 1000;
 
 // A field with the controls that show it.
@@ -161,6 +162,9 @@ void PlaceButtons(OpenedForm& opened) {
         return;
     }
     opened.controls.push_back({.kind = ControlKind::ButtonRow});
+    if (form.note) {
+        opened.controls.push_back({noteControl, ControlKind::Label});
+    }
     for (const std::string& text : form.buttons) {
         const bool first = opened.buttonIds.empty();
         opened.buttonIds.push_back(first ? okControl : opened.nextId++);
@@ -287,6 +291,9 @@ void ShowValue(Dialog& dialog, PlacedField& placed) {
 }
 
 void ShowRecord(OpenedForm& opened, Dialog& dialog) {
+    if (opened.form.note) {
+        ShowText(dialog, noteControl, opened.form.note());
+    }
     std::vector<bool> enabled, visible;
     for (PlacedField& placed : opened.fields) {
         const Field& field = *placed.field;

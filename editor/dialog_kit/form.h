@@ -193,6 +193,7 @@ struct Form {
     std::function<void()> changed = {};
     // Called with the accepting button; false keeps the dialog open. Say why with ShowMessage.
     std::function<bool(int button)> accepts = {};
+    LiveText note = {}; // a short line to the left of the buttons
     bool modal = true;
 
     // While it is open, for what its own buttons or a job want to do to it.

@@ -1,7 +1,6 @@
 #include "platform/files/program_folders.h"
 
 #include <fcntl.h>
-#include <pwd.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -11,48 +10,12 @@
 
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/files/places.h"
 
 namespace {
 
 // The folder that ships with the program is found by this file in it.
 constexpr const char* shippedMark = "shipped-files.txt";
-
-std::string Environment(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
-
-std::string HomeFolder() {
-    std::string home = Environment("HOME");
-    if (home.starts_with('/')) {
-        return home;
-    }
-    const passwd* user = getpwuid(getuid());
-    return user && user->pw_dir ? user->pw_dir : "/";
-}
-
-// The folder that the variable names; paths in it that are not absolute don't count.
-std::string XdgFolder(const char* variable, const char* inHome) {
-    const std::string folder = Environment(variable);
-    return folder.starts_with('/') ? folder : JoinPath(HomeFolder(), inHome);
-}
-
-// The user's folder for pictures, from the desktop's list of lines like
-// XDG_PICTURES_DIR="$HOME/Pictures"; empty: there is none.
-std::string PicturesFolder(const std::string& configFolder) {
-    const std::string list = ReadTextFile(JoinPath(configFolder, "user-dirs.dirs")).value_or("");
-    const std::string key = "\nXDG_PICTURES_DIR=\"";
-    const size_t found = ("\n" + list).find(key);
-    if (found == std::string::npos) {
-        return {};
-    }
-    const size_t start = found + key.size() - 1;
-    std::string folder = list.substr(start, list.find('"', start) - start);
-    if (folder.starts_with("$HOME/")) {
-        folder = JoinPath(HomeFolder(), folder.substr(6));
-    }
-    return FolderExists(folder) ? folder : std::string();
-}
 
 int OpenFolder(const std::string& folder) {
     return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -75,7 +38,7 @@ std::string ShippedFolder() {
 
 ProgramFolders FindProgramFolders() {
     const std::string config = XdgFolder("XDG_CONFIG_HOME", ".config");
-    const std::string pictures = PicturesFolder(config);
+    const std::string pictures = DesktopFolder("PICTURES");
     ProgramFolders folders;
     folders.program = ShippedFolder();
     folders.settings = JoinPath(config, "brackfen");

@@ -5,7 +5,6 @@
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QPointer>
 #include <QtWidgets/QApplication>
-#include <QtWidgets/QFileDialog>
 #include <QtWidgets/QWidget>
 
 #include <deque>
@@ -32,8 +31,6 @@ struct ApplicationState {
     QPointer<QWidget> mainWindow;                              // null: none
     std::vector<std::shared_ptr<Dialog>> dialogs;              // the open ones, newest last
     std::deque<std::function<void()>> messages;                // each shows one; the first is open
-    QPointer<QFileDialog> fileChooser;                         // the open one
-    std::function<void(const QStringList& files)> filesChosen; // in it
 };
 
 // Set from the making of the Application to its end; null: none.

@@ -45,7 +45,7 @@ enum class ControlKind {
     // does Group. What isn't in a Row stands one below the other.
     Row,
     Column,
-    ButtonRow, // at the right edge, for the buttons that close the dialog
+    ButtonRow, // at the right edge, for the buttons that close the dialog; a label goes left
     End        // may be left out at the end of the table
 };
 

@@ -3,6 +3,7 @@
 #include <QtGui/QScreen>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QGroupBox>
+#include <QtWidgets/QLabel>
 
 #include <map>
 
@@ -88,6 +89,10 @@ struct Box {
 void AddToRow(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, bool grows, bool tall) {
     const int share = grows && !box.holdsClosingButtons ? 1 : 0;
     box.grows = box.grows || share > 0;
+    if (box.holdsClosingButtons && dynamic_cast<QLabel*>(widget) != nullptr) {
+        box.row->insertWidget(0, widget);
+        return;
+    }
     if (caption != nullptr && tall) {
         auto* stacked = new QVBoxLayout;
         stacked->addWidget(caption);

@@ -1,20 +1,13 @@
 #include "platform/ui/dialog.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
-
-#include <gmock/gmock.h>
-
-#include <cstdlib>
+#include "platform/ui/tests/window_test.h"
 
 using testing::ElementsAre;
 
 namespace {
 
-class DialogTest : public testing::Test {
-protected:
-    DialogTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
-    Application application;
-};
+using DialogTest = WindowTest;
 
 constexpr DialogControl controls[] = {
     {10, ControlKind::Label, "Fish & chips"},
@@ -163,29 +156,6 @@ TEST_F(DialogTest, MessagesWaitForTheirTurn) {
                 [&](int button) { answers.push_back("third" + std::to_string(button)); });
     TopDialog()->PressEscape();
     EXPECT_EQ(answers.back(), "third2");
-}
-
-TEST_F(DialogTest, SavingOverAFileAsksFirst) {
-    const std::string existing = testing::TempDir() + "exists already.ovq";
-    std::fclose(std::fopen(existing.c_str(), "w"));
-    std::vector<std::string> chosen = {"nothing yet"};
-    const auto ask = [&] {
-        AskForFile({.choice = FileChoice::Save, .filters = {{"Projects", "*.ovq *.ovqvr"}}},
-                   [&](const std::vector<std::string>& paths) { chosen = paths; });
-    };
-
-    ask();
-    ASSERT_TRUE(AnswerFileQuestion({testing::TempDir() + "exists already"}));
-    EXPECT_THAT(chosen, ElementsAre("nothing yet"));
-    TopDialog()->Press(2); // keeps the file: back to the chooser
-    ASSERT_TRUE(AnswerFileQuestion({existing}));
-    TopDialog()->Press(1);
-    EXPECT_THAT(chosen, ElementsAre(existing));
-
-    ask();
-    ASSERT_TRUE(AnswerFileQuestion({}));
-    EXPECT_TRUE(chosen.empty());
-    std::remove(existing.c_str());
 }
 
 } // namespace
