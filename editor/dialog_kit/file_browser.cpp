@@ -326,7 +326,7 @@ Field PathRow(FileBrowser& browser) {
         ButtonField("", goUp).Icon("up").Narrow().When([&browser] { return browser.folder != "/"; }),
         TextField("", browser.typedPath).Id(pathEdit).OnActivate(enter)};
     if (choice == FileChoice::Save || choice == FileChoice::Folder) {
-        fields.push_back(ButtonField("New Folder", [&browser] { AskForNewFolder(browser.self.lock()); }).Icon("new-folder").Narrow());
+        fields.push_back(ButtonField("New Folder", [&browser] { AskForNewFolder(browser.self.lock()); }).Narrow());
     }
     if (browser.question.preview) {
         fields.push_back(CheckField("Thumbnails", browser.showsTiles).OnChange([&browser] { StartThumbnails(browser); }));

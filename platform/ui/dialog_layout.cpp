@@ -122,7 +122,7 @@ void AddToColumn(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, b
         box.column->addLayout(layout, box.lines, first, 1, 2 - first);
     }
     if (tall) {
-        box.column->setRowStretch(box.lines, 1);
+        box.column->setRowStretch(box.lines, widget != nullptr ? std::max(widget->minimumHeight(), 1) : 1);
         box.tall = true;
     }
     box.lines++;
@@ -131,7 +131,7 @@ void AddToColumn(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, b
 QGridLayout* NewColumn() {
     auto* column = new QGridLayout;
     column->setVerticalSpacing(gap);
-    column->setHorizontalSpacing(captionGap);
+    column->setHorizontalSpacing(0); // the gap is a part of the captions' column
     column->setColumnStretch(1, 1);
     return column;
 }
@@ -184,7 +184,7 @@ void FinishBoxes(std::span<const Box> boxes) {
     }
     for (const Box& box : boxes) {
         if (box.captionWidth > 0) {
-            box.column->setColumnMinimumWidth(0, captionsEnd[box.lane] - box.indent);
+            box.column->setColumnMinimumWidth(0, captionsEnd[box.lane] - box.indent + captionGap);
         }
         if (box.column != nullptr && !box.tall) {
             box.column->setRowStretch(box.lines, 1);

@@ -11,7 +11,7 @@
 
 namespace {
 
-QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, double opacity) {
+QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, double opacity, double share) {
     static const std::string folder = ShippedFolder() + "/icons";
     const std::optional<std::string> text =
         ReadTextFile(ResolvePathInside(folder, std::string(name) + ".svg"));
@@ -30,7 +30,7 @@ QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, 
     QImage image(pixels, pixels, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
-    QSvgRenderer(drawing).render(&painter);
+    QSvgRenderer(drawing).render(&painter, QRectF(image.rect()).marginsRemoved(QMarginsF() + pixels * (1 - share) / 2));
     painter.setCompositionMode(QPainter::CompositionMode_DestinationIn);
     painter.fillRect(image.rect(), QColor::fromRgbF(0, 0, 0, static_cast<float>(opacity)));
     return image;
@@ -39,20 +39,20 @@ QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, 
 // Follows the screen's scale and the skin without being told.
 class IconEngine : public QIconEngine {
 public:
-    IconEngine(std::string_view name, RgbColour ink) : name(name), ink(ink) {}
+    IconEngine(std::string_view name, RgbColour ink, double share) : name(name), ink(ink), share(share) {}
 
-    QIconEngine* clone() const override { return new IconEngine(name, ink); }
+    QIconEngine* clone() const override { return new IconEngine(name, ink, share); }
 
     QPixmap pixmap(const QSize& size, QIcon::Mode mode, QIcon::State) override {
         constexpr double disabledOpacity = 0.3;
         const int pixels = std::min(size.width(), size.height());
         const bool disabled = mode == QIcon::Disabled;
         const QString key = ToQt(name) + ToQt(ink).name() +
-                            QString(" %1 %2 %3").arg(pixels).arg(disabled).arg(CurrentSkin());
+                            QString(" %1 %2 %3 %4").arg(share).arg(pixels).arg(disabled).arg(CurrentSkin());
         QPixmap picture;
         if (!QPixmapCache::find(key, &picture)) {
             picture = QPixmap::fromImage(
-                DrawImage(name, pixels, {.ink = ink}, disabled ? disabledOpacity : 1));
+                DrawImage(name, pixels, {.ink = ink}, disabled ? disabledOpacity : 1, share));
             QPixmapCache::insert(key, picture);
         }
         return picture;
@@ -72,14 +72,15 @@ public:
 private:
     std::string name;
     RgbColour ink;
+    double share;
 };
 
 } // namespace
 
 RgbaPicture DrawIcon(std::string_view name, int pixels, const IconColours& colours) {
-    return FromQt(DrawImage(name, pixels, colours, 1));
+    return FromQt(DrawImage(name, pixels, colours, 1, 1));
 }
 
-QIcon NamedIcon(std::string_view name, RgbColour ink) {
-    return name.empty() ? QIcon() : QIcon(new IconEngine(name, ink));
+QIcon NamedIcon(std::string_view name, RgbColour ink, double share) {
+    return name.empty() ? QIcon() : QIcon(new IconEngine(name, ink, share));
 }

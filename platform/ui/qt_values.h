@@ -27,8 +27,8 @@ inline QColor ToQt(RgbColour colour) {
     return {colour.red, colour.green, colour.blue};
 }
 
-// One of icons.h, drawn with this ink; no icon for an empty name.
-QIcon NamedIcon(std::string_view name, RgbColour ink);
+// One of icons.h, drawn with this ink; no icon for an empty name. It fills this share of its place.
+QIcon NamedIcon(std::string_view name, RgbColour ink, double share = 1);
 
 // Away from the user is positive.
 float WheelNotches(const QWheelEvent& event);

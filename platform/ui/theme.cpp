@@ -31,7 +31,7 @@ QToolBar QToolButton:pressed { background: @menu; }
 QToolBar QToolButton:checked { background: @accentOnFrame; border-color: @accent; }
 QToolTip, QLabel#tip { background: @frame; color: @frameText; border: 1px solid @accent; padding: 4px 8px; }
 
-QPushButton { background: @button; border: 1px solid @border; border-radius: 4px; padding: 4px 12px; min-width: 1em; }
+QPushButton { background: @button; border: 1px solid @border; border-radius: 4px; padding: 4px 10px; min-width: 1em; outline: none; }
 QPushButton[closes="true"] { padding: 5px 14px; min-width: 3.6em; }
 QPushButton:hover { background: @field; }
 QPushButton:pressed { background: @card; }
