@@ -44,7 +44,7 @@ void OpenProgressDialog(ProgressDialog& progress, const ProgressOptions& options
             cancelled();
         }
     };
-    progress.dialog = OpenDialog({.title = options.caption, .controls = controls}, std::move(events));
+    progress.dialog = OpenDialog({.title = options.caption, .controls = controls, .modal = options.modal}, std::move(events));
     if (options.picture != nullptr) {
         int width = 0, height = 0;
         progress.dialog->PixelSize(pictureFrame, width, height);

@@ -1,7 +1,7 @@
 #pragma once
 
-// The window of long work: a bar, and maybe a line of text and a picture. While it is open the other
-// windows take no input, but their frames go on. Interface thread only.
+// The window of long work: a bar, and maybe a line of text and a picture.
+// Interface thread only.
 
 #include <functional>
 #include <memory>
@@ -17,6 +17,7 @@ struct ProgressOptions {
     const ImageBuffer* picture = nullptr; // null: it has no frame for one; an empty one is black
     // Called when "Forget" or Escape has closed it. Without this it has no button and stays.
     std::function<void()> cancelled = {};
+    bool modal = true; // the other windows take no input; their frames go on in any case
 };
 
 // It closes with its record, too.

@@ -3,23 +3,17 @@
 #include <algorithm>
 #include <utility>
 
+#include "editor/dialog_kit/progress_dialog.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/workbench.h"
 #include "platform/ui/application.h"
-#include "platform/ui/dialog.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
-constexpr int progressBar = 1029, progressSteps = 1000;
 constexpr int progressMilliseconds = 40;
-constexpr DialogControl progressControls[] = {
-    {.id = progressBar, .kind = ControlKind::Progress, .maximum = progressSteps},
-    {.kind = ControlKind::ButtonRow},
-    {2, ControlKind::Button, "Forget"},
-};
 
 // A call of RunEdit, until it has ended.
 struct StartedEdit {
@@ -33,7 +27,7 @@ struct LongEdit {
     StartedEdit started;
     Operation place;
     Job job;
-    std::shared_ptr<Dialog> progress; // null: there is no window
+    ProgressDialog progress; // not open without a window
     Timer timer;
 };
 
@@ -46,8 +40,7 @@ struct LongEdits {
 void Attempt(EditorProgram& program, StartedEdit started);
 
 void ShowProgress(EditorProgram& program, LongEdit& edit) {
-    const int position = static_cast<int>(edit.job.Progress() * progressSteps);
-    edit.progress->SetValue(progressBar, std::max(position, edit.progress->Value(progressBar)));
+    SetProgress(edit.progress, edit.job.Progress());
     if (edit.job.Done()) {
         RequestFrame(program);
     }
@@ -60,9 +53,7 @@ void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome)
     edit->job = StartJob(std::move(outcome.work.compute));
     if (program.window != nullptr) {
         const std::string title = outcome.tip.empty() ? "Going..." : outcome.tip;
-        edit->progress =
-            OpenDialog({.title = title, .controls = progressControls, .modal = false},
-                       {.closed = [&program](Dialog&, int) { CancelLongEdit(program); }});
+        OpenProgressDialog(edit->progress, {.caption = title, .cancelled = [&program] { CancelLongEdit(program); }, .modal = false});
         edit->timer = Timer(progressMilliseconds,
                             [&program, shown = edit.get()] { ShowProgress(program, *shown); });
     }
@@ -74,8 +65,8 @@ void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome)
 std::unique_ptr<LongEdit> TakeLongEdit(EditorProgram& program) {
     std::unique_ptr<LongEdit> edit = std::move(program.shares.Get<LongEdits>().running);
     program.workerDone = true;
-    if (edit != nullptr && edit->progress != nullptr) {
-        edit->progress->Close();
+    if (edit != nullptr) {
+        CloseProgressDialog(edit->progress);
     }
     return edit;
 }

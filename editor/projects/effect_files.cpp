@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/dialog_kit/file_browser.h"
 #include "editor/state/editor_program.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
@@ -10,7 +11,6 @@
 #include "engine/session/session.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
-#include "platform/ui/messages.h"
 
 namespace {
 
@@ -69,7 +69,7 @@ void OpenEffectFileInEditor(Session& session, const std::string& path) {
         return;
     }
     const std::string templates = JoinPath(session.folders.program, "Classes/BuiltInShaders");
-    AskForFile({.title = "Shaders Edit", .folder = templates, .filters = {{"Shaders", "*.shd"}}},
+    AskForFile({.title = "Shaders Edit", .folder = templates, .patterns = "*.shd"},
                [path, tab = std::weak_ptr(session.editor)](const std::vector<std::string>& chosen) {
                    const std::shared_ptr<EditorState> editor = tab.lock();
                    if (editor == nullptr) {

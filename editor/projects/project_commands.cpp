@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "editor/dialog_kit/file_browser.h"
+#include "editor/dialog_kit/progress_dialog.h"
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "engine/image/png.h"
@@ -11,12 +13,11 @@
 #include "engine/scene/secondary_scene.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
-#include "platform/ui/dialog.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
-const std::vector<FileFilter> projectFiles = {{"Projects", "*.ovq *.ovqvr *.bank"}};
+constexpr const char* projectFiles = "*.ovq *.ovqvr *.bank";
 
 bool IsBank(const std::string& path) {
     return FileExtensionUpper(path) == "BANK";
@@ -50,46 +51,19 @@ void TakeThumbnail(Session& session, RenderDevice& device) {
 }
 
 void SaveWithDialog(EditorProgram& program, const std::string& path) {
-    enum { ProgressBar = 1029 };
-    constexpr int barEnd = 1000;
-    constexpr DialogControl controls[] = {
-        {.id = ProgressBar, .kind = ControlKind::Progress, .maximum = barEnd}};
-    const std::shared_ptr<Dialog> dialog =
-        OpenDialog({.title = "Saving...", .controls = controls}, {});
+    ProgressDialog progress;
+    OpenProgressDialog(progress, {.caption = "Saving..."});
     const ProjectSaveOptions options = {
         .backupFolder = program.folders.backups, .progress = [&](float fraction) {
-            dialog->SetValue(ProgressBar, static_cast<int>(std::min(fraction, 1.0f) * barEnd));
+            SetProgress(progress, fraction);
             KeepWindowsAlive();
         }};
     std::string error;
     const bool isSaved = SaveProjectNow(program, path, options, error);
-    dialog->Close();
+    CloseProgressDialog(progress);
     if (!isSaved) {
         ShowMessage({.text = error});
     }
-}
-
-// The chooser asked about the name as it was typed.
-void SaveChosen(EditorProgram& program, const std::string& path) {
-    constexpr std::string_view noExtension = "XXX";
-    if (FileExtensionUpper(path) != noExtension) {
-        SaveProjectTo(program, path);
-        return;
-    }
-    const std::string whole = path + ".ovq";
-    if (!FileExists(whole)) {
-        SaveProjectTo(program, whole);
-        return;
-    }
-    ShowMessage({.title = "Overwrite ?",
-                 .text = "Are you sure you want overwrite the specified file ?",
-                 .buttons = {"Ok", "Forget"},
-                 .defaultButton = 1},
-                [&program, whole](int button) {
-                    if (button == 0) {
-                        SaveProjectTo(program, whole);
-                    }
-                });
 }
 
 } // namespace
@@ -98,7 +72,7 @@ void DoLoadProject(EditorProgram& program, const ProjectOpenOptions& options) {
     AskForFile({.choice = FileChoice::Open,
                 .title = options.merge ? "Load and add to scene" : "Load OVQ",
                 .folder = ProjectFolder(CurrentSession(program).project),
-                .filters = projectFiles},
+                .patterns = projectFiles},
                [&program, options](const std::vector<std::string>& paths) {
                    OpenProjectFiles(program, paths, options);
                });
@@ -135,10 +109,10 @@ void DoSaveProjectAs(EditorProgram& program) {
                 .title = "Save OVQ",
                 .folder = ProjectFolder(project),
                 .name = HasOwnFile(project) ? ProjectName(project) : "new.ovq",
-                .filters = projectFiles},
+                .patterns = projectFiles},
                [&program](const std::vector<std::string>& paths) {
                    if (!paths.empty()) {
-                       SaveChosen(program, paths.front());
+                       SaveProjectTo(program, paths.front());
                    }
                });
 }

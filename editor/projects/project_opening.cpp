@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/history/undo_history.h"
+#include "editor/dialog_kit/progress_dialog.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
@@ -40,7 +41,6 @@
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
-#include "platform/ui/dialog.h"
 #include "platform/ui/main_window.h"
 #include "platform/ui/messages.h"
 
@@ -51,7 +51,7 @@ struct ProjectOpening {
     ProjectOpenOptions options;
     double startSeconds = 0;
 
-    std::shared_ptr<Dialog> dialog; // null: there is no window
+    ProgressDialog progress; // not open without a window
     bool isStopped = false;         // by the user
     bool isPlaced = false;          // the scene has the project, and light is baked for it
     ProjectPlacement placement;
@@ -64,22 +64,11 @@ struct ProjectOpening {
 
 namespace {
 
-enum DialogId { StopButton = 2, ProgressBar = 1029, ProgressText = 1108, Thumbnail = 1107 };
-
-constexpr int barEnd = 1000;
-
-constexpr DialogControl loadingControls[] = {
-    {.id = Thumbnail, .kind = ControlKind::Picture, .lines = 12},
-    {.id = ProgressText, .kind = ControlKind::Label, .text = " "},
-    {.id = ProgressBar, .kind = ControlKind::Progress, .maximum = barEnd},
-    {.kind = ControlKind::ButtonRow},
-    {.id = StopButton, .kind = ControlKind::Button, .text = "Forget"},
-};
+constexpr float barEnd = 1000;
 
 void ShowProgress(ProjectOpening& opening, std::string_view text, int position) {
-    if (opening.dialog != nullptr) {
-        opening.dialog->SetText(ProgressText, text);
-        opening.dialog->SetValue(ProgressBar, position);
+    if (opening.progress.dialog != nullptr) {
+        SetProgressWithText(opening.progress, text, static_cast<float>(position) / barEnd);
         KeepWindowsAlive();
     }
 }
@@ -379,7 +368,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
 void EndOpening(EditorProgram& program, const std::vector<std::string>& problems) {
     const std::shared_ptr<ProjectOpening> opening = std::move(program.opening);
     program.opening.reset();
-    opening->dialog->Close();
+    CloseProgressDialog(opening->progress);
     ShowProjectTitle(program);
     for (const std::string& problem : problems) {
         ShowMessage({.text = problem});
@@ -468,21 +457,14 @@ std::optional<ImageBuffer> ReadProjectThumbnail(std::string_view path, std::stri
 }
 
 void OpenLoadingDialog(EditorProgram& program, const ImageBuffer& thumbnail) {
-    program.opening->dialog =
-        OpenDialog({.title = "Loading...", .controls = loadingControls},
-                   {.opened =
-                        [&](Dialog& dialog) {
-                            dialog.SetVisible(Thumbnail, !thumbnail.pixels.empty());
-                            dialog.SetPicture(
-                                Thumbnail, {thumbnail.width, thumbnail.height, thumbnail.pixels});
-                        },
-                    .closed =
-                        [&program](Dialog&, int) {
-                            if (program.opening != nullptr) {
-                                program.opening->isStopped = true;
-                                program.opening->job.Cancel();
-                            }
-                        }});
+    const auto stop = [&program] {
+        if (program.opening != nullptr) {
+            program.opening->isStopped = true;
+            program.opening->job.Cancel();
+        }
+    };
+    OpenProgressDialog(program.opening->progress,
+                       {.caption = "Loading...", .hasText = true, .picture = &thumbnail, .cancelled = stop});
 }
 
 void StartOpening(EditorProgram& program, std::vector<std::string> paths,

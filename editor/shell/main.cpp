@@ -23,6 +23,7 @@ struct CommandLine {
     std::string project; // empty: none
     PictureRun picture;  // without a path: open the window
     bool still = false;
+    bool help = false;
     bool understood = true;
 };
 
@@ -38,6 +39,8 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
             size.remove_prefix(size.empty() ? 0 : 1);
             line.picture.height = TakeInt(size).value_or(0);
             line.understood = line.picture.width > 0 && line.picture.height > 0;
+        } else if (argument == "--help" || argument == "-h") {
+            line.help = true;
         } else if (argument == "--still") {
             line.still = true;
         } else if (!argument.starts_with("-") && line.project.empty()) {
@@ -53,11 +56,15 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
 
 int main(int argumentCount, char** arguments) {
     CommandLine line = ReadCommandLine(argumentCount, arguments);
-    if (!line.understood) {
-        std::fprintf(stderr,
+    if (line.help || !line.understood) {
+        std::fprintf(line.help ? stdout : stderr,
                      "Usage: brackfen [--still] [--picture FILE [--size WIDTHxHEIGHT]] "
                      "[project file]\n");
-        return 2;
+        return line.help ? 0 : 2;
+    }
+    if (const std::string problem = line.picture.path.empty() ? DisplayProblem() : ""; !problem.empty()) {
+        std::fprintf(stderr, "%s\n", problem.c_str());
+        return 1;
     }
     EditorProgram program;
     program.folders = FindProgramFolders();

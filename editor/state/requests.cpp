@@ -4,12 +4,13 @@
 
 #include "editor/state/editor_program.h"
 #include "engine/session/game_run.h"
+#include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
-constexpr float tipFrames = 70;
+constexpr float tipFrames = statusTipFrames;
 
 } // namespace
 
@@ -30,6 +31,10 @@ void PostCommand(EditorProgram& program, int id, HeldKeys keys) {
 
 void ShowStatusText(EditorProgram& program, std::string_view text) {
     StatusTip& tip = program.statusTip;
+    // The window takes its tip away by itself, also while no frames are drawn.
+    if (program.window != nullptr && !program.window->TipShown() && tip.statusTipCountdown < tipFrames) {
+        tip.statusTipCountdown = 0;
+    }
     if (text.empty() || tip.statusTipCountdown > 0) {
         return;
     }
@@ -52,13 +57,12 @@ void UpdateStatusTip(EditorProgram& program) {
         return;
     }
     // The first frame may follow a long pause, which must not use the tip's time up.
-    tip.statusTipCountdown -=
-        tip.statusTipCountdown == tipFrames ? 1 : program.input.frameStepFactor;
+    const bool isNew = tip.statusTipCountdown == tipFrames;
+    tip.statusTipCountdown -= isNew ? 1 : program.input.frameStepFactor;
     if (tip.statusTipCountdown <= 0 || CurrentSession(program).game->gameRunActive) {
         HideStatusTip(program);
-    } else if (program.window != nullptr) {
+    } else if (isNew && program.window != nullptr) {
         program.window->ShowTip(tip.statusTipText);
-        program.window->RequestFrame();
     }
 }
 
@@ -69,4 +73,29 @@ void ShowMessageText(EditorProgram& program, std::string_view text) {
     }
     HideStatusTip(program);
     ShowMessage({.text = text});
+}
+
+void ShowLongMessage(EditorProgram& program, std::string_view text) {
+    if (program.window == nullptr) {
+        program.unseenMessages.emplace_back(text);
+    } else {
+        ShowMessage({.text = text, .isLong = true});
+    }
+}
+
+void SetArrowCursor(EditorProgram& program) {
+    ShowEditorCursor(program, true);
+}
+
+void SetWaitCursor(EditorProgram& program) {
+    if (program.window != nullptr) {
+        program.window->SetPointer(PointerShape::Wait);
+        RunOnInterfaceThread([&program] { SetArrowCursor(program); });
+    }
+}
+
+void ShowEditorCursor(EditorProgram& program, bool show) {
+    if (program.window != nullptr) {
+        program.window->SetPointer(show ? PointerShape::Arrow : PointerShape::Hidden);
+    }
 }

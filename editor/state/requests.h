@@ -36,3 +36,10 @@ void UpdateStatusTip(EditorProgram& program);
 
 // In the box "Attention". Without a window it is kept in the program's unseenMessages.
 void ShowMessageText(EditorProgram& program, std::string_view text);
+// The same with a text that scrolls, such as a list of errors.
+void ShowLongMessage(EditorProgram& program, std::string_view text);
+
+void SetArrowCursor(EditorProgram& program);
+// For short work on the interface thread. The arrow comes back by itself afterwards.
+void SetWaitCursor(EditorProgram& program);
+void ShowEditorCursor(EditorProgram& program, bool show);

@@ -228,7 +228,7 @@ bool Dialog::Open() const {
 }
 
 void Dialog::Close(int result) {
-    if (!state->open) {
+    if (!state->open || applicationState == nullptr) {
         return;
     }
     state->open = false;

@@ -430,6 +430,10 @@ void MainWindow::HideTip() {
     delete state->tip;
 }
 
+bool MainWindow::TipShown() const {
+    return state->tip != nullptr;
+}
+
 RgbaPicture MainWindow::Photograph() {
     const bool onScreen = qApp->nativeInterface<QNativeInterface::QX11Application>() != nullptr;
     QPixmap picture = onScreen && state->isVisible() ? state->screen()->grabWindow(state->winId())

@@ -138,6 +138,7 @@ public:
     // until hidden. It goes when a dialog opens. No frames need to be drawn for it.
     void ShowTip(std::string_view text, int frames = statusTipFrames);
     void HideTip();
+    bool TipShown() const;
 
     // The window's picture as on screen; the viewport is empty unless the window has a display.
     RgbaPicture Photograph();

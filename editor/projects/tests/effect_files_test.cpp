@@ -1,12 +1,12 @@
 #include "editor/projects/effect_files.h"
 
+#include "editor/dialog_kit/file_browser.h"
 #include "editor/state/editor_program.h"
 #include "engine/render/tests/device_test.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/session.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
-#include "platform/ui/messages.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 #include "engine/edit/core/outcome.h"
 
+#include "engine/edit/core/fixed_messages.h"
+
 Outcome Done(std::string_view tip) {
     return {.kind = OutcomeKind::Done, .tip = std::string(tip)};
 }
@@ -26,23 +28,23 @@ Outcome Later(std::string_view caption, Work work) {
 }
 
 Outcome NothingToDo() {
-    return Refused("There is nothing to do with your selection.");
+    return Refused(nothingToDoMessage);
 }
 
 Outcome NoFacesSelected() {
-    return Refused("You can not apply such operation without selection of faces.");
+    return Refused(selectFacesFirstMessage);
 }
 
 Outcome NoVerticesSelected() {
-    return Refused("You can not apply such operation without select vertices.");
+    return Refused(selectVerticesMessage);
 }
 
 Outcome NoBankObjects() {
-    return Refused("You must set up BANK objects first.");
+    return Refused(noBankMessage);
 }
 
 Outcome TooManyFaces() {
-    return Refused("You can not apply this without overpassing face and vertex limitation.");
+    return Refused(limitMessage);
 }
 
 Outcome TooManyObjects(bool added) {

@@ -194,8 +194,8 @@ TEST_F(MainWindowTest, TheStatusTipGoesByItself) {
     MainWindow window({});
     window.Show();
     window.ShowTip("SELECT FACES", 6);
-    EXPECT_NE(Inside().findChild<QWidget*>("tip"), nullptr);
-    EXPECT_TRUE(QTest::qWaitFor([] { return Inside().findChild<QWidget*>("tip") == nullptr; }));
+    EXPECT_TRUE(window.TipShown());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window.TipShown(); }));
 }
 
 TEST_F(MainWindowTest, ClosingCanBeRefused) {

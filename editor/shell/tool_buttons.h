@@ -1,0 +1,14 @@
+#pragma once
+
+// The editor's tool bar. Its buttons give their commands to MainWindowEvents::command; whoever
+// changes a mode shows it with MainWindow::SetToolPressed.
+
+#include <string>
+#include <vector>
+
+class MainWindow;
+
+// MainWindowEvents::choice gets this number, and the index of the module's name.
+constexpr int moduleChooser = 16172;
+
+void CreateRebarAndToolbar(MainWindow& window, const std::vector<std::string>& moduleNames);
