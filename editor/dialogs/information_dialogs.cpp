@@ -97,7 +97,7 @@ DialogFlow ShowVersion() {
 
 DialogFlow AskForComment(EditorProgram& program, int id) {
     constexpr size_t longestComment = 4095; // bytes that the project file has room for
-    std::string comment = CurrentScene(program).comment;
+    std::string comment = CurrentScene(program).description;
     std::erase(comment, '\r');
     Form form = {.title = "Add comment to your work",
                  .rows = {TextBoxField("", comment).Lines(12).Letters(56).Focused()},
@@ -106,7 +106,7 @@ DialogFlow AskForComment(EditorProgram& program, int id) {
                  .note = [&] { return comment.size() > longestComment ? "It is longer than 4,095 characters." : ""; }};
     if (co_await Ask(form)) {
         RunEdit(program, id, [comment](Edit& edit) {
-            edit.scene.comment = comment;
+            edit.scene.description = comment;
             return Done();
         });
     }

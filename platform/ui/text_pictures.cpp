@@ -1,6 +1,7 @@
 #include "platform/ui/text_pictures.h"
 
 #include "platform/ui/qt_values.h"
+#include "platform/ui/theme.h"
 
 #include <QtGui/QFontMetricsF>
 #include <QtGui/QGuiApplication>
@@ -8,6 +9,34 @@
 
 #include <algorithm>
 #include <cmath>
+
+namespace {
+
+QFont FontOf(TextStyle style) {
+    QFont font = style.face == Typeface::Code ? CodeFont() : QGuiApplication::font();
+    font.setPixelSize(std::max(style.pixels, 1));
+    font.setWeight(style.face == Typeface::Bold ? QFont::DemiBold : QFont::Normal);
+    return font;
+}
+
+RgbaPicture Draw(const QString& line, const QFont& font, QSize size, QPointF start) {
+    QImage image(size, QImage::Format_RGBA8888_Premultiplied);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    painter.setFont(font);
+    painter.setPen(Qt::white);
+    painter.drawText(start, line);
+    painter.end();
+
+    RgbaPicture picture = FromQt(image);
+    // White also where nothing is, so that filtering doesn't darken the edges.
+    for (size_t i = 0; i < picture.pixels.size(); i++) {
+        picture.pixels[i] = i % 4 == 3 ? picture.pixels[i] : uint8_t{255};
+    }
+    return picture;
+}
+
+} // namespace
 
 RgbaPicture MakeTextPicture(std::string_view text, int height, int maximumWidth) {
     constexpr int probeSize = 100;
@@ -23,18 +52,24 @@ RgbaPicture MakeTextPicture(std::string_view text, int height, int maximumWidth)
     if (width <= 0 || height <= 0) {
         return {};
     }
-    QImage image(width, height, QImage::Format_RGBA8888_Premultiplied);
-    image.fill(Qt::transparent);
-    QPainter painter(&image);
-    painter.setFont(font);
-    painter.setPen(Qt::white);
-    painter.drawText(QPointF(0, (height - metrics.height()) / 2 + metrics.ascent()), line);
-    painter.end();
+    return Draw(line, font, {width, height}, {0, (height - metrics.height()) / 2 + metrics.ascent()});
+}
 
-    RgbaPicture picture = FromQt(image);
-    // White also where nothing is, so that filtering doesn't darken the edges.
-    for (size_t i = 0; i < picture.pixels.size(); i++) {
-        picture.pixels[i] = i % 4 == 3 ? picture.pixels[i] : uint8_t{255};
+RgbaPicture MakeTextPicture(std::string_view text, TextStyle style, int maximumWidth) {
+    const QFont font = FontOf(style);
+    const QFontMetricsF metrics(font);
+    const QString line = metrics.elidedText(ToQt(text), Qt::ElideRight, maximumWidth);
+    if (line.isEmpty()) {
+        return {};
     }
-    return picture;
+    // As much room above the capitals, for accents, as below them.
+    const int capitals = qRound(metrics.capHeight());
+    const int room = style.pixels / 3 + 1;
+    const int width = static_cast<int>(std::ceil(metrics.horizontalAdvance(line)));
+    return Draw(line, font, {width + 2 * textPictureMargin, capitals + 2 * room},
+                QPoint(textPictureMargin, room + capitals));
+}
+
+float MeasureText(std::string_view text, TextStyle style) {
+    return static_cast<float>(QFontMetricsF(FontOf(style)).horizontalAdvance(ToQt(text)));
 }
