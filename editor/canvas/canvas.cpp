@@ -17,7 +17,8 @@ void ClearCanvas(Canvas& canvas) {
     const int mipmaps = GetRenderState(device, cachedNewMipmaps);
     SetRenderState(device, renderNewTextures, withoutMipmaps);
     const std::vector<uint8_t> empty(size_t{4} * textureSide * textureSide);
-    CreateTexture(device, canvasTexture, textureSide, textureSide, empty, textureSide, textureSide, 0);
+    CreateTexture(device, canvasTexture, textureSide, textureSide, empty, textureSide, textureSide,
+                  0);
     SetRenderState(device, renderNewTextures, mipmaps == 1 ? withMipmaps : withoutMipmaps);
     const TextureSlot* slot = GetTextureSlot(*device.textures, canvasTexture);
     canvas.texture = slot != nullptr ? slot->texture : nullptr;
@@ -39,7 +40,8 @@ PixelBox FindPicture(Canvas& canvas, const std::string& key, Make make) {
     if (canvas.shelfY + picture.height > textureSide) {
         ClearCanvas(canvas);
     }
-    UpdateTextureRectFromData(*canvas.device, canvasTexture, canvas.nextX, canvas.shelfY, picture.width, picture.height, picture.pixels);
+    UpdateTextureRectFromData(*canvas.device, canvasTexture, canvas.nextX, canvas.shelfY,
+                              picture.width, picture.height, picture.pixels);
     const PixelBox place = {static_cast<float>(canvas.nextX), static_cast<float>(canvas.shelfY),
                             static_cast<float>(picture.width), static_cast<float>(picture.height)};
     canvas.nextX += picture.width + spacing;
@@ -47,20 +49,26 @@ PixelBox FindPicture(Canvas& canvas, const std::string& key, Make make) {
     return canvas.pictures[key] = place;
 }
 
-void DrawPart(Canvas& canvas, const PixelBox& to, const PixelBox& from, RgbColour colour, float alpha) {
+void DrawPart(Canvas& canvas, const PixelBox& to, const PixelBox& from, RgbColour colour,
+              float alpha) {
     if (to.width <= 0 || to.height <= 0) {
         return;
     }
     const auto part = [](int level) { return static_cast<float>(level) / 255; };
     SetCurrentTexture(*canvas.device, canvasTexture);
-    DrawQuad2DAlpha(*canvas.device, to.x, to.y, to.width, to.height, from.x / textureSide, from.y / textureSide,
-                    (from.x + from.width) / textureSide, (from.y + from.height) / textureSide,
-                    part(colour.red), part(colour.green), part(colour.blue), alpha);
+    DrawQuad2DAlpha(*canvas.device, to.x, to.y, to.width, to.height, from.x / textureSide,
+                    from.y / textureSide, (from.x + from.width) / textureSide,
+                    (from.y + from.height) / textureSide, part(colour.red), part(colour.green),
+                    part(colour.blue), alpha);
 }
 
 // The middle of a picture of this size comes to lie as near to the point as whole pixels allow.
-void DrawCentred(Canvas& canvas, float x, float y, const PixelBox& from, RgbColour colour, float alpha) {
-    DrawPart(canvas, {std::floor(x - from.width / 2 + 0.5f), std::floor(y - from.height / 2 + 0.5f), from.width, from.height}, from, colour, alpha);
+void DrawCentred(Canvas& canvas, float x, float y, const PixelBox& from, RgbColour colour,
+                 float alpha) {
+    DrawPart(canvas,
+             {std::floor(x - from.width / 2 + 0.5f), std::floor(y - from.height / 2 + 0.5f),
+              from.width, from.height},
+             from, colour, alpha);
 }
 
 constexpr int flatMiddle = 3; // pixels between the corners of a rounded square
@@ -69,13 +77,18 @@ RgbaPicture RoundedSquare(int radius) {
     const int side = 2 * radius + flatMiddle;
     RgbaPicture picture = {side, side, {}};
     const auto intoCorner = [&](int place) {
-        return std::max(static_cast<float>(radius - std::min(place, side - 1 - place)) - 0.5f, 0.0f);
+        return std::max(static_cast<float>(radius - std::min(place, side - 1 - place)) - 0.5f,
+                        0.0f);
     };
     for (int y = 0; y < side; y++) {
         for (int x = 0; x < side; x++) {
             const float distance = std::hypot(intoCorner(x), intoCorner(y));
-            const float cover = distance == 0 ? 1 : std::clamp(static_cast<float>(radius) + 0.5f - distance, 0.0f, 1.0f);
-            picture.pixels.insert(picture.pixels.end(), {255, 255, 255, static_cast<uint8_t>(255 * cover)});
+            const float cover =
+                distance == 0
+                    ? 1
+                    : std::clamp(static_cast<float>(radius) + 0.5f - distance, 0.0f, 1.0f);
+            picture.pixels.insert(picture.pixels.end(),
+                                  {255, 255, 255, static_cast<uint8_t>(255 * cover)});
         }
     }
     return picture;
@@ -86,7 +99,8 @@ std::string KeyOfText(std::string_view text, TextStyle style) {
 }
 
 std::string KeyOfColour(RgbColour colour) {
-    return {static_cast<char>(colour.red), static_cast<char>(colour.green), static_cast<char>(colour.blue)};
+    return {static_cast<char>(colour.red), static_cast<char>(colour.green),
+            static_cast<char>(colour.blue)};
 }
 
 } // namespace
@@ -111,12 +125,14 @@ void EndCanvas(Canvas& canvas) {
 void FillBox(Canvas& canvas, const PixelBox& box, RgbColour colour, float radius, float alpha) {
     const float left = std::round(box.x), right = std::round(box.x + box.width);
     const float top = std::round(box.y), bottom = std::round(box.y + box.height);
-    const float corner = std::floor(std::min({radius + 0.5f, (right - left) / 2, (bottom - top) / 2}));
+    const float corner =
+        std::floor(std::min({radius + 0.5f, (right - left) / 2, (bottom - top) / 2}));
     if (corner < 0) {
         return;
     }
     const int pixels = static_cast<int>(corner);
-    const PixelBox square = FindPicture(canvas, "o" + std::to_string(pixels), [&] { return RoundedSquare(pixels); });
+    const PixelBox square =
+        FindPicture(canvas, "o" + std::to_string(pixels), [&] { return RoundedSquare(pixels); });
     // Three by three parts: the corners as they are, and what lies between them stretched.
     const float xs[] = {left, left + corner, right - corner, right};
     const float ys[] = {top, top + corner, bottom - corner, bottom};
@@ -124,13 +140,16 @@ void FillBox(Canvas& canvas, const PixelBox& box, RgbColour colour, float radius
     const float sizes[] = {corner, 1, corner};
     for (int row = 0; row < 3; row++) {
         for (int column = 0; column < 3; column++) {
-            DrawPart(canvas, {xs[column], ys[row], xs[column + 1] - xs[column], ys[row + 1] - ys[row]},
-                     {square.x + starts[column], square.y + starts[row], sizes[column], sizes[row]}, colour, alpha);
+            DrawPart(canvas,
+                     {xs[column], ys[row], xs[column + 1] - xs[column], ys[row + 1] - ys[row]},
+                     {square.x + starts[column], square.y + starts[row], sizes[column], sizes[row]},
+                     colour, alpha);
         }
     }
 }
 
-void FillFramedBox(Canvas& canvas, const PixelBox& box, RgbColour face, RgbColour frame, float radius, float frameWidth) {
+void FillFramedBox(Canvas& canvas, const PixelBox& box, RgbColour face, RgbColour frame,
+                   float radius, float frameWidth) {
     const float width = std::max(std::floor(frameWidth), 1.0f);
     FillBox(canvas, box, frame, radius);
     FillBox(canvas, Inset(box, width, width), face, std::max(radius - width, 0.0f));
@@ -147,7 +166,9 @@ void DrawLabel(Canvas& canvas, const PixelBox& box, std::string_view text, TextS
     const PixelBox from = FindPicture(canvas, std::to_string(limit) + ' ' + KeyOfText(text, style),
                                       [&] { return MakeTextPicture(text, style, limit); });
     const float half = from.width / 2 - textPictureMargin;
-    const float x = align == TextAlign::Left ? half : align == TextAlign::Right ? box.width - half : box.width / 2;
+    const float x = align == TextAlign::Left    ? half
+                    : align == TextAlign::Right ? box.width - half
+                                                : box.width / 2;
     DrawCentred(canvas, box.x + x, box.y + box.height / 2, from, colour, alpha);
 }
 
@@ -163,9 +184,11 @@ float TextWidth(Canvas& canvas, std::string_view text, TextStyle style) {
     return entry->second;
 }
 
-void DrawCanvasIcon(Canvas& canvas, const PixelBox& box, std::string_view name, const IconColours& colours, float alpha) {
+void DrawCanvasIcon(Canvas& canvas, const PixelBox& box, std::string_view name,
+                    const IconColours& colours, float alpha) {
     const int pixels = std::min(static_cast<int>(std::min(box.width, box.height)), textureSide);
-    const std::string key = "i" + KeyOfColour(colours.ink) + KeyOfColour(colours.accent) + std::to_string(pixels) + std::string(name);
+    const std::string key = "i" + KeyOfColour(colours.ink) + KeyOfColour(colours.accent) +
+                            std::to_string(pixels) + std::string(name);
     const PixelBox from = FindPicture(canvas, key, [&] { return DrawIcon(name, pixels, colours); });
     DrawCentred(canvas, box.x + box.width / 2, box.y + box.height / 2, from, white, alpha);
 }

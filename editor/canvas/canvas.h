@@ -50,9 +50,11 @@ struct Canvas {
 void BeginCanvas(Canvas& canvas, RenderDevice& device);
 void EndCanvas(Canvas& canvas);
 
-void FillBox(Canvas& canvas, const PixelBox& box, RgbColour colour, float radius = 0, float alpha = 1);
+void FillBox(Canvas& canvas, const PixelBox& box, RgbColour colour, float radius = 0,
+             float alpha = 1);
 // A face with a frame inside the box.
-void FillFramedBox(Canvas& canvas, const PixelBox& box, RgbColour face, RgbColour frame, float radius, float frameWidth = 1);
+void FillFramedBox(Canvas& canvas, const PixelBox& box, RgbColour face, RgbColour frame,
+                   float radius, float frameWidth = 1);
 
 enum class TextAlign { Left, Centre, Right };
 

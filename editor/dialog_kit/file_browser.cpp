@@ -32,7 +32,7 @@ struct FileBrowser {
     std::string selectedPath; // of the one chosen file; empty: none
     FilePreview preview;
 
-    int thumbnailRun = 0;  // thumbnails of earlier runs are dropped
+    int thumbnailRun = 0; // thumbnails of earlier runs are dropped
     Job thumbnailJob, previewJob;
     std::vector<Job> jobs; // cancelled ones, kept so that nobody waits for their end
 };
@@ -69,11 +69,13 @@ void StartThumbnails(FileBrowser& browser) {
                        side = static_cast<int>(tilePoints * DesktopScale())](JobControl& control) {
         ParallelFor(static_cast<int>(entries.size()), 1, [&](int index, int) {
             if (!entries[index].isFolder && !control.cancelled) {
-                HandOver(self, [run, index, made = make(JoinPath(folder, entries[index].name), side)](FileBrowser& open, Dialog& dialog) {
-                    if (open.thumbnailRun == run) {
-                        dialog.SetItemPicture(fileTiles, index, made.picture);
-                    }
-                });
+                HandOver(self,
+                         [run, index, made = make(JoinPath(folder, entries[index].name), side)](
+                             FileBrowser& open, Dialog& dialog) {
+                             if (open.thumbnailRun == run) {
+                                 dialog.SetItemPicture(fileTiles, index, made.picture);
+                             }
+                         });
             }
         });
     };
@@ -87,7 +89,8 @@ void StartPreview(FileBrowser& browser) {
         return;
     }
     // On a thread of its own, since thumbnails may fill the pool.
-    const auto work = [self = browser.self, path = browser.selectedPath, make = browser.question.preview](JobControl&) {
+    const auto work = [self = browser.self, path = browser.selectedPath,
+                       make = browser.question.preview](JobControl&) {
         HandOver(self, [path, made = make(path, side)](FileBrowser& open, Dialog&) {
             if (open.selectedPath == path) {
                 open.preview = made;
@@ -137,7 +140,8 @@ void SelectName(FileBrowser& browser, std::string_view name) {
 
 bool GoToFolder(FileBrowser& browser, std::string_view path) {
     const std::string folder = ResolvePath(path);
-    std::optional<std::vector<FolderEntry>> entries = ListFolderEntries(folder, browser.question.patterns);
+    std::optional<std::vector<FolderEntry>> entries =
+        ListFolderEntries(folder, browser.question.patterns);
     if (entries) {
         if (browser.question.choice == FileChoice::Folder) {
             std::erase_if(*entries, [](const FolderEntry& entry) { return !entry.isFolder; });
@@ -150,7 +154,8 @@ bool GoToFolder(FileBrowser& browser, std::string_view path) {
         browser.hint = "This folder can't be read.";
     }
     const auto place = std::ranges::find(browser.places, browser.folder, &Place::folder);
-    browser.place = place != browser.places.end() ? static_cast<int>(place - browser.places.begin()) : -1;
+    browser.place =
+        place != browser.places.end() ? static_cast<int>(place - browser.places.begin()) : -1;
     return entries.has_value();
 }
 
@@ -167,7 +172,8 @@ bool FollowTypedPath(FileBrowser& browser) {
         GoToFolder(browser, path);
         return false;
     }
-    if (!(saves ? FolderExists(FolderOfPath(path)) : FileExists(path)) || browser.question.choice == FileChoice::Folder) {
+    if (!(saves ? FolderExists(FolderOfPath(path)) : FileExists(path)) ||
+        browser.question.choice == FileChoice::Folder) {
         browser.hint = "There is no such file or folder.";
         return false;
     }
@@ -193,7 +199,8 @@ std::vector<std::string> PathToSave(FileBrowser& browser) {
         GoToFolder(browser, path);
         return {};
     }
-    if (FileNameOfPath(path).find('.') == std::string::npos && patterns.starts_with("*.") && !patterns.starts_with("*.*")) {
+    if (FileNameOfPath(path).find('.') == std::string::npos && patterns.starts_with("*.") &&
+        !patterns.starts_with("*.*")) {
         path = ResolvePath(path + patterns.substr(1, patterns.find(' ') - 1));
     }
     if (!FolderExists(FolderOfPath(path))) {
@@ -223,13 +230,15 @@ std::vector<std::string> PathsToAccept(FileBrowser& browser) {
         return PathToSave(browser);
     }
     if (choice == FileChoice::Save || files.empty()) {
-        browser.hint = choice == FileChoice::Save ? "Type a file name first." : "Choose a file first.";
+        browser.hint =
+            choice == FileChoice::Save ? "Type a file name first." : "Choose a file first.";
         return {};
     }
     return files;
 }
 
-DialogFlow Accept(std::shared_ptr<FileBrowser> browser, std::vector<std::string> paths, int button) {
+DialogFlow Accept(std::shared_ptr<FileBrowser> browser, std::vector<std::string> paths,
+                  int button) {
     const FileAnswer answer = {paths, button, browser->folder};
     if (paths.empty() || (browser->question.accepts && !browser->question.accepts(answer))) {
         co_return;
@@ -283,9 +292,10 @@ std::vector<ListItem> FileItems(const FileBrowser& browser) {
 
 Field FilesField(FileBrowser& browser, bool tiles) {
     const auto shown = [&browser, tiles] { return browser.showsTiles == tiles; };
-    Field field = ListField("", browser.chosen, [&browser, shown] {
-                      return shown() ? FileItems(browser) : std::vector<ListItem>();
-                  })
+    Field field = ListField("", browser.chosen,
+                            [&browser, shown] {
+                                return shown() ? FileItems(browser) : std::vector<ListItem>();
+                            })
                       .Id(tiles ? fileTiles : fileList)
                       .Lines(22)
                       .Letters(54)
@@ -302,16 +312,21 @@ Field FilesField(FileBrowser& browser, bool tiles) {
 
 Field PlacesField(FileBrowser& browser) {
     // In the order of PlaceKind.
-    static constexpr const char* icons[] = {"place-start", "place-home", "place-desktop", "place-documents", "place-downloads", "place-pictures", "file-drive"};
+    static constexpr const char* icons[] = {"place-start",     "place-home",      "place-desktop",
+                                            "place-documents", "place-downloads", "place-pictures",
+                                            "file-drive"};
     std::vector<ListItem> items;
     for (const Place& place : browser.places) {
         items.push_back({.text = place.name, .iconName = icons[static_cast<int>(place.kind)]});
     }
-    return ListField("", browser.place, [items] { return items; }).Letters(18).Narrow().OnChange([&browser] {
-        if (browser.place >= 0) {
-            GoToFolder(browser, browser.places[browser.place].folder);
-        }
-    });
+    return ListField("", browser.place, [items] { return items; })
+        .Letters(18)
+        .Narrow()
+        .OnChange([&browser] {
+            if (browser.place >= 0) {
+                GoToFolder(browser, browser.places[browser.place].folder);
+            }
+        });
 }
 
 Field PathRow(FileBrowser& browser) {
@@ -322,14 +337,18 @@ Field PathRow(FileBrowser& browser) {
             ActivateEntry(browser);
         }
     };
-    std::vector<Field> fields = {
-        ButtonField("", goUp).Icon("up").Narrow().When([&browser] { return browser.folder != "/"; }),
-        TextField("", browser.typedPath).Id(pathEdit).OnActivate(enter)};
+    std::vector<Field> fields = {ButtonField("", goUp).Icon("up").Narrow().When(
+                                     [&browser] { return browser.folder != "/"; }),
+                                 TextField("", browser.typedPath).Id(pathEdit).OnActivate(enter)};
     if (choice == FileChoice::Save || choice == FileChoice::Folder) {
-        fields.push_back(ButtonField("New Folder", [&browser] { AskForNewFolder(browser.self.lock()); }).Narrow());
+        fields.push_back(ButtonField("New Folder", [&browser] {
+                             AskForNewFolder(browser.self.lock());
+                         }).Narrow());
     }
     if (browser.question.preview) {
-        fields.push_back(CheckField("Thumbnails", browser.showsTiles).OnChange([&browser] { StartThumbnails(browser); }));
+        fields.push_back(CheckField("Thumbnails", browser.showsTiles).OnChange([&browser] {
+            StartThumbnails(browser);
+        }));
     }
     return FieldRow("Files:", std::move(fields));
 }
@@ -341,7 +360,8 @@ Field SideColumn(FileBrowser& browser) {
     if (question.preview) {
         fields = {PictureField(browser.preview.picture).Lines(10).Letters(letters),
                   InfoBoxField("", [&browser] { return browser.preview.information; })
-                      .Lines(question.informationLines + 1).Letters(letters)};
+                      .Lines(question.informationLines + 1)
+                      .Letters(letters)};
     }
     fields.insert(fields.end(), question.options.begin(), question.options.end());
     return FieldColumn(std::move(fields)).Narrow();
@@ -350,7 +370,8 @@ Field SideColumn(FileBrowser& browser) {
 void MakeForm(FileBrowser& browser) {
     const FileQuestion& question = browser.question;
     const bool saves = question.choice == FileChoice::Save;
-    std::vector<Field> middle = {PlacesField(browser), FilesField(browser, false), FilesField(browser, true)};
+    std::vector<Field> middle = {PlacesField(browser), FilesField(browser, false),
+                                 FilesField(browser, true)};
     if (question.preview || !question.options.empty()) {
         middle.push_back(SideColumn(browser));
     }
@@ -359,7 +380,10 @@ void MakeForm(FileBrowser& browser) {
     form.rows = {PathRow(browser), FieldRow(std::move(middle))};
     if (saves) {
         // Typing a name means that no folder is to be entered.
-        form.rows.push_back(TextField("File name:", browser.name).Id(nameEdit).Focused().OnChange([&browser] { SelectName(browser, {}); }));
+        form.rows.push_back(
+            TextField("File name:", browser.name).Id(nameEdit).Focused().OnChange([&browser] {
+                SelectName(browser, {});
+            }));
     }
     form.note = [&browser] { return browser.hint; };
     form.buttons = question.buttons;
@@ -374,7 +398,8 @@ void MakeForm(FileBrowser& browser) {
 
 void GoToStart(FileBrowser& browser) {
     const FileQuestion& question = browser.question;
-    const std::string named = question.name.empty() ? "" : ResolvePath(question.name, question.folder);
+    const std::string named =
+        question.name.empty() ? "" : ResolvePath(question.name, question.folder);
     std::string folder = named.empty() ? ResolvePath(question.folder) : FolderOfPath(named);
     folder = folder.empty() ? HomeFolder() : folder;
     while (!ListFolder(folder) && folder.size() > 1) {
@@ -435,7 +460,8 @@ bool AnswerFileQuestion(const std::vector<std::string>& paths) {
             CloseForm(browser->form, -1);
         } else {
             browser->name = paths.front();
-            Accept(browser, browser->question.choice == FileChoice::Save ? PathToSave(*browser) : paths, 0);
+            Accept(browser,
+                   browser->question.choice == FileChoice::Save ? PathToSave(*browser) : paths, 0);
         }
         return true;
     }
@@ -443,5 +469,6 @@ bool AnswerFileQuestion(const std::vector<std::string>& paths) {
 }
 
 Awaited<bool> AskToOverwrite(const std::string& path) {
-    return AskQuestion("Overwrite ?", "Are you sure you want overwrite the specified file ?\n" + FileNameOfPath(path));
+    return AskQuestion("Overwrite ?", "Are you sure you want overwrite the specified file ?\n" +
+                                          FileNameOfPath(path));
 }

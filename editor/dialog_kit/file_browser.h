@@ -38,7 +38,8 @@ struct FileQuestion {
     std::string title = {};
     std::string folder = {}; // where it starts; one that is missing gives the nearest above it
     std::string name = {};   // proposed, or chosen from the start; may be a whole path
-    // "*.png *.jpg"; empty: all files. A name to save under gets the first extension if it has none.
+    // "*.png *.jpg"; empty: all files. A name to save under gets the first extension if it has
+    // none.
     std::string patterns = {};
     std::vector<std::string> buttons = {}; // empty: "Load", "Save" or "Ok"
     std::vector<Field> options = {};       // stand on the right, below the preview

@@ -40,7 +40,8 @@ std::vector<std::string> ExtensionsOf(std::string_view patterns) {
 
 } // namespace
 
-std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folder, std::string_view patterns) {
+std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folder,
+                                                          std::string_view patterns) {
     const std::optional<std::vector<FolderEntry>> all = ListFolder(folder);
     if (!all) {
         return std::nullopt;
@@ -52,7 +53,8 @@ std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folde
     std::ranges::copy_if(*all, std::back_inserter(entries), &FolderEntry::isFolder);
     for (const std::string& extension : ExtensionsOf(patterns)) {
         std::ranges::copy_if(*all, std::back_inserter(entries), [&](const FolderEntry& entry) {
-            return !entry.isFolder && (extension == "*" || FileExtensionUpper(entry.name) == extension);
+            return !entry.isFolder &&
+                   (extension == "*" || FileExtensionUpper(entry.name) == extension);
         });
     }
     return entries;
@@ -84,6 +86,7 @@ std::string FormatFileSize(int64_t bytes) {
 
 std::string ShownFileName(std::string_view name) {
     const size_t dot = name.rfind('.');
-    const bool isCut = name.ends_with('d') || name.ends_with('D') || FileExtensionUpper(name) == "DATAANIM";
+    const bool isCut =
+        name.ends_with('d') || name.ends_with('D') || FileExtensionUpper(name) == "DATAANIM";
     return std::string(isCut && dot != 0 ? name.substr(0, dot) : name);
 }

@@ -15,7 +15,8 @@ constexpr std::string_view parentEntry = "..";
 // The parent, unless this is the topmost folder; the folders; then the files of each pattern in the
 // patterns' order. Patterns such as "*.png *.jpg" match in any letter case; none match every file.
 // No value: the folder can't be read.
-std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folder, std::string_view patterns);
+std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folder,
+                                                          std::string_view patterns);
 
 // The name of its icon (icons.h).
 std::string_view FileTypeLabel(const FolderEntry& entry);

@@ -51,9 +51,13 @@ RgbaPicture PictureForDialog(const ImageBuffer& image, int longestSide) {
         return {};
     }
     const int64_t longest = std::max({image.width, image.height, longestSide});
-    const auto shrunk = [&](int side) { return std::max(static_cast<int>(int64_t{side} * longestSide / longest), 1); };
+    const auto shrunk = [&](int side) {
+        return std::max(static_cast<int>(int64_t{side} * longestSide / longest), 1);
+    };
     RgbaPicture picture = {shrunk(image.width), shrunk(image.height), {}};
-    const auto source = [](int64_t place, int from, int to) { return static_cast<int>(place * to / from); };
+    const auto source = [](int64_t place, int from, int to) {
+        return static_cast<int>(place * to / from);
+    };
     // Each pixel is the mean of those that it stands for.
     for (int y = 0; y < picture.height; y++) {
         const int top = source(y, picture.height, image.height);
@@ -77,7 +81,8 @@ RgbaPicture PaintSmoothedPreview(const ImageBuffer& image, int width, int height
     constexpr int reach = 5, side = 2 * reach + 1;
     constexpr float ownExtraWeight = 19;
     if (image.pixels.empty()) {
-        return PaintSmoothedPreview({.pixels = {0}, .width = 1, .height = 1, .grey = true}, width, height);
+        return PaintSmoothedPreview({.pixels = {0}, .width = 1, .height = 1, .grey = true}, width,
+                                    height);
     }
     const float stepX = static_cast<float>(image.width - 2) / static_cast<float>(width);
     const float stepY = static_cast<float>(image.height - 2) / static_cast<float>(height);
@@ -86,7 +91,8 @@ RgbaPicture PaintSmoothedPreview(const ImageBuffer& image, int width, int height
     for (int y = -reach; y < height + reach; y++) {
         row.clear();
         for (int x = -reach; x < width + reach; x++) {
-            row.push_back(SmoothSample(image, static_cast<float>(x) * stepX, static_cast<float>(y) * stepY));
+            row.push_back(
+                SmoothSample(image, static_cast<float>(x) * stepX, static_cast<float>(y) * stepY));
         }
         for (int x = 0; x < width; x++) {
             own.push_back(row[x + reach]);

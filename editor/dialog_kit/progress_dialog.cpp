@@ -28,7 +28,8 @@ void OpenProgressDialog(ProgressDialog& progress, const ProgressOptions& options
     if (options.hasText) {
         controls.push_back({.id = statusText, .text = " ", .centred = true});
     }
-    controls.push_back({.id = bar, .kind = ControlKind::Progress, .maximum = barEnd, .letters = 42});
+    controls.push_back(
+        {.id = bar, .kind = ControlKind::Progress, .maximum = barEnd, .letters = 42});
     if (options.cancelled) {
         controls.push_back({.kind = ControlKind::ButtonRow});
         controls.push_back({forgetButton, ControlKind::Button, "Forget"});
@@ -44,11 +45,14 @@ void OpenProgressDialog(ProgressDialog& progress, const ProgressOptions& options
             cancelled();
         }
     };
-    progress.dialog = OpenDialog({.title = options.caption, .controls = controls, .modal = options.modal}, std::move(events));
+    progress.dialog =
+        OpenDialog({.title = options.caption, .controls = controls, .modal = options.modal},
+                   std::move(events));
     if (options.picture != nullptr) {
         int width = 0, height = 0;
         progress.dialog->PixelSize(pictureFrame, width, height);
-        progress.dialog->SetPicture(pictureFrame, PaintSmoothedPreview(*options.picture, width, height));
+        progress.dialog->SetPicture(pictureFrame,
+                                    PaintSmoothedPreview(*options.picture, width, height));
     }
 }
 

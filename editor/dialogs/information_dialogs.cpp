@@ -24,7 +24,8 @@ DialogFlow RunAdvises(EditorProgram& program, std::function<void(bool)> answered
     std::string advice = ReadAdvice(advices, number);
     Form form = {
         .title = "Advises...",
-        .rows = {FieldGroup("Advise", {InfoBoxField("", [&] { return advice; }).Letters(52).Lines(5)}),
+        .rows = {FieldGroup("Advise",
+                            {InfoBoxField("", [&] { return advice; }).Letters(52).Lines(5)}),
                  CheckField("No more", noMore).OnChange([&] { number = noMore ? -1 : 0; })},
         .buttons = {"Next"},
         .forget = "Ok",
@@ -42,20 +43,23 @@ DialogFlow RunUpdateNotice(EditorProgram& program, std::function<void(bool)> ans
     EditorSettings& settings = program.settings;
     bool neverAgain = settings.disableWebUpdate;
     bool updatePageOpened = false;
-    Form form = {.title = std::string(productName) + " Update", .buttons = {"Not now..."}, .forget = ""};
+    Form form = {
+        .title = std::string(productName) + " Update", .buttons = {"Not now..."}, .forget = ""};
     const auto openPage = [&] {
         updatePageOpened = OpenWithDesktop(settings.webSiteAddress);
         if (updatePageOpened) {
             CloseForm(form);
         } else {
-            ShowMessageText(program, "The page \"" + settings.webSiteAddress + "\" can't be opened.");
+            ShowMessageText(program,
+                            "The page \"" + settings.webSiteAddress + "\" can't be opened.");
         }
     };
-    form.rows = {LabelField("There is a new version of Brackfen ! Click on the link below...").Centred(),
-                 LinkField(settings.webSiteAddress, openPage),
-                 CheckField("Do not ask for update anymore.", neverAgain).OnChange([&] {
-                     settings.disableWebUpdate = neverAgain;
-                 })};
+    form.rows = {
+        LabelField("There is a new version of Brackfen ! Click on the link below...").Centred(),
+        LinkField(settings.webSiteAddress, openPage),
+        CheckField("Do not ask for update anymore.", neverAgain).OnChange([&] {
+            settings.disableWebUpdate = neverAgain;
+        })};
     co_await Ask(form);
     answered(updatePageOpened);
 }
@@ -74,7 +78,8 @@ std::string ReadAdvice(std::string_view advices, int number) {
         } else if (ended || line.find("[END]") != std::string_view::npos) {
             ended = true;
         } else {
-            texts.back() += (texts.back().empty() ? "" : "\n") + std::string(line.substr(0, line.find('\r')));
+            texts.back() +=
+                (texts.back().empty() ? "" : "\n") + std::string(line.substr(0, line.find('\r')));
         }
     }
     const int count = static_cast<int>(texts.size()) - 1;
@@ -82,15 +87,18 @@ std::string ReadAdvice(std::string_view advices, int number) {
 }
 
 Awaited<bool> ShowAdvises(EditorProgram& program) {
-    return Awaited<bool>([&program](std::function<void(bool)> answered) { RunAdvises(program, answered); });
+    return Awaited<bool>(
+        [&program](std::function<void(bool)> answered) { RunAdvises(program, answered); });
 }
 
 Awaited<bool> ShowUpdateNotice(EditorProgram& program) {
-    return Awaited<bool>([&program](std::function<void(bool)> answered) { RunUpdateNotice(program, answered); });
+    return Awaited<bool>(
+        [&program](std::function<void(bool)> answered) { RunUpdateNotice(program, answered); });
 }
 
 DialogFlow ShowVersion() {
-    const std::string text = std::string(productName) + " " + std::string(productVersion) + "." + std::string(releaseName) + ".x64";
+    const std::string text = std::string(productName) + " " + std::string(productVersion) + "." +
+                             std::string(releaseName) + ".x64";
     Form form = {.title = "Version", .rows = {LabelField(text).Centred()}, .forget = ""};
     co_await Ask(form);
 }
@@ -99,11 +107,15 @@ DialogFlow AskForComment(EditorProgram& program, int id) {
     constexpr size_t longestComment = 4095; // bytes that the project file has room for
     std::string comment = CurrentScene(program).description;
     std::erase(comment, '\r');
-    Form form = {.title = "Add comment to your work",
-                 .rows = {TextBoxField("", comment).Lines(12).Letters(56).Focused()},
-                 .buttons = {"Add"},
-                 .accepts = [&](int) { return comment.size() <= longestComment; },
-                 .note = [&] { return comment.size() > longestComment ? "It is longer than 4,095 characters." : ""; }};
+    Form form = {
+        .title = "Add comment to your work",
+        .rows = {TextBoxField("", comment).Lines(12).Letters(56).Focused()},
+        .buttons = {"Add"},
+        .accepts = [&](int) { return comment.size() <= longestComment; },
+        .note =
+            [&] {
+                return comment.size() > longestComment ? "It is longer than 4,095 characters." : "";
+            }};
     if (co_await Ask(form)) {
         RunEdit(program, id, [comment](Edit& edit) {
             edit.scene.description = comment;

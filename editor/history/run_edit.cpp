@@ -53,7 +53,9 @@ void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome)
     edit->job = StartJob(std::move(outcome.work.compute));
     if (program.window != nullptr) {
         const std::string title = outcome.tip.empty() ? "Going..." : outcome.tip;
-        OpenProgressDialog(edit->progress, {.caption = title, .cancelled = [&program] { CancelLongEdit(program); }, .modal = false});
+        OpenProgressDialog(edit->progress, {.caption = title,
+                                            .cancelled = [&program] { CancelLongEdit(program); },
+                                            .modal = false});
         edit->timer = Timer(progressMilliseconds,
                             [&program, shown = edit.get()] { ShowProgress(program, *shown); });
     }

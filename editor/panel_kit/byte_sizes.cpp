@@ -28,5 +28,6 @@ std::string FormatByteSizeShort(double bytes) {
     constexpr size_t leastDigits = 3;
     const std::string unit = TakeUnit(bytes);
     const std::string number = FormatFixed(bytes, unit == "o" ? 1 : 0);
-    return std::string(number.size() < leastDigits ? leastDigits - number.size() : 0, ' ') + number + unit;
+    return std::string(number.size() < leastDigits ? leastDigits - number.size() : 0, ' ') +
+           number + unit;
 }

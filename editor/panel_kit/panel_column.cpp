@@ -25,7 +25,8 @@ std::vector<PanelLayout> LayOutColumn(EditorProgram& program, const PanelMetrics
 }
 
 // The next item below the stop with exactly this mask.
-bool ScrollPanelToMask(PanelColumn& column, const EditorPanel& panel, const PanelLayout& layout, int mask) {
+bool ScrollPanelToMask(PanelColumn& column, const EditorPanel& panel, const PanelLayout& layout,
+                       int mask) {
     for (size_t i = 0; i < layout.rows.size(); i++) {
         // Where the title bar would stand if this were the first row.
         const float y = layout.titleBar.y + layout.rows[i].box.y - layout.rows.front().box.y;
@@ -38,7 +39,8 @@ bool ScrollPanelToMask(PanelColumn& column, const EditorPanel& panel, const Pane
 }
 
 bool ScrollPanelToPoint(PanelColumn& column, const PanelLayout& layout, float y) {
-    const bool isOn = !layout.rows.empty() && y > layout.titleBar.y && y < layout.body.y + layout.body.height;
+    const bool isOn =
+        !layout.rows.empty() && y > layout.titleBar.y && y < layout.body.y + layout.body.height;
     column.panelScrollY += isOn ? stopHeight - layout.titleBar.y : 0;
     return isOn;
 }
@@ -50,8 +52,9 @@ void UseTabKey(EditorProgram& program, PanelColumn& column) {
     }
     const std::vector<PanelLayout> layouts = LayOutColumn(program, CurrentPanelMetrics(program));
     for (size_t i = 0; i < layouts.size(); i++) {
-        if (HeldKeysOf(keys).shift ? ScrollPanelToPoint(column, layouts[i], static_cast<float>(program.input.mouseY))
-                                   : ScrollPanelToMask(column, Panels(program)[i], layouts[i], PANEL_TABSTOP)) {
+        if (HeldKeysOf(keys).shift
+                ? ScrollPanelToPoint(column, layouts[i], static_cast<float>(program.input.mouseY))
+                : ScrollPanelToMask(column, Panels(program)[i], layouts[i], PANEL_TABSTOP)) {
             return;
         }
     }
@@ -65,7 +68,8 @@ void UseWheel(EditorProgram& program, PanelColumn& column) {
     }
     if (HeldKeysOf(Keys(program)).ctrl) {
         float& zoom = program.settings.rightPanelScale;
-        zoom = std::clamp(zoom * std::pow(notches > 0 ? 1.05f : 0.95f, std::abs(notches)), 1.0f, 2.0f);
+        zoom =
+            std::clamp(zoom * std::pow(notches > 0 ? 1.05f : 0.95f, std::abs(notches)), 1.0f, 2.0f);
         RequestFrame(program); // the 3D view gets another width
     } else {
         column.panelScrollSpeed -= notches * speedOfNotch * program.layout.pixelsPerPoint;
@@ -83,7 +87,8 @@ void UseRightButton(EditorProgram& program, PanelColumn& column, bool isOver) {
     column.panelDragging = (wasDragging || begins) && input.mouseButtons[rightButton];
     column.lastPanelMouseY = input.mouseY;
     if (program.window != nullptr && column.panelDragging != wasDragging) {
-        program.window->SetPointer(column.panelDragging ? PointerShape::SizeVertical : PointerShape::Arrow);
+        program.window->SetPointer(column.panelDragging ? PointerShape::SizeVertical
+                                                        : PointerShape::Arrow);
     }
 }
 
@@ -95,7 +100,8 @@ void Glide(PanelColumn& column, float frames) {
 }
 
 // The first title bar comes no lower than its place, and the end of the last panel stays in sight.
-std::vector<PanelLayout> LayOutWithinLimits(EditorProgram& program, PanelColumn& column, const PanelMetrics& metrics) {
+std::vector<PanelLayout> LayOutWithinLimits(EditorProgram& program, PanelColumn& column,
+                                            const PanelMetrics& metrics) {
     const std::vector<PanelLayout> layouts = LayOutColumn(program, metrics);
     const float height = layouts.empty() ? 0 : layouts.back().bottom - layouts.front().titleBar.y;
     const float lowest = std::min(stopHeight + 2 * metrics.rowHeight - height, highestPanelScroll);
@@ -114,7 +120,8 @@ void DrawGround(Canvas& canvas, const PixelBox& box) {
     FillBox(canvas, box, Look::frame);
     if (TextureExists(device, panelSkinTexture)) {
         SetCurrentTexture(device, panelSkinTexture);
-        DrawQuad2DAlpha(device, box.x, box.y, box.width, box.height, 0, 0, 1, 1, grey, grey, grey, alpha);
+        DrawQuad2DAlpha(device, box.x, box.y, box.width, box.height, 0, 0, 1, 1, grey, grey, grey,
+                        alpha);
     }
     FillBox(canvas, {box.x, box.y, 2, box.height}, {});
 }
@@ -126,7 +133,8 @@ size_t PrepareShownPanels(EditorProgram& program, const PanelColumn& column) {
         return panels.size();
     }
     const EditorModes& modes = CurrentEditor(program).modes;
-    const size_t count = std::min<size_t>(panels.size(), modes.codeEditorOpen || modes.shaderEditorShown ? 2 : 1);
+    const size_t count =
+        std::min<size_t>(panels.size(), modes.codeEditorOpen || modes.shaderEditorShown ? 2 : 1);
     for (size_t i = 0; i < count; i++) {
         panels[i].open = true;
     }
@@ -140,9 +148,12 @@ PanelMouse TakeMouse(EditorProgram& program, PanelColumn& column, bool isOver, f
     column.spareFrames -= whole;
     // Long work locks the panels.
     const bool mayAct = program.workerDone;
-    PanelMouse mouse = {.x = static_cast<float>(input.mouseX), .y = static_cast<float>(input.mouseY),
-                        .isOver = isOver && mayAct, .doubleClicked = input.doubleClicked,
-                        .held = input.mouseButtons[leftButton] && mayAct, .frames = static_cast<int>(whole)};
+    PanelMouse mouse = {.x = static_cast<float>(input.mouseX),
+                        .y = static_cast<float>(input.mouseY),
+                        .isOver = isOver && mayAct,
+                        .doubleClicked = input.doubleClicked,
+                        .held = input.mouseButtons[leftButton] && mayAct,
+                        .frames = static_cast<int>(whole)};
     mouse.pressed = isOver && std::exchange(input.pressed[leftButton], false);
     if (!mouse.held || mouse.pressed) {
         column.grip.item = nullptr;
@@ -156,7 +167,8 @@ void RunColumn(EditorProgram& program, const PanelConditions& conditions) {
     PanelColumn& column = program.shares.Get<PanelColumn>();
     EditorInput& input = program.input;
     // A frame after a rest may be long, but nothing has moved meanwhile.
-    const float frames = column.isMoving ? input.frameStepFactor : std::min(input.frameStepFactor, 1.0f);
+    const float frames =
+        column.isMoving ? input.frameStepFactor : std::min(input.frameStepFactor, 1.0f);
     const bool isOver = input.cursorRegion == CursorRegion::PanelColumn && !input.panelMouseCapture;
     if (isOver) {
         UseTabKey(program, column);
@@ -172,30 +184,37 @@ void RunColumn(EditorProgram& program, const PanelConditions& conditions) {
         column.isMoving = AdvancePanelAnimation(panel, frames) || column.isMoving;
     }
     const std::array<int, 3>& colour = program.settings.panelColor;
-    PanelScene scene = {.metrics = CurrentPanelMetrics(program), .panelColour = {colour[0], colour[1], colour[2]},
-                        .context = PanelContext(program, conditions), .screenHeight = static_cast<float>(program.layout.screenHeight),
+    PanelScene scene = {.metrics = CurrentPanelMetrics(program),
+                        .panelColour = {colour[0], colour[1], colour[2]},
+                        .context = PanelContext(program, conditions),
+                        .screenHeight = static_cast<float>(program.layout.screenHeight),
                         .mouse = TakeMouse(program, column, isOver, frames)};
     const float width = program.layout.rightPanelWidth = scene.metrics.panelColumnWidth;
     const std::vector<PanelLayout> layouts = LayOutWithinLimits(program, column, scene.metrics);
 
     Canvas& canvas = program.shares.Get<Canvas>();
     BeginCanvas(canvas, program.device);
-    DrawGround(canvas, {static_cast<float>(program.layout.screenWidth) - width, 0, width, scene.screenHeight});
+    DrawGround(canvas, {static_cast<float>(program.layout.screenWidth) - width, 0, width,
+                        scene.screenHeight});
     EditorPanel* clickedPanel = nullptr;
     int pendingPanelCode = noPanelClick;
     for (size_t i = 0; i < count; i++) {
-        if (const int code = HitTestPanel(panels[i], layouts[i], scene.context, scene.mouse, column.grip); code != noPanelClick) {
+        if (const int code =
+                HitTestPanel(panels[i], layouts[i], scene.context, scene.mouse, column.grip);
+            code != noPanelClick) {
             clickedPanel = &panels[i];
             pendingPanelCode = code;
         }
         scene.grip = column.grip;
         DrawPanel(canvas, panels[i], layouts[i], scene);
-        column.isMoving = column.isMoving || panels[i].openProgress >= 0 || HasFlashingButton(panels[i]);
+        column.isMoving =
+            column.isMoving || panels[i].openProgress >= 0 || HasFlashingButton(panels[i]);
     }
     EndCanvas(canvas);
 
     column.isMoving = column.isMoving || column.grip.item != nullptr;
-    input.panelMouseCapture = input.panelMouseCapture || column.grip.item != nullptr || column.panelDragging;
+    input.panelMouseCapture =
+        input.panelMouseCapture || column.grip.item != nullptr || column.panelDragging;
     if (column.isMoving) {
         RequestFrame(program);
     }
@@ -207,7 +226,8 @@ void RunColumn(EditorProgram& program, const PanelConditions& conditions) {
 } // namespace
 
 PanelMetrics CurrentPanelMetrics(const EditorProgram& program) {
-    return UpdateInterfaceScale(program.layout.pixelsPerPoint, program.settings.rightPanelScale, program.layout.screenWidth);
+    return UpdateInterfaceScale(program.layout.pixelsPerPoint, program.settings.rightPanelScale,
+                                program.layout.screenWidth);
 }
 
 void UpdatePanels(EditorProgram& program, const PanelConditions& conditions) {

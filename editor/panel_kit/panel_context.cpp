@@ -35,10 +35,12 @@ int PanelContext(EditorProgram& program, const PanelConditions& conditions) {
     if (conditions.moduleRuns || (gameRuns && !modes.codeEditorOpen && !modes.shaderEditorShown)) {
         return PANEL_ALWAYS;
     }
-    const int editing = BitsOfObject(scene) | BitIf(modes.mapperEditMode, PANEL_MAPPEREDIT) | BitIf(modes.sprayMode, PANEL_SPRAY);
+    const int editing = BitsOfObject(scene) | BitIf(modes.mapperEditMode, PANEL_MAPPEREDIT) |
+                        BitIf(modes.sprayMode, PANEL_SPRAY);
     return PANEL_ALWAYS | (scene.superRender ? PANEL_OBJNULL : editing) |
            BitIf(modes.sprayMode && conditions.paintBumpMode, PANEL_SPRAYBUMP) |
-           BitIf(scene.lightCount > 0, PANEL_LIGHTS) | BitIf(scene.faceSelectMode, PANEL_SELECTFACES) |
+           BitIf(scene.lightCount > 0, PANEL_LIGHTS) |
+           BitIf(scene.faceSelectMode, PANEL_SELECTFACES) |
            BitIf(scene.vertexSelectMode, PANEL_SELECTVERTEX) | BitIf(!gameRuns, PANEL_EDITING) |
            BitIf(modes.poseAddedMode, PANEL_POSEREPLICATES);
 }

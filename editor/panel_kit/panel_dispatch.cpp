@@ -26,13 +26,15 @@ void RunPanelScriptButton(EditorProgram& program, EditorPanel& panel, int code) 
         }
         // The script may add and delete objects.
         const int current = scene.selectedObjectIndex[0];
-        for (ObjectRef object = {scene.editTargetAdded, 0}; ObjectExists(scene, object); object.index++) {
+        for (ObjectRef object = {scene.editTargetAdded, 0}; ObjectExists(scene, object);
+             object.index++) {
             if (StateOf(scene, object).selected) {
                 scene.selectedObjectIndex[0] = object.index;
                 loop(IdOfPanelCode(code), PartOfPanelCode(code));
             }
         }
-        scene.selectedObjectIndex[0] = ObjectExists(scene, {scene.editTargetAdded, current}) ? current : -1;
+        scene.selectedObjectIndex[0] =
+            ObjectExists(scene, {scene.editTargetAdded, current}) ? current : -1;
         return Done();
     });
 }

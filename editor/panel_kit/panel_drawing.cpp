@@ -16,7 +16,9 @@ constexpr float bodyAlpha = 0.3f;
 constexpr float cornerRadius = 3; // at the scale 1
 
 RgbColour Scaled(RgbColour colour, float factor) {
-    const auto level = [factor](int part) { return std::clamp(static_cast<int>(static_cast<float>(part) * factor), 0, 255); };
+    const auto level = [factor](int part) {
+        return std::clamp(static_cast<int>(static_cast<float>(part) * factor), 0, 255);
+    };
     return {level(colour.red), level(colour.green), level(colour.blue)};
 }
 
@@ -27,7 +29,8 @@ struct PanelPalette {
 };
 
 PanelPalette PaletteOf(RgbColour colour) {
-    PanelPalette palette = {colour, Scaled(colour, 255.0f / 306), MixColours(colour, white, 0.5f), {}, {}};
+    PanelPalette palette = {
+        colour, Scaled(colour, 255.0f / 306), MixColours(colour, white, 0.5f), {}, {}};
     RgbColour body = Look::frame;
     for (const RgbColour layer : {palette.shadow, palette.veil, palette.veil}) {
         body = MixColours(body, layer, bodyAlpha);
@@ -56,22 +59,29 @@ void DrawTitleBar(const Painter& painter, const EditorPanel& panel, const PanelL
     const PixelBox inside = Inset(bar, 9 * scale, 0);
     const float arrow = std::round(14 * scale);
     const TextStyle style = {static_cast<int>(std::lround(12 * scale)), Typeface::Bold};
-    DrawLabel(painter.canvas, {inside.x, bar.y, inside.width - arrow, bar.height}, panel.title, style, Look::text);
-    DrawCanvasIcon(painter.canvas, {inside.x + inside.width - arrow, bar.y, arrow, bar.height}, panel.open ? "opened" : "closed", {.ink = Look::muted});
+    DrawLabel(painter.canvas, {inside.x, bar.y, inside.width - arrow, bar.height}, panel.title,
+              style, Look::text);
+    DrawCanvasIcon(painter.canvas, {inside.x + inside.width - arrow, bar.y, arrow, bar.height},
+                   panel.open ? "opened" : "closed", {.ink = Look::muted});
 }
 
 void DrawRule(const Painter& painter, const PixelBox& row, float y, float inset) {
     const float thickness = std::floor(painter.scale);
     const PixelBox line = {row.x + inset, std::floor(y), row.width - 2 * inset, thickness};
     FillBox(painter.canvas, line, Scaled(painter.palette.base, 0.6f));
-    FillBox(painter.canvas, {line.x, line.y + thickness, line.width, thickness}, MixColours(painter.palette.base, white, 0.75f), 0, 0.5f);
+    FillBox(painter.canvas, {line.x, line.y + thickness, line.width, thickness},
+            MixColours(painter.palette.base, white, 0.75f), 0, 0.5f);
 }
 
-void DrawButton(const Painter& painter, const PanelItem& item, const PanelRow& row, const PanelPart& part, bool isEnabled) {
+void DrawButton(const Painter& painter, const PanelItem& item, const PanelRow& row,
+                const PanelPart& part, bool isEnabled) {
     const float scale = painter.scale;
     const int state = item.kind == PROP_SWITCH ? -item.param1 : ButtonState(item, part.part);
     const bool isLit = isEnabled && state != buttonReleased;
-    const RgbColour face = !isEnabled ? disabledFace : !isLit ? white : state < 0 ? pressedFace : hoveredFace;
+    const RgbColour face = !isEnabled  ? disabledFace
+                           : !isLit    ? white
+                           : state < 0 ? pressedFace
+                                       : hoveredFace;
     const RgbColour frame = Scaled(painter.palette.base, isLit ? 255.0f / 355 : 1);
     FillFramedBox(painter.canvas, part.box, face, frame, (cornerRadius + 1) * scale, scale);
 
@@ -81,7 +91,8 @@ void DrawButton(const Painter& painter, const PanelItem& item, const PanelRow& r
         const float size = std::round(32 * painter.scene.metrics.desktopScale);
         const float top = std::round(3 * scale);
         DrawCanvasIcon(painter.canvas, {text.x, text.y + top, text.width, size}, part.icon,
-                       {.ink = Look::muted, .accent = isEnabled ? AccentColour() : Look::faint}, alpha);
+                       {.ink = Look::muted, .accent = isEnabled ? AccentColour() : Look::faint},
+                       alpha);
         text.y += top + size - scale;
         text.height -= top + size;
     }
@@ -95,25 +106,31 @@ void DrawSliderBubble(const Painter& painter, const PanelItem& item, const Pixel
     if (!isGripped && !(scene.mouse.isOver && Contains(track, scene.mouse.x, scene.mouse.y))) {
         return;
     }
-    const std::string text = std::to_string(isGripped ? item.value : SliderValueOfClick(item, track, scene.mouse.x));
+    const std::string text =
+        std::to_string(isGripped ? item.value : SliderValueOfClick(item, track, scene.mouse.x));
     const TextStyle style = {PanelTextStyle(scene.metrics).pixels, Typeface::Bold};
     const float width = TextWidth(painter.canvas, text, style) + 12 * painter.scale;
-    const float x = std::max(std::min(scene.mouse.x - width / 2, track.x + track.width - width), track.x);
+    const float x =
+        std::max(std::min(scene.mouse.x - width / 2, track.x + track.width - width), track.x);
     const float height = std::round(17 * painter.scale);
     const PixelBox box = {x, track.y - height - painter.scale, width, height};
     FillFramedBox(painter.canvas, box, bubble, white, cornerRadius * painter.scale, painter.scale);
     DrawLabel(painter.canvas, box, text, style, Look::text, TextAlign::Centre);
 }
 
-void DrawSlider(const Painter& painter, const PanelItem& item, const PanelRow& row, bool isEnabled) {
+void DrawSlider(const Painter& painter, const PanelItem& item, const PanelRow& row,
+                bool isEnabled) {
     Canvas& canvas = painter.canvas;
     const float scale = painter.scale;
     const PixelBox& track = row.parts.front().box;
     const PixelBox knob = SliderKnob(item, track);
     const RgbColour colour = !isEnabled ? Look::faint : item.param3 == 1 ? knobHovered : knobAtRest;
-    const RgbColour face = isEnabled ? MixColours(painter.palette.base, white, 0.75f) : disabledFace;
-    DrawLabel(canvas, {row.box.x, track.y, track.x - row.box.x, track.height}, item.label.Text(), row.style, painter.palette.ink, TextAlign::Left, isEnabled ? 1 : 0.6f);
-    FillFramedBox(canvas, track, face, isEnabled ? trackFrame : painter.palette.base, (cornerRadius + 1) * scale, scale);
+    const RgbColour face =
+        isEnabled ? MixColours(painter.palette.base, white, 0.75f) : disabledFace;
+    DrawLabel(canvas, {row.box.x, track.y, track.x - row.box.x, track.height}, item.label.Text(),
+              row.style, painter.palette.ink, TextAlign::Left, isEnabled ? 1 : 0.6f);
+    FillFramedBox(canvas, track, face, isEnabled ? trackFrame : painter.palette.base,
+                  (cornerRadius + 1) * scale, scale);
 
     // The value stands at the end that the knob is far from.
     const std::string value = std::to_string(item.value);
@@ -121,12 +138,15 @@ void DrawSlider(const Painter& painter, const PanelItem& item, const PanelRow& r
     const TextStyle style = PanelTextStyle(painter.scene.metrics);
     const float valueRoom = TextWidth(canvas, value, style) + 4 * scale;
     PixelBox groove = Inset(track, knob.width / 2, 0);
-    DrawLabel(canvas, groove, value, style, Look::muted, atRight ? TextAlign::Right : TextAlign::Left);
-    groove = {groove.x + (atRight ? 0 : valueRoom), std::round(track.y + track.height / 2 - scale), groove.width - valueRoom, std::round(2 * scale)};
+    DrawLabel(canvas, groove, value, style, Look::muted,
+              atRight ? TextAlign::Right : TextAlign::Left);
+    groove = {groove.x + (atRight ? 0 : valueRoom), std::round(track.y + track.height / 2 - scale),
+              groove.width - valueRoom, std::round(2 * scale)};
     FillBox(canvas, groove, isEnabled ? trackFrame : Look::faint, scale);
 
     FillBox(canvas, Inset(knob, 2 * scale, 2 * scale), colour, cornerRadius * scale);
-    FillBox(canvas, Inset(knob, knob.width / 2 - 1.5f * scale, knob.height / 2 - 1.5f * scale), item.param3 == 1 ? bubble : white, scale);
+    FillBox(canvas, Inset(knob, knob.width / 2 - 1.5f * scale, knob.height / 2 - 1.5f * scale),
+            item.param3 == 1 ? bubble : white, scale);
     if (isEnabled) {
         DrawSliderBubble(painter, item, track);
     }
@@ -144,9 +164,11 @@ void DrawTextBlock(const Painter& painter, const PanelRow& row) {
             const bool opens = !isQuoted && text.front() == '"';
             const size_t quote = text.find('"', opens ? 1 : 0);
             isQuoted = isQuoted || opens;
-            const std::string_view piece = text.substr(0, isQuoted && quote != text.npos ? quote + 1 : quote);
+            const std::string_view piece =
+                text.substr(0, isQuoted && quote != text.npos ? quote + 1 : quote);
             if (isSeen) {
-                DrawLabel(painter.canvas, rest, piece, row.style, isQuoted ? painter.palette.quotedInk : painter.palette.ink);
+                DrawLabel(painter.canvas, rest, piece, row.style,
+                          isQuoted ? painter.palette.quotedInk : painter.palette.ink);
                 rest.x += TextWidth(painter.canvas, piece, row.style);
             }
             isQuoted = isQuoted && quote == text.npos;
@@ -165,7 +187,8 @@ void DrawItem(const Painter& painter, const PanelItem& item, const PanelRow& row
             [[fallthrough]];
         case PROP_TEXT:
         case PROP_CTEXT:
-            DrawLabel(painter.canvas, {box.x, box.y, box.width, box.height - 2 * painter.scale}, item.label.Text(), row.style, painter.palette.ink,
+            DrawLabel(painter.canvas, {box.x, box.y, box.width, box.height - 2 * painter.scale},
+                      item.label.Text(), row.style, painter.palette.ink,
                       item.kind == PROP_TEXT ? TextAlign::Left : TextAlign::Centre);
             break;
         case PROP_SEPARATOR:
@@ -186,14 +209,18 @@ void DrawItem(const Painter& painter, const PanelItem& item, const PanelRow& row
 
 } // namespace
 
-void DrawPanel(Canvas& canvas, const EditorPanel& panel, const PanelLayout& layout, const PanelScene& scene) {
-    const Painter painter = {canvas, scene, PaletteOf(scene.panelColour), scene.metrics.interfaceScale};
+void DrawPanel(Canvas& canvas, const EditorPanel& panel, const PanelLayout& layout,
+               const PanelScene& scene) {
+    const Painter painter = {canvas, scene, PaletteOf(scene.panelColour),
+                             scene.metrics.interfaceScale};
     const float shown = layout.body.height * (panel.openProgress >= 0 ? panel.openProgress : 1);
     if (!layout.rows.empty()) {
         // Its upper corners lie under the title bar.
         const float hidden = layout.titleBar.height / 2;
-        const PixelBox body = {layout.body.x, layout.body.y - hidden, layout.body.width, shown + hidden};
-        for (const RgbColour layer : {painter.palette.shadow, painter.palette.veil, painter.palette.veil}) {
+        const PixelBox body = {layout.body.x, layout.body.y - hidden, layout.body.width,
+                               shown + hidden};
+        for (const RgbColour layer :
+             {painter.palette.shadow, painter.palette.veil, painter.palette.veil}) {
             FillBox(canvas, body, layer, 5 * painter.scale, bodyAlpha);
         }
     }
@@ -214,7 +241,8 @@ bool AdvancePanelAnimation(EditorPanel& panel, float frames) {
     if (panel.openProgress < 0) {
         return false;
     }
-    const float step = frames * itemsInAFrame / static_cast<float>(std::max<size_t>(panel.items.size(), 1));
+    const float step =
+        frames * itemsInAFrame / static_cast<float>(std::max<size_t>(panel.items.size(), 1));
     panel.openProgress += panel.open ? step : -step;
     if (panel.open ? panel.openProgress >= 1 : panel.openProgress <= 0) {
         panel.openProgress = noPanelAnimation;

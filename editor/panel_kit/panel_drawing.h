@@ -14,7 +14,8 @@ struct PanelScene {
 };
 
 // Between BeginCanvas and EndCanvas. It changes nothing of the panel.
-void DrawPanel(Canvas& canvas, const EditorPanel& panel, const PanelLayout& layout, const PanelScene& scene);
+void DrawPanel(Canvas& canvas, const EditorPanel& panel, const PanelLayout& layout,
+               const PanelScene& scene);
 
 // Lets it open or close for this many sixtieths of a second. True: it has moved.
 bool AdvancePanelAnimation(EditorPanel& panel, float frames);

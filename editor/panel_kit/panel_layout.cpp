@@ -11,7 +11,7 @@ namespace {
 constexpr float usualLetters = 11, smallestLetters = 9;
 constexpr float sideInset = 8;
 constexpr float buttonGap = 4;
-constexpr float buttonPad = 3;       // the least at both sides of a button's text
+constexpr float buttonPad = 3; // the least at both sides of a button's text
 constexpr float singleButtonPad = 10;
 constexpr float iconButtonWidth = 64; // the least
 constexpr float iconRoom = 36;
@@ -29,9 +29,12 @@ std::vector<std::string> SplitLabel(std::string_view label, int count) {
 }
 
 // The largest letters with which the texts together fit the width.
-TextStyle FittingStyle(Canvas& canvas, const PanelMetrics& metrics, const std::vector<std::string>& texts, float width, Typeface face = Typeface::Regular) {
+TextStyle FittingStyle(Canvas& canvas, const PanelMetrics& metrics,
+                       const std::vector<std::string>& texts, float width,
+                       Typeface face = Typeface::Regular) {
     TextStyle style = {PanelTextStyle(metrics).pixels, face};
-    for (; static_cast<float>(style.pixels - 1) >= smallestLetters * metrics.interfaceScale; style.pixels--) {
+    for (; static_cast<float>(style.pixels - 1) >= smallestLetters * metrics.interfaceScale;
+         style.pixels--) {
         float sum = 0;
         for (const std::string& text : texts) {
             sum += TextWidth(canvas, text, style);
@@ -47,7 +50,8 @@ PixelBox ButtonsBox(const PanelRow& row, const PanelMetrics& metrics) {
     return Inset(row.box, 0, std::round(metrics.interfaceScale));
 }
 
-void LayOutSingleButton(PanelRow& row, const PanelItem& item, const PanelMetrics& metrics, Canvas& canvas) {
+void LayOutSingleButton(PanelRow& row, const PanelItem& item, const PanelMetrics& metrics,
+                        Canvas& canvas) {
     const float scale = metrics.interfaceScale;
     const bool isSwitch = item.kind == PROP_SWITCH;
     const std::vector<std::string> texts = SplitLabel(item.label.Text(), isSwitch ? 2 : 1);
@@ -64,10 +68,12 @@ void LayOutSingleButton(PanelRow& row, const PanelItem& item, const PanelMetrics
 }
 
 // The buttons are equally wide when their texts allow it; else they share what the texts leave.
-void LayOutButtonRow(PanelRow& row, const PanelItem& item, const PanelMetrics& metrics, Canvas& canvas) {
+void LayOutButtonRow(PanelRow& row, const PanelItem& item, const PanelMetrics& metrics,
+                     Canvas& canvas) {
     const int count = ButtonCount(item);
     const auto buttons = static_cast<float>(count);
-    const float gap = buttonGap * metrics.interfaceScale, pads = 2 * buttonPad * metrics.interfaceScale;
+    const float gap = buttonGap * metrics.interfaceScale,
+                pads = 2 * buttonPad * metrics.interfaceScale;
     const std::vector<std::string> texts = SplitLabel(item.label.Text(), count);
     PixelBox box = ButtonsBox(row, metrics);
     const float room = box.width - (buttons - 1) * gap;
@@ -75,23 +81,29 @@ void LayOutButtonRow(PanelRow& row, const PanelItem& item, const PanelMetrics& m
     std::vector<float> widths;
     float sum = 0;
     for (int i = 0; i < count; i++) {
-        const float least = FindPanelIcon(item.icons[i]).empty() ? 0 : iconRoom * metrics.desktopScale;
+        const float least =
+            FindPanelIcon(item.icons[i]).empty() ? 0 : iconRoom * metrics.desktopScale;
         widths.push_back(std::max(TextWidth(canvas, texts[i], row.style) + pads, least));
         sum += widths.back();
     }
     const bool areEqual = std::ranges::max(widths) <= room / buttons;
     for (int i = 0; i < count; i++) {
-        box.width = areEqual ? room / buttons : sum > room ? widths[i] * room / sum : widths[i] + (room - sum) / buttons;
+        box.width = areEqual     ? room / buttons
+                    : sum > room ? widths[i] * room / sum
+                                 : widths[i] + (room - sum) / buttons;
         row.parts.push_back({box, i + 1, texts[i], FindPanelIcon(item.icons[i])});
         box.x += box.width + gap;
     }
 }
 
 PanelRow LayOutRow(const PanelItem& item, const PanelMetrics& metrics, float top, Canvas& canvas) {
-    const bool hasIcons = std::ranges::any_of(item.icons, [](const std::string& name) { return !FindPanelIcon(name).empty(); });
-    const float height = std::round(metrics.rowHeight + (hasIcons ? iconRoom * metrics.desktopScale : 0));
+    const bool hasIcons = std::ranges::any_of(
+        item.icons, [](const std::string& name) { return !FindPanelIcon(name).empty(); });
+    const float height =
+        std::round(metrics.rowHeight + (hasIcons ? iconRoom * metrics.desktopScale : 0));
     const float inset = std::round(sideInset * metrics.interfaceScale);
-    PanelRow row = {{metrics.left + inset, top, metrics.width - 2 * inset, height}, PanelTextStyle(metrics)};
+    PanelRow row = {{metrics.left + inset, top, metrics.width - 2 * inset, height},
+                    PanelTextStyle(metrics)};
     const std::string& label = item.label.Text();
     if (ButtonCount(item) > 1) {
         LayOutButtonRow(row, item, metrics, canvas);
@@ -108,7 +120,8 @@ PanelRow LayOutRow(const PanelItem& item, const PanelMetrics& metrics, float top
         row.lines = WrapPanelText(canvas, label, row.style, row.box.width);
         row.box.height = static_cast<float>(row.lines.size()) * std::round(metrics.rowHeight);
     } else {
-        row.style = FittingStyle(canvas, metrics, {label}, row.box.width, item.kind == PROP_CSTEXT ? Typeface::Bold : Typeface::Regular);
+        row.style = FittingStyle(canvas, metrics, {label}, row.box.width,
+                                 item.kind == PROP_CSTEXT ? Typeface::Bold : Typeface::Regular);
     }
     return row;
 }
@@ -147,17 +160,23 @@ PanelMetrics UpdateInterfaceScale(float desktopScale, float panelZoom, int scree
     constexpr float narrowest = 290, widthOfScale = 300, usualRow = 19;
     constexpr float panelShare = 0.994f * 0.97f;
     const float scale = std::max(desktopScale * panelZoom, 1.0f);
-    const float column = std::floor(narrowest + (widthOfScale * scale - narrowest) * std::pow(std::min(scale - 1, 1.0f), 0.25f));
+    const float column = std::floor(narrowest + (widthOfScale * scale - narrowest) *
+                                                    std::pow(std::min(scale - 1, 1.0f), 0.25f));
     const float width = std::round(panelShare * column - 5 * scale);
-    return {.desktopScale = std::max(desktopScale, 1.0f), .interfaceScale = scale, .rowHeight = usualRow * scale, .panelColumnWidth = column,
-            .left = static_cast<float>(screenWidth) - std::round((column + width) / 2) + 1, .width = width};
+    return {.desktopScale = std::max(desktopScale, 1.0f),
+            .interfaceScale = scale,
+            .rowHeight = usualRow * scale,
+            .panelColumnWidth = column,
+            .left = static_cast<float>(screenWidth) - std::round((column + width) / 2) + 1,
+            .width = width};
 }
 
 TextStyle PanelTextStyle(const PanelMetrics& metrics) {
     return {static_cast<int>(std::lround(usualLetters * metrics.interfaceScale))};
 }
 
-PanelLayout LayOutPanel(const EditorPanel& panel, const PanelMetrics& metrics, float top, Canvas& canvas) {
+PanelLayout LayOutPanel(const EditorPanel& panel, const PanelMetrics& metrics, float top,
+                        Canvas& canvas) {
     top = std::round(top);
     PanelLayout layout;
     layout.titleBar = {metrics.left, top, metrics.width, std::round(1.3f * metrics.rowHeight + 2)};
@@ -182,14 +201,17 @@ float PanelHeight(const EditorPanel& panel, const PanelMetrics& metrics, Canvas&
     return LayOutPanel(panel, metrics, 0, canvas).bottom;
 }
 
-std::vector<std::string> WrapPanelText(Canvas& canvas, std::string_view text, TextStyle style, float width) {
+std::vector<std::string> WrapPanelText(Canvas& canvas, std::string_view text, TextStyle style,
+                                       float width) {
     std::vector<std::string> lines;
     while (!text.empty()) {
         std::string_view line = text.substr(0, text.find('\n'));
         text.remove_prefix(std::min(line.size() + 1, text.size()));
         line = line.substr(0, line.find('\r'));
         do {
-            const size_t length = TextWidth(canvas, line, style) <= width ? line.size() : FittingLength(canvas, line, style, width);
+            const size_t length = TextWidth(canvas, line, style) <= width
+                                      ? line.size()
+                                      : FittingLength(canvas, line, style, width);
             lines.emplace_back(line.substr(0, length));
             line.remove_prefix(length < line.size() && line[length] == ' ' ? length + 1 : length);
         } while (!line.empty());
@@ -199,9 +221,11 @@ std::vector<std::string> WrapPanelText(Canvas& canvas, std::string_view text, Te
 
 PixelBox SliderKnob(const PanelItem& item, const PixelBox& track) {
     const double range = 1.0 * item.param2 - item.param1;
-    const double share = range > 0 ? (1.0 * WithinLimits(item, item.value) - item.param1) / range : 0;
+    const double share =
+        range > 0 ? (1.0 * WithinLimits(item, item.value) - item.param1) / range : 0;
     const float width = KnobWidth(track);
-    return {std::round(track.x + static_cast<float>(share) * (track.width - width)), track.y, width, track.height};
+    return {std::round(track.x + static_cast<float>(share) * (track.width - width)), track.y, width,
+            track.height};
 }
 
 int SliderValueAt(const PanelItem& item, const PixelBox& track, float x) {

@@ -41,13 +41,15 @@ struct PanelLayout {
     float bottom = 0;           // where the next panel begins
 };
 
-PanelLayout LayOutPanel(const EditorPanel& panel, const PanelMetrics& metrics, float top, Canvas& canvas);
+PanelLayout LayOutPanel(const EditorPanel& panel, const PanelMetrics& metrics, float top,
+                        Canvas& canvas);
 float PanelHeight(const EditorPanel& panel, const PanelMetrics& metrics, Canvas& canvas);
 
 TextStyle PanelTextStyle(const PanelMetrics& metrics);
 
 // Lines break at line feeds, and at blanks where they can. An empty text has none.
-std::vector<std::string> WrapPanelText(Canvas& canvas, std::string_view text, TextStyle style, float width);
+std::vector<std::string> WrapPanelText(Canvas& canvas, std::string_view text, TextStyle style,
+                                       float width);
 
 PixelBox SliderKnob(const PanelItem& item, const PixelBox& track);
 // The value that a click gives: one more or less on the knob, else the one at that place.

@@ -38,13 +38,15 @@ bool IsTimeToRepeat(PanelGrip& grip, int frames) {
 // The end that a double click jumps to: the nearer one, unless the value is there already.
 int SliderEnd(const PanelItem& item, const PixelBox& track, float x) {
     const bool toMaximum = item.value < item.param1 ||
-                           (item.value + 1.0 < item.param2 && SliderValueAt(item, track, x) > (1.0 * item.param1 + item.param2) / 2);
+                           (item.value + 1.0 < item.param2 &&
+                            SliderValueAt(item, track, x) > (1.0 * item.param1 + item.param2) / 2);
     return toMaximum ? std::max(item.param1, item.param2) : item.param1;
 }
 
 // These return true for a click.
 
-bool UseSlider(PanelItem& item, const PixelBox& track, bool isPressed, const PanelMouse& mouse, PanelGrip& grip) {
+bool UseSlider(PanelItem& item, const PixelBox& track, bool isPressed, const PanelMouse& mouse,
+               PanelGrip& grip) {
     const PixelBox knob = SliderKnob(item, track);
     const bool isOnKnob = mouse.isOver && Contains(knob, mouse.x, mouse.y);
     const bool isGripped = grip.item == &item && mouse.held;
@@ -78,10 +80,12 @@ bool UseSwitch(PanelItem& item, bool isHovered, bool isPressed) {
     return isPressed;
 }
 
-bool UseButton(PanelItem& item, int part, bool isHovered, bool isPressed, const PanelMouse& mouse, PanelGrip& grip) {
+bool UseButton(PanelItem& item, int part, bool isHovered, bool isPressed, const PanelMouse& mouse,
+               PanelGrip& grip) {
     int& state = ButtonState(item, part);
     const bool isHeld = isHovered && mouse.held && grip.item == &item && grip.part == part;
-    const bool clicks = isPressed || (isHeld && item.repeats && !IsLatch(item) && IsTimeToRepeat(grip, mouse.frames));
+    const bool clicks = isPressed || (isHeld && item.repeats && !IsLatch(item) &&
+                                      IsTimeToRepeat(grip, mouse.frames));
     if (clicks) {
         state = IsLatch(item) && state < 0 ? buttonReleased : buttonPressed;
     } else if (isHovered && state == buttonReleased) {
@@ -92,11 +96,14 @@ bool UseButton(PanelItem& item, int part, bool isHovered, bool isPressed, const 
 
 } // namespace
 
-int HitTestPanel(EditorPanel& panel, const PanelLayout& layout, int context, PanelMouse& mouse, PanelGrip& grip) {
+int HitTestPanel(EditorPanel& panel, const PanelLayout& layout, int context, PanelMouse& mouse,
+                 PanelGrip& grip) {
     for (PanelItem& item : panel.items) {
         AgeStates(item, mouse.frames);
     }
-    const auto isOn = [&](const PixelBox& box) { return mouse.isOver && Contains(box, mouse.x, mouse.y); };
+    const auto isOn = [&](const PixelBox& box) {
+        return mouse.isOver && Contains(box, mouse.x, mouse.y);
+    };
     if (isOn(layout.titleBar) && std::exchange(mouse.pressed, false) && panel.openProgress < 0) {
         panel.open = !panel.open;
         panel.openProgress = panel.open ? 0 : 1;
@@ -113,9 +120,11 @@ int HitTestPanel(EditorPanel& panel, const PanelLayout& layout, int context, Pan
             if (isPressed) {
                 grip = {&item, part.part, mouse.x, firstRepeatFrames, false, grip.clickedTrack};
             }
-            const bool clicks = item.kind == PROP_SLIDER   ? UseSlider(item, part.box, isPressed, mouse, grip)
-                                : item.kind == PROP_SWITCH ? UseSwitch(item, isHovered, isPressed)
-                                                           : UseButton(item, part.part, isHovered, isPressed, mouse, grip);
+            const bool clicks = item.kind == PROP_SLIDER
+                                    ? UseSlider(item, part.box, isPressed, mouse, grip)
+                                : item.kind == PROP_SWITCH
+                                    ? UseSwitch(item, isHovered, isPressed)
+                                    : UseButton(item, part.part, isHovered, isPressed, mouse, grip);
             code = clicks ? PanelButtonCode(item.id, part.part) : code;
         }
     }

@@ -26,7 +26,8 @@ struct PanelGrip {
 
 // Keeps the states of the items, opens and closes the panel, and gives the PanelButtonCode of a
 // click, or noPanelClick. Call it in every frame, also while the pointer is elsewhere.
-int HitTestPanel(EditorPanel& panel, const PanelLayout& layout, int context, PanelMouse& mouse, PanelGrip& grip);
+int HitTestPanel(EditorPanel& panel, const PanelLayout& layout, int context, PanelMouse& mouse,
+                 PanelGrip& grip);
 
 // Whether one of its push buttons is on its way back.
 bool HasFlashingButton(const EditorPanel& panel);

@@ -12,7 +12,8 @@ EditorPanel& NewPanel(PanelList& panels) {
     return panels.emplace_back();
 }
 
-void SetPanelTitle(EditorPanel& panel, std::string title, std::function<void(EditorProgram&, int code)> click) {
+void SetPanelTitle(EditorPanel& panel, std::string title,
+                   std::function<void(EditorProgram&, int code)> click) {
     panel.title = std::move(title);
     panel.click = std::move(click);
 }
@@ -25,20 +26,33 @@ PanelItem& AddPanelItemMasked(EditorPanel& panel, PanelLabel label, int kind, in
     return AddPanelValueItemMasked(panel, std::move(label), kind, 0, mask);
 }
 
-PanelItem& AddPanelValueItemMasked(EditorPanel& panel, PanelLabel label, int kind, int value, int mask) {
+PanelItem& AddPanelValueItemMasked(EditorPanel& panel, PanelLabel label, int kind, int value,
+                                   int mask) {
     return AddPanelValueItemFull(panel, std::move(label), kind, value, 0, 0, 0, mask);
 }
 
-PanelItem& AddPanelValueItem(EditorPanel& panel, PanelLabel label, int kind, int value, int param1, int param2, int param3) {
-    return AddPanelValueItemFull(panel, std::move(label), kind, value, param1, param2, param3, PANEL_VOID);
+PanelItem& AddPanelValueItem(EditorPanel& panel, PanelLabel label, int kind, int value, int param1,
+                             int param2, int param3) {
+    return AddPanelValueItemFull(panel, std::move(label), kind, value, param1, param2, param3,
+                                 PANEL_VOID);
 }
 
-PanelItem& AddPanelValueItemFull(EditorPanel& panel, PanelLabel label, int kind, int value, int param1, int param2, int param3, int mask) {
+PanelItem& AddPanelValueItemFull(EditorPanel& panel, PanelLabel label, int kind, int value,
+                                 int param1, int param2, int param3, int mask) {
     constexpr int firstTextId = 512;
     const int index = static_cast<int>(panel.items.size());
-    const bool isText = kind == PROP_TEXT || kind == PROP_SEPARATOR || kind == PROP_CTEXT || kind == PROP_CSTEXT;
-    panel.items.push_back({.label = std::move(label), .index = index, .id = isText ? firstTextId + index : index, .kind = kind,
-                           .value = value, .param1 = param1, .param2 = param2, .param3 = param3, .contextMask = mask, .icons = panel.pendingIcons});
+    const bool isText =
+        kind == PROP_TEXT || kind == PROP_SEPARATOR || kind == PROP_CTEXT || kind == PROP_CSTEXT;
+    panel.items.push_back({.label = std::move(label),
+                           .index = index,
+                           .id = isText ? firstTextId + index : index,
+                           .kind = kind,
+                           .value = value,
+                           .param1 = param1,
+                           .param2 = param2,
+                           .param3 = param3,
+                           .contextMask = mask,
+                           .icons = panel.pendingIcons});
     return panel.items.back();
 }
 
@@ -77,7 +91,8 @@ int ButtonCount(const PanelItem& item) {
 }
 
 bool IsLatch(const PanelItem& item) {
-    return item.kind == PROP_BUTTON_CHECK || item.kind == PROP_2BUTTONS_CHECK || item.kind == PROP_3BUTTONS_CHECK;
+    return item.kind == PROP_BUTTON_CHECK || item.kind == PROP_2BUTTONS_CHECK ||
+           item.kind == PROP_3BUTTONS_CHECK;
 }
 
 int& ButtonState(PanelItem& item, int part) {

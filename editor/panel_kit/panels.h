@@ -5,8 +5,8 @@
 //     EditorPanel& panel = NewPanel(Panels(program));
 //     SetPanelTitle(panel, "Create Objects", CreateObjectsClick);
 //     AddPanelItem(panel, "Primitives", PROP_CSTEXT);
-//     AddPanelItemMasked(panel, "Cube;Cone", PROP_2BUTTONS, PANEL_WORLD).icons = {"cube.png", "cone.png"};
-//     AddPanelItem(panel, &texts.selectionLine, PROP_TEXT);
+//     AddPanelItemMasked(panel, "Cube;Cone", PROP_2BUTTONS, PANEL_WORLD).icons = {"cube.png",
+//     "cone.png"}; AddPanelItem(panel, &texts.selectionLine, PROP_TEXT);
 //
 // The handler gets a click's code, PanelButtonCode(id, part), and edits by RunEdit or PostCommand.
 
@@ -25,8 +25,8 @@ enum PanelItemKind : int {
     PROP_SEPARATOR = 2,
     PROP_3BUTTONS = 3, // the label has a part for each button, with ";" between them
     PROP_2BUTTONS = 4,
-    PROP_CTEXT = 5,  // centred
-    PROP_CSTEXT = 6, // the title of a section
+    PROP_CTEXT = 5,        // centred
+    PROP_CSTEXT = 6,       // the title of a section
     PROP_BUTTON_CHECK = 7, // this and the next two stay pressed until they are clicked again
     PROP_3BUTTONS_CHECK = 8,
     PROP_2BUTTONS_CHECK = 9,
@@ -123,13 +123,17 @@ using PanelList = std::deque<EditorPanel>;
 PanelList& Panels(EditorProgram& program);
 
 EditorPanel& NewPanel(PanelList& panels);
-void SetPanelTitle(EditorPanel& panel, std::string title, std::function<void(EditorProgram&, int code)> click = {});
+void SetPanelTitle(EditorPanel& panel, std::string title,
+                   std::function<void(EditorProgram&, int code)> click = {});
 
 PanelItem& AddPanelItem(EditorPanel& panel, PanelLabel label, int kind);
 PanelItem& AddPanelItemMasked(EditorPanel& panel, PanelLabel label, int kind, int mask);
-PanelItem& AddPanelValueItemMasked(EditorPanel& panel, PanelLabel label, int kind, int value, int mask);
-PanelItem& AddPanelValueItem(EditorPanel& panel, PanelLabel label, int kind, int value, int param1, int param2, int param3);
-PanelItem& AddPanelValueItemFull(EditorPanel& panel, PanelLabel label, int kind, int value, int param1, int param2, int param3, int mask);
+PanelItem& AddPanelValueItemMasked(EditorPanel& panel, PanelLabel label, int kind, int value,
+                                   int mask);
+PanelItem& AddPanelValueItem(EditorPanel& panel, PanelLabel label, int kind, int value, int param1,
+                             int param2, int param3);
+PanelItem& AddPanelValueItemFull(EditorPanel& panel, PanelLabel label, int kind, int value,
+                                 int param1, int param2, int param3, int mask);
 // For all items that are added until it is set again; an empty name is no icon.
 void SetPanelItemIcon(EditorPanel& panel, int slot, std::string_view fileName);
 

@@ -12,8 +12,9 @@ struct ToolIcon {
     RgbColour accent = {};
 };
 
-// The groups "Icons1", "Icons2" and "Icons3" hold the same drawings, "cube.png" and the like, in the
-// colours of the three skins. "Graphics" holds "tb_zoom+.png" and the others of the mapping window.
+// The groups "Icons1", "Icons2" and "Icons3" hold the same drawings, "cube.png" and the like, in
+// the colours of the three skins. "Graphics" holds "tb_zoom+.png" and the others of the mapping
+// window.
 ToolIcon EditorToolIcons(std::string_view group, std::string_view fileName);
 
 // The name of a panel's icon, which is drawn in the accent of the skin; empty: there is none.

@@ -53,11 +53,11 @@ void TakeThumbnail(Session& session, RenderDevice& device) {
 void SaveWithDialog(EditorProgram& program, const std::string& path) {
     ProgressDialog progress;
     OpenProgressDialog(progress, {.caption = "Saving..."});
-    const ProjectSaveOptions options = {
-        .backupFolder = program.folders.backups, .progress = [&](float fraction) {
-            SetProgress(progress, fraction);
-            KeepWindowsAlive();
-        }};
+    const ProjectSaveOptions options = {.backupFolder = program.folders.backups,
+                                        .progress = [&](float fraction) {
+                                            SetProgress(progress, fraction);
+                                            KeepWindowsAlive();
+                                        }};
     std::string error;
     const bool isSaved = SaveProjectNow(program, path, options, error);
     CloseProgressDialog(progress);

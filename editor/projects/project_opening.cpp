@@ -4,8 +4,8 @@
 #include <array>
 #include <utility>
 
-#include "editor/history/undo_history.h"
 #include "editor/dialog_kit/progress_dialog.h"
+#include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
@@ -52,8 +52,8 @@ struct ProjectOpening {
     double startSeconds = 0;
 
     ProgressDialog progress; // not open without a window
-    bool isStopped = false;         // by the user
-    bool isPlaced = false;          // the scene has the project, and light is baked for it
+    bool isStopped = false;  // by the user
+    bool isPlaced = false;   // the scene has the project, and light is baked for it
     ProjectPlacement placement;
 
     std::optional<Project> project;
@@ -463,8 +463,9 @@ void OpenLoadingDialog(EditorProgram& program, const ImageBuffer& thumbnail) {
             program.opening->job.Cancel();
         }
     };
-    OpenProgressDialog(program.opening->progress,
-                       {.caption = "Loading...", .hasText = true, .picture = &thumbnail, .cancelled = stop});
+    OpenProgressDialog(
+        program.opening->progress,
+        {.caption = "Loading...", .hasText = true, .picture = &thumbnail, .cancelled = stop});
 }
 
 void StartOpening(EditorProgram& program, std::vector<std::string> paths,

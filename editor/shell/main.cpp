@@ -62,7 +62,8 @@ int main(int argumentCount, char** arguments) {
                      "[project file]\n");
         return line.help ? 0 : 2;
     }
-    if (const std::string problem = line.picture.path.empty() ? DisplayProblem() : ""; !problem.empty()) {
+    if (const std::string problem = line.picture.path.empty() ? DisplayProblem() : "";
+        !problem.empty()) {
         std::fprintf(stderr, "%s\n", problem.c_str());
         return 1;
     }

@@ -32,7 +32,8 @@ void PostCommand(EditorProgram& program, int id, HeldKeys keys) {
 void ShowStatusText(EditorProgram& program, std::string_view text) {
     StatusTip& tip = program.statusTip;
     // The window takes its tip away by itself, also while no frames are drawn.
-    if (program.window != nullptr && !program.window->TipShown() && tip.statusTipCountdown < tipFrames) {
+    if (program.window != nullptr && !program.window->TipShown() &&
+        tip.statusTipCountdown < tipFrames) {
         tip.statusTipCountdown = 0;
     }
     if (text.empty() || tip.statusTipCountdown > 0) {

@@ -23,7 +23,8 @@ std::vector<std::string> MountedDrives() {
     if (std::FILE* table = setmntent("/proc/self/mounts", "r")) {
         while (const mntent* mount = getmntent(table)) {
             const std::string folder = mount->mnt_dir;
-            if (folder.starts_with("/media/") || folder.starts_with("/run/media/") || folder.starts_with("/mnt/")) {
+            if (folder.starts_with("/media/") || folder.starts_with("/run/media/") ||
+                folder.starts_with("/mnt/")) {
                 folders.push_back(folder);
             }
         }
@@ -70,7 +71,10 @@ std::vector<Place> ListPlaces(std::string_view startFolder) {
     const auto isNew = [&places](const std::string& folder) {
         return !folder.empty() && std::ranges::count(places, folder, &Place::folder) == 0;
     };
-    for (const auto& [kind, key] : {std::pair{PlaceKind::Desktop, "DESKTOP"}, {PlaceKind::Documents, "DOCUMENTS"}, {PlaceKind::Downloads, "DOWNLOAD"}, {PlaceKind::Pictures, "PICTURES"}}) {
+    for (const auto& [kind, key] : {std::pair{PlaceKind::Desktop, "DESKTOP"},
+                                    {PlaceKind::Documents, "DOCUMENTS"},
+                                    {PlaceKind::Downloads, "DOWNLOAD"},
+                                    {PlaceKind::Pictures, "PICTURES"}}) {
         if (const std::string folder = ResolvePath(DesktopFolder(key)); isNew(folder)) {
             places.push_back({kind, FileNameOfPath(folder), folder});
         }

@@ -28,9 +28,9 @@ struct ApplicationState {
     std::optional<int> exitCode;      // asked for before the event loop ran
     bool keepingWindowsAlive = false; // see KeepWindowsAlive
     QElapsedTimer sinceKeptAlive;
-    QPointer<QWidget> mainWindow;                              // null: none
-    std::vector<std::shared_ptr<Dialog>> dialogs;              // the open ones, newest last
-    std::deque<std::function<void()>> messages;                // each shows one; the first is open
+    QPointer<QWidget> mainWindow;                 // null: none
+    std::vector<std::shared_ptr<Dialog>> dialogs; // the open ones, newest last
+    std::deque<std::function<void()>> messages;   // each shows one; the first is open
 };
 
 // Set from the making of the Application to its end; null: none.

@@ -70,7 +70,9 @@ void ActivateLayouts(QWidget& window) {
 
 QIcon IconOf(const DialogWidget& control, const ListItem& item) {
     const bool numbered = item.icon >= 0 && item.icon < static_cast<int>(control.icons.size());
-    return numbered ? control.icons[item.icon] : NamedIcon(item.iconName, Look::muted, control.kind == ControlKind::Tiles ? 2.0 / 3 : 1);
+    return numbered ? control.icons[item.icon]
+                    : NamedIcon(item.iconName, Look::muted,
+                                control.kind == ControlKind::Tiles ? 2.0 / 3 : 1);
 }
 
 QTreeWidgetItem* NewItem(DialogWidget& control, const ListItem& item) {

@@ -122,7 +122,8 @@ void AddToColumn(Box& box, QWidget* caption, QWidget* widget, QLayout* layout, b
         box.column->addLayout(layout, box.lines, first, 1, 2 - first);
     }
     if (tall) {
-        box.column->setRowStretch(box.lines, widget != nullptr ? std::max(widget->minimumHeight(), 1) : 1);
+        box.column->setRowStretch(box.lines,
+                                  widget != nullptr ? std::max(widget->minimumHeight(), 1) : 1);
         box.tall = true;
     }
     box.lines++;

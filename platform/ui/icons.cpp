@@ -11,7 +11,8 @@
 
 namespace {
 
-QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, double opacity, double share) {
+QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, double opacity,
+                 double share) {
     static const std::string folder = ShippedFolder() + "/icons";
     const std::optional<std::string> text =
         ReadTextFile(ResolvePathInside(folder, std::string(name) + ".svg"));
@@ -30,7 +31,8 @@ QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, 
     QImage image(pixels, pixels, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
-    QSvgRenderer(drawing).render(&painter, QRectF(image.rect()).marginsRemoved(QMarginsF() + pixels * (1 - share) / 2));
+    QSvgRenderer(drawing).render(
+        &painter, QRectF(image.rect()).marginsRemoved(QMarginsF() + pixels * (1 - share) / 2));
     painter.setCompositionMode(QPainter::CompositionMode_DestinationIn);
     painter.fillRect(image.rect(), QColor::fromRgbF(0, 0, 0, static_cast<float>(opacity)));
     return image;
@@ -39,7 +41,8 @@ QImage DrawImage(std::string_view name, int pixels, const IconColours& colours, 
 // Follows the screen's scale and the skin without being told.
 class IconEngine : public QIconEngine {
 public:
-    IconEngine(std::string_view name, RgbColour ink, double share) : name(name), ink(ink), share(share) {}
+    IconEngine(std::string_view name, RgbColour ink, double share)
+        : name(name), ink(ink), share(share) {}
 
     QIconEngine* clone() const override { return new IconEngine(name, ink, share); }
 
@@ -47,8 +50,9 @@ public:
         constexpr double disabledOpacity = 0.3;
         const int pixels = std::min(size.width(), size.height());
         const bool disabled = mode == QIcon::Disabled;
-        const QString key = ToQt(name) + ToQt(ink).name() +
-                            QString(" %1 %2 %3 %4").arg(share).arg(pixels).arg(disabled).arg(CurrentSkin());
+        const QString key =
+            ToQt(name) + ToQt(ink).name() +
+            QString(" %1 %2 %3 %4").arg(share).arg(pixels).arg(disabled).arg(CurrentSkin());
         QPixmap picture;
         if (!QPixmapCache::find(key, &picture)) {
             picture = QPixmap::fromImage(

@@ -38,8 +38,11 @@ void OpenMessage(const StoredMessage& message) {
 
     std::vector<DialogControl> controls;
     if (message.isLong || lines > mostLines) {
-        controls.push_back(
-            {.id = textId, .kind = ControlKind::TextBox, .readOnly = true, .lines = 2 * mostLines, .letters = 76});
+        controls.push_back({.id = textId,
+                            .kind = ControlKind::TextBox,
+                            .readOnly = true,
+                            .lines = 2 * mostLines,
+                            .letters = 76});
     } else {
         controls.push_back({.id = textId, .kind = ControlKind::Label, .centred = lines == 1});
     }
@@ -74,8 +77,12 @@ void OpenMessage(const StoredMessage& message) {
 } // namespace
 
 void ShowMessage(const MessageDescription& message, std::function<void(int button)> answered) {
-    StoredMessage stored{std::string(message.title), std::string(message.text), message.buttons,
-                         message.defaultButton, message.isLong, std::move(answered)};
+    StoredMessage stored{std::string(message.title),
+                         std::string(message.text),
+                         message.buttons,
+                         message.defaultButton,
+                         message.isLong,
+                         std::move(answered)};
     if (stored.buttons.empty()) {
         stored.buttons = {"Ok"};
     }

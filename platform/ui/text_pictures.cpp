@@ -52,7 +52,8 @@ RgbaPicture MakeTextPicture(std::string_view text, int height, int maximumWidth)
     if (width <= 0 || height <= 0) {
         return {};
     }
-    return Draw(line, font, {width, height}, {0, (height - metrics.height()) / 2 + metrics.ascent()});
+    return Draw(line, font, {width, height},
+                {0, (height - metrics.height()) / 2 + metrics.ascent()});
 }
 
 RgbaPicture MakeTextPicture(std::string_view text, TextStyle style, int maximumWidth) {

@@ -18,14 +18,19 @@ class FileBrowserTest : public WindowTest {
 protected:
     FileBrowserTest() {
         EXPECT_TRUE(MakeFolder(folder + "/my.png"));
-        for (const char* name : {"b.ovq", "A.OVQ", "a.bank", "c.ovqvr", "my.png/deep.ovq", "notes"}) {
-            EXPECT_TRUE(SaveTextFile(folder + "/" + name, std::string(1536, 'x'), Durability::Scratch));
+        for (const char* name :
+             {"b.ovq", "A.OVQ", "a.bank", "c.ovqvr", "my.png/deep.ovq", "notes"}) {
+            EXPECT_TRUE(
+                SaveTextFile(folder + "/" + name, std::string(1536, 'x'), Durability::Scratch));
         }
     }
 
     std::shared_ptr<Dialog> Open(FileChoice choice) {
         answer = {.button = -2};
-        OpenFileBrowser({.choice = choice, .title = "Projects", .folder = folder + "/gone/too", .patterns = "*.ovq *.bank"},
+        OpenFileBrowser({.choice = choice,
+                         .title = "Projects",
+                         .folder = folder + "/gone/too",
+                         .patterns = "*.ovq *.bank"},
                         [this](FileAnswer given) { answer = given; });
         return TopDialog();
     }
@@ -36,10 +41,17 @@ protected:
 };
 
 TEST(FileList, SizesAndNames) {
-    for (const auto& [bytes, text] : {std::pair<int64_t, const char*>{5, "5.00o"}, {999, "999o"}, {1023, "1023o"}, {1536, "1.50Ko"}, {int64_t{5} << 30, "5.00Go"}}) {
+    for (const auto& [bytes, text] : {std::pair<int64_t, const char*>{5, "5.00o"},
+                                      {999, "999o"},
+                                      {1023, "1023o"},
+                                      {1536, "1.50Ko"},
+                                      {int64_t{5} << 30, "5.00Go"}}) {
         EXPECT_EQ(FormatFileSize(bytes), text);
     }
-    for (const auto& [name, shown] : {std::pair{"level.3d", "level"}, {"walk.dataanim", "walk"}, {"hero.obj", "hero.obj"}, {"road", "road"}}) {
+    for (const auto& [name, shown] : {std::pair{"level.3d", "level"},
+                                      {"walk.dataanim", "walk"},
+                                      {"hero.obj", "hero.obj"},
+                                      {"road", "road"}}) {
         EXPECT_EQ(ShownFileName(name), shown);
     }
     EXPECT_EQ(FileTypeLabel({"my.png", true}), "file-folder");
@@ -52,7 +64,8 @@ TEST_F(FileBrowserTest, WalksFoldersAndTakesFiles) {
     for (int i = 0; i < dialog->ItemCount(list); i++) {
         items.push_back(dialog->ItemText(list, i));
     }
-    EXPECT_THAT(items, ElementsAre("..\t", "my.png\t", "A.OVQ\t1.50Ko", "b.ovq\t1.50Ko", "a.bank\t1.50Ko"));
+    EXPECT_THAT(
+        items, ElementsAre("..\t", "my.png\t", "A.OVQ\t1.50Ko", "b.ovq\t1.50Ko", "a.bank\t1.50Ko"));
     dialog->Press(ok);
     dialog->Choose(list, 1);
     dialog->Press(ok);
@@ -97,9 +110,13 @@ TEST_F(FileBrowserTest, PicturesGetAPreviewAndThumbnails) {
     ASSERT_TRUE(SavePngRgb(folder + "/wide.png", {{255, 0, 254, 255, 255, 0, 254, 255}, 2, 1}, 0));
     ASSERT_TRUE(SaveTextFile(folder + "/damaged.png", "no picture"));
     int number = 0;
-    OpenFileBrowser({.title = "Texture load", .folder = folder, .patterns = "*.png",
+    OpenFileBrowser({.title = "Texture load",
+                     .folder = folder,
+                     .patterns = "*.png",
                      .options = {WholeField("Texture number:", number)},
-                     .preview = PreviewPictureFile, .showsThumbnails = true}, [](FileAnswer) {});
+                     .preview = PreviewPictureFile,
+                     .showsThumbnails = true},
+                    [](FileAnswer) {});
     const std::shared_ptr<Dialog> dialog = TopDialog();
     const auto waitForPink = [&](int pixels) {
         for (int tries = 0; tries < 500; tries++) {

@@ -39,7 +39,8 @@ TEST(SmoothedPreview, SpreadsAPixelOverElevenAndKeepsASeventhOfIt) {
     dot.pixels[15 * 32 + 15] = 140;
     const RgbaPicture picture = PaintSmoothedPreview(dot, 30, 30);
     const auto red = [&](int x, int y) { return picture.pixels[4 * (y * 30 + x)]; };
-    EXPECT_THAT((std::array{red(15, 15), red(20, 10), red(21, 15)}), testing::ElementsAre(20, 1, 0));
+    EXPECT_THAT((std::array{red(15, 15), red(20, 10), red(21, 15)}),
+                testing::ElementsAre(20, 1, 0));
 }
 
 } // namespace

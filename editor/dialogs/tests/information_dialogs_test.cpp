@@ -25,14 +25,16 @@ DialogFlow WaitFor(Awaited<bool> (*dialog)(EditorProgram&), EditorProgram& progr
 }
 
 // Its button changes what no field is bound to.
-DialogFlow ChangeMarkerSize(EditorProgram& program) {
-    Form form = {.rows = {ButtonField("x2", [&] { CurrentScene(program).boneMarkerSize *= 2; })}};
+DialogFlow ExtendComment(EditorProgram& program) {
+    Form form = {.rows = {ButtonField("More", [&] { CurrentScene(program).description += '!'; })}};
     co_await AskAtOnce(program, 1, form);
 }
 
 TEST(Advices, AreCountedRoundAgain) {
-    constexpr const char* three = "before\n[ADVISE] x\r\na\r\nb\r\n[ADVISE]\nc\n[ADVISE]\nd\n[END]\nafter";
-    for (const auto& [number, text] : {std::pair{0, "a\nb"}, {2, "d"}, {3, "a\nb"}, {-1, "before"}}) {
+    constexpr const char* three =
+        "before\n[ADVISE] x\r\na\r\nb\r\n[ADVISE]\nc\n[ADVISE]\nd\n[END]\nafter";
+    for (const auto& [number, text] :
+         {std::pair{0, "a\nb"}, {2, "d"}, {3, "a\nb"}, {-1, "before"}}) {
         EXPECT_EQ(ReadAdvice(three, number), text);
     }
     EXPECT_EQ(ReadAdvice("", 5), "");
@@ -54,13 +56,12 @@ TEST_F(DialogsTest, NoMoreAdvicesHoldsAfterOk) {
 }
 
 TEST_F(DialogsTest, ADialogThatActsAtOnceIsOneStepOrNone) {
-    const float size = CurrentScene(program).boneMarkerSize;
     for (const LeaveBy button : {LeaveBy::Forget, LeaveBy::Ok}) {
-        ChangeMarkerSize(program);
-        TopDialog()->Press(TopDialog()->IdOf("x2"));
-        TopDialog()->Press(TopDialog()->IdOf("x2"));
+        ExtendComment(program);
+        TopDialog()->Press(TopDialog()->IdOf("More"));
+        TopDialog()->Press(TopDialog()->IdOf("More"));
         EXPECT_EQ(LeaveDialogs(button), "");
-        EXPECT_EQ(CurrentScene(program).boneMarkerSize, button == LeaveBy::Ok ? 4 * size : size);
+        EXPECT_EQ(CurrentScene(program).description, button == LeaveBy::Ok ? "!!" : "");
         EXPECT_EQ(UndoStepIds(program).size(), button == LeaveBy::Ok ? 1U : 0U);
     }
 }

@@ -23,7 +23,8 @@ protected:
         ASSERT_TRUE(CreateOrResizeDevice(program.device, width, height));
         program.layout = {width, height, width, height};
         program.input.cursorRegion = CursorRegion::PanelColumn;
-        SetPanelTitle(panel, "Bones Edit", [this](EditorProgram&, int code) { codes.push_back(code); });
+        SetPanelTitle(panel, "Bones Edit",
+                      [this](EditorProgram&, int code) { codes.push_back(code); });
         panel.open = true;
         panel.openProgress = noPanelAnimation;
     }
@@ -36,7 +37,10 @@ protected:
         }
     }
 
-    PanelLayout Layout() { return LayOutPanel(panel, CurrentPanelMetrics(program), column.panelScrollY, program.shares.Get<Canvas>()); }
+    PanelLayout Layout() {
+        return LayOutPanel(panel, CurrentPanelMetrics(program), column.panelScrollY,
+                           program.shares.Get<Canvas>());
+    }
 
     void PointAt(const PixelBox& box, float share = 0.5f) {
         program.input.mouseX = static_cast<int>(box.x + box.width * share);
@@ -57,7 +61,8 @@ protected:
     RgbColour ColourAt(float x, float y) {
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(program.device, picture));
-        const uint8_t* pixel = &picture.pixels[4 * (static_cast<int>(y) * width + static_cast<int>(x))];
+        const uint8_t* pixel =
+            &picture.pixels[4 * (static_cast<int>(y) * width + static_cast<int>(x))];
         return {pixel[0], pixel[1], pixel[2]};
     }
 
@@ -83,8 +88,9 @@ TEST_F(PanelColumnTest, EachDrawnButtonGivesItsOwnCodeAtEveryZoom) {
                 PointAt(part.box);
                 const size_t before = codes.size();
                 Click();
-                const RgbColour expected = codes.size() > before ? RgbColour{255, 153, 153} : RgbColour{166, 166, 166};
-                EXPECT_EQ(ColourAt(part.box.x + 8, part.box.y + 2), expected) << part.text;
+                const RgbColour expected =
+                    codes.size() > before ? RgbColour{255, 153, 153} : RgbColour{166, 166, 166};
+                EXPECT_EQ(ColourAt(part.box.x + 12, part.box.y + 2), expected) << part.text;
             }
         }
         EXPECT_THAT(codes, ElementsAre(36609, 36610, 36611, 513, 514, 768, 1024));

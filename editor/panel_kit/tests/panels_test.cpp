@@ -43,7 +43,9 @@ TEST(Icons, EveryFileDrawsSomethingAndPanelsKnowTheirs) {
         }
         const std::string name = file.name.substr(0, file.name.rfind('.'));
         EXPECT_THAT(DrawIcon(name, 16).pixels, testing::Contains(testing::Gt(0))) << name;
-        ofPanels += EditorToolIcons("Icons1", name.substr(name.find('-') + 1) + ".png").name == name ? 1 : 0;
+        ofPanels += EditorToolIcons("Icons1", name.substr(name.find('-') + 1) + ".png").name == name
+                        ? 1
+                        : 0;
     }
     EXPECT_EQ(ofPanels, 44);
     EXPECT_EQ(EditorToolIcons("Graphics", "tb_zoom+.png").name, "strip-zoom+");
