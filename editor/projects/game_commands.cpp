@@ -8,6 +8,7 @@
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
+#include "engine/sound/mixer.h"
 #include "platform/ui/messages.h"
 
 namespace {
@@ -34,6 +35,9 @@ GameHost& UpdateGameHost(EditorProgram& program) {
     GameHost& host = *program.host;
     host.device = &program.device;
     host.fonts = &*program.fonts;
+    if (host.mixer == nullptr) {
+        host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
+    }
     host.viewportWidth = program.layout.viewportWidth;
     host.viewportHeight = std::max(program.layout.viewportHeight - program.layout.viewTop, 0);
 

@@ -53,10 +53,11 @@ std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptSta
                                              std::string_view text);
 
 // Replaces the code of a function while the game runs, but not during a call of it. The text holds
-// its header and its body; the parameters stay as they are. Lines count from 0 in messages. False:
-// there were errors, or there is no such function, and the old code stays.
+// its header and its body; the parameters stay as they are. It starts in line `firstLine` of the
+// script, from which run-time errors count; the compiler's messages count from 0. False: there were
+// errors, or there is no such function, and the old code stays.
 bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
-                             std::string_view name, std::string_view text);
+                             std::string_view name, std::string_view text, int firstLine);
 
 // "In line 12, In function LOOP, "text" -> [message]". The plain form leaves out the function.
 void ReportCompileError(ScriptCompiler& compiler, std::string_view message, std::string_view text);

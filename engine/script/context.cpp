@@ -27,9 +27,10 @@ size_t FindLine(const ScriptFunction& function, const ScriptInstruction* next) {
                : static_cast<size_t>(behind - function.lines.begin()) - 1;
 }
 
+// As the user counts it: without the line of the brace that the program stands in.
 int LineOf(const ScriptFrame& frame, const ScriptInstruction* next) {
     const std::vector<ScriptLine>& lines = frame.function->lines;
-    return lines.empty() ? 0 : lines[FindLine(*frame.function, next)].line;
+    return lines.empty() ? 0 : lines[FindLine(*frame.function, next)].line - 1;
 }
 
 // Puts an argument, or what stands for a missing one, into the form that the parameter has.

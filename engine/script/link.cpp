@@ -83,6 +83,7 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.variables, b.variables);
     std::swap(a.code, b.code);
     std::swap(a.lines, b.lines);
+    std::swap(a.isErrorLogged, b.isErrorLogged);
     std::swap(a.texts, b.texts);
     std::swap(a.jumpTables, b.jumpTables);
     std::swap(a.frameCells, b.frameCells);
@@ -152,7 +153,7 @@ std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptSta
 }
 
 bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
-                             std::string_view name, std::string_view text) {
+                             std::string_view name, std::string_view text, int firstLine) {
     ScriptFunction* const target = FindOwnFunction(program, name);
     if (target == nullptr) {
         return false;
@@ -171,6 +172,9 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     CheckConflicts(compiler, function.variables, &function);
     if (compiler.scriptCompileErrors.empty()) {
         CompileWithVariables(compiler, function);
+    }
+    for (ScriptLine& statement : function.lines) {
+        statement.line += firstLine;
     }
     bool isSound = compiler.scriptCompileErrors.empty();
     if (isSound) {

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "platform/input/game_pads.h"
 #include "platform/input/keyboard.h"
 
+struct Mixer;        // engine/sound/mixer.h
 struct ProgramFonts; // engine/render/program_fonts.h
 struct RenderDevice;
 
@@ -31,6 +33,9 @@ struct GameHost {
     GameInput input;
 
     bool isPlayer = false;
+
+    // Null: the first script function of sound makes one that plays into memory.
+    std::shared_ptr<Mixer> mixer;
 
     // The 3D view, in pixels; 0: the device's whole screen.
     int viewportWidth = 0, viewportHeight = 0;

@@ -5,6 +5,7 @@
 
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
+#include "engine/script/gate.h"
 #include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
 #include "platform/basics/text_numbers.h"
@@ -31,6 +32,15 @@ int32_t LogFloat(ScriptCall& call) {
 
 constexpr ScriptHandler handlers[] = {
     {"LOG", LogText}, {"debug", LogText}, {"LOGi", LogInt}, {"LOGf", LogFloat}};
+
+// As at the stop of a game. They have no caller that would report their error.
+void EndParallels(const ScriptProgram& program) {
+    EndParallelFunctions(program);
+    if (const std::optional<ScriptError> error = TakeThreadError(program.state)) {
+        PrintScriptDebug(program.state, "A parallel function failed in line " +
+                                            std::to_string(error->line) + ": " + error->message);
+    }
+}
 
 } // namespace
 
@@ -60,9 +70,9 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
     for (int i = 0; i < loops; i++) {
         RunScriptFunctionFloat(context, *program->LOOP);
     }
-    WaitForParallelFunctions(*program);
+    EndParallels(*program);
     RunScriptFunction(context, *program->CLOSE);
-    WaitForParallelFunctions(*program);
+    EndParallels(*program);
     return run;
 }
 

@@ -158,7 +158,7 @@ TEST_F(ScriptCallTest, TheFirstErrorStaysAndStopsTheCaller) {
     EXPECT_EQ(program->data.cells[0].i, 0); // the failing statement ended
     EXPECT_EQ(context.scriptErrorMessage, "Number of -World Objects- is overpassed.");
     EXPECT_EQ(context.scriptErrorFunction, "f");
-    EXPECT_EQ(context.scriptErrorLine - 1, 3);
+    EXPECT_EQ(context.scriptErrorLine, 3);
     EXPECT_THAT(log, ElementsAre("g[1]: Number of -World Objects- is overpassed.",
                                  "f[1]: Number of -World Objects- is overpassed."));
     RunScriptFunction(context, *program->LOOP);

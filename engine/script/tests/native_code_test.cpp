@@ -389,7 +389,7 @@ TEST_F(NativeCodeTest, EndedRunsSayWhereTheyWere) {
         context.failed = false;
         context.roundsLeft = 200000;
         Run("int g() {} int f() {\n int i;\n g();\n while (1) i++;\n\n\n i = 0; }");
-        EXPECT_EQ(context.scriptErrorLine - 1, 4);
+        EXPECT_EQ(context.scriptErrorLine, 4);
     }
 }
 
