@@ -95,7 +95,7 @@ bool HasFailed(Session& session) {
     if (error && game.error.empty()) {
         game.error = ErrorReport(session, *error);
         const bool isOwn = error->program == game.scripts.programs[0].get();
-        game.errorLine = isOwn ? std::max(error->line - 1, 0) : 0; // see WrapScriptText
+        game.errorLine = isOwn ? std::max(error->line, 0) : 0;
     }
     return !game.error.empty();
 }

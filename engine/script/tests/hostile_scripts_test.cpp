@@ -1,5 +1,7 @@
 // Scripts that were written to do harm: each ends in a message.
 
+#include <thread>
+
 #include "engine/script/parallel.h"
 #include "engine/script/tests/script_fixture.h"
 
@@ -116,6 +118,18 @@ TEST_F(HostileScriptTest, EndlessParallelFunctionsAreStopped) {
     EXPECT_THAT(log, Contains("p did not end and is stopped."));
     RunScriptFunction(context, *FunctionAt(*program, FindScriptFunction(*program, "f")));
     EXPECT_TRUE(HasParallelFunctions(*program));
+    program.reset();
+}
+
+TEST_F(HostileScriptTest, ACallThatWaitsForAFreeThreadCanBeStopped) {
+    state.parallelGraceSeconds = 0;
+    program = Compile("parallel p() { while (1) {} } int f() { p(); p(); p(); p(); p(); }");
+    const std::jthread stopper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        context.stopRequested = true;
+    });
+    RunScriptFunction(context, *FunctionAt(*program, FindScriptFunction(*program, "f")));
+    EXPECT_TRUE(context.failed);
     program.reset();
 }
 
