@@ -54,6 +54,7 @@ constexpr size_t PaddedTextSize(int64_t size) {
 }
 
 union ScriptCell {
+    uint64_t bits; // first, since {} is only sure to clear the first member
     int32_t i;
     float f;
     double d;

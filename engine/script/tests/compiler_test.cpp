@@ -182,18 +182,20 @@ TEST_F(ScriptCompilerTest, ReplacesAFunctionWhileTheProgramLives) {
     Run("#define STEP 2\nint total;\nint g(int a) { return a + STEP; }\nint f() { return g(1); }");
     const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
     EXPECT_EQ(RunScriptFunction(context, f), 3);
-    EXPECT_TRUE(RecompileScriptFunction(
-        compiler, *program, "g", "int g(int a)\n{ int t[2] = {7, 8}; return t[1] * a * STEP; }", 3));
+    EXPECT_TRUE(
+        RecompileScriptFunction(compiler, *program, "g",
+                                "int g(int a)\n{ int t[2] = {7, 8}; return t[1] * a * STEP; }", 3));
     EXPECT_EQ(RunScriptFunction(context, f), 16);
-    EXPECT_FALSE(RecompileScriptFunction(compiler, *program, "g", "int g(int a)\n{\nreturn b;\n}", 3));
+    EXPECT_FALSE(
+        RecompileScriptFunction(compiler, *program, "g", "int g(int a)\n{\nreturn b;\n}", 3));
     EXPECT_THAT(compiler.scriptCompileErrors, ElementsAre(HasSubstr("In line 2, In function g")));
     EXPECT_EQ(RunScriptFunction(context, f), 16);
 }
 
 TEST_F(ScriptCompilerTest, ErrorsOfAReplacedFunctionNameTheLineOfTheScript) {
     Run("int t[2];\nint f() { return 0; }");
-    ASSERT_TRUE(RecompileScriptFunction(compiler, *program, "f",
-                                        "int f() {\nt[0] = 4; t[1] = t[0] * 2;\nt[t[1]] = 1; }", 2));
+    ASSERT_TRUE(RecompileScriptFunction(
+        compiler, *program, "f", "int f() {\nt[0] = 4; t[1] = t[0] * 2;\nt[t[1]] = 1; }", 2));
     const ScriptFunction& f = *FunctionAt(*program, FindScriptFunction(*program, "f"));
     RunScriptFunction(context, f);
     EXPECT_EQ(context.scriptErrorLine, 4);

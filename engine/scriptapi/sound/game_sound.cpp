@@ -83,7 +83,8 @@ std::optional<SharedBytes> FindSoundFile(const ScriptCall& call, int argument) {
     std::optional<SharedBytes> data =
         file.packed != nullptr ? file.packed->data : ReadLargeFile(file.path);
     if (!data) {
-        call.Fail("Error file " + (file.path.empty() ? std::string(call.Text(argument)) : file.path) +
+        call.Fail("Error file " +
+                  (file.path.empty() ? std::string(call.Text(argument)) : file.path) +
                   " not found.");
     }
     return data;

@@ -35,7 +35,8 @@ int32_t KillScriptMusicPlayer(ScriptCall& call) {
 int32_t LoadMusic(ScriptCall& call) {
     GameSound& game = SoundOf(call);
     int* place = FindElement(call, 0, game.musicModules);
-    const std::optional<SharedBytes> data = place != nullptr ? FindSoundFile(call, 1) : std::nullopt;
+    const std::optional<SharedBytes> data =
+        place != nullptr ? FindSoundFile(call, 1) : std::nullopt;
     if (!data) {
         return -1;
     }

@@ -71,7 +71,8 @@ int32_t CreateSound(ScriptCall& call) {
 template <bool whole>
 int32_t CreateSampleMusic(ScriptCall& call) {
     GameSound& game = SoundOf(call);
-    const std::optional<SharedBytes> data = IsSoundReady(game) ? FindSoundFile(call, 1) : std::nullopt;
+    const std::optional<SharedBytes> data =
+        IsSoundReady(game) ? FindSoundFile(call, 1) : std::nullopt;
     if (!data) {
         return -1;
     }
@@ -173,7 +174,8 @@ int32_t WithSound(ScriptCall& call) {
         return 0;
     }
     SoundSlot** place = ElementAt(call, 0, game.scriptSounds);
-    return place != nullptr && *place != nullptr ? handler(call, **place) : call.Fail(notInitialized);
+    return place != nullptr && *place != nullptr ? handler(call, **place)
+                                                 : call.Fail(notInitialized);
 }
 
 int32_t Play(ScriptCall& call, SoundSlot& sound) {

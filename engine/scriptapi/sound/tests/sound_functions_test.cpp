@@ -26,7 +26,9 @@ struct SoundGame : TestGame {
         Pack("silent.mod", MakeXm({}));
         Pack("tone.ogg", MakeOgg(44100, 1, 3000));
     }
-    void Pack(const std::string& name, const Bytes& file) { scene.packedFiles.push_back({name, file}); }
+    void Pack(const std::string& name, const Bytes& file) {
+        scene.packedFiles.push_back({name, file});
+    }
     std::vector<float> Hear(int frameCount = 1) { return PlayFrames(*host.mixer, frameCount); }
     const std::vector<int16_t>& Samples(int sound) {
         return RunShare<GameSound>(session).scriptSounds[sound]->samples;
@@ -118,7 +120,8 @@ TEST(SoundFunctions, PlacedSoundsFollowTheCamera) {
         SCOPED_TRACE(c.name);
         SoundGame game;
         game.Run(std::string(R"(initSound(); loadSound(3, "flat.wav"); setVolumeSound(3, 0.5);
-                                playSound(3, 1);)") + c.places,
+                                playSound(3, 1);)") +
+                     c.places,
                  "void at(float x, float z) { vector p; p.Init(x, 0, z); set3DSound(3, p, 1); }");
         game.scene.camera = {100, 0, 0};
         Mat4LookAlong(game.scene.viewMatrix, game.scene.camera, {0, 0, 1}, 0);
@@ -156,7 +159,8 @@ TEST(SoundFunctions, RecordingsAreCutAndPutTogether) {
                             "-1: There is 0..128 possible sound decomposition."));
     const std::vector<int16_t>& sentence = game.Samples(0);
     EXPECT_NEAR(static_cast<double>(sentence.size()), 400 + 10000 + 400, 2);
-    EXPECT_THAT((std::array{sentence[150], sentence[350], sentence[10550]}), ElementsAre(2000, 0, 1000));
+    EXPECT_THAT((std::array{sentence[150], sentence[350], sentence[10550]}),
+                ElementsAre(2000, 0, 1000));
     EXPECT_EQ(game.Samples(1)[150], INT16_MAX);
     EXPECT_EQ(game.Samples(2).size(), 900u);
 }
