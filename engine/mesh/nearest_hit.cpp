@@ -1,0 +1,27 @@
+#include "engine/mesh/nearest_hit.h"
+
+#include <algorithm>
+
+#include "engine/mesh/face_tree.h"
+
+std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from, const Vec3& through) {
+    constexpr float farthestFraction = 100000;
+    FaceProbe probe = MakeFaceProbe(from, through);
+    const float length = probe.length;
+    if (!(length > 0)) {
+        return std::nullopt;
+    }
+    probe.length *= farthestFraction;
+    const FaceTree* tree = object.rayCache.TreeOf(object, FacePositions::Calculated);
+    const std::vector<FaceMeeting> meetings =
+        tree != nullptr ? FindAllFaces(*tree, probe) : FindAllFaces(object, probe, FacePositions::Calculated);
+    if (meetings.empty()) {
+        return std::nullopt;
+    }
+    const FaceMeeting& nearest = *std::ranges::min_element(meetings, {}, &FaceMeeting::distance);
+    return RayHit{.face = nearest.face,
+                  .point = from + probe.direction * nearest.distance,
+                  .normal = object.faces[nearest.face].calcNormal,
+                  .fraction = nearest.distance / length,
+                  .distance = nearest.distance};
+}
