@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/render/noise_picture.h"
 #include "engine/render/builtin_pictures.h"
-#include "platform/basics/random.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -103,32 +103,6 @@ std::vector<uint8_t> DrawPixels(const BuiltInTexture& texture) {
     return pixels;
 }
 
-constexpr int noiseSize = 256;
-
-// R is a random number, and G that of another place: effects interpolate in a space of three
-// dimensions with one look at this table.
-std::vector<uint8_t> MakeNoise() {
-    constexpr int firstNumber = 2500;
-    constexpr int columnOffset = 41;
-    constexpr int rowOffset = 19;
-    RandomGenerator generator;
-    for (int i = 0; i < firstNumber; i++) {
-        NextRandom(generator);
-    }
-    std::vector<uint8_t> pixels(size_t{4} * noiseSize * noiseSize);
-    for (size_t i = 0; i < pixels.size(); i += 4) {
-        pixels[i] = static_cast<uint8_t>(NextRandom(generator));
-    }
-    for (int y = 0; y < noiseSize; y++) {
-        for (int x = 0; x < noiseSize; x++) {
-            const int fromX = (x - columnOffset + noiseSize) % noiseSize;
-            const int fromY = (y - rowOffset + noiseSize) % noiseSize;
-            pixels[4 * (y * noiseSize + x) + 1] = pixels[4 * (fromY * noiseSize + fromX)];
-        }
-    }
-    return pixels;
-}
-
 // New textures get smaller versions and a group only as their flags say.
 class PlainCreation {
 public:
@@ -180,7 +154,7 @@ void EnsureBuiltInTextures(RenderDevice& device) {
     }
     if (!TextureExists(device, noiseTexture)) {
         SetTextureTableName(device, std::string(usefulGroup));
-        CreateTextureSquare(device, noiseTexture, noiseSize, MakeNoise(), noiseSize, 0);
+        CreateTextureSquare(device, noiseTexture, noiseSize, MakeNoisePicture(), noiseSize, 0);
     }
 }
 

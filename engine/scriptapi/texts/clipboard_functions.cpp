@@ -43,6 +43,16 @@ int32_t AppendLine(ScriptCall& call) {
     return PutOnClipboard(call, LiteralLine(call.Text(0)), true);
 }
 
+int32_t PutVariable(ScriptCall& call) {
+    const TextBuffer text = TextByName(call, 0);
+    return text.isText ? PutOnClipboard(call, text.Text(), false) : 0;
+}
+
+int32_t SetLineMode(ScriptCall& call) {
+    RunShare<ScriptClipboard>(call).clipboardLineMode = call.Int(0);
+    return 0;
+}
+
 int32_t Log(const ScriptCall& call, std::string_view line) {
     WriteRenderLog(DeviceOf(call), line);
     return 0;
@@ -68,6 +78,8 @@ constexpr ScriptHandler handlers[] = {
     {"addStringClipBoard", PutText<true>},
     {"addStringClipBoardln", AppendLine},
     {"setStringClipBoard", PutText<false>},
+    {"setClipBoard", PutVariable},
+    {"toggleClipBoardln", SetLineMode},
     {"logs", LogText},
     {"logi", LogInt},
     {"logi8", LogEightSigns},

@@ -1,0 +1,20 @@
+#pragma once
+
+// Run shares that the functions of one subject set and those of another, or the frame, read.
+
+#include "engine/math/vectors.h"
+#include "engine/render/noise_picture.h"
+
+// What randomTextureUpdate makes the texture NOISE of.
+struct RandomTexture {
+    std::vector<uint8_t> randomTexturePixels = MakeNoisePicture();
+};
+
+// The box in which newNurbs and modifyNurbs sample their surface.
+struct NurbsBounds {
+    Vec3 nurbsBoundsMin = {-4, -4, -4}, nurbsBoundsMax = {4, 4, 4};
+};
+
+struct TimeMachine {
+    int timeMachineSwitch = 0; // not 0: the frame's picture is blended in by its inverse alpha
+};

@@ -1,0 +1,50 @@
+#include "engine/render/noise_picture.h"
+
+#include <array>
+
+#include "platform/basics/random.h"
+
+namespace {
+
+using Permutation = std::array<uint8_t, 256>;
+
+// From Ken Perlin, "Improving Noise" (2002).
+constexpr Permutation perlinPermutation = {151,160,137,91,90,15,131,13,201,95,96,53,194,233,7,225,140,36,103,30,69,142,8,99,37,240,21,10,23,190,6,148,247,120,234,75,0,26,197,62,94,252,219,203,117,35,11,32,57,177,33,88,237,149,56,87,174,20,125,136,171,168,68,175,74,165,71,134,139,48,27,166,77,146,158,231,83,111,229,122,60,211,133,230,220,105,92,41,55,46,245,40,244,102,143,54,65,25,63,161,1,216,80,73,209,76,132,187,208,89,18,169,200,196,135,130,116,188,159,86,164,100,109,198,173,186,3,64,52,217,226,250,124,123,5,202,38,147,118,126,255,82,85,212,207,206,59,227,47,16,58,17,182,189,28,42,223,183,170,213,119,248,152,2,44,154,163,70,221,153,101,155,167,43,172,9,129,22,39,253,19,98,108,110,79,113,224,232,178,185,112,104,218,246,97,228,251,34,242,193,238,210,144,12,191,179,162,241,81,51,145,235,249,14,239,107,49,192,214,31,181,199,106,157,184,84,204,176,115,121,50,45,127,4,150,254,138,236,205,93,222,114,67,29,24,72,243,141,128,195,78,66,215,61,156,180};
+
+} // namespace
+
+std::vector<uint8_t> MakeNoisePicture() {
+    constexpr int firstNumber = 2500;
+    constexpr int columnOffset = 41;
+    constexpr int rowOffset = 19;
+    RandomGenerator generator;
+    for (int i = 0; i < firstNumber; i++) {
+        NextRandom(generator);
+    }
+    std::vector<uint8_t> pixels(size_t{4} * noiseSize * noiseSize);
+    for (size_t i = 0; i < pixels.size(); i += 4) {
+        pixels[i] = static_cast<uint8_t>(NextRandom(generator));
+    }
+    for (int y = 0; y < noiseSize; y++) {
+        for (int x = 0; x < noiseSize; x++) {
+            const int fromX = (x + noiseSize - columnOffset) % noiseSize;
+            const int fromY = (y + noiseSize - rowOffset) % noiseSize;
+            pixels[4 * (y * noiseSize + x) + 1] = pixels[4 * (fromY * noiseSize + fromX)];
+        }
+    }
+    return pixels;
+}
+
+void ShakeNoisePicture(std::vector<uint8_t>& pixels, int times) {
+    // The permutation is squared for each binary digit, so that any number of times is quick.
+    for (Permutation power = perlinPermutation; times > 0; times /= 2) {
+        for (size_t i = 0; times % 2 == 1 && i < pixels.size(); i += 4) {
+            pixels[i] = power[pixels[i]];
+            pixels[i + 1] = power[pixels[i + 1]];
+        }
+        const Permutation once = power;
+        for (uint8_t& value : power) {
+            value = once[value];
+        }
+    }
+}
