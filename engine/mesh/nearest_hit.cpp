@@ -4,7 +4,8 @@
 
 #include "engine/mesh/face_tree.h"
 
-std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from, const Vec3& through) {
+std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,
+                                         const Vec3& through) {
     constexpr float farthestFraction = 100000;
     FaceProbe probe = MakeFaceProbe(from, through);
     const float length = probe.length;
@@ -14,7 +15,8 @@ std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& fro
     probe.length *= farthestFraction;
     const FaceTree* tree = object.rayCache.TreeOf(object, FacePositions::Calculated);
     const std::vector<FaceMeeting> meetings =
-        tree != nullptr ? FindAllFaces(*tree, probe) : FindAllFaces(object, probe, FacePositions::Calculated);
+        tree != nullptr ? FindAllFaces(*tree, probe)
+                        : FindAllFaces(object, probe, FacePositions::Calculated);
     if (meetings.empty()) {
         return std::nullopt;
     }

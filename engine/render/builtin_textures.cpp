@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/render/noise_picture.h"
 #include "engine/render/builtin_pictures.h"
+#include "engine/render/noise_picture.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

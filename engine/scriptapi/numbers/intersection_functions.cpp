@@ -10,7 +10,8 @@ namespace {
 
 // Each of these ends with p, d and the vector for the point.
 std::optional<RayHit> Intersect(const ScriptCall& call, int first, const Object3D& object) {
-    return IntersectRayObject(object, call.Vector(first), call.Vector(first) + call.Vector(first + 1));
+    return IntersectRayObject(object, call.Vector(first),
+                              call.Vector(first) + call.Vector(first + 1));
 }
 
 template <auto objects>
@@ -46,7 +47,8 @@ float DistanceTo(ScriptCall& call) {
         return 0;
     }
     const Vec3 start = VectorFrom(call, 1);
-    const std::optional<RayHit> hit = RayHitsObject(*object, start, start + VectorFrom(call, 4), start);
+    const std::optional<RayHit> hit =
+        RayHitsObject(*object, start, start + VectorFrom(call, 4), start);
     return hit ? hit->distance : -1;
 }
 
@@ -71,7 +73,8 @@ int32_t InsideOf(ScriptCall& call) {
         if (object.status != exteriorStatus && IsInBox(point, object.boxMin, object.boxMax)) {
             return i;
         }
-        if (object.status == exteriorStatus && exterior < 0 && IsOverBox(point, object.boxMin, object.boxMax)) {
+        if (object.status == exteriorStatus && exterior < 0 &&
+            IsOverBox(point, object.boxMin, object.boxMax)) {
             exterior = i;
         }
     }
@@ -108,7 +111,8 @@ int32_t InsideCylinder(ScriptCall& call) {
 
 // Despite its name it only asks how far along the axis the point lies.
 int32_t InsideCylinderAxe(ScriptCall& call) {
-    return !(Vec3Dot(FromCentre(call), call.Vector(2)) / Vec3Length(call.Vector(2)) >= call.Float(3));
+    return !(Vec3Dot(FromCentre(call), call.Vector(2)) / Vec3Length(call.Vector(2)) >=
+             call.Float(3));
 }
 
 int32_t InsideSphere(ScriptCall& call) {
@@ -141,7 +145,8 @@ int32_t IntersectSegments(ScriptCall& call) {
     if (!(onB >= 0 && onB <= 1 && onA >= 0 && onA <= 1)) {
         return 0;
     }
-    RunShare<SegmentIntersection>(call).lastSegmentIntersection = point(0) + (point(1) - point(0)) * onA;
+    RunShare<SegmentIntersection>(call).lastSegmentIntersection =
+        point(0) + (point(1) - point(0)) * onA;
     return 1;
 }
 

@@ -85,7 +85,8 @@ int32_t Divide(ScriptCall& call) {
 template <Quat& (*change)(const Quat&, Quat& out)>
 int32_t Change(ScriptCall& call) {
     Quat result;
-    return Takes(call, "qq") ? Give(call, change(call.Quaternion(1), result)) : call.Fail(onlyQuaternions);
+    return Takes(call, "qq") ? Give(call, change(call.Quaternion(1), result))
+                             : call.Fail(onlyQuaternions);
 }
 
 int32_t Normalize(ScriptCall& call) {
@@ -98,11 +99,13 @@ int32_t Normalize(ScriptCall& call) {
 }
 
 float Norm(ScriptCall& call) {
-    return Takes(call, "q") ? QuatLength(call.Quaternion(0)) : static_cast<float>(call.Fail(onlyQuaternion));
+    return Takes(call, "q") ? QuatLength(call.Quaternion(0))
+                            : static_cast<float>(call.Fail(onlyQuaternion));
 }
 
 float Dot(ScriptCall& call) {
-    return Takes(call, "qq") ? QuatDot(call.Quaternion(0), call.Quaternion(1)) : static_cast<float>(call.Fail(onlyQuaternions));
+    return Takes(call, "qq") ? QuatDot(call.Quaternion(0), call.Quaternion(1))
+                             : static_cast<float>(call.Fail(onlyQuaternions));
 }
 
 int32_t Slerp(ScriptCall& call) {

@@ -33,7 +33,8 @@ int32_t RandomWithSign(ScriptCall& call) {
 }
 
 float RandomFraction(ScriptCall& call) {
-    return static_cast<float>(NextTableRandom(RunShare<RandomCursor>(call))) * (1.0f / randomMaximum);
+    return static_cast<float>(NextTableRandom(RunShare<RandomCursor>(call))) *
+           (1.0f / randomMaximum);
 }
 
 float RandomValue(ScriptCall& call) {
@@ -58,10 +59,12 @@ struct RealRandom {
 };
 
 int32_t GetRealRandom(ScriptCall& call) {
-    return call.Int(0) == 0 ? 0 : NextRandom(SessionShare<RealRandom>(call).generator) % call.Int(0);
+    return call.Int(0) == 0 ? 0
+                            : NextRandom(SessionShare<RealRandom>(call).generator) % call.Int(0);
 }
 
-// Games rely on the order that this shuffle gives, though it draws a number for each pair of points.
+// Games rely on the order that this shuffle gives, though it draws a number for each pair of
+// points.
 int32_t ShuffledGridPoints(ScriptCall& call) {
     constexpr size_t mostPoints = 1 << 16; // they take seconds
     if (NamedVariable(call, 0).kind == ScriptKind::None) {
@@ -75,9 +78,11 @@ int32_t ShuffledGridPoints(ScriptCall& call) {
     std::vector<Vec3> points;
     for (size_t i = 0; i < count; i++) {
         const size_t row = i / (sizeZ + 1);
-        points.push_back(Vec3{static_cast<float>(row / (sizeY + 1)), static_cast<float>(row % (sizeY + 1)),
-                              static_cast<float>(i % (sizeZ + 1))} -
-                         Vec3{static_cast<float>(sizeX), static_cast<float>(sizeY), static_cast<float>(sizeZ)} * 0.5f);
+        points.push_back(
+            Vec3{static_cast<float>(row / (sizeY + 1)), static_cast<float>(row % (sizeY + 1)),
+                 static_cast<float>(i % (sizeZ + 1))} -
+            Vec3{static_cast<float>(sizeX), static_cast<float>(sizeY), static_cast<float>(sizeZ)} *
+                0.5f);
     }
     RandomCursor& cursor = RunShare<RandomCursor>(call);
     const auto table = RandomTable();

@@ -112,7 +112,7 @@ constexpr ScriptHandler handlers[] = {
     {"waitMS", Wait},
     {"borneInf", SetLowerBounds},
     {"borneSup", SetUpperBounds},
-    {"getQ", GetDepthTerm},
+    {"getQ", GetDepthTerm, Gate::Device},
     {"getGFLOPS", GetGigaFlops, Gate::Free},
 };
 

@@ -8,7 +8,7 @@
 namespace {
 
 struct ScriptClipboard {
-    std::string clipboardText;      // what the functions have collected
+    std::string clipboardText; // what the functions have collected
     int clipboardLineMode = 0; // not 0: each text becomes a line of a string literal of C
 };
 

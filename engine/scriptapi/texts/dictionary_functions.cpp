@@ -74,7 +74,8 @@ int32_t InitDictionaryFromArray(ScriptCall& call) {
 }
 
 int32_t SetWord(ScriptCall& call) {
-    if (Dictionary* dictionary = DictionaryAt(call); dictionary != nullptr && !dictionary->empty()) {
+    if (Dictionary* dictionary = DictionaryAt(call);
+        dictionary != nullptr && !dictionary->empty()) {
         DictionaryInsert(*dictionary, call.Text(1), call.Int(2));
     }
     return 0;

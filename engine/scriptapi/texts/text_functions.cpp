@@ -56,7 +56,9 @@ int32_t FindCharacter(ScriptCall& call) {
     constexpr int noSuchVariable = -666;
     const TextBuffer text = find(call, 0);
     const size_t position = text.Text().find(static_cast<char>(call.Int(1)));
-    return !text.exists ? noSuchVariable : position == std::string_view::npos ? -1 : static_cast<int>(position);
+    return !text.exists                         ? noSuchVariable
+           : position == std::string_view::npos ? -1
+                                                : static_cast<int>(position);
 }
 
 // ---- Numbers

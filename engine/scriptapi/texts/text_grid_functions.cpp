@@ -5,7 +5,8 @@
 namespace {
 
 // Marks with `filling`, among spaces, the cells that hang together with the first and are like it.
-std::string CharacterGridFill(std::span<const char> grid, int width, int first, char filling, bool diagonal) {
+std::string CharacterGridFill(std::span<const char> grid, int width, int first, char filling,
+                              bool diagonal) {
     const int height = static_cast<int>(grid.size()) / width;
     std::string mask(grid.size(), ' ');
     std::vector<bool> visited(grid.size());
@@ -18,7 +19,8 @@ std::string CharacterGridFill(std::span<const char> grid, int width, int first, 
         for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); row++) {
             for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width - 1); column++) {
                 const int next = row * width + column;
-                if ((diagonal || row == y || column == x) && !visited[next] && grid[next] == grid[first]) {
+                if ((diagonal || row == y || column == x) && !visited[next] &&
+                    grid[next] == grid[first]) {
                     visited[next] = true;
                     waiting.push_back(next);
                 }

@@ -27,13 +27,16 @@ struct WordRules {
 
 // Empty at the text's end.
 std::string_view TakeWord(std::string_view& text, WordRules rules) {
-    const auto separates = [&](char c) { return rules.atCommas ? c == ',' || (c != ' ' && IsBlank(c)) : IsBlank(c); };
+    const auto separates = [&](char c) {
+        return rules.atCommas ? c == ',' || (c != ' ' && IsBlank(c)) : IsBlank(c);
+    };
     while (!text.empty() && separates(text.front())) {
         text.remove_prefix(1);
     }
     size_t length = 0;
     bool isQuoted = false;
-    for (int depth = 0; length < text.size() && (isQuoted || depth > 0 || !separates(text[length])); length++) {
+    for (int depth = 0; length < text.size() && (isQuoted || depth > 0 || !separates(text[length]));
+         length++) {
         isQuoted ^= rules.quotesGroup && text[length] == '"';
         depth += rules.parenthesesGroup ? (text[length] == '(') - (text[length] == ')') : 0;
     }
@@ -69,7 +72,9 @@ int32_t FindWordEdge(ScriptCall& call) {
         return *result;
     }
     const int position = call.Int(1);
-    return position < 0 ? position : static_cast<int32_t>(findEdge(text.Text(), static_cast<size_t>(position)));
+    return position < 0
+               ? position
+               : static_cast<int32_t>(findEdge(text.Text(), static_cast<size_t>(position)));
 }
 
 // ---- What is enclosed
@@ -117,11 +122,13 @@ int32_t ExtractBracketsFrom(ScriptCall& call) {
     }
     const Piece piece = TextInsideBrackets(source.TextAt(call.Int(1)));
     GivePiece(target, piece);
-    return piece ? static_cast<int32_t>(piece->data() - source.bytes.data + std::ssize(*piece) + 1) : 0;
+    return piece ? static_cast<int32_t>(piece->data() - source.bytes.data + std::ssize(*piece) + 1)
+                 : 0;
 }
 
 int32_t ExtractBetweenMarkers(ScriptCall& call) {
-    return GivePiece(GivenText(call, 1), TextBetweenMarkers(call.Text(0), call.Text(2), call.Text(3)));
+    return GivePiece(GivenText(call, 1),
+                     TextBetweenMarkers(call.Text(0), call.Text(2), call.Text(3)));
 }
 
 constexpr WordRules withAllGroups = {.parenthesesGroup = true}, atCommas = {.atCommas = true};

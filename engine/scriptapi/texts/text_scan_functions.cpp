@@ -27,8 +27,8 @@ bool Skip(std::string_view& text, char character) {
 
 struct Conversion {
     char letter = 0;
-    bool isStored = true; // false: "%*d"
-    size_t width = 0;     // most characters; 0: any number
+    bool isStored = true;      // false: "%*d"
+    size_t width = 0;          // most characters; 0: any number
     std::bitset<256> accepted; // of "%s", "%c" and "%[...]"
 };
 
@@ -108,7 +108,9 @@ std::optional<double> TakeNumber(std::string_view& text, char letter) {
         case 'X':
             return TakeWhole(text, 16);
         default:
-            return std::string_view("eEfFgG").find(letter) != std::string_view::npos ? TakeDouble(text) : std::nullopt;
+            return std::string_view("eEfFgG").find(letter) != std::string_view::npos
+                       ? TakeDouble(text)
+                       : std::nullopt;
     }
 }
 
@@ -122,7 +124,8 @@ void StoreNumber(const ScriptValue& variable, double value) {
 }
 
 // False: the text doesn't fit the conversion. `argument` names the variable.
-bool ScanField(const ScriptCall& call, int argument, const Conversion& conversion, std::string_view& text) {
+bool ScanField(const ScriptCall& call, int argument, const Conversion& conversion,
+               std::string_view& text) {
     if (conversion.letter != 'c' && conversion.letter != '[') {
         SkipBlanks(text);
     }
@@ -165,7 +168,8 @@ int CountStoredConversions(std::string_view format) {
 int32_t ScanByFormat(ScriptCall& call) {
     constexpr int firstName = 2, mostNames = 12;
     // Copies, since the scan may write into these very strings.
-    const std::string wholeText(call.count > 0 ? call.Text(0) : ""), wholeFormat(call.count > 1 ? call.Text(1) : "");
+    const std::string wholeText(call.count > 0 ? call.Text(0) : ""),
+        wholeFormat(call.count > 1 ? call.Text(1) : "");
     const int names = CountStoredConversions(wholeFormat);
     for (int i = firstName; i < firstName + names; i++) {
         if (i >= call.count || NamedVariable(call, i).kind == ScriptKind::None) {
@@ -202,7 +206,8 @@ int32_t ScanInt(ScriptCall& call) {
 template <TextFinder find>
 float ScanFloat(ScriptCall& call) {
     const TextBuffer text = find(call, 0);
-    return text.exists ? ParseFloat(text.Text()) : static_cast<float>(call.Fail(unknownTextVariable));
+    return text.exists ? ParseFloat(text.Text())
+                       : static_cast<float>(call.Fail(unknownTextVariable));
 }
 
 constexpr ScriptHandler handlers[] = {
