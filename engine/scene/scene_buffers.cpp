@@ -178,6 +178,14 @@ bool IsHelper(const Object3D& mesh) {
     return mesh.name == "TAG" || mesh.name.find("NAV") != std::string::npos;
 }
 
+// The object keeps its textures: its name may be a slip.
+std::unique_ptr<Object3D> CopyWithoutTextures(const Object3D& mesh) {
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(mesh);
+    SetAllFaceTextures(*copy, noTexture);
+    SetSecondTextures(*copy, noTexture);
+    return copy;
+}
+
 void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode mode) {
     const bool hasGroupNormals = mesh.status2 & textureGroupNormalsBit;
     UpdateTextureGroupNormals(mesh, hasGroupNormals);
@@ -195,11 +203,6 @@ void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode 
     if (mesh.lod != nullptr && (IsGlass(mesh) || !mesh.envMapped)) {
         SetSecondTextures(*mesh.lod, IsGlass(mesh) ? scene.glassTexture : noTexture);
     }
-    if (IsHelper(mesh)) {
-        SetAllFaceTextures(mesh, noTexture);
-        SetSecondTextures(mesh, noTexture);
-    }
-
     ClearFaceTags(mesh);
 }
 
@@ -297,7 +300,8 @@ void FillAddedBuffers(SceneRecord& scene, int object, AddedBufferMode mode) {
     AddedObjectState& state = scene.addedStates[object];
     PrepareAddedMesh(scene, mesh, mode);
     state.reflectionKind = ReflectionKindOf(mesh);
-    Fill(*state.buffer, mesh, scene.effectSet, LookOfAdded(mesh, mode));
+    const std::unique_ptr<Object3D> helper = IsHelper(mesh) ? CopyWithoutTextures(mesh) : nullptr;
+    Fill(*state.buffer, helper ? *helper : mesh, scene.effectSet, LookOfAdded(mesh, mode));
     if (state.buffer->alternateBuffer != nullptr) {
         Fill(*state.buffer->alternateBuffer, *mesh.lod, scene.effectSet, LookOfLod(mesh));
     }

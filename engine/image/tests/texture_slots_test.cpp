@@ -194,3 +194,19 @@ TEST_F(TextureSlots, ThreadedEncoding) {
     }
     EXPECT_TRUE(Slot(0).encodedData.empty());
 }
+
+TEST(EditSlotPixels, CopiesKeepTheirPicture) {
+    SceneTextures textures;
+    ASSERT_TRUE(TextureImageBlank(textures, 0, 8));
+    SceneTextureSlot& slot = textures.textureSlots[0];
+    for (const bool wereLetGo : {false, true}) {
+        SceneTextureSlot painted = slot;
+        if (wereLetGo) {
+            painted.picture.Edit().pixels.clear();
+        }
+        EditSlotPixels(painted).pixels.at(0) = 7;
+        EXPECT_EQ(painted.picture->pixels[1], 255);
+        EXPECT_FALSE(HasStoredCopy(painted)) << "the old picture would be saved";
+        EXPECT_EQ(slot.picture->pixels[0], 255);
+    }
+}

@@ -23,18 +23,31 @@ Object3D MakeTwoTriangles() {
 
 } // namespace
 
-TEST(Object3D, CopyIsWhole) {
+TEST(Object3D, WholeCopiesWorkingCopiesAndParts) {
     Object3D object = MakeTwoTriangles();
+    object.objectText = "NOCOLLIDE";
+    object.lightSlots[0] = 5;
     object.secondLight.attenuation = 2;
     object.secondLightSlots[3] = 7;
-    object.objectText = "NOCOLLIDE";
+    object.placedByMatrix = object.skipAnimation = object.precalculated = true;
+    object.booleanSource = std::make_unique<Object3D>(MakeTwoTriangles());
     object.lod = std::make_unique<Object3D>(MakeTwoTriangles());
-    const auto copy = DuplicateObject3D(object);
-    EXPECT_EQ(copy->keys[0].vertices[4].position.x, 40);
-    EXPECT_EQ(copy->secondLight.attenuation, 2);
-    EXPECT_EQ(copy->secondLightSlots[3], 7);
-    EXPECT_EQ(copy->objectText, "NOCOLLIDE");
-    EXPECT_EQ(FaceCount(*copy->lod), 2);
+
+    const auto whole = CopyWholeObject(object);
+    EXPECT_TRUE(*whole == object);
+    EXPECT_EQ(whole->keys[0].vertices[4].position.x, 40);
+    EXPECT_EQ(FaceCount(*whole->booleanSource), 2);
+    EXPECT_EQ(FaceCount(*whole->lod), 2);
+    EXPECT_NE(whole->changed.Stamp(), object.changed.Stamp());
+
+    for (const auto& copy : {DuplicateObject3D(object), ExtractTaggedFaces(object, 9)}) {
+        EXPECT_EQ(copy->keys[0].vertices.back().position.x, 40);
+        EXPECT_EQ(copy->objectText, "NOCOLLIDE");
+        EXPECT_EQ(copy->lightSlots[0], 5);
+        EXPECT_LT(copy->secondLight.attenuation, 0);
+        EXPECT_EQ(copy->secondLightSlots[3], -1);
+        EXPECT_EQ(copy->booleanSource, nullptr) << "it would cut in the copy's place";
+    }
 }
 
 TEST(Object3D, ExtractionKeepsOrderAndKeys) {
@@ -48,7 +61,9 @@ TEST(Object3D, ExtractionKeepsOrderAndKeys) {
     EXPECT_EQ(ExtractFacesByTexture(object, 3)->faces[0].nt, 3);
     EXPECT_EQ(ExtractFacesByTexture(object, -4)->faces[0].nt, 4);
 
+    object.edgeList = {{3, 4}};
     CompactObjectVertices(object);
+    EXPECT_TRUE(object.edgeList.empty());
     EXPECT_EQ(VertexCount(object), 4);
     EXPECT_EQ(object.keys[0].vertices.size(), 4u);
     EXPECT_EQ(object.faces[0].n0, 0);

@@ -84,7 +84,7 @@ TEST_F(ObjectSwap, BringsBackEverything) {
 
         // Where objects go from now on has no effect on those that are out.
         DisableObjectSwap();
-        const auto copy = DuplicateObject3D(object);
+        const auto copy = CopyWholeObject(object);
         EXPECT_TRUE(EnsureObjectLoaded(object));
         ExpectWhole(object);
         EXPECT_TRUE(EnsureObjectLoaded(*copy));

@@ -100,3 +100,11 @@ TEST(Measures, OfAnObjectAndOfNone) {
     EXPECT_EQ(MaxVertexY(empty), -1000000);
     EXPECT_EQ(BoundingBoxVolume(empty), -8e21f);
 }
+
+// Ray tests answer from a copy until then.
+TEST(Transforms, TurningVerticesIsAChange) {
+    Object3D object;
+    object.changed = false;
+    RotateVertexPositions(object, 0, 90, 0);
+    EXPECT_TRUE(object.changed);
+}

@@ -246,3 +246,74 @@ TEST(ObjectTables, DepthsOfLinks) {
     }
     EXPECT_THAT(depths, ElementsAre(3, 2, 1, 1, 1));
 }
+
+TEST(ObjectTables, MovedInTable) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 1, 4);
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 1));
+    scene.addedObjects[0]->objectText = "IMPOSTOR 3";
+    scene.addedObjects[1]->name = "NAVADD2";
+    AddAddedObjectLink(scene, 3, 2, {});
+    scene.editTargetAdded = true;
+    scene.selectedObjectIndex = {3, 0};
+    const ObjectId id = scene.addedStates[3].id;
+
+    MoveObjectInTable(scene, {true, 3}, 0);
+
+    EXPECT_EQ(FindObjectById(scene, id), (ObjectRef{true, 0}));
+    EXPECT_EQ(scene.addedObjects[0]->name, "added3");
+    EXPECT_EQ(scene.keyframeTrack.addedObjects[0].keys[1].position.x, 3);
+    EXPECT_EQ(scene.addedObjects[1]->objectText, "IMPOSTOR 0");
+    EXPECT_EQ(scene.addedObjects[2]->name, "NAVADD3");
+    EXPECT_EQ(scene.addedLinks[0], (ObjectLink{0, 3, {}}));
+    EXPECT_THAT(scene.selectedObjectIndex, ElementsAre(0, 1));
+}
+
+TEST(ObjectTables, ConvertedThereAndBack) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 3, 2);
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 1));
+    scene.keyframeTrack.worldObjects[1].keys[1].position.y = 8;
+    scene.worldStates[1].selected = true;
+    scene.addedObjects[0]->name = "NAV1";
+    scene.addedObjects[1]->name = "NAV2";
+    const ObjectId id = scene.worldStates[1].id;
+
+    ASSERT_EQ(ConvertObject(scene, {false, 1}), (ObjectRef{true, 2}));
+    EXPECT_EQ(scene.addedStates[2].id, id);
+    EXPECT_TRUE(scene.addedStates[2].selected);
+    EXPECT_EQ(scene.addedObjects[0]->name, "NAVADD2");
+    EXPECT_EQ(scene.addedObjects[1]->name, "NAV1");
+    EXPECT_EQ(scene.worldObjects[1]->name, "world2");
+
+    scene.keyframeTrack.addedObjects[2].keys[0] = MakeAddedObjectKey({{}, {10, 20, 30}});
+    ASSERT_EQ(ConvertObject(scene, {true, 2}), (ObjectRef{false, 2}));
+    EXPECT_EQ(scene.worldObjects[2]->name, "world1");
+    EXPECT_EQ(scene.addedObjects[0]->name, "NAV2");
+    const std::vector<WorldObjectKey>& keys = scene.keyframeTrack.worldObjects[2].keys;
+    EXPECT_LT(Vec3Length(keys[0].rotation - Vec3{10, 20, 30}), 0.01f);
+    EXPECT_EQ(keys[1].position.y, 8);
+
+    AddNumberedObjects(scene, 0, maximumSceneObjects);
+    EXPECT_FALSE(ConvertObject(scene, {false, 2}));
+    EXPECT_EQ(scene.worldObjects[2]->name, "world1");
+}
+
+TEST(ObjectTables, MergedObjectIsTheFirstOne) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 5, 0);
+    scene.worldSkeletons[1] = std::make_unique<Skeleton>();
+    const ObjectId id = scene.worldStates[1].id;
+    const ObjectRef parts[] = {{false, 1}, {false, 0}, {false, 4}};
+
+    ASSERT_EQ(ReplaceObjectsByMerged(scene, parts, std::make_unique<Object3D>()),
+              (ObjectRef{false, 2}));
+
+    std::vector<std::string> names;
+    for (const auto& object : scene.worldObjects) {
+        names.push_back(object->name);
+    }
+    EXPECT_THAT(names, ElementsAre("world3", "world2", "OBJ"));
+    EXPECT_EQ(scene.worldStates[2].id, id);
+    EXPECT_NE(scene.worldSkeletons[2], nullptr);
+}

@@ -201,7 +201,9 @@ TEST_F(SceneBuffers, HelpersHaveNoPicture) {
         Object3D& box = AddAddedBox();
         box.name = name;
         CreateAddedVertexBufferDefault(scene, AddedObjectCount(scene) - 1);
-        EXPECT_EQ(box.faces[0].nt == noTexture && box.faces[0].nt2 == noTexture, isHelper) << name;
+        const DrawRange& range = scene.addedStates.back().buffer->drawRanges.at(0);
+        EXPECT_EQ(range.texture == noTexture && range.texture2 == noTexture, isHelper) << name;
+        EXPECT_EQ(box.faces[0].nt, 0) << "the object keeps its textures";
     }
 }
 
