@@ -251,7 +251,8 @@ SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
     }
     RestoreTextures(scene, wanted.textures);
     if (!changes.objects.empty()) {
-        // Their rooms, lights and sources may not have been up to date: UpdateScene finds them anew.
+        // Their rooms, lights and sources may not have been up to date: UpdateScene finds them
+        // anew.
         scene.updatedAddedTable = 0;
     }
     return changes;
