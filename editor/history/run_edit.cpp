@@ -41,7 +41,7 @@ void Attempt(EditorProgram& program, StartedEdit started);
 
 void ShowProgress(EditorProgram& program, LongEdit& edit) {
     SetProgress(edit.progress, edit.job.Progress());
-    if (edit.job.Done()) {
+    if (edit.job.Done() || Keys(program).keyStates[Key::Escape] != 0) {
         RequestFrame(program);
     }
 }
@@ -157,6 +157,9 @@ Edit CurrentEdit(EditorProgram& program) {
 void AdvanceLongEdit(EditorProgram& program) {
     LongEdits& edits = program.shares.Get<LongEdits>();
     std::erase_if(edits.cancelled, [](const Job& job) { return job.Done(); });
+    if (edits.running != nullptr && std::exchange(Keys(program).keyStates[Key::Escape], 0) != 0) {
+        CancelLongEdit(program);
+    }
     if (edits.running == nullptr || !edits.running->job.Done()) {
         return;
     }

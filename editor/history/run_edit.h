@@ -31,7 +31,7 @@ Edit CurrentEdit(EditorProgram& program);
 
 constexpr std::string_view workInProgressTip = "WORK IN PROGRESS, ESC ENDS IT";
 
-// After each frame: places the result of work that has ended.
+// After each frame: places the result of work that has ended. Escape cancels it.
 void AdvanceLongEdit(EditorProgram& program);
 // The editor is free at once; the thread ends when it looks at its control next.
 void CancelLongEdit(EditorProgram& program);

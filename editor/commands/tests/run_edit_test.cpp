@@ -10,6 +10,8 @@
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/session/game_run.h"
+#include "platform/ui/dialog.h"
+#include "platform/ui/main_window.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -198,6 +200,51 @@ TEST_F(RunEditTest, LongWorkIsOneStepAndCancellingFreesTheEditorAtOnce) {
     EXPECT_EQ(FaceCount(Mesh(Sample::ball)), faces / 2);
     EXPECT_THAT(UndoStepIds(program), ElementsAre(3));
     EXPECT_THAT(Journal(), ElementsAre("HALVED"));
+}
+
+TEST_F(RunEditTest, TheUserAnswersQuestionsAndStopsLongWork) {
+    MainWindow window({});
+    program.window = &window;
+    const Operation askThenWait = [](Edit& edit) {
+        static_cast<void>(MoveBall(edit));
+        const std::optional<int> answer = TakeAnswer(edit);
+        if (answer != 0) {
+            return answer ? Cancelled() : Question("Sure ?", {"Sure", "Forget"});
+        }
+        const auto wait = [](JobControl& control) {
+            while (!control.cancelled) {
+                std::this_thread::yield();
+            }
+        };
+        return Later("Waiting...", {wait, MoveBall});
+    };
+    const float start = Mesh(Sample::ball).x;
+    const auto answer = [&](int button) {
+        RunEdit(program, 1, askThenWait);
+        EXPECT_EQ(Mesh(Sample::ball).x, start); // while the question is open
+        TopDialog()->Press(button);
+        HandleWaitingEvents();
+    };
+
+    answer(2);
+    EXPECT_TRUE(program.workerDone);
+
+    answer(1);
+    ASSERT_FALSE(program.workerDone);
+    ASSERT_NE(TopDialog(), nullptr);
+    EXPECT_EQ(TopDialog()->Title(), "Waiting...");
+    TopDialog()->PressEscape();
+    EXPECT_TRUE(program.workerDone);
+
+    answer(1);
+    window.Keys().keyStates[Key::Escape] = 1;
+    RunPostedCommands(program);
+    EXPECT_TRUE(program.workerDone);
+
+    EXPECT_EQ(TopDialog(), nullptr);
+    EXPECT_EQ(Mesh(Sample::ball).x, start);
+    EXPECT_THAT(UndoStepIds(program), IsEmpty());
+    program.window = nullptr;
 }
 
 TEST_F(RunEditTest, RepairsAPlaceThatIsNoNumber) {
