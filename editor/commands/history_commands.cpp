@@ -10,7 +10,7 @@ namespace {
 
 void Undo(EditorProgram& program, const CommandCall&) {
     if (!CanRecordUndoStep(program)) {
-        ShowMessageText(program, whilePlayingText);
+        ShowMessageText(program, animationPlayingMessage);
     } else if (!UndoLastStep(program)) {
         ShowStatusText(program, "NOTHING TO UNDO");
     }

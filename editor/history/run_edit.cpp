@@ -131,7 +131,7 @@ void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
 void Attempt(EditorProgram& program, StartedEdit started) {
     if (!CanRecordUndoStep(program)) {
         started.options.refusalAsTip |= !program.workerDone;
-        EndEdit(program, Refused(program.workerDone ? whilePlayingText : workInProgressTip),
+        EndEdit(program, Refused(program.workerDone ? animationPlayingMessage : workInProgressTip),
                 started.options);
         return;
     }

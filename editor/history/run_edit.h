@@ -6,11 +6,9 @@
 #include <functional>
 
 #include "engine/edit/core/edit.h"
+#include "engine/edit/core/fixed_messages.h"
 
 struct EditorProgram;
-
-constexpr std::string_view whilePlayingText =
-    "You can not access to this function when animation is playing.";
 
 struct EditOptions {
     bool refusalAsTip = false; // not in a box

@@ -263,7 +263,7 @@ TEST_F(RunEditTest, NothingIsEditedWhileAGameRuns) {
     RunEdit(program, 1, MoveBall);
     CurrentSession(program).game->gameRunActive = true;
     RunEdit(program, 2, MoveBall);
-    EXPECT_EQ(TakeMessages(), whilePlayingText);
+    EXPECT_EQ(TakeMessages(), animationPlayingMessage);
     EXPECT_FALSE(UndoLastStep(program));
     CurrentSession(program).game->gameRunActive = false;
     EXPECT_THAT(UndoStepIds(program), ElementsAre(1));

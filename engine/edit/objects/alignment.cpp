@@ -22,6 +22,15 @@ void ShiftKey(VertexKey& key, const Vec3& shift) {
     }
 }
 
+void ShiftBones(Skeleton* skeleton, const Vec3& shift) {
+    if (skeleton == nullptr) {
+        return;
+    }
+    for (Bone& bone : skeleton->bones) {
+        bone.pivot += shift;
+    }
+}
+
 } // namespace
 
 Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
@@ -45,6 +54,8 @@ Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
     for (VertexKey& key : moved.keys) {
         ShiftKey(key, shift);
     }
+    ShiftBones(scene.worldSkeletons[second.index].get(), shift);
+    ShiftBones(scene.worldStates[second.index].boneList.get(), shift);
     moved.changed = true;
 
     const std::string axis(1, "XYZ"[options.axis]);

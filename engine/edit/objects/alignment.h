@@ -10,7 +10,7 @@ struct AlignOptions {
 };
 
 // Moves the vertices of the second world object until its side lies in one plane with that of the
-// current one. Positions stay, and rotations don't count.
+// current one. Its keys and bones go along. Positions stay, and rotations don't count.
 Outcome AlignSecondObject(Edit& edit, const AlignOptions& options);
 
 // Shifts each key of the current world object so that the vertex that is lowest in the first key

@@ -15,6 +15,12 @@ TEST_F(Alignment, SidesMeetAndKeysFollow) {
     EXPECT_NEAR(moved.y + MaxVertexY(moved), fixed.y + MaxVertexY(fixed), 1e-5);
     EXPECT_EQ(moved.keys[0].vertices[3].position, Position(moved.vertices[3]));
 
+    scene.selectedObjectIndex[1] = Sample::figure.index;
+    const float vertexX = Mesh(Sample::figure).vertices[0].x;
+    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0})));
+    EXPECT_NEAR(scene.worldSkeletons[Sample::figure.index]->bones[1].pivot.x,
+                Mesh(Sample::figure).vertices[0].x - vertexX, 1e-5);
+
     scene.multiSelectMode = true;
     EXPECT_EQ(AlignSecondObject(edit, {}).kind, OutcomeKind::Refused);
 }
