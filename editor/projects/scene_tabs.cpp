@@ -31,6 +31,7 @@ void SaveEditorStateToScene(EditorProgram& program) {
 void LoadEditorSceneState(EditorProgram& program, int tab) {
     program.tabs.current = tab;
     SwapDeviceData(program.device, CurrentTab(program).device);
+    UseGeometryThresholds(*CurrentSession(program).scenes->mainScene);
 }
 
 // Ends what runs in the shown tab, and what ties it to others. All the rest goes with its session.

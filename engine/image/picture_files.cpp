@@ -65,7 +65,13 @@ bool LoadDdsImage(std::string_view path, ImageBuffer& picture, int) {
 }
 
 bool LoadGifImage(std::string_view path, ImageBuffer& picture, int) {
-    return LoadFile(path, picture, DecodeGif);
+    if (!LoadFile(path, picture, DecodeGif)) {
+        return false;
+    }
+    for (size_t i = 3; i < picture.pixels.size() && !picture.hasAlpha; i += 4) {
+        picture.hasAlpha = picture.pixels[i] == 0;
+    }
+    return true;
 }
 
 bool LoadIffImage(std::string_view path, ImageBuffer& picture, int) {

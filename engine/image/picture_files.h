@@ -11,7 +11,7 @@
 
 [[nodiscard]] bool LoadBmpImage(std::string_view path, ImageBuffer& picture, int mode = 0);
 [[nodiscard]] bool LoadDdsImage(std::string_view path, ImageBuffer& picture, int mode = 0);
-// The first frame.
+// The first frame; with hasAlpha if some of it is transparent.
 [[nodiscard]] bool LoadGifImage(std::string_view path, ImageBuffer& picture, int mode = 0);
 [[nodiscard]] bool LoadIffImage(std::string_view path, ImageBuffer& picture, int mode = 0);
 [[nodiscard]] bool LoadJp2File(std::string_view path, ImageBuffer& picture, int mode = 0);

@@ -40,7 +40,9 @@ struct PngFile {
     int depth = 0; // bits of a sample
     ColourType colourType = ColourType::Grey;
     bool interlaced = false;
-    std::span<const uint8_t> palette;    // R, G, B of each colour
+    std::span<const uint8_t> palette; // R, G, B of each colour
+    // The A of the palette's first colours, or the 16-bit samples of the one transparent colour.
+    std::span<const uint8_t> transparency;
     std::span<const uint8_t> packedRows; // a zlib stream
     std::vector<uint8_t> joined;         // holds the stream when the file has it in pieces
 };
@@ -102,6 +104,8 @@ bool ParseFile(std::span<const uint8_t> bytes, PngFile& file) {
             file.interlaced = data[12] != 0;
         } else if (IsChunk(chunk, "PLTE")) {
             file.palette = data;
+        } else if (IsChunk(chunk, "tRNS")) {
+            file.transparency = data;
         } else if (IsChunk(chunk, "IDAT")) {
             pieces.push_back(data);
         } else if (IsChunk(chunk, "IEND")) {
@@ -200,8 +204,9 @@ void PlacePixels(const PngFile& file, std::span<const uint8_t> samples, bool pal
     switch (file.colourType) {
         case ColourType::Grey:
             for (const uint8_t grey : samples) {
-                *target = grey;
-                target += step;
+                const int bytes = file.transparency.empty() ? 1 : 4;
+                std::fill_n(target, bytes, grey);
+                target += bytes * step;
             }
             break;
         case ColourType::Palette:
@@ -243,11 +248,41 @@ void PlacePixels(const PngFile& file, std::span<const uint8_t> samples, bool pal
     }
 }
 
+bool NamesTransparentColours(const PngFile& file) {
+    if (file.colourType == ColourType::Palette) {
+        return std::ranges::any_of(file.transparency, [](uint8_t alpha) { return alpha < 255; });
+    }
+    return (file.colourType == ColourType::Grey || file.colourType == ColourType::Rgb) &&
+           file.transparency.size() == size_t{2} * ChannelCount(file.colourType);
+}
+
+int SampleAt(const uint8_t* row, size_t sample, int depth) {
+    return depth == 16 ? row[2 * sample] << 8 | row[2 * sample + 1]
+                       : PackedNumberAt(row, sample, depth);
+}
+
+// The A of a pixel in a row as the file has it.
+uint8_t TransparencyAt(const PngFile& file, const uint8_t* row, size_t pixel) {
+    if (file.colourType == ColourType::Palette) {
+        const size_t number = SampleAt(row, pixel, file.depth);
+        return number < file.transparency.size() ? file.transparency[number] : 255;
+    }
+    const size_t channels = ChannelCount(file.colourType);
+    for (size_t i = 0; i < channels; i++) {
+        if (SampleAt(row, pixel * channels + i, file.depth) !=
+            SampleAt(file.transparency.data(), i, 16)) {
+            return 255;
+        }
+    }
+    return 0;
+}
+
 bool DecodeRows(const PngFile& file, bool paletteNumbers, uint8_t alpha, ImageBuffer& picture) {
     std::vector<uint8_t> unpacked;
     if (!UnpackRows(file, 0, unpacked) ||
-        !CreateImage(picture, file.width, file.height,
-                     file.colourType == ColourType::Grey || paletteNumbers)) {
+        !CreateImage(
+            picture, file.width, file.height,
+            (file.colourType == ColourType::Grey && file.transparency.empty()) || paletteNumbers)) {
         return false;
     }
     uint8_t* rows = unpacked.data();
@@ -272,6 +307,10 @@ bool DecodeRows(const PngFile& file, bool paletteNumbers, uint8_t alpha, ImageBu
             const size_t first = size_t{1} * y * file.width + pass.x;
             PlacePixels(file, bytes, paletteNumbers, alpha, &picture.pixels[first * pixelBytes],
                         pass.stepX);
+            for (int x = 0; x < width && !file.transparency.empty(); x++) {
+                picture.pixels[4 * (first + size_t{1} * x * pass.stepX) + 3] =
+                    TransparencyAt(file, rows, x);
+            }
             above = rows;
             rows += rowSize;
         }
@@ -359,15 +398,19 @@ bool DecodePng(std::span<const uint8_t> bytes, ImageBuffer& picture, int mode, u
     const bool isRgb = file.colourType == ColourType::Rgb;
     const bool isRgba = file.colourType == ColourType::Rgba;
     const bool paletteNumbers = mode == 88 && file.colourType == ColourType::Palette;
-    const bool isPlain = (isRgb || isRgba) && file.depth == 8 && !file.interlaced;
+    const bool isKeyed = fromFile && !paletteNumbers && NamesTransparentColours(file);
+    if (!isKeyed) {
+        file.transparency = {};
+    }
+    const bool isPlain = (isRgb || isRgba) && file.depth == 8 && !file.interlaced && !isKeyed;
     const uint8_t plainAlpha = PlainAlpha(mode, alpha);
     ImageBuffer read;
     if (isPlain ? !DecodePlainRows(file, plainAlpha, read)
                 : !DecodeRows(file, paletteNumbers, plainAlpha, read)) {
         return false;
     }
-    read.hasAlpha = isRgba || file.colourType == ColourType::GreyAlpha;
-    if (isRgb && (mode == 1 || mode == 2 || mode == 7)) {
+    read.hasAlpha = isRgba || isKeyed || file.colourType == ColourType::GreyAlpha;
+    if (isRgb && !isKeyed && (mode == 1 || mode == 2 || mode == 7)) {
         ApplyColourAlpha(read, mode, fromFile);
     }
     picture = std::move(read);
@@ -465,7 +508,11 @@ bool SavePng(std::string_view path, const std::vector<uint8_t>& png) {
 
 bool LoadPngFile(std::string_view path, ImageBuffer& picture, int mode) {
     const std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(path);
-    return bytes && DecodePng(*bytes, picture, mode, 255, true);
+    return bytes && LoadPngFileBytes(*bytes, picture, mode);
+}
+
+bool LoadPngFileBytes(std::span<const uint8_t> bytes, ImageBuffer& picture, int mode) {
+    return DecodePng(bytes, picture, mode, 255, true);
 }
 
 bool LoadPngMemory(std::span<const uint8_t> bytes, ImageBuffer& picture, int mode, uint8_t alpha) {

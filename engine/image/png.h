@@ -12,8 +12,9 @@
 // ---- Reading
 
 // The readers take every colour type, depth and interlacing. Grey pictures stay grey, those with an
-// alpha channel get hasAlpha, and palette pictures are opaque. For RGB pictures the mode chooses
-// the A byte; `alpha` is the given value, 255 in files:
+// alpha channel get hasAlpha. So do files that name transparent colours (tRNS), as RGBA; in
+// LoadPngMemory, which reads what projects have stored, these colours are opaque. For other RGB
+// pictures the mode chooses the A byte; `alpha` is the given value, 255 in files:
 //
 //   0  255                             4   70
 //   1  0 where R + G + B is below 10,  5   150
@@ -24,6 +25,9 @@
 // Mode 88 gives palette pictures their palette numbers as grey bytes, in place of colours.
 // False: missing or damaged, and the picture stays as it was.
 [[nodiscard]] bool LoadPngFile(std::string_view path, ImageBuffer& picture, int mode = 0);
+// The same of a file that was read already, or that lies within another.
+[[nodiscard]] bool LoadPngFileBytes(std::span<const uint8_t> bytes, ImageBuffer& picture,
+                                    int mode = 0);
 [[nodiscard]] bool LoadPngMemory(std::span<const uint8_t> bytes, ImageBuffer& picture, int mode = 0,
                                  uint8_t alpha = 255);
 

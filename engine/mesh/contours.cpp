@@ -20,9 +20,24 @@ bool IsNeeded(const Vec3& previous, const Vec3& point, const Vec3& next) {
     return std::fabs(Vec3Dot(back, ahead)) <= 1 - coplanarToleranceScale * TINY_EPSILON;
 }
 
-// Removes the points that are not needed between their neighbours, if the test takes the three.
+bool CanGo(const ObjectVertex& previous, const ObjectVertex& point, const ObjectVertex& next) {
+    return !IsNeeded(Position(previous), Position(point), Position(next));
+}
+
+bool LiesBetween(const ObjectVertex& previous, const ObjectVertex& point,
+                 const ObjectVertex& next) {
+    constexpr float rounding = 1e-6f; // of a number: a few cuts in a row leave as much
+    const Vec3 from = Position(previous), way = Position(next) - from,
+               offset = Position(point) - from;
+    const float length = Vec3LengthSquared(way);
+    const float along = length > 0 ? std::clamp(Vec3Dot(offset, way) / length, 0.0f, 1.0f) : 0;
+    return Vec3Length(offset - way * along) <=
+           rounding * std::max(Vec3Length(from), Vec3Length(Position(next)));
+}
+
+// Removes the points that can go from between their neighbours.
 template <typename Test>
-void Simplify(Contour& contour, std::span<const ObjectVertex> vertices, Test takes) {
+void Simplify(Contour& contour, std::span<const ObjectVertex> vertices, Test canGo) {
     if (contour.size() < 3) {
         return;
     }
@@ -32,8 +47,7 @@ void Simplify(Contour& contour, std::span<const ObjectVertex> vertices, Test tak
         const ObjectVertex& point = vertices[contour[i]];
         const size_t following = i + 1 < contour.size() ? i + 1 : kept > 0 ? 0 : i;
         const ObjectVertex& next = vertices[contour[following]];
-        if (!takes(previous, point, next) ||
-            IsNeeded(Position(previous), Position(point), Position(next))) {
+        if (!canGo(previous, point, next)) {
             contour[kept++] = contour[i];
         }
     }
@@ -85,16 +99,19 @@ double OutlineArea(std::span<const PlanarPoint> outline) {
 }
 
 void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices) {
-    Simplify(contour, vertices,
-             [](const ObjectVertex&, const ObjectVertex&, const ObjectVertex&) { return true; });
+    Simplify(contour, vertices, CanGo);
 }
 
 void SimplifyContourByKeyFlag(Contour& contour, std::span<const ObjectVertex> vertices) {
     Simplify(contour, vertices,
              [](const ObjectVertex& a, const ObjectVertex& b, const ObjectVertex& c) {
                  return a.keyFlag == b.keyFlag && b.keyFlag == c.keyFlag &&
-                        (a.keyFlag == 0 || a.keyFlag == 1);
+                        (a.keyFlag == 0 || a.keyFlag == 1) && CanGo(a, b, c);
              });
+}
+
+void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices) {
+    Simplify(contour, vertices, LiesBetween);
 }
 
 int ContourTurnSign(const Contour& contour, int sign, std::span<const ObjectVertex> vertices,

@@ -23,6 +23,9 @@ double OutlineArea(std::span<const PlanarPoint> outline);
 void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices);
 // The same, but keeps a point when it or one of its neighbours has a keyFlag and another has none.
 void SimplifyContourByKeyFlag(Contour& contour, std::span<const ObjectVertex> vertices);
+// Removes only points that lie between their neighbours as well as floats can, so that the area
+// stays: the tips of narrow parts are kept.
+void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices);
 
 // 1 when the contour runs counter-clockwise, seen from the tip of the normal, else 0. The sign -1
 // asks for the opposite.

@@ -92,6 +92,7 @@ private:
 struct RegionRules {
     float minimumDot = 0; // between the normals of a region's first face and the others
     void (*simplify)(Contour& contour, std::span<const ObjectVertex> vertices) = SimplifyContour;
+    bool keepsArea = false; // also of narrow faces and of tiny holes
 };
 
 class RegionBuilder {
@@ -112,6 +113,13 @@ public:
                 ObjectFace kind = source.faces[face];
                 kind.tag = tag;
                 RebuildRegion(kind);
+            }
+        }
+        // Those that are too narrow to have a normal, and that no region swallowed.
+        for (const int face : faces) {
+            if (regionOf[face] == 0 && rules.keepsArea) {
+                region.assign(1, face);
+                RebuildRegion(source.faces[face]);
             }
         }
     }
@@ -207,7 +215,26 @@ private:
             rules.simplify(contour, source.vertices);
         }
         return TriangulateContours(source.vertices, *contours, normal, triangles) &&
-               !triangles.empty();
+               !triangles.empty() && (!rules.keepsArea || TrianglesCoverRegion());
+    }
+
+    double AreaOf(int a, int b, int c) const {
+        const Vec3 corner = Position(source.vertices[a]);
+        return Vec3Length(Cross(Position(source.vertices[b]) - corner,
+                                Position(source.vertices[c]) - corner)) /
+               2;
+    }
+
+    bool TrianglesCoverRegion() const {
+        double before = 0, after = 0;
+        for (const int number : region) {
+            const ObjectFace& face = source.faces[number];
+            before += AreaOf(face.n0, face.n1, face.n2);
+        }
+        for (const auto& [a, b, c] : triangles) {
+            after += AreaOf(a, b, c);
+        }
+        return std::fabs(after - before) <= 1e-5 * before;
     }
 
     void AddFace(const ObjectFace& kind, int a, int b, int c) {
@@ -268,6 +295,10 @@ std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCoun
 
 std::unique_ptr<Object3D> MergeCoplanarFacesKeepFlagged(const Object3D& source) {
     return MergeCoplanar(source, 1, {.simplify = SimplifyContourByKeyFlag});
+}
+
+std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount) {
+    return MergeCoplanar(source, tagCount, {.simplify = RemovePointsOnEdges, .keepsArea = true});
 }
 
 std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {

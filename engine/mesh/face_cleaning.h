@@ -19,6 +19,9 @@ std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCoun
 // The same for the tag 0, but points stay where vertices with the keyFlag 1 meet others on an
 // outline. The vertices keep their keyFlags.
 std::unique_ptr<Object3D> MergeCoplanarFacesKeepFlagged(const Object3D& source);
+// As the first, for meshes whose regions have to go on fitting together: outlines lose only points
+// that rounding keeps off a straight line, and narrow faces stay.
+std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount);
 
 // Cleans up after modelling steps: normals in a region agree to within 2.5 degrees, whatever the
 // tags of the faces. The result has none.

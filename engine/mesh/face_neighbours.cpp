@@ -278,8 +278,17 @@ std::vector<SharedEdge> FindSharedEdges(std::span<const FaceVertices> corners, i
     }
     std::vector<int> otherFaces(3 * faces.size(), notFirst); // where edges first come
     ForEachEdge(faces, vertexCount, [&](std::span<const EdgeUse> uses) {
-        const auto other = std::ranges::find(uses, -uses[0].direction, &EdgeUse::direction);
-        otherFaces[uses[0].slot] = other == uses.end() ? -1 : other->Face();
+        // The first face in one direction goes with the first in the other, and so on.
+        const auto next = [&](auto from, int direction) {
+            return std::ranges::find(from, uses.end(), direction, &EdgeUse::direction);
+        };
+        auto along = next(uses.begin(), 1), back = next(uses.begin(), -1);
+        while (along != uses.end() || back != uses.end()) {
+            const auto first = std::min(along, back), other = std::max(along, back);
+            otherFaces[first->slot] = other == uses.end() ? -1 : other->Face();
+            along = along == uses.end() ? along : next(along + 1, 1);
+            back = back == uses.end() ? back : next(back + 1, -1);
+        }
     });
     const std::vector<int> slots =
         SelectNumbers(static_cast<int>(otherFaces.size()),

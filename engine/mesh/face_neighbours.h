@@ -47,13 +47,14 @@ int FindNeighbourFaceInRange20(const Object3D& object, int face, int first, int 
 using FaceNeighbours = std::array<int, 3>;
 std::vector<FaceNeighbours> FindNeighbourFaces(const Object3D& object);
 
-// An edge with the first face that runs along it and the first one that runs back; -1: none.
+// An edge with a face that runs along it and one that runs back; -1: none.
 struct SharedEdge {
     int face = 0;
     int edge = 0; // of that face
     int otherFace = -1;
 };
-// Each edge once, in the order of the faces. Faces whose corners aren't three vertices are left
+// In the order of the faces. Every side of every face belongs to exactly one, so an edge that more
+// than two faces share comes more than once. Faces whose corners aren't three vertices are left
 // out.
 std::vector<SharedEdge> FindSharedEdges(std::span<const std::array<int, 3>> corners,
                                         int vertexCount);

@@ -22,7 +22,7 @@ constexpr std::string_view deviceParameterNames[] = {
     "vectors",   "bump",      "displace",    "horizon", "REFLEC",     "VSParams",  "PSParams",
     "Ambient",   "Color",     "Attenuation", "Range",   "value_coef", "LightDir",  "MULTI",
     "FALLOFF",   "LIGHTPOS",  "REF",         "REF1",    "REF2",       "REF3",      "REF4",
-    "Radius",    "Factor",    "PALETTE",     "Camera",  "Bump"};
+    "Radius",    "Factor",    "PALETTE",     "Camera",  "Bump",       "Overbright"};
 static_assert(std::size(deviceParameterNames) == static_cast<size_t>(DeviceParameter::Count));
 
 // ---- Compiling

@@ -120,6 +120,7 @@ enum class DeviceParameter : uint8_t {
     BonePalette,
     CameraPlace,
     SurfaceBump,
+    Overbright,
     Count
 };
 

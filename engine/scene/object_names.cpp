@@ -1,17 +1,23 @@
 #include "engine/scene/object_names.h"
 
-#include <algorithm>
 #include <string_view>
 #include <unordered_map>
+
+#include "platform/basics/utf8.h"
 
 namespace {
 
 bool IsObjectName(std::string_view name) {
-    constexpr size_t longestName = 47;
-    return name.size() <= longestName && std::ranges::all_of(name, [](char c) {
-               return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') ||
-                      c == ' ' || c == '-' || c == '_';
-           });
+    if (name.empty() || !IsUtf8(name)) {
+        return false;
+    }
+    while (!name.empty()) {
+        const char32_t character = TakeUtf8(name);
+        if (character < ' ' || (character >= 0x7f && character <= 0x9f)) { // control characters
+            return false;
+        }
+    }
+    return true;
 }
 
 } // namespace

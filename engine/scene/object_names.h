@@ -6,7 +6,8 @@
 
 #include "engine/scene/scene_objects.h"
 
-// A name has up to 47 letters, digits, blanks, '-' and '_'. Any other becomes "WORLD" or "ADDED".
+// Names that are empty or garbled become "WORLD" or "ADDED". All that can be printed stay, so make
+// no path of one without a check.
 void SanitizeWorldObjectName(std::string& name);
 void SanitizeAddedObjectName(std::string& name);
 

@@ -44,9 +44,10 @@ struct SecondaryScene {
     bool sharedTextures = false; // belong to another scene, too
     bool sharedObjects = false;
     bool fromText = false;
-    bool lightsOn = false; // its lamps light the scene that it is drawn in
+    bool lightsOn = false; // the lamps that its objects carry light the scene that it is drawn in
+    bool fixedLightsOn = false; // so do the scene's own lamps
     bool forceDynamicLights = false;
-    bool drawAfter = false; // behind all others
+    bool drawAfter = false; // after the others, and after the script's preShaderAfterTime
 };
 
 // The session's share.

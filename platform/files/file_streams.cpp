@@ -1,10 +1,10 @@
 #include "platform/files/file_streams.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 
@@ -19,16 +19,57 @@ std::string BehindLinks(const std::string& path) {
     return real ? std::string(real.get()) : path;
 }
 
-// A new file in the target's folder, and its name. The name is short, as the target's may already
-// have the greatest length, and skips what an ended process left behind.
+// The name is short, as the target's may already have the greatest length.
+std::string TemporaryName(const std::string& folder, int number) {
+    return JoinPath(folder, ".brackfen-" + std::to_string(number) + ".part");
+}
+
+// Whether the name leads to this open file.
+bool HasName(int file, const std::string& name) {
+    struct stat opened, named;
+    return fstat(file, &opened) == 0 && lstat(name.c_str(), &named) == 0 &&
+           opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
+}
+
+// Writers lock their files, and take the lowest free number. So a file that nobody has locked was
+// left by a program that was killed, and is found without reading the whole folder.
+void RemoveLeftovers(const std::string& folder) {
+    constexpr int longestGap = 8; // of numbers that writers beside the killed one gave back
+    for (int number = 0, gap = 0; gap < longestGap; number++) {
+        const std::string name = TemporaryName(folder, number);
+        const int file = open(name.c_str(), O_WRONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+        gap = file < 0 ? gap + 1 : 0;
+        if (file < 0) {
+            continue;
+        }
+        if (flock(file, LOCK_EX | LOCK_NB) == 0 && HasName(file, name)) {
+            unlink(name.c_str());
+        }
+        close(file);
+    }
+}
+
+// A new, locked file in the target's folder, and its name.
 std::FILE* OpenTemporary(const std::string& target, std::string& name) {
-    static std::atomic<unsigned> number = 0;
-    int file = -1;
-    do {
-        name = JoinPath(FolderOfPath(target), ".brackfen-" + std::to_string(number++) + ".part");
-        file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    } while (file < 0 && errno == EEXIST);
-    return file < 0 ? nullptr : fdopen(file, "wb");
+    const std::string folder = FolderOfPath(target);
+    RemoveLeftovers(folder);
+    for (int number = 0;; number++) {
+        name = TemporaryName(folder, number);
+        const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (file < 0 && errno != EEXIST) {
+            return nullptr;
+        }
+        if (file < 0) {
+            continue;
+        }
+        // Until it is locked another writer may take it for a leftover. Where files can't be
+        // locked, nobody removes any.
+        const bool isLocked = flock(file, LOCK_EX | LOCK_NB) == 0;
+        if (isLocked ? HasName(file, name) : errno != EWOULDBLOCK) {
+            return fdopen(file, "wb");
+        }
+        close(file);
+    }
 }
 
 // Makes the folder remember a rename.
@@ -140,6 +181,12 @@ bool FileWriter::Commit() {
         return false;
     }
     const bool synced = Sync();
+    // A second descriptor keeps the lock for as long as the file has its temporary name.
+    const int lock = fcntl(fileno(stream.get()), F_DUPFD_CLOEXEC, 0);
+    if (lock < 0) {
+        failed = true;
+        return false; // the destructor removes it
+    }
     const bool closed = std::fclose(stream.release()) == 0;
     failed = failed || !synced || !closed || rename(temporary.c_str(), target.c_str()) != 0;
     if (failed) {
@@ -147,5 +194,6 @@ bool FileWriter::Commit() {
     } else if (durability == Durability::Synced) {
         SyncFolder(FolderOfPath(target));
     }
+    close(lock);
     return !failed;
 }

@@ -69,19 +69,18 @@ TEST_F(ProjectOpeningTest, ShowsTheProjectAndNamesIt) {
 }
 
 TEST_F(ProjectOpeningTest, ReadsWhatNamesAndTheDescriptionSay) {
-    const std::string longest(47, 'a');
-    Project project = MakeProject({"NAVADD2", "NAV0", "Old chair_2-b", "NAV0", "NAV.1",
-                                   longest.c_str(), (longest + "a").c_str()});
-    project.scene->worldObjects[0]->name = "a/b";
+    Project project =
+        MakeProject({"NAVADD2", "NAV0", "Cube.001 (Bär)", "NAV0", "", "NAV.1", "\xff\xfe"});
+    project.scene->worldObjects[0]->name = "a\x01";
     project.scene->description = "For two: SPLITPAD";
     ASSERT_TRUE(Show(std::move(project)));
     EXPECT_EQ(Scene().worldObjects[0]->collisionSource, 1);
     EXPECT_EQ(Scene().addedObjects[2]->collisionSource, 0);
     EXPECT_EQ(Scene().addedObjects[0]->collisionSource, -1);
     EXPECT_EQ(Scene().worldObjects[0]->name, "WORLD");
-    EXPECT_EQ(Scene().addedObjects[2]->name, "Old chair_2-b");
+    EXPECT_EQ(Scene().addedObjects[2]->name, "Cube.001 (Bär)");
     EXPECT_EQ(Scene().addedObjects[4]->name, "ADDED");
-    EXPECT_EQ(Scene().addedObjects[5]->name, longest);
+    EXPECT_EQ(Scene().addedObjects[5]->name, "NAV.1");
     EXPECT_EQ(Scene().addedObjects[6]->name, "ADDED");
     EXPECT_TRUE(CurrentSession(program).project.splitViewPadMode);
     EXPECT_FALSE(CurrentSession(program).project.specialPadMode);

@@ -40,7 +40,7 @@ std::vector<std::string> PlacesOfPicture(std::string_view name) {
 
 // Only a picture that begins like no other is taken for TGA, which has no mark.
 bool DecodeAnyPicture(std::span<const uint8_t> bytes, ImageBuffer& picture) {
-    return LoadPngMemory(bytes, picture) || DecodeJpeg(bytes, picture) ||
+    return LoadPngFileBytes(bytes, picture) || DecodeJpeg(bytes, picture) ||
            DecodeBmp(bytes, picture) || DecodeDds(bytes, picture) || DecodeGif(bytes, picture) ||
            DecodeTiff(bytes, picture) || LoadJp2Memory(bytes, picture) || DecodeTga(bytes, picture);
 }

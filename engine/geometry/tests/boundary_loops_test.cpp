@@ -50,6 +50,7 @@ TEST(BoundaryLoops, DirectionAndNormalsFollowTheStatus) {
         EXPECT_NEAR(Vec3Length(centre - Vec3{5, 2, 0}), 0, 1e-5);
         const Vec3 out = loops[0].points[0] - centre;
         EXPECT_EQ(Vec3Dot(loops[0].normals[0], out) > 0, status == 0);
+        TransformObjectVertices(cup);
         const auto isSideOfFace = [&](const Vec3& from, const Vec3& to) {
             return std::any_of(cup.faces.begin(), cup.faces.end(), [&](const ObjectFace& face) {
                 const auto [p0, p1, p2] = FaceCalcCorners(cup, face);

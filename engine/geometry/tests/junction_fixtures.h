@@ -56,9 +56,10 @@ inline Object3D MakeCups(const Cup& a, const Cup& b) {
 }
 
 // Of the objects with the junction between them.
-inline SolidMeasure MeasureJoined(const Object3D& first, const Object3D& second,
-                                  Object3D& junction) {
-    TransformObjectVertices(junction);
+inline SolidMeasure MeasureJoined(Object3D& first, Object3D& second, Object3D& junction) {
+    for (Object3D* object : {&first, &second, &junction}) {
+        TransformObjectVertices(*object);
+    }
     const Object3D objects = JoinInWorld(&first, &second);
     return MeasureSolid(JoinInWorld(&objects, &junction));
 }

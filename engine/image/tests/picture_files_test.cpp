@@ -63,3 +63,14 @@ TEST_F(PictureFiles, AnyFormat) {
         EXPECT_EQ(picture.width, c.width) << c.name;
     }
 }
+
+TEST_F(PictureFiles, TransparentColourOfGifIsAlpha) {
+    for (const bool isCutOut : {false, true}) {
+        ImageBuffer picture = {.pixels = {9, 9, 9, 255, 0, 0, 0, 255}, .width = 2, .height = 1};
+        picture.pixels[7] = isCutOut ? 0 : 255;
+        picture.hasAlpha = true;
+        ASSERT_TRUE(SaveWholeFile(folder + "leaf.gif", ConvertPicture(picture, "gif")));
+        ASSERT_TRUE(LoadImageByExtension(folder + "leaf.gif", picture));
+        EXPECT_EQ(picture.hasAlpha, isCutOut);
+    }
+}

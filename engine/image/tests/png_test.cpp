@@ -68,6 +68,29 @@ TEST(Png, ReadsEveryKind) {
     }
 }
 
+TEST(Png, TransparentColoursCountInFilesAlone) {
+    ImageBuffer original;
+    ASSERT_TRUE(CreateImage(original, 5, 3));
+    original.hasAlpha = true;
+    for (size_t i = 0; i < original.pixels.size(); i++) {
+        const size_t shade = i / 4 % 4;
+        original.pixels[i] = static_cast<uint8_t>(i % 4 < 3 ? 85 * shade : shade == 1 ? 0 : 255);
+    }
+    for (const char* kind : {"0 -define png:bit-depth=8", "0 -define png:bit-depth=16", "2",
+                             "2 -define png:bit-depth=16", "2 -interlace PNG", "3"}) {
+        SCOPED_TRACE(kind);
+        const std::string format = kind[0] == '3' ? "png8" : "png";
+        const Bytes file =
+            ConvertPicture(original, format, std::string("-define png:color-type=") + kind);
+        ImageBuffer read, stored;
+        ASSERT_TRUE(LoadPngFileBytes(file, read) && LoadPngMemory(file, stored));
+        EXPECT_TRUE(read.hasAlpha);
+        EXPECT_EQ(read.pixels, original.pixels);
+        EXPECT_FALSE(stored.hasAlpha);
+        EXPECT_TRUE(stored.grey || stored.pixels[4 + 3] == 255);
+    }
+}
+
 // Grey with alpha, and samples of a few bits: files as other encoders write them.
 TEST(Png, ReadsSmallSamples) {
     const auto makeFile = [](int width, uint8_t depth, uint8_t colourType, const Bytes& row) {

@@ -107,12 +107,14 @@ TEST(FaceNeighbours, SearchesByPositionAndRange) {
 }
 
 // Three faces at one edge, two of them in the same direction, and a face without area.
-TEST(FaceNeighbours, SharedEdgesComeOnce) {
+TEST(FaceNeighbours, SharedEdgesHoldEverySideOnce) {
     const std::vector<std::array<int, 3>> corners = {{0, 0, 1}, {0, 1, 2}, {0, 1, 3}, {1, 0, 4}};
     const std::vector<SharedEdge> edges = FindSharedEdges(corners, 5);
-    ASSERT_EQ(edges.size(), 7);
+    ASSERT_EQ(edges.size(), 8);
     EXPECT_EQ(edges[0].face, 1);
     EXPECT_EQ(edges[0].edge, 0);
     EXPECT_EQ(edges[0].otherFace, 3);
-    EXPECT_EQ(edges[1].otherFace, -1);
+    EXPECT_EQ(edges[3].face, 2);
+    EXPECT_EQ(edges[3].edge, 0);
+    EXPECT_EQ(edges[3].otherFace, -1);
 }

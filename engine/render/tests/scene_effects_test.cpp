@@ -344,6 +344,23 @@ TEST_F(SceneEffectDrawing, ReliefFacesTheLight) {
     }
 }
 
+// Saving and baking give flat maps to textures that have none.
+TEST_F(SceneEffectDrawing, FlatBumpMapIsAsNone) {
+    const auto effect = Effect("EFFECT_SCRIPT_BUMPWO_BASIC");
+    SetPlace(effect.get());
+    SetLamp(effect.get());
+    const auto wall = MakeRectangle(device, wallFlags, -4, -4, 4, 4, wallDistance);
+    const auto draw = [&] {
+        ClearTargetBlack(device);
+        Draw(device, *wall, effect.get());
+        return std::array{At(32, 32), At(20, 32), At(32, 40)};
+    };
+    const auto without = draw();
+    MakeTexture(bumpTexture, {128, 128, 254, 96});
+    SetEffectTexture(effect.get(), "Bump", bumpTexture);
+    EXPECT_EQ(draw(), without);
+}
+
 // A quarter of the view wide, and only where its picture is.
 TEST_F(SceneEffectDrawing, PointsShowTheirPicture) {
     constexpr std::array<uint8_t, 8> topHalf = {255, 255, 255, 255, 255, 255, 255, 0};

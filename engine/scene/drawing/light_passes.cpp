@@ -48,7 +48,7 @@ void NoteLightsOfClones(const SceneRecord& scene, LightPlaces& places) {
 
 bool IsOn(const ScenePass& pass, int light) {
     const SceneRecord& scene = pass.scene;
-    return light == daylightNumber ? scene.renderDrawDaylight && !pass.daylightInAmbient
+    return light == daylightNumber ? scene.renderDrawDaylight
                                    : scene.renderDrawLights && IsSceneLight(scene, light);
 }
 
@@ -72,6 +72,9 @@ std::vector<FrameLight> FindLightsInView(const ScenePass& pass) {
             NoteLightsInView(secondary->placedAdded, places);
             NoteLightsOfClones(*secondary->scene, places);
         }
+    }
+    if (pass.daylightInAmbient) {
+        places[0] = noPlace;
     }
     std::vector<FrameLight> lights;
     for (int i = 0; i <= deviceLightCount; i++) {
@@ -97,8 +100,19 @@ void ReadAgain(const ScenePass& pass, PassLight& light) {
     light.penumbra = now.penumbra;
 }
 
+enum class LightDraw : uint8_t {
+    WithShadows,
+    WithoutShadows,
+    OnlyScript // nothing in view waits for this light, but a script may draw in it
+};
+
+const ScriptFunction* HookBefore(const SceneRecord& scene, int number) {
+    return number == daylightNumber ? scene.preShaderExterior : scene.preShaderLighting;
+}
+
 // False: it doesn't exist, or was to be drawn with its shadows and has none.
-bool DrawFrameLight(ScenePass& pass, int number, bool hasShadows) {
+bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
+    const bool hasShadows = draw == LightDraw::WithShadows;
     PassLight light = LightOfScene(pass, number);
     if (light.attenuation < 0 || (hasShadows && !BuildShadows(pass, light))) {
         return false;
@@ -117,9 +131,9 @@ bool DrawFrameLight(ScenePass& pass, int number, bool hasShadows) {
         RunHook(lit, scene, hook);
     };
     UpdateScriptShaders(lit);
-    runHook(isSun ? scene.preShaderExterior : scene.preShaderLighting);
+    runHook(HookBefore(scene, number));
     ReadAgain(pass, light);
-    if (light.attenuation < 0) {
+    if (light.attenuation < 0 || draw == LightDraw::OnlyScript) {
         return true;
     }
     SetPassStates(lit);
@@ -170,16 +184,23 @@ void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& opt
 void DrawFrameLights(ScenePass& pass, bool shadowsOn) {
     const bool isShadowed = shadowsOn && !pass.isMirrored;
     LightCandidates candidates(pass);
-    std::vector<int> others;
+    // Of the sun, and then of the lamps by their numbers, as scripts know them.
+    std::array<LightDraw, deviceLightCount + 1> draws;
+    draws.fill(LightDraw::OnlyScript);
     for (const FrameLight& light : FindLightsInView(pass)) {
-        if (!isShadowed || !ThrowsShadows(pass, light) ||
-            !DrawFrameLight(pass, light.number, true)) {
-            others.push_back(light.number);
-        }
+        const bool isDrawn = isShadowed && ThrowsShadows(pass, light) &&
+                             DrawFrameLight(pass, light.number, LightDraw::WithShadows);
+        draws[light.number == daylightNumber ? 0 : light.number + 1] =
+            isDrawn ? LightDraw::WithShadows : LightDraw::WithoutShadows;
     }
-    std::ranges::sort(others); // as scripts know them; daylight has the lowest number
-    for (const int light : others) {
-        DrawFrameLight(pass, light, false);
+    for (int i = 0; i <= std::min(pass.device.lightCount, deviceLightCount); i++) {
+        const int number = i == 0 ? daylightNumber : i - 1;
+        const bool isLeft =
+            draws[i] == LightDraw::WithoutShadows ||
+            (draws[i] == LightDraw::OnlyScript && HookBefore(pass.scene, number) != nullptr);
+        if (isLeft && IsOn(pass, number)) {
+            DrawFrameLight(pass, number, draws[i]);
+        }
     }
     SetPassStates(pass);
 }

@@ -18,6 +18,6 @@ struct LightPassOptions {
 void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& options);
 
 // All lights of the scene that reach something in view: those with shadows first, when shadowsOn is
-// set. Daylight too, unless daylightInAmbient is set. Scripts run before each light, and with
-// shadows also within and after it.
+// set. Daylight too, unless daylightInAmbient is set. Scripts run before each light that is on,
+// seen or not, and with shadows also within and after it.
 void DrawFrameLights(ScenePass& pass, bool shadowsOn);

@@ -214,14 +214,16 @@ bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
         if (contents.added) {
             isAnyDrawn |= DrawAdded(pass, contents, scene);
         }
-        if (contents.runsHooks && secondary == nullptr) {
-            RunHook(pass, scene, scene.preShaderAfterTime);
-        }
     };
+    draw(pass.scene, nullptr);
     if (contents.secondaryScenes) {
-        ForEachDrawnScene(pass, draw);
-    } else {
-        draw(pass.scene, nullptr);
+        ForEachSceneInside(pass, false, draw);
+    }
+    if (contents.runsHooks) {
+        RunHook(pass, pass.scene, pass.scene.preShaderAfterTime);
+    }
+    if (contents.secondaryScenes) {
+        ForEachSceneInside(pass, true, draw);
     }
     return isAnyDrawn;
 }

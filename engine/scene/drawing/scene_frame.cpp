@@ -120,7 +120,7 @@ void DrawLampsOfSecondaryScenes(ScenePass& pass) {
     for (size_t place = 0; place < registered.size(); place++) {
         const SecondaryScene* secondary = registered[place];
         // Scripts run for each lamp.
-        for (int i = 0; IsRegistered(pass.scene, secondary, place) && secondary->lightsOn &&
+        for (int i = 0; IsRegistered(pass.scene, secondary, place) && secondary->fixedLightsOn &&
                         i < std::min(secondary->scene->lightCount, maximumSceneLights);
              i++) {
             const SceneLight& lamp = secondary->scene->lights[i];

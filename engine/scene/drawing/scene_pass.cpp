@@ -319,6 +319,7 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
     vector(DeviceParameter::ObjectVsParams, surface.vsParams);
     vector(DeviceParameter::ObjectPsParams, surface.psParams);
     vector(DeviceParameter::AmbientLight, WithoutW(surface.ambient));
+    vector(DeviceParameter::Overbright, Repeated(pass.scene.superRender ? 1 : 0));
     vector(DeviceParameter::Interpolant, Repeated(surface.interpolant));
     vector(DeviceParameter::Camera, WithoutW(pass.scene.camera));
     vector(DeviceParameter::CameraPlace, WithoutW(pass.scene.camera));

@@ -245,20 +245,27 @@ private:
 // It is searched for only if it isn't at the likely place of registeredSecondaryScenes.
 bool IsRegistered(const SceneRecord& scene, const SecondaryScene* secondary, size_t likelyPlace);
 
-// Calls use(scene, secondary) for the pass's scene, with null, and then for those that are drawn
-// inside it. Scripts may register and end scenes meanwhile.
+// Calls use(scene, secondary) for those of the scenes drawn inside the pass's scene that have this
+// drawAfter. Scripts may register and end scenes meanwhile.
 template <typename Use>
-void ForEachDrawnScene(ScenePass& pass, Use use) {
-    use(pass.scene, static_cast<SecondaryScene*>(nullptr));
+void ForEachSceneInside(ScenePass& pass, bool drawAfter, Use use) {
     if (pass.scene.isSecondaryScene) {
         return;
     }
     const std::vector<SecondaryScene*> registered = pass.scene.registeredSecondaryScenes;
     for (size_t place = 0; place < registered.size(); place++) {
         SecondaryScene* secondary = registered[place];
-        if (IsRegistered(pass.scene, secondary, place)) {
+        if (IsRegistered(pass.scene, secondary, place) && secondary->drawAfter == drawAfter) {
             const SecondarySceneScope scope(pass, *secondary, place);
             use(*secondary->scene, secondary);
         }
     }
+}
+
+// The same for the pass's scene, with null, and then for all inside it.
+template <typename Use>
+void ForEachDrawnScene(ScenePass& pass, Use use) {
+    use(pass.scene, static_cast<SecondaryScene*>(nullptr));
+    ForEachSceneInside(pass, false, use);
+    ForEachSceneInside(pass, true, use);
 }

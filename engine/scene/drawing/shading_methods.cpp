@@ -9,7 +9,7 @@ void EnsureEffects(ScenePass& pass) {
     for (size_t i = 0; i < effects.size(); i++) {
         if (effects[i].shadingMethod <= method && scene.effectSet.builtIn[i] == nullptr) {
             CreateEffectSet(pass.device, scene.effectSet,
-                            {.shadingMethod = method, .bumpStage = scene.bumpMode != 0});
+                            {.shadingMethod = method, .bumpStage = scene.bumpFromTexture != 0});
             scene.methodCompiled[method] = true;
             return;
         }

@@ -14,7 +14,7 @@ bool IsShadingMethod(int method) {
 void BuildEffects(SceneRecord& scene, int method) {
     if (scene.device != nullptr) {
         CreateEffectSet(*scene.device, scene.effectSet,
-                        {.shadingMethod = method, .bumpStage = scene.bumpMode != 0});
+                        {.shadingMethod = method, .bumpStage = scene.bumpFromTexture != 0});
         scene.methodCompiled[method] = true;
     }
 }

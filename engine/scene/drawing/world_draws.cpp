@@ -131,12 +131,13 @@ bool DrawWithBakedLight(ScenePass& pass, const WorldDraw& draw) {
         DrawAsBaked(pass, draw);
         return true;
     }
-    if (pass.purpose != DrawPurpose::Light) {
+    if (DrawsCasters(pass)) {
         return DrawLitByEffect(pass, draw, draw.state.plainBuffer.get());
     }
-    if (pass.reach == LightReach::ChosenLights) {
+    if (pass.purpose == DrawPurpose::Light && pass.reach == LightReach::ChosenLights) {
         return DrawBakedShadow(pass, draw);
     }
+    // Marks of shadows, and lamps that move: the uncut faces lie over the cut ones.
     SetRenderState(pass.device, renderDepthBias, biasOverBakedLight);
     const bool isDrawn = DrawLitByEffect(pass, draw, draw.state.plainBuffer.get());
     SetRenderState(pass.device, renderDepthBias, 0);

@@ -36,8 +36,9 @@ void CompileEffects(SceneRecord& scene, const ProjectPlacement& placement) {
         return;
     }
     const int method = *std::ranges::max_element(scene.shadersMethod);
-    CreateEffectSet(*scene.device, scene.effectSet,
-                    {.shadingMethod = std::clamp(method, 0, 3), .bumpStage = scene.bumpMode != 0});
+    CreateEffectSet(
+        *scene.device, scene.effectSet,
+        {.shadingMethod = std::clamp(method, 0, 3), .bumpStage = scene.bumpFromTexture != 0});
 }
 
 // Those before the first new one stay as they are.
@@ -57,7 +58,7 @@ void ShowTextures(SceneRecord& scene, const Project& project, const ProjectPlace
     }
 }
 
-// Skeletons, reflection planes and the light tiles of figures, which copies don't have from their
+// Colours, reflection planes and the light tiles of figures, which copies don't have from their
 // file.
 void CompleteBakedCopies(SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
@@ -67,6 +68,9 @@ void CompleteBakedCopies(SceneRecord& scene) {
             if (copy != nullptr) {
                 copy->planes = object.planes;
                 copy->planeCount = object.planeCount;
+                for (ObjectVertex& vertex : copy->vertices) {
+                    SetVertexColour(vertex, {1, 1, 1, scene.precalcVertexValue});
+                }
             }
         }
         if (scene.worldSkeletons[i] == nullptr) {

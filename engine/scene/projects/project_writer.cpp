@@ -77,17 +77,25 @@ bool WriteBlocks(ProjectWriter& writer) {
 }
 
 // Projects of the same name from different folders have a copy each.
-void KeepOldFile(std::string_view path, const std::string& folder) {
-    if (folder.empty() || !FileExists(path)) {
-        return;
-    }
+std::string BackupPath(std::string_view path, const std::string& folder) {
     const std::string oldFolder = FolderOfPath(path);
     const uint64_t hash =
         HashBytes({reinterpret_cast<const uint8_t*>(oldFolder.data()), oldFolder.size()});
-    // Without room for a copy, the project can still be saved.
-    static_cast<void>(MakeFolder(folder) &&
-                      KeepFileAs(path, JoinPath(folder, std::to_string(hash % 1000000) + "_" +
-                                                            FileNameOfPath(path))));
+    return JoinPath(folder, std::to_string(hash % 1000000) + "_" + FileNameOfPath(path));
+}
+
+// The old file takes the place of the last backup only when the new one has taken its own. Without
+// room for a copy, the project can still be saved.
+bool CommitWithBackup(FileWriter& target, std::string_view path, const std::string& folder) {
+    if (folder.empty() || !target.Sync() || !FileExists(path) || !MakeFolder(folder)) {
+        return target.Commit();
+    }
+    const std::string backup = BackupPath(path, folder), next = backup + ".next";
+    const bool isKept = KeepFileAs(path, next);
+    const bool isSaved = target.Commit();
+    static_cast<void>(isSaved && isKept && KeepFileAs(next, backup));
+    static_cast<void>(DeleteFileAt(next));
+    return isSaved;
 }
 
 // Sleeping objects have their geometry elsewhere.
@@ -122,11 +130,7 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
         return false;
     }
     WriteProjectSeal(target, writer.seal);
-    // A save that fails leaves the last backup alone.
-    if (target.Sync()) {
-        KeepOldFile(path, options.backupFolder);
-    }
-    if (!target.Commit()) {
+    if (!CommitWithBackup(target, path, options.backupFolder)) {
         error = "The file " + std::string(path) + " can't be written.";
         return false;
     }

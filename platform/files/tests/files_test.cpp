@@ -7,7 +7,9 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
+#include "platform/files/file_streams.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
 
@@ -111,6 +113,28 @@ TEST_F(Files, SavingReplacesInOneStepOrNotAtAll) {
     EXPECT_EQ(Text(path), "new");
     // Nothing temporary stays behind, not even hidden.
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 3);
+}
+
+TEST_F(Files, SavesRemoveWhatKilledOnesLeft) {
+    FileWriter atWork(folder + "/first");
+    for (const char* name : {"/.brackfen-1.part", "/.brackfen-5.part"}) {
+        std::ofstream(folder + name) << "half a project";
+    }
+    Save("second", "text");
+    EXPECT_TRUE(atWork.Commit());
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
+}
+
+TEST_F(Files, WritersSideBySideLeaveEachOtherAlone) {
+    std::vector<std::jthread> writers;
+    for (const std::string name : {"a", "b", "c", "d"}) {
+        writers.emplace_back([name, path = folder + "/" + name] {
+            for (int i = 0; i < 200; i++) {
+                ASSERT_TRUE(SaveTextFile(path, name, Durability::Scratch));
+                ASSERT_EQ(ReadTextFile(path), name);
+            }
+        });
+    }
 }
 
 TEST_F(Files, KeptFileIsNotChangedThroughAnotherName) {

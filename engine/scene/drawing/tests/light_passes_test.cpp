@@ -124,6 +124,13 @@ TEST_F(LightPasses, Scripts) {
     all.insert(all.end(), {{1, 0, 0, 1}, {1, 1, 0, 1}});
     EXPECT_EQ(calls, all);
 
+    // Also for the sun when it has no pass of its own, and for a lamp that lights nothing.
+    calls.clear();
+    scene.worldObjects[0]->lightSlots[2] = scene.worldObjects[1]->lightSlots[1] = -1;
+    device.lights[1].position.y = -1000;
+    DrawFrame(1, false);
+    EXPECT_EQ(calls, (Calls{{0, -666, 0, -666}, {1, 0, 0, 1}, {1, 1, 0, 1}}));
+
     calls.clear();
     deletesLights = true;
     DrawFrame(1, true);

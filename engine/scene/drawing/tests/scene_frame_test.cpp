@@ -2,6 +2,7 @@
 
 #include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
 
 namespace {
@@ -171,7 +172,10 @@ TEST_F(SceneFrames, LampsOfSecondaryScenesLightTheScene) {
     RegisterSecondaryScene(scene, secondary);
     Draw();
     const Pixel dark = At(32, 32);
-    secondary.lightsOn = true;
+    secondary.lightsOn = true; // those that its objects carry
+    Draw();
+    EXPECT_EQ(At(32, 32), dark);
+    secondary.fixedLightsOn = true;
     Draw();
     EXPECT_GT(At(32, 32)[0], dark[0] + 20);
     EXPECT_EQ(At(32, 32)[1], dark[1]);
@@ -197,4 +201,28 @@ TEST_F(SceneFrames, ReflectionsLeaveOutWhatIsUnderWater) {
     EXPECT_TRUE(scene.addedStates[high].inView);
     EXPECT_FALSE(secondary.placedAdded[0].inView);
     EXPECT_TRUE(secondary.placedAdded[1].inView);
+}
+
+TEST_F(SceneFrames, SecondaryScenesComeBeforeOrAfterTheScript) {
+    SecondaryScene secondary;
+    secondary.scene = std::make_shared<SceneRecord>();
+    const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);
+    secondary.scene->addedObjects.push_back(DuplicateObject3D(*scene.addedObjects[cube]));
+    secondary.scene->addedStates.emplace_back().buffer = scene.addedStates[cube].buffer;
+    scene.addedStates[cube].visible = false;
+    RegisterSecondaryScene(scene, secondary);
+    Draw();
+
+    scene.preShaderAfterTime = reinterpret_cast<const ScriptFunction*>(&cube); // never read
+    bool wasThere = false;
+    state.runScript = [&](const ScriptFunction&) { wasThere = At(32, 32)[0] > 0; };
+    for (const bool drawAfter : {false, true}) {
+        secondary.drawAfter = drawAfter;
+        ClearTarget(device, 0, 0, 0, 1);
+        ScenePass pass(state, scene);
+        SetPassStates(pass);
+        DrawSceneContents(pass, {.runsHooks = true});
+        EXPECT_EQ(wasThere, !drawAfter);
+        EXPECT_GT(At(32, 32)[0], 0);
+    }
 }

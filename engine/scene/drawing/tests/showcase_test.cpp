@@ -293,7 +293,7 @@ protected:
 
     ImageBuffer Draw() {
         BeginFrame(device);
-        LookAt({-0.8f, -2.8f, -6.8f}, {-0.2f, -1.3f, 2});
+        LookAt(eye, target);
         SetProjectionFov(device, 65);
         SetViewMatrix(device, scene.viewMatrix);
         const SceneFrame frame = {.eye = scene.camera,
@@ -319,7 +319,30 @@ protected:
         SetShadersMethod(scene, method);
         return Draw();
     }
+
+    Vec3 eye = {-0.8f, -2.8f, -6.8f}, target = {-0.2f, -1.3f, 2};
 };
+
+// A closed, plain room whose floor lies at y = 0. Its lamps cut it along the shadows of a ring.
+class BakedRoom : public Showcase {
+protected:
+    void BuildRoom() {
+        AddWorldBox(roomStatus, {0, -2.5f, 0}, {12, 5, 12}, plaster, sharp);
+        auto ring = std::make_unique<Object3D>();
+        CreateTorusMesh(*ring, 1, 0.4f, 32);
+        scene.worldStates[AddFigure(std::move(ring), {0, -1.5f, 0}, wood)].smoothing = smooth;
+        AddSceneLamp({-3, -4, -1}, {0.6f, 0.5f, 0.4f}, 20);
+        AddSceneLamp({3, -3.5f, -2}, {0.3f, 0.3f, 0.4f}, 20);
+        AddSceneLamp({0.5f, -2.2f, 4}, {0.3f, 0.3f, 0.3f}, 20);
+        eye = {0.7f, -4, -5.5f};
+        target = {0, 0, 0};
+        UseMethod(0);
+    }
+};
+
+int RedAt(const ImageBuffer& picture, int x, int y) {
+    return picture.pixels[4 * (size_t{pictureWidth} * y + x)];
+}
 
 } // namespace
 
@@ -372,4 +395,50 @@ TEST_F(Showcase, MethodsDifferInShadowsAlone) {
         }
         EXPECT_LE(largest, 2) << method;
     }
+}
+
+TEST_F(BakedRoom, KeepsItsArea) {
+    BuildRoom();
+    Bake();
+    KeepPicture(Draw(), "baked-room");
+    const Object3D& room = *scene.worldStates[0].precalculated;
+    double area = 0;
+    for (const ObjectFace& face : room.faces) {
+        const auto [a, b, c] = FaceCorners(room, face);
+        area += Vec3Length(Cross(b - a, c - a)) / 2;
+    }
+    EXPECT_GT(FaceCount(room), 100);
+    EXPECT_NEAR(area, 528, 0.002);
+}
+
+// Shadow maps mark the uncut floor, and the cut one is seen.
+TEST_F(BakedRoom, ShadowsOfMapsAreWhole) {
+    BuildRoom();
+    AddThing(Box(2, 0.2f, 2), {-2.3f, -2.2f, -0.5f}, wood);
+    Bake();
+    const ImageBuffer byVolumes = DrawWithMethod(0), byMaps = DrawWithMethod(1);
+    KeepPicture(byVolumes, "baked-room-0");
+    KeepPicture(byMaps, "baked-room-1");
+    int torn = 0;
+    for (int y = 0; y < pictureHeight; y++) {
+        for (int x = 0; x < pictureWidth; x++) {
+            torn += RedAt(byMaps, x, y) > RedAt(byVolumes, x, y) + 10 ? 1 : 0;
+        }
+    }
+    EXPECT_LT(torn, 300); // the edges differ
+}
+
+// A plate lies on the floor, right below the lamp.
+TEST_F(BakedRoom, ThingsAreAsBrightAsTheFloor) {
+    AddWorldBox(roomStatus, {0, -2.5f, 0}, {12, 5, 12}, plaster, sharp);
+    const int plate = AddThing(Box(1, 0.02f, 1), {0, -0.01f, 0}, plaster);
+    AddSceneLamp({0, -4.5f, 0}, {0.6f, 0.6f, 0.6f}, 20);
+    eye = {0, -3, -3};
+    target = {0, 0, 0};
+    UseMethod(0);
+    Bake();
+    const int ofPlate = RedAt(Draw(), pictureWidth / 2, pictureHeight / 2);
+    scene.addedStates[plate].visible = false;
+    EXPECT_NEAR(ofPlate, RedAt(Draw(), pictureWidth / 2, pictureHeight / 2), 12);
+    EXPECT_LT(ofPlate, 250);
 }

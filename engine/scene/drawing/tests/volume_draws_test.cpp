@@ -1,5 +1,7 @@
 #include "engine/scene/drawing/volume_draws.h"
 
+#include "engine/mesh/normals.h"
+#include "engine/mesh/weld.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
@@ -94,4 +96,24 @@ TEST_F(VolumeDraws, Keys) {
     EXPECT_EQ(CountShadowed(), still);
     object.shadowBuffer->firstMorphKey = object.shadowBuffer->secondMorphKey = 0;
     EXPECT_GT(CountShadowed(), 2 * still);
+}
+
+// Fins within the cube make three faces meet at its edges, and change no shadow.
+TEST_F(VolumeDraws, EdgesOfThreeFaces) {
+    scene.shadowVolumeExtent = 10;
+    LookAt({-4, -4, -4}, {0, 2, 0});
+    Object3D& mesh = *scene.addedObjects[cube];
+    mesh = std::move(*WeldVerticesKeepFaces(mesh, 1e-5f, 100));
+    CreateEdgeBuffers(scene, scene);
+    const int plain = CountShadowed();
+    mesh.vertices.emplace_back(); // in the middle
+    const int faceCount = FaceCount(mesh);
+    for (int i = 0; i < faceCount; i++) {
+        ObjectFace fin = mesh.faces[i];
+        fin.n2 = VertexCount(mesh) - 1;
+        ComputeFaceNormal(fin, mesh);
+        mesh.faces.push_back(fin);
+    }
+    CreateAddedVertexBufferDefault(scene, cube);
+    EXPECT_EQ(CountShadowed(), plain);
 }

@@ -146,6 +146,17 @@ TEST_F(WholeProject, FullDiskKeepsTheOldFileAndItsBackup) {
         ASSERT_TRUE(ReadWholeFile(path) == second) << missing;
         ASSERT_TRUE(ReadWholeFile(backup) == first) << missing;
     }
+
+    // The very last step fails: the new file is gone when it is to get its name.
+    ProjectSaveOptions disturbed = options;
+    disturbed.progress = [&](float) {
+        std::filesystem::remove(JoinPath(folder.Path(), ".brackfen-0.part"));
+    };
+    std::string error;
+    EXPECT_FALSE(SaveProjectFile(project, path, disturbed, error));
+    EXPECT_TRUE(ReadWholeFile(path) == second);
+    EXPECT_TRUE(ReadWholeFile(backup) == first);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(options.backupFolder), {}), 1);
 }
 
 TEST_F(WholeProject, SummaryWithThumbnailsOfAnySize) {
