@@ -59,6 +59,7 @@ void CloseTouchGaps(Object3D& cutter) {
 // A copy with true normals and calculated positions.
 std::unique_ptr<Object3D> PrepareCopy(const Object3D& object, const std::vector<int>& tags) {
     auto copy = DuplicateObject3D(object);
+    copy->booleanValue = object.booleanValue;
     ComputeVertexNormals(*copy);
     TransformObjectVertices(*copy);
     for (size_t i = 0; i < copy->faces.size(); i++) {
