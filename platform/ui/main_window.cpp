@@ -342,8 +342,7 @@ void MainWindow::SetMenuEnabled(int command, bool enabled) {
 
 void MainWindow::SetMenuChecked(int command, bool checked) {
     ChangeMenuActions(*state, command, [&](QAction& action) {
-        action.setCheckable(checked);
-        action.setChecked(checked);
+        action.setProperty(checkedMark, checked);
     });
 }
 

@@ -41,6 +41,10 @@ protected:
                 PaintHeading(painter, *action);
             } else if (action->menu() != nullptr && action->isEnabled()) {
                 PaintSubMenu(painter, *action);
+            } else if (action->property(checkedMark).toBool()) {
+                QRect place = actionGeometry(action);
+                place.setWidth(textStart);
+                NamedIcon("checked", Look::frameText).paint(&painter, place.adjusted(4, 3, -4, -3));
             }
         }
     }
@@ -124,8 +128,7 @@ void AddMenuItems(QWidget& menu, std::span<const MenuItem> items,
         auto* action = new QAction(ToQtLabel(item.text), &parent);
         action->setData(item.command);
         action->setEnabled(item.enabled);
-        action->setCheckable(item.checked);
-        action->setChecked(item.checked);
+        action->setProperty(checkedMark, item.checked);
         const QKeySequence shortcut(ToQt(item.shortcut), QKeySequence::PortableText);
         if (!shortcut.isEmpty()) {
             if (shortcutsWork && std::find(taken.begin(), taken.end(), shortcut) == taken.end()) {

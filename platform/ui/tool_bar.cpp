@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr int choiceWidth = 110;
+constexpr int choiceWidth = 130; // the least
+constexpr int widestChoice = 200;
 
 struct BarSize {
     int height;
@@ -87,6 +88,10 @@ void ToolBar::FitButtons() {
     const int icon = std::min(size.icon, (side - leastBorder) / iconStep * iconStep);
     setFixedHeight(size.height);
     setIconSize({icon, icon});
+    for (const auto& [command, choice] : choices) {
+        const int spare = (room - side * buttons) / static_cast<int>(choices.size());
+        choice->setFixedWidth(std::clamp(choiceWidth + spare, choiceWidth, widestChoice));
+    }
     for (const auto& [command, action] : tools) {
         if (!action->icon().isNull()) {
             widgetForAction(action)->setFixedSize(side, height);
