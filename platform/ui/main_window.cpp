@@ -341,9 +341,8 @@ void MainWindow::SetMenuEnabled(int command, bool enabled) {
 }
 
 void MainWindow::SetMenuChecked(int command, bool checked) {
-    ChangeMenuActions(*state, command, [&](QAction& action) {
-        action.setProperty(checkedMark, checked);
-    });
+    ChangeMenuActions(*state, command,
+                      [&](QAction& action) { action.setProperty(checkedMark, checked); });
 }
 
 void MainWindow::ShowContextMenu(std::span<const MenuItem> items, int offsetX, int offsetY) {
