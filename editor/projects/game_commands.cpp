@@ -1,26 +1,80 @@
 #include "editor/projects/game_commands.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "editor/projects/scene_tabs.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/project_scripts.h"
 #include "engine/render/program_fonts.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
-#include "platform/ui/messages.h"
+#include "platform/ui/application.h"
+#include "platform/ui/main_window.h"
 
 namespace {
 
-void ShowScriptError(const Session& session) {
-    ShowMessage({.title = ProjectName(session.project), .text = session.game->error});
+struct StopTip {
+    bool isShown = false;
+};
+
+// The game is over. The script editor marks the line, and opens there.
+void ShowScriptError(EditorProgram& program, const Session& session) {
+    const GameRun& game = *session.game;
+    ScriptErrors& errors = session.editor->scriptErrors;
+    errors.lines.push_back({game.error, game.errorLine});
+    errors.firstErrorLine = errors.shownLine = game.errorLine;
+    const std::string line =
+        game.errorLine > 0 ? "Line " + std::to_string(game.errorLine) + ": " : "";
+    ShowMessageText(program,
+                    "Runtime Error in Script\n\n" + line + Utf8OfScriptText(game.error));
 }
 
-void PlayFrame(Session& session) {
+void PlayFrame(EditorProgram& program, Session& session) {
     if (!RunGameFrame(session)) {
-        ShowScriptError(session);
+        ShowScriptError(program, session);
     }
+}
+
+// Frames have ended, so it is the only way to hear the user.
+bool KeepAlive(EditorProgram& program) {
+    if (program.window == nullptr) {
+        return false;
+    }
+    program.window->ShowTip("Esc stops the script");
+    program.shares.Get<StopTip>().isShown = true;
+    ReleaseKeys(Keys(program));
+    program.input.mouseButtons = {};
+    return KeepWindowsAliveUntilStopped();
+}
+
+void HideStopTip(EditorProgram& program) {
+    if (std::exchange(program.shares.Get<StopTip>().isShown, false)) {
+        HideStatusTip(program);
+    }
+}
+
+void SetCallbacks(EditorProgram& program, GameHost& host) {
+    host.keepAlive = [&program] { return KeepAlive(program); };
+    host.clipboardText = [&program] { return program.window != nullptr ? ClipboardText() : ""; };
+    host.setClipboardText = [&program](std::string_view text) {
+        if (program.window != nullptr) {
+            SetClipboardText(text);
+        }
+    };
+    host.movePointer = [&program](int x, int y) {
+        if (program.window != nullptr) {
+            program.window->MovePointer(x, y + program.layout.viewTop);
+        }
+    };
+    host.showPointer = [&program](bool isShown) {
+        if (program.window != nullptr) {
+            program.window->SetPointer(isShown ? PointerShape::Arrow : PointerShape::Hidden);
+        }
+    };
 }
 
 bool HasTemporaryNodes(const SceneRecord& scene) {
@@ -33,6 +87,9 @@ bool HasTemporaryNodes(const SceneRecord& scene) {
 
 GameHost& UpdateGameHost(EditorProgram& program) {
     GameHost& host = *program.host;
+    if (host.device == nullptr) {
+        SetCallbacks(program, host);
+    }
     host.device = &program.device;
     host.fonts = &*program.fonts;
     if (host.mixer == nullptr) {
@@ -59,16 +116,16 @@ void DoPlayGame(EditorProgram& program) {
     if (session.game->gameRunActive) {
         StopGame(program);
     } else if (HasTemporaryNodes(scene)) {
-        ShowMessage({.text = "You cannot run animation with Temporary Nodes active."});
+        ShowMessageText(program, "You cannot run animation with Temporary Nodes active.");
     } else if (scene.sceneLoaded && !StartGameRun(session)) {
-        ShowScriptError(session);
+        ShowScriptError(program, session);
     }
 }
 
 void StopGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
     if (!StopGameRun(session)) {
-        ShowScriptError(session);
+        ShowScriptError(program, session);
     }
 }
 
@@ -79,12 +136,42 @@ void StopAllGames(EditorProgram& program) {
 
 void PlayGames(EditorProgram& program) {
     GameHost& host = UpdateGameHost(program);
+    HideStopTip(program);
     if (!CurrentSession(program).game->gameRunActive) {
         return;
     }
-    PlayFrame(CurrentSession(program));
+    PlayFrame(program, CurrentSession(program));
+    HideStopTip(program);
     if (CurrentTab(program).borrowedTabs.empty()) {
         const ScopedValue foreground(host.input.foregroundInput, false);
-        StepBackgroundGames(program, PlayFrame);
+        StepBackgroundGames(program, [&](Session& session) { PlayFrame(program, session); });
+    }
+}
+
+void CompileScriptCommand(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    if (session.game->gameRunActive) {
+        ShowMessageText(program, "You cannot compile script when running.");
+        return;
+    }
+    session.editor->scriptErrors = {};
+    if (!CompileProjectScript(session, compileShownScript)) {
+        ReportScriptErrors(program);
+    } else if (session.script->debugMode) {
+        ShowMessageText(program, "Animation Script has been compiled in **Debug** mode.");
+    } else {
+        ShowMessageText(program, "Animation Script has been compiled.");
+    }
+}
+
+void CheckScriptCommand(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    ProjectScripts& scripts = session.game->scripts;
+    const std::string& text = session.scenes->mainScene->scripts[scripts.shown];
+    scripts.errors.clear();
+    if (!text.empty() && CompileScriptTextWithBackup(session, text, scripts.shown) == nullptr) {
+        ReportScriptErrors(program);
+    } else {
+        ShowMessageText(program, "No error found.");
     }
 }

@@ -19,3 +19,8 @@ void StopAllGames(EditorProgram& program);
 // Before each frame is drawn: the game of the shown tab goes on, and those of the other tabs with
 // it unless it borrowed one. They stand still while the shown project is edited.
 void PlayGames(EditorProgram& program);
+
+// Of the text that the script editor shows, as the scene has it. Both tell the user the result; the
+// check keeps no program.
+void CompileScriptCommand(EditorProgram& program);
+void CheckScriptCommand(EditorProgram& program);

@@ -20,6 +20,7 @@
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
 #include "engine/script/context.h"
+#include "engine/script/gate.h"
 #include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
 #include "engine/session/game_run.h"
@@ -97,6 +98,9 @@ void RunScript(RunningModule& module, std::unique_ptr<ScriptFunction> ScriptProg
     }
     ScriptContext& context = *module.context;
     RunScriptFunctionFloat(context, *((*SceneOf(module)->program).*function));
+    if (context.failed && context.scriptErrorMessage == stoppedMessage) {
+        module.session->game->runStopRequest = stopModule; // its next LOOP would be as endless
+    }
     if (context.failed && context.scriptErrorMessage != module.shownError) {
         module.shownError = context.scriptErrorMessage;
         ShowMessage({.title = module.title,

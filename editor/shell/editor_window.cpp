@@ -12,6 +12,7 @@
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/object_view.h"
+#include "engine/game/game_playing.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_textures.h"
@@ -269,8 +270,6 @@ void EditorWindowState::DrawFrame() {
         return;
     }
     ObjectView& view = View();
-    PlayGames(program);
-    ShowModes(); // commands end the turning, too, and so may another tab
     // After a pause (a hidden window) the view goes on from where it stood.
     const double now = ClockSeconds();
     const double seconds = std::min(now - lastFrameSeconds, 0.1);
@@ -286,7 +285,15 @@ void EditorWindowState::DrawFrame() {
     AdvanceSceneTabBar(program, pointerIsIn ? pointerY : -1, seconds);
     BeginFrame(device);
     SetViewport(device, 0, program.layout.viewTop, native.width, native.height);
-    if (Scene().sceneLoaded) {
+    PlayGames(program);
+    ShowModes(); // commands end the turning, too, and so may another tab
+    if (CurrentSession(program).game->scriptFramePresented) {
+        window->RequestFrame();
+        return;
+    }
+    if (CurrentSession(program).game->gameRunActive) {
+        DrawGameView(CurrentSession(program));
+    } else if (Scene().sceneLoaded) {
         DrawProject(native, seconds);
     } else {
         DrawObjectView(device, *object, view);

@@ -1,18 +1,24 @@
 #include "engine/game/edited_scene.h"
 
+#include <optional>
+#include <utility>
+
 #include "engine/animation/bone_pose.h"
+#include "engine/game/object_pack_jobs.h"
 #include "engine/game/run_shares.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/shading_switch.h"
-#include "engine/scene/name_tags.h"
 #include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
+#include "engine/scene/updating/scene_update.h"
 #include "engine/session/game_host.h"
 
 namespace {
@@ -28,6 +34,7 @@ struct EditedScene {
     std::array<int, 2> selection = {-1, -1};
     bool editTargetAdded = false;
     OrbitAngles orbit;
+    std::optional<SceneSnapshot> snapshot; // players have no use for one
 
     DrawingState drawingState;
     decltype(RenderDevice::lights) lights;
@@ -149,6 +156,10 @@ void PrepareObjects(SceneRecord& scene) {
 void PrepareSceneForGame(Session& session) {
     SceneRecord& scene = *session.scenes->mainScene;
     KeepSettings(session, scene);
+    if (!session.host->isPlayer) {
+        SessionShare<EditedScene>(session).snapshot = TakeSnapshot(scene, {});
+    }
+    ResetObjectSwapCounter();
     SetStartSettings(scene, *session.drawing);
     ResetShading(scene);
     PrepareObjects(scene);
@@ -156,7 +167,9 @@ void PrepareSceneForGame(Session& session) {
 
 void RestoreAfterGameRun(Session& session, bool restoreObjects) {
     SceneRecord& scene = *session.scenes->mainScene;
-    EditedScene& edited = SessionShare<EditedScene>(session);
+    EditedScene edited = std::exchange(SessionShare<EditedScene>(session), {});
+    AwakeAllObjects(scene);
+    DisableObjectSwap();
     ResetShading(scene);
     RestoreSettings(session, scene, edited);
     RestoreBaseAdded(scene);
@@ -173,6 +186,12 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
         ReturnObjectsToStart(scene);
         ResetObjectDrawSlots(scene);
         scene.orbitAngles = edited.orbit;
+    }
+    if (restoreObjects && edited.snapshot) {
+        std::vector<PackedFile> packedFiles = scene.packedFiles;
+        RestoreSnapshot(scene, *edited.snapshot, {.scripts = false, .thumbnail = false});
+        scene.packedFiles = std::move(packedFiles);
+        UpdateScene(scene);
     }
     RebuildObjectBuffersAll(scene);
 }

@@ -11,6 +11,7 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/gate.h"
@@ -69,6 +70,22 @@ void EndScriptThreads(Session& session, bool atOnce) {
     }
 }
 
+// They stay loaded for the next game, unless a script has failed: then only those stay that others
+// have lent.
+void ReleaseSecondaryScenes(Scenes& scenes, bool hasFailed) {
+    for (int slot = static_cast<int>(scenes.secondaryScenes.size()) - 1; slot >= 0; slot--) {
+        SecondaryScene* secondary = FindSecondaryScene(scenes, slot);
+        if (secondary == nullptr || secondary->scene == nullptr) {
+            continue;
+        }
+        ResetObjectDrawSlots(*secondary->scene);
+        const bool isLent = secondary->scene.use_count() == 0;
+        if (hasFailed && !isLent) {
+            RemoveSecondaryScene(scenes, slot);
+        }
+    }
+}
+
 // ---- Errors
 
 std::string ErrorReport(Session& session, const ScriptError& error) {
@@ -94,7 +111,7 @@ bool HasFailed(Session& session) {
     }
     if (error && game.error.empty()) {
         game.error = ErrorReport(session, *error);
-        const bool isOwn = error->program == game.scripts.programs[0].get();
+        const bool isOwn = error->program == game.scripts.programs[0].get() && !error->function.empty();
         game.errorLine = isOwn ? std::max(error->line, 0) : 0;
     }
     return !game.error.empty();
@@ -257,8 +274,9 @@ bool StopGameRun(Session& session, bool restore) {
     const bool hasFailed = HasFailed(session);
     game.context.reset();
     EndScriptRun(session);
-    RestoreAfterGameRun(session, restore);
     game.gameRunActive = false;
+    ReleaseSecondaryScenes(*session.scenes, hasFailed);
+    RestoreAfterGameRun(session, restore);
     game.frameDT = 0;
     RunGameHooks(session, GameMoment::Stopped);
     return !hasFailed;
@@ -296,6 +314,7 @@ void EndScriptRun(Session& session) {
 
     RunGameHooks(session, GameMoment::Stop);
     ForgetScriptFunctions(session, nullptr);
+    ClearProgressCallbacks(*session.script);
     session.project.workFolder = RunShare<FoldersBeforeRun>(session).workFolder;
     ResetRunShares(session);
     session.game->runStopRequest = goOn;

@@ -1,8 +1,10 @@
 #include "engine/game/project_scripts.h"
 
+#include "engine/game/script_callbacks.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
+#include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
 #include "engine/session/game_run.h"
 #include "engine/session/session.h"
@@ -11,6 +13,21 @@
 
 namespace {
 
+void TakeErrors(Session& session, const ScriptCompiler& compiler) {
+    std::vector<std::string>& errors = session.game->scripts.errors;
+    errors.insert(errors.end(), compiler.scriptCompileErrors.begin(),
+                  compiler.scriptCompileErrors.end());
+}
+
+std::unique_ptr<ScriptProgram> Compile(Session& session, const SceneRecord& scene,
+                                       std::string_view folder, std::string_view text) {
+    ScriptCompiler compiler = MakeSceneCompiler(session, scene, folder);
+    std::unique_ptr<ScriptProgram> program =
+        CompileScript(compiler, *session.script, WrapScriptText(text));
+    TakeErrors(session, compiler);
+    return program;
+}
+
 bool CompileText(Session& session, int index) {
     ProjectScripts& scripts = session.game->scripts;
     const std::string& text = session.scenes->mainScene->scripts[index];
@@ -18,7 +35,7 @@ bool CompileText(Session& session, int index) {
         return true;
     }
     scripts.programs[index].reset();
-    scripts.programs[index] = CompileScriptTextWithBackup(session, text);
+    scripts.programs[index] = CompileScriptTextWithBackup(session, text, index);
     if (scripts.programs[index] == nullptr) {
         return false;
     }
@@ -63,20 +80,58 @@ void FreeProjectScripts(Session& session) {
     session.game->scripts = {};
 }
 
-std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session,
-                                                           std::string_view text) {
+std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session, std::string_view text,
+                                                           int slot) {
     if (!session.folders.backups.empty()) {
+        const std::string name = ProjectName(session.project) + ".backup.script" +
+                                 (slot > 0 ? std::to_string(slot + 1) : "") + ".txt";
         // Without a copy, the script can still be compiled.
-        static_cast<void>(SaveTextFile(
-            JoinPath(session.folders.backups, ProjectName(session.project) + ".backup.script.txt"),
-            text, Durability::Scratch));
+        static_cast<void>(
+            SaveTextFile(JoinPath(session.folders.backups, name), text, Durability::Scratch));
     }
-    ScriptCompiler compiler =
-        MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
-    std::unique_ptr<ScriptProgram> program =
-        CompileScript(compiler, *session.script, WrapScriptText(text));
-    std::vector<std::string>& errors = session.game->scripts.errors;
-    errors.insert(errors.end(), compiler.scriptCompileErrors.begin(),
-                  compiler.scriptCompileErrors.end());
-    return program;
+    return Compile(session, *session.scenes->mainScene, ProjectFolder(session.project), text);
+}
+
+bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text) {
+    ProjectScripts& scripts = session.game->scripts;
+    scripts.errors.clear();
+    const auto recompile = [&](ScriptProgram& program) {
+        ScriptCompiler compiler =
+            MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
+        const bool isDone = RecompileScriptFunction(compiler, program, name, text);
+        TakeErrors(session, compiler);
+        return isDone;
+    };
+    if (scripts.shown == 0) {
+        return scripts.programs[0] != nullptr && recompile(*scripts.programs[0]);
+    }
+    // Threads run while they are ended, and may free scenes.
+    std::vector<std::shared_ptr<ScriptProgram>> programs;
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->program != nullptr &&
+            secondary->findIndex == scripts.shown) {
+            programs.push_back(secondary->program);
+        }
+    }
+    return !programs.empty() &&
+           std::ranges::all_of(programs, [&](const auto& program) { return recompile(*program); });
+}
+
+bool CompileSecondarySceneScript(Session& session, SecondaryScene& secondary,
+                                 std::string_view text) {
+    FreeSecondarySceneScript(session, secondary);
+    session.game->scripts.errors.clear();
+    if (!text.empty()) {
+        const std::string folder =
+            secondary.path.empty() ? ProjectFolder(session.project) : FolderOfPath(secondary.path);
+        secondary.program = Compile(session, *secondary.scene, folder, text);
+    }
+    return text.empty() || secondary.program != nullptr;
+}
+
+void FreeSecondarySceneScript(Session& session, SecondaryScene& secondary) {
+    if (const std::shared_ptr<ScriptProgram> program = std::move(secondary.program)) {
+        EndParallelFunctions(*program);
+        ForgetScriptFunctions(session, program.get());
+    }
 }

@@ -213,6 +213,12 @@ void DrawVertexBuffer(RenderDevice& device) {
         return;
     }
     CountDraw(device.statistics, *buffer);
+    // A script may draw for ever without presenting, and a frame's data would grow without limit.
+    constexpr int longestFrame = 1 << 16;
+    if (device.statistics.draws % longestFrame == 0) {
+        device.status = device.gpu->EndFrame();
+        device.frameNumber++;
+    }
     GpuTarget* target = CurrentTarget(device);
     if (target == nullptr || (!device.renderTargetsEnabled && !IsTargetScreen(device))) {
         return;

@@ -407,6 +407,13 @@ void ReportTooDeep(ScriptContext& context, const ScriptFunction& function) {
     ReportScriptError(context, "Too many functions call each other.", function.name);
 }
 
+float StatementFraction(const ScriptFrame& frame) {
+    const size_t count = frame.function->lines.size();
+    return count == 0 ? 1
+                      : static_cast<float>(FindLine(*frame.function, frame.next) + 1) /
+                            static_cast<float>(count);
+}
+
 bool ContinueLoop(ScriptContext& context) {
     context.roundsUntilPoll = context.isParallel ? parallelRoundsBetweenPolls : roundsBetweenPolls;
     context.roundsLeft -= context.roundsUntilPoll;

@@ -291,8 +291,13 @@ bool LendsVariables(const ScriptInstruction& instruction) {
         TextOperationOf(instruction) != TextOperation::None) {
         return false;
     }
-    const auto& callee = *static_cast<const ScriptFunction*>(instruction.pointer);
+    return WorksOnVariables(*static_cast<const ScriptFunction*>(instruction.pointer));
+}
+
+bool WorksOnVariables(const ScriptFunction& callee) {
     return callee.isVariadic || callee.callMode == ScriptCallMode::Program ||
+           callee.name == "ResetProgram" || callee.name == "cleanAllFuncs" ||
+           callee.name == "cleanMainFuncs" ||
            std::any_of(callee.parameters.begin(), callee.parameters.end(),
                        [](const ScriptParameter& p) { return p.kind == ScriptKind::String; });
 }

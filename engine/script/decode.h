@@ -7,6 +7,8 @@
 
 #include "engine/script/instructions.h"
 
+struct ScriptFunction;
+
 enum class TextOperation : uint8_t;
 
 // What a cell holds. The first four are those of CellType.
@@ -70,3 +72,4 @@ bool CallsOtherCode(const ScriptInstruction& instruction);
 
 // Whether it calls a handler that may look for variables of the caller by their names.
 bool LendsVariables(const ScriptInstruction& instruction);
+bool WorksOnVariables(const ScriptFunction& callee);

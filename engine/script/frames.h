@@ -23,6 +23,9 @@ void CleanUpFrame(ScriptContext& context, const ScriptFrame& frame);
 
 void ReportTooDeep(ScriptContext& context, const ScriptFunction& function);
 
+// The share of its statements that the frame's function has reached.
+float StatementFraction(const ScriptFrame& frame);
+
 // Looks whether the run shall go on. Texts that were read before may be freed.
 bool ContinueLoop(ScriptContext& context);
 

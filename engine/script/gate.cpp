@@ -4,6 +4,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <thread>
 #include <type_traits>
 #include <utility>
@@ -25,7 +26,7 @@ constexpr auto turn = 1ms;         // of the interface thread and of the others,
 constexpr auto quietTime = 200us;  // without a call, after which the others' turn is over
 constexpr auto shortNap = 1ms;
 constexpr auto longNap = 50ms;
-constexpr uint32_t overdueBit = 1u << 31;
+constexpr uint32_t overdueBit = 1u << 31, progressBit = 1u << 30;
 
 // A call that waits for the interface thread.
 struct HandedCall {
@@ -49,14 +50,17 @@ struct ScriptLock {
 
     // Read without the mutex. While `attention` is 0 the holder passes the gates at once.
     std::atomic<std::thread::id> holder = interfaceThread; // no thread: the lock is free
-    std::atomic<uint32_t> attention = 0;   // threads that wait for the holder, and overdueBit
+    std::atomic<uint32_t> attention = 0;   // threads that wait for the holder, and two bits
     std::atomic<uint32_t> watchNumber = 0; // odd while the interface thread is busy with scripts
     std::atomic<bool> isStopAsked = false; // by the user, for the rest of that time
     std::atomic<bool> isTicking = false;
+    std::atomic<bool> showsProgress = false;
 
     // Of the interface thread alone.
     int watchDepth = 0;
     Clock::time_point turnEnd;
+    std::map<const ScriptFunction*, std::function<void(float)>> progressCallbacks;
+    std::unique_ptr<ScriptContext> progressContext; // the script's own is in the middle of a statement
 
     std::mutex mutex; // guards the rest
     std::condition_variable released, woken, ticked;
@@ -80,7 +84,7 @@ bool Holds(const ScriptLock& lock) {
 }
 
 bool OthersWait(const ScriptLock& lock) {
-    return (lock.attention & ~overdueBit) != 0;
+    return (lock.attention & ~(overdueBit | progressBit)) != 0;
 }
 
 // ---- The watch. Gates have no time to read a clock, so a thread tells them when a run lasts.
@@ -92,6 +96,9 @@ void Tick(ScriptLock& lock) {
     while (!lock.ticked.wait_for(guard, tick, [&] { return lock.isEnding; })) {
         const uint32_t former = std::exchange(number, lock.watchNumber);
         ticks = number == former ? ticks + 1 : 0;
+        if (number % 2 == 1 && ticks > 0 && lock.showsProgress) {
+            lock.attention |= progressBit;
+        }
         if (number % 2 == 1 && ticks >= ticksUntilOverdue) {
             lock.attention |= overdueBit;
         } else if (number % 2 == 0 && ticks >= ticksUntilRest) {
@@ -263,6 +270,30 @@ bool GoesOnWaiting(ScriptContext& context) {
     return ScriptGoesOn(context);
 }
 
+void ShowProgress(ScriptContext& context) {
+    ScriptLock& lock = *context.state.lock;
+    lock.attention &= ~progressBit;
+    const ScriptFrame* frame = context.frame;
+    while (frame->function != nullptr && !lock.progressCallbacks.contains(frame->function)) {
+        frame--;
+    }
+    if (frame->function == nullptr || &context == lock.progressContext.get()) {
+        return;
+    }
+    if (lock.progressContext == nullptr) {
+        lock.progressContext = std::make_unique<ScriptContext>(context.state, context.session);
+    }
+    ScriptContext& own = *lock.progressContext;
+    Take(context.state);
+    const ScopedValue running(runningContext, &own);
+    const std::function<void(float)> callback = lock.progressCallbacks[frame->function];
+    callback(StatementFraction(*frame));
+    if (own.failed) {
+        ReportScriptError(context, own.scriptErrorMessage, own.scriptErrorOrigin);
+        ClearScriptError(own);
+    }
+}
+
 // ---- Gates
 
 [[gnu::noinline]] double PassGateSlowly(ScriptCall& call, Gate gate) {
@@ -320,7 +351,7 @@ bool ScriptGoesOn(ScriptContext& context) {
     KeepAliveIfOverdue(context.state);
     if (context.stopRequested || context.roundsLeft < 0 || context.state.lock->isStopAsked) {
         const ScriptFunction* running = context.RunningFunction();
-        ReportScriptError(context, "Stopped.", running != nullptr ? running->name : "");
+        ReportScriptError(context, std::string(stoppedMessage), running != nullptr ? running->name : "");
     }
     return !context.failed;
 }
@@ -359,6 +390,26 @@ ScriptWait::~ScriptWait() {
     if (hadLock) {
         Take(context.state);
     }
+}
+
+void SetProgressCallback(ScriptContext& context, std::function<void(float)> callback) {
+    ScriptLock& lock = *context.state.lock;
+    if (!IsInterface(lock)) {
+        return;
+    }
+    if (callback) {
+        lock.progressCallbacks[context.RunningFunction()] = std::move(callback);
+        lock.attention |= progressBit;
+    } else {
+        lock.progressCallbacks.erase(context.RunningFunction());
+    }
+    lock.showsProgress = !lock.progressCallbacks.empty();
+}
+
+void ClearProgressCallbacks(ScriptState& state) {
+    state.lock->progressCallbacks.clear();
+    state.lock->showsProgress = false;
+    state.lock->attention &= ~progressBit;
 }
 
 void WaitForScripts(ScriptState& state, const std::function<bool()>& isDone) {
@@ -426,6 +477,9 @@ bool AttendToOthers(ScriptContext& context) {
         } else if (Clock::now() >= lock.turnEnd) {
             GiveTurn(context.state, turn);
         }
+    }
+    if ((lock.attention & progressBit) != 0 && IsInterface(lock) && !context.failed) {
+        ShowProgress(context);
     }
     return ScriptGoesOn(context);
 }

@@ -15,6 +15,9 @@
 
 #include "engine/script/context.h"
 
+// The error of a script that was told to stop.
+constexpr std::string_view stoppedMessage = "Stopped.";
+
 // ---- For handlers
 
 // Asked in each round of a long loop. False: the script has failed or the user has stopped it, and
@@ -40,7 +43,14 @@ private:
     bool hadLock;
 };
 
+// While the script function that calls the handler runs on the interface thread, the callback gets
+// the share of its statements that are done, from 0 to 1: at its next call of a handler, and then
+// twenty times a second. It may draw and run scripts. An empty one ends this.
+void SetProgressCallback(ScriptContext& context, std::function<void(float)> callback);
+
 // ---- For the engine
+
+void ClearProgressCallbacks(ScriptState& state);
 
 // Use it in the place of a join for work that may run scripts: they need the lock, and this thread.
 void WaitForScripts(ScriptState& state, const std::function<bool()>& isDone);

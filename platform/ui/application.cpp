@@ -8,6 +8,7 @@
 #include <QtCore/QThread>
 #include <QtCore/QTimer>
 #include <QtGui/QClipboard>
+#include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
 
 #include <clocale>
@@ -76,6 +77,52 @@ private:
 
     int heldBack = 0;
 };
+
+// Takes all of the user's input for as long as it lives.
+class StopListener : public QObject {
+public:
+    StopListener() { qApp->installEventFilter(this); }
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        switch (event->type()) {
+            case QEvent::ShortcutOverride:
+                event->accept(); // so that the key is no shortcut
+                return true;
+            case QEvent::KeyPress: {
+                const int key = static_cast<QKeyEvent*>(event)->key();
+                isStopped = isStopped || key == Qt::Key_Escape || key == Qt::Key_F3;
+                return true;
+            }
+            case QEvent::Close:
+                event->ignore();
+                isStopped = true;
+                return true;
+            case QEvent::Shortcut:
+            case QEvent::DragEnter:
+            case QEvent::Drop:
+                return true;
+            default:
+                return event->isInputEvent();
+        }
+    }
+
+    bool isStopped = false;
+};
+
+bool MayServeWindows() {
+    const ApplicationState* state = applicationState;
+    return state != nullptr && QThread::currentThread() == state->qt->thread() &&
+           !state->keepingWindowsAlive;
+}
+
+void ServeWindows(QEventLoop::ProcessEventsFlags flags) {
+    ApplicationState* state = applicationState;
+    state->keepingWindowsAlive = true;
+    QCoreApplication::processEvents(flags);
+    state->keepingWindowsAlive = false;
+    state->sinceKeptAlive.start();
+    Queue().receiver->PostHeldBack();
+}
 
 } // namespace
 
@@ -160,17 +207,19 @@ void RunOnInterfaceThread(std::function<void()> function) {
 
 void KeepWindowsAlive() {
     constexpr int restMilliseconds = 40;
-    ApplicationState* state = applicationState;
-    if (state == nullptr || QThread::currentThread() != state->qt->thread() ||
-        state->keepingWindowsAlive ||
-        (state->sinceKeptAlive.isValid() && state->sinceKeptAlive.elapsed() < restMilliseconds)) {
-        return;
+    if (MayServeWindows() && (!applicationState->sinceKeptAlive.isValid() ||
+                              applicationState->sinceKeptAlive.elapsed() >= restMilliseconds)) {
+        ServeWindows(QEventLoop::ExcludeUserInputEvents);
     }
-    state->keepingWindowsAlive = true;
-    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
-    state->keepingWindowsAlive = false;
-    state->sinceKeptAlive.start();
-    Queue().receiver->PostHeldBack();
+}
+
+bool KeepWindowsAliveUntilStopped() {
+    if (!MayServeWindows()) {
+        return false;
+    }
+    StopListener listener;
+    ServeWindows(QEventLoop::AllEvents);
+    return listener.isStopped;
 }
 
 void HandleWaitingEvents() {

@@ -35,11 +35,19 @@ GameHost& HostOf(const ScriptCall& call);
 // For handlers behind Gate::Device. So is whatever makes or frees buffers and textures.
 RenderDevice& DeviceOf(const ScriptCall& call);
 
+// The handler of a function that does nothing but give this number.
+template <int32_t number>
+int32_t Answer(ScriptCall&) {
+    return number;
+}
+
 // ---- Messages that several subjects share, for call.Fail
 
 constexpr std::string_view notInitialized = "Parameters not initialized.";
 constexpr std::string_view parametersInvalid = "Parameters Invalid.";
 constexpr std::string_view invalidParameter = "Invalid parameter.";
+constexpr std::string_view noSuchWorldObject = "Number of -World Objects- is overpassed.";
+constexpr std::string_view noSuchAddedObject = "Number of -Additionnals- is overpassed.";
 
 // ---- Numbers
 

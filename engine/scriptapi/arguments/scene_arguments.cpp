@@ -30,9 +30,6 @@ SceneTextureSlot* IfUsed(SceneTextureSlot* slot) {
     return slot != nullptr && slot->used ? slot : nullptr;
 }
 
-constexpr std::string_view noWorldObject = "Number of -World Objects- is overpassed.";
-constexpr std::string_view noAddedObject = "Number of -Additionnals- is overpassed.";
-
 } // namespace
 
 SceneRecord& CurrentScene(const ScriptCall& call) {
@@ -70,11 +67,11 @@ SecondaryScene* SecondaryAt(const ScriptCall& call, int argument) {
 }
 
 Object3D* FindWorldObject(const ScriptCall& call, int argument) {
-    return OrFail(call, WorldObjectAt(call, argument), noWorldObject);
+    return OrFail(call, WorldObjectAt(call, argument), noSuchWorldObject);
 }
 
 Object3D* FindAddedObject(const ScriptCall& call, int argument) {
-    return OrFail(call, AddedObjectAt(call, argument), noAddedObject);
+    return OrFail(call, AddedObjectAt(call, argument), noSuchAddedObject);
 }
 
 Object3D* WorldObjectAt(const ScriptCall& call, int argument) {
@@ -94,19 +91,19 @@ Object3D* FindAddedMesh(const ScriptCall& call, int argument) {
 }
 
 WorldObjectState* FindWorldState(const ScriptCall& call, int argument) {
-    return OrFail(call, ElementAt(call, argument, CurrentScene(call).worldStates), noWorldObject);
+    return OrFail(call, ElementAt(call, argument, CurrentScene(call).worldStates), noSuchWorldObject);
 }
 
 AddedObjectState* FindAddedState(const ScriptCall& call, int argument) {
-    return OrFail(call, ElementAt(call, argument, CurrentScene(call).addedStates), noAddedObject);
+    return OrFail(call, ElementAt(call, argument, CurrentScene(call).addedStates), noSuchAddedObject);
 }
 
 bool CheckWorldObject(const ScriptCall& call, int argument, const SceneRecord& scene) {
-    return OrFail(call, ElementAt(call, argument, scene.worldObjects), noWorldObject) != nullptr;
+    return OrFail(call, ElementAt(call, argument, scene.worldObjects), noSuchWorldObject) != nullptr;
 }
 
 bool CheckAddedObject(const ScriptCall& call, int argument, const SceneRecord& scene) {
-    return OrFail(call, ElementAt(call, argument, scene.addedObjects), noAddedObject) != nullptr;
+    return OrFail(call, ElementAt(call, argument, scene.addedObjects), noSuchAddedObject) != nullptr;
 }
 
 Clone* FindClone(const ScriptCall& call, int argument) {

@@ -2,15 +2,20 @@
 
 #include <vector>
 
+#include "engine/script/decode.h"
+
 ScriptValue NamedVariable(const ScriptCall& call, int argument) {
     return call.FindScriptVariable(call.Text(argument)).value_or(ScriptValue());
 }
 
 ScriptValue NumberedVariable(const ScriptCall& call, int argument) {
     const int number = call.Int(argument);
-    return (number >= firstGlobalNumber ? call.GlobalVariable(number - firstGlobalNumber)
-                                        : call.LocalVariable(number))
-        .value_or(ScriptValue());
+    if (number >= firstGlobalNumber) {
+        return call.GlobalVariable(number - firstGlobalNumber).value_or(ScriptValue());
+    }
+    // Machine code relies on the caller's own numbers being the same after other calls.
+    const ScriptValue value = call.LocalVariable(number).value_or(ScriptValue());
+    return IsFrameScalar(value.kind) && !WorksOnVariables(call.function) ? ScriptValue() : value;
 }
 
 ScriptValue FindNumberedVariable(const ScriptCall& call, int argument) {
