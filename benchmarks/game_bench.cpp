@@ -41,6 +41,7 @@ struct Editor {
         scene.orbitAngles.distance = 80;
         scene.scripts[0] = "int n; void OPEN() { n = 1; } void LOOP() { n++; } void CLOSE() {}";
         PrepareSceneView(scene);
+        DrawSceneView(*session.drawing, scene, 1920, 1080); // as the editor has shown it
     }
 
     bool Play() {

@@ -29,8 +29,7 @@ void ShowScriptError(EditorProgram& program, const Session& session) {
     errors.firstErrorLine = errors.shownLine = game.errorLine;
     const std::string line =
         game.errorLine > 0 ? "Line " + std::to_string(game.errorLine) + ": " : "";
-    ShowMessageText(program,
-                    "Runtime Error in Script\n\n" + line + Utf8OfScriptText(game.error));
+    ShowMessageText(program, "Runtime Error in Script\n\n" + line + Utf8OfScriptText(game.error));
 }
 
 void PlayFrame(EditorProgram& program, Session& session) {

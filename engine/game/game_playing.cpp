@@ -111,7 +111,8 @@ bool HasFailed(Session& session) {
     }
     if (error && game.error.empty()) {
         game.error = ErrorReport(session, *error);
-        const bool isOwn = error->program == game.scripts.programs[0].get() && !error->function.empty();
+        const bool isOwn =
+            error->program == game.scripts.programs[0].get() && !error->function.empty();
         game.errorLine = isOwn ? std::max(error->line, 0) : 0;
     }
     return !game.error.empty();

@@ -1,7 +1,7 @@
 #pragma once
 
-// Scripts put objects to sleep that they don't need for a while; see engine/mesh/object_swap.h. A job
-// is done when it returns, so no frame ever meets half an object.
+// Scripts put objects to sleep that they don't need for a while; see engine/mesh/object_swap.h. A
+// job is done when it returns, so no frame ever meets half an object.
 
 struct SceneRecord;
 

@@ -92,13 +92,14 @@ std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session, std
     return Compile(session, *session.scenes->mainScene, ProjectFolder(session.project), text);
 }
 
-bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text) {
+bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text,
+                           int firstLine) {
     ProjectScripts& scripts = session.game->scripts;
     scripts.errors.clear();
     const auto recompile = [&](ScriptProgram& program) {
         ScriptCompiler compiler =
             MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
-        const bool isDone = RecompileScriptFunction(compiler, program, name, text);
+        const bool isDone = RecompileScriptFunction(compiler, program, name, text, firstLine);
         TakeErrors(session, compiler);
         return isDone;
     };

@@ -36,11 +36,13 @@ std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session, std
 // Gives a function of the shown text new code while the game runs, after ending the program's
 // threads. For the second to fourth text, in the secondary scenes that run it. False: there is no
 // such function, or the scripts' `errors` tell why.
-bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text);
+bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text,
+                           int firstLine);
 
 // In the place of the program that it had; an empty text gives none. False: the scripts' `errors`
 // tell why.
-bool CompileSecondarySceneScript(Session& session, SecondaryScene& secondary, std::string_view text);
+bool CompileSecondarySceneScript(Session& session, SecondaryScene& secondary,
+                                 std::string_view text);
 // Ends its threads, and takes its functions out of all scenes. Whoever is running it keeps a
 // pointer of their own until it returns.
 void FreeSecondarySceneScript(Session& session, SecondaryScene& secondary);

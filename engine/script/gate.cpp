@@ -60,7 +60,8 @@ struct ScriptLock {
     int watchDepth = 0;
     Clock::time_point turnEnd;
     std::map<const ScriptFunction*, std::function<void(float)>> progressCallbacks;
-    std::unique_ptr<ScriptContext> progressContext; // the script's own is in the middle of a statement
+    std::unique_ptr<ScriptContext>
+        progressContext; // the script's own is in the middle of a statement
 
     std::mutex mutex; // guards the rest
     std::condition_variable released, woken, ticked;
@@ -351,7 +352,8 @@ bool ScriptGoesOn(ScriptContext& context) {
     KeepAliveIfOverdue(context.state);
     if (context.stopRequested || context.roundsLeft < 0 || context.state.lock->isStopAsked) {
         const ScriptFunction* running = context.RunningFunction();
-        ReportScriptError(context, std::string(stoppedMessage), running != nullptr ? running->name : "");
+        ReportScriptError(context, std::string(stoppedMessage),
+                          running != nullptr ? running->name : "");
     }
     return !context.failed;
 }

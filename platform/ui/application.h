@@ -45,8 +45,8 @@ void RunOnInterfaceThread(std::function<void()> function);
 // Does nothing on other threads.
 void KeepWindowsAlive();
 
-// The same for work that the user may stop: Esc, F3 and a window's close box say so, and true is the
-// answer. All other input is dropped, the releases of keys and buttons too.
+// The same for work that the user may stop: Esc, F3 and a window's close box say so, and true is
+// the answer. All other input is dropped, the releases of keys and buttons too.
 bool KeepWindowsAliveUntilStopped();
 
 // Handles what waits now, then returns. For tests and for programs that show only a few frames.

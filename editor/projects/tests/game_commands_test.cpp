@@ -4,6 +4,7 @@
 
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/projects/tests/editor_fixture.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/projects/project_reader.h"
@@ -87,4 +88,24 @@ TEST_F(GameCommands, OpeningEndsTheGame) {
 // The file is made anew when its script changes: see the target sample_project.
 TEST_F(GameCommands, SampleHoldsItsScript) {
     EXPECT_EQ(ReadTextFile(Sample() + ".txt"), Scene().scripts[0]);
+}
+
+using GameErrors = EditorTest;
+
+TEST_F(GameErrors, EndTheGameAndLeaveTheProjectAsItWas) {
+    Scene().scripts[0] =
+        "void OPEN() { setAddedXYZ(0, 9, 9, 9); }\nvoid CLOSE() {}\n"
+        "void LOOP() {\n getX(-1);\n}";
+    const std::vector<uint8_t> before = SavedBytes();
+    CompileScriptCommand(program);
+    DoPlayGame(program);
+    CompileScriptCommand(program);
+    PlayGames(program);
+    EXPECT_EQ(TakeMessages(),
+              "Animation Script has been compiled.\nYou cannot compile script when running.\n"
+              "Runtime Error in Script\n\nLine 4: Number of -World Objects- is overpassed. In "
+              "calling function \"getX(...)\".");
+    EXPECT_FALSE(CurrentSession(program).game->gameRunActive);
+    EXPECT_EQ(CurrentEditor(program).scriptErrors.shownLine, 4);
+    EXPECT_TRUE(SavedBytes() == before);
 }

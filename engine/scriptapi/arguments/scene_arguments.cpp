@@ -91,19 +91,23 @@ Object3D* FindAddedMesh(const ScriptCall& call, int argument) {
 }
 
 WorldObjectState* FindWorldState(const ScriptCall& call, int argument) {
-    return OrFail(call, ElementAt(call, argument, CurrentScene(call).worldStates), noSuchWorldObject);
+    return OrFail(call, ElementAt(call, argument, CurrentScene(call).worldStates),
+                  noSuchWorldObject);
 }
 
 AddedObjectState* FindAddedState(const ScriptCall& call, int argument) {
-    return OrFail(call, ElementAt(call, argument, CurrentScene(call).addedStates), noSuchAddedObject);
+    return OrFail(call, ElementAt(call, argument, CurrentScene(call).addedStates),
+                  noSuchAddedObject);
 }
 
 bool CheckWorldObject(const ScriptCall& call, int argument, const SceneRecord& scene) {
-    return OrFail(call, ElementAt(call, argument, scene.worldObjects), noSuchWorldObject) != nullptr;
+    return OrFail(call, ElementAt(call, argument, scene.worldObjects), noSuchWorldObject) !=
+           nullptr;
 }
 
 bool CheckAddedObject(const ScriptCall& call, int argument, const SceneRecord& scene) {
-    return OrFail(call, ElementAt(call, argument, scene.addedObjects), noSuchAddedObject) != nullptr;
+    return OrFail(call, ElementAt(call, argument, scene.addedObjects), noSuchAddedObject) !=
+           nullptr;
 }
 
 Clone* FindClone(const ScriptCall& call, int argument) {

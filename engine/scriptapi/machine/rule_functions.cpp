@@ -62,14 +62,10 @@ int32_t Test(ScriptCall& call) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"addCondition", AddCondition},
-    {"resetConditions", Reset<&RuleLines::conditions>},
-    {"addAction", AddAction},
-    {"resetActions", Reset<&RuleLines::actions>},
-    {"setScriptAdded", SetScriptAdded},
-    {"getAddedScriptTag", GetAddedScriptTag},
-    {"gotoLabel", GoToLabel},
-    {"testCase", Test<TestCase>},
+    {"addCondition", AddCondition},     {"resetConditions", Reset<&RuleLines::conditions>},
+    {"addAction", AddAction},           {"resetActions", Reset<&RuleLines::actions>},
+    {"setScriptAdded", SetScriptAdded}, {"getAddedScriptTag", GetAddedScriptTag},
+    {"gotoLabel", GoToLabel},           {"testCase", Test<TestCase>},
     {"testInit", Test<TestInit>},
 };
 

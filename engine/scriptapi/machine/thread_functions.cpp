@@ -49,9 +49,12 @@ int32_t HaveParallelsEnded(ScriptCall& call) {
 // The threads have a mutex of their own. Objects are packed, and the scripts of scenes compiled, on
 // the thread that asks for it, so the last two have nothing to wait for and nothing to choose.
 constexpr ScriptHandler handlers[] = {
-    {"createThread", CreateThread}, {"createThreadMS", CreateRepeatingThread},
-    {"stopThread", StopThread},     {"threadJoin", JoinThread},
-    {"nbThreads", CountProcessors}, {"waitParallels", WaitForParallels},
+    {"createThread", CreateThread},
+    {"createThreadMS", CreateRepeatingThread},
+    {"stopThread", StopThread},
+    {"threadJoin", JoinThread},
+    {"nbThreads", CountProcessors},
+    {"waitParallels", WaitForParallels},
     {"join", HaveParallelsEnded},
     {"waitWorks", Answer<0>},
     {"MultithreadCompileScripts", Answer<0>},

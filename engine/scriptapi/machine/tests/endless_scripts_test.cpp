@@ -23,8 +23,9 @@ TEST_P(EndlessScripts, AreStopped) {
     game.Frames();
     game.Stop();
     const char* function = GetParam().stoppedFunction;
-    EXPECT_EQ(game.session.game->error,
-              function ? "Stopped. In calling function \"" + std::string(function) + "(...)\"." : "");
+    EXPECT_EQ(
+        game.session.game->error,
+        function ? "Stopped. In calling function \"" + std::string(function) + "(...)\"." : "");
 
     // Nothing of it stays.
     EXPECT_THAT(game.Run("LOGi(join());"), testing::ElementsAre("1"));

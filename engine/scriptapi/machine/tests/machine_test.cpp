@@ -54,11 +54,12 @@ TEST(SecondaryScripts, CallTheMainGameAndAreNamedInErrors) {
     RunCallback(session, callback);
 
     session.game->scripts.shown = 1;
-    ASSERT_TRUE(RecompileFunctionText(session, "f", R"(void f() { gotoLabel("x"); })"));
+    ASSERT_TRUE(RecompileFunctionText(session, "f", R"(void f() { gotoLabel("x"); })", 2));
     RunCallback(session, callback);
     game.Frames();
-    EXPECT_THAT(game.logged, ElementsAre("5 0", "error: Number of -Additionnals- is overpassed. "
-                                                "(gotoLabel) SECONDARY FILE [level.ovq]"));
+    EXPECT_THAT(game.logged, ElementsAre("5 0",
+                                         "error: Number of -Additionnals- is overpassed. "
+                                         "(gotoLabel) SECONDARY FILE [level.ovq]"));
     EXPECT_EQ(FindSecondaryScene(*session.scenes, 0), nullptr);
 }
 
@@ -102,10 +103,8 @@ int32_t Visit(ScriptCall& call) {
 }
 
 int32_t ShowProgress(ScriptCall& call) {
-    SetProgressCallback(call.context,
-                        [&session = *call.session, draw = NamedFunction(call, 0)](float done) {
-                            RunCallback(session, draw, {done});
-                        });
+    SetProgressCallback(call.context, [&session = *call.session, draw = NamedFunction(call, 0)](
+                                          float done) { RunCallback(session, draw, {done}); });
     return 0;
 }
 

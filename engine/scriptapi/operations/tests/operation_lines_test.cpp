@@ -1,16 +1,15 @@
 #include "engine/scriptapi/testing/tests/test_game.h"
 
-using testing::ElementsAre;
-using testing::SizeIs;
-
+// The figure's side is put on that of the room. The refused line is run only once.
 TEST(OperationLines, RunOnTheSceneAndAreUndoneAtTheStop) {
     TestGame game;
-    game.scene.editTargetAdded = game.scene.multiSelectMode = true;
-    game.scene.addedStates[1].selected = game.scene.addedStates[2].selected = true;
-    EXPECT_THAT(game.Run(R"(GenScriptAdd("  NONSENSE\n\n\tALIGNX\n"); LOGf(getAddX(2));
-                            GenScriptDo(); LOGf(getAddX(2)); GenScriptClean(); GenScriptDo();)"),
-                ElementsAre("6", "3"));
-    EXPECT_THAT(game.debugLines, SizeIs(1));
+    const auto figureX = [&] { return game.scene.worldObjects[1]->vertices[0].x; };
+    const float before = figureX();
+    game.scene.selectedObjectIndex = {0, 1};
+    game.Run(R"(GenScriptAdd("  NONSENSE\n\n\tALIGNX\n"); GenScriptDo();
+                GenScriptClean(); GenScriptDo();)");
+    EXPECT_LT(figureX(), before - 5);
+    EXPECT_THAT(game.debugLines, testing::SizeIs(1));
     game.Stop();
-    EXPECT_EQ(game.scene.addedObjects[2]->x, 6);
+    EXPECT_EQ(figureX(), before);
 }
