@@ -341,8 +341,13 @@ ModelResult ImportBinaryMesh(const ModelSource& source) {
         return RefuseModel(fileCutShort);
     }
     ModelResult result;
+    ModelBudget budget;
     for (int number = 0; number < std::ssize(meshes); number++) {
         AddMesh(source, meshes[number], number, result);
+        if (!result.scene.nodes.empty() &&
+            !budget.Spend(CountStoredPoses(result.scene.nodes.back()))) {
+            return RefuseModel(modelTooLarge);
+        }
     }
     if (result.scene.nodes.empty()) {
         return RefuseModel(meshes.empty() ? "The file holds no meshes." : result.remarks[0]);

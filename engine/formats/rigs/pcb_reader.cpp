@@ -245,7 +245,9 @@ void ReadPlacedMesh(PcbReading& reading) {
         return;
     }
     const PolygonMesh& mesh = topology->second.mesh;
-    if (!reading.budget.Spend(std::max(std::ssize(mesh.positions), std::ssize(mesh.polygons)))) {
+    const int64_t poses = std::ssize(topology->second.group) * boneKeyCount;
+    if (!reading.budget.Spend(poses +
+                              std::max(std::ssize(mesh.positions), std::ssize(mesh.polygons)))) {
         data.Seek(-1);
         return;
     }

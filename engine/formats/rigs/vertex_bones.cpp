@@ -29,6 +29,12 @@ void FinishVertexBones(ModelNode& node) {
     }
 }
 
+int64_t CountStoredPoses(const ModelNode& node) {
+    return node.skeleton == nullptr
+               ? 0
+               : CountBones(*node.skeleton) * (std::ssize(node.skeleton->keys) + 1);
+}
+
 std::unique_ptr<Skeleton> SkeletonOrRemark(Skeleton skeleton, const std::string& fileName,
                                            const std::string& reason, ModelResult& result) {
     if (reason.empty()) {

@@ -13,6 +13,9 @@ void AssignVertexBone(ObjectVertex& vertex, int bone, float weight);
 // has follow its root. Without a skeleton the vertices lose their bones.
 void FinishVertexBones(ModelNode& node);
 
+// Of the node's skeleton, which many meshes of a small file may link.
+int64_t CountStoredPoses(const ModelNode& node);
+
 // Null, with a remark, when there is a reason why the skeleton's file was not read.
 std::unique_ptr<Skeleton> SkeletonOrRemark(Skeleton skeleton, const std::string& fileName,
                                            const std::string& reason, ModelResult& result);

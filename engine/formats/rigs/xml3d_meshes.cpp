@@ -176,10 +176,15 @@ ModelResult ImportXml3dMesh(const ModelSource& source) {
         return RefuseModel("The file is no XML3D file, or it is cut short.");
     }
     ModelResult result;
+    ModelBudget budget;
     int number = 0;
     for (const pugi::xml_node mesh : FindXmlElements(document.child("XML3D"), "mesh")) {
         if (!ReadMesh(source, mesh, number++, result)) {
             return RefuseModel("A submesh of the XML3D file names a vertex that it lacks.");
+        }
+        if (!result.scene.nodes.empty() &&
+            !budget.Spend(CountStoredPoses(result.scene.nodes.back()))) {
+            return RefuseModel(modelTooLarge);
         }
     }
     return result.scene.nodes.empty() ? RefuseModel("The XML3D file holds no meshes.")

@@ -79,6 +79,10 @@ std::vector<BoneTrack> ReadTracks(const pugi::xml_document& document, const Skel
     std::map<int, std::vector<BoneKey>> keysOfBone;
     size_t start = 0;
     for (const pugi::xml_node animation : FindXmlElements(document, "tracks")) {
+        if (start >
+            boneKeyCount) { // no skeleton takes them, and the tracks would be filled up to here
+            break;
+        }
         size_t end = start;
         for (const pugi::xml_node track : animation.children("track")) {
             const int bone = FindBoneOfName(tree, NameIn(track, "bone"));

@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <map>
+#include <utility>
 
 #include "engine/formats/fbx/fbx_geometry.h"
 #include "engine/formats/fbx/fbx_import.h"
@@ -114,6 +115,18 @@ TEST_F(FbxReferences, ShapesAsSaved) {
         ExpectSameShape(actual, expected, 1e-3);
         EXPECT_NEAR(actual.volume, expected.volume, std::pow(expected.area, 1.5) * 1e-3);
     }
+}
+
+// An animated figure rests as its skin was bound; its plain node shows how the file was saved.
+TEST_F(FbxReferences, PlainNodeOfAnAnimatedFigure) {
+    ModelScene scene =
+        ImportFile(JoinPath(folder, "motionbuilder_sausage_rrss_7700_binary.fbx")).scene;
+    scene.nodes.resize(1);
+    EXPECT_TRUE(std::exchange(scene.nodes[0].isAlternative, false));
+    ExpectSameShape(
+        MeasureModel(scene),
+        MeasureReference("motionbuilder_sausage_rrss", FileToSystem(FileAxes::YUp, centimetre)),
+        1e-3);
 }
 
 // The frames of the references lie between the keys that an import stores, so the file is posed for
