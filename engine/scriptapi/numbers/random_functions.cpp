@@ -66,7 +66,7 @@ int32_t GetRealRandom(ScriptCall& call) {
 // Games rely on the order that this shuffle gives, though it draws a number for each pair of
 // points.
 int32_t ShuffledGridPoints(ScriptCall& call) {
-    constexpr size_t mostPoints = 1 << 16; // they take seconds
+    constexpr size_t mostPoints = 1 << 14; // they take a second
     if (NamedVariable(call, 0).kind == ScriptKind::None) {
         return -1;
     }
