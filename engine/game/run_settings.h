@@ -18,3 +18,7 @@ struct NurbsBounds {
 struct TimeMachine {
     int timeMachineSwitch = 0; // not 0: the frame's picture is blended in by its inverse alpha
 };
+
+struct QuadStates {
+    bool quadStatesEnabled = true; // the functions that draw quads set their own render states
+};

@@ -1,0 +1,168 @@
+// Opening files, and moving variables, lines, words and blocks through them.
+
+#include "engine/scene/scene_project.h"
+#include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/scriptapi/files/file_handles.h"
+
+namespace {
+
+// Scripts hold the numbers: WRITE and READ.
+constexpr int openForWriting = 1, openForReading = 2;
+
+std::optional<SharedBytes> FindBytes(const ScriptCall& call, const ScriptFile& file) {
+    if (file.packed != nullptr) {
+        return file.packed->data;
+    }
+    const bool isCountable = FileSize(file.path).value_or(0) <= INT32_MAX;
+    std::optional<SharedBytes> bytes = isCountable ? ReadLargeFile(file.path) : std::nullopt;
+    if (!bytes) {
+        call.Fail("Error file \"" + file.path + "\"does not exist.");
+    }
+    return bytes;
+}
+
+ScriptFile FileAtPath(const ScriptCall& call) {
+    return ScriptPath(call, 0);
+}
+
+template <FileFinder find>
+int32_t Open(ScriptCall& call) {
+    std::vector<FileOrMemoryStream>& table = RunShare<ScriptFiles>(call).scriptFileTable;
+    FileOrMemoryStream file;
+    if (call.Int(1) == openForWriting) {
+        file.writing = std::make_unique<FileWriter>(find(call).path, Durability::Scratch);
+        if (file.writing->Failed()) {
+            return -1;
+        }
+    } else if (auto bytes = call.Int(1) == openForReading ? FindBytes(call, find(call)) : std::nullopt) {
+        file.reading.data = *bytes;
+    } else {
+        return -1;
+    }
+    if (table.size() == maximumScriptFiles) {
+        return -1;
+    }
+    table.push_back(std::move(file));
+    return static_cast<int32_t>(table.size()) - 1;
+}
+
+int32_t Close(ScriptCall& call) {
+    const FileOrMemoryStream* file = FindFile(call);
+    if (file == nullptr) {
+        return -1;
+    }
+    const bool isSaved = file->writing == nullptr || file->writing->Commit();
+    std::vector<FileOrMemoryStream>& table = RunShare<ScriptFiles>(call).scriptFileTable;
+    table.erase(table.begin() + call.Int(0));
+    return isSaved ? 0 : -1;
+}
+
+int32_t GetSize(ScriptCall& call) {
+    const FileOrMemoryStream* file = FindFile(call);
+    return file != nullptr ? static_cast<int32_t>(file->reading.data.size()) : -1;
+}
+
+int32_t ReadWholeText(ScriptCall& call) {
+    const std::optional<SharedBytes> bytes = FindBytes(call, FileInWorkFolder(call));
+    if (!bytes) {
+        return -1;
+    }
+    CopyAtMost(NamedText(call, 1), *bytes);
+    return static_cast<int32_t>(bytes->size());
+}
+
+// ---- What is done with an open file and the variable that the second argument names
+
+template <void (*work)(const ScriptCall&, FileOrMemoryStream&)>
+int32_t WithFile(ScriptCall& call) {
+    FileOrMemoryStream* file = FindFile(call);
+    if (file == nullptr) {
+        return -1;
+    }
+    work(call, *file);
+    return 0;
+}
+
+bool NamesText(const ScriptCall& call) {
+    return NamedVariable(call, 1).kind == ScriptKind::String;
+}
+
+std::span<uint8_t> TextBytes(const ScriptCall& call, size_t most = SIZE_MAX) {
+    const std::span<uint8_t> bytes = NamesText(call) ? NamedBytes(call, 1) : std::span<uint8_t>();
+    return bytes.first(std::min(most, bytes.size()));
+}
+
+void Seek(const ScriptCall& call, FileOrMemoryStream& file) {
+    if (call.Int(1) < 0) {
+        return;
+    }
+    file.reading.position = std::min(ByteCount(call.Int(1)), file.reading.data.size());
+    if (file.writing != nullptr) {
+        file.writing->Seek(call.Int(1));
+    }
+}
+
+template <std::string_view (*read)(FileOrMemoryStream&)>
+void ReadText(const ScriptCall& call, FileOrMemoryStream& file) {
+    if (!NamesText(call)) {
+        return;
+    }
+    const std::string_view text = read(file);
+    if (const std::span<uint8_t> room = TextBytes(call); !room.empty()) {
+        room[CopyAtMost(room, text, room.size() - 1)] = 0;
+    }
+}
+
+template <uint8_t... ending>
+void WriteText(const ScriptCall& call, FileOrMemoryStream& file) {
+    if (NamesText(call)) {
+        const std::span<uint8_t> bytes = TextBytes(call);
+        WriteToFile(file, {bytes.begin(), std::ranges::find(bytes, 0)});
+        WriteToFile(file, std::array{ending...});
+    }
+}
+
+void ReadVariable(const ScriptCall& call, FileOrMemoryStream& file) {
+    NamesText(call) ? ReadText<ScriptFileReadString>(call, file) : FileOrMemoryRead(file, NamedBytes(call, 1));
+}
+
+void WriteVariable(const ScriptCall& call, FileOrMemoryStream& file) {
+    NamesText(call) ? WriteText<0>(call, file) : WriteToFile(file, NamedBytes(call, 1));
+}
+
+// What doesn't fit into the string is passed over, so that the rest of the file stays in step.
+void ReadBlock(const ScriptCall& call, FileOrMemoryStream& file) {
+    if (NamesText(call)) {
+        const size_t size = std::min(ByteCount(call.Int(2)), BytesLeft(file.reading));
+        const size_t end = file.reading.position + size;
+        FileOrMemoryRead(file, TextBytes(call, size));
+        file.reading.position = end;
+    }
+}
+
+void WriteBlock(const ScriptCall& call, FileOrMemoryStream& file) {
+    WriteToFile(file, TextBytes(call, ByteCount(call.Int(2))));
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"fileOpen", Open<FileInWorkFolder>},
+    {"fileOpenPath", Open<FileAtPath>},
+    {"fileOpenTemporary", Open<FileInTemporaryFolder>},
+    {"fileClose", Close},
+    {"fileSize", GetSize},
+    {"fileReadText", ReadWholeText},
+    {"fileSeek", WithFile<Seek>},
+    {"fileRead", WithFile<ReadVariable>},
+    {"fileWrite", WithFile<WriteVariable>},
+    {"fileGetS", WithFile<ReadText<ScriptFileGets>>},
+    {"fileScan", WithFile<ReadText<ScriptFileScan>>},
+    {"filePutS", WithFile<WriteText<'\r', '\n'>>},
+    {"blockRead", WithFile<ReadBlock>},
+    {"blockWrite", WithFile<WriteBlock>},
+};
+
+} // namespace
+
+void BindFileFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}

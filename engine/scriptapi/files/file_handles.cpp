@@ -1,0 +1,72 @@
+#include "engine/scriptapi/files/file_handles.h"
+
+namespace {
+
+std::string_view TextLeft(const MemoryReadStream& stream) {
+    return {reinterpret_cast<const char*>(stream.data.data()) + stream.position, BytesLeft(stream)};
+}
+
+std::string_view ReadUntil(MemoryReadStream& stream, std::string_view separators) {
+    const std::string_view left = TextLeft(stream);
+    const size_t end = left.find_first_of(separators);
+    stream.position += std::min(left.find_first_not_of(separators, end), left.size());
+    return left.substr(0, end);
+}
+
+} // namespace
+
+ScriptFiles::~ScriptFiles() {
+    for (FileOrMemoryStream& file : scriptFileTable) {
+        if (file.writing != nullptr) {
+            (void)file.writing->Commit(); // no script is left that could be told
+        }
+    }
+}
+
+FileOrMemoryStream* FindFile(const ScriptCall& call) {
+    FileOrMemoryStream* file = ElementAt(call, 0, RunShare<ScriptFiles>(call).scriptFileTable);
+    if (file == nullptr) {
+        call.Fail("Problem accessing file.");
+    }
+    return file;
+}
+
+void WriteToFile(FileOrMemoryStream& file, std::span<const uint8_t> bytes) {
+    if (file.writing != nullptr && !bytes.empty()) {
+        file.writing->Write(bytes.data(), bytes.size());
+    }
+}
+
+void FileOrMemoryRead(FileOrMemoryStream& file, std::span<uint8_t> target) {
+    file.reading.position += CopyAtMost(target, TextLeft(file.reading));
+}
+
+std::string_view ScriptFileGets(FileOrMemoryStream& file) {
+    return ReadUntil(file.reading, "\r\n");
+}
+
+std::string_view ScriptFileScan(FileOrMemoryStream& file) {
+    return ReadUntil(file.reading, " \t\r\n");
+}
+
+std::string_view ScriptFileReadString(FileOrMemoryStream& file) {
+    const std::string_view left = TextLeft(file.reading), text = left.substr(0, left.find('\0'));
+    file.reading.position += std::min(text.size() + 1, left.size());
+    return text;
+}
+
+ScriptFile FileInWorkFolder(const ScriptCall& call) {
+    // Games write "/name" for a file of the work folder, and whole paths for the others.
+    ScriptFile file = ScriptPath(call, 0);
+    const std::string_view name = call.Text(0);
+    const bool isOnlyName = name.find_last_of("/\\") == 0;
+    return isOnlyName ? ScriptPathOf(call, name.substr(1)) : file;
+}
+
+ScriptFile FileInTemporaryFolder(const ScriptCall& call) {
+    ScriptFile file = FileInWorkFolder(call);
+    if (const std::string& folder = RunShare<ScriptFiles>(call).scriptTemporaryFolder; !folder.empty()) {
+        file.path = ResolvePath(JoinPath(folder, Utf8OfScriptText(call.Text(0))));
+    }
+    return file;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+// The files that a game has open. Scripts name them by their place in the table.
+
+#include "engine/io/memory_stream.h"
+#include "engine/scriptapi/arguments/script_paths.h"
+#include "platform/files/file_streams.h"
+
+constexpr int maximumScriptFiles = 16;
+
+// It is either read or written.
+struct FileOrMemoryStream {
+    MemoryReadStream reading;            // all of the file, from the disk or from the project
+    std::unique_ptr<FileWriter> writing; // replaces the old file only when it is closed
+};
+
+// A run share. Files that a game leaves open are closed when it stops.
+struct ScriptFiles {
+    ScriptFiles() = default;
+    ScriptFiles(const ScriptFiles&) = delete;
+    ScriptFiles& operator=(const ScriptFiles&) = delete;
+    ~ScriptFiles();
+
+    std::vector<FileOrMemoryStream> scriptFileTable;
+    std::string scriptTemporaryFolder; // empty: the work folder serves
+};
+
+// The first argument numbers it. "Problem accessing file."
+FileOrMemoryStream* FindFile(const ScriptCall& call);
+
+// Nothing happens to a file that is read.
+void WriteToFile(FileOrMemoryStream& file, std::span<const uint8_t> bytes);
+// As many as are left.
+void FileOrMemoryRead(FileOrMemoryStream& file, std::span<uint8_t> target);
+
+// Each also passes all separators that follow. At the file's end they give an empty text.
+std::string_view ScriptFileGets(FileOrMemoryStream& file);
+std::string_view ScriptFileScan(FileOrMemoryStream& file);
+// Up to the next zero byte.
+std::string_view ScriptFileReadString(FileOrMemoryStream& file);
+
+// The file that the first argument names.
+using FileFinder = ScriptFile (*)(const ScriptCall&);
+ScriptFile FileInWorkFolder(const ScriptCall& call);
+ScriptFile FileInTemporaryFolder(const ScriptCall& call);

@@ -1,0 +1,165 @@
+// The work folder, the names of files, and files as wholes.
+
+#include "engine/scene/packed_files.h"
+#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/scriptapi/files/file_handles.h"
+
+namespace {
+
+// ---- Folders. Scripts get their paths as the system spells them, in UTF-8.
+
+int32_t ChangeFolder(ScriptCall& call) {
+    if (std::string folder = ScriptPath(call, 0).path; !folder.empty()) {
+        call.session->project.workFolder = std::move(folder);
+    }
+    return 0;
+}
+
+int32_t MakeFolderInWorkFolder(ScriptCall& call) {
+    return MakeFolder(FileInWorkFolder(call).path) ? 0 : -1;
+}
+
+int32_t GetWorkFolder(ScriptCall& call) {
+    call.SetText(0, WorkFolder(call.session->project));
+    return 0;
+}
+
+int32_t GetProgramFolder(ScriptCall& call) {
+    call.SetText(0, call.session->folders.program);
+    return 0;
+}
+
+int32_t ChooseTemporaryFolder(ScriptCall& call) {
+    const std::string folder = ResolvePath(JoinPath(call.session->folders.data, Utf8OfScriptText(call.Text(0))));
+    RunShare<ScriptFiles>(call).scriptTemporaryFolder = folder;
+    return MakeFolder(folder) ? 0 : -1;
+}
+
+// A share of the session.
+struct SwapFolder {
+    std::optional<TemporaryFolder> swapFolder;
+};
+
+int32_t GetTemporaryFileName(ScriptCall& call) {
+    std::optional<TemporaryFolder>& folder = SessionShare<SwapFolder>(call).swapFolder;
+    if (!folder) {
+        folder.emplace(call.session->folders.cache);
+    }
+    call.SetText(0, folder->Path() + "/" + Utf8OfScriptText(call.Text(1)));
+    return 0;
+}
+
+int32_t ListFiles(ScriptCall& call) {
+    const ScriptKind kind = NamedVariable(call, 1).kind;
+    if (kind == ScriptKind::None) {
+        return call.Fail("Error in scan format variables.");
+    }
+    const std::span<char> names = NamedText(call, 1);
+    const size_t size = ByteCount(call.Int(2));
+    size_t count = 0;
+    for (const FolderEntry& entry : ListFolder(WorkFolder(call.session->project)).value_or(std::vector<FolderEntry>())) {
+        if (!entry.isFolder && FileExtensionUpper(entry.name) == call.Text(0) && size > 0 && count * size < names.size()) {
+            const std::span<char> room = names.subspan(count++ * size);
+            room[CopyAtMost(room, entry.name, std::min(size, room.size()) - 1)] = 0;
+        }
+    }
+    return static_cast<int32_t>(count);
+}
+
+// ---- Names
+
+size_t StartOfFilePart(std::string_view path) {
+    return path.rfind('/') + 1; // 0 without a slash
+}
+
+int32_t AddExtension(ScriptCall& call) {
+    const std::string name(call.Text(0));
+    if (name.find('.', StartOfFilePart(name)) == std::string::npos) {
+        call.SetText(0, name + "." + std::string(call.Text(1)));
+    }
+    return 0;
+}
+
+int32_t KeepFilePart(ScriptCall& call) {
+    call.SetText(0, call.Text(0).substr(StartOfFilePart(call.Text(0))));
+    return 0;
+}
+
+template <bool givesFolder>
+int32_t SplitPath(ScriptCall& call) {
+    std::string path(call.Text(0));
+    std::ranges::replace(path, '\\', '/');
+    const size_t start = StartOfFilePart(path);
+    call.SetText(1, givesFolder ? path.substr(0, std::max<size_t>(start, 1) - 1) : path.substr(start));
+    return 0;
+}
+
+// ---- Files
+
+ScriptFile FileOnDisk(const ScriptCall& call) {
+    return {.path = ScriptPath(call, 0).path};
+}
+
+template <FileFinder find>
+int32_t GetLength(ScriptCall& call) {
+    const ScriptFile file = find(call);
+    const int64_t length = file.packed != nullptr ? std::ssize(file.packed->data) : FileSize(file.path).value_or(-1);
+    return static_cast<int32_t>(std::min<int64_t>(length, INT32_MAX));
+}
+
+int32_t IsFile(ScriptCall& call) {
+    return FileExists(FileOnDisk(call).path);
+}
+
+int32_t Copy(ScriptCall& call) {
+    return CopyFileTo(FileOnDisk(call).path, ScriptPath(call, 1).path) ? 0 : -1;
+}
+
+int32_t CopyIntoWorkFolder(ScriptCall& call) {
+    const std::string source = FileOnDisk(call).path;
+    return CopyFileTo(source, JoinPath(WorkFolder(call.session->project), FileNameOfPath(source))) ? 0 : -1;
+}
+
+int32_t PackFile(ScriptCall& call) {
+    const ScriptFile file = ScriptPath(call, 0);
+    if (file.packed != nullptr) {
+        return FileExists(file.path) ? 0 : -1;
+    }
+    const std::optional<SharedBytes> bytes = ReadLargeFile(file.path);
+    if (!bytes) {
+        return -1;
+    }
+    CurrentScene(call).packedFiles.push_back({std::string(call.Text(0)), *bytes});
+    call.session->project.hasChanges = true;
+    return 1;
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"chdir", ChangeFolder},
+    {"setCurrentPath", ChangeFolder},
+    {"mkdir", MakeFolderInWorkFolder},
+    {"getdir", GetWorkFolder},
+    {"getBrackfenDir", GetProgramFolder},
+    {"fileTemporary", ChooseTemporaryFolder},
+    {"temporaryFilename", GetTemporaryFileName},
+    {"listdirString", ListFiles},
+    {"filenameExtension", AddExtension, Gate::Free},
+    {"filenameRelative", KeepFilePart, Gate::Free},
+    // Games rely on these two doing the opposite of what their names say.
+    {"getDirectoryFromPath", SplitPath<false>, Gate::Free},
+    {"getFileFromPath", SplitPath<true>, Gate::Free},
+    {"fileExists", GetLength<FileInWorkFolder>},
+    {"fullPathFileExist", GetLength<FileOnDisk>},
+    {"temporaryFileExists", GetLength<FileInTemporaryFolder>},
+    {"isAFile", IsFile},
+    {"copyFile", Copy},
+    {"importFile", CopyIntoWorkFolder},
+    {"insideAddFile", PackFile},
+};
+
+} // namespace
+
+void BindFolderFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}
