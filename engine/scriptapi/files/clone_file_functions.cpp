@@ -23,7 +23,8 @@ void VisitStoredFields(Clone& clone, Fields& fields) {
     fields.Plain(clone.t2, clone.t);
     fields.Bytes(clone.twoAnimations, clone.paletteMode, clone.onGround);
     fields.Shorts(clone.shader, clone.shadowShader);
-    for (const ScriptFunction** function : {&clone.shaderFunction, &clone.shadowShaderFunction, &clone.preShader,
+    for (const ScriptFunction** function :
+         {&clone.shaderFunction, &clone.shadowShaderFunction, &clone.preShader,
           &clone.preShaderShadows, &clone.generateFunction, &clone.method}) {
         fields.Function(*function);
     }
@@ -32,8 +33,8 @@ void VisitStoredFields(Clone& clone, Fields& fields) {
     fields.Shorts(room, clone.deformablePivot, clone.deformable);
     fields.Bytes(clone.visible, found, clone.drawEnviroOn, found, clone.onlyShadow);
     int32_t testsBox = clone.optimizedOcclusion;
-    fields.Plain(clone.forceDraw, clone.vsParams, clone.psParams, clone.values, clone.floatValues, clone.param,
-                 testsBox, clone.visibilityRadius, clone.boxOffset, clone.height);
+    fields.Plain(clone.forceDraw, clone.vsParams, clone.psParams, clone.values, clone.floatValues,
+                 clone.param, testsBox, clone.visibilityRadius, clone.boxOffset, clone.height);
     clone.optimizedOcclusion = testsBox != 0;
 }
 
@@ -50,8 +51,10 @@ struct CloneWriter {
     void Bytes(auto&... values) { (WriteU8(stream, static_cast<int>(values)), ...); }
     void Shorts(auto&... values) { (WriteInt16(stream, values), ...); }
     void Function(const ScriptFunction* function) {
-        const auto found = std::ranges::find(program.functions, function, &std::unique_ptr<ScriptFunction>::get);
-        WriteInt32(stream, found != program.functions.end() ? found - program.functions.begin() : -1);
+        const auto found =
+            std::ranges::find(program.functions, function, &std::unique_ptr<ScriptFunction>::get);
+        WriteInt32(stream,
+                   found != program.functions.end() ? found - program.functions.begin() : -1);
     }
     void Pose(std::vector<Mat4>& palette) {
         WriteInt32(stream, palette.empty() ? -1 : std::ssize(palette));
@@ -65,7 +68,9 @@ struct CloneReader {
 
     void Plain(auto&... values) { (ReadBytes(stream, BytesOfValue(values)), ...); }
     template <class... Value>
-    void Bytes(Value&... values) { ((values = static_cast<Value>(ReadU8(stream))), ...); }
+    void Bytes(Value&... values) {
+        ((values = static_cast<Value>(ReadU8(stream))), ...);
+    }
     void Shorts(auto&... values) { ((values = static_cast<int16_t>(ReadU16(stream))), ...); }
     void Function(const ScriptFunction*& function) {
         const auto index = static_cast<uint32_t>(ReadInt32(stream));
@@ -80,7 +85,8 @@ struct CloneReader {
 };
 
 bool HasSource(const SceneRecord& scene, const Clone& clone) {
-    const int sources = ShowsAddedObject(clone.kind) ? AddedObjectCount(scene) : WorldObjectCount(scene);
+    const int sources =
+        ShowsAddedObject(clone.kind) ? AddedObjectCount(scene) : WorldObjectCount(scene);
     return clone.source >= 0 && clone.source < sources;
 }
 
@@ -115,7 +121,8 @@ int32_t ReadClones(ScriptCall& call) {
     std::vector<Clone> clones(count);
     for (Clone& clone : clones) {
         VisitStoredFields(clone, reader);
-        reader.stream.failed |= clone.kind > CloneKind::KeyedAddedObject || clone.paletteMode > ClonePose::PlacedPalette;
+        reader.stream.failed |= clone.kind > CloneKind::KeyedAddedObject ||
+                                clone.paletteMode > ClonePose::PlacedPalette;
         clone.source = HasSource(scene, clone) ? clone.source : -1;
     }
     if (reader.stream.failed) {

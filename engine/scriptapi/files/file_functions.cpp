@@ -34,7 +34,8 @@ int32_t Open(ScriptCall& call) {
         if (file.writing->Failed()) {
             return -1;
         }
-    } else if (auto bytes = call.Int(1) == openForReading ? FindBytes(call, find(call)) : std::nullopt) {
+    } else if (auto bytes =
+                   call.Int(1) == openForReading ? FindBytes(call, find(call)) : std::nullopt) {
         file.reading.data = *bytes;
     } else {
         return -1;
@@ -123,7 +124,8 @@ void WriteText(const ScriptCall& call, FileOrMemoryStream& file) {
 }
 
 void ReadVariable(const ScriptCall& call, FileOrMemoryStream& file) {
-    NamesText(call) ? ReadText<ScriptFileReadString>(call, file) : FileOrMemoryRead(file, NamedBytes(call, 1));
+    NamesText(call) ? ReadText<ScriptFileReadString>(call, file)
+                    : FileOrMemoryRead(file, NamedBytes(call, 1));
 }
 
 void WriteVariable(const ScriptCall& call, FileOrMemoryStream& file) {

@@ -65,7 +65,8 @@ ScriptFile FileInWorkFolder(const ScriptCall& call) {
 
 ScriptFile FileInTemporaryFolder(const ScriptCall& call) {
     ScriptFile file = FileInWorkFolder(call);
-    if (const std::string& folder = RunShare<ScriptFiles>(call).scriptTemporaryFolder; !folder.empty()) {
+    if (const std::string& folder = RunShare<ScriptFiles>(call).scriptTemporaryFolder;
+        !folder.empty()) {
         file.path = ResolvePath(JoinPath(folder, Utf8OfScriptText(call.Text(0))));
     }
     return file;

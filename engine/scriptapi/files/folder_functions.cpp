@@ -31,7 +31,8 @@ int32_t GetProgramFolder(ScriptCall& call) {
 }
 
 int32_t ChooseTemporaryFolder(ScriptCall& call) {
-    const std::string folder = ResolvePath(JoinPath(call.session->folders.data, Utf8OfScriptText(call.Text(0))));
+    const std::string folder =
+        ResolvePath(JoinPath(call.session->folders.data, Utf8OfScriptText(call.Text(0))));
     RunShare<ScriptFiles>(call).scriptTemporaryFolder = folder;
     return MakeFolder(folder) ? 0 : -1;
 }
@@ -58,8 +59,10 @@ int32_t ListFiles(ScriptCall& call) {
     const std::span<char> names = NamedText(call, 1);
     const size_t size = ByteCount(call.Int(2));
     size_t count = 0;
-    for (const FolderEntry& entry : ListFolder(WorkFolder(call.session->project)).value_or(std::vector<FolderEntry>())) {
-        if (!entry.isFolder && FileExtensionUpper(entry.name) == call.Text(0) && size > 0 && count * size < names.size()) {
+    for (const FolderEntry& entry :
+         ListFolder(WorkFolder(call.session->project)).value_or(std::vector<FolderEntry>())) {
+        if (!entry.isFolder && FileExtensionUpper(entry.name) == call.Text(0) && size > 0 &&
+            count * size < names.size()) {
             const std::span<char> room = names.subspan(count++ * size);
             room[CopyAtMost(room, entry.name, std::min(size, room.size()) - 1)] = 0;
         }
@@ -91,7 +94,8 @@ int32_t SplitPath(ScriptCall& call) {
     std::string path(call.Text(0));
     std::ranges::replace(path, '\\', '/');
     const size_t start = StartOfFilePart(path);
-    call.SetText(1, givesFolder ? path.substr(0, std::max<size_t>(start, 1) - 1) : path.substr(start));
+    call.SetText(1,
+                 givesFolder ? path.substr(0, std::max<size_t>(start, 1) - 1) : path.substr(start));
     return 0;
 }
 
@@ -104,7 +108,8 @@ ScriptFile FileOnDisk(const ScriptCall& call) {
 template <FileFinder find>
 int32_t GetLength(ScriptCall& call) {
     const ScriptFile file = find(call);
-    const int64_t length = file.packed != nullptr ? std::ssize(file.packed->data) : FileSize(file.path).value_or(-1);
+    const int64_t length =
+        file.packed != nullptr ? std::ssize(file.packed->data) : FileSize(file.path).value_or(-1);
     return static_cast<int32_t>(std::min<int64_t>(length, INT32_MAX));
 }
 
@@ -118,7 +123,9 @@ int32_t Copy(ScriptCall& call) {
 
 int32_t CopyIntoWorkFolder(ScriptCall& call) {
     const std::string source = FileOnDisk(call).path;
-    return CopyFileTo(source, JoinPath(WorkFolder(call.session->project), FileNameOfPath(source))) ? 0 : -1;
+    return CopyFileTo(source, JoinPath(WorkFolder(call.session->project), FileNameOfPath(source)))
+               ? 0
+               : -1;
 }
 
 int32_t PackFile(ScriptCall& call) {

@@ -19,7 +19,8 @@ bool ReadData(MemoryReadStream& stream, size_t size, bool isPacked, std::vector<
         return true;
     }
     constexpr size_t bestRatio = 1032; // that deflate can reach
-    const std::vector<uint8_t> packed = ReadBytesAlloc(stream, static_cast<uint32_t>(ReadInt32(stream)));
+    const std::vector<uint8_t> packed =
+        ReadBytesAlloc(stream, static_cast<uint32_t>(ReadInt32(stream)));
     if (size > packed.size() * bestRatio) {
         return false;
     }
@@ -34,7 +35,8 @@ std::vector<uint8_t> WriteMachineState(std::span<const StoredVariable> variables
     WriteInt32(stream, std::ssize(variables));
     for (const StoredVariable& variable : variables) {
         std::array<uint8_t, nameBytes> name = {};
-        std::copy_n(variable.name.begin(), std::min(variable.name.size(), nameBytes - 1), name.begin());
+        std::copy_n(variable.name.begin(), std::min(variable.name.size(), nameBytes - 1),
+                    name.begin());
         WriteBytes(stream, name);
         if (variable.data.empty()) {
             WriteInt32(stream, -1);
@@ -61,7 +63,8 @@ size_t PlainStateSize(std::span<const StoredVariable> variables) {
     return size;
 }
 
-std::optional<std::vector<StoredVariable>> ReadMachineState(MemoryReadStream& stream, StateForm form) {
+std::optional<std::vector<StoredVariable>> ReadMachineState(MemoryReadStream& stream,
+                                                            StateForm form) {
     std::vector<StoredVariable> variables;
     stream.failed = false;
     for (int left = ReadInt32(stream); left > 0 && !stream.failed; left--) {
@@ -74,7 +77,8 @@ std::optional<std::vector<StoredVariable>> ReadMachineState(MemoryReadStream& st
         StoredVariable& variable = variables.emplace_back();
         variable.name.assign(name.begin(), std::ranges::find(name, 0));
         variable.kind = static_cast<ScriptKind>(std::min(kind, UINT8_MAX));
-        if (!ReadData(stream, static_cast<size_t>(size), IsPacked(variable.kind, form), variable.data)) {
+        if (!ReadData(stream, static_cast<size_t>(size), IsPacked(variable.kind, form),
+                      variable.data)) {
             return std::nullopt;
         }
     }
@@ -88,8 +92,9 @@ std::vector<uint8_t> PackZlibStream(std::span<const uint8_t> bytes) {
 }
 
 bool UnpackZlibStream(std::span<const uint8_t> packed, std::span<uint8_t> target) {
-    const std::optional<size_t> size =
-        packed.size() > zlibHeader.size() ? Unpack(packed.subspan(zlibHeader.size()), target) : std::nullopt;
+    const std::optional<size_t> size = packed.size() > zlibHeader.size()
+                                           ? Unpack(packed.subspan(zlibHeader.size()), target)
+                                           : std::nullopt;
     std::ranges::fill(target.subspan(size.value_or(0)), 0);
     return size.has_value();
 }

@@ -21,7 +21,8 @@ std::vector<uint8_t> WriteMachineState(std::span<const StoredVariable> variables
 size_t PlainStateSize(std::span<const StoredVariable> variables);
 
 // Those that have data. No value: it is cut or damaged.
-std::optional<std::vector<StoredVariable>> ReadMachineState(MemoryReadStream& stream, StateForm form);
+std::optional<std::vector<StoredVariable>> ReadMachineState(MemoryReadStream& stream,
+                                                            StateForm form);
 
 // Whole zlib streams. What doesn't unpack leaves zeros.
 std::vector<uint8_t> PackZlibStream(std::span<const uint8_t> bytes);

@@ -51,7 +51,8 @@ bool ReplaceText(const ScriptCall& call, const ScriptValue& text, std::span<cons
 }
 
 // Nothing changes unless all of it can be read.
-int32_t RestoreGlobals(const ScriptCall& call, MemoryReadStream& stream, StateForm form, const Names& excluded) {
+int32_t RestoreGlobals(const ScriptCall& call, MemoryReadStream& stream, StateForm form,
+                       const Names& excluded) {
     const auto variables = ReadMachineState(stream, form);
     if (!variables) {
         return -1;
@@ -128,7 +129,9 @@ int32_t CopyNumbersToClipboard(ScriptCall& call) {
     for (int i = 0; const std::optional<ScriptValue> global = call.GlobalVariable(i); i++) {
         if (global->kind == ScriptKind::Int || global->kind == ScriptKind::Float) {
             text += "\t" + global->variable->name + "=" +
-                    (global->kind == ScriptKind::Int ? std::to_string(global->Ints()[0]) : FormatFixed(global->Floats()[0], 10)) + ";\n";
+                    (global->kind == ScriptKind::Int ? std::to_string(global->Ints()[0])
+                                                     : FormatFixed(global->Floats()[0], 10)) +
+                    ";\n";
         }
     }
     HostOf(call).setClipboardText(text);

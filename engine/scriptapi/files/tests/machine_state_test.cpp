@@ -5,9 +5,10 @@
 namespace {
 
 TEST(MachineState, OnlyAWholeOneIsRead) {
-    const std::vector<StoredVariable> variables = {{"a", ScriptKind::Int, {5, 0, 0, 0}},
-                                                   {"none", ScriptKind::String},
-                                                   {"row", ScriptKind::IntArray, std::vector<uint8_t>(40, 7)}};
+    const std::vector<StoredVariable> variables = {
+        {"a", ScriptKind::Int, {5, 0, 0, 0}},
+        {"none", ScriptKind::String},
+        {"row", ScriptKind::IntArray, std::vector<uint8_t>(40, 7)}};
     for (const StateForm form : {StateForm::Plain, StateForm::Packed}) {
         const std::vector<uint8_t> bytes = WriteMachineState(variables, form);
         for (size_t size = 0; size <= bytes.size(); size++) {

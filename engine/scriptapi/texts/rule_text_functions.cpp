@@ -1,0 +1,76 @@
+// Questions about the tag text of an added object, and about its line of conditions and actions
+// that gotoLabel or setLine chose.
+
+#include "engine/game/rule_lines.h"
+#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "platform/basics/text_scan.h"
+
+namespace {
+
+std::optional<std::string>& CurrentLine(const ScriptCall& call) {
+    return SessionShare<RuleLines>(call).currentLine;
+}
+
+bool Contains(std::string_view text, const ScriptCall& call, int argument) {
+    return text.find(call.Text(argument)) != std::string_view::npos;
+}
+
+int32_t CountLines(ScriptCall& call) {
+    const int object = SessionShare<RuleLines>(call).scriptAdded;
+    const SceneRecord& scene = CurrentScene(call);
+    if (!IsAddedObject(scene, object)) {
+        return -1;
+    }
+    int count = 0;
+    for (size_t position = 0; NextTextLine(scene.addedObjects[object]->objectText, position);) {
+        count++;
+    }
+    return count;
+}
+
+int32_t TestLine(ScriptCall& call) {
+    return CurrentLine(call) && Contains(*CurrentLine(call), call, 0);
+}
+
+// Afterwards the line holds only its conditions, until it is chosen again; games may count on it.
+template <bool ofActions>
+int32_t TestSide(ScriptCall& call) {
+    std::optional<std::string>& line = CurrentLine(call);
+    const size_t colon = line ? line->find(':') : std::string::npos;
+    if (colon == std::string::npos) {
+        return 0;
+    }
+    const std::string actions = line->substr(colon + 1);
+    line->resize(colon);
+    return Contains(ofActions ? actions : *line, call, 0);
+}
+
+int32_t GetSides(ScriptCall& call) {
+    if (const std::optional<std::string>& line = CurrentLine(call)) {
+        const size_t colon = line->find(':');
+        call.SetText(0, line->substr(0, colon));
+        call.SetText(1, colon != std::string::npos ? line->substr(colon + 1) : "NONE");
+    }
+    return 0;
+}
+
+int32_t TestWholeText(ScriptCall& call) {
+    const Object3D* object = FindAddedObject(call, 0);
+    return object != nullptr && object->objectText.size() > 1 &&
+           Contains(object->objectText, call, 1);
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"getNbLine", CountLines},
+    {"testString", TestLine},
+    {"testStringCondition", TestSide<false>},
+    {"testStringAction", TestSide<true>},
+    {"getStringsActionCondition", GetSides},
+    {"testStringScript", TestWholeText},
+};
+
+} // namespace
+
+void BindRuleTextFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}
