@@ -1,0 +1,32 @@
+#include "editor/state/editor_camera.h"
+
+#include <utility>
+
+#include "editor/state/editor_program.h"
+#include "engine/game/game_camera.h"
+#include "engine/game/run_shares.h"
+#include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/secondary_scene.h"
+
+bool UpdateEditorCamera(EditorProgram& program) {
+    EditorState& editor = CurrentEditor(program);
+    const EditorModes& modes = editor.modes;
+    EditorInput& input = program.input;
+    const bool isOverView = input.cursorRegion == CursorRegion::Viewport && !modes.codeEditorOpen &&
+                            !modes.textureGalleryShown && !modes.bankBrowserOpen;
+    const float notches = isOverView ? std::exchange(input.wheelStep, 0.0f) : 0;
+    GlideZoom(CurrentScene(program), editor.camera.zoomSpeed, notches, input.frameStepFactor);
+    UpdateFrameCamera(program);
+    return editor.camera.zoomSpeed != 0;
+}
+
+void UpdateFrameCamera(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = CurrentScene(program);
+    EditorCamera& camera = session.editor->camera;
+    SessionShare<CameraFocus>(session).cameraFocusOffset = camera.cameraFocusOffset;
+    UpdateSceneCamera(session, scene);
+    camera.cameraEye = scene.camera;
+    camera.cameraTarget = scene.target;
+    camera.frameCameraMatrix = scene.viewMatrix;
+}

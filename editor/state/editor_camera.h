@@ -1,0 +1,15 @@
+#pragma once
+
+// Moves the eye of the 3D view. It stands on a sphere around the current object, unless a game's
+// script says otherwise. The results are in the tab's EditorCamera and in its main scene.
+
+struct EditorProgram;
+
+// Takes the wheel if the pointer is over the view, lets the zoom glide on for one frame, and puts
+// the eye on its orbit. Once in a frame, after the tools that want the wheel. True: it still
+// glides, so another frame has to follow.
+bool UpdateEditorCamera(EditorProgram& program);
+
+// Before a frame is drawn: settles eye and target by the orbit and by what scripts let the camera
+// follow, and builds frameCameraMatrix.
+void UpdateFrameCamera(EditorProgram& program);

@@ -1,0 +1,67 @@
+#include "engine/game/fog_layers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "engine/scene/drawing/scene_pass.h"
+#include "engine/scene/scene_settings.h"
+
+namespace {
+
+constexpr float pi = std::numbers::pi_v<float>;
+
+void SetFogStates(RenderDevice& device, const FogSettings& fog) {
+    SetRenderState(device, renderDepth, depthOn);
+    if (fog.fogMode >= fogKeepsDepth) {
+        SetRenderState(device, renderDepth, depthNoWrite);
+    }
+    SetRenderState(device, renderMultiTextureB, 0);
+    SetRenderState(device, renderMultiTextureA, 1);
+    SetRenderState(device, renderAlphaTest, alphaTestOff);
+    SetRenderState(device, renderBlend, blendAlpha);
+    SetRenderState(device, renderCull, cullBack);
+    device.textureBase = 0; // fog never glows
+}
+
+} // namespace
+
+float HeadingAngle(const Vec3& from, const Vec3& to) {
+    const Vec3 way = to - from;
+    const float z = std::isnan(way.z) ? 1 : way.z;
+    if (std::isnan(way.x) || way.x == 0) {
+        return z >= 0 ? pi / 2 : -pi / 2;
+    }
+    return std::atan2(z + 0.0f, way.x); // the sum has no negative zero, which would give -pi
+}
+
+void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, float distance) {
+    constexpr float alphaOfLayer = 0.15f;
+    constexpr float heightOfPicture = 5; // as a length in the world
+    const GpuViewport& view = device.activeViewport;
+    const float depth = ProjectPointToScreen({0, 0, distance, 1}, device.projectionMatrix).z;
+    const float v = view.height * distance / (2 * heightOfPicture * device.projectionDistance);
+    const float u = (pi - heading) / (2 * pi);
+    const auto share = [](int percent) { return static_cast<float>(percent) / 100; };
+    SetCurrentTexture(device, fog.fogTexture);
+    DrawQuad2DDepthAlpha(device, depth, 1, view.x, view.y, view.width, view.height, u - 1, -v,
+                         u + 1, v, share(fog.fogRed), share(fog.fogGreen), share(fog.fogBlue),
+                         fog.fogAlpha * alphaOfLayer);
+}
+
+void DrawBackgroundFog(RenderDevice& device, const FogSettings& fog, float heading) {
+    constexpr float farther = 1.9f;
+    const DeviceScope scope(device);
+    SetFogStates(device, fog);
+    DrawFogLayer(device, fog, heading, fog.fogFarDistance * farther);
+}
+
+void DrawFogLayers(RenderDevice& device, const FogSettings& fog, float heading) {
+    const DeviceScope scope(device);
+    SetFogStates(device, fog);
+    const int count = std::min(fog.fogLayerCount, maximumFogLayers);
+    for (int layer = count; layer >= 1; layer--) {
+        const float t = static_cast<float>(layer) / static_cast<float>(count);
+        DrawFogLayer(device, fog, heading, fog.fogFarDistance * t + fog.fogNearDistance * (1 - t));
+    }
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+// Draws the forms of plants, lit by the daylight alone.
+
+#include <array>
+#include <memory>
+
+#include "engine/scene/vegetation_object.h"
+
+// Of wood and of leaves, still and in the wind. Each is compiled when it is first needed.
+struct VegetationEffects {
+    std::array<std::unique_ptr<VertexBuffer>, 4> buffers;
+};
+
+struct VegetationLight {
+    Vec3 direction; // of the rays
+    Vec3 ambient = {0.2f, 0.2f, 0.2f};
+    Vec3 color = {1, 1, 1};
+};
+
+// The device's world matrix puts the plant in its place.
+void DrawVegetation(RenderDevice& device, VegetationEffects& effects, const VegetationObject& plant,
+                    const VegetationLight& light);
