@@ -6,6 +6,7 @@
 #include "engine/game/game_device.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/scene_render.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -41,7 +42,7 @@ struct Editor {
         scene.orbitAngles.distance = 80;
         scene.scripts[0] = "int n; void OPEN() { n = 1; } void LOOP() { n++; } void CLOSE() {}";
         PrepareSceneView(scene);
-        DrawSceneView(*session.drawing, scene, 1920, 1080); // as the editor has shown it
+        DrawSceneView(session, 1920, 1080); // as the editor has shown it
     }
 
     bool Play() {

@@ -6,6 +6,7 @@
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
+#include "engine/game/scene_render.h"
 #include "engine/image/png.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -42,7 +43,7 @@ void TakeThumbnail(Session& session, RenderDevice& device) {
         return;
     }
     BeginFrame(device);
-    DrawSceneView(*session.drawing, scene, device.screenWidth, device.screenHeight);
+    DrawSceneView(session, device.screenWidth, device.screenHeight);
     if (ReadBackBuffer(device, picture) && picture.width > 0) {
         const int width = std::clamp(picture.width / 4, 1, widest);
         ImageResizeNearest(picture, width, std::max(picture.height * width / picture.width, 1));

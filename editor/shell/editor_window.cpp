@@ -13,6 +13,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/viewport/object_view.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/scene_render.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_textures.h"
@@ -334,8 +335,8 @@ void EditorWindowState::DrawProject(const NativeWindow& native, double seconds) 
     if (View().turning) {
         TurnScene(scene, seconds);
     }
-    DrawSceneView(*session.drawing, scene, native.width,
-                  std::max(native.height - program.layout.viewTop, 1), View().wireframe);
+    DrawSceneView(session, native.width, std::max(native.height - program.layout.viewTop, 1),
+                  View().wireframe);
 }
 
 // Textures come in while the scene is shown already. No picture waits for them.

@@ -4,6 +4,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/object_view.h"
+#include "engine/game/scene_render.h"
 #include "engine/image/png.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -32,7 +33,7 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     if (object != nullptr) {
         DrawObjectView(device, *object, *session.editor->view);
     } else {
-        DrawSceneView(*session.drawing, *session.scenes->mainScene, run.width, run.height);
+        DrawSceneView(session, run.width, run.height);
     }
     ImageBuffer picture;
     if (!ReadBackBuffer(device, picture)) {

@@ -1,5 +1,8 @@
 #include "engine/game/game_camera.h"
 
+#include <cmath>
+#include <numbers>
+
 #include "engine/game/run_shares.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -13,6 +16,13 @@ void TakeAddedPosition(const SceneRecord& scene, int object, Vec3& position) {
         const Object3D& added = *scene.addedObjects[object];
         position = {added.x, added.y, added.z};
     }
+}
+
+Vec3 OffsetOf(const FreeOrbit& orbit) {
+    constexpr float radiansOfUnit = 2 * std::numbers::pi_v<float> / 4096;
+    const float yaw = orbit.yaw * radiansOfUnit, pitch = orbit.pitch * radiansOfUnit;
+    return Vec3{std::sin(yaw) * std::cos(pitch), std::sin(pitch), std::cos(yaw) * std::cos(pitch)} *
+           orbit.distance;
 }
 
 } // namespace
@@ -36,16 +46,25 @@ void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& 
     }
 }
 
-void UpdateScriptCameraView(Session& session) {
-    SceneRecord& scene = *session.scenes->currentScene;
+void UpdateSceneCamera(Session& session, SceneRecord& scene) {
     const CameraRules& rules = RunShare<CameraRules>(session);
+    OrbitAngles& orbit = session.scenes->mainScene->orbitAngles;
+    RepairOrbit(orbit);
     if (rules.cameraTrackMode != CameraTrackMode::Stored) {
-        PutCameraOnOrbit(scene);
+        scene.target =
+            SceneViewTarget(scene) + SessionShare<CameraFocus>(session).cameraFocusOffset;
+        scene.camera = scene.target +
+                       (rules.freeOrbit ? OffsetOf(*rules.freeOrbit) : ComputeOrbitOffset(orbit));
         ApplyCameraRules(rules, scene, scene.camera, scene.target);
     }
     Mat4 look;
     Mat4LookAlong(look, scene.camera, scene.target - scene.camera, rules.cameraRoll);
     Mat4Multiply(scene.viewMatrix, look, scene.baseMatrix);
+}
+
+void UpdateScriptCameraView(Session& session) {
+    SceneRecord& scene = *session.scenes->currentScene;
+    UpdateSceneCamera(session, scene);
     SetViewMatrix(*session.host->device, scene.viewMatrix);
 }
 

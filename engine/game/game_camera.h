@@ -17,8 +17,20 @@ enum class CameraTrackMode {
     Stored = 666 // the scene's own camera, whatever else is set
 };
 
+// An orbit that a script sets in the place of the scene's.
+struct FreeOrbit {
+    float yaw = 0, pitch = 0; // in 4,096ths of a turn
+    float distance = 0;
+};
+
+// A session share: from the current object to the point that the orbit runs around.
+struct CameraFocus {
+    Vec3 cameraFocusOffset;
+};
+
 // A run share. Later rules win over earlier ones; objects that don't exist are not followed.
 struct CameraRules {
+    std::optional<FreeOrbit> freeOrbit;
     std::optional<CameraKey> animated; // by the keyframes in this frame, in the place of the orbit
     int eyeAddedIndex = -1;            // added object whose position is the eye
     int focusedAddedIndex = -1;        // and the target
@@ -31,7 +43,10 @@ struct CameraRules {
 
 void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& eye, Vec3& target);
 
-// Settles the camera, target and view matrix of the current scene, and gives the device that view.
+// Settles the scene's camera, target and view matrix: by the main scene's orbit around the scene's
+// current object, and by the rules.
+void UpdateSceneCamera(Session& session, SceneRecord& scene);
+// The same for the current scene, whose view the device gets.
 void UpdateScriptCameraView(Session& session);
 
 // The 3D view, in pixels.

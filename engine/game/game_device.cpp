@@ -15,6 +15,7 @@ namespace {
 
 constexpr int mainTarget = 50044;
 constexpr int lastTarget = 50058;
+constexpr float widthToSpare = 1.2222222f; // of the main target, by that of the view
 
 // Scripts draw into these, so their sizes are part of what games rely on.
 void SetTargetSizes(RenderDevice& device, int width) {
@@ -45,6 +46,14 @@ void SetStartStates(RenderDevice& device) {
     SetRenderState(device, renderEnvironmentStages, fromTheBuffer);
 }
 
+void CreateMainTarget(RenderDevice& device, int width, int height) {
+    const int largest = GetRenderState(device, cachedMaximumTextureSize);
+    if (!CreateRenderTarget(device, RenderTargetIndex(mainTarget), std::min(width, largest),
+                            std::min(height, largest))) {
+        ReportMessage(device, "The main render target can't be made; a smaller one is used.");
+    }
+}
+
 struct MainTables {
     std::shared_ptr<TextureManager> textures, lightmaps;
 };
@@ -52,7 +61,6 @@ struct MainTables {
 } // namespace
 
 bool CreateGameDevice(RenderDevice& device, int width, int height) {
-    constexpr float widthToSpare = 1.2222222f;
     constexpr float distanceToScreen = 0.4f; // in widths of the view
     device.projectionDistance = distanceToScreen * static_cast<float>(width);
     SetTargetSizes(device, width);
@@ -60,13 +68,8 @@ bool CreateGameDevice(RenderDevice& device, int width, int height) {
         return false;
     }
     SetStartStates(device);
-    const int largest = GetRenderState(device, cachedMaximumTextureSize);
-    const int targetWidth = MainTargetSide(static_cast<float>(width) * widthToSpare);
-    const int targetHeight = MainTargetSide(static_cast<float>(height));
-    if (!CreateRenderTarget(device, RenderTargetIndex(mainTarget), std::min(targetWidth, largest),
-                            std::min(targetHeight, largest))) {
-        ReportMessage(device, "The main render target can't be made; a smaller one is used.");
-    }
+    CreateMainTarget(device, MainTargetSide(static_cast<float>(width) * widthToSpare),
+                     MainTargetSide(static_cast<float>(height)));
     return true;
 }
 
@@ -77,6 +80,15 @@ int MainTargetSide(float needed) {
         side += step;
     }
     return side;
+}
+
+void ResizeOffscreenTarget(RenderDevice& device, int width, int height) {
+    const int side = MainTargetSide(
+        std::max(static_cast<float>(width) * widthToSpare, static_cast<float>(height)));
+    const RenderTarget& target = device.renderTargets[RenderTargetIndex(mainTarget)];
+    if (target.target == nullptr || target.width != side || target.height != side) {
+        CreateMainTarget(device, side, side);
+    }
 }
 
 void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {

@@ -20,6 +20,9 @@ struct Session;
 // that is larger, or the last.
 int MainTargetSide(float needed);
 
+// Makes that target a square which holds a view of this size, with room to spare at its sides.
+void ResizeOffscreenTarget(RenderDevice& device, int width, int height);
+
 // Gives a new scene the device, and the options that all scenes have.
 void InitEditorDefaults(SceneRecord& scene, RenderDevice& device);
 

@@ -5,10 +5,13 @@
 #include "engine/animation/keyframe_playback.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/game_device.h"
+#include "engine/game/glow_pass.h"
 #include "engine/game/object_methods.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
@@ -256,11 +259,20 @@ void DrawGameView(Session& session) {
     SceneRecord& scene = *scenes.mainScene;
     const ScopedValue current(scenes.currentScene, &scene);
     UseSceneTables(session, scene);
-    UpdateScriptCameraView(session);
-    RunCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
-    DrawSceneFromCamera(*session.drawing, scene, ViewportWidth(session), ViewportHeight(session));
-    RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
-    Flush2DBatch(*session.host->device);
+    UpdateSceneCamera(session, scene);
+    RenderDevice& device = *session.host->device;
+    ClearTarget(device, 0, 0, 0, 1);
+    device.farPlane = farPlaneOfViews;
+    SetProjectionForSize(device, ViewportWidth(session), ViewportHeight(session));
+    SetViewMatrix(device, scene.viewMatrix);
+    if (!RunShare<RenderSettings>(session).skipDraw) {
+        DrawSceneToTarget(session, true);
+        if (scene.dayLightGlowOn) {
+            DrawDayLightToScreen(scene);
+        }
+        DrawGlowPass(session, [&](bool fullPass) { DrawSceneToTarget(session, fullPass); });
+    }
+    Flush2DBatch(device);
 }
 
 bool StopGameRun(Session& session, bool restore) {

@@ -27,7 +27,7 @@ void InitGameSession(Session& session, GameHost& host);
 // that wants to end the game. False: a script has failed, here or since the last frame.
 [[nodiscard]] bool RunGameFrame(Session& session);
 
-// The main scene from the game's camera, between the functions that the script draws with.
+// The main scene from the game's camera with its sun and glow; see scene_render.h.
 void DrawGameView(Session& session);
 
 // Without `restore` the objects stay where the game left them. Does nothing if no game runs. False:

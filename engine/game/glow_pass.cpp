@@ -38,8 +38,8 @@ void DrawGlowSource(Session& session, const std::function<void()>& draw) {
     const ScopedValue occlusion(scene.occlusionAggressive, false);
     device.textureBase = shift;
     // The projection stays that of the view, whatever the target's shape is.
-    device.projectionDistance *= static_cast<float>(
-        device.renderTargets[RenderTargetIndex(glowSourceTarget)].height) /
+    device.projectionDistance *=
+        static_cast<float>(device.renderTargets[RenderTargetIndex(glowSourceTarget)].height) /
         std::max(device.activeViewport.height, 1.0f);
     SetRenderState(device, renderTarget, glowSourceTarget);
     SetRenderState(device, renderDepth, depthOn);

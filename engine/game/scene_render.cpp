@@ -34,8 +34,8 @@ void ChooseWorldObjects(Session& session, SceneRecord& scene, const SceneRender&
     const ViewSwitches& switches = SessionShare<ViewSwitches>(session);
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = *scene.worldObjects[i];
-        const bool isShown = mesh.status == roomStatus ? switches.showInteriorObjects
-                                                       : switches.showExteriorObjects;
+        const bool isShown =
+            mesh.status == roomStatus ? switches.showInteriorObjects : switches.showExteriorObjects;
         scene.worldStates[i].inView = isShown && scene.worldSkeletons[i] == nullptr &&
                                       (mesh.keys.empty() || render.keyedObjects);
     }

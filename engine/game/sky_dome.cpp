@@ -82,9 +82,9 @@ std::shared_ptr<VertexBuffer> MakeDome(RenderDevice& device) {
     CreateSphereMeshMapped(sphere, radius, segments, 0);
     auto buffer = std::make_shared<VertexBuffer>();
     VertexBufferSetDevice(*buffer, device);
-    if (!FillVertexBuffer(*buffer, sphere,
-                          bufferPosition | bufferMap | bufferNormal | bufferVertexMaps |
-                              bufferStatic)) {
+    if (!FillVertexBuffer(
+            *buffer, sphere,
+            bufferPosition | bufferMap | bufferNormal | bufferVertexMaps | bufferStatic)) {
         return nullptr;
     }
     buffer->name = "sky";

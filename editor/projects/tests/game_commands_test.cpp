@@ -5,6 +5,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "engine/game/scene_render.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/projects/project_reader.h"
@@ -31,7 +32,7 @@ protected:
     SceneRecord& Scene() { return *Current().scenes->mainScene; }
     std::vector<uint8_t> Picture() {
         BeginFrame(program.device);
-        DrawSceneView(*Current().drawing, Scene(), 96, 64);
+        DrawSceneView(Current(), 96, 64);
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(program.device, picture));
         return picture.pixels;

@@ -4,14 +4,9 @@
 #include <cmath>
 
 #include "engine/render/builtin_textures.h"
-#include "engine/render/drawing.h"
-#include "engine/scene/drawing/lamp_lists.h"
-#include "engine/scene/drawing/object_draws.h"
-#include "engine/scene/drawing/object_visibility.h"
-#include "engine/scene/drawing/scene_frame.h"
-#include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/updating/scene_update.h"
+#include "engine/scene/vegetation_object.h"
 
 namespace {
 
@@ -27,10 +22,18 @@ const Object3D* CurrentObject(const SceneRecord& scene) {
     return IsAddedObject(scene, object) ? scene.addedObjects[object].get() : nullptr;
 }
 
-void RepairOrbit(OrbitAngles& orbit) {
-    constexpr float usualDistance = 15;
-    orbit.distance =
-        std::isfinite(orbit.distance) ? std::max(orbit.distance, smallestDistance) : usualDistance;
+// Large from afar, small beside the object.
+float ZoomStep(const SceneRecord& scene) {
+    constexpr float usualStep = 4;
+    const Object3D* object = scene.vegetalEditMode ? nullptr : CurrentObject(scene);
+    if (object != nullptr && scene.editTargetAdded && IsAddedObject(scene, object->impostorIndex)) {
+        object = scene.addedObjects[object->impostorIndex].get();
+    }
+    if (object == nullptr || !(object->radius > 0)) {
+        return usualStep;
+    }
+    const bool isFar = scene.orbitAngles.distance >= nearObject * object->radius;
+    return object->radius * (isFar ? nearObject : 0.5f);
 }
 
 } // namespace
@@ -41,6 +44,12 @@ void PrepareSceneView(SceneRecord& scene) {
     }
     EnsureBuiltInTextures(*scene.device);
     UpdateScene(scene);
+}
+
+void RepairOrbit(OrbitAngles& orbit) {
+    constexpr float usualDistance = 15;
+    orbit.distance =
+        std::isfinite(orbit.distance) ? std::max(orbit.distance, smallestDistance) : usualDistance;
 }
 
 void OrbitScene(SceneRecord& scene, int dx, int dy) {
@@ -59,19 +68,38 @@ void TurnScene(SceneRecord& scene, double seconds) {
 
 void ZoomScene(SceneRecord& scene, float notches) {
     constexpr float stepShare = 0.25f;
-    constexpr float usualStep = 4;
     OrbitAngles& orbit = scene.orbitAngles;
     RepairOrbit(orbit);
-    float step = usualStep;
-    if (const Object3D* object = CurrentObject(scene); object != nullptr && object->radius > 0) {
-        const bool isFar = orbit.distance >= nearObject * object->radius;
-        step = object->radius * (isFar ? nearObject : 0.5f);
+    orbit.distance -= notches * stepShare * ZoomStep(scene);
+    RepairOrbit(orbit);
+}
+
+void GlideZoom(SceneRecord& scene, float& zoomSpeed, float notches, float frames) {
+    constexpr float speedOfNotch = 0.05f; // in steps for each frame
+    constexpr float keptInFrame = 0.64f;  // of the speed
+    constexpr float slowest = 1e-4f;      // by the distance
+    OrbitAngles& orbit = scene.orbitAngles;
+    RepairOrbit(orbit);
+    if (zoomSpeed == 0) {
+        frames = std::min(frames, 1.0f); // the pause before the first notch doesn't count
     }
-    orbit.distance = std::max(orbit.distance - notches * stepShare * step, smallestDistance);
+    // The way is the same however the time is divided into frames.
+    const float speed = zoomSpeed + notches * ZoomStep(scene) * speedOfNotch;
+    const float kept = std::pow(keptInFrame, frames);
+    orbit.distance += speed * (1 - kept) / (1 - keptInFrame);
+    RepairOrbit(orbit);
+    zoomSpeed = std::abs(speed * kept) > slowest * orbit.distance ? speed * kept : 0;
 }
 
 Vec3 SceneViewTarget(const SceneRecord& scene) {
+    const int current = scene.selectedObjectIndex[0];
+    if (scene.vegetalEditMode && current >= 0 && current < std::ssize(scene.vegetals)) {
+        return scene.vegetals[current].displayed->position;
+    }
     const Object3D* object = CurrentObject(scene);
+    if (object == nullptr && current != AddedObjectCount(scene) && !scene.worldObjects.empty()) {
+        object = scene.worldObjects[0].get();
+    }
     return object != nullptr ? Vec3{object->x, object->y, object->z} : Vec3{};
 }
 
@@ -79,33 +107,4 @@ void PutCameraOnOrbit(SceneRecord& scene) {
     RepairOrbit(scene.orbitAngles);
     const Vec3 target = SceneViewTarget(scene);
     SetSceneCamera(scene, target + ComputeOrbitOffset(scene.orbitAngles), target);
-}
-
-void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height, bool wireframe) {
-    PutCameraOnOrbit(scene);
-    DrawSceneFromCamera(state, scene, width, height, wireframe);
-}
-
-void DrawSceneFromCamera(DrawingState& state, SceneRecord& scene, int width, int height,
-                         bool wireframe) {
-    constexpr float farthest = 10000;
-    RenderDevice& device = *scene.device;
-    const Vec3 eye = scene.camera, target = scene.target;
-    ClearTarget(device, 0.13f, 0.14f, 0.17f, 1);
-    device.farPlane = farthest;
-    SetProjectionForSize(device, width, height);
-    SetViewMatrix(device, scene.viewMatrix);
-    ResetWorldMatrix(device);
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        scene.worldStates[i].inView = IsStillWorldObject(scene, i);
-    }
-    SetRenderState(device, renderFill, wireframe ? fillWireframe : fillSolid);
-    DrawScene(state, scene,
-              {.eye = eye,
-               .target = target,
-               .width = static_cast<float>(width),
-               .height = static_cast<float>(height)});
-    DrawSceneLightList(state, scene, true);
-    DrawFlaggedAddedObjects(state, scene);
-    SetRenderState(device, renderFill, fillSolid);
 }

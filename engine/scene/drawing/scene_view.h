@@ -1,14 +1,18 @@
 #pragma once
 
-// Shows the open project, from an eye that moves on a sphere around the current object.
+// The eye that shows the open project: it moves on a sphere around the current object.
 
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/scene_record.h"
+
+constexpr float farPlaneOfViews = 10000;
 
 // Before the scene is shown, and after objects came or changed: UpdateScene, and the device's own
 // textures.
 void PrepareSceneView(SceneRecord& scene);
 
+// Brings a distance that is too small, or no number, back.
+void RepairOrbit(OrbitAngles& orbit);
 // Turns the eye as the pointer drags it, by pixels.
 void OrbitScene(SceneRecord& scene, int dx, int dy);
 // Lets time pass for a view that turns by itself.
@@ -16,14 +20,11 @@ void TurnScene(SceneRecord& scene, double seconds);
 // Moves the eye nearer by notches of the wheel: by large steps from afar, by small ones beside the
 // object.
 void ZoomScene(SceneRecord& scene, float notches);
+// Lets the eye glide for so many 60ths of a second. Notches push it away; the speed is the caller's
+// to keep, and becomes 0 at the end.
+void GlideZoom(SceneRecord& scene, float& zoomSpeed, float notches, float frames);
 
-// What the eye looks at: the current object, or the origin.
+// What the eye looks at: the current object or plant, or the origin.
 Vec3 SceneViewTarget(const SceneRecord& scene);
-
-// Draws the scene over the whole target, within a frame.
-void DrawSceneView(DrawingState& state, SceneRecord& scene, int width, int height,
-                   bool wireframe = false);
-// Its two steps.
+// Gives the scene that camera.
 void PutCameraOnOrbit(SceneRecord& scene);
-void DrawSceneFromCamera(DrawingState& state, SceneRecord& scene, int width, int height,
-                         bool wireframe = false);

@@ -1,5 +1,7 @@
 #include "engine/scene/drawing/screen_points.h"
 
+#include <cmath>
+
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_settings.h"
 
@@ -15,4 +17,18 @@ ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const
             .depth = moved.z,
             .distance = seen.z,
             .unitSize = seen.z > 0 ? device.projectionDistance / seen.z : 0};
+}
+
+bool IsSphereInDeviceView(const RenderDevice& device, const Vec3& centre, float radius) {
+    const Mat4& projection = device.projectionMatrix;
+    const Vec3 place = Transformed(centre, device.viewMatrix);
+    const bool hasParallelRays = projection[15] == 1;
+    const auto isBeside = [&](float offset, float scale) {
+        // The distance from the edge of the view, along the normal of that side.
+        return hasParallelRays
+                   ? std::abs(offset) - radius > 1 / scale
+                   : std::abs(offset) * scale - place.z > radius * std::sqrt(scale * scale + 1);
+    };
+    return place.z > -radius && !isBeside(place.x, projection[0]) &&
+           !isBeside(place.y, projection[5]);
 }

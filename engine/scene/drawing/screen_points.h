@@ -16,3 +16,6 @@ struct ScreenPoint {
 // The world matrix places the point. The offset moves its depth towards the eye, nothing else.
 ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
                             float depthOffset = 0);
+
+// Whether some of it may lie between the four sides of the view, before the eye.
+bool IsSphereInDeviceView(const RenderDevice& device, const Vec3& centre, float radius);

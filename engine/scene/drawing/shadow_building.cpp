@@ -5,6 +5,7 @@
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/scene_contents.h"
+#include "engine/scene/drawing/screen_points.h"
 #include "engine/scene/drawing/shading_methods.h"
 #include "engine/scene/drawing/shadow_maps.h"
 #include "engine/scene/drawing/world_draws.h"
@@ -187,21 +188,6 @@ bool HasProbe(const ScenePass& pass) {
                           index < lampMaps.back().firstTarget + lampMaps.back().count;
     return index >= 0 && !isOfMaps && pass.device.renderTargets[index].target != nullptr &&
            ShadingMethodOf(pass).shadowTest == ShadowTest::Maps;
-}
-
-// The map's view is that of the device.
-bool IsSphereOnMap(const RenderDevice& device, const Vec3& centre, float radius) {
-    const Mat4& projection = device.projectionMatrix;
-    const Vec3 place = Transformed(centre, device.viewMatrix);
-    const bool hasParallelRays = projection[15] == 1;
-    const auto isBeside = [&](float offset, float scale) {
-        // The distance from the edge of the view, along the normal of that side.
-        return hasParallelRays
-                   ? std::abs(offset) - radius > 1 / scale
-                   : std::abs(offset) * scale - place.z > radius * std::sqrt(scale * scale + 1);
-    };
-    return place.z > -radius && !isBeside(place.x, projection[0]) &&
-           !isBeside(place.y, projection[5]);
 }
 
 MapView ViewOfMap(const ScenePass& pass, const PassLight& light, const CasterNotes& notes,
@@ -388,7 +374,8 @@ bool IsSphereInShadowView(const ScenePass& pass, const Vec3& centre, float radiu
         NotePlace(pass, centre, radius);
         return true;
     }
-    return pass.purpose != DrawPurpose::ShadowMap || IsSphereOnMap(pass.device, centre, radius);
+    return pass.purpose != DrawPurpose::ShadowMap ||
+           IsSphereInDeviceView(pass.device, centre, radius);
 }
 
 bool IsShadowColumnInView(const SceneRecord& scene, const Vec3& direction, const Vec3& centre,

@@ -21,7 +21,7 @@ std::string EffectSource(bool isLeaf, bool sways) {
     source += sways ? "BLEND TEX0 " : "TEX0 ";
     source +=
         "[DEFINES] TEXTURE Tex; MATRIX WORLD; MATRIX VIEWPROJ; VECTOR Light; VECTOR Ambient; "
-        "VECTOR Color; CONST zero; CONST one(1,1,1,1); ";
+        "VECTOR Color; CONST zero; CONST one=1.0,1.0,1.0,1.0; ";
     source += sways ? "MATRIX DISTORT; " : "";
     source += "[TECHNIQUE] Model3 [PASS0] [POSITION] ";
     source += sways ? swayingPlace : stillPlace;
@@ -30,11 +30,12 @@ std::string EffectSource(bool isLeaf, bool sways) {
         "[DIFFUSE] normal = normalize(normal); sun = normalize(Light); share.x = (sun | normal); "
         "lit = Color * share.xxxx; lit = max(lit,zero); lit += Ambient; oDiffuse = min(lit,one); "
         "[MAPPING0] oTexture0.xy = iTexture0.xy; "
-        "[SHADER] texel = sample(0,Tex0); Out.rgb = texel.rgb * Diffuse.rgb; Out.a = texel.a; "
-        "[RENDER_STATE] Blend False ZBuffer True ZWrite True Texture[0] Tex "
-        "TextureCoordinate[0] TexCoo0 Min[0] Linear Mag[0] Linear Mip[0] Linear ";
-    source += isLeaf ? "AlphaTest True AlphaRef 128 AlphaFunc Greater " : "";
-    return source + "[END]";
+        "[SHADER] Out = sample(0,Tex0); ";
+    source += isLeaf ? "if (Out.a<0.504) discard; " : ""; // up to 128 of 255
+    return source +
+           "Out.rgb = Out.rgb * Diffuse.rgb; "
+           "[RENDER_STATE] Blend False ZBuffer True ZBufferWrite True Texture[0] Tex "
+           "TextureCoordinate[0] TexCoo0 Min[0] Linear Mag[0] Linear Mip[0] Linear [END]";
 }
 
 VertexBuffer& EnsureEffect(RenderDevice& device, VegetationEffects& effects, bool isLeaf,
