@@ -7,6 +7,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
+#include "editor/state/settings_file.h"
 #include "editor/viewport/object_view.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/game/game_playing.h"
@@ -60,6 +61,7 @@ bool CreateScene(EditorProgram& program) {
     BindScriptFunctions(session);
     SceneRecord& scene = *session.scenes->mainScene;
     scene.orbitAngles = startOrbit;
+    ApplySettingsToSession(program, session);
     if (!tabs.tabs.empty()) {
         const Session& shown = CurrentSession(program);
         session.workbench->banks = shown.workbench->banks;
