@@ -1,6 +1,8 @@
 #include "engine/game/edited_scene.h"
 
+#include <chrono>
 #include <optional>
+#include <thread>
 #include <utility>
 
 #include "engine/animation/bone_pose.h"
@@ -11,6 +13,7 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
@@ -18,6 +21,7 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
+#include "engine/scene/texture_loading.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/session/game_host.h"
 
@@ -129,6 +133,13 @@ void SetStartSettings(SceneRecord& scene, DrawingState& state) {
     state.zfarWaterDivisor = usual.zfarWaterDivisor;
 }
 
+// OPEN may read their pixels, and the snapshot must not keep their stand-ins.
+void WaitForDeferredTextures(SceneRecord& scene) {
+    while (LoadDeferredTextures(scene)) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
 void PrepareObjects(SceneRecord& scene) {
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     scene.keyframeTrack.currentKey = scene.keyframeTrack.loopCount = 0;
@@ -146,6 +157,7 @@ void PrepareObjects(SceneRecord& scene) {
         state.onlyShadows = false;
         state.cloneOcclusion = {};
     }
+    ParseAllNameTags(scene);
     LinkNavigationMarkers(scene);
     HideMarkers(scene);
     RebuildObjectBuffersAll(scene);
@@ -155,6 +167,7 @@ void PrepareObjects(SceneRecord& scene) {
 
 void PrepareSceneForGame(Session& session) {
     SceneRecord& scene = *session.scenes->mainScene;
+    WaitForDeferredTextures(scene);
     KeepSettings(session, scene);
     if (!session.host->isPlayer) {
         SessionShare<EditedScene>(session).snapshot = TakeSnapshot(scene, {});

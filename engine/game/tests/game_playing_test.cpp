@@ -1,6 +1,7 @@
 #include "engine/game/game_playing.h"
 
 #include "engine/game/game_camera.h"
+#include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
@@ -54,6 +55,15 @@ TEST(GamePlaying, AnErrorEndsTheGameWithoutClose) {
     // The next game begins without it.
     EXPECT_THAT(game.Run("LOGi(4);"), ElementsAre("4"));
     EXPECT_EQ(game.session.game->error, "");
+}
+
+TEST(GamePlaying, BeginsWithAllTexturesAndWhatTheTagsSay) {
+    TestGame game;
+    game.scene.addedObjects[0]->objectText = "DRAWLAST\n";
+    DeferTextures(game.scene, 0);
+    game.Run("");
+    EXPECT_EQ(game.scene.textureLoading, nullptr);
+    EXPECT_EQ(game.scene.addedStates[0].drawOrder, 1);
 }
 
 TEST(GamePlaying, PlaysWithoutScript) {

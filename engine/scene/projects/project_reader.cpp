@@ -214,6 +214,11 @@ std::optional<Project> ReadProjectSummary(std::string_view path, std::string& er
     return summary ? std::move(summary) : ReadSummary(path, longestBeginning, error);
 }
 
+std::optional<Project> ReadPackedProjectSummary(const SharedBytes& bytes, std::string& error) {
+    ProjectReader reader = {.file = {.data = bytes}};
+    return TakeProject(reader, ReadHeader(reader) && ReadBlocks(reader, summaryBlocks), error);
+}
+
 std::optional<std::string> ReadProjectScriptText(std::string_view path) {
     ProjectReader reader;
     if (!OpenBeginning(reader, path, longestBeginning) || !ReadHeader(reader) ||

@@ -42,6 +42,7 @@ std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOp
 // The header and what stands in front of the scripts: for lists of files. The scene has no more
 // than its description and thumbnail. The seal isn't checked.
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error);
+std::optional<Project> ReadPackedProjectSummary(const SharedBytes& bytes, std::string& error);
 
 // The settings of a scene that its project keeps in the header.
 void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header);

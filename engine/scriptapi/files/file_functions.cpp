@@ -21,10 +21,6 @@ std::optional<SharedBytes> FindBytes(const ScriptCall& call, const ScriptFile& f
     return bytes;
 }
 
-ScriptFile FileAtPath(const ScriptCall& call) {
-    return ScriptPath(call, 0);
-}
-
 template <FileFinder find>
 int32_t Open(ScriptCall& call) {
     std::vector<FileOrMemoryStream>& table = RunShare<ScriptFiles>(call).scriptFileTable;
@@ -108,10 +104,7 @@ void ReadText(const ScriptCall& call, FileOrMemoryStream& file) {
     if (!NamesText(call)) {
         return;
     }
-    const std::string_view text = read(file);
-    if (const std::span<uint8_t> room = TextBytes(call); !room.empty()) {
-        room[CopyAtMost(room, text, room.size() - 1)] = 0;
-    }
+    PutText(NamedText(call, 1), read(file));
 }
 
 template <uint8_t... ending>

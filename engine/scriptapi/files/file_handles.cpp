@@ -55,12 +55,27 @@ std::string_view ScriptFileReadString(FileOrMemoryStream& file) {
     return text;
 }
 
+void PutText(std::span<char> room, std::string_view text) {
+    if (!room.empty()) {
+        room[CopyAtMost(room, text, room.size() - 1)] = 0;
+    }
+}
+
+ScriptFile FileAtPath(const ScriptCall& call) {
+    return ScriptPath(call, 0);
+}
+
 ScriptFile FileInWorkFolder(const ScriptCall& call) {
-    // Games write "/name" for a file of the work folder, and whole paths for the others.
-    ScriptFile file = ScriptPath(call, 0);
+    // Games write "/levels/first" for a file of the work folder. A path is a whole one only if the
+    // work folder lacks its folder.
     const std::string_view name = call.Text(0);
-    const bool isOnlyName = name.find_last_of("/\\") == 0;
-    return isOnlyName ? ScriptPathOf(call, name.substr(1)) : file;
+    if (name.find_first_of("/\\") == 0) {
+        ScriptFile inside = ScriptPathOf(call, name.substr(1));
+        if (FolderExists(FolderOfPath(inside.path))) {
+            return inside;
+        }
+    }
+    return ScriptPath(call, 0);
 }
 
 ScriptFile FileInTemporaryFolder(const ScriptCall& call) {

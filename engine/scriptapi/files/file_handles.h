@@ -39,7 +39,11 @@ std::string_view ScriptFileScan(FileOrMemoryStream& file);
 // Up to the next zero byte.
 std::string_view ScriptFileReadString(FileOrMemoryStream& file);
 
+// With a zero behind it. What doesn't fit is cut.
+void PutText(std::span<char> room, std::string_view text);
+
 // The file that the first argument names.
 using FileFinder = ScriptFile (*)(const ScriptCall&);
+ScriptFile FileAtPath(const ScriptCall& call);
 ScriptFile FileInWorkFolder(const ScriptCall& call);
 ScriptFile FileInTemporaryFolder(const ScriptCall& call);

@@ -64,7 +64,7 @@ int32_t ListFiles(ScriptCall& call) {
         if (!entry.isFolder && FileExtensionUpper(entry.name) == call.Text(0) && size > 0 &&
             count * size < names.size()) {
             const std::span<char> room = names.subspan(count++ * size);
-            room[CopyAtMost(room, entry.name, std::min(size, room.size()) - 1)] = 0;
+            PutText(room.first(std::min(size, room.size())), entry.name);
         }
     }
     return static_cast<int32_t>(count);

@@ -31,7 +31,9 @@ std::vector<StoredVariable> CollectGlobals(const ScriptCall& call, const Names& 
     std::vector<StoredVariable> variables;
     for (int i = 0; const std::optional<ScriptValue> global = call.GlobalVariable(i); i++) {
         StoredVariable& stored = variables.emplace_back(global->variable->name, global->kind);
-        if (std::ranges::find(excluded, stored.name) == excluded.end()) {
+        // The number of a hash table means nothing to a later game.
+        if (stored.kind != ScriptKind::Hash &&
+            std::ranges::find(excluded, stored.name) == excluded.end()) {
             const std::span<uint8_t> bytes = BytesOf(call, *global);
             stored.data.assign(bytes.begin(), bytes.end());
         }

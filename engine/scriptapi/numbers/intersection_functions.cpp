@@ -1,6 +1,7 @@
 // Where rays meet the scene, what holds a point, and where segments cross.
 
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scene/scene_bounds.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/numbers/euler_angles.h"
 
@@ -54,14 +55,6 @@ float DistanceTo(ScriptCall& call) {
 
 // ---- Points
 
-bool IsOverBox(const Vec3& p, const Vec3& min, const Vec3& max) {
-    return p.x > min.x && p.x < max.x && p.z > min.z && p.z < max.z;
-}
-
-bool IsInBox(const Vec3& p, const Vec3& min, const Vec3& max) {
-    return IsOverBox(p, min, max) && p.y > min.y && p.y < max.y;
-}
-
 // The last room that holds the point, else the last exterior that it is above or below.
 int32_t InsideOf(ScriptCall& call) {
     constexpr int exteriorStatus = 2;
@@ -70,11 +63,10 @@ int32_t InsideOf(ScriptCall& call) {
     int exterior = -1;
     for (int i = WorldObjectCount(scene) - 1; i >= 0; i--) {
         const Object3D& object = *scene.worldObjects[i];
-        if (object.status != exteriorStatus && IsInBox(point, object.boxMin, object.boxMax)) {
+        if (object.status != exteriorStatus && IsInsideBox(point, object.calcBox)) {
             return i;
         }
-        if (object.status == exteriorStatus && exterior < 0 &&
-            IsOverBox(point, object.boxMin, object.boxMax)) {
+        if (object.status == exteriorStatus && exterior < 0 && IsOverBox(point, object.calcBox)) {
             exterior = i;
         }
     }
@@ -89,8 +81,9 @@ int32_t IsObjectInBox(ScriptCall& call) {
     Mat4 place = RotationOfEulers(call.Vector(1));
     Mat4TranslateVec(place, call.Vector(2));
     const Vec3 min = call.Vector(3), max = call.Vector(4);
+    const std::array box = {min.x, max.x, min.y, max.y, min.z, max.z};
     const auto inside = std::ranges::count_if(object->vertices, [&](const ObjectVertex& vertex) {
-        return IsInBox(Transformed({vertex.x, vertex.y, vertex.z}, place), min, max);
+        return IsInsideBox(Transformed({vertex.x, vertex.y, vertex.z}, place), box);
     });
     return static_cast<float>(inside) > call.Float(5) * static_cast<float>(object->vertices.size());
 }
