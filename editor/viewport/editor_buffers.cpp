@@ -174,3 +174,11 @@ void SetEditorEffect(VertexBuffer& buffer) {
     SetProgramEffect(buffer,
                      ReadTextFile(JoinPath(folder, buffer.name + ".txt")).value_or(std::string()));
 }
+
+void EnsureEditorEffect(RenderDevice& device, std::shared_ptr<VertexBuffer>& buffer,
+                        std::string_view name) {
+    if (buffer == nullptr || buffer->device != &device) {
+        buffer = MakeEditorEffectBuffer(device, name);
+        SetEditorEffect(*buffer);
+    }
+}

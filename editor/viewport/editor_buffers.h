@@ -39,3 +39,6 @@ std::shared_ptr<VertexBuffer> MakeEditorBuffer(RenderDevice& device, int flags, 
 std::shared_ptr<VertexBuffer> MakeEditorEffectBuffer(RenderDevice& device, std::string_view name);
 // What is wrong with the effect is reported.
 void SetEditorEffect(VertexBuffer& buffer);
+// Both in one, for an effect that is made when it is first drawn with.
+void EnsureEditorEffect(RenderDevice& device, std::shared_ptr<VertexBuffer>& buffer,
+                        std::string_view name);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "editor/viewport/view_space.h"
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_swap.h"
@@ -90,10 +91,6 @@ float RadiusOf(Object3D& object) {
     return ObjectRadius(object);
 }
 
-Mat4 PlacementOf(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
-
 // isPosed: with calculated vertices, whatever the object is.
 PickTarget TargetOf(SceneRecord& scene, int object, bool isAdded, bool isPosed = false) {
     const int source = isAdded ? SourceOfInstance(scene, object) : -1;
@@ -103,7 +100,7 @@ PickTarget TargetOf(SceneRecord& scene, int object, bool isAdded, bool isPosed =
     const Skeleton* const skeleton = isAdded ? nullptr : scene.worldSkeletons[object].get();
     const bool isSeenFromBehind = !isAdded && (skeleton != nullptr || mesh.status != roomStatus);
     PickTarget target = {.mesh = &mesh,
-                         .placement = PlacementOf(own),
+                         .placement = DrawnPlacement(own),
                          .isPosed = isPosed || skeleton != nullptr,
                          .side = isSeenFromBehind ? -1.0f : 1.0f};
     if (!target.isPosed) {
@@ -207,7 +204,7 @@ Picked PickCurrentFaces(SceneRecord& scene, const PickRay& ray, const FaceRules&
 
 // ---- All objects
 
-enum class PickRule { Selection, Placing };
+enum class PickRule { Selection, Hover, Placing };
 
 struct ScenePick {
     SceneRecord& scene;
@@ -218,14 +215,19 @@ struct ScenePick {
     std::vector<PickHit> hits;
 };
 
-void TryObject(ScenePick& pick, int object, bool isAdded) {
+void TryObject(ScenePick& pick, const PickFilter& filter, int object, bool isAdded) {
+    constexpr int tooManyToHover = 524288;
     const Object3D& mesh = *(isAdded ? pick.scene.addedObjects : pick.scene.worldObjects)[object];
+    if ((pick.rule == PickRule::Hover && FaceCount(mesh) >= tooManyToHover) ||
+        (filter.isLeftOut && filter.isLeftOut({isAdded, object}))) {
+        return;
+    }
     const PickTarget target = TargetOf(pick.scene, object, isAdded);
     std::vector<FaceHit> hits = FindFaceHits(target, pick.ray);
     if (hits.empty()) {
         return;
     }
-    if (pick.rule == PickRule::Selection) {
+    if (pick.rule != PickRule::Placing) {
         KeepNearest(hits);
     }
     const FaceHit& hit = hits[0];
@@ -247,15 +249,15 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
         Object3D& mesh = *scene.worldObjects[i];
         const bool isShown =
             mesh.status == exteriorStatus ? filter.drawPlainObjects : filter.drawEmptyObjects;
-        const bool isMetaball = mesh.status == 666 || mesh.status == 667;
-        if (!isShown || (!isMetaball && !IsShownInGroup(scene, mesh))) {
+        if (!isShown || (!IsMetaball(mesh) && !IsShownInGroup(scene, mesh))) {
             continue;
         }
         const Vec3 place = PlaceOfObject(mesh);
         const float distance = DistanceToRay(pick.ray, place);
         const float radius = RadiusOf(mesh);
         if (mesh.faces.empty() && !mesh.swapped) {
-            if (isSelection && distance <= radius / 2) {
+            if (isSelection && distance <= radius / 2 &&
+ !(filter.isLeftOut && filter.isLeftOut({false, i}))) {
                 pick.best = {.object = i, .grabPoint = place};
                 pick.bestDistance = Vec3Length(place - pick.ray.eye);
             }
@@ -264,7 +266,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
         // Bones may move vertices farther away.
         const bool hasBones = scene.worldSkeletons[i] != nullptr;
         if (distance < (hasBones ? 3 * radius : radius)) {
-            TryObject(pick, i, false);
+            TryObject(pick, filter, i, false);
         }
     }
 }
@@ -279,7 +281,7 @@ void TryAddedObjects(ScenePick& pick, const PickFilter& filter) {
         }
         const float radius = RadiusOf(source >= 0 ? *scene.addedObjects[source] : mesh);
         if (DistanceToRay(pick.ray, PlaceOfObject(mesh)) < radius) {
-            TryObject(pick, i, true);
+            TryObject(pick, filter, i, true);
         }
     }
 }
@@ -332,7 +334,7 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
 
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side) {
     EnsureObjectLoaded(object);
-    return PickTargetFaces({.mesh = &object, .placement = PlacementOf(object), .side = side},
+    return PickTargetFaces({.mesh = &object, .placement = DrawnPlacement(object), .side = side},
                            number, false, ray, {.reach = brushReach}, PlaceOfObject(object));
 }
 
@@ -365,6 +367,10 @@ Picked ToggleAddedUnderCursor(SceneRecord& scene, const PickRay& ray, const Pick
         journal.push_back("TOGGLE ADDED");
     }
     return picked;
+}
+
+Picked PickHoveredObject(SceneRecord& scene, const PickRay& ray, const PickFilter& filter) {
+    return PickScene(scene, ray, filter, PickRule::Hover, !filter.pasteMode);
 }
 
 Picked PickObjectForPlacing(SceneRecord& scene, const PickRay& ray, const PickFilter& filter) {

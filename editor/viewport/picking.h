@@ -6,6 +6,7 @@
 // are met. Objects with bones are met in their present pose. Of equally near faces the first one
 // counts. Picking wakes the sleeping objects that it looks at, and changes nothing else of them.
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -65,7 +66,18 @@ struct PickFilter {
     bool hideAddedInstances = false;
     bool multiSelectionMode = false; // only objects of the edited kind
     bool pasteMode = false;          // added objects can't be selected: something is being pasted
+    std::function<bool(ObjectRef)> isLeftOut = {}; // asked about those near the ray; may be empty
 };
+
+// The balls that a surface is made around are shown in every group.
+inline bool IsMetaball(const Object3D& mesh) {
+    constexpr int addingBall = 666, subtractingBall = 667;
+    return mesh.status == addingBall || mesh.status == subtractingBall;
+}
+
+// For the resting pointer: the nearest face. Objects without faces don't count, nor those with so
+// many that an outline around them would slow the view down.
+Picked PickHoveredObject(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
 
 // For a click. With switchTarget the kind of the object is edited from now on, and the journal says
 // so. A world object without faces, such as a cloud of points, hides what stands before it.

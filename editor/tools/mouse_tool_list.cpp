@@ -1,0 +1,51 @@
+// The tools of the 3D view, in the order in which they get the mouse.
+
+#include "editor/tools/mouse_tools.h"
+#include "editor/tools/object_clicks.h"
+#include "editor/tools/object_lasso.h"
+#include "editor/viewport/view_state.h"
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+bool Always(const MousePass&) {
+    return true;
+}
+
+PassGoes EndPass(MousePass&) {
+    return PassGoes::NoFurther;
+}
+
+// Nothing may be changed or selected then.
+bool IsSceneTaken(const MousePass& pass) {
+    return IsGameShown(pass.program) || !pass.program.workerDone;
+}
+
+// These work with the left button by themselves, while their overlays are drawn.
+bool HasOwnBrush(const MousePass& pass) {
+    return pass.modes.sculptMode || pass.modes.brushingMode;
+}
+
+bool IsVegetalClick(const MousePass& pass) {
+    return IsClick(pass) && pass.scene.vegetalEditMode && !pass.modes.placingSuppressed;
+}
+
+constexpr MouseTool mouseTools[] = {
+    {Always, ApplyRightDragOrbit},
+    {IsSceneTaken, EndPass},
+    {HasOwnBrush, EndPass},
+
+    // Tools that drag.
+    {IsObjectLassoOn, ApplyObjectLasso},
+    {Always, ApplyLeftDragOrbit},
+
+    // Tools that take a click; the last one gets what is left.
+    {IsVegetalClick, ApplyVegetalClick},
+    {IsObjectClick, ApplyObjectClick},
+};
+
+} // namespace
+
+std::span<const MouseTool> MouseToolList() {
+    return mouseTools;
+}

@@ -1,0 +1,165 @@
+#include "editor/tools/mouse_tools.h"
+
+#include <algorithm>
+
+#include "editor/history/undo_history.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+constexpr int framesOfClick = 10;
+constexpr float framesWithoutPicks = 20;
+
+// Something else lies over the view, or has the mouse for itself.
+bool IsViewCovered(const EditorModes& modes) {
+    return modes.gizmoDragActive || modes.alphaPaintSelectState >= 0 || modes.uvMarkMode ||
+           modes.replicatesBrowserOpen || modes.bankObjectsBrowserOpen || modes.bankBrowserOpen ||
+           modes.textureGalleryShown;
+}
+
+bool IsPointerInView(const MousePass& pass) {
+    const EditorInput& input = pass.program.input;
+    return input.cursorRegion == CursorRegion::Viewport && !input.panelMouseCapture &&
+           !pass.modes.codeEditorFocus;
+}
+
+bool HasMoved(const MousePass& pass) {
+    const EditorInput& input = pass.program.input;
+    return input.mouseX != pass.mouse.lastMouseX || input.mouseY != pass.mouse.lastMouseY;
+}
+
+// Frames come only when something happens, so the clock counts.
+void AdvanceTimers(MousePass& pass) {
+    constexpr float framesOfDoubleClick = 50;
+    const EditorInput& input = pass.program.input;
+    MouseToolState& mouse = pass.mouse;
+    const auto frames =
+        static_cast<float>(60 * (input.seconds - std::exchange(mouse.lastPassSeconds, input.seconds)));
+    if (!mouse.buttonHeld) {
+        mouse.pickSuppressFrames = std::min(mouse.pickSuppressFrames + frames, 0.0f);
+    }
+    mouse.doubleClickTimer =
+        input.doubleClicked ? framesOfDoubleClick : std::max(mouse.doubleClickTimer - frames, 0.0f);
+}
+
+// Only what begins in the view counts; it may then leave it.
+void TrackButtons(MousePass& pass) {
+    const EditorInput& input = pass.program.input;
+    MouseToolState& mouse = pass.mouse;
+    const bool isLeftPress = input.pressed[leftButton] && IsPointerInView(pass);
+    const bool isRightPress = input.pressed[rightButton] && IsPointerInView(pass);
+    if (isLeftPress || isRightPress) {
+        mouse.pressX = mouse.lastMouseX = input.mouseX;
+        mouse.pressY = mouse.lastMouseY = input.mouseY;
+    }
+    mouse.rightHeld = (mouse.rightHeld || isRightPress) && input.mouseButtons[rightButton];
+    if (isLeftPress) {
+        mouse.buttonHeld = true;
+        mouse.clickCountdown = framesOfClick;
+    } else if (mouse.buttonHeld && HasMoved(pass)) {
+        mouse.clickCountdown = std::max(mouse.clickCountdown - 1, 0);
+    }
+    mouse.leftReleaseEdge = mouse.buttonHeld && !input.mouseButtons[leftButton];
+    mouse.buttonHeld = mouse.buttonHeld && input.mouseButtons[leftButton];
+    mouse.clickReleased = mouse.leftReleaseEdge && mouse.clickCountdown > 0;
+}
+
+void Orbit(MousePass& pass) {
+    const EditorInput& input = pass.program.input;
+    OrbitScene(pass.scene, input.mouseX - pass.mouse.lastMouseX, input.mouseY - pass.mouse.lastMouseY);
+    pass.mouse.pickSuppressFrames = -framesWithoutPicks;
+    pass.mouse.clickCountdown = 0;
+    pass.mouse.toolConsumed = true;
+    RequestFrame(pass.program);
+}
+
+void RunTools(MousePass& pass, std::span<const MouseTool> tools) {
+    const bool isPress = pass.program.input.pressed[leftButton] && IsPointerInView(pass);
+    SetEditorView(pass.program);
+    for (const MouseTool& tool : tools) {
+        if (!tool.isOn(pass)) {
+            continue;
+        }
+        if (isPress && tool.undoStep != 0) {
+            OpenToolStep(pass, tool.undoStep);
+        }
+        if (tool.apply(pass) == PassGoes::NoFurther) {
+            return;
+        }
+    }
+}
+
+} // namespace
+
+bool ApplyMouseTool(EditorProgram& program) {
+    return ApplyMouseTools(program, MouseToolList());
+}
+
+bool ApplyMouseTools(EditorProgram& program, std::span<const MouseTool> tools) {
+    MouseToolState& mouse = program.shares.Get<MouseToolState>();
+    MousePass pass = {program, CurrentScene(program), CurrentEditor(program).modes, mouse};
+    mouse.toolConsumed = false;
+    AdvanceTimers(pass);
+    if (IsViewCovered(pass.modes)) {
+        mouse.buttonHeld = mouse.rightHeld = false;
+    } else {
+        TrackButtons(pass);
+        RunTools(pass, tools);
+    }
+
+    if (!mouse.buttonHeld && std::exchange(mouse.isStepOpen, false)) {
+        CloseUndoStep(program);
+    }
+    ViewOf(program).toolDragActive =
+        mouse.rightHeld || (mouse.buttonHeld && mouse.clickCountdown == 0);
+    mouse.lastMouseX = program.input.mouseX;
+    mouse.lastMouseY = program.input.mouseY;
+    return mouse.toolConsumed;
+}
+
+bool IsKeyDown(const MousePass& pass, int key) {
+    return Keys(pass.program).keyStates[key] != 0;
+}
+
+void OpenToolStep(MousePass& pass, int id) {
+    if (!std::exchange(pass.mouse.isStepOpen, true)) {
+        RecordUndoStep(pass.program, id);
+    }
+}
+
+bool IsClick(const MousePass& pass) {
+    return pass.mouse.clickReleased && !pass.mouse.selectionDragActive;
+}
+
+void ConsumeClick(MousePass& pass) {
+    pass.mouse.clickReleased = false;
+    pass.mouse.clickCountdown = 0;
+    pass.mouse.toolConsumed = true;
+    RequestFrame(pass.program);
+}
+
+PassGoes ApplyRightDragOrbit(MousePass& pass) {
+    if (pass.mouse.rightHeld && HasMoved(pass)) {
+        Orbit(pass);
+    }
+    return PassGoes::On;
+}
+
+PassGoes ApplyLeftDragOrbit(MousePass& pass) {
+    constexpr float tremblePoints = 3; // a hand that clicks moves the mouse a little
+    const EditorInput& input = pass.program.input;
+    const MouseToolState& mouse = pass.mouse;
+    const auto way = static_cast<float>(
+        std::max(std::abs(input.mouseX - mouse.pressX), std::abs(input.mouseY - mouse.pressY)));
+    const bool isDrag =
+        mouse.clickCountdown == 0 || way > tremblePoints * pass.program.layout.pixelsPerPoint;
+    if ((mouse.buttonHeld || mouse.leftReleaseEdge) && !mouse.rightHeld &&
+        !mouse.selectionDragActive && isDrag && HasMoved(pass)) {
+        Orbit(pass);
+        pass.mouse.clickReleased = false;
+    }
+    return PassGoes::On;
+}

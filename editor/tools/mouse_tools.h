@@ -1,0 +1,74 @@
+#pragma once
+
+// Decides in each frame what the mouse does in the 3D view: it asks the tools of
+// mouse_tool_list.cpp in their order, until one of them ends the pass.
+//
+// To add a tool, write its function in a file of this folder and give it a line in that list.
+
+#include <span>
+
+#include "editor/state/editor_program.h"
+
+struct SceneRecord;
+
+// What tells a click from a drag, for all tools. Times are in 60ths of a second.
+struct ClickTracker {
+    bool buttonHeld = false;    // the left one, since a press in the view
+    int clickCountdown = 0;     // counts the frames of a drag down; above 0 it may be a click
+    bool clickReleased = false; // in this pass; the tool that takes the click clears it
+    bool leftReleaseEdge = false;
+    bool rightHeld = false;
+    int pressX = 0, pressY = 0;
+    int lastMouseX = 0, lastMouseY = 0; // at the end of the last pass
+    float pickSuppressFrames = 0;       // negative after a drag: clicks don't pick yet
+    float doubleClickTimer = 0;         // positive after a double click
+};
+
+// The distance between two clicked points, while B is held.
+struct Measuring {
+    int measureState = 0; // how many of them are taken
+    Vec3 measureStart, measureEnd;
+};
+
+// The program's share.
+struct MouseToolState : ClickTracker, Measuring {
+    bool toolConsumed = false;        // a tool has used the mouse in this pass
+    bool selectionDragActive = false; // a tool drags a region: the camera and clicks rest
+    bool isStepOpen = false;
+    double lastPassSeconds = 0;
+};
+
+// What a tool gets. The device has the 3D view.
+struct MousePass {
+    EditorProgram& program;
+    SceneRecord& scene;
+    EditorModes& modes;
+    MouseToolState& mouse;
+};
+
+enum class PassGoes { On, NoFurther };
+
+struct MouseTool {
+    bool (*isOn)(const MousePass&);
+    PassGoes (*apply)(MousePass&);
+    int undoStep = 0; // names the step from each left press to its release; 0: it opens none
+};
+
+// After the view is drawn, in every frame, wherever the pointer is. True: a tool used the mouse.
+bool ApplyMouseTool(EditorProgram& program);
+bool ApplyMouseTools(EditorProgram& program, std::span<const MouseTool> tools);
+std::span<const MouseTool> MouseToolList();
+
+// ---- For tools
+
+bool IsKeyDown(const MousePass& pass, int key);
+// For one that only sometimes changes the project, before it does. The step ends when the left
+// button is up.
+void OpenToolStep(MousePass& pass, int id);
+// The left button was released in this pass, without a drag.
+bool IsClick(const MousePass& pass);
+void ConsumeClick(MousePass& pass);
+
+// Turn the camera while their button is dragged.
+PassGoes ApplyRightDragOrbit(MousePass& pass);
+PassGoes ApplyLeftDragOrbit(MousePass& pass);

@@ -1,0 +1,128 @@
+#include "editor/history/undo_history.h"
+#include "editor/tools/object_clicks.h"
+#include "editor/tools/tests/view_fixture.h"
+
+namespace {
+
+class MouseToolsTest : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        StartWithBoxes();
+    }
+    void Button(int button, bool down, std::span<const MouseTool> tools = MouseToolList()) {
+        program.input.mouseButtons[button] = down;
+        (down ? program.input.pressed : program.input.released)[button] = true;
+        Frame(tools);
+    }
+    void Click(const Vec3& point) {
+        PointAt(point);
+        Button(leftButton, true);
+        Button(leftButton, false);
+        Frame();
+    }
+    void Hold(std::initializer_list<int> keys) {
+        for (const int key : keys) {
+            Keys(program).keyStates[key] = 1;
+        }
+    }
+};
+
+} // namespace
+
+TEST_F(MouseToolsTest, ClicksSelectInBothTables) {
+    Click({-3, 0, 0});
+    EXPECT_EQ(Scene().selectedObjectIndex, (std::array{1, 0}));
+    EXPECT_TRUE(program.statusTip.statusTipText.starts_with("(1) \"OBJ\" \nWORLD\nVERTS:24 FACES:12\nEMPTY"))
+        << program.statusTip.statusTipText;
+    Click({-3, -4, 0});
+    EXPECT_EQ(CurrentObject(Scene()), right);
+    Click({0, 0, 0});
+    Click({3, 0, 0});
+    EXPECT_EQ(CurrentObject(Scene()), crate);
+    EXPECT_EQ(SecondObject(Scene()), std::nullopt);
+    EXPECT_EQ(Journal(),
+              (OperationJournal{"SELECTED 1", "SELECTED 0", "TOGGLE ADDED", "SELECTED 0"}));
+    EXPECT_TRUE(UndoStepIds(program).empty());
+}
+
+TEST_F(MouseToolsTest, ADragOrbitsAndATrembleClicks) {
+    PointAt({-3, 0, 0});
+    Button(leftButton, true);
+    program.input.mouseX += 10;
+    Frame();
+    Button(leftButton, false);
+    EXPECT_EQ(Scene().orbitAngles.yaw, 40);
+    Click({-3, 0, 0}); // too soon after the drag
+    EXPECT_EQ(CurrentObject(Scene()), left);
+
+    program.input.seconds += 1;
+    Button(leftButton, true);
+    program.input.mouseX += 2;
+    Frame();
+    Button(leftButton, false);
+    EXPECT_EQ(CurrentObject(Scene()), right);
+    EXPECT_EQ(Scene().orbitAngles.yaw, 40);
+}
+
+TEST_F(MouseToolsTest, APressOutsideTheViewDoesNothingInIt) {
+    program.input.cursorRegion = CursorRegion::PanelColumn;
+    Button(leftButton, true);
+    program.input.cursorRegion = CursorRegion::Viewport;
+    PointAt({-3, 0, 0});
+    Frame();
+    Button(leftButton, false);
+    EXPECT_EQ(Scene().orbitAngles.yaw, 0);
+    EXPECT_EQ(CurrentObject(Scene()), left);
+}
+
+TEST_F(MouseToolsTest, SlicingCanBeUndone) {
+    Hold({Key::LeftCtrl, Key::Shift});
+    Click({-3, 0, 1});
+    EXPECT_NEAR(Mesh(left).x, -3, 0.11f);
+    EXPECT_NEAR(Mesh(left).z, 1, 0.06f);
+    EXPECT_EQ(CurrentObject(Scene()), left);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Mesh(left).x, 0);
+}
+
+TEST_F(MouseToolsTest, AToolsDragIsOneStep) {
+    const MouseTool pusher = {[](const MousePass&) { return true; },
+                              [](MousePass& pass) {
+                                  MeshOf(pass.scene, left).y += pass.mouse.buttonHeld ? 1 : 0;
+                                  return PassGoes::NoFurther;
+                              },
+                              77};
+    Button(leftButton, true, {&pusher, 1});
+    Frame({&pusher, 1});
+    Button(leftButton, false, {&pusher, 1});
+    EXPECT_EQ(Mesh(left).y, 2);
+    EXPECT_EQ(UndoStepIds(program), std::vector{77});
+}
+
+TEST_F(MouseToolsTest, LassoStartsAMultipleSelectionThatClicksChange) {
+    Hold({Key::Space});
+    PointAt({-4.5f, -1.5f, 1});
+    Button(leftButton, true);
+    PointAt({-1.4f, 1.5f, 1});
+    Frame();
+    Button(leftButton, false);
+    Keys(program) = {};
+    EXPECT_TRUE(Scene().multiSelectMode);
+    EXPECT_EQ(MarkedObjects(Scene()), std::vector{right});
+    EXPECT_EQ(Scene().orbitAngles.yaw, 0);
+
+    Click({0, 0, 0});
+    Click({0, -4, 0}); // nothing
+    Click({3, 0, 0});  // the other table
+    EXPECT_EQ(MarkedObjects(Scene()), (std::vector{left, right}));
+}
+
+TEST_F(MouseToolsTest, HoveringTellsOfMissingTextures) {
+    Mesh(right).faces[0].nt = 300;
+    PointAt({-3, 0, 0});
+    Frame();
+    CheckHoveredTextures(program);
+    EXPECT_EQ(program.statusTip.statusTipText,
+              "Error: This Object contains invalid texture indices.");
+}

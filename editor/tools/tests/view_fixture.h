@@ -1,0 +1,77 @@
+#pragma once
+
+// An editor that draws its 3D view and runs the mouse tools, frame by frame.
+
+#include "editor/history/undo_history.h"
+#include "editor/projects/tests/editor_fixture.h"
+#include "editor/state/editor_camera.h"
+#include "editor/tools/mouse_tools.h"
+#include "editor/viewport/editor_buffers.h"
+#include "editor/viewport/highlight_effects.h"
+#include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_guides.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "editor/viewport/viewport.h"
+#include "engine/edit/core/targets.h"
+#include "engine/game/game_device.h"
+#include "engine/mesh/mapping.h"
+#include "engine/shapes/primitives.h"
+
+class ViewTest : public EditorTest {
+protected:
+    static constexpr ObjectRef left = {false, 0}, right = {false, 1}, crate = {true, 0};
+
+    void SetUp() override {
+        EditorTest::SetUp();
+        Resize(320, 240);
+        CreateEditorEffects(program.device, *program.highlights);
+        CreateEditorBuffers(program.device, *program.buffers);
+        program.input.cursorRegion = CursorRegion::Viewport;
+    }
+
+    void Resize(int width, int height) {
+        ASSERT_TRUE(CreateGameDevice(program.device, width, height));
+        program.layout = {width, height, width, height};
+    }
+
+    // Three boxes in a row before the eye, of which the left one is current.
+    void StartWithBoxes() {
+        StartEmpty();
+        for (const float x : {0.0f, -3.0f, 3.0f}) {
+            auto box = std::make_unique<Object3D>();
+            CreateBoxMesh(*box, 1, 1, 1);
+            SetAllFaceTextures(*box, whiteTexture);
+            box->x = x;
+            ASSERT_TRUE(AddNewObject(Scene(), x > 0, std::move(box)));
+        }
+        MakeCurrent(Scene(), left);
+        Scene().orbitAngles = {0, 0, 6};
+        Frame();
+        ResetUndoHistory(program);
+    }
+
+    void Frame(std::span<const MouseTool> tools = MouseToolList()) {
+        program.input.seconds += 1.0 / 60;
+        UpdateFrameCamera(program);
+        SyncSceneObjectsAfterEdit(program);
+        BeginFrame(program.device);
+        ClearTarget(program.device, 0, 0, 0, 1);
+        SetEditorView(program);
+        DrawBackgroundPicture(program);
+        DrawGroundGrid(program);
+        DrawViewport(program, true);
+        ApplyMouseTools(program, tools);
+        ASSERT_TRUE(ReadBackBuffer(program.device, picture));
+        PresentFrame(program.device);
+        EndInputFrame(program.input);
+    }
+
+    void PointAt(const Vec3& point) {
+        const ScreenPoint seen = FindScreenPoint(program.device, point, {});
+        program.input.mouseX = static_cast<int>(seen.x);
+        program.input.mouseY = static_cast<int>(seen.y);
+    }
+
+    ImageBuffer picture;
+};

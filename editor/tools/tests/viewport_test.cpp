@@ -1,0 +1,117 @@
+#include <cstdlib>
+
+#include "editor/tools/tests/view_fixture.h"
+#include "editor/viewport/smooth_lines.h"
+#include "editor/viewport/view_visibility.h"
+#include "engine/image/png.h"
+#include "engine/scene/drawing/object_visibility.h"
+
+namespace {
+
+class ViewportTest : public ViewTest {
+protected:
+    std::array<int, 3> ColourAt(const Vec3& point) {
+        const ScreenPoint seen = FindScreenPoint(program.device, point, {});
+        return Pixel(static_cast<int>(seen.x), static_cast<int>(seen.y));
+    }
+    std::array<int, 3> Pixel(int x, int y) {
+        const uint8_t* pixel = &picture.pixels[4 * (y * picture.width + x)];
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+};
+
+} // namespace
+
+TEST_F(ViewportTest, LinesCoverPixelsByTheirWidth) {
+    BeginFrame(program.device);
+    SetEditorView(program);
+    ClearTarget(program.device, 0, 0, 0, 1);
+    DrawScreenLines(program, Lines{{{10, 20.5f, 0}, {90, 20.5f, 0}},
+                                   {{10, 40, 0}, {90, 40, 0}},
+                                   {{50.5f, 90, 0}, {50.5f, 60, 0}, {.width = 3}}});
+    ASSERT_TRUE(ReadBackBuffer(program.device, picture));
+    for (const auto& [x, y, level] :
+         {std::array{30, 19, 0}, {30, 20, 255}, {30, 21, 0}, {30, 39, 128}, {30, 40, 128},
+          {48, 70, 0}, {49, 70, 255}, {51, 70, 255}, {52, 70, 0}}) {
+        EXPECT_NEAR(Pixel(x, y)[0], level, 3) << x << ' ' << y;
+    }
+}
+
+TEST_F(ViewportTest, SurfacesFollowEditsAndMarks) {
+    StartWithBoxes();
+    const Vec3 onRight = {-3.4f, 0.4f, 1};
+    Scene().lightDirection = {0, 0, -1};
+    Frame();
+    EXPECT_EQ(ColourAt(onRight), (std::array{255, 255, 255}));
+    Mesh(right).ry = 180; // the same shape, but another side is lit
+    Frame();
+    EXPECT_GE(ColourAt(onRight)[0], 254);
+    Scene().lightDirection = {0, 1, 0};
+    Frame();
+    EXPECT_NEAR(ColourAt(onRight)[0], 76, 2);
+    Scene().multiSelectMode = StateOf(Scene(), right).selected = true;
+    Frame();
+    EXPECT_EQ(ColourAt(onRight)[0], 0);
+
+    for (ObjectVertex& vertex : Mesh(right).vertices) {
+        vertex.y -= 3;
+    }
+    Mesh(right).changed = true;
+    Frame();
+    EXPECT_GT(ColourAt(onRight)[0], 0);
+}
+
+TEST_F(ViewportTest, HeightCutHidesFromEyeAndPointer) {
+    StartWithBoxes();
+    Mesh(right).y = -2.5f;
+    Mesh(crate).y = 0.5f;
+    PointAt({-3, -2.5f, 0});
+    Frame();
+    EXPECT_EQ(ViewOf(program).hover.object, 1);
+    EXPECT_EQ(GroundLevel(Scene()), 1);
+    struct Case {
+        HeightCut cut;
+        float level;
+        std::array<bool, 3> shown;
+    };
+    ViewOptions& options = CurrentEditor(program).viewOptions;
+    options.heightCutObject = 0;
+    for (const Case& c : {Case{HeightCut::Above, -1.5f, {true, true, true}},
+                          Case{HeightCut::Above, -1, {true, false, true}},
+                          Case{HeightCut::Above, 9, {true, false, false}},
+                          Case{HeightCut::Behind, 0, {true, true, false}},
+                          Case{HeightCut::Behind, -4, {true, false, false}}}) {
+        options.heightCut = c.cut;
+        options.heightCutValue = c.level;
+        Frame();
+        EXPECT_EQ((std::array{IsShownInView(program, left), IsShownInView(program, right),
+                              IsShownInView(program, crate)}),
+                  c.shown)
+            << c.level;
+        EXPECT_EQ(ViewOf(program).hover.object, c.shown[1] ? 1 : -1) << c.level;
+    }
+}
+
+// With BRACKFEN_PICTURES set to a folder, the pictures are saved there.
+TEST_F(ViewportTest, DrawingLeavesTheProjectAsItIs) {
+    const char* pictures = std::getenv("BRACKFEN_PICTURES");
+    if (pictures != nullptr) {
+        Resize(1100, 700);
+    }
+    EditorState& editor = CurrentEditor(program);
+    editor.viewOptions.informationsOn = true;
+    for (const SampleSelection& selection : SampleSelections()) {
+        selection.select(Scene());
+        Scene().orbitAngles = {400, -300, 9};
+        editor.viewOptions.wireframeMode = !editor.viewOptions.wireframeMode;
+        SyncSceneObjectsAfterEdit(program);
+        const std::vector<uint8_t> before = SavedBytes();
+        Frame();
+        PointAt(PlaceOfObject(Mesh(Sample::block)));
+        Frame();
+        EXPECT_TRUE(SavedBytes() == before) << selection.name;
+        if (pictures != nullptr) {
+            EXPECT_TRUE(SavePngRgb(JoinPath(pictures, selection.name) + ".png", picture, 1));
+        }
+    }
+}

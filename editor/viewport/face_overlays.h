@@ -1,0 +1,21 @@
+#pragma once
+
+// What shows the faces and vertices that are being worked on, over the surface of their object.
+
+#include <span>
+
+#include "engine/scene/scene_objects.h"
+
+struct EditorProgram;
+
+void DrawSelectedFacesOverlay(EditorProgram& program, ObjectRef object);
+// Those with a corner that follows the view's currentBoneId first.
+void DrawBoneInfluenceFaces(EditorProgram& program, int worldObject);
+// For the faces that a tool has in mind.
+void DrawMarkedFacesOverlay(EditorProgram& program, ObjectRef object, std::span<const int> faces);
+// For the mapper: the selected faces of the current object that the pointer is on.
+void DrawFacesUnderCursor(EditorProgram& program);
+
+void DrawSelectedVertices(EditorProgram& program, ObjectRef object, const Vec3& colour);
+// Those that were picked for a new face, and the one under the pointer.
+void DrawFaceCreationMarkers(EditorProgram& program);

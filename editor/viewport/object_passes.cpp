@@ -1,0 +1,300 @@
+#include "editor/viewport/object_passes.h"
+
+#include "editor/viewport/face_overlays.h"
+#include "editor/viewport/highlight_effects.h"
+#include "editor/viewport/hovering.h"
+#include "editor/viewport/selection_glow.h"
+#include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_guides.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "editor/viewport/view_visibility.h"
+#include "engine/edit/core/targets.h"
+#include "engine/physics/physics_world.h"
+#include "engine/physics/props.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/render/drawing.h"
+#include "engine/render/effect_parameters.h"
+#include "engine/render/object_buffers.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/pass_helpers.h"
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+constexpr LineStyle wireStyle = {.colour = {0.92f, 0.94f, 0.98f}, .alpha = 0.8f};
+constexpr LineStyle markedWireStyle = {.colour = {0, 1, 1}};
+
+bool IsRightShiftDown(EditorProgram& program) {
+    return Keys(program).keyStates[Key::RightShift] != 0;
+}
+
+bool IsMarked(const SceneRecord& scene, ObjectRef object) {
+    return scene.multiSelectMode && scene.editTargetAdded == object.added &&
+           StateOf(scene, object).selected;
+}
+
+// The farthest first.
+std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
+    const SceneRecord& scene = CurrentScene(program);
+    const Vec3 eye = CurrentEditor(program).camera.cameraEye;
+    std::vector<DrawOrderKey> keys;
+    for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+        if (IsShownInView(program, object)) {
+            const Object3D& mesh = MeshOf(scene, object);
+            keys.push_back({Vec3Length(PlaceOfObject(mesh) - eye) + mesh.radius, object.index});
+        }
+    }
+    SortDescendingByKey(keys);
+    std::vector<ObjectRef> objects;
+    for (const DrawOrderKey& key : keys) {
+        objects.push_back({added, key.item});
+    }
+    return objects;
+}
+
+// ---- Surfaces
+
+// The current and the second world object stay solid, so that their faces can be worked on.
+bool IsDrawnAsWire(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
+    const bool staysSolid =
+        !object.added && (IsCurrentInView(scene, object) ||
+                          (SecondObject(scene) == object && !scene.vegetalEditMode));
+    return CurrentEditor(program).viewOptions.wireframeMode && !staysSolid;
+}
+
+void DrawPointObject(EditorProgram& program, int index) {
+    constexpr float sizeOfRadius = 0.01f * 0.03f * 2.7648f;
+    RenderDevice& device = program.device;
+    SceneRecord& scene = CurrentScene(program);
+    std::shared_ptr<VertexBuffer>& buffer = scene.worldStates[index].pointCloudBuffer;
+    if (buffer == nullptr) {
+        buffer = CreatePointSpriteBuffer(device, MeshOf(scene, {false, index}));
+    }
+    const float size =
+        sizeOfRadius * static_cast<float>(CurrentEditor(program).viewOptions.pointCloudRadius);
+    const float shape = device.activeViewport.height / device.activeViewport.width;
+    SetRenderState(device, renderCull, cullNone);
+    PreparePointSpriteEffect(device, pointTexture, {size * shape, size, 0});
+    SetCurrentVertexBuffer(device, buffer.get());
+    DrawVertexBuffer(device);
+    SetCurrentEffectBuffer(device, nullptr);
+}
+
+void DrawWorldObject(EditorProgram& program, int index) {
+    VertexBuffer* buffer = ViewBufferOf(program, {false, index});
+    if (buffer == nullptr) {
+        DrawPointObject(program, index);
+    } else if (!IsDrawnAsWire(program, {false, index})) {
+        DrawViewBuffer(program, buffer);
+    }
+}
+
+void DrawInstanceSource(EditorProgram& program, ObjectRef instance, int source) {
+    const HighlightEffects& effects = *program.highlights;
+    VertexBuffer* buffer = ViewBufferOf(program, {true, source});
+    const bool hasNormals = buffer != nullptr && (buffer->flags & bufferNormal);
+    VertexBuffer* effect = (hasNormals ? effects.effSelAddedN : effects.effSelAdded).get();
+    SetEffectVector3(effect, "COLOR", IsMarked(CurrentScene(program), instance) ? 0 : 1, 1, 1);
+    DrawViewBuffer(program, buffer, effect);
+}
+
+void DrawAddedObject(EditorProgram& program, int index) {
+    const int source = SourceOfInstance(CurrentScene(program), index);
+    if (source >= 0 && !CurrentEditor(program).viewOptions.hideImpostors) {
+        DrawInstanceSource(program, {true, index}, source);
+    }
+    if (IsDrawnAsWire(program, {true, index})) {
+        return;
+    }
+    // What reflects its surroundings mirrors a plain light here.
+    RenderDevice& device = program.device;
+    const ScopedValue keepAmbient(device.ambientColor, Vec3());
+    if (CurrentScene(program).addedObjects[index]->envMapped) {
+        SetRenderCallback(device, 0, [](const RangeTextures&) { return int{discTexture}; });
+    }
+    DrawViewBuffer(program, ViewBufferOf(program, {true, index}));
+    SetRenderCallback(device, 0, nullptr);
+}
+
+void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects) {
+    RenderDevice& device = program.device;
+    const SceneRecord& scene = CurrentScene(program);
+    if (scene.multiSelectMode) {
+        std::vector<ObjectRef> selected = objects;
+        std::erase_if(selected, [&](ObjectRef object) { return !IsSelectedInView(scene, object); });
+        DrawSelectionGlow(program, selected);
+    }
+    for (const ObjectRef object : objects) {
+        const bool isSelected = IsSelectedInView(scene, object) && !IsDrawnAsWire(program, object);
+        if (isSelected && !scene.multiSelectMode) {
+            DrawSelectionGlow(program, {&object, 1});
+        }
+        SetWorldMatrix(device, DrawnPlacement(MeshOf(scene, object)));
+        SetRenderState(device, renderCull, CullingOf(scene, object));
+        SetRenderState(device, renderBlend, blendAlpha);
+        (object.added ? DrawAddedObject : DrawWorldObject)(program, object.index);
+        if (isSelected) {
+            DrawSelectionHighlight(program, object);
+        }
+    }
+    ResetViewStates(device);
+}
+
+// ---- Over the surfaces
+
+void DrawPointNormals(EditorProgram& program, const Object3D& mesh) {
+    constexpr size_t everySoMany = 16;
+    Lines lines;
+    for (size_t i = 0; i < mesh.vertices.size(); i += everySoMany) {
+        const ObjectVertex& vertex = mesh.vertices[i];
+        lines.push_back({Position(vertex), Position(vertex) + vertex.normal, {{0, 0.6f, 0.6f}}});
+    }
+    DrawSceneLines(program, lines);
+}
+
+// On the side that it shines to.
+void DrawEmitterIcon(EditorProgram& program, const Object3D& mesh) {
+    Vec3 direction;
+    for (const ObjectFace& face : mesh.faces) {
+        direction -= face.normal;
+    }
+    Vec3Normalize(direction);
+    DrawViewIcon(program.device, FindScreenPoint(program.device, direction, DrawnPlacement(mesh)),
+                 {.texture = discTexture,
+                  .side = 30 * program.layout.pixelsPerPoint,
+                  .colour = {1, 0, 0},
+                  .isAlwaysSeen = true});
+    ResetViewStates(program.device);
+}
+
+void DrawEditedObjectHelpers(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
+    const EditorModes& modes = CurrentEditor(program).modes;
+    const bool showsFaces = !modes.sprayMode && !modes.mapperEditMode;
+    const bool hasBoneList = !object.added && scene.worldStates[object.index].boneList != nullptr;
+    if (showsFaces) {
+        DrawSelectedFacesOverlay(program, object);
+    }
+    if (hasBoneList) {
+        DrawBoneInfluenceFaces(program, object.index);
+    }
+    SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
+    if (hasBoneList && showsFaces) {
+        DrawBoneColouredEdges(program, object.index);
+    } else if (scene.faceSelectMode || scene.vertexSelectMode || modes.faceCreationMode ||
+               modes.mapperEditMode) {
+        DrawObjectWireframe(program, object, {.colour = {}, .alpha = 0.8f});
+    }
+    if (scene.vertexSelectMode) {
+        DrawSelectedVertices(program, object, {0, 0, 1});
+    }
+    if (!object.added && !modes.brushingMode && IsRightShiftDown(program)) {
+        DrawObjectBoundingBox(program, MeshOf(scene, object));
+    }
+}
+
+void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
+    const Object3D& mesh = MeshOf(scene, object);
+    SetWorldMatrix(program.device, DrawnPlacement(mesh));
+    if (IsDrawnAsWire(program, object)) {
+        DrawObjectWireframe(program, object, IsMarked(scene, object) ? markedWireStyle : wireStyle);
+    }
+    if (!object.added) {
+        if (mesh.derivedMode != 0) {
+            DrawPreviewWireframe(program, object.index);
+        }
+        if (mesh.faces.empty() && IsRightShiftDown(program)) {
+            DrawPointNormals(program, mesh);
+        }
+        if (mesh.status == emitterStatus) {
+            DrawEmitterIcon(program, mesh);
+        }
+    }
+    if (IsCurrentInView(scene, object)) {
+        DrawEditedObjectHelpers(program, object);
+    } else if (scene.vertexSelectMode && SecondObject(scene) == object) {
+        DrawSelectedVertices(program, object, {1, 0, 1});
+    }
+    const Picked& hover = ViewOf(program).hover;
+    if (object == ObjectRef{hover.pickedTableAdded, hover.object}) {
+        DrawHoverOutline(program, object);
+    }
+}
+
+void DrawLinkAnchors(EditorProgram& program, const PhysicsWorld& world) {
+    const ViewIcon square = {.texture = whiteTexture,
+                             .side = 5 * program.layout.pixelsPerPoint,
+                             .colour = {0, 0, 1},
+                             .isAlwaysSeen = true};
+    for (const std::unique_ptr<LinkChain>& chain : world.links) {
+        for (const std::unique_ptr<PhysicsLink>& link : chain->links) {
+            Mat4 body;
+            GetPropMatrix(*link->propA, body);
+            DrawViewIcon(program.device, FindScreenPoint(program.device, link->anchorA, body),
+                         square);
+        }
+    }
+}
+
+} // namespace
+
+void DrawObjectPasses(EditorProgram& program) {
+    constexpr int allBlendGroups = 0x41;
+    RenderDevice& device = program.device;
+    const std::vector<ObjectRef> tables[] = {ShownObjects(program, false),
+                                             ShownObjects(program, true)};
+    SetRenderState(device, renderBlendGroups, allBlendGroups);
+    for (const std::vector<ObjectRef>& objects : tables) {
+        DrawSurfaces(program, objects);
+    }
+    for (const std::vector<ObjectRef>& objects : tables) {
+        for (const ObjectRef object : objects) {
+            DrawObjectHelpers(program, object);
+        }
+    }
+    if (CurrentEditor(program).modes.faceCreationMode) {
+        DrawFaceCreationMarkers(program);
+    }
+    for (const WorldObjectState& state : CurrentScene(program).worldStates) {
+        if (state.physicsWorld != nullptr) {
+            DrawLinkAnchors(program, *state.physicsWorld);
+        }
+    }
+    ResetViewStates(device);
+}
+
+void DrawViewClones(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    for (const Clone& clone : scene.clones) {
+        const ObjectRef source = {true, clone.source};
+        if (clone.kind != CloneKind::AddedObject || !ObjectExists(scene, source)) {
+            continue;
+        }
+        Mat4 world;
+        if (clone.prop != nullptr) {
+            GetPropMatrix(*clone.prop, world);
+        } else {
+            Mat4RotateEulerDegreesVec(world, clone.rotation);
+            Mat4TranslateVec(world, clone.position);
+        }
+        SetWorldMatrix(program.device, world);
+        if (CurrentEditor(program).viewOptions.wireframeMode) {
+            DrawObjectWireframe(program, source, wireStyle);
+        } else {
+            DrawViewBuffer(program, ViewBufferOf(program, source));
+        }
+    }
+    ResetViewStates(program.device);
+}
+
+void DrawWorldObjectEdges(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    for (const ObjectRef object : ShownObjects(program, false)) {
+        SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
+        DrawObjectWireframe(program, object, {.alpha = 0.6f});
+    }
+    ResetViewStates(program.device);
+}

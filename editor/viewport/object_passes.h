@@ -1,0 +1,12 @@
+#pragma once
+
+// The objects of the 3D view while it doesn't show their baked light. Surfaces come first, from far
+// to near, then all that is drawn over them.
+
+struct EditorProgram;
+
+void DrawObjectPasses(EditorProgram& program);
+// Those of the running game.
+void DrawViewClones(EditorProgram& program);
+// Over the baked light.
+void DrawWorldObjectEdges(EditorProgram& program);

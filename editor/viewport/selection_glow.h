@@ -1,0 +1,18 @@
+#pragma once
+
+// How selected objects stand out: a glow around them, which is drawn before them, and a highlight,
+// which is drawn over them.
+
+#include <span>
+
+#include "engine/scene/scene_objects.h"
+
+struct EditorProgram;
+
+// Draws a view buffer under the device's world matrix, without its transparent pixels. Without an
+// effect it has its own look.
+void DrawViewBuffer(EditorProgram& program, VertexBuffer* buffer, VertexBuffer* effect = nullptr);
+
+// One glow around all of them. That of the current object alone is wider.
+void DrawSelectionGlow(EditorProgram& program, std::span<const ObjectRef> objects);
+void DrawSelectionHighlight(EditorProgram& program, ObjectRef object);

@@ -1,0 +1,143 @@
+#include "editor/viewport/smooth_lines.h"
+
+#include <algorithm>
+#include <cassert>
+#include <numbers>
+
+#include "editor/state/editor_program.h"
+#include "editor/viewport/editor_buffers.h"
+#include "engine/render/drawing.h"
+#include "engine/render/effect_parameters.h"
+
+namespace {
+
+// As effects/editor/smooth_lines.txt reads it.
+struct LineCorner {
+    Vec3 place;
+    uint32_t colour = 0;
+    Vec3 otherEnd;
+    float side = 0; // of the way to the other end: 1 or -1
+    float width = 0;
+    float end = 0; // 1 at the start and -1 at the end, which sees the sides the other way round
+};
+constexpr int lineFlags = bufferPosition | bufferColor | bufferMap | bufferVectors;
+
+// The program's share.
+struct LineDrawing {
+    std::shared_ptr<VertexBuffer> effect;
+};
+
+std::shared_ptr<VertexBuffer> FillLines(RenderDevice& device, std::span<const SmoothLine> lines,
+                                        int flags) {
+    const int count = static_cast<int>(lines.size());
+    std::shared_ptr<VertexBuffer> buffer =
+        count > 0 ? MakeEditorBuffer(device, flags, 4 * count, 2 * count) : nullptr;
+    if (buffer == nullptr) {
+        return nullptr;
+    }
+    assert(buffer->format.stride == sizeof(LineCorner));
+    VertexBufferLock(*buffer);
+    VertexBufferCreateIndexResource(*buffer);
+    auto* corner = reinterpret_cast<LineCorner*>(buffer->mappedVertices);
+    for (int i = 0; i < count; i++) {
+        const auto& [from, to, style] = lines[i];
+        const uint32_t colour =
+            PackVertexColor(style.colour.x, style.colour.y, style.colour.z, style.alpha);
+        *corner++ = {from, colour, to, 1, style.width, 1};
+        *corner++ = {from, colour, to, -1, style.width, 1};
+        *corner++ = {to, colour, from, 1, style.width, -1};
+        *corner++ = {to, colour, from, -1, style.width, -1};
+        VertexBufferSetTriangle(*buffer, 2 * i, 4 * i, 4 * i + 1, 4 * i + 2);
+        VertexBufferSetTriangle(*buffer, 2 * i + 1, 4 * i, 4 * i + 2, 4 * i + 3);
+    }
+    VertexBufferUnlock(*buffer);
+    VertexBufferUnlockIndices(*buffer);
+    return buffer;
+}
+
+struct LineDraw {
+    Mat4 model;
+    float pull = 0; // taken off the depth before it is divided by the distance
+    LineStyle style;
+    LineDepth depth = LineDepth::Tested;
+};
+
+void Draw(EditorProgram& program, VertexBuffer& lines, const LineDraw& draw) {
+    RenderDevice& device = program.device;
+    std::shared_ptr<VertexBuffer>& effect = program.shares.Get<LineDrawing>().effect;
+    EnsureEditorEffect(device, effect, "smooth_lines");
+    Flush2DBatch(device);
+
+    const Vec3& tint = draw.style.colour;
+    SetEffectMatrix(effect.get(), "MODEL", draw.model);
+    SetEffectVector4(effect.get(), "TINT", {tint.x, tint.y, tint.z, draw.style.alpha});
+    SetEffectVector4(effect.get(), "SCREEN",
+                     {device.activeViewport.width / 2, device.activeViewport.height / 2,
+                      program.layout.pixelsPerPoint * draw.style.width, draw.pull});
+    DrawStates states = device.drawStates;
+    states.pipeline.depthTest = draw.depth == LineDepth::Tested;
+    states.pipeline.depthWrite = states.pipeline.wireframe = false;
+    states.pipeline.cull = GpuCull::None;
+    const ScopedValue keepStates(device.drawStates, states);
+    const ScopedValue keepBuffer(device.selection.currentVertexBuffer, &lines);
+    const ScopedValue keepEffect(device.selection.currentEffectBuffer, effect.get());
+    DrawVertexBuffer(device);
+}
+
+} // namespace
+
+void DrawSceneLines(EditorProgram& program, std::span<const SmoothLine> lines, LineDepth depth) {
+    if (const auto buffer = FillLines(program.device, lines, lineFlags | bufferEveryFrame)) {
+        DrawLineBuffer(program, *buffer, {}, depth);
+    }
+}
+
+void DrawScreenLines(EditorProgram& program, std::span<const SmoothLine> lines, LineDepth depth) {
+    if (const auto buffer = FillLines(program.device, lines, lineFlags | bufferEveryFrame)) {
+        const GpuViewport& viewport = program.device.activeViewport;
+        Mat4 model;
+        Mat4Scale(model, 2 / viewport.width, -2 / viewport.height, 1);
+        Mat4Translate(model, -1 - 2 * viewport.x / viewport.width,
+                      1 + 2 * viewport.y / viewport.height, 0);
+        Draw(program, *buffer, {.model = model, .depth = depth});
+    }
+}
+
+std::shared_ptr<VertexBuffer> MakeLineBuffer(RenderDevice& device,
+                                             std::span<const SmoothLine> lines) {
+    return FillLines(device, lines, lineFlags | bufferStatic);
+}
+
+void DrawLineBuffer(EditorProgram& program, VertexBuffer& lines, const LineStyle& style,
+                    LineDepth depth) {
+    constexpr float nearerBy = 0.004f; // of their distance from the eye
+    RenderDevice& device = program.device;
+    Mat4 model;
+    Mat4Multiply(model, device.effectWorld, EffectViewProjection(device));
+    Draw(program, lines, {model, device.nearPlane * nearerBy, style, depth});
+}
+
+void AddCircle(Lines& lines, const Vec3& centre, float radius, int pieces, const LineStyle& style) {
+    const auto point = [&](int i) {
+        const float angle =
+            2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(pieces);
+        return centre + Vec3{std::cos(angle), std::sin(angle), 0} * radius;
+    };
+    for (int i = 0; i < pieces; i++) {
+        lines.push_back({point(i), point(i + 1), style});
+    }
+}
+
+Lines Outlined(const Lines& lines) {
+    Lines both = lines;
+    for (SmoothLine& line : both) {
+        line.style.colour *= 0.5f;
+        line.style.width += 2;
+    }
+    both.insert(both.end(), lines.begin(), lines.end());
+    return both;
+}
+
+void DrawLine2DBold(EditorProgram& program, Vec2 from, Vec2 to, const Vec3& colour) {
+    DrawScreenLines(program, Lines{{{from.x, from.y, 0}, {to.x, to.y, 0}, {colour, 3}}});
+}

@@ -1,0 +1,320 @@
+#include "editor/viewport/view_buffers.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "editor/viewport/highlight_effects.h"
+#include "editor/viewport/view_state.h"
+#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/render/drawing.h"
+#include "engine/render/effect_parameters.h"
+#include "engine/render/object_buffers.h"
+#include "engine/scene/object_names.h"
+#include "engine/scene/scene_record.h"
+#include "engine/scene/skinned_vertices.h"
+#include "engine/scene/updating/scene_update.h"
+#include "platform/basics/hash.h"
+
+namespace {
+
+constexpr int commonFlags =
+    bufferPosition | bufferMap | bufferVertexMaps | bufferStatic | bufferSharedVertices;
+constexpr int shadedFlags = commonFlags | bufferColor;
+constexpr int reflectingFlags =
+    commonFlags | bufferNormal | bufferEnvironmentMap | bufferSecondTexture;
+
+// Edges of more faces are too close to be told apart, and the GPU draws them without a buffer.
+constexpr int mostFacesWithSmoothEdges = 150000;
+
+constexpr Vec3 boneEdgeColors[] = {
+    {0, 0.75f, 0.35f}, {0, 0.9f, 0.65f}, {0.35f, 0, 1},      {0, 0.4f, 0.75f},
+    {0, 0, 0.5f},      {1, 0.3f, 0},     {0.75f, 0, 0.4f},   {0.5f, 0, 0.2f},
+    {1, 0.5f, 0},      {0, 1, 0.3f},     {0, 0.5f, 0.5f},    {0.3f, 0.75f, 0},
+    {1, 0, 1},         {1, 0.4f, 0.5f},  {1, 0.7f, 1},       {1, 0.2f, 1},
+    {0.3f, 1, 0.5f},   {0.8f, 1, 0.5f},  {1, 0.5f, 0.5f},    {0.7f, 0.5f, 0.5f},
+    {0.5f, 0.7f, 1},   {0.5f, 1, 0.7f},  {0.5f, 0.7f, 0.5f}, {0.3f, 0.8f, 0.8f}};
+
+struct KeptBuffer {
+    uint64_t madeFrom = 0;
+    std::shared_ptr<VertexBuffer> buffer;
+};
+
+struct ObjectViewBuffers {
+    KeptBuffer surface, edges, boneEdges, previewEdges;
+    uint64_t shadedFor = 0;
+    uint64_t shapeStamp = 0; // of the mesh and its pose
+    std::unique_ptr<Object3D> posed;
+};
+
+// A tab's share.
+struct ViewBuffers {
+    std::unordered_map<ObjectId, ObjectViewBuffers> objects;
+    uint64_t tables = 0; // of the scene, when gone objects were last looked for
+};
+
+template <typename Plain>
+uint64_t HashOf(const Plain& value) {
+    return HashBytes({reinterpret_cast<const uint8_t*>(&value), sizeof(value)});
+}
+
+// ---- Shapes
+
+uint64_t HashOfPose(const Skeleton& skeleton) {
+    uint64_t hash = HashNumbers(skeleton.root);
+    for (const Bone& bone : skeleton.bones) {
+        hash = HashNumbers(hash, HashOf<BonePose>(bone), HashOf(bone.pivot),
+                           HashOf(bone.alterationEuler), bone.children.size());
+    }
+    return hash;
+}
+
+std::unique_ptr<Object3D> PosedCopy(const Object3D& mesh, const Skeleton& skeleton) {
+    auto posed = std::make_unique<Object3D>();
+    posed->vertices = mesh.vertices;
+    posed->faces = mesh.faces;
+    Skeleton bones;
+    static_cast<KeptSkeleton&>(bones) = skeleton;
+    bones.boneMatrices = skeleton.boneMatrices;
+    ApplySkeletonPoseToObject(*posed, bones);
+    for (ObjectVertex& vertex : posed->vertices) {
+        SetPosition(vertex, vertex.calcPosition);
+        vertex.normal = vertex.calcNormal;
+    }
+    for (ObjectFace& face : posed->faces) {
+        face.normal = face.calcNormal;
+    }
+    return posed;
+}
+
+const Skeleton* SkeletonOf(const SceneRecord& scene, ObjectRef object) {
+    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
+}
+
+// With its shape up to date.
+ObjectViewBuffers& BuffersOf(EditorProgram& program, ObjectRef object) {
+    SceneRecord& scene = CurrentScene(program);
+    ObjectViewBuffers& buffers =
+        CurrentEditor(program).shares.Get<ViewBuffers>().objects[StateOf(scene, object).id];
+    const Skeleton* skeleton = SkeletonOf(scene, object);
+    const uint64_t stamp = HashNumbers(MeshOf(std::as_const(scene), object).changed.Stamp(),
+                                       skeleton != nullptr ? HashOfPose(*skeleton) : 0);
+    if (std::exchange(buffers.shapeStamp, stamp) != stamp) {
+        buffers.posed = skeleton != nullptr ? PosedCopy(MeshOf(scene, object), *skeleton) : nullptr;
+    }
+    return buffers;
+}
+
+// ---- Surfaces
+
+struct Shading {
+    Vec3 towards; // normals that point this way are the brightest
+    float red = 1, alpha = 1;
+};
+
+bool IsNavigationMesh(const Object3D& mesh) {
+    return mesh.name.starts_with("NAV");
+}
+
+Shading ShadingOf(const SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    const bool isInsideOut = !object.added && !IsNavigationMesh(mesh) &&
+                             (SkeletonOf(scene, object) != nullptr || mesh.status != roomStatus ||
+                              scene.worldStates[object.index].boneList != nullptr);
+    const bool isMarked = scene.multiSelectMode && scene.editTargetAdded == object.added &&
+                          StateOf(scene, object).selected;
+    Mat4 turn, back;
+    Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
+    Mat4Transpose(back, turn);
+    Shading shading = {Transformed(scene.lightDirection, back) * (isInsideOut ? 1.0f : -1.0f)};
+    if (IsNavigationMesh(mesh)) {
+        shading.alpha = 0.5f;
+    } else if (isMarked) {
+        shading.red = 0;
+    }
+    return shading;
+}
+
+void Shade(VertexBuffer& buffer, const Object3D& shape, const Shading& shading) {
+    constexpr float darkest = 0.3f;
+    VertexBufferLock(buffer);
+    ParallelFor(VertexCount(shape), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const float facing = Vec3Dot(shape.vertices[i].normal, shading.towards);
+            const float light = facing > darkest ? std::min(facing, 1.0f) : darkest;
+            VertexBufferSetColor(buffer, i, light * shading.red, light, light, shading.alpha);
+        }
+    });
+    VertexBufferUnlock(buffer);
+}
+
+// Markers and navigation meshes are plain, whatever textures their faces name.
+void MakePlain(VertexBuffer& buffer, bool isTranslucent) {
+    for (DrawRange& range : buffer.drawRanges) {
+        range.texture = range.texture2 = whiteTexture;
+        range.blendGroup = isTranslucent ? 1 : 0;
+    }
+    buffer.hasTransparentRanges = isTranslucent;
+}
+
+// ---- Edges
+
+// Each edge once, or blending would draw the shared ones darker.
+template <typename ColourOfFace>
+std::shared_ptr<VertexBuffer> MakeEdges(RenderDevice& device, const Object3D& shape,
+                                        ColourOfFace colourOf) {
+    struct Edge {
+        int low, high, face;
+        auto operator<=>(const Edge&) const = default;
+    };
+    const PackedArray<FaceVertices> corners = DrawnCorners(shape);
+    std::vector<Edge> edges;
+    for (int face = 0; face < FaceCount(shape) && !shape.vertices.empty(); face++) {
+        for (int i = 0; i < 3; i++) {
+            const int a = corners[face][i], b = corners[face][(i + 1) % 3];
+            edges.push_back({std::min(a, b), std::max(a, b), face});
+        }
+    }
+    std::ranges::sort(edges);
+    Lines lines;
+    for (size_t i = 0; i < edges.size(); i++) {
+        const auto [low, high, face] = edges[i];
+        if (i == 0 || low != edges[i - 1].low || high != edges[i - 1].high) {
+            lines.push_back({Position(shape.vertices[low]),
+                             Position(shape.vertices[high]),
+                             {.colour = colourOf(corners[face])}});
+        }
+    }
+    return MakeLineBuffer(device, lines);
+}
+
+Vec3 White(const FaceVertices&) {
+    return {1, 1, 1};
+}
+
+void DrawDenseWireframe(EditorProgram& program, ObjectRef object, const LineStyle& style) {
+    RenderDevice& device = program.device;
+    VertexBuffer* buffer = ViewBufferOf(program, object);
+    const HighlightEffects& effects = *program.highlights;
+    const bool hasNormals = buffer != nullptr && (buffer->flags & bufferNormal);
+    VertexBuffer* effect = (hasNormals ? effects.effSelTsN : effects.effSelTs).get();
+    SetEffectWorld(effect, "WORLD");
+    SetEffectViewProj(effect, "VIEWPROJ");
+    SetEffectConstant(effect, "Color", style.colour);
+    DrawStates states = device.drawStates;
+    states.pipeline.wireframe = true;
+    states.pipeline.cull = GpuCull::None;
+    states.pipeline.depthBiasSlope = -1;
+    const ScopedValue keepStates(device.drawStates, states);
+    const ScopedValue keepEffect(device.selection.currentEffectBuffer, effect);
+    SetCurrentVertexBuffer(device, buffer);
+    DrawVertexBuffer(device);
+}
+
+template <typename ColourOfFace>
+void DrawEdges(EditorProgram& program, KeptBuffer& edges, const Object3D& shape, uint64_t stamp,
+               const LineStyle& style, ColourOfFace colourOf) {
+    if (std::exchange(edges.madeFrom, stamp) != stamp) {
+        edges.buffer = MakeEdges(program.device, shape, colourOf);
+    }
+    if (edges.buffer != nullptr) {
+        DrawLineBuffer(program, *edges.buffer, style);
+    }
+}
+
+void ForgetGoneObjects(const SceneRecord& scene, ViewBuffers& buffers) {
+    const uint64_t tables = HashNumbers(scene.updatedWorldTable, scene.updatedAddedTable);
+    if (std::exchange(buffers.tables, tables) == tables) {
+        return;
+    }
+    std::unordered_set<ObjectId> ids;
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            ids.insert(StateOf(scene, object).id);
+        }
+    }
+    std::erase_if(buffers.objects, [&](const auto& entry) { return !ids.contains(entry.first); });
+}
+
+} // namespace
+
+void SyncSceneObjectsAfterEdit(EditorProgram& program) {
+    if (IsGameShown(program)) {
+        return; // its scripts say what is brought up to date
+    }
+    SceneRecord& scene = CurrentScene(program);
+    for (const std::unique_ptr<Object3D>& mesh : scene.worldObjects) {
+        SanitizeWorldObjectName(mesh->name);
+    }
+    for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
+        SanitizeAddedObjectName(mesh->name);
+    }
+    UpdateScene(scene);
+    ForgetGoneObjects(scene, CurrentEditor(program).shares.Get<ViewBuffers>());
+}
+
+const Object3D& ShownShape(EditorProgram& program, ObjectRef object) {
+    const Object3D* posed = BuffersOf(program, object).posed.get();
+    return posed != nullptr ? *posed : MeshOf(CurrentScene(program), object);
+}
+
+VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
+    const Object3D& mesh = MeshOf(scene, object);
+    ObjectViewBuffers& buffers = BuffersOf(program, object);
+    std::shared_ptr<VertexBuffer>& buffer = buffers.surface.buffer;
+    const bool isPlain = object.added && (mesh.name == "TAG" || IsNavigationMesh(mesh));
+    const bool reflects = object.added && mesh.envMapped && !isPlain;
+
+    const uint64_t origin =
+        HashNumbers(buffers.shapeStamp, reflects, isPlain, IsNavigationMesh(mesh));
+    if (std::exchange(buffers.surface.madeFrom, origin) != origin) {
+        buffer = CreateVertexBufferFromObject(program.device, ShownShape(program, object),
+                                              reflects ? reflectingFlags : shadedFlags);
+        if (buffer != nullptr && isPlain) {
+            MakePlain(*buffer, IsNavigationMesh(mesh));
+        }
+    }
+    if (buffer == nullptr || reflects) {
+        return buffer.get();
+    }
+    const Shading shading = ShadingOf(scene, object);
+    const uint64_t light = HashNumbers(origin, HashOf(shading));
+    if (std::exchange(buffers.shadedFor, light) != light) {
+        Shade(*buffer, ShownShape(program, object), shading);
+    }
+    return buffer.get();
+}
+
+void DrawObjectWireframe(EditorProgram& program, ObjectRef object, const LineStyle& style) {
+    const Object3D& shape = ShownShape(program, object);
+    if (FaceCount(shape) > mostFacesWithSmoothEdges) {
+        DrawDenseWireframe(program, object, style);
+        return;
+    }
+    ObjectViewBuffers& buffers = BuffersOf(program, object);
+    DrawEdges(program, buffers.edges, shape, buffers.shapeStamp, style, White);
+}
+
+void DrawBoneColouredEdges(EditorProgram& program, int worldObject) {
+    const Object3D& shape = ShownShape(program, {false, worldObject});
+    ObjectViewBuffers& buffers = BuffersOf(program, {false, worldObject});
+    DrawEdges(program, buffers.boneEdges, shape, buffers.shapeStamp, {},
+              [&shape](const FaceVertices& corners) {
+                  size_t sum = 0;
+                  for (const int vertex : corners) {
+                      sum += shape.vertices[vertex].bones[0];
+                  }
+                  return boneEdgeColors[sum / 3 % std::size(boneEdgeColors)];
+              });
+}
+
+void DrawPreviewWireframe(EditorProgram& program, int worldObject) {
+    const Object3D& mesh = MeshOf(CurrentScene(program), {false, worldObject});
+    if (mesh.derivedMode != 0 && mesh.derivedMesh != nullptr) {
+        DrawEdges(program, BuffersOf(program, {false, worldObject}).previewEdges, *mesh.derivedMesh,
+                  mesh.derivedMesh->changed.Stamp(), {.colour = {}}, White);
+    }
+}

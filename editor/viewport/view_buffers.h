@@ -1,0 +1,27 @@
+#pragma once
+
+// What the 3D view draws objects with while it doesn't show their baked light: textures, shaded by
+// the direction of the daylight. Each is made when it is first drawn, and again when its object has
+// changed; turning or marking an object only gives its vertices new colours.
+
+#include <memory>
+
+#include "editor/viewport/smooth_lines.h"
+#include "engine/scene/scene_objects.h"
+
+// Once in each frame, before the view is drawn: what is calculated of the scene follows the edits,
+// and the buffers of objects that are gone are let go.
+void SyncSceneObjectsAfterEdit(EditorProgram& program);
+
+// Null: the object has no faces. Also brings ShownShape up to date.
+VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object);
+// The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
+const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
+
+// All edges of its faces, under the device's world matrix.
+void DrawObjectWireframe(EditorProgram& program, ObjectRef object,
+                         const LineStyle& style = {.colour = {}});
+// The same in the colours of the bones that their vertices follow.
+void DrawBoneColouredEdges(EditorProgram& program, int worldObject);
+// Those of the smoothed version that a world object shows around itself.
+void DrawPreviewWireframe(EditorProgram& program, int worldObject);

@@ -1,0 +1,58 @@
+#pragma once
+
+// What helps to find one's way in the 3D view: its background, the grid, arrows and boxes.
+
+#include "engine/math/vectors.h"
+#include "engine/render/builtin_textures.h"
+
+struct EditorProgram;
+struct Object3D;
+struct SceneRecord;
+struct VegetationObject;
+
+// Over the whole viewport: this texture, else the user's wallpaper, else a quiet gradient.
+void DrawBackgroundPicture(EditorProgram& program, int texture = -1);
+
+// The y of the lowest point of the world, or 0 if that lies above it.
+float GroundLevel(const SceneRecord& scene);
+// It leaves no depth, so the scene covers it.
+void DrawGroundGrid(EditorProgram& program);
+
+// ---- Arrows. They take their colour from a texture, and only their direction from `to`.
+
+enum ArrowTexture : int {
+    redArrow = firstPlainTexture,
+    greenArrow,
+    blueArrow,
+    magentaArrow,
+    pinkArrow,
+    whiteArrow
+};
+
+// At the scales 1 it is 1.5 long, and its shaft 0.05 thick.
+struct ArrowShape {
+    float width = 1, length = 1;
+    bool shines = true;
+};
+void DrawArrowMeshScaled(EditorProgram& program, const Vec3& from, const Vec3& to,
+                         const ArrowShape& shape, int texture);
+constexpr ArrowShape ThinArrow(float length) {
+    return {0.5f, length, false};
+}
+constexpr ArrowShape WideArrow(float length) {
+    return {1.5f, length, false};
+}
+constexpr ArrowShape SpecularArrow(float length) {
+    return {0.5f, 0.5f * length, true};
+}
+
+// Where the camera turns around, if that is not at the current object.
+void DrawCameraTargetAxes(EditorProgram& program);
+// The axes of the current object or plant, and the corners of its box.
+void DrawSelectionAxesAndBox(EditorProgram& program);
+
+// ---- Boxes, along the axes of the world
+
+void DrawSelectionBoxCorners(EditorProgram& program, const Object3D& object);
+void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& plant);
+void DrawObjectBoundingBox(EditorProgram& program, const Object3D& object);

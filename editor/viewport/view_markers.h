@@ -1,0 +1,20 @@
+#pragma once
+
+// The icons of the 3D view: for added objects that only mark a place for the game, and for lamps.
+
+#include <optional>
+
+#include "engine/scene/scene_objects.h"
+
+struct EditorProgram;
+
+// "TAG", "CAMERA" or "BOT": its icon stands for it, and its mesh is no part of the picture.
+bool IsBodilessMarker(const Object3D& object);
+
+// While the informations are on. Also marks the current object if it is an instance.
+void DrawNamedMarkers(EditorProgram& program);
+// The last added object whose icon has the pointer at its foot, in the device's view.
+std::optional<int> MarkerUnderCursor(EditorProgram& program);
+
+// The glow, the reach and the icon of every lamp, and the icons of those that objects carry.
+void DrawLightDisplays(EditorProgram& program);

@@ -1,0 +1,78 @@
+#include "editor/viewport/view_space.h"
+
+#include <algorithm>
+
+#include "editor/state/editor_program.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/scene_settings.h"
+
+void SetEditorView(EditorProgram& program) {
+    const EditorLayout& layout = program.layout;
+    const int height = std::max(layout.viewportHeight - layout.viewTop, 1);
+    SetViewport(program.device, 0, layout.viewTop, layout.viewportWidth, layout.viewTop + height);
+    SetProjectionForSize(program.device, layout.viewportWidth, height);
+    SetViewMatrix(program.device, CurrentEditor(program).camera.frameCameraMatrix);
+}
+
+PickRay CursorRay(EditorProgram& program) {
+    constexpr float reach = 1000;
+    const Mat4& viewport = program.device.viewportMatrix;
+    const Mat4& projection = program.device.projectionMatrix;
+    const float x = (static_cast<float>(program.input.mouseX) - viewport[12]) / viewport[0];
+    const float y = (static_cast<float>(program.input.mouseY) - viewport[13]) / viewport[5];
+    Mat4 toWorld;
+    Mat4Inverse(toWorld, program.device.viewMatrix);
+    return {TranslationOf(toWorld),
+            Transformed(Vec3{x / projection[0], y / projection[5], 1} * reach, toWorld)};
+}
+
+Mat4 DrawnPlacement(const Object3D& object) {
+    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
+}
+
+Projector::Projector(const RenderDevice& device, const Mat4& world) {
+    Mat4Multiply(toView, world, device.viewMatrix);
+    Mat4Multiply(toPixels, device.projectionMatrix, device.viewportMatrix);
+}
+
+ScreenPoint Projector::operator()(const Vec3& point, float depthOffset) const {
+    const Vec3 seen = Transformed(point, toView);
+    const Vec3 pixel = Transformed(seen, toPixels) * (1 / seen.z);
+    const float depth = toPixels[10] + toPixels[14] / std::max(seen.z - depthOffset, seen.z / 2);
+    return {.x = pixel.x, .y = pixel.y, .depth = depth, .distance = seen.z};
+}
+
+void DrawViewIcon(RenderDevice& device, const ScreenPoint& point, const ViewIcon& icon) {
+    if (!(point.distance > 0)) {
+        return;
+    }
+    DrawStates states = device.drawStates;
+    states.pipeline.depthTest = !icon.isAlwaysSeen;
+    states.pipeline.depthWrite = false;
+    if (states != device.drawStates) {
+        Flush2DBatch(device);
+        SetRenderState(device, renderDepth, icon.isAlwaysSeen ? depthOff : depthOn);
+        SetRenderState(device, renderDepth, depthNoWrite);
+    }
+    SetRenderState(device, renderBlend, blendAlpha);
+    SetCurrentTexture(device, icon.texture);
+    const float top = icon.isUpsideDown ? 1 : 0;
+    DrawQuad2DDepthAlpha(device, point.depth, 1, point.x - icon.side / 2,
+                         point.y - (icon.standsOnPoint ? icon.side : icon.side / 2), icon.side,
+                         icon.side, 0, top, 1, 1 - top, icon.colour.x, icon.colour.y, icon.colour.z,
+                         icon.alpha);
+}
+
+void ResetViewStates(RenderDevice& device) {
+    constexpr std::pair<int, int> states[] = {
+        {renderFill, fillSolid},         {renderBlend, blendOff},  {renderLighting, 0},
+        {renderDepth, depthOn},          {renderDepthBias, 0},     {renderCull, cullForget},
+        {renderCull, cullBack},          {renderMultiTextureB, 0}, {renderMultiTextureA, 0},
+        {renderAlphaTest, alphaTestOff}};
+    Flush2DBatch(device);
+    for (const auto& [type, value] : states) {
+        SetRenderState(device, type, value);
+    }
+    SetCurrentEffectBuffer(device, nullptr);
+    ResetWorldMatrix(device);
+}

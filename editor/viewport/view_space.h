@@ -1,0 +1,50 @@
+#pragma once
+
+// Between the scene and the pixels of the 3D view.
+
+#include "engine/math/vectors.h"
+#include "engine/scene/drawing/screen_points.h"
+#include "engine/scene/scene_picking.h"
+
+struct EditorProgram;
+struct Object3D;
+struct RenderDevice;
+
+// Gives the device the viewport, the projection and the view matrix of the 3D view.
+void SetEditorView(EditorProgram& program);
+
+// From the eye through the pointer, in the device's view.
+PickRay CursorRay(EditorProgram& program);
+
+// Where the object is drawn: by its position and rotation, unless a running game drives its matrix.
+Mat4 DrawnPlacement(const Object3D& object);
+
+// FindScreenPoint for many points of one object. It leaves out the unitSize.
+class Projector {
+public:
+    explicit Projector(const RenderDevice& device, const Mat4& world = {});
+    ScreenPoint operator()(const Vec3& point, float depthOffset = 0) const;
+
+private:
+    Mat4 toView, toPixels;
+};
+
+// ---- Pictures at points of the scene, hidden by what stands before them
+
+struct ViewIcon {
+    int texture = 0;
+    float side = 0; // pixels
+    Vec3 colour = {1, 1, 1};
+    float alpha = 1;
+    bool standsOnPoint = false; // else the point is in its middle
+    bool isUpsideDown = false;
+    bool isAlwaysSeen = false;
+};
+
+// Nothing is drawn for a point behind the eye. Icons are collected: end a run of them with
+// ResetViewStates.
+void DrawViewIcon(RenderDevice& device, const ScreenPoint& point, const ViewIcon& icon);
+
+// Draws what is queued, and sets the states that every step of the view starts from: solid, opaque,
+// unlit, with depth, back faces culled, no effect, the world matrix an identity.
+void ResetViewStates(RenderDevice& device);

@@ -1,0 +1,94 @@
+#include "editor/viewport/view_visibility.h"
+
+#include "editor/viewport/view_state.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+bool IsWorldObjectShown(EditorProgram& program, int index) {
+    const SceneRecord& scene = CurrentScene(program);
+    const EditorState& editor = CurrentEditor(program);
+    const Object3D& mesh = *scene.worldObjects[index];
+    const bool isKindShown = mesh.status == exteriorStatus ? editor.viewOptions.drawPlainObjects
+                                                           : editor.viewOptions.drawEmptyObjects;
+    const bool isSculpted = editor.modes.sculptMode && IsCurrentInView(scene, {false, index});
+    // A game shows figures only through their clones.
+    const bool isFigure = scene.worldSkeletons[index] != nullptr || !mesh.keys.empty() ||
+                          scene.worldStates[index].boneList != nullptr;
+    return isKindShown && mesh.status != dynamicStatus && !isSculpted &&
+           (IsMetaball(mesh) || IsShownInGroup(scene, mesh)) && !(isFigure && IsGameShown(program));
+}
+
+bool IsAddedObjectShown(EditorProgram& program, int index) {
+    const SceneRecord& scene = CurrentScene(program);
+    const Object3D& mesh = *scene.addedObjects[index];
+    if (!IsShownInGroup(scene, mesh)) {
+        return false;
+    }
+    const int room = IsGameShown(program) ? FindWorldObjectInsider(scene, PlaceOfObject(mesh)) : -1;
+    return room < 0 || scene.worldStates[room].visible;
+}
+
+} // namespace
+
+bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, ObjectRef object) {
+    if (options.heightCut == HeightCut::None ||
+        object == ObjectRef{options.heightCutAdded, options.heightCutObject}) {
+        return false;
+    }
+    const Object3D& mesh = MeshOf(scene, object);
+    const float top = object.added ? mesh.y : mesh.calcBox[2];
+    const float bottom = object.added ? mesh.y : mesh.calcBox[3];
+    return options.heightCut == HeightCut::Above ? options.heightCutValue > bottom
+                                                 : !(options.heightCutValue >= top);
+}
+
+void ApplyHeightCut(SceneRecord& scene, const ViewOptions& options) {
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            StateOf(scene, object).inView &= !IsBeyondHeightCut(scene, options, object);
+        }
+    }
+}
+
+bool IsShownInView(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
+    return StateOf(scene, object).visible &&
+           !IsBeyondHeightCut(scene, CurrentEditor(program).viewOptions, object) &&
+           (object.added ? IsAddedObjectShown(program, object.index)
+                         : IsWorldObjectShown(program, object.index));
+}
+
+PickFilter ShownObjectsFilter(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    const ViewOptions& options = CurrentEditor(program).viewOptions;
+    const EditorModes& modes = CurrentEditor(program).modes;
+    return {.drawEmptyObjects = options.drawEmptyObjects,
+            .drawPlainObjects = options.drawPlainObjects,
+            .hideAddedInstances = options.hideImpostors,
+            .multiSelectionMode = scene.multiSelectMode,
+            .pasteMode = modes.poseVegetalMode || modes.poseAddedMode || modes.placingToggle != 0,
+            .isLeftOut = [&scene, &options](ObjectRef object) {
+                return IsBeyondHeightCut(scene, options, object);
+            }};
+}
+
+bool IsSelectedInView(const SceneRecord& scene, ObjectRef object) {
+    const std::array<int, 2>& chosen = scene.selectedObjectIndex;
+    return object.added == scene.editTargetAdded && !scene.vegetalEditMode &&
+           (object.index == chosen[0] || object.index == chosen[1] ||
+            (scene.multiSelectMode && StateOf(scene, object).selected));
+}
+
+bool IsCurrentInView(const SceneRecord& scene, ObjectRef object) {
+    return !scene.vegetalEditMode &&
+           object == ObjectRef{scene.editTargetAdded, scene.selectedObjectIndex[0]};
+}
+
+int CullingOf(const SceneRecord& scene, ObjectRef object) {
+    const bool isSeenFromFront = object.added || (MeshOf(scene, object).status == roomStatus &&
+                                                  scene.worldSkeletons[object.index] == nullptr);
+    return isSeenFromFront ? cullBack : cullFront;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+// Which objects the 3D view shows, and so which ones the pointer can meet.
+
+#include "editor/state/editor_modes.h"
+#include "editor/viewport/picking.h"
+#include "engine/scene/scene_objects.h"
+
+struct EditorProgram;
+
+// It lies wholly beyond the height of "Don't Draw above" or "Don't Draw behind". Added objects count
+// as points.
+bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, ObjectRef object);
+// Clears inView of all these.
+void ApplyHeightCut(SceneRecord& scene, const ViewOptions& options);
+
+// By its kind, its group and the height cut; while a game runs, also by what that has hidden.
+bool IsShownInView(EditorProgram& program, ObjectRef object);
+// For picks that meet what is shown. It borrows the program.
+PickFilter ShownObjectsFilter(EditorProgram& program);
+
+// The current, the second or a marked object of the edited table.
+bool IsSelectedInView(const SceneRecord& scene, ObjectRef object);
+bool IsCurrentInView(const SceneRecord& scene, ObjectRef object);
+
+// The value of renderCull: rooms and added objects are seen from their fronts, the rest from behind.
+int CullingOf(const SceneRecord& scene, ObjectRef object);

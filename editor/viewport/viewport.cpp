@@ -1,0 +1,178 @@
+#include "editor/viewport/viewport.h"
+
+#include "editor/viewport/animation_paths.h"
+#include "editor/viewport/face_overlays.h"
+#include "editor/viewport/highlight_effects.h"
+#include "editor/viewport/hovering.h"
+#include "editor/viewport/object_label.h"
+#include "editor/viewport/object_passes.h"
+#include "editor/viewport/view_guides.h"
+#include "editor/viewport/view_markers.h"
+#include "editor/viewport/view_overlays.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "editor/viewport/view_visibility.h"
+#include "engine/animation/bone_pose.h"
+#include "engine/edit/core/targets.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
+#include "engine/scene/scene_record.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+// ---- Time
+
+void AdvanceBonePreview(EditorProgram& program) {
+    constexpr float keysInFrame = 0.1f;
+    BonePreview& preview = ViewOf(program);
+    SceneRecord& scene = CurrentScene(program);
+    const int object = scene.selectedObjectIndex[0];
+    const int first = preview.bonePreviewFirstKey, span = preview.bonePreviewLastKey - first;
+    if (!preview.bonePreviewActive || span <= 0 || !IsWorldObject(scene, object) ||
+        scene.worldSkeletons[object] == nullptr) {
+        return;
+    }
+    const float time = std::fmod(preview.bonePreviewTime, static_cast<float>(span));
+    const int key = static_cast<int>(time);
+    InterpolateBonesKeys(*scene.worldSkeletons[object], first + key, first + (key + 1) % span,
+                         time - static_cast<float>(key));
+    preview.bonePreviewTime = time + keysInFrame * program.input.frameStepFactor;
+    RequestFrame(program);
+}
+
+void AdvanceView(EditorProgram& program) {
+    ViewportState& view = ViewOf(program);
+    const float step = program.input.frameStepFactor;
+    view.markerPulsePhase += step;
+    view.playProgress = std::fmod(view.playProgress + step, 100.0f);
+    view.viewportPhase = std::fmod(view.viewportPhase + 0.05f * step, 2.0f);
+    if (view.viewMessageTimer > 0) {
+        view.viewMessageTimer -= step;
+        RequestFrame(program);
+    }
+    UpdateHighlightTints(*program.highlights, step, program.settings.uiTheme);
+    AdvanceBonePreview(program);
+}
+
+// ---- The scene
+
+// Their icons stand for them. The caller shows them again.
+std::vector<int> HideMarkers(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    std::vector<int> hidden;
+    if (CurrentEditor(program).viewOptions.informationsOn && !IsGameShown(program)) {
+        for (int i = 0; i < AddedObjectCount(scene); i++) {
+            if (IsBodilessMarker(*scene.addedObjects[i]) &&
+                std::exchange(scene.addedStates[i].visible, false)) {
+                hidden.push_back(i);
+            }
+        }
+    }
+    return hidden;
+}
+
+void DrawRenderedScene(EditorProgram& program, const SceneRender& render) {
+    SceneRecord& scene = CurrentScene(program);
+    const std::vector<int> hidden = HideMarkers(program);
+    DrawScenePasses(CurrentSession(program), scene, render);
+    for (const int object : hidden) {
+        scene.addedStates[object].visible = true;
+    }
+    ResetViewStates(program.device);
+    if (CurrentEditor(program).viewOptions.detailsOverlay) {
+        DrawWorldObjectEdges(program);
+    }
+}
+
+void DrawEditedScene(EditorProgram& program) {
+    DrawObjectPasses(program);
+    if (IsGameShown(program)) {
+        DrawViewClones(program);
+    }
+    DrawSceneVegetation(CurrentSession(program), CurrentScene(program),
+                        CurrentEditor(program).viewOptions.wireframeMode);
+    ResetViewStates(program.device);
+}
+
+// Scripts that draw the scene into a texture see what the editor has switched, too.
+void ShareViewOptions(EditorProgram& program) {
+    const ViewOptions& options = CurrentEditor(program).viewOptions;
+    ViewSwitches& switches = SessionShare<ViewSwitches>(CurrentSession(program));
+    switches.showInteriorObjects = options.drawEmptyObjects;
+    switches.showExteriorObjects = options.drawPlainObjects;
+    switches.applyHeightCut = [&options](SceneRecord& scene) { ApplyHeightCut(scene, options); };
+}
+
+void DrawHelpers(EditorProgram& program, bool fullPass) {
+    const EditorState& editor = CurrentEditor(program);
+    const PlayOptions& inGames = CurrentSession(program).game->options;
+    const bool isGame = IsGameShown(program);
+    DrawNamedMarkers(program);
+    if (editor.modes.mapperEditMode) {
+        DrawFacesUnderCursor(program);
+    }
+    if (fullPass && editor.viewOptions.guidesVisible && (!isGame || inGames.showObjectInfo)) {
+        DrawSelectionAxesAndBox(program);
+    }
+    if (!isGame) {
+        DrawAnimationPaths(program);
+    }
+    if (!isGame || inGames.showLights) {
+        DrawLightDisplays(program);
+    }
+}
+
+// ---- Over the picture
+
+void ShowObjectLabel(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    if (const std::optional<ObjectRef> object = CurrentObject(scene)) {
+        HideStatusTip(program);
+        ShowStatusText(program,
+                       ObjectLabelText(scene, program.device, *object, ViewOf(program).hover));
+    }
+}
+
+void DrawTexts(EditorProgram& program) {
+    DrawPlayMarks(program);
+    DrawViewMessages(program);
+    if (std::exchange(ViewOf(program).infoTextRequest, false)) {
+        ShowObjectLabel(program);
+    }
+}
+
+} // namespace
+
+void DrawViewport(EditorProgram& program, bool fullPass) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = CurrentScene(program);
+    const SceneRender render = {.fullPass = fullPass, .keyedObjects = !IsGameShown(program)};
+    const ScopedValue glows(ViewOf(program).selectionGlowAllowed, fullPass);
+    if (fullPass) {
+        AdvanceView(program);
+    }
+    ShareViewOptions(program);
+    ResetViewStates(program.device);
+
+    if (!RunShare<RenderSettings>(session).skipDraw) {
+        BeginSceneRender(session, scene, render);
+        if (fullPass) {
+            UpdateHover(program);
+        }
+        if (scene.superRender) {
+            DrawRenderedScene(program, render);
+        } else {
+            DrawEditedScene(program);
+        }
+        DrawHelpers(program, fullPass);
+        FinishSceneRender(session, scene, render);
+        ResetViewStates(program.device);
+    }
+    if (!scene.superRender) {
+        DrawLinkDisplays(program);
+    }
+    if (fullPass && !ViewOf(program).isCapturing) {
+        DrawTexts(program);
+    }
+}
