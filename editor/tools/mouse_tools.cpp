@@ -31,13 +31,22 @@ bool HasMoved(const MousePass& pass) {
     return input.mouseX != pass.mouse.lastMouseX || input.mouseY != pass.mouse.lastMouseY;
 }
 
+// A hand that clicks moves the mouse a little.
+bool IsBeyondTremble(const MousePass& pass) {
+    constexpr float tremblePoints = 3;
+    const EditorInput& input = pass.program.input;
+    const int way = std::max(std::abs(input.mouseX - pass.mouse.pressX),
+                             std::abs(input.mouseY - pass.mouse.pressY));
+    return static_cast<float>(way) > tremblePoints * pass.program.layout.pixelsPerPoint;
+}
+
 // Frames come only when something happens, so the clock counts.
 void AdvanceTimers(MousePass& pass) {
     constexpr float framesOfDoubleClick = 50;
     const EditorInput& input = pass.program.input;
     MouseToolState& mouse = pass.mouse;
-    const auto frames =
-        static_cast<float>(60 * (input.seconds - std::exchange(mouse.lastPassSeconds, input.seconds)));
+    const auto frames = static_cast<float>(
+        60 * (input.seconds - std::exchange(mouse.lastPassSeconds, input.seconds)));
     if (!mouse.buttonHeld) {
         mouse.pickSuppressFrames = std::min(mouse.pickSuppressFrames + frames, 0.0f);
     }
@@ -69,7 +78,8 @@ void TrackButtons(MousePass& pass) {
 
 void Orbit(MousePass& pass) {
     const EditorInput& input = pass.program.input;
-    OrbitScene(pass.scene, input.mouseX - pass.mouse.lastMouseX, input.mouseY - pass.mouse.lastMouseY);
+    OrbitScene(pass.scene, input.mouseX - pass.mouse.lastMouseX,
+               input.mouseY - pass.mouse.lastMouseY);
     pass.mouse.pickSuppressFrames = -framesWithoutPicks;
     pass.mouse.clickCountdown = 0;
     pass.mouse.toolConsumed = true;
@@ -144,18 +154,18 @@ void ConsumeClick(MousePass& pass) {
 PassGoes ApplyRightDragOrbit(MousePass& pass) {
     if (pass.mouse.rightHeld && HasMoved(pass)) {
         Orbit(pass);
+        pass.mouse.rightDragged |= IsBeyondTremble(pass);
+    }
+    // Its release opens the context menu only after a click.
+    if (!pass.mouse.rightHeld && std::exchange(pass.mouse.rightDragged, false)) {
+        pass.program.input.released[rightButton] = false;
     }
     return PassGoes::On;
 }
 
 PassGoes ApplyLeftDragOrbit(MousePass& pass) {
-    constexpr float tremblePoints = 3; // a hand that clicks moves the mouse a little
-    const EditorInput& input = pass.program.input;
     const MouseToolState& mouse = pass.mouse;
-    const auto way = static_cast<float>(
-        std::max(std::abs(input.mouseX - mouse.pressX), std::abs(input.mouseY - mouse.pressY)));
-    const bool isDrag =
-        mouse.clickCountdown == 0 || way > tremblePoints * pass.program.layout.pixelsPerPoint;
+    const bool isDrag = mouse.clickCountdown == 0 || IsBeyondTremble(pass);
     if ((mouse.buttonHeld || mouse.leftReleaseEdge) && !mouse.rightHeld &&
         !mouse.selectionDragActive && isDrag && HasMoved(pass)) {
         Orbit(pass);

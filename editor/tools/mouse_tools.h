@@ -17,7 +17,7 @@ struct ClickTracker {
     int clickCountdown = 0;     // counts the frames of a drag down; above 0 it may be a click
     bool clickReleased = false; // in this pass; the tool that takes the click clears it
     bool leftReleaseEdge = false;
-    bool rightHeld = false;
+    bool rightHeld = false, rightDragged = false;
     int pressX = 0, pressY = 0;
     int lastMouseX = 0, lastMouseY = 0; // at the end of the last pass
     float pickSuppressFrames = 0;       // negative after a drag: clicks don't pick yet

@@ -59,7 +59,8 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
     OpenToolStep(pass, CommandId::QuickTransformStep);
     Vec3 middle;
     for (const ObjectRef object : objects) {
-        middle += PlaceOfObject(MeshOf(pass.scene, object)) * (1 / static_cast<float>(objects.size()));
+        middle +=
+            PlaceOfObject(MeshOf(pass.scene, object)) * (1 / static_cast<float>(objects.size()));
     }
     const auto snapped = [](float value) { return std::trunc(value * stepsInUnit) / stepsInUnit; };
     for (const ObjectRef object : objects) {

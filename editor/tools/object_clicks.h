@@ -9,6 +9,6 @@ bool IsObjectClick(const MousePass& pass);
 PassGoes ApplyObjectClick(MousePass& pass);
 PassGoes ApplyVegetalClick(MousePass& pass);
 
-// Tells the user when the object under the pointer names a texture that doesn't exist. For a pointer
-// that rests, after the view is drawn.
+// Tells the user when the object under the pointer names a texture that doesn't exist. For a
+// pointer that rests, after the view is drawn.
 void CheckHoveredTextures(EditorProgram& program);

@@ -17,7 +17,9 @@ struct ObjectLasso {
 
 template <typename IsInside>
 bool HasPointInside(const Object3D& mesh, bool withFaces, IsInside isInside) {
-    const auto isVertexInside = [&](const ObjectVertex& vertex) { return isInside(Position(vertex)); };
+    const auto isVertexInside = [&](const ObjectVertex& vertex) {
+        return isInside(Position(vertex));
+    };
     const auto isFaceInside = [&](const ObjectFace& face) {
         const auto [a, b, c] = FaceCorners(mesh, face);
         const Vec3 sum = a + b + c;
@@ -68,7 +70,8 @@ bool IsObjectLassoOn(const MousePass& pass) {
 PassGoes ApplyObjectLasso(MousePass& pass) {
     EditorProgram& program = pass.program;
     ObjectLasso& lasso = program.shares.Get<ObjectLasso>();
-    const Vec2 start = {static_cast<float>(pass.mouse.pressX), static_cast<float>(pass.mouse.pressY)};
+    const Vec2 start = {static_cast<float>(pass.mouse.pressX),
+                        static_cast<float>(pass.mouse.pressY)};
     const Vec2 cursor = {static_cast<float>(program.input.mouseX),
                          static_cast<float>(program.input.mouseY)};
     const bool isFree = IsKeyDown(pass, Key::Shift);

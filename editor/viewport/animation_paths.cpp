@@ -81,7 +81,8 @@ void DrawAnimationPaths(EditorProgram& program) {
             ? CurrentSession(program).workbench->shares.Get<PathKeySelection>()
             : PathKeySelection();
     DrawCameraPath(program, selected);
-    for (const int index : std::set(scene.selectedObjectIndex.begin(), scene.selectedObjectIndex.end())) {
+    for (const int index :
+         std::set(scene.selectedObjectIndex.begin(), scene.selectedObjectIndex.end())) {
         const ObjectRef object = {scene.editTargetAdded, index};
         if (!ObjectExists(scene, object)) {
             continue;

@@ -55,7 +55,8 @@ void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const
     const Object3D& shape = ShownShape(program, object);
     const Projector project(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
     square.texture = whiteTexture;
-    square.side = std::max(std::round(static_cast<float>(program.device.screenHeight) / squaresInHeight), 4.0f);
+    square.side = std::max(
+        std::round(static_cast<float>(program.device.screenHeight) / squaresInHeight), 4.0f);
     for (const int vertex : vertices) {
         if (vertex < VertexCount(shape)) {
             DrawViewIcon(program.device, project(Position(shape.vertices[vertex]), towardsEye),

@@ -97,7 +97,8 @@ void UpdateHover(EditorProgram& program) {
 std::vector<RowSpan> FindRowSpans(const RenderDevice& device, const Object3D& shape,
                                   const Mat4& world, float bandHeight) {
     const GpuViewport& viewport = device.activeViewport;
-    std::vector<RowSpan> spans(static_cast<size_t>((viewport.y + viewport.height) / bandHeight) + 2);
+    std::vector<RowSpan> spans(static_cast<size_t>((viewport.y + viewport.height) / bandHeight) +
+                               2);
     const Projector project(device, world);
     std::vector<std::optional<Vec2>> points;
     points.reserve(shape.vertices.size());

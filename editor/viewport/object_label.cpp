@@ -53,9 +53,10 @@ Words AddedWords(const SceneRecord& scene, int index, const std::string& texture
     const Object3D& source = sourceIndex >= 0 ? *scene.addedObjects[sourceIndex] : mesh;
     return {"ADDED",
             SizeText(mesh),
-            IsGlass(mesh)    ? "GLASS"
-            : mesh.envMapped ? "ENV MAPPING"
-                             : WordOf(mesh.status2 & 3, {"INTERIOR SHADING", "SPECIFIC", "NORMAL SHADING"}),
+            IsGlass(mesh) ? "GLASS"
+            : mesh.envMapped
+                ? "ENV MAPPING"
+                : WordOf(mesh.status2 & 3, {"INTERIOR SHADING", "SPECIFIC", "NORMAL SHADING"}),
             mesh.objectText.empty() ? "" : '"' + mesh.objectText + '"',
             WordOf(mesh.status & 3, {"DYNAMIC", "UNBREAKABLE", "FIXED"}),
             mesh.status2 & noShadowBit ? "DO NOT CAST SHADOWS" : "CAST SHADOWS",

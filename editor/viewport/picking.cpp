@@ -257,7 +257,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
         const float radius = RadiusOf(mesh);
         if (mesh.faces.empty() && !mesh.swapped) {
             if (isSelection && distance <= radius / 2 &&
- !(filter.isLeftOut && filter.isLeftOut({false, i}))) {
+                !(filter.isLeftOut && filter.isLeftOut({false, i}))) {
                 pick.best = {.object = i, .grabPoint = place};
                 pick.bestDistance = Vec3Length(place - pick.ray.eye);
             }

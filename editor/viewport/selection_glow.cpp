@@ -33,7 +33,8 @@ void DrawSelectionMask(EditorProgram& program, ObjectRef object) {
     for (const int index : {source, object.index}) {
         if (index >= 0) {
             VertexBuffer* buffer = ViewBufferOf(program, {object.added, index});
-            VertexBuffer* effect = (HasNormals(buffer) ? effects.effSelTsN : effects.effSelTs).get();
+            VertexBuffer* effect =
+                (HasNormals(buffer) ? effects.effSelTsN : effects.effSelTs).get();
             SetEffectConstant(effect, "Color", {1, 1, 1});
             DrawViewBuffer(program, buffer, effect);
         }

@@ -39,10 +39,10 @@ void DrawHandle(EditorProgram& program, const HandlePoints& points, const Handle
     Lines lines;
     for (int i = 1; i < strokeCount; i++) {
         const auto step = static_cast<float>(i);
-        lines.push_back({pixels[i] - (pixels[i + 1] - pixels[i]) * overlap,
-                         pixels[i + 1],
-                         {colour * (0.5f + step / 64),
-                          widest * look.weight * (step - 0.5f) / strokeCount}});
+        lines.push_back(
+            {pixels[i] - (pixels[i + 1] - pixels[i]) * overlap,
+             pixels[i + 1],
+             {colour * (0.5f + step / 64), widest * look.weight * (step - 0.5f) / strokeCount}});
     }
     if (look.weight > lightestWithHead) {
         AddArrowhead(lines, pixels[strokeCount], pixels.back(), {colour, widest / 2 * look.weight});

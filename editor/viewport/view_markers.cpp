@@ -26,8 +26,10 @@ bool HasFirstWord(std::string_view name, std::string_view word) {
 std::optional<ViewIcon> IconOfMarker(const Object3D& mesh, bool isCurrent, float pulse) {
     if (mesh.name == "TAG") {
         const bool isCamera = mesh.objectText.find("CAMERA") != std::string::npos;
-        return ViewIcon{isCamera ? cameraIconTexture : tagIconTexture, 80,
-                        {1, isCurrent ? 0.5f + 0.2f * pulse : 0, 0}, isCurrent ? 0.5f : 0.3f};
+        return ViewIcon{isCamera ? cameraIconTexture : tagIconTexture,
+                        80,
+                        {1, isCurrent ? 0.5f + 0.2f * pulse : 0, 0},
+                        isCurrent ? 0.5f : 0.3f};
     }
     if (HasFirstWord(mesh.name, "CAMERA")) {
         return ViewIcon{cameraIconTexture, 104, {1, 1, 1}, 0.9f + 0.1f * pulse};
@@ -44,8 +46,10 @@ ScreenPoint FootOf(EditorProgram& program, const Object3D& mesh) {
 }
 
 bool IsCursorAtFoot(EditorProgram& program, const ScreenPoint& foot) {
-    const float x = (static_cast<float>(program.input.mouseX) - foot.x) / program.layout.pixelsPerPoint;
-    const float y = (static_cast<float>(program.input.mouseY) - foot.y) / program.layout.pixelsPerPoint;
+    const float x =
+        (static_cast<float>(program.input.mouseX) - foot.x) / program.layout.pixelsPerPoint;
+    const float y =
+        (static_cast<float>(program.input.mouseY) - foot.y) / program.layout.pixelsPerPoint;
     return foot.distance > 0 && std::abs(x) < 4 && y > -8 && y < 1;
 }
 

@@ -150,7 +150,8 @@ void DrawViewMessages(EditorProgram& program) {
     }
     Lines stroke;
     for (size_t i = 1; i < view.shapeStroke.size(); i++) {
-        stroke.push_back({OnScreen(view.shapeStroke[i - 1]), OnScreen(view.shapeStroke[i]),
+        stroke.push_back({OnScreen(view.shapeStroke[i - 1]),
+                          OnScreen(view.shapeStroke[i]),
                           {{0, 0, 0.7f}, 1.5f}});
     }
     DrawScreenLines(program, stroke);

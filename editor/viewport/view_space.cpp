@@ -65,9 +65,9 @@ void DrawViewIcon(RenderDevice& device, const ScreenPoint& point, const ViewIcon
 
 void ResetViewStates(RenderDevice& device) {
     constexpr std::pair<int, int> states[] = {
-        {renderFill, fillSolid},         {renderBlend, blendOff},  {renderLighting, 0},
-        {renderDepth, depthOn},          {renderDepthBias, 0},     {renderCull, cullForget},
-        {renderCull, cullBack},          {renderMultiTextureB, 0}, {renderMultiTextureA, 0},
+        {renderFill, fillSolid},        {renderBlend, blendOff},  {renderLighting, 0},
+        {renderDepth, depthOn},         {renderDepthBias, 0},     {renderCull, cullForget},
+        {renderCull, cullBack},         {renderMultiTextureB, 0}, {renderMultiTextureA, 0},
         {renderAlphaTest, alphaTestOff}};
     Flush2DBatch(device);
     for (const auto& [type, value] : states) {

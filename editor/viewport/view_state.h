@@ -24,19 +24,18 @@ struct ViewportState : BonePreview {
     Picked hover; // what the pointer is on; its textures stay when it is on nothing
 
     // Set by tools.
-    bool infoTextRequest = false;        // the next draw shows the label of the current object
-    bool toolDragActive = false;         // a tool or the camera is dragged: nothing is hovered
-    bool hidesSelection = false;         // neither highlight nor glow is drawn
-    std::vector<int> facePickList;       // vertices of the current object; ~v: of the second one
-    std::optional<int> faceHoverVertex;  // the same
-    int currentBoneId = -1;              // that the bone panels work on; -1: none
-    int selectedBoneId = -1;             // of the skeleton, in the bone display; -1: none
-    std::vector<Vec2> shapeStroke;       // pixels of a shape that is being drawn by hand
-    std::string viewMessageText;         // at the bottom of the view
-    float viewMessageTimer = 0;          // 60ths of a second that it is still shown for
+    bool infoTextRequest = false;       // the next draw shows the label of the current object
+    bool toolDragActive = false;        // a tool or the camera is dragged: nothing is hovered
+    bool hidesSelection = false;        // neither highlight nor glow is drawn
+    std::vector<int> facePickList;      // vertices of the current object; ~v: of the second one
+    std::optional<int> faceHoverVertex; // the same
+    int currentBoneId = -1;             // that the bone panels work on; -1: none
+    int selectedBoneId = -1;            // of the skeleton, in the bone display; -1: none
+    std::vector<Vec2> shapeStroke;      // pixels of a shape that is being drawn by hand
+    std::string viewMessageText;        // at the bottom of the view
+    float viewMessageTimer = 0;         // 60ths of a second that it is still shown for
 
-
-    bool isCapturing = false; // set by the frame: pictures go into a film, without texts
+    bool isCapturing = false;         // set by the frame: pictures go into a film, without texts
     bool selectionGlowAllowed = true; // off while the view is drawn into the glow's target
 };
 

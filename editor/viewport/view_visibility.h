@@ -8,8 +8,8 @@
 
 struct EditorProgram;
 
-// It lies wholly beyond the height of "Don't Draw above" or "Don't Draw behind". Added objects count
-// as points.
+// It lies wholly beyond the height of "Don't Draw above" or "Don't Draw behind". Added objects
+// count as points.
 bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, ObjectRef object);
 // Clears inView of all these.
 void ApplyHeightCut(SceneRecord& scene, const ViewOptions& options);
@@ -23,5 +23,6 @@ PickFilter ShownObjectsFilter(EditorProgram& program);
 bool IsSelectedInView(const SceneRecord& scene, ObjectRef object);
 bool IsCurrentInView(const SceneRecord& scene, ObjectRef object);
 
-// The value of renderCull: rooms and added objects are seen from their fronts, the rest from behind.
+// The value of renderCull: rooms and added objects are seen from their fronts, the rest from
+// behind.
 int CullingOf(const SceneRecord& scene, ObjectRef object);

@@ -33,7 +33,8 @@ protected:
 TEST_F(MouseToolsTest, ClicksSelectInBothTables) {
     Click({-3, 0, 0});
     EXPECT_EQ(Scene().selectedObjectIndex, (std::array{1, 0}));
-    EXPECT_TRUE(program.statusTip.statusTipText.starts_with("(1) \"OBJ\" \nWORLD\nVERTS:24 FACES:12\nEMPTY"))
+    EXPECT_TRUE(program.statusTip.statusTipText.starts_with(
+        "(1) \"OBJ\" \nWORLD\nVERTS:24 FACES:12\nEMPTY"))
         << program.statusTip.statusTipText;
     Click({-3, -4, 0});
     EXPECT_EQ(CurrentObject(Scene()), right);

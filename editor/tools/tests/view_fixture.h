@@ -15,7 +15,7 @@
 #include "editor/viewport/viewport.h"
 #include "engine/edit/core/targets.h"
 #include "engine/game/game_device.h"
-#include "engine/mesh/mapping.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/shapes/primitives.h"
 
 class ViewTest : public EditorTest {
@@ -24,7 +24,10 @@ protected:
 
     void SetUp() override {
         EditorTest::SetUp();
+        ShutdownDevice(program.device); // it has no targets
         Resize(320, 240);
+        EnsureBuiltInTextures(program.device);
+        StartWithSample();
         CreateEditorEffects(program.device, *program.highlights);
         CreateEditorBuffers(program.device, *program.buffers);
         program.input.cursorRegion = CursorRegion::Viewport;
@@ -40,7 +43,7 @@ protected:
         StartEmpty();
         for (const float x : {0.0f, -3.0f, 3.0f}) {
             auto box = std::make_unique<Object3D>();
-            CreateBoxMesh(*box, 1, 1, 1);
+            CreateBoxMesh(*box, 2, 2, 2);
             SetAllFaceTextures(*box, whiteTexture);
             box->x = x;
             ASSERT_TRUE(AddNewObject(Scene(), x > 0, std::move(box)));

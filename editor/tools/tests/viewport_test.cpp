@@ -30,9 +30,15 @@ TEST_F(ViewportTest, LinesCoverPixelsByTheirWidth) {
                                    {{10, 40, 0}, {90, 40, 0}},
                                    {{50.5f, 90, 0}, {50.5f, 60, 0}, {.width = 3}}});
     ASSERT_TRUE(ReadBackBuffer(program.device, picture));
-    for (const auto& [x, y, level] :
-         {std::array{30, 19, 0}, {30, 20, 255}, {30, 21, 0}, {30, 39, 128}, {30, 40, 128},
-          {48, 70, 0}, {49, 70, 255}, {51, 70, 255}, {52, 70, 0}}) {
+    for (const auto& [x, y, level] : {std::array{30, 19, 0},
+                                      {30, 20, 255},
+                                      {30, 21, 0},
+                                      {30, 39, 128},
+                                      {30, 40, 128},
+                                      {48, 70, 0},
+                                      {49, 70, 255},
+                                      {51, 70, 255},
+                                      {52, 70, 0}}) {
         EXPECT_NEAR(Pixel(x, y)[0], level, 3) << x << ' ' << y;
     }
 }
