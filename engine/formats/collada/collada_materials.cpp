@@ -23,6 +23,16 @@ pugi::xml_node ImageOfTexture(const ColladaDocument& document, pugi::xml_node ef
     return FindElement(document, "image", name);
 }
 
+// Some programs tie a picture to its material only by giving both the same name.
+pugi::xml_node ImageOfSameName(const ColladaDocument& document, pugi::xml_node material, pugi::xml_node effect) {
+    for (const pugi::xml_attribute name : {material.attribute("name"), material.attribute("id"), effect.attribute("id")}) {
+        if (const pugi::xml_node image = FindElement(document, "image", name.value())) {
+            return image;
+        }
+    }
+    return {};
+}
+
 void AddPicture(ModelScene& scene, int id, pugi::xml_node image) {
     const pugi::xml_node from = image.child("init_from"), reference = from.child("ref");
     const pugi::xml_node hex = from.child("hex") ? from.child("hex") : image.child("data");
@@ -51,13 +61,15 @@ void ReadColladaMaterials(ColladaDocument& document) {
             pugi::xml_node look = FindBelow(common, "diffuse");
             look = look ? look : FindBelow(common, "emission");
             const std::vector<float> colour = FloatsOf(look.child("color"));
-            if (const pugi::xml_node texture = look.child("texture")) {
-                if (const pugi::xml_node image = ImageOfTexture(document, effect, texture)) {
-                    AddPicture(scene, id, image);
-                    anyPicture = true;
-                    continue;
-                }
-                AddRemark(document.result,
+            const pugi::xml_node texture = look.child("texture");
+const pugi::xml_node named = texture ? ImageOfTexture(document, effect, texture) : pugi::xml_node();
+if (const pugi::xml_node image = named ? named : ImageOfSameName(document, material, effect)) {
+AddPicture(scene, id, image);
+anyPicture = true;
+continue;
+}
+if (texture) {
+AddRemark(document.result,
                           "A material names a picture that the file doesn't list.");
             }
             if (colour.size() >= 3) {

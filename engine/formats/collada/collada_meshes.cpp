@@ -28,7 +28,10 @@ CornerLayout ReadLayout(ColladaDocument& document, pugi::xml_node element, pugi:
     for (const pugi::xml_node input : element.children("input")) {
         layout.stride = std::max(layout.stride, OffsetOf(input) + 1);
     }
-    const pugi::xml_node own = FindInput(element, "TEXCOORD");
+    if (FindInput(element, "COLOR") || FindInput(vertices, "COLOR")) {
+AddRemark(document.result, vertexColoursLeftOut);
+}
+const pugi::xml_node own = FindInput(element, "TEXCOORD");
     layout.mapOffset = own ? OffsetOf(own) : layout.positionOffset;
     const ColladaSource& maps =
         SourceOfInput(document, own ? own : FindInput(vertices, "TEXCOORD"));

@@ -283,7 +283,29 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, co
     }
 }
 
+// The joints around those that the skins name move no vertex themselves, but carry others.
+void AddIdleJoints(SceneBuild& build) {
+    constexpr size_t mostBones = 255;
+    const auto isJoint = [&](int node) {
+        return node >= 0 && build.nodes[node].element.attribute("type").value() == std::string_view("JOINT");
+    };
+    std::vector<bool> inTree(build.nodes.size());
+    for (int node : build.jointNodes) {
+        for (; isJoint(node) && !inTree[node]; node = build.nodes[node].parent) {
+            inTree[node] = true;
+        }
+    }
+    for (int node = 0; node < std::ssize(build.nodes) && build.jointNodes.size() < mostBones; node++) {
+        const int parent = build.nodes[node].parent;
+        if (isJoint(node) && (inTree[node] || (parent >= 0 && inTree[parent]))) {
+            inTree[node] = true;
+            BoneOfNode(build, node);
+        }
+    }
+}
+
 void AddTree(SceneBuild& build) {
+AddIdleJoints(build);
     std::vector<int> bones(build.nodes.size(), -1);
     for (size_t bone = 0; bone < build.jointNodes.size(); bone++) {
         bones[build.jointNodes[bone]] = static_cast<int>(bone);

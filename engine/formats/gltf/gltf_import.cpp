@@ -35,7 +35,10 @@ int TextureOf(GltfReading& reading, int materialPlace) {
     int& id = material.image >= 0  ? reading.textureOfImage[material.image]
               : materialPlace >= 0 ? reading.textureOfMaterial[materialPlace]
                                    : reading.textureOfMaterial.back();
-    if (id >= 0) {
+    if (material.image >= 0 && material.colour != Vec3{1, 1, 1}) {
+AddRemark(reading.result, "Materials tint their pictures, which is not read.");
+}
+if (id >= 0) {
         return id;
     }
     if (scene.textures.size() == maximumModelMaterials) {
@@ -141,7 +144,10 @@ void AddVertices(Object3D& object, const GltfPrimitive& primitive, const Mat4& m
 void AddPrimitive(GltfReading& reading, Object3D& object, const GltfPrimitive& primitive,
                   const Placing& placing) {
     const auto texture = static_cast<int16_t>(TextureOf(reading, primitive.material));
-    const bool mirrored = Mirrors(placing.matrix);
+    if (placing.bone >= 0 && primitive.colours.count > 0) { // weights take their place
+AddRemark(reading.result, vertexColoursLeftOut);
+}
+const bool mirrored = Mirrors(placing.matrix);
     const size_t firstFace = object.faces.size();
     std::vector<int> numbers(primitive.positions.count, -1);
     for (int i = 0, count = TriangleCount(primitive); i < count; i++) {
@@ -233,7 +239,10 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
         reading.result.reason = "The animations have more than 50 million keys of bones.";
         return;
     }
-    if (CountBones(*skeleton) > mostBonesOfObject &&
+    if (rig.joints.size() == maximumGltfJoints) {
+AddRemark(reading.result, "Only the first " + std::to_string(maximumGltfJoints) + " joints of a skeleton are read.");
+}
+if (CountBones(*skeleton) > mostBonesOfObject &&
         ReduceBoneTree(object, *skeleton, mostBonesOfObject)) {
         AddRemark(reading.result, "The skeleton was reduced to 256 bones.");
     }

@@ -134,6 +134,7 @@ struct Take {
     const std::vector<GltfChannel>* channels;
     float start = 0, span = 0;
     int keyCount = 0;
+    int longestChannel = 0;
 };
 
 std::vector<Take> PlanTakes(const GltfDocument& document) {
@@ -148,8 +149,9 @@ std::vector<Take> PlanTakes(const GltfDocument& document) {
         for (const GltfChannel& channel : animation) {
             take.start = std::min(take.start, channel.times.Float(0));
             end = std::max(end, channel.times.Float(channel.times.count - 1));
-            take.keyCount = std::clamp(channel.times.count, take.keyCount, mostKeysOfAnimation);
-        }
+            take.longestChannel = std::max(take.longestChannel, channel.times.count);
+}
+take.keyCount = std::min(take.longestChannel, mostKeysOfAnimation);
         take.span = end - take.start;
         longest = std::max(longest, take.span);
         takes.push_back(take);
@@ -288,6 +290,9 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
             StoreSkinMatrices(skeleton, key++, matrices);
         }
         result.scene.takeLengths.push_back(take.span);
+if (take.keyCount < take.longestChannel) {
+AddRemark(result, keysThinned);
+}
     }
     return skeleton;
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <map>
+#include <set>
 
 #include "engine/mesh/normals.h"
 #include "engine/mesh/triangulate_polygon.h"
@@ -44,6 +46,45 @@ void AddFan(int count, int first, std::vector<Triangle>& triangles) {
     }
 }
 
+// An outline that crosses itself has parts that get no triangles, and these would be holes in its
+// mesh. The edges that no triangle has taken form loops, and each loop becomes a fan.
+void CloseGaps(std::span<const Vec3> corners, size_t firstTriangle, std::vector<Triangle>& triangles) {
+    // Corners in one place count as one.
+    std::map<std::array<float, 3>, int> cornerOfPlace;
+    const auto same = [&](int i) {
+        return cornerOfPlace.try_emplace({corners[i].x, corners[i].y, corners[i].z}, i).first->second;
+    };
+    std::multiset<std::pair<int, int>> open;
+    const auto addEdge = [&](int from, int to) {
+        if (const auto opposite = open.find({to, from}); opposite != open.end()) {
+            open.erase(opposite);
+        } else if (from != to) {
+            open.emplace(from, to);
+        }
+    };
+    const int count = static_cast<int>(corners.size());
+    for (int i = 0; i < count; i++) {
+        addEdge(same(i), same((i + 1) % count));
+    }
+    for (const Triangle& triangle : std::span(triangles).subspan(firstTriangle)) {
+        for (int i = 0; i < 3; i++) {
+            addEdge(same(triangle[(i + 1) % 3]), same(triangle[i]));
+        }
+    }
+
+    // As many open edges leave each corner as come to it, so every walk gets back to its start.
+    while (!open.empty()) {
+        auto [start, corner] = open.extract(open.begin()).value();
+        while (corner != start) {
+            const int next = open.extract(open.lower_bound({corner, 0})).value().second;
+            if (next != start) {
+                triangles.push_back({start, corner, next});
+            }
+            corner = next;
+        }
+    }
+}
+
 // The polygon is brought to a middling size first, since the tolerances of contours are lengths.
 bool AddHollowPolygon(std::span<const Vec3> corners, Vec3 normal,
                       std::vector<Triangle>& triangles) {
@@ -58,9 +99,10 @@ bool AddHollowPolygon(std::span<const Vec3> corners, Vec3 normal,
     Contour outline(corners.size());
     std::iota(outline.begin(), outline.end(), 0);
     const size_t before = triangles.size();
-    // Of an outline that crosses itself, the triangles are the best that can be had.
-    return TriangulateContours(vertices, {outline}, -normal, triangles) ||
-           triangles.size() > before;
+    if (!TriangulateContours(vertices, {outline}, -normal, triangles)) {
+CloseGaps(corners, before, triangles);
+}
+return true;
 }
 
 // Finds the vertex for each corner.

@@ -41,7 +41,7 @@ std::string PictureName(std::string_view line, ModelResult& result) {
             const Vec3 neutral = option == "-s" ? Vec3{1, 1, 1} : Vec3();
             std::string_view numbers = rest;
             if ((option == "-s" || option == "-o") && TakeVec3(numbers) != neutral) {
-                AddRemark(result, "Materials scale or move their pictures, which is not read.");
+                AddRemark(result, pictureMovesLeftOut);
             }
             SkipNumbers(rest);
         } else {

@@ -201,7 +201,11 @@ std::vector<int> ReadMaterials(const ObjFile& file, const ModelSource& source,
 }
 
 std::string ObjectName(std::string_view given, size_t number) {
-    given = given.substr(0, std::min(given.find('.'), longestObjectName));
+    size_t length = std::min(given.find('.'), longestObjectName);
+    while (length > 0 && length < given.size() && (given[length] & 0xC0) == 0x80) { // within a character
+        length--;
+    }
+    given = given.substr(0, length);
     std::string name;
     for (const char c : given.size() < 2 ? "OBJECT" : given) {
         const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c & 0x80) != 0;

@@ -2,18 +2,12 @@
 
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/others/own_mesh_files.h"
-#include "engine/io/memory_stream.h"
 #include "platform/basics/convert.h"
+#include "engine/formats/model/byte_writer.h"
 
 namespace {
 
 constexpr float boxMargin = 0.005f; // of the size of the box around the keys
-
-void WriteInts(MemoryWriteStream& stream, std::initializer_list<int64_t> values) {
-    for (const int64_t value : values) {
-        WriteInt32(stream, value);
-    }
-}
 
 void WriteChunkStart(MemoryWriteStream& stream, std::string_view tag,
                      std::initializer_list<int64_t> values) {

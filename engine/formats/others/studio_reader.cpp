@@ -98,15 +98,29 @@ void ReadMesh(StudioFile& file, ByteReader& reader, std::string_view name) {
     });
 }
 
+// Returns the name of its picture.
+std::string_view ReadTextureMap(StudioFile& file, ByteReader& reader) {
+    std::string_view picture;
+    ReadChunks(file, reader, [&](StudioChunk id, ByteReader& chunk) {
+        if (id == StudioChunk::MapName) {
+            picture = chunk.ReadText();
+        } else if (id >= StudioChunk::MapScaleU && id <= StudioChunk::MapAngle && chunk.Holds(1, sizeof(float))) {
+            const float neutral = id <= StudioChunk::MapScaleV ? 1 : 0;
+            if (chunk.Read<float>() != neutral) {
+                AddRemark(file.result, pictureMovesLeftOut);
+            }
+        }
+    });
+    return picture;
+}
+
 void ReadMaterial(StudioFile& file, ByteReader& reader) {
     std::string_view name, picture;
     ReadChunks(file, reader, [&](StudioChunk id, ByteReader& chunk) {
         if (id == StudioChunk::MaterialName) {
             name = chunk.ReadText();
         } else if (id == StudioChunk::TextureMap) {
-            ReadChunks(file, chunk, [&](StudioChunk mapId, ByteReader& map) {
-                picture = mapId == StudioChunk::MapName ? map.ReadText() : picture;
-            });
+            picture = ReadTextureMap(file, chunk);
         }
     });
     const int id = static_cast<int>(file.result.scene.textures.size());

@@ -1,9 +1,8 @@
 #include <algorithm>
-#include <cstring>
 
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/others/studio_files.h"
-#include "engine/io/memory_stream.h"
+#include "engine/formats/model/byte_writer.h"
 
 namespace {
 
@@ -43,16 +42,6 @@ std::vector<MeshPiece> SplitObject(const Object3D& object) {
         pieces.back().faces.push_back({place(a), place(b), place(c)});
     }
     return pieces;
-}
-
-template <typename WriteContent>
-void WriteChunk(MemoryWriteStream& stream, StudioChunk id, WriteContent writeContent) {
-    const size_t start = stream.bytes.size();
-    WriteInt16(stream, static_cast<int>(id));
-    WriteInt32(stream, 0);
-    writeContent();
-    const auto length = static_cast<uint32_t>(stream.bytes.size() - start);
-    std::memcpy(&stream.bytes[start + sizeof(id)], &length, sizeof(length));
 }
 
 template <typename Item, typename WriteItem>

@@ -82,6 +82,23 @@ TEST_F(ModelFolder, FailuresAreTold) {
     }
 }
 
+// The data are a triangle, the time 0, and a translation that is no number.
+TEST(ModelImport, KeysThatAreNoNumbersComeToRest) {
+    const float numbers[] = {0, 0, 0, 1, 0, 0, 0, 1, 0, NAN, 0, 0};
+    const auto* first = reinterpret_cast<const uint8_t*>(numbers);
+    const std::string text = R"({"asset": {"version": "2.0"}, "buffers": [{"uri": "a.bin"}],
+      "bufferViews": [{"buffer": 0, "byteLength": 48}],
+      "accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3"},
+        {"bufferView": 0, "componentType": 5126, "count": 1, "type": "SCALAR"},
+        {"bufferView": 0, "byteOffset": 36, "componentType": 5126, "count": 1, "type": "VEC3"}],
+      "meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}], "nodes": [{"mesh": 0}],
+      "animations": [{"channels": [{"sampler": 0, "target": {"node": 0, "path": "translation"}}],
+        "samplers": [{"input": 1, "output": 2}]}]})";
+    const ModelImport model = ImportModelSource(SourceOf(BytesOfText(text), "a.gltf", {{"a.bin", {first, first + sizeof(numbers)}}}));
+    EXPECT_EQ(KeyPose(*model.scene.nodes.at(0).skeleton, 0, 0), BonePose());
+    EXPECT_EQ(model.remarks.size(), 1u);
+}
+
 TEST(ModelImport, LongAndEqualNamesKeepTheirNodesAndPlaces) {
     ModelScene scene;
     const std::string name(100, 'a');

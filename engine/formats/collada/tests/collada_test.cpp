@@ -63,6 +63,23 @@ TEST(Collada, SkinsBecomeOneObjectInTheScenesPose) {
     ReadEveryShortenedCopy(BytesOfText(Document(nodes)), ReadColladaFile);
 }
 
+TEST(Collada, JointsThatNoSkinNamesAreBonesToo) {
+    const ModelScene scene = Read(R"(<node><instance_controller url="#bound"/></node>
+        <node sid="hip" type="JOINT"><node name="Thigh" type="JOINT"><node sid="knee" type="JOINT">
+        <node name="Toe" type="JOINT"/></node></node></node><node name="Other" type="JOINT"/>)").scene;
+    const Skeleton& skeleton = *scene.nodes.at(0).skeleton;
+    ASSERT_EQ(CountBones(skeleton), 4);
+    EXPECT_EQ(skeleton.bones[skeleton.bones[1].parent].name, "Thigh");
+}
+
+TEST(Collada, PictureMayBeNamedLikeItsMaterial) {
+    std::string text = Document("");
+    text.insert(text.find("id=\"plain\""), "name=\"image\" ");
+    const ModelScene scene = ReadColladaFile(SourceOf(BytesOfText(text))).scene;
+    ASSERT_EQ(scene.textures.size(), 2u);
+    EXPECT_EQ(scene.textures[0].path, "/C:/art/my wood.png");
+}
+
 TEST(Collada, NodeThatContainsItselfIsRefused) {
     EXPECT_TRUE(Read(R"(<node id="a"><instance_node url="#a"/></node>)").Refused());
 }

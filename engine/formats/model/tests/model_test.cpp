@@ -53,6 +53,25 @@ TEST(PolygonMesh, TrianglesCoverThePolygonFromEveryFirstCorner) {
     }
 }
 
+// Else its mesh would have a hole.
+TEST(PolygonMesh, OutlineThatCrossesItselfKeepsEveryEdge) {
+    const std::vector<Vec2> outline = {{0, 0}, {6, 0}, {6, 4}, {2, 4}, {4, 6}, {4, 2}, {0, 5}};
+    const Object3D object = std::move(BuildPolygonObject(OnePolygon(outline))->object);
+    for (int from = 0; from < 7; from++) {
+        for (int to = 0; to < 7; to++) {
+            int balance = 0;
+            for (const ObjectFace& face : object.faces) {
+                const std::array<int, 3> corners = FileCorners(face);
+                for (int i = 0; i < 3; i++) {
+                    const std::pair edge = {corners[i], corners[(i + 1) % 3]};
+                    balance += (edge == std::pair(from, to)) - (edge == std::pair(to, from));
+                }
+            }
+            EXPECT_EQ(balance, (to == (from + 1) % 7) - (from == (to + 1) % 7)) << from << to;
+        }
+    }
+}
+
 TEST(PolygonMesh, SeamsSplitVerticesOnceAndBadCornersAreRefused) {
     PolygonMesh mesh = OnePolygon({{0, 0}, {1, 0}, {0, 1}});
     mesh.maps = {{0.5f, 0.5f}};
