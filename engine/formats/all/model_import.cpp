@@ -129,7 +129,8 @@ bool MendNumbers(Object3D& object) {
 
 bool IsFinite(const BonePose& pose) {
     const Quat& q = pose.orientation;
-    return IsFinite(pose.translation) && IsFinite(pose.scale) && std::isfinite(q.w + q.x + q.y + q.z);
+    return IsFinite(pose.translation) && IsFinite(pose.scale) &&
+           std::isfinite(q.w + q.x + q.y + q.z);
 }
 
 // Poses that are no numbers come to rest. False: a pivot is none.
@@ -142,14 +143,16 @@ bool MendNumbers(Skeleton& skeleton, ModelResult& result) {
             }
         }
     }
-    return std::ranges::all_of(skeleton.bones, [](const Bone& bone) { return IsFinite(bone.pivot); });
+    return std::ranges::all_of(skeleton.bones,
+                               [](const Bone& bone) { return IsFinite(bone.pivot); });
 }
 
 // Returns why the scene is of no use; empty: it is.
 std::string CheckScene(ModelResult& result) {
     bool anything = false;
     for (ModelNode& node : result.scene.nodes) {
-        if ((node.object && !MendNumbers(*node.object)) || (node.skeleton && !MendNumbers(*node.skeleton, result))) {
+        if ((node.object && !MendNumbers(*node.object)) ||
+            (node.skeleton && !MendNumbers(*node.skeleton, result))) {
             return "Positions in \"" + node.name + "\" are infinite or no numbers.";
         }
         anything = anything || node.skeleton || (node.object && !node.object->vertices.empty());

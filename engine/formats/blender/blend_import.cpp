@@ -123,6 +123,12 @@ std::string ReadParts(const BlendFile& file, Importing& importing) {
         if (!entry) {
             return damagedReason;
         }
+        if (entry->hasColours) {
+            AddRemark(importing.result, vertexColoursLeftOut);
+        }
+        if (entry->mesh.polygons.empty() && !entry->mesh.positions.empty()) {
+            AddRemark(importing.result, linesLeftOut);
+        }
         std::vector<BlendRecord>& objects = objectsOfMesh[mesh.Block()];
         objects.resize(std::max<size_t>(objects.size(), 1));
         if (!importing.budget.Spend(

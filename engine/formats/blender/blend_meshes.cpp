@@ -97,6 +97,10 @@ std::optional<BlendMeshEntry> ReadBlendMesh(const BlendRecord& mesh) {
         return std::nullopt;
     }
     entry.images.resize(entry.mesh.polygons.size());
+    entry.hasColours = FindArray(mesh, "mloopcol", "ldata", "MLoopCol") ||
+                       FindArray(mesh, "mcol", "fdata", "MCol") ||
+                       FindArray(mesh, "", "vdata", "MPropCol") ||
+                       FindArray(mesh, "", "ldata", "MPropCol");
     return entry;
 }
 

@@ -11,6 +11,7 @@
 struct BlendMeshEntry {
     PolygonMesh mesh;                // a polygon's material is its number among the mesh's
     std::vector<BlendRecord> images; // of each polygon, where faces have pictures of their own
+    bool hasColours = false;         // of vertices, which are not read
 };
 
 // Later versions keep positions and polygons in layers of plain numbers.

@@ -24,8 +24,10 @@ pugi::xml_node ImageOfTexture(const ColladaDocument& document, pugi::xml_node ef
 }
 
 // Some programs tie a picture to its material only by giving both the same name.
-pugi::xml_node ImageOfSameName(const ColladaDocument& document, pugi::xml_node material, pugi::xml_node effect) {
-    for (const pugi::xml_attribute name : {material.attribute("name"), material.attribute("id"), effect.attribute("id")}) {
+pugi::xml_node ImageOfSameName(const ColladaDocument& document, pugi::xml_node material,
+                               pugi::xml_node effect) {
+    for (const pugi::xml_attribute name :
+         {material.attribute("name"), material.attribute("id"), effect.attribute("id")}) {
         if (const pugi::xml_node image = FindElement(document, "image", name.value())) {
             return image;
         }
@@ -62,14 +64,16 @@ void ReadColladaMaterials(ColladaDocument& document) {
             look = look ? look : FindBelow(common, "emission");
             const std::vector<float> colour = FloatsOf(look.child("color"));
             const pugi::xml_node texture = look.child("texture");
-const pugi::xml_node named = texture ? ImageOfTexture(document, effect, texture) : pugi::xml_node();
-if (const pugi::xml_node image = named ? named : ImageOfSameName(document, material, effect)) {
-AddPicture(scene, id, image);
-anyPicture = true;
-continue;
-}
-if (texture) {
-AddRemark(document.result,
+            const pugi::xml_node named =
+                texture ? ImageOfTexture(document, effect, texture) : pugi::xml_node();
+            if (const pugi::xml_node image =
+                    named ? named : ImageOfSameName(document, material, effect)) {
+                AddPicture(scene, id, image);
+                anyPicture = true;
+                continue;
+            }
+            if (texture) {
+                AddRemark(document.result,
                           "A material names a picture that the file doesn't list.");
             }
             if (colour.size() >= 3) {

@@ -29,9 +29,9 @@ CornerLayout ReadLayout(ColladaDocument& document, pugi::xml_node element, pugi:
         layout.stride = std::max(layout.stride, OffsetOf(input) + 1);
     }
     if (FindInput(element, "COLOR") || FindInput(vertices, "COLOR")) {
-AddRemark(document.result, vertexColoursLeftOut);
-}
-const pugi::xml_node own = FindInput(element, "TEXCOORD");
+        AddRemark(document.result, vertexColoursLeftOut);
+    }
+    const pugi::xml_node own = FindInput(element, "TEXCOORD");
     layout.mapOffset = own ? OffsetOf(own) : layout.positionOffset;
     const ColladaSource& maps =
         SourceOfInput(document, own ? own : FindInput(vertices, "TEXCOORD"));

@@ -287,7 +287,8 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, co
 void AddIdleJoints(SceneBuild& build) {
     constexpr size_t mostBones = 255;
     const auto isJoint = [&](int node) {
-        return node >= 0 && build.nodes[node].element.attribute("type").value() == std::string_view("JOINT");
+        return node >= 0 &&
+               build.nodes[node].element.attribute("type").value() == std::string_view("JOINT");
     };
     std::vector<bool> inTree(build.nodes.size());
     for (int node : build.jointNodes) {
@@ -295,7 +296,8 @@ void AddIdleJoints(SceneBuild& build) {
             inTree[node] = true;
         }
     }
-    for (int node = 0; node < std::ssize(build.nodes) && build.jointNodes.size() < mostBones; node++) {
+    for (int node = 0; node < std::ssize(build.nodes) && build.jointNodes.size() < mostBones;
+         node++) {
         const int parent = build.nodes[node].parent;
         if (isJoint(node) && (inTree[node] || (parent >= 0 && inTree[parent]))) {
             inTree[node] = true;
@@ -305,7 +307,7 @@ void AddIdleJoints(SceneBuild& build) {
 }
 
 void AddTree(SceneBuild& build) {
-AddIdleJoints(build);
+    AddIdleJoints(build);
     std::vector<int> bones(build.nodes.size(), -1);
     for (size_t bone = 0; bone < build.jointNodes.size(); bone++) {
         bones[build.jointNodes[bone]] = static_cast<int>(bone);

@@ -39,6 +39,13 @@ void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& resul
     } else if (multipleRoots) {
         AddRemark(result, "Multiple roots detected.");
     }
+    if (rig.wantedBones > maximumFbxBones) {
+        AddRemark(result,
+                  "The skeleton was reduced to " + std::to_string(maximumFbxBones) + " bones.");
+    }
+    if (rig.baking.isThinned) {
+        AddRemark(result, keysThinned);
+    }
     if (rig.baking.isCut) {
         AddRemark(result, "A skeleton has " + std::to_string(boneKeyCount) +
                               " keys; what the takes hold beyond them was left out.");

@@ -29,14 +29,24 @@ Mapping MappingOf(const FbxNode& layer, Mapping usual) {
     return name == "AllSame" ? Mapping::All : name.empty() ? usual : Mapping::None;
 }
 
+// The one that the mesh's pictures ask for, else the first.
+const FbxNode& FindUvLayer(const FbxMeshEntry& entry) {
+    for (const FbxNode& child : entry.node->children) {
+        if (child.name == "LayerElementUV" && !entry.uvSet.empty() &&
+            FbxChildText(child, "Name") == entry.uvSet) {
+            return child;
+        }
+    }
+    return FbxChild(*entry.node, "LayerElementUV");
+}
+
 // Unpacking or parsing these is most of the time that a large file takes.
 struct MeshArrays {
     std::optional<std::vector<float>> vertices, uvs;
     std::optional<std::vector<int32_t>> corners, uvIndices, materials, textureIds;
 };
 
-std::optional<MeshArrays> ReadMeshArrays(const FbxNode& node) {
-    const FbxNode& uvLayer = FbxChild(node, "LayerElementUV");
+std::optional<MeshArrays> ReadMeshArrays(const FbxNode& node, const FbxNode& uvLayer) {
     const FbxNode& materialLayer = FbxChild(node, "LayerElementMaterial");
     const FbxNode& textureLayer = FbxChild(node, "LayerElementTexture");
     MeshArrays arrays;
@@ -217,14 +227,15 @@ void AssignMaterials(const FbxImportState& state, const FbxModelSlot& slot,
 
 std::optional<FbxGeometry> ReadFbxGeometry(const FbxImportState& state, const FbxMeshEntry& entry) {
     const FbxNode& node = *entry.node;
-    const std::optional<MeshArrays> arrays = ReadMeshArrays(node);
+    const FbxNode& uvLayer = FindUvLayer(entry);
+    const std::optional<MeshArrays> arrays = ReadMeshArrays(node, uvLayer);
     if (!arrays) {
         return std::nullopt;
     }
     FbxGeometry geometry;
     ReadFbxVertices(*arrays->vertices, geometry.mesh);
     ReadFbxPolygonVertexIndex(*arrays->corners, geometry.mesh);
-    ReadFbxUV(FbxChild(node, "LayerElementUV"), *arrays, geometry.mesh);
+    ReadFbxUV(uvLayer, *arrays, geometry.mesh);
     ReadFbxMaterialIndices(node, *arrays, geometry);
     for (const int skin : entry.skins) {
         for (const int cluster : state.skins[skin]) {

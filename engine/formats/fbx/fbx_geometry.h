@@ -22,7 +22,7 @@ struct FbxGeometry {
     std::vector<FbxInfluence> influences; // in the order of the points; empty: it has no skin
 };
 
-// Reads the positions, the polygons, their materials and the first set of map coordinates. No
+// Reads the positions, the polygons, their materials and one set of map coordinates. No
 // value: it is damaged.
 std::optional<FbxGeometry> ReadFbxGeometry(const FbxImportState& state, const FbxMeshEntry& entry);
 

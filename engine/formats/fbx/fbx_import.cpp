@@ -39,14 +39,20 @@ std::optional<std::vector<FbxGeometry>> ReadGeometries(const FbxImportState& sta
     return damaged ? std::nullopt : std::optional(std::move(geometries));
 }
 
+bool IsFace(const MeshPolygon& polygon) {
+    return polygon.cornerCount >= 3;
+}
+
 // The models whose meshes have faces.
 std::vector<FbxShownMesh> FindShownMeshes(const FbxImportState& state,
                                           const std::vector<FbxGeometry>& geometries,
                                           ModelResult& result) {
     std::vector<char> hasFaces;
     for (const FbxGeometry& geometry : geometries) {
-        hasFaces.push_back(std::ranges::any_of(
-            geometry.mesh.polygons, [](const MeshPolygon& p) { return p.cornerCount >= 3; }));
+        hasFaces.push_back(std::ranges::any_of(geometry.mesh.polygons, IsFace));
+        if (!std::ranges::all_of(geometry.mesh.polygons, IsFace)) {
+            AddRemark(result, linesLeftOut);
+        }
     }
     std::vector<FbxShownMesh> shown;
     for (int slot = 0; slot < std::ssize(state.slots); slot++) {

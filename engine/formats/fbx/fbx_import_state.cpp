@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_text.h"
@@ -100,6 +101,7 @@ struct PropertyRow {
     std::string_view name;
     Vec3 vector; // a single number is its x
     int64_t integer = 0;
+    std::string_view text; // the last one before any number
 };
 
 // A row is a name, two or three texts that describe its type, and its value.
@@ -111,12 +113,13 @@ std::vector<PropertyRow> ReadProperties(const FbxNode& object) {
         const auto take = [&] { return TakeFbxValue(values, row.isText); };
         const std::string_view name = take().text;
         FbxValue first = take();
+        std::string_view text;
         while (first.kind == FbxValueKind::Text) {
-            first = take();
+            text = std::exchange(first, take()).text;
         }
         const Vec3 vector = {static_cast<float>(first.number), static_cast<float>(take().number),
                              static_cast<float>(take().number)};
-        rows.push_back({name, vector, first.integer});
+        rows.push_back({name, vector, first.integer, text});
     }
     return rows;
 }
@@ -212,6 +215,19 @@ FbxTransform ReadModelTemplate(const FbxNode& document) {
 
 // ---- Objects
 
+FbxObject AddMesh(FbxImportState& state, const FbxNode& node) {
+    if (std::ranges::count(node.children, "LayerElementUV", &FbxNode::name) > 1) {
+        state.leftOut.insert("further sets of map coordinates");
+    }
+    // Many programs write white for all vertices.
+    const auto colours =
+        ReadFbxArray<float>(FbxChild(FbxChild(node, "LayerElementColor"), "Colors"));
+    if (colours && std::ranges::count(*colours, 1.0f) < std::ssize(*colours)) {
+        state.leftOut.insert("colours of vertices");
+    }
+    return Append(Kind::Mesh, state.meshes, {&node, {}});
+}
+
 FbxObject ReadModel(Reading& reading, const FbxNode& node, std::string_view name,
                     std::string_view type) {
     FbxModelSlot slot;
@@ -220,12 +236,13 @@ FbxObject ReadModel(Reading& reading, const FbxNode& node, std::string_view name
     slot.transform = reading.modelTemplate;
     ReadTransform(node, slot.transform);
     if (HasFbxChild(node, "Vertices")) { // before version 7 a model holds its mesh
-        slot.meshIndex = Append(Kind::Mesh, reading.state.meshes, {&node, {}}).index;
+        slot.meshIndex = AddMesh(reading.state, node).index;
     }
     if (HasFbxChild(node, "Shape")) {
         reading.state.leftOut.insert("blend shapes");
     }
-    if (type.starts_with("Nurb") || type == "TrimNurbsSurface" || type == "Patch") {
+    if (type.starts_with("Nurb") || type == "TrimNurbsSurface" || type == "Patch" ||
+        type == "Line") {
         reading.state.leftOut.insert("curves and curved surfaces");
     }
     return Append(Kind::Model, reading.state.slots, std::move(slot));
@@ -244,6 +261,10 @@ Mat4 ReadFbxMatrix(Reading& reading, const FbxNode& node) {
 
 FbxObject ReadDeformer(Reading& reading, const FbxNode& node, std::string_view type) {
     if (type == "Skin") {
+        const std::string_view blending = FbxChildText(node, "SkinningType");
+        if (blending == "DualQuaternion" || blending == "Blend") {
+            reading.state.leftOut.insert("dual quaternions, which keep the volume of bent skins,");
+        }
         return Append(Kind::Skin, reading.state.skins, {});
     }
     if (type == "Cluster") {
@@ -267,7 +288,7 @@ FbxMaterialEntry ReadMaterial(const FbxNode& node) {
     return material;
 }
 
-FbxTextureEntry ReadTexture(const FbxNode& node) {
+FbxTextureEntry ReadTexture(FbxImportState& state, const FbxNode& node) {
     FbxTextureEntry texture;
     texture.fileName = PictureName(node);
     for (const PropertyRow& row : ReadProperties(node)) {
@@ -275,6 +296,10 @@ FbxTextureEntry ReadTexture(const FbxNode& node) {
             texture.translation = row.vector;
         } else if (row.name == "Scaling") {
             texture.scaling = row.vector;
+        } else if (row.name == "UVSet") {
+            texture.uvSet = row.text;
+        } else if ((row.name == "Rotation" || row.name == "UVSwap") && row.vector != Vec3()) {
+            state.leftOut.insert("turns of pictures");
         }
     }
     return texture;
@@ -320,7 +345,7 @@ FbxObject ReadObject(Reading& reading, const FbxNode& node, std::string_view nam
         return ReadModel(reading, node, name, type);
     }
     if (node.name == "Geometry" && type == "Mesh") {
-        return Append(Kind::Mesh, state.meshes, {&node, {}});
+        return AddMesh(state, node);
     }
     if (node.name == "Deformer") {
         return ReadDeformer(reading, node, type);
@@ -329,7 +354,7 @@ FbxObject ReadObject(Reading& reading, const FbxNode& node, std::string_view nam
         return Append(Kind::Material, state.materials, ReadMaterial(node));
     }
     if (node.name == "Texture" || node.name == "LayeredTexture") {
-        return Append(Kind::Texture, state.textures, ReadTexture(node));
+        return Append(Kind::Texture, state.textures, ReadTexture(state, node));
     }
     if (node.name == "Video") {
         return Append(Kind::Video, state.videos, {PictureName(node), &FbxChild(node, "Content")});
@@ -429,6 +454,8 @@ void Connect(Reading& reading, FbxObject child, FbxObject parent, std::string_vi
         }
     } else if (joins(Kind::Texture, Kind::Texture) && state.textures[parent.index].firstLayer < 0) {
         state.textures[parent.index].firstLayer = child.index;
+    } else if (joins(Kind::Texture, Kind::Texture)) {
+        state.leftOut.insert("further layers of layered textures");
     } else if (joins(Kind::Video, Kind::Texture)) {
         state.textures[parent.index].video = child.index;
     } else if (joins(Kind::Layer, Kind::Stack)) {
@@ -447,6 +474,45 @@ void ReadConnections(Reading& reading, const FbxNode& connections) {
             Connect(reading, FindFbxObject(reading, FbxValueAt(row, 1)),
                     FindFbxObject(reading, FbxValueAt(row, 2)), FbxValueAt(row, 3).text);
         }
+    }
+}
+
+// A mesh keeps one set of map coordinates: that of its first picture.
+void ChooseUvSets(FbxImportState& state) {
+    for (const FbxModelSlot& slot : state.slots) {
+        for (const int material : slot.materialList) {
+            const int texture = state.materials[material].texture;
+            if (slot.meshIndex >= 0 && texture >= 0 && state.meshes[slot.meshIndex].uvSet.empty()) {
+                state.meshes[slot.meshIndex].uvSet = state.textures[texture].uvSet;
+            }
+        }
+    }
+}
+
+// Bones put a mesh in one place only, so further models that show it get it without its skin.
+// Before version 7 these have their own copy already, and only the name of the original's.
+void UnskinInstances(FbxImportState& state) {
+    std::map<int, int> plainCopies; // of the skinned meshes that a model shows; -1: not made yet
+    std::set<std::string_view> skinnedNames, plainNames;
+    bool found = false;
+    for (FbxModelSlot& slot : state.slots) {
+        if (slot.meshIndex < 0) {
+            continue;
+        }
+        FbxMeshEntry mesh = state.meshes[slot.meshIndex];
+        if (const auto name = FbxChildText(*mesh.node, "NodeAttributeName"); !name.empty()) {
+            (mesh.skins.empty() ? plainNames : skinnedNames).insert(name);
+            found = found || (plainNames.contains(name) && skinnedNames.contains(name));
+        }
+        if (!mesh.skins.empty() && !plainCopies.try_emplace(slot.meshIndex, -1).second) {
+            int& copy = plainCopies[slot.meshIndex];
+            mesh.skins.clear();
+            slot.meshIndex = copy = copy >= 0 ? copy : Append(Kind::Mesh, state.meshes, mesh).index;
+            found = true;
+        }
+    }
+    if (found) {
+        state.leftOut.insert("skins of further instances of a mesh");
     }
 }
 
@@ -556,6 +622,8 @@ std::optional<FbxImportState> ReadFbxImportState(const FbxNode& document, bool i
         AddDefaultModels(reading.state);
     }
     OrderSlots(reading.state);
+    ChooseUvSets(reading.state);
+    UnskinInstances(reading.state);
     if (reading.damaged) {
         return std::nullopt;
     }

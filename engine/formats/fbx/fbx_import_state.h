@@ -43,6 +43,7 @@ struct FbxModelSlot {
 struct FbxMeshEntry {
     const FbxNode* node = nullptr;
     std::vector<int> skins;
+    std::string_view uvSet = {}; // the layer of map coordinates that its pictures ask for
 };
 
 // The share of one bone in a skin.
@@ -62,6 +63,7 @@ struct FbxMaterialEntry {
 struct FbxTextureEntry {
     std::string fileName;
     Vec3 translation, scaling = {1, 1, 1}; // of the map coordinates
+    std::string_view uvSet;
     int video = -1;
     int firstLayer = -1; // the texture that stands for a layered one
 };

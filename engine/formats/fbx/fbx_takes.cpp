@@ -82,6 +82,7 @@ FbxBaking PlanTextTakes(const std::vector<TakeCurves>& takes) {
     FbxBaking baking;
     for (const TakeCurves& curves : takes) {
         const FbxTake& take = *curves.take;
+        baking.isThinned = baking.isThinned || curves.longest > keysOfTextTake;
         if (take.stop > take.start || curves.longest == 0) {
             AddTake(baking, take, take.start, take.stop, keysOfTextTake);
         } else {
@@ -100,6 +101,7 @@ FbxBaking PlanBinaryTakes(std::vector<TakeCurves> takes, double framesPerSecond)
     int count = 0;
     for (const TakeCurves& take : takes) {
         count = std::clamp(take.longest, count, limit);
+        baking.isThinned = baking.isThinned || take.longest > limit;
         if (!ShownByItsKeys(take)) {
             const double frames = std::round((take.stop - take.start) * framesPerSecond) + 1;
             count = TruncateToRange(frames, count, limit);

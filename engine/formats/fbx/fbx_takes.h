@@ -16,6 +16,7 @@ struct FbxBaking {
     std::vector<FbxBakedKey> keys;  // from key 0 on; empty: nothing moves these models
     std::vector<float> takeLengths; // in seconds
     bool isCut = false;             // the takes need more keys than a skeleton has
+    bool isThinned = false;         // a take has fewer keys than its longest curve
 };
 
 // Scripts play takes by the numbers of their keys, so these follow fixed rules:

@@ -36,9 +36,9 @@ int TextureOf(GltfReading& reading, int materialPlace) {
               : materialPlace >= 0 ? reading.textureOfMaterial[materialPlace]
                                    : reading.textureOfMaterial.back();
     if (material.image >= 0 && material.colour != Vec3{1, 1, 1}) {
-AddRemark(reading.result, "Materials tint their pictures, which is not read.");
-}
-if (id >= 0) {
+        AddRemark(reading.result, "Materials tint their pictures, which is not read.");
+    }
+    if (id >= 0) {
         return id;
     }
     if (scene.textures.size() == maximumModelMaterials) {
@@ -145,9 +145,9 @@ void AddPrimitive(GltfReading& reading, Object3D& object, const GltfPrimitive& p
                   const Placing& placing) {
     const auto texture = static_cast<int16_t>(TextureOf(reading, primitive.material));
     if (placing.bone >= 0 && primitive.colours.count > 0) { // weights take their place
-AddRemark(reading.result, vertexColoursLeftOut);
-}
-const bool mirrored = Mirrors(placing.matrix);
+        AddRemark(reading.result, vertexColoursLeftOut);
+    }
+    const bool mirrored = Mirrors(placing.matrix);
     const size_t firstFace = object.faces.size();
     std::vector<int> numbers(primitive.positions.count, -1);
     for (int i = 0, count = TriangleCount(primitive); i < count; i++) {
@@ -240,9 +240,10 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
         return;
     }
     if (rig.joints.size() == maximumGltfJoints) {
-AddRemark(reading.result, "Only the first " + std::to_string(maximumGltfJoints) + " joints of a skeleton are read.");
-}
-if (CountBones(*skeleton) > mostBonesOfObject &&
+        AddRemark(reading.result, "Only the first " + std::to_string(maximumGltfJoints) +
+                                      " joints of a skeleton are read.");
+    }
+    if (CountBones(*skeleton) > mostBonesOfObject &&
         ReduceBoneTree(object, *skeleton, mostBonesOfObject)) {
         AddRemark(reading.result, "The skeleton was reduced to 256 bones.");
     }

@@ -150,8 +150,8 @@ std::vector<Take> PlanTakes(const GltfDocument& document) {
             take.start = std::min(take.start, channel.times.Float(0));
             end = std::max(end, channel.times.Float(channel.times.count - 1));
             take.longestChannel = std::max(take.longestChannel, channel.times.count);
-}
-take.keyCount = std::min(take.longestChannel, mostKeysOfAnimation);
+        }
+        take.keyCount = std::min(take.longestChannel, mostKeysOfAnimation);
         take.span = end - take.start;
         longest = std::max(longest, take.span);
         takes.push_back(take);
@@ -290,9 +290,9 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
             StoreSkinMatrices(skeleton, key++, matrices);
         }
         result.scene.takeLengths.push_back(take.span);
-if (take.keyCount < take.longestChannel) {
-AddRemark(result, keysThinned);
-}
+        if (take.keyCount < take.longestChannel) {
+            AddRemark(result, keysThinned);
+        }
     }
     return skeleton;
 }

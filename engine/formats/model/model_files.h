@@ -50,7 +50,8 @@ constexpr char linesLeftOut[] = "Lines and single points are not read.";
 constexpr char animationLeftOut[] = "The animation is not read.";
 constexpr char keysThinned[] = "Long animations were reduced to fewer keys.";
 constexpr char vertexColoursLeftOut[] = "The colours of vertices are not read.";
-constexpr char pictureMovesLeftOut[] = "Materials scale, turn or move their pictures, which is not read.";
+constexpr char pictureMovesLeftOut[] =
+    "Materials scale, turn or move their pictures, which is not read.";
 
 // Counts what a reader has made, where a file can ask for the same mesh again and again.
 struct ModelBudget {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <map>
+#include <numeric>
 #include <set>
 
 #include "engine/mesh/normals.h"
@@ -48,11 +48,13 @@ void AddFan(int count, int first, std::vector<Triangle>& triangles) {
 
 // An outline that crosses itself has parts that get no triangles, and these would be holes in its
 // mesh. The edges that no triangle has taken form loops, and each loop becomes a fan.
-void CloseGaps(std::span<const Vec3> corners, size_t firstTriangle, std::vector<Triangle>& triangles) {
+void CloseGaps(std::span<const Vec3> corners, size_t firstTriangle,
+               std::vector<Triangle>& triangles) {
     // Corners in one place count as one.
     std::map<std::array<float, 3>, int> cornerOfPlace;
     const auto same = [&](int i) {
-        return cornerOfPlace.try_emplace({corners[i].x, corners[i].y, corners[i].z}, i).first->second;
+        return cornerOfPlace.try_emplace({corners[i].x, corners[i].y, corners[i].z}, i)
+            .first->second;
     };
     std::multiset<std::pair<int, int>> open;
     const auto addEdge = [&](int from, int to) {
@@ -100,9 +102,9 @@ bool AddHollowPolygon(std::span<const Vec3> corners, Vec3 normal,
     std::iota(outline.begin(), outline.end(), 0);
     const size_t before = triangles.size();
     if (!TriangulateContours(vertices, {outline}, -normal, triangles)) {
-CloseGaps(corners, before, triangles);
-}
-return true;
+        CloseGaps(corners, before, triangles);
+    }
+    return true;
 }
 
 // Finds the vertex for each corner.

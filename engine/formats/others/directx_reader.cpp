@@ -150,8 +150,8 @@ void Survey(XModel& model, const XBlock& parent) {
             AddRemark(model.result, animationLeftOut);
         } else if (block.kind == "SKINWEIGHTS") {
             AddRemark(model.result, "The skeleton is not read.");
-} else if (block.kind == "MESHVERTEXCOLORS") {
-AddRemark(model.result, vertexColoursLeftOut);
+        } else if (block.kind == "MESHVERTEXCOLORS") {
+            AddRemark(model.result, vertexColoursLeftOut);
         }
         Survey(model, block);
     }

@@ -202,7 +202,8 @@ std::vector<int> ReadMaterials(const ObjFile& file, const ModelSource& source,
 
 std::string ObjectName(std::string_view given, size_t number) {
     size_t length = std::min(given.find('.'), longestObjectName);
-    while (length > 0 && length < given.size() && (given[length] & 0xC0) == 0x80) { // within a character
+    while (length > 0 && length < given.size() &&
+           (given[length] & 0xC0) == 0x80) { // within a character
         length--;
     }
     given = given.substr(0, length);

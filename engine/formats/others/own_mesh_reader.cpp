@@ -343,10 +343,11 @@ ModelResult Load3Dv11(ByteReader header) {
         }
     }
     ModelResult result = {std::move(file.scene)};
-if (std::ranges::any_of(result.scene.nodes, [](const ModelNode& node) { return node.keys.size() > 1; })) {
-AddRemark(result, "The animation of whole objects is not read.");
-}
-return result;
+    if (std::ranges::any_of(result.scene.nodes,
+                            [](const ModelNode& node) { return node.keys.size() > 1; })) {
+        AddRemark(result, "The animation of whole objects is not read.");
+    }
+    return result;
 }
 
 } // namespace

@@ -1,9 +1,9 @@
 #include <algorithm>
 
+#include "engine/formats/model/byte_writer.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/others/own_mesh_files.h"
 #include "platform/basics/convert.h"
-#include "engine/formats/model/byte_writer.h"
 
 namespace {
 

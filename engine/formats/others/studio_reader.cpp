@@ -104,7 +104,8 @@ std::string_view ReadTextureMap(StudioFile& file, ByteReader& reader) {
     ReadChunks(file, reader, [&](StudioChunk id, ByteReader& chunk) {
         if (id == StudioChunk::MapName) {
             picture = chunk.ReadText();
-        } else if (id >= StudioChunk::MapScaleU && id <= StudioChunk::MapAngle && chunk.Holds(1, sizeof(float))) {
+        } else if (id >= StudioChunk::MapScaleU && id <= StudioChunk::MapAngle &&
+                   chunk.Holds(1, sizeof(float))) {
             const float neutral = id <= StudioChunk::MapScaleV ? 1 : 0;
             if (chunk.Read<float>() != neutral) {
                 AddRemark(file.result, pictureMovesLeftOut);

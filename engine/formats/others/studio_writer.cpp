@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "engine/formats/model/byte_writer.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/others/studio_files.h"
-#include "engine/formats/model/byte_writer.h"
 
 namespace {
 

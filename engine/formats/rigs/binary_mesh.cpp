@@ -2,12 +2,12 @@
 
 #include <cmath>
 
+#include "engine/formats/model/byte_writer.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/rigs/binary_skeleton.h"
 #include "engine/formats/rigs/mesh_chunks.h"
 #include "engine/formats/rigs/vertex_bones.h"
-#include "engine/io/memory_stream.h"
 #include "engine/mesh/normals.h"
 
 namespace {
@@ -24,6 +24,8 @@ enum ChunkId : uint16_t {
     bufferDataChunk = 0x5210,
     skeletonLinkChunk = 0x6000,
     meshBoneChunk = 0x7000,
+    posesChunk = 0xC000,
+    vertexAnimationsChunk = 0xD000,
 };
 
 // A part of each vertex of one buffer.
@@ -52,6 +54,7 @@ struct FileMesh {
     bool isAnimated = false;
     bool isReadable = true; // it has lists of triangles and vertices of floats
     bool namesMaterials = false;
+    bool hasVertexAnimation = false;
     std::string skeletonName;
     Geometry shared;
     std::vector<Submesh> submeshes;
@@ -164,6 +167,7 @@ void ReadChunkOfMesh(ByteReader& file, const MeshChunk& chunk, FileMesh& mesh) {
     } else if (chunk.id == skeletonLinkChunk) {
         mesh.skeletonName = ModelName(ReadChunkText(file));
     } else if (!ReadBinaryMeshGeometry(file, chunk, mesh)) {
+        mesh.hasVertexAnimation |= chunk.id == posesChunk || chunk.id == vertexAnimationsChunk;
         SkipMeshChunk(file, chunk);
     }
 }
@@ -243,6 +247,9 @@ void AddMesh(const ModelSource& source, const FileMesh& mesh, int number, ModelR
         AddSkeleton(source, mesh.skeletonName, node, result);
     }
     FinishVertexBones(node);
+    if (mesh.hasVertexAnimation) {
+        AddRemark(result, "Poses and animations of single vertices were left out.");
+    }
     if (mesh.namesMaterials) {
         AddRemark(result, "The mesh's materials lie in files of their own and were left out.");
     }
@@ -254,17 +261,6 @@ constexpr VertexElement writtenElements[] = {
     {0, threeFloats, position, 0},   {0, threeFloats, normal, 12},
     {2, fourBytes, blendIndices, 0}, {2, threeFloats, blendWeights, 4},
     {1, colourBytes, colour, 0},     {1, twoFloats, map, 4}};
-
-// Writes a chunk whose contents the function writes.
-template <typename Contents>
-void WriteChunk(MemoryWriteStream& file, uint16_t id, Contents contents) {
-    const size_t start = file.bytes.size();
-    WriteInt16(file, id);
-    WriteInt32(file, 0);
-    contents();
-    const auto length = static_cast<uint32_t>(file.bytes.size() - start);
-    std::memcpy(&file.bytes[start + sizeof(id)], &length, sizeof(length));
-}
 
 template <typename WriteVertex>
 void WriteBuffer(MemoryWriteStream& file, const Object3D& object, int source, int vertexSize,

@@ -148,7 +148,8 @@ bool IsList(int count) {
 }
 
 // A vertex follows its first bone alone, and without any that of the vertex before it.
-void ReadVertex(ByteReader& data, Topology& topology) {
+void ReadVertex(PcbReading& reading, Topology& topology) {
+    ByteReader& data = reading.data;
     topology.mesh.positions.push_back(data.ReadVec3());
     int bone = topology.vertexBones.empty() ? 0 : topology.vertexBones.back();
     const int weightCount = data.Read<int32_t>();
@@ -156,6 +157,9 @@ void ReadVertex(ByteReader& data, Topology& topology) {
     if (const int boneCount = data.Read<int32_t>(); IsList(weightCount) && IsList(boneCount)) {
         bone = data.Read<int32_t>();
         SkipRecords(data, boneCount - 1, 4);
+        if (boneCount > 1) {
+            AddRemark(reading.result, "Vertices follow only the first of their bones.");
+        }
     }
     topology.vertexBones.push_back(bone);
 }
@@ -200,7 +204,7 @@ void ReadTopology(PcbReading& reading) {
     const int boneCount = data.Read<int32_t>();
     SkipRecords(data, data.Read<int32_t>(), 4);
     for (int i = 0; i < vertexCount && !data.failed; i++) {
-        ReadVertex(data, topology);
+        ReadVertex(reading, topology);
     }
     for (int i = 0; i < faceCount && !data.failed; i++) {
         ReadFace(reading, topology);
@@ -273,6 +277,10 @@ void AddSkeleton(PcbReading& reading, ModelNode& node) {
             AddRemark(reading.result, "The bones of \"" + node.name + "\" form no tree.");
         }
         return;
+    }
+    if (CountBones(built->skeleton) < std::ssize(group)) {
+        AddRemark(reading.result, "The skeleton of \"" + node.name + "\" was reduced to " +
+                                      std::to_string(CountBones(built->skeleton)) + " bones.");
     }
     for (ObjectVertex& vertex : node.object->vertices) {
         const size_t place = vertex.bones[0];

@@ -1,17 +1,11 @@
 #include <limits>
 
+#include "engine/formats/model/byte_writer.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/rigs/pcb_files.h"
-#include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
 
 namespace {
-
-void WriteInts(MemoryWriteStream& data, std::initializer_list<int> numbers) {
-    for (const int number : numbers) {
-        WriteInt32(data, number);
-    }
-}
 
 void WriteId(MemoryWriteStream& data, int id) {
     WriteInts(data, {-1, -1, -1, -1, id, -1});

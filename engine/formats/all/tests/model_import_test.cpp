@@ -94,7 +94,8 @@ TEST(ModelImport, KeysThatAreNoNumbersComeToRest) {
       "meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}], "nodes": [{"mesh": 0}],
       "animations": [{"channels": [{"sampler": 0, "target": {"node": 0, "path": "translation"}}],
         "samplers": [{"input": 1, "output": 2}]}]})";
-    const ModelImport model = ImportModelSource(SourceOf(BytesOfText(text), "a.gltf", {{"a.bin", {first, first + sizeof(numbers)}}}));
+    const ModelImport model = ImportModelSource(
+        SourceOf(BytesOfText(text), "a.gltf", {{"a.bin", {first, first + sizeof(numbers)}}}));
     EXPECT_EQ(KeyPose(*model.scene.nodes.at(0).skeleton, 0, 0), BonePose());
     EXPECT_EQ(model.remarks.size(), 1u);
 }

@@ -66,7 +66,8 @@ TEST(Collada, SkinsBecomeOneObjectInTheScenesPose) {
 TEST(Collada, JointsThatNoSkinNamesAreBonesToo) {
     const ModelScene scene = Read(R"(<node><instance_controller url="#bound"/></node>
         <node sid="hip" type="JOINT"><node name="Thigh" type="JOINT"><node sid="knee" type="JOINT">
-        <node name="Toe" type="JOINT"/></node></node></node><node name="Other" type="JOINT"/>)").scene;
+        <node name="Toe" type="JOINT"/></node></node></node><node name="Other" type="JOINT"/>)")
+                                 .scene;
     const Skeleton& skeleton = *scene.nodes.at(0).skeleton;
     ASSERT_EQ(CountBones(skeleton), 4);
     EXPECT_EQ(skeleton.bones[skeleton.bones[1].parent].name, "Thigh");

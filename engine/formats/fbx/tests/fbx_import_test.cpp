@@ -126,6 +126,33 @@ TEST(FbxImport, MaterialsGoByPolygonAndPicturesComeOnce) {
     EXPECT_EQ(object.vertices[2].v, 1);
 }
 
+TEST(FbxImport, PictureChoosesItsSetOfMapCoordinates) {
+    const auto layer = [](const std::string& name, const std::string& map) {
+        return "LayerElementUV: 0 { Name: \"" + name +
+               "\" MappingInformationType: \"AllSame\" UV: " + map + " }\n";
+    };
+    const ModelResult result =
+        Import(File(Squares(layer("light", "1,1") + layer("paint", "2,1")) + Model(2, "a", "Mesh") +
+                        "Material: 10 Texture: 20 { FileName: \"a.png\" Properties70: {" +
+                        Row("UVSet", "\"paint\"") + "} }\n",
+                    Link(1, 2) + Link(10, 2) + Link(20, 10, "DiffuseColor")));
+    EXPECT_EQ(result.scene.nodes.at(0).object->vertices[0].u, 2);
+    EXPECT_THAT(result.remarks, ElementsAre(HasSubstr("further sets of map coordinates")));
+}
+
+TEST(FbxImport, SecondInstanceOfASkinKeepsItsPlaceAndLossesAreNamed) {
+    const ModelResult result = Import(File(
+        Squares("LayerElementColor: 0 { Colors: 1,0,0,1 }") + Model(2, "a", "Mesh") +
+            Model(3, "b", "Mesh", Row("Lcl Translation", "7,0,0")) + Model(4, "bone", "LimbNode") +
+            "Deformer: 5, \"\", \"Skin\" { SkinningType: \"DualQuaternion\" }\n" +
+            Cluster(6, "0,1,2,3,4,5", "1,1,1,1,1,1"),
+        Link(1, 2) + Link(1, 3) + Link(5, 1) + Link(6, 5) + Link(4, 6)));
+    ASSERT_EQ(result.scene.nodes.size(), 2u);
+    ExpectNear(PlacedVertices(result.scene.nodes[1])[0], {7, 0, 0});
+    EXPECT_THAT(result.remarks, ElementsAre(HasSubstr("colours"), HasSubstr("dual quaternions"),
+                                            HasSubstr("further instances")));
+}
+
 TEST(FbxImport, Refusals) {
     const std::string model = Model(2, "a", "Mesh");
     const std::pair<std::string, const char*> cases[] = {
@@ -190,7 +217,8 @@ TEST(FbxImport, LightestBonesGoBeyondTheLimit) {
         connections += Link(i, 3) + Link(i + 1000, 5) + Link(i, i + 1000);
     }
     const ModelResult result = Import(File(objects, connections));
-    EXPECT_THAT(result.remarks, ElementsAre("Number of nodes was greater than 128."));
+    EXPECT_THAT(result.remarks, ElementsAre("Number of nodes was greater than 128.",
+                                            "The skeleton was reduced to 255 bones."));
     const ModelNode& node = result.scene.nodes.at(0);
     const Skeleton& skeleton = *node.skeleton;
     EXPECT_EQ(CollectSkeletonBones(skeleton, 0).size(), skeleton.bones.size());

@@ -120,7 +120,8 @@ TEST(MeshFiles, BinaryMeshWithSharedVerticesAndSkeleton) {
 
 TEST(MeshFiles, PcbWithTextureBonesAndFrames) {
     const ModelResult result = Read(ReadPcbFile, {{"a.pcb", SamplePcbFile()}});
-    EXPECT_THAT(result.remarks, ElementsAre(HasSubstr("missing vertices")));
+    EXPECT_THAT(result.remarks,
+                ElementsAre(HasSubstr("first of their bones"), HasSubstr("missing vertices")));
     const ModelScene& scene = result.scene;
     ASSERT_EQ(scene.nodes.size(), 2u);
     const ModelNode& node = scene.nodes[0];
