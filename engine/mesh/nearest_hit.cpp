@@ -4,6 +4,11 @@
 
 #include "engine/mesh/face_tree.h"
 
+std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProbe& probe) {
+    const FaceTree* tree = object.rayCache.TreeOf(object, FacePositions::Calculated);
+    return tree != nullptr ? FindAllFaces(*tree, probe) : FindAllFaces(object, probe, FacePositions::Calculated);
+}
+
 std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,
                                          const Vec3& through) {
     constexpr float farthestFraction = 100000;
@@ -13,10 +18,7 @@ std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& fro
         return std::nullopt;
     }
     probe.length *= farthestFraction;
-    const FaceTree* tree = object.rayCache.TreeOf(object, FacePositions::Calculated);
-    const std::vector<FaceMeeting> meetings =
-        tree != nullptr ? FindAllFaces(*tree, probe)
-                        : FindAllFaces(object, probe, FacePositions::Calculated);
+    const std::vector<FaceMeeting> meetings = FindFacesOnProbe(object, probe);
     if (meetings.empty()) {
         return std::nullopt;
     }

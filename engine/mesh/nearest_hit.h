@@ -4,6 +4,9 @@
 
 #include "engine/mesh/ray_tests.h"
 
+// All that the probe meets, in the order of their numbers; by the object's tree once it has one.
+std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProbe& probe);
+
 // The ray goes on beyond `through`, where the hit's fraction is 1. Of equally near faces the first.
 std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,
                                          const Vec3& through);

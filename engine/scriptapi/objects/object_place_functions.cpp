@@ -4,6 +4,7 @@
 // Reading gives the position and the rotation in both cases.
 
 #include "engine/animation/keyframe_track.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {
@@ -21,13 +22,6 @@ constexpr PlacedBy same = PlacedBy::Same;
 constexpr PlacedBy fields = PlacedBy::Fields;
 constexpr PlacedBy matrix = PlacedBy::Matrix;
 
-Mat4 FieldMatrix(const Object3D& object) {
-    Mat4 placement;
-    Mat4RotateEulerDegrees(placement, object.rx, object.ry, object.rz);
-    Mat4Translate(placement, object.x, object.y, object.z);
-    return placement;
-}
-
 int32_t SetPlace(Object3D* object, Value kind, const Vec3& value, PlacedBy placedBy) {
     if (object == nullptr) {
         return 0;
@@ -38,7 +32,7 @@ int32_t SetPlace(Object3D* object, Value kind, const Vec3& value, PlacedBy place
     PutObject(*object, place);
     object->placedByMatrix = placedBy == matrix || (placedBy == same && wasByMatrix);
     if (placedBy == matrix) {
-        object->placementMatrix = FieldMatrix(*object);
+        object->placementMatrix = ObjectPlacement(*object);
     }
     return 0;
 }
@@ -83,7 +77,17 @@ int32_t SetStart(ScriptCall& call) {
     return 0;
 }
 
+int32_t PutAtOther(ScriptCall& call) {
+    Object3D* object = FindAddedObject(call, 0);
+    if (const Object3D* other = object != nullptr ? FindAddedObject(call, 1) : nullptr) {
+        SetPlace(object, position, PlaceOf(*other).position, matrix);
+        SetPlace(object, rotation, PlaceOf(*other).rotation, matrix);
+    }
+    return 0;
+}
+
 constexpr ScriptHandler handlers[] = {
+    {"setObjectAddedToAdded", PutAtOther},
     {"getX", Get<world, &Object3D::x>},
     {"getY", Get<world, &Object3D::y>},
     {"getZ", Get<world, &Object3D::z>},

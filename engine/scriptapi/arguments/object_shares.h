@@ -1,0 +1,20 @@
+#pragma once
+
+// Run shares through which the functions of several subjects hand on objects and hits.
+
+#include "engine/scriptapi/arguments/scene_arguments.h"
+
+// Where the last test of a placement or a collision has met something; see also LastHit.
+struct CollisionResult {
+    Vec3 lastHitPoint, lastHitNormal;
+    Vec3 lastHitResult; // the way that brings what was tested there
+    int lastHitFace = 0;
+};
+
+// What the functions that build and change meshes work on. Each scene has its own.
+struct CurrentObject {
+    ObjectId currentObject = 0; // 0: none
+};
+
+// Null: none was chosen, or it is gone.
+Object3D* CurrentObjectOf(const ScriptCall& call);
