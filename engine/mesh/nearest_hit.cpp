@@ -6,7 +6,8 @@
 
 std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProbe& probe) {
     const FaceTree* tree = object.rayCache.TreeOf(object, FacePositions::Calculated);
-    return tree != nullptr ? FindAllFaces(*tree, probe) : FindAllFaces(object, probe, FacePositions::Calculated);
+    return tree != nullptr ? FindAllFaces(*tree, probe)
+                           : FindAllFaces(object, probe, FacePositions::Calculated);
 }
 
 std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,

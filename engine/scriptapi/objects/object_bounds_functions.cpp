@@ -31,13 +31,17 @@ int32_t GiveBox(const ScriptCall& call, int first, const Points& points, Positio
 template <ObjectFinder find>
 int32_t GetStoredBox(ScriptCall& call) {
     const Object3D* object = find(call, 0);
-    return object != nullptr ? GiveBox(call, 1, object->vertices, [](const ObjectVertex& v) { return Position(v); }) : 0;
+    return object != nullptr ? GiveBox(call, 1, object->vertices,
+                                       [](const ObjectVertex& v) { return Position(v); })
+                             : 0;
 }
 
 template <ObjectFinder calculate>
 int32_t GetCalculatedBox(ScriptCall& call) {
     const Object3D* object = calculate(call, 0);
-    return object != nullptr ? GiveBox(call, 1, object->vertices, std::mem_fn(&ObjectVertex::calcPosition)) : 0;
+    return object != nullptr
+               ? GiveBox(call, 1, object->vertices, std::mem_fn(&ObjectVertex::calcPosition))
+               : 0;
 }
 
 // Of an instance its own vertices, not those of its source.

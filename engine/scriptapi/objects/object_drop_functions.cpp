@@ -44,7 +44,9 @@ std::vector<FaceMeeting> FacesOnSegment(const Support& support, const Vec3& from
 Vec3 NormalOf(const Support& support, int face) {
     const ObjectFace& met = support.mesh.faces[face];
     Mat4 rotation;
-    return support.placement ? Transformed(met.normal, Mat4RotationPart(*support.placement, rotation)) : met.calcNormal;
+    return support.placement
+               ? Transformed(met.normal, Mat4RotationPart(*support.placement, rotation))
+               : met.calcNormal;
 }
 
 // Finds the highest floor above or below the object's lowest point.
@@ -59,7 +61,8 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
     const float up = !support.placement && support.mesh.status != roomStatus ? 1 : -1;
     std::optional<FaceMeeting> highest;
     for (const FaceMeeting& meeting : FacesOnSegment(support, top, *lowest + reach)) {
-        if (up * NormalOf(support, meeting.face).y > flatEnough && (!highest || meeting.distance < highest->distance)) {
+        if (up * NormalOf(support, meeting.face).y > flatEnough &&
+            (!highest || meeting.distance < highest->distance)) {
             highest = meeting;
         }
     }
@@ -67,7 +70,8 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
         return 0;
     }
     const Vec3 point = top + Vec3{0, highest->distance, 0};
-    RunShare<CollisionResult>(call) = {point, NormalOf(support, highest->face), point - *lowest, highest->face};
+    RunShare<CollisionResult>(call) = {point, NormalOf(support, highest->face), point - *lowest,
+                                       highest->face};
     RunShare<LastHit>(call) = {.lastHitWorldIndex = support.index}; // whatever its table
     return 1;
 }
@@ -75,19 +79,23 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
 int32_t TestOnWorld(ScriptCall& call) {
     const Object3D* object = FindAddedMesh(call, 0);
     Object3D* ground = FindWorldMesh(call, 1);
-    return object != nullptr && ground != nullptr && TestPlacement(call, *object, {*ground, call.Int(1)});
+    return object != nullptr && ground != nullptr &&
+           TestPlacement(call, *object, {*ground, call.Int(1)});
 }
 
 int32_t TestOnAdded(ScriptCall& call) {
     const Object3D* object = FindAddedMesh(call, 0);
     Object3D* ground = FindAddedMesh(call, 1);
     return object != nullptr && ground != nullptr &&
-           TestPlacement(call, *object, {*ground, call.Int(1), PlacementOf(call.Vector(4), call.Vector(5))});
+           TestPlacement(call, *object,
+                         {*ground, call.Int(1), PlacementOf(call.Vector(4), call.Vector(5))});
 }
 
 int32_t TestOnClone(ScriptCall& call) {
     const Clone* clone = CloneAt(call, 1);
-    const Object3D* object = clone != nullptr && clone->kind == CloneKind::AddedObject ? FindAddedMesh(call, 0) : nullptr;
+    const Object3D* object = clone != nullptr && clone->kind == CloneKind::AddedObject
+                                 ? FindAddedMesh(call, 0)
+                                 : nullptr;
     if (object == nullptr) {
         return 0;
     }
@@ -96,7 +104,8 @@ int32_t TestOnClone(ScriptCall& call) {
         return call.Fail(noSuchAddedObject, 0);
     }
     return TestPlacement(call, *object,
-                         {MeshOf(scene, {true, clone->source}), clone->source, PlacementOf(clone->position, clone->rotation)});
+                         {MeshOf(scene, {true, clone->source}), clone->source,
+                          PlacementOf(clone->position, clone->rotation)});
 }
 
 template <ObjectFinder find>
@@ -107,7 +116,8 @@ int32_t DropOnWorld(ScriptCall& call) {
         return 0;
     }
     const Vec3 place = {object->x, object->y, object->z}, reach = {0, call.Float(2), 0};
-    const std::optional<RayHit> hit = RayHitsObject(*ground, place - reach, place + reach, place - reach);
+    const std::optional<RayHit> hit =
+        RayHitsObject(*ground, place - reach, place + reach, place - reach);
     if (hit) {
         object->y = hit->point.y - (object->vertices.empty() ? 0 : MaxVertexY(*object));
     }

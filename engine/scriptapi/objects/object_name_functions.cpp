@@ -18,7 +18,8 @@ constexpr ObjectFinder objectAt = table == added ? AddedObjectAt : WorldObjectAt
 
 // An empty table is an error to some of these functions.
 int32_t ReportNoMatch(const ScriptCall& call, Table table, std::string_view name) {
-    return call.Fail((table == added ? "No Added matching [" : "No World matching [") + std::string(name) + "]");
+    return call.Fail((table == added ? "No Added matching [" : "No World matching [") +
+                     std::string(name) + "]");
 }
 
 template <ObjectFinder find>
@@ -85,7 +86,8 @@ int32_t FindTagMarker(ScriptCall& call) {
     const std::string key = std::string(call.Text(0)) + std::to_string(call.Int(1));
     for (int i = AddedObjectCount(scene) - 1; i >= 0; i--) {
         const Object3D& object = *scene.addedObjects[i];
-        if (object.name == "TAG" && object.objectText.size() > 1 && HoldsKey(object.objectText, key)) {
+        if (object.name == "TAG" && object.objectText.size() > 1 &&
+            HoldsKey(object.objectText, key)) {
             return i;
         }
     }

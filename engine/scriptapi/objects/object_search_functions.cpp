@@ -2,6 +2,7 @@
 
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {
@@ -28,7 +29,8 @@ bool IsShown(const Object3D&, const AddedObjectState& state, const Vec3&) {
 
 // The point may be above its box.
 bool IsShownAround(const Object3D& object, const AddedObjectState& state, const Vec3& point) {
-    return state.visible && IsOverBox(point, object.calcBox) && point.y < CalculatedBoxOf(object).max.y;
+    return state.visible && IsOverBox(point, object.calcBox) &&
+           point.y < CalculatedBoxOf(object).max.y;
 }
 
 bool IsHidden(const Object3D&, const AddedObjectState& state, const Vec3&) {
@@ -39,10 +41,12 @@ bool IsTagMarker(const Object3D& object, const AddedObjectState&, const Vec3&) {
     return object.name == "TAG";
 }
 
-constexpr Search shown = {IsShown, FieldPosition, 100000}, shownAround = {IsShownAround, PlacedPosition};
+constexpr Search shown = {IsShown, FieldPosition, 100000},
+                 shownAround = {IsShownAround, PlacedPosition};
 constexpr Search hidden = {IsHidden, PlacedPosition}, tagMarkers = {IsTagMarker, FieldPosition};
 
-int FindNearest(const SceneRecord& scene, const Search& search, const Vec3& point, std::span<const int> excluded = {}) {
+int FindNearest(const SceneRecord& scene, const Search& search, const Vec3& point,
+                std::span<const int> excluded = {}) {
     float nearest = search.reach;
     int found = -1;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
@@ -71,7 +75,9 @@ template <const Search& search>
 int32_t NearestToObject(ScriptCall& call) {
     const Object3D* start = FindAddedObject(call, 0);
     const std::array excluded = {call.Int(0), call.Int(1), call.count > 2 ? call.Int(2) : -1};
-    return start != nullptr ? FindNearest(CurrentScene(call), search, search.positionOf(*start), excluded) : 0;
+    return start != nullptr
+               ? FindNearest(CurrentScene(call), search, search.positionOf(*start), excluded)
+               : 0;
 }
 
 // ---- Rooms, distances and boxes

@@ -10,7 +10,9 @@ constexpr Table world = Table::World, added = Table::Added;
 
 template <Table table>
 SceneObjectState* FindState(const ScriptCall& call) {
-    return findObject<table>(call, 0) != nullptr ? &StateOf(CurrentScene(call), RefOf(table, call.Int(0))) : nullptr;
+    return findObject<table>(call, 0) != nullptr
+               ? &StateOf(CurrentScene(call), RefOf(table, call.Int(0)))
+               : nullptr;
 }
 
 // Calls visit(number, object, state).
@@ -45,23 +47,29 @@ int32_t SetTag(ScriptCall& call) {
 
 template <Table table>
 int32_t ResetTags(ScriptCall& call) {
-    return ForEachObject(call, table, [](int, const Object3D&, SceneObjectState& state) { state.tag = 0; });
+    return ForEachObject(call, table,
+                         [](int, const Object3D&, SceneObjectState& state) { state.tag = 0; });
 }
 
 template <Table table>
 int32_t TagByName(ScriptCall& call) {
-    return ForEachObject(call, table, [&, name = call.Text(0)](int, const Object3D& object, SceneObjectState& state) {
-        state.tag = object.name == name ? call.Int(1) : state.tag;
-    });
+    return ForEachObject(
+        call, table,
+        [&, name = call.Text(0)](int, const Object3D& object, SceneObjectState& state) {
+            state.tag = object.name == name ? call.Int(1) : state.tag;
+        });
 }
 
 template <Table table>
 int32_t TagAroundPoint(ScriptCall& call) {
-    return ForEachObject(call, table, [point = call.Vector(0)](int, const Object3D& object, SceneObjectState& state) {
-        if ((table == world || state.visible) && Vec3Length(TranslationOf(object.placementMatrix) - point) < state.drawRadius) {
-            state.tag = 1;
-        }
-    });
+    return ForEachObject(
+        call, table,
+        [point = call.Vector(0)](int, const Object3D& object, SceneObjectState& state) {
+            if ((table == world || state.visible) &&
+                Vec3Length(TranslationOf(object.placementMatrix) - point) < state.drawRadius) {
+                state.tag = 1;
+            }
+        });
 }
 
 template <Table table, bool visible>
@@ -102,7 +110,9 @@ int32_t TestInView(ScriptCall& call) {
 template <Table table>
 int32_t IsAnimated(ScriptCall& call) {
     const SceneRecord& scene = CurrentScene(call);
-    return FindState<table>(call) != nullptr ? (table == added ? scene.addedAnimated : scene.worldAnimated)[call.Int(0)] : 0;
+    return FindState<table>(call) != nullptr
+               ? (table == added ? scene.addedAnimated : scene.worldAnimated)[call.Int(0)]
+               : 0;
 }
 
 int32_t GetStatus(ScriptCall& call) {

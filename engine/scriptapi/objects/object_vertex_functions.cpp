@@ -1,5 +1,6 @@
 // Reading vertices, normals and vertex keys, one at a time. Calculated ones are read as they stand.
 
+#include "engine/animation/bone_pose.h"
 #include "engine/math/axes.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 
@@ -53,7 +54,8 @@ float ReadCoordinate(const ScriptCall& call, ObjectFinder find, Value value, int
     if (find == world && value == position && axis != 2) {
         return 0;
     }
-    return static_cast<float>(call.Fail(IsOfFace(value) ? "Faces index error." : "Vertices index error."));
+    return static_cast<float>(
+        call.Fail(IsOfFace(value) ? "Faces index error." : "Vertices index error."));
 }
 
 template <ObjectFinder find, Value value, int axis>
@@ -67,7 +69,8 @@ int32_t GetOfKey(ScriptCall& call) {
     if (object == nullptr) {
         return 0;
     }
-    const VertexKey* key = CheckIndex(call, 2, VertexCount(*object)) ? FindVertexKey(call, 1, *object) : nullptr;
+    const VertexKey* key =
+        CheckIndex(call, 2, VertexCount(*object)) ? FindVertexKey(call, 1, *object) : nullptr;
     const KeyVertex* vertex = key != nullptr ? FindElement(call, 2, key->vertices) : nullptr;
     if (vertex == nullptr) {
         return -1;
@@ -88,19 +91,23 @@ int32_t Count(ScriptCall& call) {
 Skeleton* PosedSkeleton(const ScriptCall& call, int firstKey) {
     Skeleton* skeleton = SkeletonAt(call, 0);
     if (skeleton != nullptr) {
-        InterpolateBonesKeys(*skeleton, call.Int(firstKey), call.Int(firstKey + 1), call.Float(firstKey + 2));
+        InterpolateBonesKeys(*skeleton, call.Int(firstKey), call.Int(firstKey + 1),
+                             call.Float(firstKey + 2));
         ComputeRestPose(*skeleton);
     }
     return skeleton;
 }
 
 Vec3 MovedByBone(const Skeleton& skeleton, int bone, const Vec3& point) {
-    return bone < std::ssize(skeleton.boneMatrices) ? Transformed(point, skeleton.boneMatrices[bone]) : point;
+    return bone < std::ssize(skeleton.boneMatrices)
+               ? Transformed(point, skeleton.boneMatrices[bone])
+               : point;
 }
 
 int32_t GetAnimatedVertex(ScriptCall& call) {
     const Object3D* object = FindWorldMesh(call, 0);
-    const ObjectVertex* vertex = object != nullptr ? FindElement(call, 1, object->vertices) : nullptr;
+    const ObjectVertex* vertex =
+        object != nullptr ? FindElement(call, 1, object->vertices) : nullptr;
     if (vertex == nullptr) {
         return object == nullptr ? 0 : -1;
     }
@@ -125,15 +132,19 @@ Vec3 RandomPointOnBones(const Skeleton& skeleton, RandomGenerator& random) {
     if (bone == nullptr || bone->children.empty()) {
         return bone != nullptr ? bone->pivot : Vec3{};
     }
-    const Bone* child = FindBoneById(skeleton, bone->children[NextRandom(random) % bone->children.size()]);
+    const Bone* child =
+        FindBoneById(skeleton, bone->children[NextRandom(random) % bone->children.size()]);
     const float share = static_cast<float>(NextRandom(random) % 1000) * 0.001f;
-    return MovedByBone(skeleton, id, bone->pivot + ((child != nullptr ? child : bone)->pivot - bone->pivot) * share);
+    return MovedByBone(
+        skeleton, id,
+        bone->pivot + ((child != nullptr ? child : bone)->pivot - bone->pivot) * share);
 }
 
 int32_t GetRandomAnimatedPoint(ScriptCall& call) {
     if (FindWorldObject(call, 0) != nullptr) {
         const Skeleton* skeleton = PosedSkeleton(call, 1);
-        call.SetVector(4, skeleton != nullptr ? RandomPointOnBones(*skeleton, call.session->random) : Vec3{});
+        call.SetVector(
+            4, skeleton != nullptr ? RandomPointOnBones(*skeleton, call.session->random) : Vec3{});
     }
     return 0;
 }
