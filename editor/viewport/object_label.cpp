@@ -33,11 +33,10 @@ std::string GroupWord(const Object3D& mesh) {
 
 Words WorldWords(const SceneRecord& scene, int index, const std::string& textures,
                  const std::string& problem) {
-    constexpr int addingBall = 666;
     const Object3D& mesh = *scene.worldObjects[index];
     return {"WORLD",
             SizeText(mesh),
-            IsMetaball(mesh) ? WordOf(mesh.status - addingBall, {"ADD METABALL", "SUB METABALL"})
+            IsMetaball(mesh) ? WordOf(mesh.status - addingBallStatus, {"ADD METABALL", "SUB METABALL"})
                              : WordOf(mesh.status, {"EMPTY", "PLAIN", "EXTERIOR"}),
             scene.worldStates[index].smoothing != 0 ? "DYNAMIC LIGHTING" : "LIGHTMAPS",
             textures,

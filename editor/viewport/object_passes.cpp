@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr LineStyle wireStyle = {.colour = {0.92f, 0.94f, 0.98f}, .alpha = 0.8f};
 constexpr LineStyle markedWireStyle = {.colour = {0, 1, 1}};
 
 bool IsRightShiftDown(EditorProgram& program) {
@@ -264,30 +263,6 @@ void DrawObjectPasses(EditorProgram& program) {
         }
     }
     ResetViewStates(device);
-}
-
-void DrawViewClones(EditorProgram& program) {
-    const SceneRecord& scene = CurrentScene(program);
-    for (const Clone& clone : scene.clones) {
-        const ObjectRef source = {true, clone.source};
-        if (clone.kind != CloneKind::AddedObject || !ObjectExists(scene, source)) {
-            continue;
-        }
-        Mat4 world;
-        if (clone.prop != nullptr) {
-            GetPropMatrix(*clone.prop, world);
-        } else {
-            Mat4RotateEulerDegreesVec(world, clone.rotation);
-            Mat4TranslateVec(world, clone.position);
-        }
-        SetWorldMatrix(program.device, world);
-        if (CurrentEditor(program).viewOptions.wireframeMode) {
-            DrawObjectWireframe(program, source, wireStyle);
-        } else {
-            DrawViewBuffer(program, ViewBufferOf(program, source));
-        }
-    }
-    ResetViewStates(program.device);
 }
 
 void DrawWorldObjectEdges(EditorProgram& program) {

@@ -6,7 +6,5 @@
 struct EditorProgram;
 
 void DrawObjectPasses(EditorProgram& program);
-// Those of the running game.
-void DrawViewClones(EditorProgram& program);
 // Over the baked light.
 void DrawWorldObjectEdges(EditorProgram& program);

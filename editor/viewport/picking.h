@@ -70,9 +70,9 @@ struct PickFilter {
 };
 
 // The balls that a surface is made around are shown in every group.
+constexpr int addingBallStatus = 666, subtractingBallStatus = 667;
 inline bool IsMetaball(const Object3D& mesh) {
-    constexpr int addingBall = 666, subtractingBall = 667;
-    return mesh.status == addingBall || mesh.status == subtractingBall;
+    return mesh.status == addingBallStatus || mesh.status == subtractingBallStatus;
 }
 
 // For the resting pointer: the nearest face. Objects without faces don't count, nor those with so

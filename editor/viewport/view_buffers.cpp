@@ -42,7 +42,7 @@ struct KeptBuffer {
 };
 
 struct ObjectViewBuffers {
-    KeptBuffer surface, edges, boneEdges, previewEdges;
+    KeptBuffer surface, deformable, edges, boneEdges, previewEdges;
     uint64_t shadedFor = 0;
     uint64_t shapeStamp = 0; // of the mesh and its pose
     std::unique_ptr<Object3D> posed;
@@ -92,11 +92,15 @@ const Skeleton* SkeletonOf(const SceneRecord& scene, ObjectRef object) {
     return object.added ? nullptr : scene.worldSkeletons[object.index].get();
 }
 
+ObjectViewBuffers& StoredBuffersOf(EditorProgram& program, ObjectRef object) {
+    const ObjectId id = StateOf(CurrentScene(program), object).id;
+    return CurrentEditor(program).shares.Get<ViewBuffers>().objects[id];
+}
+
 // With its shape up to date.
 ObjectViewBuffers& BuffersOf(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
-    ObjectViewBuffers& buffers =
-        CurrentEditor(program).shares.Get<ViewBuffers>().objects[StateOf(scene, object).id];
+    ObjectViewBuffers& buffers = StoredBuffersOf(program, object);
     const Skeleton* skeleton = SkeletonOf(scene, object);
     const uint64_t stamp = HashNumbers(MeshOf(std::as_const(scene), object).changed.Stamp(),
                                        skeleton != nullptr ? HashOfPose(*skeleton) : 0);
@@ -285,6 +289,21 @@ VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {
         Shade(*buffer, ShownShape(program, object), shading);
     }
     return buffer.get();
+}
+
+VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object) {
+    SceneRecord& scene = CurrentScene(program);
+    const Object3D& mesh = MeshOf(scene, object);
+    KeptBuffer& kept = StoredBuffersOf(program, object).deformable;
+    if (std::exchange(kept.madeFrom, mesh.changed.Stamp()) != mesh.changed.Stamp()) {
+        kept.buffer = CreateVertexBufferFromObject(program.device, mesh,
+                                                   (shadedFlags & ~bufferStatic) | bufferEveryFrame);
+    }
+    return kept.buffer.get();
+}
+
+std::shared_ptr<VertexBuffer> MakeEdgeLines(RenderDevice& device, const Object3D& shape) {
+    return MakeEdges(device, shape, White);
 }
 
 void DrawObjectWireframe(EditorProgram& program, ObjectRef object, const LineStyle& style) {

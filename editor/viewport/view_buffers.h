@@ -15,9 +15,16 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program);
 
 // Null: the object has no faces. Also brings ShownShape up to date.
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object);
+// Another one, whose positions and colours the caller writes before each draw.
+VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
 // The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
 
+// Of objects that are drawn as nothing but their edges.
+constexpr LineStyle wireStyle = {.colour = {0.92f, 0.94f, 0.98f}, .alpha = 0.8f};
+
+// For DrawLineBuffer: each edge once, in white. Null: there are none.
+std::shared_ptr<VertexBuffer> MakeEdgeLines(RenderDevice& device, const Object3D& shape);
 // All edges of its faces, under the device's world matrix.
 void DrawObjectWireframe(EditorProgram& program, ObjectRef object,
                          const LineStyle& style = {.colour = {}});

@@ -6,6 +6,7 @@
 #include "editor/viewport/hovering.h"
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/object_passes.h"
+#include "editor/viewport/view_clones.h"
 #include "editor/viewport/view_guides.h"
 #include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_overlays.h"

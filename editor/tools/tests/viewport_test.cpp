@@ -5,6 +5,7 @@
 #include "editor/viewport/view_visibility.h"
 #include "engine/image/png.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -96,6 +97,25 @@ TEST_F(ViewportTest, HeightCutHidesFromEyeAndPointer) {
             << c.level;
         EXPECT_EQ(ViewOf(program).hover.object, c.shown[1] ? 1 : -1) << c.level;
     }
+}
+
+TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
+    Mesh(Sample::room).status = dynamicStatus; // never drawn
+    Scene().orbitAngles = {0, 0, 9};
+    CurrentSession(program).game->gameRunActive = true;
+    const std::vector<ObjectVertex> before = Mesh(Sample::morph).vertices;
+    Frame();
+    const std::vector<uint8_t> without = picture.pixels;
+    for (const auto& [kind, source] : {std::pair{CloneKind::SkinnedWorldObject, Sample::figure},
+                                       {CloneKind::KeyedWorldObject, Sample::morph},
+                                       {CloneKind::AddedObject, Sample::crate},
+                                       {CloneKind::KeyedAddedObject, Sample::flag}}) {
+        Scene().clones = {{.source = source.index, .kind = kind, .position = {0, -1, 5}, .keyB = 1, .t = 0.5f}};
+        Frame();
+        EXPECT_FALSE(picture.pixels == without) << static_cast<int>(kind);
+    }
+    EXPECT_EQ(Position(Mesh(Sample::morph).vertices[3]), Position(before[3]));
+    CurrentSession(program).game->gameRunActive = false;
 }
 
 // With BRACKFEN_PICTURES set to a folder, the pictures are saved there.

@@ -1,0 +1,127 @@
+#include "editor/viewport/view_clones.h"
+
+#include <algorithm>
+
+#include "editor/viewport/selection_glow.h"
+#include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "editor/viewport/view_visibility.h"
+#include "engine/animation/bone_pose.h"
+#include "engine/mesh/packed_mesh.h"
+#include "engine/physics/props.h"
+#include "engine/scene/drawing/clone_draws.h"
+
+namespace {
+
+struct ShadedPoint {
+    Vec3 position;
+    float light = 0;
+};
+
+Mat4 MatrixOfClone(const Clone& clone) {
+    Mat4 world;
+    if (clone.prop != nullptr) {
+        return GetPropMatrix(*clone.prop, world);
+    }
+    Mat4RotateEulerDegreesVec(world, clone.rotation);
+    Mat4TranslateVec(world, clone.position);
+    return world;
+}
+
+// The object stays as it is: only a buffer gets the points.
+template <typename PointOfVertex>
+void DrawDeformed(EditorProgram& program, ObjectRef source, PointOfVertex pointOf) {
+    VertexBuffer* buffer = DeformableViewBufferOf(program, source);
+    if (buffer == nullptr) {
+        return;
+    }
+    VertexBufferLock(*buffer);
+    ParallelFor(buffer->vertexCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const auto [position, light] = pointOf(i);
+            VertexBufferSetPosition(*buffer, i, position);
+            VertexBufferSetColorRGB(*buffer, i, light, light, light);
+        }
+    });
+    VertexBufferUnlock(*buffer);
+    DrawViewBuffer(program, buffer);
+}
+
+void DrawKeyedClone(EditorProgram& program, const Clone& clone, ObjectRef source) {
+    constexpr Vec3 light = {1, 0.3f, 0.5f};
+    const Object3D& mesh = MeshOf(CurrentScene(program), source);
+    if (mesh.keys.empty()) {
+        return;
+    }
+    const auto& a = mesh.keys[std::clamp(clone.keyA, 0, KeyCount(mesh) - 1)].vertices;
+    const auto& b = mesh.keys[std::clamp(clone.keyB, 0, KeyCount(mesh) - 1)].vertices;
+    DrawDeformed(program, source, [&](int i) {
+        return ShadedPoint{MixKeys(a[i].position, b[i].position, clone.t),
+                           std::clamp(Vec3Dot(mesh.vertices[i].calcNormal, light), 0.3f, 0.8f)};
+    });
+}
+
+// From the object's space into the world.
+std::vector<Mat4> PaletteOfClone(SceneRecord& scene, const Clone& clone, const Mat4& world) {
+    std::vector<Mat4> palette = clone.palette;
+    if (clone.paletteMode == ClonePose::Keys) {
+        Skeleton& skeleton = *scene.worldSkeletons[clone.source];
+        PoseCloneSkeleton(scene, clone, clone.source);
+        ComputeRestPose(skeleton);
+        palette = skeleton.boneMatrices;
+    }
+    if (clone.paletteMode != ClonePose::Palette) {
+        for (Mat4& matrix : palette) {
+            Mat4PostMultiply(matrix, world);
+        }
+    }
+    return palette;
+}
+
+void DrawSkinnedClone(EditorProgram& program, const Clone& clone, const Mat4& world) {
+    SceneRecord& scene = CurrentScene(program);
+    if (scene.worldSkeletons[clone.source] == nullptr) {
+        return;
+    }
+    const Object3D& mesh = MeshOf(scene, {false, clone.source});
+    const std::vector<Mat4> palette = PaletteOfClone(scene, clone, world);
+    ResetWorldMatrix(program.device);
+    DrawDeformed(program, {false, clone.source}, [&](int i) {
+        const ObjectVertex& vertex = mesh.vertices[i];
+        Vec3 position, normal;
+        for (size_t slot = 0; slot < vertex.bones.size(); slot++) {
+            const Mat4& matrix =
+                vertex.bones[slot] < palette.size() ? palette[vertex.bones[slot]] : world;
+            const float weight = vertex.weights[slot];
+            position += Transformed(Position(vertex), matrix) * weight;
+            normal += (Transformed(vertex.normal, matrix) - TranslationOf(matrix)) * weight;
+        }
+        return ShadedPoint{position, std::clamp(Vec3Dot(normal, scene.lightDirection), 0.2f, 1.0f)};
+    });
+}
+
+} // namespace
+
+void DrawViewClones(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    for (const Clone& clone : scene.clones) {
+        const ObjectRef source = {ShowsAddedObject(clone.kind), clone.source};
+        if (!ObjectExists(scene, source)) {
+            continue;
+        }
+        const Mat4 world = MatrixOfClone(clone);
+        SetWorldMatrix(program.device, world);
+        SetRenderState(program.device, renderCull, CullingOf(scene, source));
+        if (clone.kind == CloneKind::SkinnedWorldObject) {
+            DrawSkinnedClone(program, clone, world);
+        } else if (clone.kind != CloneKind::AddedObject) {
+            DrawKeyedClone(program, clone, source);
+        } else if (CurrentEditor(program).viewOptions.wireframeMode) {
+            DrawObjectWireframe(program, source, wireStyle);
+        } else {
+            DrawViewBuffer(program, ViewBufferOf(program, source));
+        }
+    }
+    ResetViewStates(program.device);
+}
