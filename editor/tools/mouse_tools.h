@@ -24,14 +24,8 @@ struct ClickTracker {
     float doubleClickTimer = 0;         // positive after a double click
 };
 
-// The distance between two clicked points, while B is held.
-struct Measuring {
-    int measureState = 0; // how many of them are taken
-    Vec3 measureStart, measureEnd;
-};
-
 // The program's share.
-struct MouseToolState : ClickTracker, Measuring {
+struct MouseToolState : ClickTracker {
     bool toolConsumed = false;        // a tool has used the mouse in this pass
     bool selectionDragActive = false; // a tool drags a region: the camera and clicks rest
     bool isStepOpen = false;

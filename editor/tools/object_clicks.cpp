@@ -2,6 +2,7 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/state/command_ids.h"
+#include "editor/tools/measuring.h"
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_space.h"
@@ -75,15 +76,6 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
     ShowStatusText(pass.program, "SLICE TO SELECTED");
 }
 
-void TakeMeasurePoint(MousePass& pass, const Vec3& point) {
-    Measuring& measuring = pass.mouse;
-    if (measuring.measureState == 1) {
-        measuring = {2, measuring.measureStart, point};
-    } else if (measuring.measureState == 0 && IsKeyDown(pass, 'B')) {
-        measuring = {1, point, point};
-    }
-}
-
 void Select(MousePass& pass, ObjectRef object) {
     SceneRecord& scene = pass.scene;
     Edit edit = CurrentEdit(pass.program);
@@ -106,7 +98,7 @@ void ClickObject(MousePass& pass, const Picked& picked) {
         CurrentEditor(pass.program).camera.cameraFocusOffset =
             CurrentObject(pass.scene) == object ? picked.grabOffset : Vec3();
     }
-    TakeMeasurePoint(pass, picked.grabPoint);
+    TakeMeasurePoint(pass.program, picked.grabPoint);
     // The marks of a multiple selection belong to one table.
     const bool mayBeAdded = pass.scene.editTargetAdded || !pass.scene.multiSelectMode;
     if (const std::optional<int> marker = MarkerUnderCursor(pass.program); marker && mayBeAdded) {

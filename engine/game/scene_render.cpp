@@ -87,6 +87,25 @@ void RunInMirror(Session& session, RenderDevice& device, const ScriptCallback& f
     SetRenderState(device, renderCull, cullBack);
 }
 
+// Outside games, where no script runs until the caller shows them again.
+std::vector<ObjectRef> HideSunkenObjects(Session& session, SceneRecord& scene) {
+    std::vector<ObjectRef> hidden;
+    if (session.game->gameRunActive || session.scenes->currentModuleScene != nullptr ||
+        scene.reflectionMode || !IsWorldObject(scene, scene.reflectionPlaneIndex)) {
+        return hidden;
+    }
+    const Object3D& water = *scene.worldObjects[scene.reflectionPlaneIndex];
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            if (IsExcludedFromReflection(MeshOf(std::as_const(scene), object), water) &&
+                std::exchange(StateOf(scene, object).visible, false)) {
+                hidden.push_back(object);
+            }
+        }
+    }
+    return hidden;
+}
+
 // What water shows, if some is seen.
 void DrawReflection(Session& session, SceneRecord& scene, const SceneRender& render) {
     RenderDevice& device = *scene.device;
@@ -102,7 +121,11 @@ void DrawReflection(Session& session, SceneRecord& scene, const SceneRender& ren
     SceneFrame frame = FrameOfView(session, scene);
     frame.mirrors = frame.shadowsOn = false;
     frame.shadowSetting = 0;
+    const std::vector<ObjectRef> sunken = HideSunkenObjects(session, scene);
     DrawScene(*session.drawing, scene, frame);
+    for (const ObjectRef object : sunken) {
+        StateOf(scene, object).visible = true;
+    }
     if (HasFog(session)) {
         FogSettings fog = RunShare<FogSettings>(session);
         fog.fogMode = fogKeepsDepth;

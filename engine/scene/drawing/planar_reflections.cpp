@@ -164,3 +164,18 @@ void ApplyScreenPostEffects(DrawingState&, SceneRecord& scene) {
         ClearStencil(device);
     }
 }
+
+bool IsExcludedFromReflection(const Object3D& object, const Object3D& mirror) {
+    constexpr float flattest = 0.9f, largestShare = 0.8f, shallowest = 2;
+    if (object.faces.empty() || &object == &mirror || mirror.planeCount > 1 ||
+        std::abs(NormalizedPlane(mirror.planes[0]).y) < flattest) {
+        return false;
+    }
+    const auto footprint = [](const Object3D& mesh) {
+        return (mesh.calcBox[1] - mesh.calcBox[0]) * (mesh.calcBox[5] - mesh.calcBox[4]);
+    };
+    const float level = mirror.calcBox[2], top = object.calcBox[2], bottom = object.calcBox[3];
+    const bool risesHigh = std::abs(top - level) > 2 * std::abs(bottom - level) && level > object.y;
+    return !risesHigh && footprint(object) <= largestShare * footprint(mirror) &&
+           bottom > level + shallowest;
+}

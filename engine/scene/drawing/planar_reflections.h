@@ -15,3 +15,7 @@
 [[nodiscard]] bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene);
 // Softens the picture where the plane asks for it, and goes back to the target before it.
 void ApplyScreenPostEffects(DrawingState& state, SceneRecord& scene);
+
+// What lies sunk in level water would hide what the water mirrors. Games hide such things by
+// themselves.
+bool IsExcludedFromReflection(const Object3D& object, const Object3D& mirror);
