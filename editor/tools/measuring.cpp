@@ -45,7 +45,7 @@ void DrawMeasuring(EditorProgram& program) {
                    LineDepth::Ignored);
     const ScreenPoint start = FindScreenPoint(program.device, points[0], {});
     if (start.distance > 0) {
-        DrawViewLabel(program, {start.x, start.y}, FormatFixed(Vec3Length(points[1] - points[0]), 3),
-                      textPoints);
+        DrawViewLabel(program, {start.x, start.y},
+                      FormatFixed(Vec3Length(points[1] - points[0]), 3), textPoints);
     }
 }

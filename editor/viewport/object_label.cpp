@@ -36,8 +36,9 @@ Words WorldWords(const SceneRecord& scene, int index, const std::string& texture
     const Object3D& mesh = *scene.worldObjects[index];
     return {"WORLD",
             SizeText(mesh),
-            IsMetaball(mesh) ? WordOf(mesh.status - addingBallStatus, {"ADD METABALL", "SUB METABALL"})
-                             : WordOf(mesh.status, {"EMPTY", "PLAIN", "EXTERIOR"}),
+            IsMetaball(mesh)
+                ? WordOf(mesh.status - addingBallStatus, {"ADD METABALL", "SUB METABALL"})
+                : WordOf(mesh.status, {"EMPTY", "PLAIN", "EXTERIOR"}),
             scene.worldStates[index].smoothing != 0 ? "DYNAMIC LIGHTING" : "LIGHTMAPS",
             textures,
             GroupWord(mesh),

@@ -296,8 +296,8 @@ VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     KeptBuffer& kept = StoredBuffersOf(program, object).deformable;
     if (std::exchange(kept.madeFrom, mesh.changed.Stamp()) != mesh.changed.Stamp()) {
-        kept.buffer = CreateVertexBufferFromObject(program.device, mesh,
-                                                   (shadedFlags & ~bufferStatic) | bufferEveryFrame);
+        kept.buffer = CreateVertexBufferFromObject(
+            program.device, mesh, (shadedFlags & ~bufferStatic) | bufferEveryFrame);
     }
     return kept.buffer.get();
 }

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "engine/image/png.h"
-#include "platform/files/paths.h"
+#include "platform/files/path_names.h"
 
 bool SaveImageQuarter(const ImageBuffer& picture, int x0, int y0, std::string_view folder,
                       int number) {

@@ -110,7 +110,8 @@ TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
                                        {CloneKind::KeyedWorldObject, Sample::morph},
                                        {CloneKind::AddedObject, Sample::crate},
                                        {CloneKind::KeyedAddedObject, Sample::flag}}) {
-        Scene().clones = {{.source = source.index, .kind = kind, .position = {0, -1, 5}, .keyB = 1, .t = 0.5f}};
+        Scene().clones = {
+            {.source = source.index, .kind = kind, .position = {0, -1, 5}, .keyB = 1, .t = 0.5f}};
         Frame();
         EXPECT_FALSE(picture.pixels == without) << static_cast<int>(kind);
     }
