@@ -52,12 +52,19 @@ VertexBuffer& EnsureEffect(RenderDevice& device, VegetationEffects& effects, boo
     return *buffer;
 }
 
+// A plant may have the buffers of one that stands still.
+bool HasWeights(const VegetationObject& plant) {
+    return std::ranges::any_of(plant.levelBuffers, [](const auto& buffer) {
+        return buffer != nullptr && (buffer->flags & bufferBones) != 0;
+    });
+}
+
 } // namespace
 
 void DrawVegetation(RenderDevice& device, VegetationEffects& effects, const VegetationObject& plant,
                     const VegetationLight& light) {
     const int last = std::clamp(plant.params.depth, 0, maximumVegetationLevels - 1);
-    const bool sways = plant.windMode == 1;
+    const bool sways = plant.windMode == 1 && HasWeights(plant);
     Mat4 distort;
     if (sways) {
         Mat4RotateEulerDegreesVec(distort, plant.swayDegrees);

@@ -1,11 +1,11 @@
 #include "engine/scene/projects/settings_blocks.h"
 
 #include <algorithm>
-#include <map>
 
 #include "engine/render/lights.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/convert.h"
+#include "engine/scene/plants/vegetation_generator.h"
 
 namespace {
 
@@ -354,22 +354,11 @@ void PlaceVegetals(SceneRecord& scene, Project& project, const ProjectPlacement&
     if ((placement.options.flags & loadSecondaryScene) != 0) {
         return;
     }
-    std::map<VegetationShape, size_t> lastOfShape;
-    for (size_t i = 0; i < scene.vegetals.size(); i++) {
-        lastOfShape[ShapeOf(scene.vegetals[i].displayed->params)] = i;
-    }
     for (Vegetal& plant : project.scene->vegetals) {
         PlaceTextureNumbers(*plant.displayed, placement);
         PlaceTextureNumbers(*plant.traced, placement);
-        size_t& last =
-            lastOfShape.try_emplace(ShapeOf(plant.displayed->params), scene.vegetals.size())
-                .first->second;
-        if (last < scene.vegetals.size()) {
-            ShareVegetationMeshes(*plant.displayed, *scene.vegetals[last].displayed);
-            ShareVegetationMeshes(*plant.traced, *scene.vegetals[last].traced);
-        }
-        last = scene.vegetals.size();
         scene.vegetals.push_back(std::move(plant));
     }
+    GrowVegetals(scene, placement.vegetals);
     project.scene->vegetals.clear();
 }
