@@ -82,6 +82,14 @@ bool HasTemporaryNodes(const SceneRecord& scene) {
     });
 }
 
+ScreenFacts FactsOf(const ScreenInfo& screen) {
+    return {.width = static_cast<int>(screen.wholeWidth * screen.scale),
+            .height = static_cast<int>(screen.wholeHeight * screen.scale),
+            .dotsPerInch = static_cast<float>(screen.dotsPerInch * screen.scale),
+            .widthMillimetres = static_cast<float>(screen.widthMillimetres),
+            .heightMillimetres = static_cast<float>(screen.heightMillimetres)};
+}
+
 } // namespace
 
 GameHost& UpdateGameHost(EditorProgram& program) {
@@ -91,6 +99,9 @@ GameHost& UpdateGameHost(EditorProgram& program) {
     }
     host.device = &program.device;
     host.fonts = &*program.fonts;
+    if (program.window != nullptr) {
+        host.screen = ComputeScreenMetrics(FactsOf(CurrentScreen()));
+    }
     if (host.mixer == nullptr) {
         host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
     }

@@ -125,7 +125,8 @@ void SetStartSettings(SceneRecord& scene, DrawingState& state) {
     ResetEffectDetails(scene);
     SetSceneOption(scene, noReflectionMode);
     scene.waterEffectLevel = waterLevelOff;
-    scene.waterScaling = scene.exteriorReflections = false;
+    scene.waterScaling = false;
+    scene.exteriorReflections = true;
 
     const DrawingState usual;
     state.daylightMinDistance = usual.daylightMinDistance;

@@ -2,6 +2,7 @@
 
 #include "engine/game/fog_layers.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/scene_services.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/game/sky_dome.h"
 #include "engine/render/builtin_textures.h"
@@ -193,14 +194,8 @@ void DrawPlants(VegetationEffects& effects, const SceneRecord& scene, bool wiref
 } // namespace
 
 void DrawSceneToTarget(Session& session, bool fullPass) {
-    // A script may end a secondary scene while it is drawn.
-    SceneRecord& scene = *session.scenes->currentScene;
-    std::shared_ptr<SceneRecord> kept;
-    for (const auto& secondary : session.scenes->secondaryScenes) {
-        if (secondary != nullptr && secondary->scene.get() == &scene) {
-            kept = secondary->scene;
-        }
-    }
+    const std::shared_ptr<SceneRecord> kept = KeepCurrentScene(session);
+    SceneRecord& scene = *kept;
     if (scene.device == nullptr) {
         return;
     }

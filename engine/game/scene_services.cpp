@@ -1,11 +1,21 @@
 #include "engine/game/scene_services.h"
 
+#include "engine/animation/bone_pose.h"
+#include "engine/game/run_shares.h"
+#include "engine/mesh/transforms.h"
+#include "engine/render/effect_parameters.h"
+#include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/session/game_host.h"
+#include "engine/session/game_run.h"
 #include "engine/session/session.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -15,6 +25,37 @@ bool TakeLoadedTextures(SceneRecord& scene) {
         ReleaseLoadData(scene);
     }
     return isLoading;
+}
+
+// A session share.
+struct PackedFileWatch {
+    double lastLook = 0; // on the machine's clock
+};
+
+std::optional<std::string> ReadShaderText(const SceneRecord& scene, std::string_view path) {
+    if (const PackedFile* packed = FindPackedFile(scene, path)) {
+        return std::string(packed->data.begin(), packed->data.end());
+    }
+    return ReadTextFile(path);
+}
+
+bool RecreateSceneShader(SceneRecord& scene, int slot, std::string_view path) {
+    const auto& kinds = SceneRunShare<ScriptShaderKinds>(scene).ofSlot;
+    const ShaderKind kind = kinds.contains(slot) ? kinds.at(slot) : shaderOwnFormat;
+    VertexBuffer& buffer = *scene.scriptShaders[slot].buffer;
+    const auto textureNames = buffer.textureNames;
+    const std::optional<std::string> text = ReadShaderText(scene, path);
+    if (!text || SetEffectSource(buffer, ShaderSourceOfKind(kind, *text), kind)) {
+        return false;
+    }
+    FreeTextureNames(buffer);
+    for (int i = 1; i < textureNameSlots; i++) {
+        if (!textureNames[i].empty()) {
+            SetEffectTextureName(buffer, textureNames[i], i);
+        }
+    }
+    ApplySavedParameters(buffer);
+    return true;
 }
 
 } // namespace
@@ -35,4 +76,79 @@ bool PollSceneLoading(Session& session) {
         SetTextureTable(device, textures);
     }
     return isLoading;
+}
+
+void PropagateSceneSettings(Session& session) {
+    const SceneRecord& main = *session.scenes->mainScene;
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            ShareEffectSet(main.effectSet, secondary->scene->effectSet);
+        }
+    }
+}
+
+void RefreshWatchedPackedFiles(Session& session) {
+    constexpr double pauseSeconds = 0.25;
+    double& lastLook = SessionShare<PackedFileWatch>(session).lastLook;
+    if (const double now = ClockSeconds(); lastLook == 0 || now - lastLook >= pauseSeconds) {
+        lastLook = now;
+        TakeBackExtractedFiles(*session.scenes->mainScene);
+    }
+}
+
+void UpdateWorldSkeletonMatrices(SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        Skeleton* skeleton = scene.worldSkeletons[i].get();
+        if (skeleton != nullptr) {
+            ComputeBoneMatrices(*skeleton, ObjectPlacement(*scene.worldObjects[i]), skeleton->root);
+        }
+    }
+}
+
+std::shared_ptr<SceneRecord> KeepCurrentScene(Session& session) {
+    SceneRecord* current = session.scenes->currentScene;
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene.get() == current) {
+            return secondary->scene;
+        }
+    }
+    return {std::shared_ptr<SceneRecord>(), current}; // it lasts as long as the session
+}
+
+std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text) {
+    constexpr std::pair<ShaderKind, std::string_view> formats[] = {
+        {shaderNormal, "XYZ NORMAL TEX0"},
+        {shaderMorph, "MORPH"},
+        {shaderTree, "XYZ NORMAL BLEND TEX0"},
+        {shaderQuads, "XYZ DIFFUSE TEX0"}};
+    for (const auto& [ofKind, format] : formats) {
+        if (ofKind == kind) {
+            return "[VERTEXFORMAT]\n\t" + std::string(format) + "\n" + std::string(text);
+        }
+    }
+    return std::string(text);
+}
+
+bool ReloadShaderInScene(SceneRecord& scene, std::string_view path) {
+    bool isSound = true;
+    for (int slot = 0; slot < scriptShaderCount; slot++) {
+        const ScriptShader& shader = scene.scriptShaders[slot];
+        if (shader.buffer != nullptr && FileNameOfPath(shader.name) == FileNameOfPath(path)) {
+            isSound &= RecreateSceneShader(scene, slot, path);
+        }
+    }
+    return isSound;
+}
+
+void ReloadShader(Session& session, std::string_view path) {
+    TakeBackExtractedFiles(*session.scenes->mainScene);
+    bool isSound = ReloadShaderInScene(*session.scenes->mainScene, path);
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            isSound &= ReloadShaderInScene(*secondary->scene, path);
+        }
+    }
+    if (!isSound && session.game->gameRunActive) {
+        session.game->runStopRequest = stopGame;
+    }
 }

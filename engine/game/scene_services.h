@@ -2,7 +2,9 @@
 
 // What a frame does for the session's scenes beside drawing them.
 
+#include <map>
 #include <memory>
+#include <string>
 #include <string_view>
 
 struct SceneRecord;
@@ -11,3 +13,40 @@ struct Session;
 // Shows the textures that were decoded meanwhile, in all scenes, and lets go of their pixels at the
 // end. Never waits. True: another frame has to follow, since some have come or are still to come.
 bool PollSceneLoading(Session& session);
+
+// The secondary scenes draw with the effects of the main one.
+void PropagateSceneSettings(Session& session);
+
+// Packs anew the files that were written out for other programs and changed there. It looks a few
+// times in a second, however often it is called.
+void RefreshWatchedPackedFiles(Session& session);
+
+// Places the bones of all figures in the world, for picking.
+void UpdateWorldSkeletonMatrices(SceneRecord& scene);
+
+// Scripts may end a secondary scene while they run within a draw. This keeps its record alive.
+std::shared_ptr<SceneRecord> KeepCurrentScene(Session& session);
+
+// ---- Effects of scripts
+
+// Which [VERTEXFORMAT] a source gets before its text. Scripts choose it by their function.
+enum ShaderKind : int {
+    shaderOwnFormat = -1,
+    shaderNormal = 0,
+    shaderMorph = 1,
+    shaderTree = 2,
+    shaderQuads = 55
+};
+std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text);
+
+// A run share of each scene: of its scriptShaders, by their slot. Others have their own format.
+struct ScriptShaderKinds {
+    std::map<int, ShaderKind> ofSlot;
+};
+
+// After an effect file was saved: the effects that were loaded under its name are compiled anew,
+// and keep their users, textures and values. A packed file of that name comes first. False: it
+// can't be read or has errors, and they stay as they were.
+[[nodiscard]] bool ReloadShaderInScene(SceneRecord& scene, std::string_view path);
+// The same in all scenes. A failure ends the game with the next frame.
+void ReloadShader(Session& session, std::string_view path);

@@ -79,7 +79,10 @@ std::shared_ptr<VertexBuffer> MakeDome(RenderDevice& device) {
     constexpr float radius = 500;
     constexpr int segments = 32;
     Object3D sphere;
-    CreateSphereMeshMapped(sphere, radius, segments, 0);
+    CreateEnviroMeshMapped(sphere, radius, segments, 0);
+    for (ObjectVertex& vertex : sphere.vertices) {
+        vertex.v = 1 - vertex.v; // the effect has the sky, the top of the picture, at +y
+    }
     auto buffer = std::make_shared<VertexBuffer>();
     VertexBufferSetDevice(*buffer, device);
     if (!FillVertexBuffer(
@@ -107,6 +110,7 @@ void DrawSkyDome(RenderDevice& device, SkyDome& dome, const DayNight& time, int 
     Mat4RotateEulerDegrees(upright, 0, 0, 180);
     SetWorldMatrix(device, upright);
     SetRenderState(device, renderDepth, depthOff);
+    SetRenderState(device, renderCull, cullNone);
     SetEffectTexture(buffer.get(), "Tex", texture);
     SetEffectTexture(buffer.get(), "Noise", noiseTexture);
     SetEffectConstant(buffer.get(), "KOEF", {time.night, time.red, 0});

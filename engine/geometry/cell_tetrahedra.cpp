@@ -13,7 +13,7 @@ CellEdge EdgeBetween(int a, int b) {
     constexpr std::array<int8_t, 8> kindOfAxes = {0,      alongX,     alongY,     diagonalXY,
                                                   alongZ, diagonalXZ, diagonalYZ, 0};
     const auto [x, y, z] = CornerOffset(node);
-    return {kindOfAxes[a ^ b], static_cast<int8_t>(x), static_cast<int8_t>(y),
+    return {kindOfAxes[a ^ b],      static_cast<int8_t>(x), static_cast<int8_t>(y),
             static_cast<int8_t>(z), static_cast<int8_t>(a), static_cast<int8_t>(b)};
 }
 

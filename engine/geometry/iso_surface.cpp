@@ -9,10 +9,10 @@
 #include <utility>
 #include <vector>
 
+#include "engine/geometry/cell_tetrahedra.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
-#include "engine/geometry/cell_tetrahedra.h"
 
 namespace {
 

@@ -15,8 +15,7 @@ const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view nam
     return found != files.end() ? &*found : nullptr;
 }
 
-std::string ExtractPackedFile(SceneProject& scene, std::string_view name,
-                              std::string_view folder) {
+std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder) {
     const PackedFile* found = FindPackedFile(scene, name);
     if (found == nullptr) {
         return {};
@@ -34,7 +33,7 @@ std::string ExtractPackedFile(SceneProject& scene, std::string_view name,
 void TakeBackExtractedFiles(SceneProject& scene) {
     for (PackedFile& file : scene.packedFiles) {
         auto data = file.extractedPath.empty() ? std::nullopt : ReadWholeFile(file.extractedPath);
-        if (data) {
+        if (data && !std::ranges::equal(*data, file.data)) {
             file.data = std::move(*data);
         }
     }

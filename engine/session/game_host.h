@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/session/screen_metrics.h"
 #include "platform/input/game_pads.h"
 #include "platform/input/keyboard.h"
 
@@ -33,6 +34,7 @@ struct GameHost {
     GameInput input;
 
     bool isPlayer = false;
+    ScreenMetrics screen;
 
     // Null: the first script function of sound makes one that plays into memory.
     std::shared_ptr<Mixer> mixer;

@@ -272,6 +272,10 @@ ScreenInfo CurrentScreen() {
         info.scale = screen->devicePixelRatio();
         info.dotsPerInch = screen->logicalDotsPerInch();
         info.refreshRate = screen->refreshRate();
+        info.wholeWidth = screen->size().width();
+        info.wholeHeight = screen->size().height();
+        info.widthMillimetres = screen->physicalSize().width();
+        info.heightMillimetres = screen->physicalSize().height();
     }
     return info;
 }

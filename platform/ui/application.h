@@ -73,6 +73,8 @@ struct ScreenInfo {
     double scale = 1;
     double dotsPerInch = 96; // of the text size that the user chose, 96 being the usual one
     double refreshRate = 60;
+    int wholeWidth = 0, wholeHeight = 0;                // with panels and docks, in points
+    double widthMillimetres = 0, heightMillimetres = 0; // 0: unknown
 };
 ScreenInfo CurrentScreen();
 

@@ -210,7 +210,7 @@ void PlaceVertices(MetaballField& field, const Samples& samples, const Surface& 
             const Vec3 normal = MetaballSurfaceNormal(field, place);
             ObjectVertex& vertex = field.object.vertices[i];
             SetPosition(vertex, place);
-            SetNormal(vertex, normal);
+            vertex.normal = normal;
             vertex.u = field.envmap ? (normal.x + 1) / 2 : (normal.x + normal.z) / 4 + 0.5f;
             vertex.v = field.envmap ? normal.y / 2 : (normal.y + 1) / 2;
             SetVertexColour(vertex, {1, 1, 1, 1});

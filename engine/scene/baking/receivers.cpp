@@ -65,6 +65,7 @@ std::vector<std::shared_ptr<VertexBuffer>> ProjectOntoReceivers(
         device.lightProjection.projectionBuffer = buffer;
         throwOnto(*receivers[i].mesh);
         if (buffer->drawIndexCount > 0) {
+            buffer->drawFilterOn = true; // each range has its own textures
             buffers[i] = buffer;
         }
     }

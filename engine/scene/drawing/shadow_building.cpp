@@ -8,6 +8,7 @@
 #include "engine/scene/drawing/screen_points.h"
 #include "engine/scene/drawing/shading_methods.h"
 #include "engine/scene/drawing/shadow_maps.h"
+#include "engine/scene/drawing/tetra_directions.h"
 #include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/view_culling.h"
@@ -99,10 +100,6 @@ bool DrawVolumes(ScenePass& pass, const PassLight& light) {
 // ---- Maps
 
 // Three of a lamp's maps look a little downwards, one looks up; see point_light_warp.h.
-constexpr std::array<Vec3, 4> lampDirections = {{{-1.0f / 6, -0.125f, 0.28867513f},
-                                                 {-1.0f / 6, -0.125f, -0.28867513f},
-                                                 {1.0f / 3, -0.125f, 0},
-                                                 {0, 0.375f, 0}}};
 constexpr float pictureAngle = 135; // of spot maps, in degrees
 
 // Maps of lamps by their class. Scripts know their textures by these targets.
@@ -197,8 +194,8 @@ MapView ViewOfMap(const ScenePass& pass, const PassLight& light, const CasterNot
         case LightKind::Daylight:
             return ViewOfSun(pass, light, notes, maps.format.side);
         case LightKind::Point:
-            return HasProbe(pass) ? MapView{light.position, lampDirections[map], 120, 0.8f}
-                                  : MapView{light.position, lampDirections[map], angle};
+            return HasProbe(pass) ? MapView{light.position, tetraDirections[map], 120, 0.8f}
+                                  : MapView{light.position, tetraDirections[map], angle};
         case LightKind::Spot:
             return {light.position, light.direction, angle};
         case LightKind::SpotMap:

@@ -39,6 +39,8 @@ void DrawVegetalShadows(DrawingState&, SceneRecord& scene) {
     Mat4TranslateVec(towardsSun, scene.lightDirection * -0.05f);
     SetWorldMatrix(device, towardsSun);
     SetOverlayStates(device, 8);
+    SetRenderState(device, renderMultiTextureA, 0); // the ground times the shadow
+    SetRenderState(device, renderMultiTextureB, 0);
     SetRenderState(device, renderAlphaTest, alphaTestOn);
     SetRenderState(device, renderAlphaTest, leafEdge);
     device.textureBase = scene.bumpMapping ? prelitTextureOffset : 0;

@@ -228,7 +228,8 @@ void Grow(Growth& growth, Segment segment) {
                        growth.random.Turned(segment.direction, range),
                        segment.length * params.scale};
     };
-    const int count = std::min(TruncateToInt(params.leaf * (bearsLeaves ? 2 : 5)), mostChildren) + 1;
+    const int count =
+        std::min(TruncateToInt(params.leaf * (bearsLeaves ? 2 : 5)), mostChildren) + 1;
     for (int i = 0; i < count && growth.segmentCount++ < mostSegments; i++) {
         const float along = growth.random.Fraction(1);
         const Segment branch = child((1 - along) * params.noding + along, params.distort);

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/render/lights.h"
+#include "engine/scene/plants/vegetation_generator.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/convert.h"
-#include "engine/scene/plants/vegetation_generator.h"
 
 namespace {
 
@@ -116,8 +116,6 @@ void PlaceTextureNumbers(VegetationObject& plant, const ProjectPlacement& placem
             texture = PlacedTexture(texture, placement);
         }
     }
-    std::ranges::copy(params.textures, plant.levelTextures.begin());
-    std::ranges::copy(params.bumpTextures, plant.levelBumpTextures.begin());
 }
 
 } // namespace

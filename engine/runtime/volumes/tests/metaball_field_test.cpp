@@ -44,7 +44,7 @@ TEST(MetaballField, BallIsARoundClosedSurface) {
         EXPECT_NEAR(Vec3Length(Vec3{ball.x, ball.y, ball.z} - centre), 0, 0.1);
         for (const ObjectVertex& vertex : ball.vertices) {
             ASSERT_NEAR(Vec3Length(Position(vertex)), 3, 0.1);
-            ASSERT_GT(Vec3Dot(Normal(vertex), Position(vertex)), 2.8f);
+            ASSERT_GT(Vec3Dot(vertex.normal, Position(vertex)), 2.8f);
         }
     }
 }

@@ -1,0 +1,36 @@
+#pragma once
+
+// Probes: all that is seen from one point, in one picture with a column for each longitude and a
+// row for each latitude. -y is at the top; +z, +x, -z and -x lie at 150, 240, 330 and 60 degrees
+// from the left, as in the probes of lamps.
+
+#include "engine/game/script_callbacks.h"
+#include "engine/math/vectors.h"
+
+struct ImageBuffer;
+
+struct ProbeRequest {
+    int probeTarget = 0; // gets the picture
+    int faceTarget = 0;  // each view is drawn into it first
+    Vec3 position;
+    ScriptCallback draw = {}; // draws each view; empty: DrawSceneToTarget does
+};
+
+// Of four wide views, or of six square ones. Cameras and device are as before. Nothing is drawn
+// unless the two are different targets that exist.
+void RenderTetraProbe(Session& session, const ProbeRequest& request);
+void RenderCubeProbe(Session& session, const ProbeRequest& request);
+
+// ---- For pictures of six views that lie in a cross of three columns and four rows
+
+struct ProbeFace {
+    Mat4 view;
+    Vec3 eye, target;
+    int column = 0, row = 0;
+    bool mirrorX = false, mirrorY = false;
+};
+// Faces 0 to 5 look along +z, -z, +x, -x, +y and -y; other numbers give face 0.
+ProbeFace ProbeFaceView(const Vec3& position, int face);
+
+// Turns a picture that was read from a target upside down, and makes it opaque.
+void RotateImage180(ImageBuffer& picture);
