@@ -1,0 +1,15 @@
+#pragma once
+
+// What the functions on clones share.
+
+#include "engine/scriptapi/arguments/scene_arguments.h"
+
+// From 0 to maximumClones. Clones beyond the count keep what they were, for when it grows again.
+void SetCloneCount(SceneRecord& scene, int count);
+// Those too.
+void ResetClones(SceneRecord& scene);
+
+// No value: the clone is free, or its source is gone.
+std::optional<ObjectRef> SourceOfClone(const SceneRecord& scene, const Clone& clone);
+// 0 without a source.
+float SourceRadius(SceneRecord& scene, const Clone& clone);
