@@ -48,7 +48,7 @@ struct MainWindowState : QMainWindow {
     KeyTable keys;
     Viewport* viewport = nullptr;
     ToolBar* toolBar = nullptr;
-    QPointer<QLabel> tip;
+    QPointer<QWidget> tip; // a label, which gets events until it is only a widget
 
     bool frameWanted = false;
     QTimer frameTimer;

@@ -129,7 +129,8 @@ void TestOwnSphere(const ScriptCall& call, Clone& clone) {
     CloneOcclusionBox& measured = StateOf(scene, *source).cloneOcclusion;
     if (!measured.computed) {
         Object3D& mesh = MeshOf(scene, *source);
-        const float radius = mesh.sphereRadius > 0 ? mesh.sphereRadius : ComputeBoundingSphere(mesh);
+        const float radius =
+            mesh.sphereRadius > 0 ? mesh.sphereRadius : ComputeBoundingSphere(mesh);
         measured = {true, radius, mesh.sphereCentre};
     }
     clone.optimizedOcclusion = true;
