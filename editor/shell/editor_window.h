@@ -1,13 +1,18 @@
 #pragma once
 
-// The editor's window: turns what the user does into commands and draws a frame when asked.
+// The editor's window, from the splash to the shutdown. It hands the user's input on, and after it
+// draws a frame and runs the commands that were posted. While nothing moves, nothing runs.
 
-#include <memory>
 #include <string>
+#include <vector>
 
 #include "editor/state/editor_program.h"
+#include "platform/ui/main_window.h"
 
-struct EditorWindowState;
+struct StartOptions {
+    std::vector<std::string> files = {}; // opened like dropped ones
+    bool quiet = false;                  // without the splash and the advices
+};
 
 class EditorWindow {
 public:
@@ -15,8 +20,22 @@ public:
     ~EditorWindow();
 
     // False: error says why nothing can be drawn.
-    [[nodiscard]] bool Open(std::string& error);
+    [[nodiscard]] bool Open(const StartOptions& options, std::string& error);
 
 private:
-    std::unique_ptr<EditorWindowState> state;
+    MainWindowEvents Events();
+    void FillWindow();
+    bool PrepareDevice(std::string& error);
+    void RunPass();
+    void RememberSize();
+    // False: the user is asked first, because changes would be lost.
+    bool MayClose();
+    void SaveBeforeClosing();
+
+    EditorProgram& program;
+    MainWindow window;
+    bool canDraw = false;
+    bool isInPass = false;
+    bool isAsking = false;     // about unsaved work
+    bool losesChanges = false; // the user agreed to that
 };

@@ -1,18 +1,17 @@
-// The editor's program:  brackfen [--still] [--picture FILE [--size WIDTHxHEIGHT]] [project file]
+// The editor's program:  brackfen [--quiet] [--picture FILE [--size WIDTHxHEIGHT]] [file]
 //
-// --still     the view doesn't turn by itself
-// --picture   draws the view into a PNG file, without a window, and ends
+// --quiet     starts without the splash and the advices
+// --picture   draws what the window would show below its bars into a PNG file, and ends
 
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 
-#include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/shell/editor_window.h"
 #include "editor/shell/picture_run.h"
 #include "editor/state/editor_program.h"
-#include "editor/viewport/object_view.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -22,7 +21,7 @@ namespace {
 struct CommandLine {
     std::string project; // empty: none
     PictureRun picture;  // without a path: open the window
-    bool still = false;
+    bool quiet = false;
     bool help = false;
     bool understood = true;
 };
@@ -41,8 +40,8 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
             line.understood = line.picture.width > 0 && line.picture.height > 0;
         } else if (argument == "--help" || argument == "-h") {
             line.help = true;
-        } else if (argument == "--still") {
-            line.still = true;
+        } else if (argument == "--quiet") {
+            line.quiet = true;
         } else if (!argument.starts_with("-") && line.project.empty()) {
             line.project = PathFromCommandLine(argument);
         } else {
@@ -58,33 +57,37 @@ int main(int argumentCount, char** arguments) {
     CommandLine line = ReadCommandLine(argumentCount, arguments);
     if (line.help || !line.understood) {
         std::fprintf(line.help ? stdout : stderr,
-                     "Usage: brackfen [--still] [--picture FILE [--size WIDTHxHEIGHT]] "
-                     "[project file]\n");
+                     "Usage: brackfen [--quiet] [--picture FILE [--size WIDTHxHEIGHT]] "
+                     "[file]\n");
         return line.help ? 0 : 2;
     }
-    if (const std::string problem = line.picture.path.empty() ? DisplayProblem() : "";
-        !problem.empty()) {
-        std::fprintf(stderr, "%s\n", problem.c_str());
-        return 1;
+    const bool needsWindow = line.picture.path.empty();
+    if (const std::string problem = DisplayProblem(); !problem.empty()) {
+        if (needsWindow) {
+            std::fprintf(stderr, "%s\n", problem.c_str());
+            return 1;
+        }
+        setenv("QT_QPA_PLATFORM", "offscreen", 1); // the picture has texts in the windows' font
     }
     EditorProgram program;
     program.folders = FindProgramFolders();
     CreateScene(program);
-    CurrentSession(program).editor->view->turning = !line.still;
+    Application application("Brackfen");
     std::string error;
-    if (!line.picture.path.empty()) {
+    if (!needsWindow) {
         line.picture.project = line.project;
         const bool drawn = DrawViewToFile(program, line.picture, error);
         std::fprintf(stderr, "%s", drawn ? "" : (error + "\n").c_str());
         return drawn ? 0 : 1;
     }
 
-    Application application("Brackfen");
     EditorWindow window(program);
-    if (!window.Open(error)) {
+    StartOptions options = {.quiet = line.quiet};
+    if (!line.project.empty()) {
+        options.files = {line.project};
+    }
+    if (!window.Open(options, error)) {
         ShowMessage({.text = error}, [](int) { QuitApplication(1); });
-    } else if (!line.project.empty()) {
-        OpenProjectFiles(program, {line.project});
     }
     return application.Run();
 }

@@ -1,14 +1,11 @@
 #include "editor/shell/picture_run.h"
 
 #include "editor/projects/editor_start.h"
+#include "editor/projects/new_scene.h"
+#include "editor/shell/editor_frame.h"
 #include "editor/projects/project_opening.h"
 #include "editor/state/editor_program.h"
-#include "editor/viewport/object_view.h"
-#include "engine/game/scene_render.h"
 #include "engine/image/png.h"
-#include "engine/scene/drawing/drawing_state.h"
-#include "engine/scene/drawing/scene_view.h"
-#include "engine/scene/secondary_scene.h"
 
 bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& error) {
     RenderDevice& device = program.device;
@@ -19,21 +16,17 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
         error = device.error;
         return false;
     }
-    std::unique_ptr<ObjectDrawing> object;
-    if (run.project.empty()) {
-        object = PrepareObjectDrawing(device, MakeSampleObject(), MakeSampleTexture(), error);
-        if (object == nullptr) {
-            return false;
-        }
-    } else if (!OpenProjectNow(program, run.project, error)) {
+    ResetEditorForNewScene(program);
+    if (!run.project.empty() && !OpenProjectNow(program, run.project, error)) {
         return false;
     }
-    Session& session = CurrentSession(program);
-    BeginFrame(device);
-    if (object != nullptr) {
-        DrawObjectView(device, *object, *session.editor->view);
-    } else {
-        DrawSceneView(session, run.width, run.height);
+    // What one frame finds out, such as where the camera stands, the next one shows.
+    constexpr int settlingFrames = 3;
+    for (int i = 0; i < settlingFrames; i++) {
+        if (!DrawEditorFrame(program, run.width, run.height)) {
+            error = device.error;
+            return false;
+        }
     }
     ImageBuffer picture;
     if (!ReadBackBuffer(device, picture)) {

@@ -1,6 +1,6 @@
 #pragma once
 
-// Draws the editor's view into a picture file, without a window.
+// Draws a frame of the editor into a picture file, without a window.
 
 #include <string>
 
@@ -8,7 +8,7 @@
 
 struct PictureRun {
     std::string path;    // a PNG file
-    std::string project; // what it shows; empty: the sample object
+    std::string project; // what it shows; empty: a new one
     int width = 1280;
     int height = 800;
     bool softwareDriver = false;

@@ -1,0 +1,187 @@
+// Each function here is a list of steps, and whatever joins the frame is one line in one of them.
+// A step does nothing where it has nothing to do, and calls RequestFrame while it moves.
+
+#include "editor/shell/editor_frame.h"
+
+#include <chrono>
+#include <thread>
+#include <utility>
+
+#include "editor/panel_kit/panel_column.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/modules.h"
+#include "editor/projects/project_opening.h"
+#include "editor/projects/scene_tab_bar.h"
+#include "editor/shell/context_menu.h"
+#include "editor/shell/frame_labels.h"
+#include "editor/shell/map_key_tools.h"
+#include "editor/shell/selection_keys.h"
+#include "editor/shell/shortcuts.h"
+#include "editor/shell/window_input.h"
+#include "editor/shell/window_layout.h"
+#include "editor/state/active_modes.h"
+#include "engine/game/game_playing.h"
+#include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
+#include "engine/scene/updating/scene_update.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+// Textures come in while the scene is shown already.
+void TakeLoadedTextures(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    if (LoadDeferredTextures(scene)) {
+        if (scene.textureLoading == nullptr) {
+            ReleaseLoadData(scene);
+        }
+        RequestFrame(program);
+    }
+}
+
+// Whatever a scene or a script has left.
+void PrepareFlatDrawing(EditorProgram& program) {
+    RenderDevice& device = program.device;
+    Flush2DBatch(device);
+    SetScreenTarget(device);
+    SetRenderState(device, renderTarget, passRender);
+    SetRenderState(device, renderStencil, stencilOff);
+    SetRenderState(device, renderMultiTextureA, 0);
+    SetRenderState(device, renderMultiTextureB, 0);
+    SetFullViewport(program);
+}
+
+void Prepare3DDrawing(EditorProgram& program) {
+    RenderDevice& device = program.device;
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderCull, cullBack);
+    SetRenderState(device, renderDepth, depthOn);
+    Set3DViewport(program);
+}
+
+void DrawPanelColumn(EditorProgram& program) {
+    const ScopedValue shown(program.layout.panelColumnShown, IsPanelColumnVisible(program));
+    UpdatePanels(program, {.moduleRuns = InAnyMode(program, Mode::Module)});
+}
+
+void TurnViewByMouse(EditorProgram& program) {
+    struct Pointer {
+        int x = 0, y = 0;
+    };
+    const EditorInput& input = program.input;
+    const Pointer last = std::exchange(program.shares.Get<Pointer>(), {input.mouseX, input.mouseY});
+    if (input.mouseButtons[leftButton] && !input.pressed[leftButton] && !input.panelMouseCapture) {
+        OrbitScene(CurrentScene(program), input.mouseX - last.x, input.mouseY - last.y);
+    }
+    ZoomScene(CurrentScene(program), -input.wheelStep);
+}
+
+// ---- The steps
+
+void Advance(EditorProgram& program) {
+    TakeLoadedTextures(program);
+    RunHeldKeys(program);
+    if (!InAnyMode(program, Mode::Locked)) {
+        KeepObjectCurrent(program);
+        ApplyMapKeyTool(program);
+        UpdateScene(CurrentScene(program));
+    }
+    UpdateGameHost(program);
+}
+
+void DrawEditedScene(EditorProgram& program) {
+    const EditorLayout& layout = program.layout;
+    DrawSceneView(*CurrentSession(program).drawing, CurrentScene(program), layout.viewportWidth,
+                  layout.viewportHeight - layout.viewTop);
+}
+
+// What LOOP draws lies over the scene. False: the script has presented the frame itself.
+bool DrawAndPlayGame(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    // A script that drew the last frame will draw this one, too.
+    const bool drawsFirst = !session.game->scriptFramePresented;
+    if (drawsFirst) {
+        DrawGameView(session);
+    }
+    PlayGames(program);
+    RequestFrame(program);
+    if (!drawsFirst && !session.game->scriptFramePresented && session.game->gameRunActive) {
+        DrawGameView(session);
+    }
+    return !session.game->scriptFramePresented;
+}
+
+void DrawModule(EditorProgram& program) {
+    ClearTarget(program.device, 0, 0, 0, 1);
+    RunModuleFrame(program);
+    RequestFrame(program);
+}
+
+// From back to front. Each takes the mouse while it is under the pointer.
+void DrawInterface(EditorProgram& program) {
+    PrepareFlatDrawing(program);
+    if (!InAnyMode(program, Mode::Module)) {
+        RunAnimationPrompt(program);
+        DrawUndoLabel(program);
+        DrawDebugModeLabel(program);
+    }
+    DrawPanelColumn(program);
+    SetFullViewport(program);
+    RunModuleTitle(program);
+    RunSceneTabBar(program);
+}
+
+// What the interface has left of the mouse.
+void UseMouseInView(EditorProgram& program) {
+    Prepare3DDrawing(program);
+    if (!InAnyMode(program, Mode::Game | Mode::Module)) {
+        TurnViewByMouse(program);
+    }
+    OpenContextMenuOnRelease(program);
+}
+
+void Present(EditorProgram& program) {
+    SetScreenTarget(program.device);
+    PresentFrame(program.device);
+    if (program.device.status == GpuStatus::DeviceLost) {
+        RequestFrame(program);
+    }
+    std::this_thread::sleep_for(
+        std::chrono::milliseconds(CurrentEditor(program).viewOptions.frameDelayMilliseconds));
+}
+
+void Draw(EditorProgram& program) {
+    BeginFrame(program.device);
+    Prepare3DDrawing(program);
+    if (InAnyMode(program, Mode::Module)) {
+        DrawModule(program);
+    } else if (!InAnyMode(program, Mode::Game)) {
+        DrawEditedScene(program);
+    } else if (!DrawAndPlayGame(program)) {
+        return;
+    }
+    DrawInterface(program);
+    UseMouseInView(program);
+    Present(program);
+}
+
+} // namespace
+
+bool DrawEditorFrame(EditorProgram& program, int width, int height) {
+    StartFrameClock(program);
+    if (width > 0 && height > 0 && !IsSceneBusy(program)) {
+        // Also brings back what a lost GPU had.
+        if (!CreateOrResizeDevice(program.device, width, height)) {
+            return false;
+        }
+        AdvanceSceneTabBar(program);
+        RelayoutWindows(program, width, height);
+        FindCursorRegion(program);
+        Advance(program);
+        Draw(program);
+        UpdateStatusTip(program);
+    }
+    FinishFrameInput(program);
+    return true;
+}

@@ -1,0 +1,49 @@
+#include "editor/shell/key_stepping.h"
+
+#include <algorithm>
+
+#include "editor/state/editor_program.h"
+#include "engine/animation/bone_pose.h"
+#include "engine/animation/keyframe_playback.h"
+#include "engine/edit/core/targets.h"
+#include "engine/mesh/vertex_keys.h"
+#include "engine/scene/object_tables.h"
+
+void StepBonesKey(EditorProgram& program, int step) {
+    constexpr int lastKey = 1023;
+    SceneRecord& scene = CurrentScene(program);
+    int& key = CurrentEditor(program).modes.bonesKey;
+    key = std::clamp(key + step, 0, lastKey);
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (current && !current->added && scene.worldSkeletons[current->index] != nullptr) {
+        Skeleton& skeleton = *scene.worldSkeletons[current->index];
+        ReadBonesKey(skeleton, key);
+        ComputeRestPose(skeleton);
+    }
+}
+
+void StepAnimationKey(EditorProgram& program, int step) {
+    SceneRecord& scene = CurrentScene(program);
+    KeyframeTrack& track = scene.keyframeTrack;
+    const int key = std::clamp(track.currentKey + step, 0, AnimationKeyCount(track));
+    if (key != track.currentKey) {
+        AnimatedScene animated = AnimatedSceneOf(scene);
+        ApplyKeyframeColumn(track, animated, key);
+        track.currentKey = key;
+    }
+}
+
+void StepVertexKey(EditorProgram& program, int step) {
+    SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!current || MeshOf(scene, *current).keys.empty()) {
+        return;
+    }
+    Object3D& mesh = MeshOf(scene, *current);
+    SceneObjectState& state = StateOf(scene, *current);
+    state.morphKey1 = state.morphKey2 = std::clamp(state.morphKey1 + step, 0, KeyCount(mesh) - 1);
+    state.morphBlend = 0;
+    if (!scene.superRender) {
+        ApplyAnimationKey(mesh, state.morphKey1);
+    }
+}

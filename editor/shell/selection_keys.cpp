@@ -1,0 +1,167 @@
+#include "editor/shell/selection_keys.h"
+
+#include <utility>
+
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+
+namespace {
+
+int EditedObjectCount(const SceneRecord& scene) {
+    return scene.editTargetAdded ? AddedObjectCount(scene) : WorldObjectCount(scene);
+}
+
+void MarkVertices(Object3D& mesh, int mark) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.keyFlag = mark;
+    }
+}
+
+void MarkFaces(Object3D& mesh, int16_t mark) {
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = mark;
+    }
+}
+
+bool IsInShownGroup(const SceneRecord& scene, const Object3D& mesh) {
+    const auto isGroup = [&](int group) {
+        return group >= 0 && group < static_cast<int>(scene.partitionCells.size());
+    };
+    return !isGroup(mesh.sceneId) || !isGroup(scene.currentGroup) ||
+           (scene.partitionCells[scene.currentGroup] >> mesh.sceneId & 1) != 0;
+}
+
+void SelectAllParts(Edit& edit, Object3D& mesh) {
+    if (edit.scene.vertexSelectMode) {
+        MarkVertices(mesh, 1);
+    }
+    if (edit.scene.faceSelectMode) {
+        MarkFaces(mesh, 1);
+    }
+    mesh.changed = true;
+    JournalLine(edit, "TAGALL");
+}
+
+void SelectAllObjects(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    scene.multiSelectMode = true;
+    for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
+        if (IsInShownGroup(scene, MeshOf(std::as_const(scene), object))) {
+            StateOf(scene, object).selected = true;
+        }
+    }
+    JournalLine(edit, scene.editTargetAdded ? "ALLADDED" : "ALLWORLD");
+}
+
+void SelectVerticesOfFaces(Object3D& mesh) {
+    MarkVertices(mesh, 0);
+    for (const ObjectFace& face : mesh.faces) {
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            mesh.vertices[vertex].keyFlag |= face.mark != 0 ? 1 : 0;
+        }
+    }
+}
+
+void SelectFacesOfVertices(Object3D& mesh) {
+    const auto isMarked = [&](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = isMarked(face.n0) || isMarked(face.n1) || isMarked(face.n2) ? 1 : 0;
+    }
+}
+
+void TogglePartSelection(EditorProgram& program, bool& mode, bool& otherMode,
+                         void (*takeSelection)(Object3D&), std::string_view tip) {
+    SceneRecord& scene = CurrentScene(program);
+    CurrentEditor(program).modes.shapeEditState = -1;
+    const bool takesOver = std::exchange(otherMode, false);
+    mode = takesOver || !mode;
+    if (const std::optional<ObjectRef> current = CurrentObject(scene); current && takesOver) {
+        Object3D& mesh = MeshOf(scene, *current);
+        takeSelection(mesh);
+        mesh.changed = true;
+    }
+    if (mode) {
+        ShowStatusText(program, tip);
+    }
+}
+
+} // namespace
+
+void SelectEverything(EditorProgram& program) {
+    Edit edit = CurrentEdit(program);
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (current && (scene.vertexSelectMode || scene.faceSelectMode) && !scene.multiSelectMode) {
+        SelectAllParts(edit, MeshOf(scene, *current));
+    } else if (EditedObjectCount(scene) > 0) {
+        SelectAllObjects(edit);
+    }
+}
+
+void UnmarkAllObjects(EditorProgram& program) {
+    ClearObjectMarks(CurrentScene(program));
+}
+
+void UnmarkAllParts(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& mesh : *table) {
+            if (HasSelectedFaces(*mesh) || HasSelectedVertices(*mesh)) {
+                MarkFaces(*mesh, 0);
+                MarkVertices(*mesh, 0);
+                mesh->changed = true;
+            }
+        }
+    }
+}
+
+void StepCurrentObject(EditorProgram& program, int step) {
+    SceneRecord& scene = CurrentScene(program);
+    const ObjectRef next = {scene.editTargetAdded, scene.selectedObjectIndex[0] + step};
+    if (ObjectExists(scene, next)) {
+        MakeCurrent(scene, next);
+    }
+}
+
+void CycleCurrentObject(EditorProgram& program, int step) {
+    SceneRecord& scene = CurrentScene(program);
+    if (const int count = EditedObjectCount(scene); count > 0) {
+        const int index = std::max(scene.selectedObjectIndex[0], 0);
+        MakeCurrent(scene, {scene.editTargetAdded, (index + step + count) % count});
+    }
+}
+
+void SwapSelectedObjects(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    if (SecondObject(scene)) {
+        std::swap(scene.selectedObjectIndex[0], scene.selectedObjectIndex[1]);
+    }
+}
+
+void ToggleVertexSelection(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    TogglePartSelection(program, scene.vertexSelectMode, scene.faceSelectMode,
+                        SelectVerticesOfFaces, "SELECT VERTICES");
+}
+
+void ToggleFaceSelection(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    TogglePartSelection(program, scene.faceSelectMode, scene.vertexSelectMode,
+                        SelectFacesOfVertices, "SELECT FACES");
+}
+
+void KeepObjectCurrent(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    int& index = scene.selectedObjectIndex[0];
+    if (scene.vegetalEditMode || WorldObjectCount(scene) + AddedObjectCount(scene) == 0) {
+        return;
+    }
+    if (!ObjectExists(scene, {scene.editTargetAdded, index})) {
+        const bool isInOtherTable = ObjectExists(scene, {!scene.editTargetAdded, index});
+        scene.editTargetAdded = isInOtherTable ? !scene.editTargetAdded : scene.worldObjects.empty();
+        index = isInOtherTable ? index : 0;
+    }
+    if (!scene.editTargetAdded && scene.worldSkeletons[index] == nullptr) {
+        scene.bonesEditMode = false;
+    }
+}

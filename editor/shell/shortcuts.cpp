@@ -1,0 +1,225 @@
+#include "editor/shell/shortcuts.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "editor/history/run_edit.h"
+#include "editor/projects/game_commands.h"
+#include "editor/shell/key_stepping.h"
+#include "editor/shell/map_key_tools.h"
+#include "editor/shell/screenshots.h"
+#include "editor/shell/selection_keys.h"
+#include "editor/shell/view_keys.h"
+#include "editor/shell/window_layout.h"
+#include "editor/state/active_modes.h"
+#include "engine/edit/objects/bank_objects.h"
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+// Exactly these modifiers are held.
+enum Modifiers : unsigned { alone = 0, shift = 1, ctrl = 2 };
+
+enum class Fires { Once, Repeating, OnRelease };
+
+struct Shortcut {
+    int key;
+    unsigned modifiers;
+    unsigned unless; // modes
+    void (*run)(EditorProgram&, int value);
+    int value = 0;
+    Fires fires = Fires::Once;
+    bool (*applies)(EditorProgram&) = nullptr; // a further condition
+};
+
+constexpr int F(int number) {
+    return Key::F1 + number - 1;
+}
+
+// ---- What they do
+
+template <void (*action)(EditorProgram&)>
+void Just(EditorProgram& program, int) {
+    action(program);
+}
+
+// The modifiers belong to the shortcut: they choose no variant of the command.
+void Post(EditorProgram& program, int id) {
+    PostCommand(program, id, {});
+}
+
+// The right Shift key makes an object of the bank, the left one fills the bank.
+void UseBank(EditorProgram& program, int bank) {
+    const bool creates = HeldKeysOf(Keys(program)).rightShift;
+    RunEdit(program, CommandId::AddObjectStep, [creates, bank](Edit& edit) {
+        return creates ? CreateFromBank(edit, bank) : StoreIntoBank(edit, bank);
+    });
+}
+
+void OpenProperties(EditorProgram& program, int) {
+    constexpr int attributesCommand = 40055;
+    const SceneRecord& scene = CurrentScene(program);
+    if (scene.lightEditMode && scene.selectedLightIndex >= 0) {
+        Post(program, CommandId::LightParameters);
+    } else if (CurrentObject(scene)) {
+        Post(program, attributesCommand);
+    }
+}
+
+// ---- When
+
+template <unsigned modes>
+bool In(EditorProgram& program) {
+    return InAnyMode(program, modes);
+}
+
+template <int key>
+bool With(EditorProgram& program) {
+    return Keys(program).keyStates[key] != 0;
+}
+
+bool OverView(EditorProgram& program) {
+    return program.input.cursorRegion == CursorRegion::Viewport;
+}
+
+// The panels scroll by the Tab key.
+bool BesidePanels(EditorProgram& program) {
+    return program.input.cursorRegion != CursorRegion::PanelColumn;
+}
+
+// Space is also held for drags and for variants of commands, and then does nothing else.
+struct SpaceKey {
+    bool spaceReleaseArmed = false;
+};
+
+bool IsSpaceAlone(EditorProgram& program) {
+    return program.shares.Get<SpaceKey>().spaceReleaseArmed && OverView(program);
+}
+
+constexpr unsigned notEditing = Mode::Locked | Mode::Typing;
+constexpr unsigned noCtrlKeys = notEditing | Mode::Mapper;
+constexpr unsigned noMeshKeys = notEditing | Mode::OrientationCheck;
+constexpr unsigned noBankKeys = notEditing | Mode::Mapper | Mode::Faces | Mode::FaceCreation;
+constexpr unsigned noPartKeys = noMeshKeys | Mode::Spray | Mode::Mapper | Mode::FaceCreation |
+                                Mode::Deforming | Mode::Rendered | Mode::Sculpt;
+constexpr unsigned noCycling = notEditing | Mode::Mapper | Mode::FaceCreation | Mode::Multiple |
+                               Mode::Sculpt | Mode::Deforming;
+constexpr unsigned noPlaying = Mode::Faces | Mode::Vertices | Mode::Mapper | Mode::Lights |
+                               Mode::Sculpt | Mode::Module | Mode::Working;
+constexpr unsigned noProperties = noMeshKeys | Mode::Multiple | Mode::GizmoDrag | Mode::MeshParts |
+                                  Mode::Deforming | Mode::Shape | Mode::Paths | Mode::Sculpt |
+                                  Mode::Spray | Mode::Mapper;
+constexpr int wholeWay = 1 << 20;
+
+// The first one that fits runs.
+constexpr Shortcut shortcuts[] = {
+    // The window and the view.
+    {F(2), alone, Mode::None, Just<TogglePanelColumn>},
+    {F(5), alone, Mode::CodeEditor | Mode::Working, Just<CycleDisplayMode>},
+    {F(7), alone, Mode::CodeEditor | Mode::Working, StepShadingMethod, 1},
+    {F(7), shift, Mode::CodeEditor | Mode::Working, StepShadingMethod, -1},
+    {F(9), alone, Mode::Game | Mode::CodeEditor, Post, CommandId::BankBrowser},
+    {F(12), alone, Mode::None, Just<TakeWindowScreenshot>},
+    {Key::PadMultiply, alone, notEditing | Mode::Rendered | Mode::Sculpt, Just<ToggleSceneInfo>},
+
+    // Projects and their games.
+    {'O', ctrl, notEditing, Post, CommandId::Load},
+    {'S', ctrl, notEditing, Post, CommandId::Save},
+    {F(3), alone, noPlaying, Just<DoPlayGame>},
+    {Key::Tab, shift, Mode::CodeEditor, Just<RestartGameInEditor>, 0, Fires::Once, In<Mode::Game>},
+
+    // Keys of bones, of the animation and of vertices.
+    {Key::Backspace, alone, notEditing, StepBonesKey, -wholeWay, Fires::Once, With<'H'>},
+    {Key::Left, alone, notEditing, StepBonesKey, -1, Fires::Repeating, With<'H'>},
+    {Key::Right, alone, notEditing, StepBonesKey, 1, Fires::Repeating, With<'H'>},
+    {Key::PageUp, alone, notEditing, StepAnimationKey, -1, Fires::Repeating, With<'J'>},
+    {Key::PageDown, alone, notEditing, StepAnimationKey, 1, Fires::Repeating, With<'J'>},
+    {Key::Left, alone, notEditing, StepVertexKey, -1, Fires::Repeating, With<'Q'>},
+    {Key::Right, alone, notEditing, StepVertexKey, 1, Fires::Repeating, With<'Q'>},
+
+    // Edits.
+    {'Z', ctrl, Mode::Locked | Mode::Mapper | Mode::CodeEditor, Post, CommandId::Undo,
+     Fires::Repeating},
+    {'0', ctrl, noCtrlKeys, Post, CommandId::Merge},
+    {'1', ctrl, noCtrlKeys, Post, 40089}, // Center
+    {'2', ctrl, noCtrlKeys, Post, 486},   // Bound
+    {'3', ctrl, noCtrlKeys, Post, CommandId::Duplicate},
+    {'4', ctrl, noCtrlKeys, Post, 264},   // Detach
+    {'5', ctrl, noCtrlKeys, Post, 40126}, // Invert Normals
+    {'6', ctrl, noCtrlKeys, Post, 40085}, // Optimize
+    {'7', ctrl, noCtrlKeys, Post, 40150}, // Apply
+    {'8', ctrl, noCtrlKeys, Post, 40034}, // Add Boolean
+    {'9', ctrl, noCtrlKeys, Post, 40035}, // Sub Boolean
+    {'E', alone, noMeshKeys, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
+    {Key::Delete, alone, noMeshKeys | Mode::Rendered | Mode::GizmoDrag, Post, CommandId::Delete,
+     Fires::OnRelease, OverView},
+    {Key::Space, alone, noProperties, OpenProperties, 0, Fires::OnRelease, IsSpaceAlone},
+    {'1', shift, noBankKeys, UseBank, 0},
+    {'2', shift, noBankKeys, UseBank, 1},
+    {'3', shift, noBankKeys, UseBank, 2},
+    {'4', shift, noBankKeys, UseBank, 3},
+    {'R', alone, noMeshKeys | Mode::Mapper, Just<StartMapRotation>, 0, Fires::Once,
+     In<Mode::Faces>},
+    {'S', alone, noMeshKeys | Mode::Mapper, Just<StartMapScaling>, 0, Fires::Once, In<Mode::Faces>},
+    {'T', alone, noMeshKeys, Just<StartMapMove>, 0, Fires::Once, In<Mode::Faces>},
+
+    // The selection.
+    {'A', ctrl, noCtrlKeys | Mode::Deforming, Just<SelectEverything>},
+    {'Q', ctrl, noCtrlKeys | Mode::Deforming, Just<UnmarkAllObjects>},
+    {Key::Down, ctrl, noCtrlKeys | Mode::Deforming, StepCurrentObject, 1, Fires::Repeating},
+    {Key::Right, ctrl, noCtrlKeys | Mode::Deforming, StepCurrentObject, 1, Fires::Repeating},
+    {Key::Up, ctrl, noCtrlKeys | Mode::Deforming, StepCurrentObject, -1, Fires::Repeating},
+    {Key::Left, ctrl, noCtrlKeys | Mode::Deforming, StepCurrentObject, -1, Fires::Repeating},
+    {Key::Tab, alone, noCycling, CycleCurrentObject, 1, Fires::Repeating, BesidePanels},
+    {Key::Tab, shift, noCycling, CycleCurrentObject, -1, Fires::Repeating, BesidePanels},
+    {Key::Tab, ctrl, noCycling, Just<SwapSelectedObjects>},
+    {'V', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Just<ToggleVertexSelection>},
+    {'F', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Just<ToggleFaceSelection>},
+    {'R', ctrl | shift, noPartKeys, Just<UnmarkAllParts>, 0, Fires::Once,
+     In<Mode::Faces | Mode::Vertices>},
+};
+
+bool IsMoment(Fires fires, const KeyEvent& event) {
+    if (fires == Fires::OnRelease) {
+        return !event.down;
+    }
+    return event.down && (!event.repeated || fires == Fires::Repeating);
+}
+
+void WatchSpace(EditorProgram& program, const KeyEvent& event) {
+    if (event.down && !event.repeated) {
+        program.shares.Get<SpaceKey>().spaceReleaseArmed = event.key == Key::Space;
+    }
+}
+
+} // namespace
+
+bool RunShortcut(EditorProgram& program, const KeyEvent& event) {
+    WatchSpace(program, event);
+    const HeldKeys held = HeldKeysOf(Keys(program));
+    if (held.alt) {
+        return false; // Alt opens menus, and AltGr types characters
+    }
+    const unsigned modifiers = (held.shift ? shift : alone) | (held.ctrl ? ctrl : alone);
+    const unsigned modes = ActiveModes(program);
+    const Shortcut* found = std::ranges::find_if(shortcuts, [&](const Shortcut& shortcut) {
+        return shortcut.key == event.key && shortcut.modifiers == modifiers &&
+               (shortcut.unless & modes) == 0 && IsMoment(shortcut.fires, event) &&
+               (shortcut.applies == nullptr || shortcut.applies(program));
+    });
+    if (found == std::end(shortcuts)) {
+        return false;
+    }
+    found->run(program, found->value);
+    return true;
+}
+
+void RunHeldKeys(EditorProgram& program) {
+    const EditorInput& input = program.input;
+    if (input.pressed != std::array<bool, 3>{} || input.mouseButtons != std::array<bool, 3>{} ||
+        input.wheelStep != 0) {
+        program.shares.Get<SpaceKey>().spaceReleaseArmed = false;
+    }
+    PanCameraByKeys(program);
+    CountCloneFacesByKeys(program);
+}

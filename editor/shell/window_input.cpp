@@ -1,0 +1,114 @@
+#include "editor/shell/window_input.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+#include "editor/shell/shortcuts.h"
+#include "editor/shell/window_layout.h"
+#include "platform/system/machine.h"
+
+namespace {
+
+// The program's share.
+struct WindowInput {
+    bool pointerIsIn = false;
+    bool hasNews = false;
+    std::vector<int> unseenPresses; // keys that went down since the last frame
+    std::vector<int> lateReleases;  // those of them that are up again
+    double frameEndSeconds = 0;
+};
+
+int IndexOfButton(MouseButton button) {
+    return button == MouseButton::Left     ? leftButton
+           : button == MouseButton::Right  ? rightButton
+           : button == MouseButton::Middle ? middleButton
+                                           : -1;
+}
+
+bool IsModifier(int key) {
+    return key >= Key::LeftShift && key <= Key::RightAlt;
+}
+
+} // namespace
+
+void TakeMouseEvent(EditorProgram& program, const MouseEvent& event) {
+    WindowInput& window = program.shares.Get<WindowInput>();
+    EditorInput& input = program.input;
+    window.pointerIsIn = event.action != MouseAction::Leave;
+    window.hasNews = true;
+    input.mouseX = event.x;
+    input.mouseY = event.y;
+    const int button = IndexOfButton(event.button);
+    if (event.action == MouseAction::Wheel) {
+        input.wheelStep -= event.wheel;
+    } else if (event.action == MouseAction::Press && button >= 0) {
+        input.mouseButtons[button] = input.pressed[button] = true;
+        input.doubleClicked = input.doubleClicked || (event.doubleClick && button == leftButton);
+    } else if (event.action == MouseAction::Release && button >= 0) {
+        input.mouseButtons[button] = false;
+        input.released[button] = true;
+    }
+    RequestFrame(program);
+}
+
+void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
+    WindowInput& window = program.shares.Get<WindowInput>();
+    window.hasNews = true;
+    RequestFrame(program);
+    if (event.key <= 0 || IsModifier(event.key)) {
+        return;
+    }
+    int& state = Keys(program).keyStates[event.key];
+    if (event.down) {
+        std::erase(window.lateReleases, event.key);
+    }
+    if (RunShortcut(program, event)) {
+        state = 0;
+    } else if (event.down && !event.repeated) {
+        window.unseenPresses.push_back(event.key);
+    } else if (!event.down && std::erase(window.unseenPresses, event.key) > 0) {
+        state = 1;
+        window.lateReleases.push_back(event.key);
+    }
+}
+
+void StartFrameClock(EditorProgram& program) {
+    constexpr double framesEachSecond = 60;
+    constexpr double shortestRestSeconds = 0.05;
+    constexpr float longestFrame = 100;
+    constexpr float phaseOfFrame = 0.1f, wholePhase = 96 * std::numbers::pi_v<float>;
+    EditorInput& input = program.input;
+    const double now = ClockSeconds();
+    const auto frames =
+        static_cast<float>((now - std::exchange(input.seconds, now)) * framesEachSecond);
+    const bool hasRested =
+        now - program.shares.Get<WindowInput>().frameEndSeconds > shortestRestSeconds;
+    if (hasRested) {
+        program.statusTip.statusTipHold = std::max(program.statusTip.statusTipHold - frames, 0.0f);
+    }
+    input.frameStepFactor = hasRested || frames > longestFrame ? 1 : frames;
+    input.framePhase =
+        std::fmod(input.framePhase + phaseOfFrame * input.frameStepFactor, wholePhase);
+}
+
+void FindCursorRegion(EditorProgram& program) {
+    EditorInput& input = program.input;
+    input.cursorRegion = program.shares.Get<WindowInput>().pointerIsIn
+                             ? HitTestCursorRegion(program.layout, input.mouseX, input.mouseY)
+                             : CursorRegion::Elsewhere;
+}
+
+void FinishFrameInput(EditorProgram& program) {
+    WindowInput& window = program.shares.Get<WindowInput>();
+    for (const int key : std::exchange(window.lateReleases, {})) {
+        Keys(program).keyStates[key] = 0;
+    }
+    window.unseenPresses.clear();
+    EndInputFrame(program.input);
+    if (std::exchange(window.hasNews, false)) {
+        RequestFrame(program);
+    }
+    window.frameEndSeconds = ClockSeconds();
+}

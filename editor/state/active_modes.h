@@ -1,0 +1,61 @@
+#pragma once
+
+// The editor's modes as bits, for conditions that name many of them:
+//
+//     if (!InAnyMode(program, Mode::Game | Mode::Typing)) ...
+
+struct EditorProgram;
+
+namespace Mode {
+enum : unsigned {
+    None = 0,
+    Game = 1 << 0,
+    Module = 1 << 1,
+    Working = 1 << 2, // long work runs, or a project is being opened
+    Rendered = 1 << 3, // baked light is shown
+    Added = 1 << 4,    // added objects are edited
+    Multiple = 1 << 5,
+    Faces = 1 << 6,
+    Vertices = 1 << 7,
+    FaceCreation = 1 << 8,
+    Lights = 1 << 9,
+    Vegetals = 1 << 10,
+    Shape = 1 << 11,
+    Paths = 1 << 12,
+    Bend = 1 << 13,
+    Stretch = 1 << 14,
+    PasteVegetals = 1 << 15,
+    PasteAdded = 1 << 16,
+    Spray = 1 << 17,
+    Mapper = 1 << 18,
+    Brush = 1 << 19,
+    Sculpt = 1 << 20,
+    TagMapping = 1 << 21,
+    OrientationCheck = 1 << 22,
+    GizmoDrag = 1 << 23,
+    CodeEditor = 1 << 24, // of scripts or of effects
+    CommandLine = 1 << 25,
+    BankBrowser = 1 << 26,
+
+    Deforming = Bend | Stretch,
+    Pasting = PasteVegetals | PasteAdded,
+    MeshParts = Faces | Vertices | FaceCreation,
+    Typing = CodeEditor | CommandLine,
+    Locked = Game | Module | Working, // the project can't be edited
+};
+}
+
+// Those of the shown tab.
+unsigned ActiveModes(EditorProgram& program);
+inline bool InAnyMode(EditorProgram& program, unsigned modes) {
+    return (ActiveModes(program) & modes) != 0;
+}
+
+// After a project was opened, or a new one begun.
+void ResetEditModes(EditorProgram& program);
+void LeaveLightEditMode(EditorProgram& program);
+void EndCurveAndStretchModes(EditorProgram& program);
+
+// Ends a multiple selection that has fewer than two objects; a single one becomes the current one.
+// For commands that mark objects by a rule.
+void CollapseMultiSelection(EditorProgram& program);
