@@ -127,8 +127,20 @@ void DoPlayGame(EditorProgram& program) {
         StopGame(program);
     } else if (HasTemporaryNodes(scene)) {
         ShowMessageText(program, "You cannot run animation with Temporary Nodes active.");
-    } else if (scene.sceneLoaded && !StartGameRun(session)) {
-        ShowScriptError(program, session);
+    } else {
+        SetWaitCursor(program);
+        UpdateGameHost(program);
+        if (!StartGameRun(session)) {
+            ShowScriptError(program, session);
+        }
+    }
+    RequestFrame(program);
+}
+
+void RestartGameInEditor(EditorProgram& program) {
+    StopGame(program);
+    if (CurrentSession(program).game->error.empty()) {
+        DoPlayGame(program);
     }
 }
 

@@ -11,6 +11,9 @@ GameHost& UpdateGameHost(EditorProgram& program);
 // Starts the game of the shown tab, or stops it.
 void DoPlayGame(EditorProgram& program);
 
+// Stops the game that runs, and starts it anew.
+void RestartGameInEditor(EditorProgram& program);
+
 // Before anything that needs the project as it is edited.
 void StopGame(EditorProgram& program);
 // Before the program ends. Nobody reads messages any more.

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "editor/canvas/canvas.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
@@ -188,17 +190,6 @@ void EndModule(EditorProgram& program) {
     SetShadersMethod(edited, module->savedShadersMethod);
 }
 
-// ---- The title bar
-
-int TitleHeight(const EditorProgram& program) {
-    return program.tabBar->tabBarHeight;
-}
-
-int TitleTop(const EditorProgram& program, int top) {
-    const float hidden = 1 - program.modules->running->titleSlide;
-    return top - static_cast<int>(hidden * static_cast<float>(TitleHeight(program)));
-}
-
 } // namespace
 
 RunningModule::~RunningModule() = default;
@@ -267,10 +258,6 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
     module.savedOrbit = edited.orbitAngles;
     module.savedShadersMethod = edited.shadersMethod[0];
     module.title = std::string(name) + " Module";
-    const RgbColour accent = AccentColour();
-    module.titleColour = Vec3{static_cast<float>(accent.red), static_cast<float>(accent.green),
-                              static_cast<float>(accent.blue)} *
-                         (1 / 255.0f);
     secondary->path = path;
     secondary->scene = std::make_shared<SceneRecord>();
     secondary->textureTable = sharedTextures ? program.device.textures : module.device.textures;
@@ -350,41 +337,31 @@ void StopModule(EditorProgram& program) {
     WriteRenderLog(program.device, "StopOVQMODULE ok");
 }
 
-void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds) {
+void RunModuleTitle(EditorProgram& program) {
+    constexpr float slideOfFrame = 0.025f;
     if (!ModuleRunsHere(program)) {
         return;
     }
     RunningModule& module = *program.modules->running;
-    module.titleSlide = std::min(module.titleSlide + static_cast<float>(seconds) * 3, 1.0f);
-    RenderDevice& device = program.device;
-    const auto height = static_cast<float>(TitleHeight(program));
-    const auto y = static_cast<float>(TitleTop(program, top));
-    const Vec3& colour = module.titleColour;
-    // Read on any accent colour.
-    const float shade = colour.x * 0.3f + colour.y * 0.6f + colour.z * 0.1f > 0.55f ? 0.0f : 1.0f;
-    SetCurrentTexture(device, whiteTexture);
-    DrawQuad2DAlpha(device, 0, y, static_cast<float>(width), height, 0, 0, 1, 1, colour.x, colour.y,
-                    colour.z, 0.9f);
-    DrawViewText(device, program.modules->titleText, module.title, static_cast<float>(width) / 2,
-                 y + 2, TitleHeight(program) - 4, width - 2 * TitleHeight(program),
-                 {shade, shade, shade});
-    Flush2DBatch(device);
-    DrawCross(device, static_cast<float>(width) - height, y, height, {shade, shade, shade});
-    FlushLineBatch(device);
-}
+    EditorInput& input = program.input;
+    module.titleSlide = std::min(module.titleSlide + slideOfFrame * input.frameStepFactor, 1.0f);
+    const auto height = static_cast<float>(SceneTabBarShape(program, 0).boxWidth);
+    const auto width = static_cast<float>(program.layout.viewportWidth);
+    const float top = static_cast<float>(program.layout.viewportHeight) - height * module.titleSlide;
+    const PixelBox bar = {0, top, width, height}, closeBox = {width - height, top, height, height};
 
-bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top) {
-    if (!ModuleRunsHere(program)) {
-        return false;
+    const RgbColour ink = ReadableOn(AccentColour());
+    Canvas& canvas = program.shares.Get<Canvas>();
+    BeginCanvas(canvas, program.device);
+    FillBox(canvas, bar, AccentColour());
+    DrawLabel(canvas, Inset(bar, height / 2, 0), module.title, BarTextStyle(height), ink);
+    DrawBarIcon(canvas, closeBox, "close", ink);
+    EndCanvas(canvas);
+
+    if (Contains(closeBox, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)) &&
+        std::exchange(input.pressed[leftButton], false)) {
+        module.session->game->runStopRequest = stopModule;
     }
-    const int barTop = TitleTop(program, top);
-    if (y < barTop || y >= barTop + TitleHeight(program)) {
-        return false;
-    }
-    if (x >= width - TitleHeight(program)) {
-        CurrentSession(program).game->runStopRequest = stopModule;
-    }
-    return true;
 }
 
 bool RefuseInModuleMode(EditorProgram& program) {

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "editor/projects/scene_tabs.h"
-#include "editor/viewport/view_text.h"
 #include "engine/animation/camera_key.h"
 #include "engine/script/context.h"
 
@@ -40,14 +39,12 @@ struct RunningModule {
     int savedShadersMethod = 0;
 
     std::string title;
-    Vec3 titleColour = {1, 1, 1};
     float titleSlide = 0; // 1: the bar is there
 };
 
 struct Modules {
     std::vector<ModuleEntry> entries;
     std::unique_ptr<RunningModule> running; // null: none
-    ShownText titleText = {.texture = 1109};
 };
 
 // Those of a folder, in the order of their file names. What can't be read is left out.
@@ -64,12 +61,9 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
 void RunModuleFrame(EditorProgram& program);
 void StopModule(EditorProgram& program);
 
-// ---- The bar with its name, which slides in at the top of the view
-
-// seconds: since the last frame.
-void DrawModuleTitle(EditorProgram& program, int width, int top, double seconds);
-// True: the click was in the bar. Its box ends the module.
-bool ClickModuleTitle(EditorProgram& program, int x, int y, int width, int top);
+// With each frame: the bar with its name, which slides in at the bottom of the view. A click on its
+// box ends the module.
+void RunModuleTitle(EditorProgram& program);
 
 // Whether one runs, and in the tab that is shown.
 bool ModuleRunsHere(EditorProgram& program);

@@ -10,8 +10,8 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
-#include "editor/viewport/object_view.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
@@ -320,7 +320,6 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     } else {
         ResetUndoHistory(program);
     }
-    editor.view->turning = false;
     editor.infoStatusText =
         "File loaded in " + FormatFixed(ClockSeconds() - opening.startSeconds, 4) + "s";
     return problems;
@@ -343,6 +342,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         RecordUndoStep(program, CommandId::Load);
     } else {
         ResetRenderSettings(scene);
+        ResetEditModes(program);
     }
     if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
                       opening.error)) {

@@ -2,116 +2,69 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "editor/projects/editor_start.h"
+#include "editor/projects/new_scene.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
-#include "engine/render/builtin_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
-#include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
-constexpr double framesPerSecond = 60; // that speeds are given for
-
-constexpr std::array<Vec3, 4> themeColours = {
-    {{1, 0.4f, 0}, {0.4f, 0.8f, 0}, {0.8f, 0.4f, 0.8f}, {0.5f, 0.5f, 0.5f}}};
-
-struct TabLook {
-    Vec3 colour;
-    float alpha = 1;
-};
+constexpr float usualHeight = 24; // points
 
 bool IsIdle(EditorProgram& program) {
     return program.workerDone && !CurrentSession(program).game->gameRunActive &&
            CurrentTab(program).borrowedTabs.empty();
 }
 
-Vec3 ThemeColour(int theme) {
-    const int last = static_cast<int>(themeColours.size()) - 1;
-    const bool isKnown = theme >= 0 && theme < last;
-    return themeColours[isKnown ? theme : last];
-}
-
-TabLook LookOf(EditorProgram& program, int tab, bool isHovered) {
-    const SceneTabBar& bar = *program.tabBar;
-    const SceneTab& shown = CurrentTab(program);
+// Over the dark frame.
+RgbColour TabColour(EditorProgram& program, int tab, bool isHovered) {
+    constexpr RgbColour loading = {255, 0, 0}, borrowed = {230, 178, 178};
     if (tab == program.tabs.current) {
-        const Vec3 theme = ThemeColour(program.settings.uiTheme);
-        if (shown.session->scenes->mainScene->textureLoading != nullptr) {
-            const float pulse = (std::sin(bar.tabBarClock * 3) + 1) * 0.5f;
-            return {
-                {theme.x + (1 - theme.x) * pulse, theme.y * (1 - pulse), theme.z - theme.x * pulse},
-                0.64f};
-        }
-        return {theme, isHovered ? 0.95f : 0.64f};
+        const bool isLoading = CurrentScene(program).textureLoading != nullptr;
+        const float pulse = isLoading ? (std::sin(program.input.framePhase * 3) + 1) / 2 : 0;
+        return MixColours(Look::frame, MixColours(AccentColour(), loading, pulse),
+                          isHovered ? 0.8f : 0.64f);
     }
-    if (IsBorrowed(*program.tabs.tabs[tab], shown)) {
-        return isHovered ? TabLook{{1, 0.8f, 0.8f}, 0.7f} : TabLook{{0.9f, 0.7f, 0.7f}, 0.6f};
+    if (IsBorrowed(*program.tabs.tabs[tab], CurrentTab(program))) {
+        return MixColours(Look::frame, borrowed, isHovered ? 0.7f : 0.6f);
     }
-    return isHovered ? TabLook{{1, 1, 1}, 0.7f} : TabLook{{0.4f, 0.4f, 0.4f}, 0.8f};
+    return isHovered ? Look::menuChosen : Look::frameRaised;
 }
 
-void DrawBlock(RenderDevice& device, float x, float width, float height, const TabLook& look) {
-    SetCurrentTexture(device, whiteTexture);
-    DrawQuad2DAlpha(device, x, 0, width, height, 0, 0, 1, 1, look.colour.x, look.colour.y,
-                    look.colour.z, look.alpha);
-}
-
-bool IsOn(const TabBarHit& hovered, int tab) {
-    return hovered.tab == tab &&
-           (hovered.part == TabBarPart::Tab || hovered.part == TabBarPart::CloseBox);
-}
-
-void DrawTab(EditorProgram& program, const TabBarShape& shape, int tab, const TabBarHit& hovered) {
-    const auto x = static_cast<float>(shape.tabWidth * tab);
-    const auto width = static_cast<float>(shape.tabWidth);
-    const TabLook look = LookOf(program, tab, IsOn(hovered, tab));
-    DrawBlock(program.device, x, width, static_cast<float>(shape.boxWidth), look);
-
-    std::string title = program.tabs.tabs[tab]->title;
-    std::ranges::replace(title, '\\', '/');
-    const float grey = look.colour.z > 0.6f ? 0.1f : 0.75f; // also read on the light ones
-    constexpr int margin = 5;                               // above and below the letters
-    DrawViewText(program.device, program.tabBar->titles[tab], title.empty() ? "New project" : title,
-                 x + width / 2, 2.5f, shape.boxWidth - margin, shape.tabWidth - 2 * shape.boxWidth,
-                 {grey, grey, grey});
-}
-
-void DrawCloseBoxes(EditorProgram& program, const TabBarShape& shape, const TabBarHit& hovered) {
-    for (int i = 0; i < shape.tabCount && shape.tabCount > 1; i++) {
-        const bool isClosing = hovered == TabBarHit{TabBarPart::CloseBox, i};
-        DrawCross(program.device, static_cast<float>(shape.tabWidth * i), 0,
-                  static_cast<float>(shape.boxWidth),
-                  isClosing ? Vec3{} : ThemeColour(program.settings.uiTheme) * 0.5f);
-    }
-}
-
-void DrawPlus(RenderDevice& device, const TabBarShape& shape, bool isHovered) {
-    const int left = shape.tabWidth * shape.tabCount;
-    const int size = shape.boxWidth;
-    const auto middle = static_cast<float>(size / 2);
-    const auto x = static_cast<float>(left);
-    const auto end = static_cast<float>(size);
-    const float red = isHovered ? 0.7f : 0;
-    DrawLine2D(device, x + middle + 1, 5, x + middle + 1, end - 5, red, 0, 0);
-    DrawLine2D(device, x + 5, middle, x + end - 4, middle, red, 0, 0);
-}
-
-void DrawFrameLines(RenderDevice& device, const TabBarShape& shape, int viewWidth) {
-    const auto right = static_cast<float>(viewWidth - 1);
+void DrawTabs(EditorProgram& program, const TabBarShape& shape, const TabBarHit& hovered) {
     const auto height = static_cast<float>(shape.boxWidth);
-    DrawLine2D(device, 0, 1, right, 1, 0, 0, 0);
-    DrawLine2D(device, 0, 2, right, 2, 0, 0, 0);
-    DrawLine2D(device, 0, height, right - 2, height, 0, 0, 0);
-    for (int i = 0; i <= shape.tabCount; i++) {
-        const auto x = static_cast<float>(i * shape.tabWidth);
-        DrawLine2D(device, x, 0, x, height, 0, 0, 0);
+    const auto width = static_cast<float>(shape.tabWidth);
+    const float top = static_cast<float>(program.layout.viewTop) - height;
+    const float gap = std::round(height / usualHeight), radius = 4 * gap;
+    Canvas& canvas = program.shares.Get<Canvas>();
+    BeginCanvas(canvas, program.device);
+    FillBox(canvas, {0, top, static_cast<float>(program.layout.viewportWidth), height}, Look::frame);
+    for (int i = 0; i < shape.tabCount; i++) {
+        const PixelBox box = {width * static_cast<float>(i), top, width, height};
+        const RgbColour face = TabColour(program, i, hovered == TabBarHit{TabBarPart::Tab, i});
+        const std::string& title = program.tabs.tabs[i]->title;
+        FillBox(canvas, Inset(box, 2 * gap, 2 * gap), face, radius);
+        DrawLabel(canvas, Inset(box, height, 0), title.empty() ? "New project" : title,
+                  BarTextStyle(height), ReadableOn(face), TextAlign::Centre);
+        if (i == shape.currentTab && shape.tabCount > 1) {
+            const bool isHovered = hovered.part == TabBarPart::CloseBox;
+            DrawBarIcon(canvas, {box.x + 2 * gap, top, height, height}, "close",
+                        isHovered ? Look::text : ReadableOn(face));
+        }
     }
-    DrawLine2D(device, right, 0, right, height, 0, 0, 0);
+    if (shape.tabCount < maximumSceneTabs) {
+        const PixelBox box = {width * static_cast<float>(shape.tabCount), top, height, height};
+        FillBox(canvas, Inset(box, 2 * gap, 2 * gap),
+                hovered.part == TabBarPart::NewTab ? Look::menuChosen : Look::frameRaised, radius);
+        DrawBarIcon(canvas, box, "new", Look::frameText);
+    }
+    EndCanvas(canvas);
 }
 
 void Show(EditorProgram& program, int tab) {
@@ -122,14 +75,21 @@ void Show(EditorProgram& program, int tab) {
     ShowProjectTitle(program);
 }
 
+void ClickTabBar(EditorProgram& program, const TabBarHit& hit) {
+    if (hit.part == TabBarPart::CloseBox) {
+        DoCloseSceneTab(program, hit.tab);
+    } else if (hit.part == TabBarPart::NewTab) {
+        DoNewSceneTab(program);
+    } else if (!IsBorrowed(*program.tabs.tabs[hit.tab], CurrentTab(program))) {
+        Show(program, hit.tab);
+    }
+}
+
 } // namespace
 
 TabBarShape SceneTabBarShape(const EditorProgram& program, int viewWidth) {
-    const ScreenInfo screen = CurrentScreen();
-    const auto desktopScale = static_cast<float>(screen.scale * screen.dotsPerInch / 96);
-    const float scale = (desktopScale - 1) * 0.5f + 1;
     TabBarShape shape;
-    shape.boxWidth = static_cast<int>(scale * ((program.settings.rightPanelScale - 1) * 8.4f + 24));
+    shape.boxWidth = static_cast<int>(program.layout.pixelsPerPoint * ((program.settings.rightPanelScale - 1) * 8.4f + usualHeight));
     shape.tabCount = static_cast<int>(program.tabs.tabs.size());
     shape.tabWidth = std::max(viewWidth - shape.boxWidth - 3, 0) / std::max(shape.tabCount, 1);
     shape.currentTab = program.tabs.current;
@@ -153,99 +113,44 @@ TabBarHit FindTabBarPart(const TabBarShape& shape, int x) {
                : TabBarHit{};
 }
 
-void AdvanceSceneTabBar(EditorProgram& program, int mouseY, double seconds) {
-    SceneTabBar& bar = *program.tabBar;
-    const auto frames = static_cast<float>(seconds * framesPerSecond);
-    bar.tabBarClock += frames * 0.1f;
-    bar.tabBarHeight = SceneTabBarShape(program, 0).boxWidth;
+void AdvanceSceneTabBar(EditorProgram& program) {
+    constexpr int leastReach = 4; // pixels
+    constexpr float slideIn = 0.1f, slideOut = -0.05f; // in a sixtieth of a second
+    float& slide = program.tabBar->tabBarSlide;
+    const EditorInput& input = program.input;
     if (!CurrentSession(program).game->gameRunActive) {
         ReturnBorrowedTabs(CurrentTab(program));
-        bar.tabBarSlide = 1;
+        slide = 1;
     } else {
-        const int shown = static_cast<int>(static_cast<float>(bar.tabBarHeight) * bar.tabBarSlide);
-        const bool isNear = mouseY >= 0 && mouseY < std::max(4, shown);
-        bar.tabBarSlide =
-            std::clamp(bar.tabBarSlide + frames * (isNear ? 0.1f : -0.05f), 0.0f, 1.0f);
+        const bool isNear =
+            input.mouseY >= 0 && input.mouseY < std::max(leastReach, program.layout.viewTop);
+        slide = std::clamp(slide + input.frameStepFactor * (isNear ? slideIn : slideOut), 0.0f, 1.0f);
     }
-    const float hidden = (1 - bar.tabBarSlide) * static_cast<float>(bar.tabBarHeight);
-    program.layout.viewTop = bar.tabBarBottom = bar.tabBarHeight - static_cast<int>(hidden);
+    const auto height = static_cast<float>(SceneTabBarShape(program, 0).boxWidth);
+    program.layout.viewTop = static_cast<int>(std::ceil(slide * height));
 }
 
-void DrawSceneTabBar(EditorProgram& program, int viewWidth, int mouseX, int mouseY,
-                     bool showsHover) {
-    const SceneTabBar& bar = *program.tabBar;
-    RenderDevice& device = program.device;
-    if (bar.tabBarBottom <= 0) {
+void RunSceneTabBar(EditorProgram& program) {
+    EditorInput& input = program.input;
+    if (program.layout.viewTop <= 0) {
         return;
     }
-    const TabBarShape shape = SceneTabBarShape(program, viewWidth);
-    const bool isInBar = showsHover && mouseY >= 0 && mouseY < bar.tabBarBottom;
-    const TabBarHit hovered = isInBar ? FindTabBarPart(shape, mouseX) : TabBarHit{};
-    const auto offset = static_cast<float>(bar.tabBarBottom - bar.tabBarHeight);
-    Set2DOrigin(device, 0, offset);
-    device.batch2D.lineOffset = {0, offset};
-
-    for (int i = 0; i < shape.tabCount; i++) {
-        DrawTab(program, shape, i, hovered);
+    const TabBarShape shape = SceneTabBarShape(program, program.layout.viewportWidth);
+    const bool isInBar = input.mouseY >= 0 && input.mouseY < program.layout.viewTop &&
+                         program.workerDone && program.opening == nullptr;
+    const TabBarHit hovered = isInBar ? FindTabBarPart(shape, input.mouseX) : TabBarHit{};
+    DrawTabs(program, shape, hovered);
+    if (hovered.part != TabBarPart::None && std::exchange(input.pressed[leftButton], false)) {
+        input.mouseButtons[leftButton] = false;
+        ClickTabBar(program, hovered);
     }
-    const bool isNewHovered = hovered.part == TabBarPart::NewTab;
-    const float grey = isNewHovered ? 1 : 0.9f;
-    DrawBlock(device, static_cast<float>(shape.tabWidth * shape.tabCount),
-              static_cast<float>(shape.boxWidth), static_cast<float>(shape.boxWidth),
-              {{grey, grey, grey}, isNewHovered ? 0.9f : 0.7f});
-
-    Flush2DBatch(device); // lines that are queued beside quads lie under them
-    DrawCloseBoxes(program, shape, hovered);
-    DrawFrameLines(device, shape, viewWidth);
-    if (shape.tabCount < maximumSceneTabs) {
-        DrawPlus(device, shape, isNewHovered);
-    }
-    FlushLineBatch(device);
-    Set2DOrigin(device, 0, 0);
-    device.batch2D.lineOffset = {};
-}
-
-bool HandleSceneTabBar(EditorProgram& program, int viewWidth, int x, int y) {
-    if (program.opening != nullptr || !program.workerDone || y < 0 ||
-        y >= program.tabBar->tabBarBottom) {
-        return false;
-    }
-    const TabBarHit hit = FindTabBarPart(SceneTabBarShape(program, viewWidth), x);
-    switch (hit.part) {
-        case TabBarPart::CloseBox:
-            if (IsIdle(program)) {
-                DoCloseSceneTab(program, hit.tab);
-            }
-            return true;
-        case TabBarPart::Tab:
-            if (IsBorrowed(*program.tabs.tabs[hit.tab], CurrentTab(program))) {
-                return false;
-            }
-            Show(program, hit.tab);
-            return true;
-        case TabBarPart::NewTab:
-            DoNewSceneTab(program);
-            return IsIdle(program);
-        case TabBarPart::None:
-            return false;
-    }
-    return false;
-}
-
-bool HandleSceneTabKey(EditorProgram& program, int key) {
-    const int count = static_cast<int>(program.tabs.tabs.size());
-    const int step = key == Key::F1 ? 1 : key == Key::F1 + 1 ? count - 1 : 0;
-    if (step == 0 || program.opening != nullptr || !IsIdle(program)) {
-        return false;
-    }
-    Show(program, (program.tabs.current + step) % count);
-    return true;
 }
 
 void DoNewSceneTab(EditorProgram& program) {
     if (IsIdle(program) && CreateScene(program)) {
         Show(program, static_cast<int>(program.tabs.tabs.size()) - 1);
         LoadEditorFonts(program);
+        ResetEditorForNewScene(program);
     }
 }
 
@@ -276,10 +181,11 @@ void DoCloseSceneTab(EditorProgram& program, int tab) {
                 });
 }
 
-void DrawCross(RenderDevice& device, float x, float y, float size, const Vec3& colour) {
-    constexpr float margin = 8;
-    const float near = margin;
-    const float far = size - margin;
-    DrawLine2D(device, x + near, y + near, x + far, y + far, colour.x, colour.y, colour.z);
-    DrawLine2D(device, x + near, y + far, x + far, y + near, colour.x, colour.y, colour.z);
+TextStyle BarTextStyle(float barHeight) {
+    return {static_cast<int>(std::lround(Look::fontPoints * barHeight / usualHeight))};
+}
+
+void DrawBarIcon(Canvas& canvas, const PixelBox& box, std::string_view name, RgbColour ink) {
+    const float margin = std::round(box.height / 6);
+    DrawCanvasIcon(canvas, Inset(box, margin, margin), name, {.ink = ink});
 }

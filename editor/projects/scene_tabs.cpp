@@ -8,7 +8,6 @@
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
-#include "editor/viewport/object_view.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/game/game_playing.h"
 #include "engine/render/builtin_textures.h"
@@ -66,7 +65,6 @@ bool CreateScene(EditorProgram& program) {
         const Session& shown = CurrentSession(program);
         session.workbench->banks = shown.workbench->banks;
         session.project.startFolder = ProjectFolder(shown.project);
-        session.editor->view->turning = shown.editor->view->turning;
         scene.shadersMethod = shown.scenes->mainScene->shadersMethod;
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};

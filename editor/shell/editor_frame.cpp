@@ -22,23 +22,13 @@
 #include "editor/state/active_modes.h"
 #include "engine/game/game_playing.h"
 #include "engine/scene/drawing/scene_view.h"
-#include "engine/scene/scene_textures.h"
-#include "engine/scene/texture_loading.h"
+#include "engine/game/scene_render.h"
+#include "engine/game/scene_services.h"
+#include "editor/state/editor_camera.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/session/game_run.h"
 
 namespace {
-
-// Textures come in while the scene is shown already.
-void TakeLoadedTextures(EditorProgram& program) {
-    SceneRecord& scene = CurrentScene(program);
-    if (LoadDeferredTextures(scene)) {
-        if (scene.textureLoading == nullptr) {
-            ReleaseLoadData(scene);
-        }
-        RequestFrame(program);
-    }
-}
 
 // Whatever a scene or a script has left.
 void PrepareFlatDrawing(EditorProgram& program) {
@@ -74,25 +64,26 @@ void TurnViewByMouse(EditorProgram& program) {
     if (input.mouseButtons[leftButton] && !input.pressed[leftButton] && !input.panelMouseCapture) {
         OrbitScene(CurrentScene(program), input.mouseX - last.x, input.mouseY - last.y);
     }
-    ZoomScene(CurrentScene(program), -input.wheelStep);
 }
 
 // ---- The steps
 
 void Advance(EditorProgram& program) {
-    TakeLoadedTextures(program);
+    if (PollSceneLoading(CurrentSession(program))) {
+        RequestFrame(program);
+    }
     RunHeldKeys(program);
     if (!InAnyMode(program, Mode::Locked)) {
         KeepObjectCurrent(program);
         ApplyMapKeyTool(program);
         UpdateScene(CurrentScene(program));
     }
-    UpdateGameHost(program);
+    UpdateFrameCamera(program);
 }
 
 void DrawEditedScene(EditorProgram& program) {
     const EditorLayout& layout = program.layout;
-    DrawSceneView(*CurrentSession(program).drawing, CurrentScene(program), layout.viewportWidth,
+    DrawSceneView(CurrentSession(program), layout.viewportWidth,
                   layout.viewportHeight - layout.viewTop);
 }
 
@@ -114,6 +105,7 @@ bool DrawAndPlayGame(EditorProgram& program) {
 
 void DrawModule(EditorProgram& program) {
     ClearTarget(program.device, 0, 0, 0, 1);
+    UpdateGameHost(program);
     RunModuleFrame(program);
     RequestFrame(program);
 }
@@ -137,6 +129,9 @@ void UseMouseInView(EditorProgram& program) {
     Prepare3DDrawing(program);
     if (!InAnyMode(program, Mode::Game | Mode::Module)) {
         TurnViewByMouse(program);
+    }
+    if (UpdateEditorCamera(program)) {
+        RequestFrame(program);
     }
     OpenContextMenuOnRelease(program);
 }

@@ -5,12 +5,14 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/active_modes.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/scene_settings.h"
 
 void CycleDisplayMode(EditorProgram& program) {
     constexpr int modeCount = 3;
-    int& mode = CurrentEditor(program).viewOptions.viewportDisplayMode;
+    int& mode = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
     mode = (mode + 1) % modeCount;
 }
 
@@ -66,8 +68,8 @@ void CountCloneFacesByKeys(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     int64_t faces = 0;
     for (const Clone& clone : scene.clones) {
-        if (clone.kind == CloneKind::Added && IsAddedObject(scene, clone.object)) {
-            faces += FaceCount(*scene.addedObjects[clone.object]);
+        if (clone.kind == CloneKind::AddedObject && IsAddedObject(scene, clone.source)) {
+            faces += FaceCount(*scene.addedObjects[clone.source]);
         }
     }
     CurrentEditor(program).infoStatusText = "Total clones faces: " + std::to_string(faces);

@@ -4,6 +4,7 @@
 
 struct EditorProgram;
 
+// No shadows, those of one light, those of all.
 void CycleDisplayMode(EditorProgram& program);
 // How light and shadows are drawn: 1 for the next method, which all tabs take over, or -1.
 void StepShadingMethod(EditorProgram& program, int step);

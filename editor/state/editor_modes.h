@@ -34,6 +34,7 @@ struct EditorModes {
     int shapeEditState = -1;   // 1: the arrows move the shape path
     int pathObjectIndex = -1;  // whose path is selected
     int poseVegetalIndex = -1; // plant that clicks place
+    int bonesKey = 0;          // that the current skeleton shows
     int placingMode = 0;
     int placingToggle = 0;
     bool placingSuppressed = false;

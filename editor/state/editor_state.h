@@ -12,7 +12,6 @@
 
 struct EditorProgram;
 struct EffectEditor; // editor/projects
-struct ObjectView;   // editor/viewport
 struct SculptTool;   // editor/viewport
 
 struct EditorState {
@@ -22,7 +21,6 @@ struct EditorState {
     EditorCamera camera;
     AnimationPlayState animationPlayState = animationStopped;
 
-    Share<ObjectView> view;
     ScriptErrors scriptErrors;
     SceneColours colours;
     Share<SculptTool> sculpt;

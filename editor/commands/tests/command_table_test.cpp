@@ -22,6 +22,7 @@ constexpr int commandsNotRunHere[] = {
     CommandId::New,
     CommandId::Load,
     CommandId::Exit,
+    CommandId::Play,
     635,   // Tutorials
     340,   // the documentation
     57004, // the web site

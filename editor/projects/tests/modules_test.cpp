@@ -125,9 +125,12 @@ TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
     ASSERT_TRUE(Runs());
     EXPECT_TRUE(RefuseInModuleMode(program));
     EXPECT_NE(TakeMessage(), "");
-    AdvanceSceneTabBar(program, -1, 0);
     program.modules->running->titleSlide = 1;
-    EXPECT_TRUE(ClickModuleTitle(program, 395, 30, 400, 24));
+    program.layout = {.viewportWidth = 64, .viewportHeight = 64};
+    program.input.mouseX = program.input.mouseY = 60;
+    program.input.pressed[leftButton] = true;
+    BeginFrame(program.device);
+    RunModuleTitle(program);
     RunModuleFrame(program);
     EXPECT_FALSE(Runs());
 }
