@@ -18,6 +18,7 @@
 #include "editor/shell/tool_states.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/recent_files.h"
+#include "editor/state/settings_file.h"
 #include "engine/image/picture_files.h"
 #include "platform/basics/version.h"
 #include "platform/settings/settings.h"
@@ -51,6 +52,7 @@ void WriteRegistryFolder(const ProgramFolders& folders) {
 DialogFlow GreetAndOpen(EditorProgram& program, StartOptions options) {
     if (!options.quiet && program.settings.advisesIndex >= 0) {
         co_await ShowAdvises(program);
+        SaveEditorSettings(program);
     }
     ProcessPendingFiles(program, options.files);
 }
@@ -88,6 +90,7 @@ bool EditorWindow::Open(const StartOptions& options, std::string& error) {
     if (!canDraw) {
         return false;
     }
+    window.PointerPosition(program.input.mouseX, program.input.mouseY);
     StartEnvironment(program);
     ResetEditorForNewScene(program);
     UpdateToolbarButtonStates(program);
@@ -170,6 +173,7 @@ void EditorWindow::RememberSize() {
     EditorSettings& settings = program.settings;
     window.Size(settings.windowWidth, settings.windowHeight);
     settings.startMaximized = window.Maximized();
+    SaveEditorSettings(program);
 }
 
 bool EditorWindow::MayClose() {

@@ -12,6 +12,7 @@
 #include "editor/shell/editor_window.h"
 #include "editor/shell/picture_run.h"
 #include "editor/state/editor_program.h"
+#include "editor/state/settings_file.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -71,6 +72,7 @@ int main(int argumentCount, char** arguments) {
     }
     EditorProgram program;
     program.folders = FindProgramFolders();
+    LoadEditorSettings(program);
     CreateScene(program);
     Application application("Brackfen");
     std::string error;

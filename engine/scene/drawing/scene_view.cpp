@@ -59,13 +59,6 @@ void OrbitScene(SceneRecord& scene, int dx, int dy) {
     orbit.pitch = (orbit.pitch + dy * unitsPerPixel) % wholeTurn;
 }
 
-void TurnScene(SceneRecord& scene, double seconds) {
-    constexpr double secondsOfTurn = 18;
-    OrbitAngles& orbit = scene.orbitAngles;
-    const auto way = static_cast<int>(std::lround(wholeTurn * seconds / secondsOfTurn));
-    orbit.yaw = (orbit.yaw + way) % wholeTurn;
-}
-
 void ZoomScene(SceneRecord& scene, float notches) {
     constexpr float stepShare = 0.25f;
     OrbitAngles& orbit = scene.orbitAngles;

@@ -15,8 +15,6 @@ void PrepareSceneView(SceneRecord& scene);
 void RepairOrbit(OrbitAngles& orbit);
 // Turns the eye as the pointer drags it, by pixels.
 void OrbitScene(SceneRecord& scene, int dx, int dy);
-// Lets time pass for a view that turns by itself.
-void TurnScene(SceneRecord& scene, double seconds);
 // Moves the eye nearer by notches of the wheel: by large steps from afar, by small ones beside the
 // object.
 void ZoomScene(SceneRecord& scene, float notches);
