@@ -347,7 +347,8 @@ void RunModuleTitle(EditorProgram& program) {
     module.titleSlide = std::min(module.titleSlide + slideOfFrame * input.frameStepFactor, 1.0f);
     const auto height = static_cast<float>(SceneTabBarShape(program, 0).boxWidth);
     const auto width = static_cast<float>(program.layout.viewportWidth);
-    const float top = static_cast<float>(program.layout.viewportHeight) - height * module.titleSlide;
+    const float top =
+        static_cast<float>(program.layout.viewportHeight) - height * module.titleSlide;
     const PixelBox bar = {0, top, width, height}, closeBox = {width - height, top, height, height};
 
     const RgbColour ink = ReadableOn(AccentColour());

@@ -44,7 +44,8 @@ void DrawTabs(EditorProgram& program, const TabBarShape& shape, const TabBarHit&
     const float gap = std::round(height / usualHeight), radius = 4 * gap;
     Canvas& canvas = program.shares.Get<Canvas>();
     BeginCanvas(canvas, program.device);
-    FillBox(canvas, {0, top, static_cast<float>(program.layout.viewportWidth), height}, Look::frame);
+    FillBox(canvas, {0, top, static_cast<float>(program.layout.viewportWidth), height},
+            Look::frame);
     for (int i = 0; i < shape.tabCount; i++) {
         const PixelBox box = {width * static_cast<float>(i), top, width, height};
         const RgbColour face = TabColour(program, i, hovered == TabBarHit{TabBarPart::Tab, i});
@@ -89,7 +90,9 @@ void ClickTabBar(EditorProgram& program, const TabBarHit& hit) {
 
 TabBarShape SceneTabBarShape(const EditorProgram& program, int viewWidth) {
     TabBarShape shape;
-    shape.boxWidth = static_cast<int>(program.layout.pixelsPerPoint * ((program.settings.rightPanelScale - 1) * 8.4f + usualHeight));
+    shape.boxWidth =
+        static_cast<int>(program.layout.pixelsPerPoint *
+                         ((program.settings.rightPanelScale - 1) * 8.4f + usualHeight));
     shape.tabCount = static_cast<int>(program.tabs.tabs.size());
     shape.tabWidth = std::max(viewWidth - shape.boxWidth - 3, 0) / std::max(shape.tabCount, 1);
     shape.currentTab = program.tabs.current;
@@ -114,7 +117,7 @@ TabBarHit FindTabBarPart(const TabBarShape& shape, int x) {
 }
 
 void AdvanceSceneTabBar(EditorProgram& program) {
-    constexpr int leastReach = 4; // pixels
+    constexpr int leastReach = 4;                      // pixels
     constexpr float slideIn = 0.1f, slideOut = -0.05f; // in a sixtieth of a second
     float& slide = program.tabBar->tabBarSlide;
     const EditorInput& input = program.input;
@@ -124,7 +127,8 @@ void AdvanceSceneTabBar(EditorProgram& program) {
     } else {
         const bool isNear =
             input.mouseY >= 0 && input.mouseY < std::max(leastReach, program.layout.viewTop);
-        slide = std::clamp(slide + input.frameStepFactor * (isNear ? slideIn : slideOut), 0.0f, 1.0f);
+        slide =
+            std::clamp(slide + input.frameStepFactor * (isNear ? slideIn : slideOut), 0.0f, 1.0f);
     }
     const auto height = static_cast<float>(SceneTabBarShape(program, 0).boxWidth);
     program.layout.viewTop = static_cast<int>(std::ceil(slide * height));

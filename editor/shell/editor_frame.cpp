@@ -20,11 +20,11 @@
 #include "editor/shell/window_input.h"
 #include "editor/shell/window_layout.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/editor_camera.h"
 #include "engine/game/game_playing.h"
-#include "engine/scene/drawing/scene_view.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_services.h"
-#include "editor/state/editor_camera.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/session/game_run.h"
 

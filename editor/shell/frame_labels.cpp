@@ -28,10 +28,10 @@ PixelBox PlaceLabel(EditorProgram& program, std::string_view text, TextAlign sid
     const float width = TextWidth(program.shares.Get<Canvas>(), text, LabelStyle(program)) +
                         2 * paddingPoints * scale;
     const float right = static_cast<float>(layout.viewportWidth) - margin;
-    return {side == TextAlign::Left ? margin : right - width,
-            static_cast<float>(layout.viewportHeight) -
-                static_cast<float>(row + 1) * (height + margin),
-            width, height};
+    return {
+        side == TextAlign::Left ? margin : right - width,
+        static_cast<float>(layout.viewportHeight) - static_cast<float>(row + 1) * (height + margin),
+        width, height};
 }
 
 // On a dark ground, so that it can be read over any scene.

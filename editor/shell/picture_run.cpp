@@ -2,8 +2,8 @@
 
 #include "editor/projects/editor_start.h"
 #include "editor/projects/new_scene.h"
-#include "editor/shell/editor_frame.h"
 #include "editor/projects/project_opening.h"
+#include "editor/shell/editor_frame.h"
 #include "editor/state/editor_program.h"
 #include "engine/image/png.h"
 

@@ -12,7 +12,8 @@ std::string NextScreenshotPath(const std::string& folder) {
     for (int number = 0;; number++) {
         std::string digits = std::to_string(number);
         digits.insert(0, leastDigits - std::min(digits.size(), leastDigits), '0');
-        if (std::string path = JoinPath(folder, "screenshot" + digits + ".png"); !FileExists(path)) {
+        if (std::string path = JoinPath(folder, "screenshot" + digits + ".png");
+            !FileExists(path)) {
             return path;
         }
     }

@@ -158,7 +158,8 @@ void KeepObjectCurrent(EditorProgram& program) {
     }
     if (!ObjectExists(scene, {scene.editTargetAdded, index})) {
         const bool isInOtherTable = ObjectExists(scene, {!scene.editTargetAdded, index});
-        scene.editTargetAdded = isInOtherTable ? !scene.editTargetAdded : scene.worldObjects.empty();
+        scene.editTargetAdded =
+            isInOtherTable ? !scene.editTargetAdded : scene.worldObjects.empty();
         index = isInOtherTable ? index : 0;
     }
     if (!scene.editTargetAdded && scene.worldSkeletons[index] == nullptr) {

@@ -19,7 +19,9 @@ constexpr unsigned otherThings = Mode::Lights | Mode::Vegetals;
 
 struct Situation {
     explicit Situation(EditorProgram& program)
-        : scene(CurrentScene(program)), editor(CurrentEditor(program)), modes(ActiveModes(program)) {
+        : scene(CurrentScene(program)),
+          editor(CurrentEditor(program)),
+          modes(ActiveModes(program)) {
         current = !In(Mode::Vegetals | Mode::Rendered) && CurrentObject(scene);
         editable = current || In(Mode::Vegetals) || (In(Mode::Rendered) && In(Mode::Added));
     }

@@ -50,7 +50,9 @@ void PanCameraByKeys(EditorProgram& program) {
         std::ranges::any_of(otherUses, [&](int key) { return keys[key] != 0; })) {
         return;
     }
-    const auto way = [&](int less, int more) { return static_cast<float>(keys[more] - keys[less]); };
+    const auto way = [&](int less, int more) {
+        return static_cast<float>(keys[more] - keys[less]);
+    };
     const Vec3 direction = {way(Key::Left, Key::Right), way(Key::PageUp, Key::PageDown),
                             way(Key::Up, Key::Down)};
     if (direction != Vec3{}) {

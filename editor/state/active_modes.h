@@ -11,7 +11,7 @@ enum : unsigned {
     None = 0,
     Game = 1 << 0,
     Module = 1 << 1,
-    Working = 1 << 2, // long work runs, or a project is being opened
+    Working = 1 << 2,  // long work runs, or a project is being opened
     Rendered = 1 << 3, // baked light is shown
     Added = 1 << 4,    // added objects are edited
     Multiple = 1 << 5,

@@ -1,6 +1,7 @@
 #pragma once
 
-// Ready-made objects of the menu "Elements": the files "elements/NAME.3d" that ship with the program.
+// Ready-made objects of the menu "Elements": the files "elements/NAME.3d" that ship with the
+// program.
 
 #include <string>
 #include <string_view>
