@@ -1,0 +1,133 @@
+#include "engine/scene/ray_picking.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/transforms.h"
+#include "engine/render/render_device.h"
+
+namespace {
+
+Mat4 PlacementNow(const Object3D& object) {
+    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
+}
+
+// A sleeping object stays asleep if it knows its radius.
+float RadiusOf(SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(std::as_const(scene), object);
+    return mesh.radius >= 0 && !mesh.changed ? mesh.radius : ObjectRadius(MeshOf(scene, object));
+}
+
+// World objects other than rooms are drawn from the other side of their faces.
+bool HasInvertedFaces(const SceneRecord& scene, ObjectRef object) {
+    return !object.added && (MeshOf(scene, object).status != roomStatus ||
+                             scene.worldSkeletons[object.index] != nullptr);
+}
+
+// The ray is taken into the object's own space, where its tree of faces lasts while it moves.
+std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, const Vec3& eye,
+                                         const Vec3& end) {
+    const Mat4 placement = PlacementNow(MeshOf(std::as_const(scene), object));
+    Mat4 inverse;
+    Mat4Inverse(inverse, placement);
+    const Vec3 from = Transformed(eye, inverse), to = Transformed(end, inverse);
+    if (!LineHitsSphere(from, to, {}, RadiusOf(scene, object))) {
+        return std::nullopt;
+    }
+    const Object3D& mesh = MeshOf(scene, object);
+    const float side = HasInvertedFaces(scene, object) ? -1 : 1;
+    Vec3 direction = to - from;
+    Vec3Normalize(direction);
+    std::vector<FaceMeeting> meetings = FindFacesOnSegment(mesh, from, to);
+    std::erase_if(meetings, [&](const FaceMeeting& meeting) {
+        return !(side * Vec3Dot(direction, mesh.faces[meeting.face].normal) < 0);
+    });
+    if (meetings.empty()) {
+        return std::nullopt;
+    }
+    const FaceMeeting nearest = std::ranges::min(meetings, {}, &FaceMeeting::distance);
+    return PickedFace{object, nearest.face,
+                      Transformed(from + direction * nearest.distance, placement)};
+}
+
+// Of a point in the eye's space.
+Vec2 PixelOfSeenPoint(const RenderDevice& device, const Vec3& seen) {
+    const Mat4& projection = device.projectionMatrix;
+    const float w =
+        seen.x * projection[3] + seen.y * projection[7] + seen.z * projection[11] + projection[15];
+    const Vec3 pixel = Transformed(Transformed(seen, projection) * (1 / w), device.viewportMatrix);
+    return {pixel.x, pixel.y};
+}
+
+} // namespace
+
+std::optional<PickedFace> PickAlongRay(SceneRecord& scene, const Vec3& eye, const Vec3& direction) {
+    constexpr float rayLengths = 1000, farthest = 50000;
+    const Vec3 end = eye + direction * rayLengths;
+    std::optional<PickedFace> nearest;
+    float best = farthest;
+    for (const bool added : {false, true}) {
+        const int count = added ? AddedObjectCount(scene) : WorldObjectCount(scene);
+        for (int i = 0; i < count; i++) {
+            const std::optional<PickedFace> hit = PickObjectFace(scene, {added, i}, eye, end);
+            if (hit && Vec3Length(hit->point - eye) < best) {
+                best = Vec3Length(hit->point - eye);
+                nearest = hit;
+            }
+        }
+    }
+    return nearest;
+}
+
+bool LineHitsClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Clone& clone) {
+    const ObjectRef source = {ShowsAddedObject(clone.kind), clone.source};
+    const float scale =
+        std::max({std::abs(clone.scale.x), std::abs(clone.scale.y), std::abs(clone.scale.z)});
+    return ObjectExists(scene, source) &&
+           LineHitsSphere(a, b, clone.position, RadiusOf(scene, source) * scale);
+}
+
+int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
+              float farthestSquared) {
+    int nearest = -1;
+    for (int i = 0; i < std::ssize(scene.clones); i++) {
+        const float squared = Vec3LengthSquared(scene.clones[i].position - eye);
+        if (squared < farthestSquared && LineHitsClone(scene, a, b, scene.clones[i])) {
+            farthestSquared = squared;
+            nearest = i;
+        }
+    }
+    return nearest;
+}
+
+bool IsInScreenRectangle(const RenderDevice& device, const Object3D& object, Vec2 pixel) {
+    Mat4 toEye;
+    Mat4Multiply(toEye, PlacementNow(object), device.viewMatrix);
+    Vec2 least = {INFINITY, INFINITY}, most = {-INFINITY, -INFINITY};
+    const auto take = [&](const Vec3& seen) {
+        const Vec2 shown = PixelOfSeenPoint(device, seen);
+        least = {std::min(least.x, shown.x), std::min(least.y, shown.y)};
+        most = {std::max(most.x, shown.x), std::max(most.y, shown.y)};
+    };
+    // What lies behind the eye would be mirrored onto the screen: edges end at the near plane.
+    const float nearPlane = device.nearPlane;
+    for (const ObjectFace& face : object.faces) {
+        std::array<Vec3, 3> corners = FaceCorners(object, face);
+        for (Vec3& corner : corners) {
+            corner = Transformed(corner, toEye);
+        }
+        for (int i = 0; i < 3; i++) {
+            const Vec3 &start = corners[i], &end = corners[(i + 1) % 3];
+            if (start.z >= nearPlane) {
+                take(start);
+            }
+            if ((start.z < nearPlane) != (end.z < nearPlane)) {
+                take(start + (end - start) * ((nearPlane - start.z) / (end.z - start.z)));
+            }
+        }
+    }
+    return pixel.x > least.x && pixel.x < most.x && pixel.y > least.y && pixel.y < most.y;
+}
