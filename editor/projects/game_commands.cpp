@@ -66,7 +66,10 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
     };
     host.movePointer = [&program](int x, int y) {
         if (program.window != nullptr) {
-            program.window->MovePointer(x, y + program.layout.viewTop);
+            // The next frame may come before the window has heard of the move.
+            program.input.mouseX = x;
+            program.input.mouseY = y + program.layout.viewTop;
+            program.window->MovePointer(program.input.mouseX, program.input.mouseY);
         }
     };
     host.showPointer = [&program](bool isShown) {
@@ -115,8 +118,12 @@ GameHost& UpdateGameHost(EditorProgram& program) {
     for (const int button : {leftButton, rightButton}) {
         // A click that a script has taken stays taken, and a quick one lasts a frame.
         int& state = host.input.mouseButtons[button];
-        state = input.pressed[button] || (state != 0 && input.mouseButtons[button]) ? 1 : 0;
+        const bool isHeld = input.mouseButtons[button] ||
+                            (button == leftButton && host.input.joystickButtons[0] != 0);
+        state = input.pressed[button] || (state != 0 && isHeld) ? 1 : 0;
     }
+    host.input.wheelValue = (input.wheelStep > 0) - (input.wheelStep < 0);
+    host.input.doubleClickFlag = input.doubleClicked;
     return host;
 }
 
@@ -159,8 +166,13 @@ void StopAllGames(EditorProgram& program) {
 void PlayGames(EditorProgram& program) {
     GameHost& host = UpdateGameHost(program);
     HideStopTip(program);
+    const EditorModes& modes = CurrentEditor(program).modes;
+    host.input.codeEditorShown = modes.codeEditorOpen || modes.shaderEditorShown;
     if (!CurrentSession(program).game->gameRunActive) {
         return;
+    }
+    if (program.window != nullptr) {
+        program.shares.Get<GamePadReader>().Read(host.input.pads);
     }
     PlayFrame(program, CurrentSession(program));
     HideStopTip(program);

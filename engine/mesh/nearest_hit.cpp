@@ -30,3 +30,9 @@ std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& fro
                   .fraction = nearest.distance / length,
                   .distance = nearest.distance};
 }
+
+bool LineHitsSphere(const Vec3& a, const Vec3& b, const Vec3& centre, float radius) {
+    const Vec3 along = b - a;
+    return Vec3LengthSquared(Cross(along, centre - a)) <=
+           radius * radius * Vec3LengthSquared(along);
+}

@@ -10,3 +10,6 @@ std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProb
 // The ray goes on beyond `through`, where the hit's fraction is 1. Of equally near faces the first.
 std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,
                                          const Vec3& through);
+
+// Whether the line through two points, which goes on beyond both, meets or touches the sphere.
+bool LineHitsSphere(const Vec3& a, const Vec3& b, const Vec3& centre, float radius);

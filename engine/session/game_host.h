@@ -3,29 +3,17 @@
 // What a program lends to its games. It has one host, to which all its sessions point. Only the
 // interface thread writes it.
 
-#include <array>
 #include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "engine/session/screen_metrics.h"
-#include "platform/input/game_pads.h"
-#include "platform/input/keyboard.h"
+#include "platform/input/game_input.h"
 
 struct Mixer;        // engine/sound/mixer.h
 struct ProgramFonts; // engine/render/program_fonts.h
 struct RenderDevice;
-
-// The program renews it before each frame of a game.
-struct GameInput {
-    KeyTable* keys = nullptr;             // the window's own table: scripts take keys out of it
-    int mouseX = 0, mouseY = 0;           // pixels from the top left corner of the view
-    std::array<int, 2> mouseButtons = {}; // left and right: 1 until released, or taken by a script
-    std::vector<GamePad> pads;
-    bool foregroundInput = true; // false while the game of a tab runs that isn't shown
-};
 
 struct GameHost {
     // None of these is null while a game runs.

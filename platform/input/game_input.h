@@ -25,7 +25,7 @@ struct GameInput {
     std::array<int, 2> mouseButtons = {}; // left and right: 1 until released, or taken by a script
     int wheelValue = 0;                   // since the last frame: 1 towards the user, -1 away
     bool doubleClickFlag = false;         // since the last frame
-    std::vector<GamePad> pads;
+    std::vector<GamePad> pads = {};
     bool foregroundInput = true;  // false while the game of a tab runs that isn't shown
     bool codeEditorShown = false; // it covers the view and gets the keys
     bool pointerCaptured = false; // the game sees the pointer in the middle of the view

@@ -1,0 +1,38 @@
+#pragma once
+
+// The fonts that a game has made, and drawing with the one that it has chosen.
+
+#include <array>
+#include <memory>
+#include <string_view>
+
+#include "engine/math/vectors.h"
+#include "engine/render/bitmap_font.h"
+
+struct Session;
+struct TextureManager;
+
+constexpr int scriptFontCount = 16;
+
+// A run share. The pages of the fonts lie in a texture table of their own, which goes with it: so
+// they meet no scene's textures, and are there whichever scene is the current one.
+struct ScriptFonts {
+    std::array<BitmapFont, scriptFontCount> scriptFonts;
+    int currentScriptFont = -1; // any number that no font has: the program's defaultTextFont
+    float defaultFontAlpha = 1;
+    std::shared_ptr<TextureManager> pages; // null until a font is made
+};
+
+// As BuildFontFromImage. False: the font stays as it was.
+[[nodiscard]] bool BuildScriptFont(Session& session, int font, const ImageBuffer& picture,
+                                   std::string_view characterSet);
+void FreeScriptFont(Session& session, int font);
+
+const BitmapFont& CurrentScriptFont(Session& session);
+void SetScriptFontAlpha(Session& session, float alpha);
+
+enum class TextAnchor { Left, Middle };
+
+// Over all that is drawn. A colour with a part above 1 is added to the picture, less 1 in each part.
+void DrawScriptText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,
+                    float scale, Vec3 colour);

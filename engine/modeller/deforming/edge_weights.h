@@ -1,0 +1,12 @@
+#pragma once
+
+// Bones that fold a mesh over the rim of a group of its faces, as paper is folded round a box.
+
+#include <vector>
+
+#include "engine/mesh/object3d.h"
+
+// Each edge of the rim of the faces with this tag gets a bone, which turns around it; bone 0 stays.
+// A vertex beyond an edge follows its bone more and more up to `bendDistance` from it. Replaces
+// the weights of all vertices, and gives the matrices of the bones, at most 128.
+std::vector<Mat4> WeightFaceGroupOnEdges(Object3D& object, int group, float bendDistance);
