@@ -167,7 +167,7 @@ void PlayGames(EditorProgram& program) {
     GameHost& host = UpdateGameHost(program);
     HideStopTip(program);
     const EditorModes& modes = CurrentEditor(program).modes;
-    host.input.codeEditorShown = modes.codeEditorOpen || modes.shaderEditorShown;
+    host.input.codeEditorShown = modes.codeEditorOpen || modes.shaderEditorShown || modes.commandLineOpen;
     if (!CurrentSession(program).game->gameRunActive) {
         return;
     }

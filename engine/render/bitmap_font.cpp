@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 #include "engine/image/truetype.h"
 #include "engine/render/render_device.h"
@@ -94,8 +95,18 @@ float Advance(const BitmapFont& font, char character) {
                : static_cast<float>(GlyphOf(font, character).width) + font.letterSpacing;
 }
 
-void DrawFontGlyph(const BitmapFont& font, float x, float y, char character, float scale, float r,
-                   float g, float b) {
+float FixedAdvance(const BitmapFont& font, char character) {
+    return character == ' ' ? font.blankWidth : static_cast<float>(font.digitWidth + 1);
+}
+
+// Pixels of the screen, and coordinates in the page.
+struct GlyphQuad {
+    float x, y, width, height;
+    float u0, v0, u1, v1;
+};
+
+// Makes its page the current texture. The font is built.
+GlyphQuad SelectGlyph(const BitmapFont& font, float x, float y, char character, float scale) {
     RenderDevice& device = *font.device;
     const FontGlyph& glyph = GlyphOf(font, character);
     const auto u = [](int column) { return static_cast<float>(column) / fontPageSize; };
@@ -103,11 +114,14 @@ void DrawFontGlyph(const BitmapFont& font, float x, float y, char character, flo
         return static_cast<float>(row) / static_cast<float>(font.pageHeight);
     };
     SetCurrentTexture(device, glyph.textureSlot);
-    DrawQuad2DAlpha(
-        device, x + (device.screenWidth % 2 != 0 ? 0.5f : 0),
-        y + (device.screenHeight % 2 != 0 ? 0.5f : 0), static_cast<float>(glyph.width) * scale,
-        static_cast<float>(font.glyphHeight) * scale, u(glyph.pageX), v(glyph.pageY),
-        u(glyph.pageX + glyph.width), v(glyph.pageY + font.glyphHeight), r, g, b, font.alpha);
+    return {.x = x + (device.screenWidth % 2 != 0 ? 0.5f : 0),
+            .y = y + (device.screenHeight % 2 != 0 ? 0.5f : 0),
+            .width = static_cast<float>(glyph.width) * scale,
+            .height = static_cast<float>(font.glyphHeight) * scale,
+            .u0 = u(glyph.pageX),
+            .v0 = v(glyph.pageY),
+            .u1 = u(glyph.pageX + glyph.width),
+            .v1 = v(glyph.pageY + font.glyphHeight)};
 }
 
 } // namespace
@@ -153,13 +167,47 @@ bool BuildFontFromImage(BitmapFont& font, RenderDevice& device, const ImageBuffe
     for (size_t i = 0; i < characters.size(); i++) {
         font.characterMap[static_cast<uint8_t>(characters[i])] = static_cast<uint8_t>(i);
     }
+    font.digitWidth = 0;
+    for (char digit = '0'; digit <= '9'; digit++) {
+        font.digitWidth = std::max(font.digitWidth, GlyphOf(font, digit).width);
+    }
     return true;
+}
+
+void FreeFontTextures(BitmapFont& font) {
+    for (int page = 0; page <= font.lastPage && font.device != nullptr; page++) {
+        FreeTexture(*font.device, font.firstTextureSlot + page);
+    }
+    font.device = nullptr;
+}
+
+float DrawFontGlyph(const BitmapFont& font, float x, float y, char character, float scale, float r,
+                    float g, float b) {
+    if (font.device == nullptr) {
+        return 0;
+    }
+    const GlyphQuad quad = SelectGlyph(font, x, y, character, scale);
+    DrawQuad2DAlpha(*font.device, quad.x, quad.y, quad.width, quad.height, quad.u0, quad.v0,
+                    quad.u1, quad.v1, r, g, b, font.alpha);
+    return quad.width;
+}
+
+float DrawFontGlyphItalic(const BitmapFont& font, float x, float y, char character, float scale,
+                          float r, float g, float b) {
+    constexpr float footToLeft = 2, slant = 5;
+    if (font.device == nullptr) {
+        return 0;
+    }
+    const GlyphQuad quad = SelectGlyph(font, x - footToLeft * scale, y, character, scale);
+    DrawQuad2DSlanted(*font.device, quad.x, quad.y, slant * scale, quad.width, quad.height, quad.u0,
+                      quad.v0, quad.u1, quad.v1, r, g, b, font.alpha);
+    return quad.width;
 }
 
 void DrawFontText(const BitmapFont& font, float x, float y, std::string_view text, float scale,
                   float r, float g, float b) {
     for (const char character : text) {
-        if (character != ' ' && font.device != nullptr) {
+        if (character != ' ') {
             DrawFontGlyph(font, x, y, character, scale, r, g, b);
         }
         x += Advance(font, character) * scale;
@@ -170,6 +218,50 @@ float MeasureFontTextScaled(const BitmapFont& font, std::string_view text, float
     float width = 0;
     for (const char character : text) {
         width += Advance(font, character) * scale;
+    }
+    return width;
+}
+
+void DrawFontTextCentered(const BitmapFont& font, float x, float y, std::string_view text,
+                          float scale, float r, float g, float b) {
+    DrawFontText(font, std::trunc(x - MeasureFontTextScaled(font, text, scale) / 2), y, text, scale,
+                 r, g, b);
+}
+
+void DrawFontTextVertical(const BitmapFont& font, float x, float y, std::string_view text,
+                          float scale, float r, float g, float b) {
+    constexpr float quarterTurn = 90, widerBlank = 2;
+    if (font.device == nullptr) {
+        return;
+    }
+    SetRenderState(*font.device, renderBlend, blendAlpha);
+    SetRenderState(*font.device, renderDepth, depthOff);
+    for (const char character : text) {
+        if (character != ' ') {
+            const GlyphQuad quad = SelectGlyph(font, x, y, character, scale);
+            DrawQuad2DRotated(*font.device, quad.x + static_cast<float>(font.glyphHeight) / 2,
+                              quad.y - quad.width / 2, quad.width / 2, quad.height / 2, quarterTurn,
+                              quad.u0, quad.v0, quad.u1, quad.v1, r, g, b, 1);
+        }
+        y -= (Advance(font, character) + (character == ' ' ? widerBlank : 0)) * scale;
+    }
+}
+
+void DrawFontTextFixedPitch(const BitmapFont& font, float x, float y, std::string_view text,
+                            float scale, float r, float g, float b) {
+    for (const char character : text) {
+        if (character != ' ') {
+            const auto room = static_cast<float>(font.digitWidth - GlyphOf(font, character).width);
+            DrawFontGlyph(font, x + room * scale, y, character, scale, r, g, b);
+        }
+        x += FixedAdvance(font, character) * scale;
+    }
+}
+
+float MeasureFontTextFixedPitch(const BitmapFont& font, std::string_view text) {
+    float width = 0;
+    for (const char character : text) {
+        width += FixedAdvance(font, character);
     }
     return width;
 }

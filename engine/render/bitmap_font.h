@@ -30,6 +30,7 @@ struct BitmapFont {
     float letterSpacing = 1;       // behind each glyph
     float blankWidth = 4;
     float alpha = 1;
+    int digitWidth = 0; // of the widest one
     std::array<FontGlyph, 256> glyphs;
     std::array<uint8_t, 256> characterMap =
         {}; // glyph of each byte; the first one for unknown ones
@@ -42,8 +43,28 @@ struct BitmapFont {
                                       const ImageBuffer& picture, std::string_view characterSet,
                                       int firstTextureSlot);
 
+// The font keeps its measures, and draws nothing until it is built again.
+void FreeFontTextures(BitmapFont& font);
+
+// Both give the glyph's width. The second leans to the right.
+float DrawFontGlyph(const BitmapFont& font, float x, float y, char character, float scale, float r,
+                    float g, float b);
+float DrawFontGlyphItalic(const BitmapFont& font, float x, float y, char character, float scale,
+                          float r, float g, float b);
+
 // From the upper left corner of the first glyph on. The caller chooses the blending.
 void DrawFontText(const BitmapFont& font, float x, float y, std::string_view text, float scale,
                   float r, float g, float b);
 // How far that advances.
 float MeasureFontTextScaled(const BitmapFont& font, std::string_view text, float scale);
+// With its middle at x, from a whole pixel on.
+void DrawFontTextCentered(const BitmapFont& font, float x, float y, std::string_view text,
+                          float scale, float r, float g, float b);
+// Upwards from the point, to be read from the right. It turns alpha blending on and depth off.
+void DrawFontTextVertical(const BitmapFont& font, float x, float y, std::string_view text,
+                          float scale, float r, float g, float b);
+
+// For columns of numbers: each glyph ends at the right of a cell as wide as the widest digit.
+void DrawFontTextFixedPitch(const BitmapFont& font, float x, float y, std::string_view text,
+                            float scale, float r, float g, float b);
+float MeasureFontTextFixedPitch(const BitmapFont& font, std::string_view text);

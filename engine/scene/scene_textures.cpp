@@ -194,9 +194,11 @@ void ShowChangedSlots(SceneRecord& scene) {
     for (int i = 0; i < textureSlotCount; i++) {
         TextureSlotExtra& extra = scene.slotExtras[i];
         if (std::exchange(extra.pixelsChanged, false)) {
+            MakeSlotPreview(scene.textureSlots[i]);
             UploadSceneTexture(scene, i);
         }
         if (std::exchange(extra.heightsChanged, false)) {
+            MakeSlotPreview(scene.bumpSlots[i]);
             RebuildBumpMap(scene, i);
         }
     }

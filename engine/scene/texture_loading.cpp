@@ -83,14 +83,6 @@ void ChooseDetails(SceneTextureSlot& slot, unsigned request) {
     slot.detailsState = HasPreview(slot) ? 0 : 1;
 }
 
-void MakePreview(SceneTextureSlot& slot) {
-    slot.preview = {};
-    if (HasPreview(slot)) {
-        slot.preview = *slot.picture;
-        ImageResizeNearest(slot.preview, previewSize, previewSize);
-    }
-}
-
 // Gives the slot what a job decoded, unless it got something else meanwhile.
 void TakeDecoded(SceneTextureSlot& slot, const SceneTextureSlot& before,
                  SceneTextureSlot& decoded) {
@@ -204,6 +196,14 @@ void ContinueDecoding(SceneRecord& scene, int mostJobsEach) {
 
 } // namespace
 
+void MakeSlotPreview(SceneTextureSlot& slot) {
+    slot.preview = {};
+    if (HasPreview(slot)) {
+        slot.preview = *slot.picture;
+        ImageResizeNearest(slot.preview, previewSize, previewSize);
+    }
+}
+
 bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) {
     if (!HasStoredCopy(slot) && !slot.picture->pixels.empty()) {
         return true;
@@ -275,7 +275,7 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
         } else {
             GivePlainAlpha(texture.picture, AlphaOfOpacity(texture.opacity));
         }
-        MakePreview(texture);
+        MakeSlotPreview(texture);
         ShowSlotTexture(scene, slot, ShownPicture(texture));
         if (scene.glowTextures && (loadFlags & withoutGlowCopies) == 0) {
             ShowSlotGlow(scene, slot, ShownPicture(texture));
@@ -286,7 +286,7 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
     SceneTextureSlot& bump = scene.bumpSlots[slot];
     if (bump.used && !bump.picture->pixels.empty()) {
         ChooseDetails(bump, extra.bumpDetailsRequest);
-        MakePreview(bump);
+        MakeSlotPreview(bump);
         SetBumpMapFromHeights(scene, slot, ShownPicture(bump));
     } else if (!bump.used) {
         SetBumpMapFromHeights(scene, slot, {}); // a placeholder's

@@ -28,6 +28,7 @@ struct ScriptCompiler {
     ScriptNames* names = nullptr;
     bool debugMode = false; // also reports string variables that never get a text
     bool nativeCode = true; // unless in debug mode; else the interpreter runs the program
+    int variableCapacity = maximumVariables; // of the program, and of each function
 
     // The text of an include file; no value: there is none. Not set: nothing can be included.
     std::function<std::optional<std::string>(std::string_view name)> readInclude;

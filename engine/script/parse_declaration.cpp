@@ -86,7 +86,7 @@ bool CheckName(Scope& scope, std::string_view name) {
                    name);
         return false;
     }
-    if (scope.variables.size() >= maximumVariables) {
+    if (std::ssize(scope.variables) >= parser.compiler.variableCapacity) {
         ReportHere(parser, "Maximum number of variables.", name);
         return false;
     }

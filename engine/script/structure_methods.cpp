@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "engine/script/call.h"
+#include "engine/script/gate.h"
 
 namespace {
 
@@ -158,6 +159,10 @@ const ScriptFunction* FindStructureMethod(int structIndex, std::string_view name
             function.callMode = ScriptCallMode::Int;
             function.isVariadic = true;
             function.intHandler = method.handler;
+            if (method.structIndex < 0) { // textures belong to the session
+                function.gatedIntHandler = method.handler;
+                function.intHandler = IntGate(Gate::Locked);
+            }
         }
         return made;
     }();

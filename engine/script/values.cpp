@@ -22,8 +22,20 @@ ScriptBuffer* ScriptHeap::Allocate(int64_t size) {
     return buffers.back().get();
 }
 
-void ScriptHeap::TakeFromList(const ScriptBuffer& buffer) {
+ScriptBuffer* ScriptHeap::AddOwner(ScriptBuffer* buffer) {
     const std::lock_guard lock(mutex);
+    if (buffer == nullptr || buffer->owners == 0) {
+        return nullptr;
+    }
+    buffer->owners++;
+    return buffer;
+}
+
+void ScriptHeap::TakeFromList(ScriptBuffer& buffer) {
+    const std::lock_guard lock(mutex);
+    if (--buffer.owners > 0) {
+        return;
+    }
     hasReleased.store(true, std::memory_order_relaxed);
     const size_t index = buffer.index;
     released.push_back(std::move(buffers[index]));

@@ -47,6 +47,7 @@ struct ScriptBuffer {
     bool isLent;  // by a context to a call; else it is the heap's
     size_t index; // in the heap's list, where it changes under its lock
     std::unique_ptr<char[]> bytes;
+    int32_t owners = 1; // it is released as often; changes under the heap's lock
 };
 
 constexpr size_t PaddedTextSize(int64_t size) {
@@ -79,6 +80,9 @@ public:
     // Filled with zeros. Null: the size is negative, or scripts hold more than the limit.
     ScriptBuffer* Allocate(int64_t size);
 
+    // For one more variable, and gives it back. Null: it was, or its last owner has let it go.
+    ScriptBuffer* AddOwner(ScriptBuffer* buffer);
+
     // Others may still be reading the buffer, so its memory goes when all readers have passed.
     void Release(ScriptBuffer* buffer) {
         if (buffer != nullptr && !buffer->isLent) {
@@ -100,7 +104,7 @@ public:
     int64_t BytesInUse();
 
 private:
-    void TakeFromList(const ScriptBuffer& buffer);
+    void TakeFromList(ScriptBuffer& buffer);
     void FreePassed();
 
     std::mutex mutex;

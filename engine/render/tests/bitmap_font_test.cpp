@@ -74,3 +74,23 @@ TEST_F(DeviceTest, SmallFontsTakeLittleMemory) {
         EXPECT_EQ(At(12, y)[0], red) << y;
     }
 }
+
+TEST_F(DeviceTest, FontsDrawInCellsAndUpwards) {
+    ImageBuffer picture = Blocks({4, 12}, 8);
+    // The left half of the "1" is black.
+    for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+        picture.pixels[i] = i / 4 % 20 >= 6 && i / 4 % 20 < 12 ? 0 : 255;
+    }
+    BitmapFont font;
+    ASSERT_TRUE(BuildFontFromImage(font, device, picture, "01", 10));
+    EXPECT_EQ(MeasureFontTextFixedPitch(font, "0 1"), 13 + 4 + 13);
+    ClearTargetBlack(device);
+    DrawFontTextVertical(font, 40, 40, "1", 1, 1, 1, 1);
+    DrawFontTextFixedPitch(font, 0, 0, "00", 1, 1, 1, 1);
+    Flush2DBatch(device);
+    for (const auto& [x, red] : {std::pair{2, 0}, {10, 255}, {15, 0}, {23, 255}}) {
+        EXPECT_EQ(At(x, 4)[0], red) << x;
+    }
+    EXPECT_EQ(At(44, 37)[0], 0);
+    EXPECT_EQ(At(44, 31)[0], 255);
+}
