@@ -14,13 +14,11 @@ class ScopedTextureTable {
 public:
     ScopedTextureTable(RenderDevice& device, std::shared_ptr<TextureManager> table)
         : device(device), before(device.textures) {
-        Flush2DBatch(device);
         SetTextureTable(device, std::move(table));
     }
     ScopedTextureTable(const ScopedTextureTable&) = delete;
     ScopedTextureTable& operator=(const ScopedTextureTable&) = delete;
     ~ScopedTextureTable() {
-        Flush2DBatch(device);
         SetTextureTable(device, before);
     }
 

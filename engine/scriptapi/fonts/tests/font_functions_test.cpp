@@ -10,6 +10,7 @@ namespace {
 void SaveGlyphs(const std::string& path) {
     ImageBuffer picture;
     ASSERT_TRUE(CreateImage(picture, 50, 10));
+    picture.hasAlpha = true;
     for (size_t i = 0; i < picture.pixels.size(); i++) {
         const size_t x = i / 4 % 50;
         picture.pixels[i] = x < 8 || (x >= 20 && x < 36) ? 255 : 0;
