@@ -167,7 +167,8 @@ void PlayGames(EditorProgram& program) {
     GameHost& host = UpdateGameHost(program);
     HideStopTip(program);
     const EditorModes& modes = CurrentEditor(program).modes;
-    host.input.codeEditorShown = modes.codeEditorOpen || modes.shaderEditorShown || modes.commandLineOpen;
+    host.input.codeEditorShown =
+        modes.codeEditorOpen || modes.shaderEditorShown || modes.commandLineOpen;
     if (!CurrentSession(program).game->gameRunActive) {
         return;
     }

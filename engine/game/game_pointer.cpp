@@ -31,8 +31,9 @@ Vec2 MouseInTarget(const Session& session) {
 
 Vec2 GamePointerInTarget(const Session& session) {
     const GameInput& input = session.host->input;
-    const bool isInMiddle = input.pointerCaptured || (input.codeEditorShown &&
-                                                      session.scenes->currentModuleScene == nullptr);
+    const bool isInMiddle =
+        input.pointerCaptured ||
+        (input.codeEditorShown && session.scenes->currentModuleScene == nullptr);
     const int x = isInMiddle ? ViewportWidth(session) / 2 : input.mouseX;
     const int y = isInMiddle ? ViewportHeight(session) / 2 : input.mouseY;
     return ViewToTarget(session, static_cast<float>(x) + input.virtualPointerX,

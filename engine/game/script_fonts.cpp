@@ -18,9 +18,7 @@ public:
     }
     ScopedTextureTable(const ScopedTextureTable&) = delete;
     ScopedTextureTable& operator=(const ScopedTextureTable&) = delete;
-    ~ScopedTextureTable() {
-        SetTextureTable(device, before);
-    }
+    ~ScopedTextureTable() { SetTextureTable(device, before); }
 
 private:
     RenderDevice& device;
@@ -81,8 +79,8 @@ void DrawScriptText(Session& session, Vec2 place, TextAnchor anchor, std::string
     SetRenderState(device, renderDepth, depthOff);
     SetRenderState(device, renderBlend, glows ? blendAdd : blendAlpha);
     {
-        const ScopedTextureTable table(device, ChosenFont(fonts) != nullptr ? PagesOf(fonts)
-                                                                            : device.textures);
+        const ScopedTextureTable table(
+            device, ChosenFont(fonts) != nullptr ? PagesOf(fonts) : device.textures);
         const ScopedValue alpha(session.host->fonts->defaultTextFont.alpha, fonts.defaultFontAlpha);
         const auto draw = anchor == TextAnchor::Middle ? DrawFontTextCentered : DrawFontText;
         draw(CurrentScriptFont(session), place.x, place.y, text, scale, colour.x, colour.y,

@@ -33,6 +33,7 @@ void SetScriptFontAlpha(Session& session, float alpha);
 
 enum class TextAnchor { Left, Middle };
 
-// Over all that is drawn. A colour with a part above 1 is added to the picture, less 1 in each part.
+// Over all that is drawn. A colour with a part above 1 is added to the picture, less 1 in each
+// part.
 void DrawScriptText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,
                     float scale, Vec3 colour);

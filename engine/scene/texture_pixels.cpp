@@ -43,17 +43,17 @@ PixelRectangle Inside(const PixelRectangle& rectangle, const ImageBuffer& pictur
 
 int Combined(int target, int source, PixelCombination combination) {
     switch (combination) {
-    case PixelCombination::Copy:
-    case PixelCombination::CopyToo:
-        return source;
-    case PixelCombination::Add:
-        return target + source;
-    case PixelCombination::Multiply:
-        return target * source / 256;
-    case PixelCombination::Subtract:
-        return std::max(target - source, 0);
-    case PixelCombination::Difference:
-        return std::abs(target - source);
+        case PixelCombination::Copy:
+        case PixelCombination::CopyToo:
+            return source;
+        case PixelCombination::Add:
+            return target + source;
+        case PixelCombination::Multiply:
+            return target * source / 256;
+        case PixelCombination::Subtract:
+            return std::max(target - source, 0);
+        case PixelCombination::Difference:
+            return std::abs(target - source);
     }
     return target;
 }

@@ -295,9 +295,11 @@ bool LendsVariables(const ScriptInstruction& instruction) {
 }
 
 bool WorksOnVariables(const ScriptFunction& callee) {
+    // These reach them without a name.
+    constexpr std::string_view others[] = {"ResetProgram", "cleanAllFuncs", "cleanMainFuncs",
+                                           "setMemoryi",   "setMemoryf",    "copyMemory"};
     return callee.isVariadic || callee.callMode == ScriptCallMode::Program ||
-           callee.name == "ResetProgram" || callee.name == "cleanAllFuncs" ||
-           callee.name == "cleanMainFuncs" ||
+           std::ranges::find(others, callee.name) != std::end(others) ||
            std::any_of(callee.parameters.begin(), callee.parameters.end(),
                        [](const ScriptParameter& p) { return p.kind == ScriptKind::String; });
 }

@@ -18,30 +18,24 @@ struct KnownFont {
     const char* kind;
 };
 
-constexpr KnownFont knownFonts[] = {{"arial", "Arial", "sans-serif"},
-                                    {"ariblk", "Arial Black", "sans-serif"},
-                                    {"calibri", "Calibri", "sans-serif"},
-                                    {"cambria", "Cambria", "serif"},
-                                    {"comic", "Comic Sans MS", "sans-serif"},
-                                    {"consola", "Consolas", "monospace"},
-                                    {"cour", "Courier New", "monospace"},
-                                    {"georgia", "Georgia", "serif"},
-                                    {"lucon", "Lucida Console", "monospace"},
-                                    {"pala", "Palatino Linotype", "serif"},
-                                    {"segoeui", "Segoe UI", "sans-serif"},
-                                    {"tahoma", "Tahoma", "sans-serif"},
-                                    {"times", "Times New Roman", "serif"},
-                                    {"trebuc", "Trebuchet MS", "sans-serif"},
-                                    {"verdana", "Verdana", "sans-serif"}};
+constexpr KnownFont knownFonts[] = {
+    {"arial", "Arial", "sans-serif"},         {"ariblk", "Arial Black", "sans-serif"},
+    {"calibri", "Calibri", "sans-serif"},     {"cambria", "Cambria", "serif"},
+    {"comic", "Comic Sans MS", "sans-serif"}, {"consola", "Consolas", "monospace"},
+    {"cour", "Courier New", "monospace"},     {"georgia", "Georgia", "serif"},
+    {"lucon", "Lucida Console", "monospace"}, {"pala", "Palatino Linotype", "serif"},
+    {"segoeui", "Segoe UI", "sans-serif"},    {"tahoma", "Tahoma", "sans-serif"},
+    {"times", "Times New Roman", "serif"},    {"trebuc", "Trebuchet MS", "sans-serif"},
+    {"verdana", "Verdana", "sans-serif"}};
 
 struct StyleEnding {
     std::string_view letters;
     bool bold, italic;
 };
 
-constexpr StyleEnding styleEndings[] = {{"", false, false},  {"b", true, false}, {"bd", true, false},
-                                        {"i", false, true},  {"it", false, true}, {"bi", true, true},
-                                        {"z", true, true}};
+constexpr StyleEnding styleEndings[] = {
+    {"", false, false},  {"b", true, false}, {"bd", true, false}, {"i", false, true},
+    {"it", false, true}, {"bi", true, true}, {"z", true, true}};
 
 struct WantedFont {
     std::string family;

@@ -9,6 +9,6 @@
 // The path of the scalable font whose file has this name, in any letter case. Empty: there is none.
 std::string FindInstalledFont(std::string_view fileName);
 
-// The path of a scalable font to use in the place of one that isn't installed, such as "arialbd.ttf".
-// Empty: the machine has none at all.
+// The path of a scalable font to use in the place of one that isn't installed, such as
+// "arialbd.ttf". Empty: the machine has none at all.
 std::string FindSubstituteFont(std::string_view fileName);

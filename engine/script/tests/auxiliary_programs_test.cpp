@@ -15,9 +15,8 @@ constexpr ScriptApiEntry functions[] = {{"float Twice(float x)", Twice}};
 
 struct AuxiliaryProgramTest : testing::Test {
     AuxiliaryProgram Compile(const std::string& globals, const std::string& loop) {
-        return CompileAuxiliaryProgram(language, state,
-                                       globals + "void OPEN() {} void CLOSE() {} void LOOP() {" +
-                                           loop + "}");
+        return CompileAuxiliaryProgram(
+            language, state, globals + "void OPEN() {} void CLOSE() {} void LOOP() {" + loop + "}");
     }
 
     ScriptState state;

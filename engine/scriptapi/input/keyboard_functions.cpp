@@ -22,8 +22,9 @@ constexpr int padKeyTable[] = {
 constexpr int moveKeyPlaces[] = {2, 3, 0, 1};
 
 // What isKeyEdit takes beside letters and digits. The last ones are accented letters of Latin-1.
-constexpr std::string_view editSigns = " _$[](){}=@%+-\"'^#/*|&<>.,;:\\!?"
-                                       "\xE9\xE0\xE7\xE8\xF9\xEF\xFC\xEA\xEE\xF4\xE2\xF6\xE4";
+constexpr std::string_view editSigns =
+    " _$[](){}=@%+-\"'^#/*|&<>.,;:\\!?"
+    "\xE9\xE0\xE7\xE8\xF9\xEF\xFC\xEA\xEE\xF4\xE2\xF6\xE4";
 
 bool IsLetterOrDigit(int c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
@@ -128,18 +129,12 @@ void ResetInput(Session& session) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"keyState", GetKeyState},
-    {"keyboardGet", GetForegroundKey},
-    {"keyboardSet", SetKeyState},
-    {"freeKeyboard", ReleaseAllKeys},
-    {"pad", IsPadKeyDown},
-    {"unPad", ReleasePadKey},
-    {"gamerPad", IsMoveKeyDown},
-    {"isKeyDown", HasCharacter},
-    {"keyRelease", DropCharacter},
-    {"alphaNum", TakeLetterOrDigit},
-    {"number", TakeDigit},
-    {"isKeyEdit", GetEditCharacter},
+    {"keyState", GetKeyState},     {"keyboardGet", GetForegroundKey},
+    {"keyboardSet", SetKeyState},  {"freeKeyboard", ReleaseAllKeys},
+    {"pad", IsPadKeyDown},         {"unPad", ReleasePadKey},
+    {"gamerPad", IsMoveKeyDown},   {"isKeyDown", HasCharacter},
+    {"keyRelease", DropCharacter}, {"alphaNum", TakeLetterOrDigit},
+    {"number", TakeDigit},         {"isKeyEdit", GetEditCharacter},
 };
 
 } // namespace

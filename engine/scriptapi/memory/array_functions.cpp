@@ -59,7 +59,8 @@ int32_t Sort(ScriptCall& call) {
         entries[i] = {arrays->values[i], arrays->indices[i]};
     }
     std::ranges::stable_sort(
-        entries, [](float a, float b) { return Before()(a, b) || (std::isnan(b) && !std::isnan(a)); },
+        entries,
+        [](float a, float b) { return Before()(a, b) || (std::isnan(b) && !std::isnan(a)); },
         &Entry::first);
     for (size_t i = 0; i < entries.size(); i++) {
         arrays->values[i] = entries[i].first;

@@ -53,7 +53,7 @@ std::optional<std::span<T>> FindArray(const ScriptCall& call, int argument) {
     } else {
         elements = FloatsOf(call, *value);
     }
-    if (elements.empty()) {
+    if (elements.empty() || IsFrameScalar(value->kind)) {
         call.Fail(withoutData);
         return std::nullopt;
     }

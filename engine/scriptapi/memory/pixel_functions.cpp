@@ -14,20 +14,20 @@ int32_t TexturePixelAccess(SceneRecord& scene, int32_t texture, std::span<const 
     const int x = values[1], y = values[2];
     const PixelRectangle rectangle = {x, y, values[3], values[4]};
     switch (request) {
-    case PixelRequest::Peek:
-        return ReadTexturePixel(scene, map, x, y, values[3]);
-    case PixelRequest::Poke:
-        if (std::max(x, y) < INT32_MAX) {
-            FillTexturePixels(scene, map, {x, y, x + 1, y + 1}, values[3],
-                              values[map.bump ? 3 : 4]);
-        }
-        break;
-    case PixelRequest::Set:
-        FillTexturePixels(scene, map, rectangle, values[5], values[map.bump ? 5 : 6]);
-        break;
-    case PixelRequest::Blt:
-        CombineTexturePixels(scene, map, rectangle, values[5], PixelCombination{values[6]});
-        break;
+        case PixelRequest::Peek:
+            return ReadTexturePixel(scene, map, x, y, values[3]);
+        case PixelRequest::Poke:
+            if (std::max(x, y) < INT32_MAX) {
+                FillTexturePixels(scene, map, {x, y, x + 1, y + 1}, values[3],
+                                  values[map.bump ? 3 : 4]);
+            }
+            break;
+        case PixelRequest::Set:
+            FillTexturePixels(scene, map, rectangle, values[5], values[map.bump ? 5 : 6]);
+            break;
+        case PixelRequest::Blt:
+            CombineTexturePixels(scene, map, rectangle, values[5], PixelCombination{values[6]});
+            break;
     }
     return -1;
 }

@@ -7,12 +7,12 @@ namespace {
 
 bool HasKind(const ScriptValue& value, PublicKind kind) {
     switch (kind) {
-    case PublicKind::Int:
-        return value.kind == ScriptKind::Int;
-    case PublicKind::Float:
-        return value.kind == ScriptKind::Float;
-    case PublicKind::Vector:
-        return value.kind == ScriptKind::Structure && value.structIndex == vectorStruct;
+        case PublicKind::Int:
+            return value.kind == ScriptKind::Int;
+        case PublicKind::Float:
+            return value.kind == ScriptKind::Float;
+        case PublicKind::Vector:
+            return value.kind == ScriptKind::Structure && value.structIndex == vectorStruct;
     }
     return false;
 }
@@ -33,8 +33,8 @@ int32_t Publish(ScriptCall& call) {
     if (kind == PublicKind::Int) {
         variable.startInt = value->Ints()[0];
     } else {
-        variable.startFloats =
-            kind == PublicKind::Float ? Vec3{floats[0], 0, 0} : Vec3{floats[0], floats[1], floats[2]};
+        variable.startFloats = kind == PublicKind::Float ? Vec3{floats[0], 0, 0}
+                                                         : Vec3{floats[0], floats[1], floats[2]};
     }
     list.push_back(std::move(variable));
     return 0;

@@ -17,21 +17,22 @@ TEST(InputFunctions, KeysBelongToTheShownGame) {
 
 TEST(InputFunctions, EachFrameGetsOneTypedCharacter) {
     TestGame game;
-    game.Compile("void LOOP() { int has, edit, taken; has = isKeyDown(); edit = isKeyEdit();"
-                 "taken = alphaNum(); LOGall(has, edit, taken, number()); }");
+    game.Compile(
+        "void LOOP() { int has, edit, taken; has = isKeyDown(); edit = isKeyEdit();"
+        "taken = alphaNum(); LOGall(has, edit, taken, number()); }");
     game.keys.typedText = U"before the start";
     game.Start();
     game.keys.typedText = U"a~\u00E9";
     game.Frames(4);
-    EXPECT_THAT(game.logged,
-                ElementsAre("1 97 97 -1", "1 0 -1 -1", "1 233 -1 -1", "0 233 -1 -1"));
+    EXPECT_THAT(game.logged, ElementsAre("1 97 97 -1", "1 0 -1 -1", "1 233 -1 -1", "0 233 -1 -1"));
 }
 
 TEST(InputFunctions, ThePadPressesKeysUntilTheGameStops) {
     TestGame game;
     game.host.input.pads.emplace_back().buttons = {true, true};
-    game.Compile("void LOOP() { LOGall(pad(4), mouseButton(0), joystick(1), joystick(2),"
-                 "hasGamePad()); mouseOff(0); }");
+    game.Compile(
+        "void LOOP() { LOGall(pad(4), mouseButton(0), joystick(1), joystick(2),"
+        "hasGamePad()); mouseOff(0); }");
     game.Start();
     game.Frames(2);
     game.Stop();
@@ -42,8 +43,9 @@ TEST(InputFunctions, ThePadPressesKeysUntilTheGameStops) {
 TEST(InputFunctions, ThePointerIsMeasuredInTheTarget) {
     TestGame game;
     GameInput& input = game.host.input;
-    game.Compile("void LOOP() { LOGall(xMouse(), yMouse(), testMouse(13, 24, 5),"
-                 "testMouse(13, 24, 6)); }");
+    game.Compile(
+        "void LOOP() { LOGall(xMouse(), yMouse(), testMouse(13, 24, 5),"
+        "testMouse(13, 24, 6)); }");
     game.Start();
     input.mouseX = 10;
     input.mouseY = 20;
@@ -61,8 +63,9 @@ TEST(InputFunctions, ThePointerIsMeasuredInTheTarget) {
 // A box that physics has moved is picked where it is seen, and not where it was.
 TEST(InputFunctions, PicksFollowMatricesAndScales) {
     TestGame game;
-    game.Compile("vector v; void LOOP() { v.Init(0, 0, 1); setPointerVector(v);"
-                 "getPointerVector(v); LOGall(isPointerAdded(), getPointerNum(), v); }");
+    game.Compile(
+        "vector v; void LOOP() { v.Init(0, 0, 1); setPointerVector(v);"
+        "getPointerVector(v); LOGall(isPointerAdded(), getPointerNum(), v); }");
     game.Start();
     game.scene.camera = {0, 0, -8};
     Object3D& box = *game.scene.addedObjects[2];
