@@ -21,11 +21,20 @@
 #include "editor/shell/window_layout.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_camera.h"
-#include "engine/game/game_playing.h"
+#include "editor/tools/measuring.h"
+#include "editor/tools/object_clicks.h"
+#include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_guides.h"
+#include "editor/viewport/view_handles.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/viewport.h"
+#include "engine/game/game_device.h"
+#include "engine/game/glow_pass.h"
+#include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_services.h"
+#include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
-#include "engine/scene/updating/scene_update.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -47,23 +56,12 @@ void Prepare3DDrawing(EditorProgram& program) {
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderCull, cullBack);
     SetRenderState(device, renderDepth, depthOn);
-    Set3DViewport(program);
+    SetEditorView(program);
 }
 
 void DrawPanelColumn(EditorProgram& program) {
     const ScopedValue shown(program.layout.panelColumnShown, IsPanelColumnVisible(program));
     UpdatePanels(program, {.moduleRuns = InAnyMode(program, Mode::Module)});
-}
-
-void TurnViewByMouse(EditorProgram& program) {
-    struct Pointer {
-        int x = 0, y = 0;
-    };
-    const EditorInput& input = program.input;
-    const Pointer last = std::exchange(program.shares.Get<Pointer>(), {input.mouseX, input.mouseY});
-    if (input.mouseButtons[leftButton] && !input.pressed[leftButton] && !input.panelMouseCapture) {
-        OrbitScene(CurrentScene(program), input.mouseX - last.x, input.mouseY - last.y);
-    }
 }
 
 // ---- The steps
@@ -76,15 +74,45 @@ void Advance(EditorProgram& program) {
     if (!InAnyMode(program, Mode::Locked)) {
         KeepObjectCurrent(program);
         ApplyMapKeyTool(program);
-        UpdateScene(CurrentScene(program));
+        SyncSceneObjectsAfterEdit(program);
     }
     UpdateFrameCamera(program);
 }
 
+void DrawGuides(EditorProgram& program) {
+    if (!CurrentEditor(program).viewOptions.guidesVisible || InAnyMode(program, Mode::Game)) {
+        return;
+    }
+    DrawCameraTargetAxes(program);
+    if (Keys(program).keyStates[Key::RightShift] != 0 &&
+        !InAnyMode(program, Mode::Sculpt | Mode::CodeEditor)) {
+        DrawSelectionRotationRings(program);
+    }
+}
+
 void DrawEditedScene(EditorProgram& program) {
-    const EditorLayout& layout = program.layout;
-    DrawSceneView(CurrentSession(program), layout.viewportWidth,
-                  layout.viewportHeight - layout.viewTop);
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = CurrentScene(program);
+    // A game's script may have chosen another scene.
+    const ScopedValue current(session.scenes->currentScene, &scene);
+    UseSceneTables(session, scene);
+    UpdateFrameCamera(program);
+    ClearTarget(program.device, 0, 0, 0, 1);
+    program.device.farPlane = farPlaneOfViews;
+    SetEditorView(program);
+
+    DrawBackgroundPicture(program);
+    DrawGroundGrid(program);
+    DrawViewport(program, true);
+    DrawMeasuring(program);
+    DrawGuides(program);
+    if (!RunShare<RenderSettings>(session).skipDraw) {
+        if (scene.dayLightGlowOn) {
+            DrawDayLightToScreen(scene);
+        }
+        DrawGlowPass(session, [&](bool fullPass) { DrawViewport(program, fullPass); });
+    }
+    Flush2DBatch(program.device);
 }
 
 // What LOOP draws lies over the scene. False: the script has presented the frame itself.
@@ -93,12 +121,12 @@ bool DrawAndPlayGame(EditorProgram& program) {
     // A script that drew the last frame will draw this one, too.
     const bool drawsFirst = !session.game->scriptFramePresented;
     if (drawsFirst) {
-        DrawGameView(session);
+        DrawEditedScene(program);
     }
     PlayGames(program);
     RequestFrame(program);
     if (!drawsFirst && !session.game->scriptFramePresented && session.game->gameRunActive) {
-        DrawGameView(session);
+        DrawEditedScene(program);
     }
     return !session.game->scriptFramePresented;
 }
@@ -127,8 +155,9 @@ void DrawInterface(EditorProgram& program) {
 // What the interface has left of the mouse.
 void UseMouseInView(EditorProgram& program) {
     Prepare3DDrawing(program);
-    if (!InAnyMode(program, Mode::Game | Mode::Module)) {
-        TurnViewByMouse(program);
+    if (!InAnyMode(program, Mode::Module)) {
+        ApplyMouseTool(program);
+        CheckHoveredTextures(program);
     }
     if (UpdateEditorCamera(program)) {
         RequestFrame(program);

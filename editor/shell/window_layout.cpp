@@ -55,11 +55,6 @@ CursorRegion HitTestCursorRegion(const EditorLayout& layout, int x, int y) {
     return y >= layout.viewTop ? CursorRegion::Viewport : CursorRegion::Elsewhere;
 }
 
-void Set3DViewport(EditorProgram& program) {
-    const EditorLayout& layout = program.layout;
-    SetViewport(program.device, 0, layout.viewTop, layout.viewportWidth, layout.viewportHeight);
-}
-
 void SetFullViewport(EditorProgram& program) {
     SetViewport(program.device, 0, 0, program.layout.screenWidth, program.layout.screenHeight);
 }

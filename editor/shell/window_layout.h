@@ -14,6 +14,5 @@ void TogglePanelColumn(EditorProgram& program);
 // The tabs above the 3D view belong to none of them.
 CursorRegion HitTestCursorRegion(const EditorLayout& layout, int x, int y);
 
-// Draws go to the 3D view from now on, or to the whole screen.
-void Set3DViewport(EditorProgram& program);
+// Draws go to the whole screen from now on; SetEditorView sends them to the 3D view.
 void SetFullViewport(EditorProgram& program);

@@ -4,6 +4,7 @@
 #include "editor/viewport/face_overlays.h"
 #include "editor/viewport/highlight_effects.h"
 #include "editor/viewport/hovering.h"
+#include "editor/viewport/metaball_preview.h"
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/object_passes.h"
 #include "editor/viewport/view_clones.h"
@@ -15,6 +16,7 @@
 #include "editor/viewport/view_visibility.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/edit/core/targets.h"
+#include "engine/game/glow_pass.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/scene/scene_record.h"
@@ -149,8 +151,9 @@ void DrawViewport(EditorProgram& program, bool fullPass) {
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
     const SceneRender render = {.fullPass = fullPass, .keyedObjects = !IsGameShown(program)};
-    const ScopedValue glows(ViewOf(program).selectionGlowAllowed, fullPass);
-    if (fullPass) {
+    const bool isMainView = fullPass && program.device.currentTargetId != glowSourceTarget;
+    const ScopedValue glows(ViewOf(program).selectionGlowAllowed, isMainView);
+    if (isMainView) {
         AdvanceView(program);
     }
     ShareViewOptions(program);
@@ -158,7 +161,7 @@ void DrawViewport(EditorProgram& program, bool fullPass) {
 
     if (!RunShare<RenderSettings>(session).skipDraw) {
         BeginSceneRender(session, scene, render);
-        if (fullPass) {
+        if (isMainView) {
             UpdateHover(program);
         }
         if (scene.superRender) {
@@ -170,10 +173,11 @@ void DrawViewport(EditorProgram& program, bool fullPass) {
         FinishSceneRender(session, scene, render);
         ResetViewStates(program.device);
     }
+    DrawMetaballPreview(program);
     if (!scene.superRender) {
         DrawLinkDisplays(program);
     }
-    if (fullPass && !ViewOf(program).isCapturing) {
+    if (isMainView && !ViewOf(program).isCapturing) {
         DrawTexts(program);
     }
 }

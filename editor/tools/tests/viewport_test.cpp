@@ -119,6 +119,26 @@ TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
     CurrentSession(program).game->gameRunActive = false;
 }
 
+TEST_F(ViewportTest, GlowAndMetaballsLieAroundTheirObjects) {
+    StartWithBoxes();
+    program.highlights->selectionPulseAngle = rightAngleRadians;
+    Frame();
+    const std::array<int, 3> glow = ColourAt({1.04f, -0.5f, 1});
+    EXPECT_GT(glow[1], glow[2] + 30); // green
+
+    const auto countBlue = [this] {
+        int count = 0;
+        for (size_t i = 0; i < picture.pixels.size() / 2; i += 4) {
+            count += picture.pixels[i + 2] > picture.pixels[i] + 100 ? 1 : 0;
+        }
+        return count;
+    };
+    const int before = countBlue();
+    Mesh(right).status = addingBallStatus;
+    Frame();
+    EXPECT_GT(countBlue(), before + 100);
+}
+
 // With BRACKFEN_PICTURES set to a folder, the pictures are saved there.
 TEST_F(ViewportTest, DrawingLeavesTheProjectAsItIs) {
     const char* pictures = std::getenv("BRACKFEN_PICTURES");
