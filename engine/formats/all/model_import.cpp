@@ -47,6 +47,10 @@ ModelResult ReadObj(const ModelSource& source, const ImportOptions& options) {
     return ReadObjFile(source, options.usePositionComment);
 }
 
+ModelResult ReadErl(const ModelSource& source, const ImportOptions& options) {
+    return ReadErlFile(source, options.erlDivision);
+}
+
 template <ModelResult read(const ModelSource&, float)>
 ModelResult AtUsualScale(const ModelSource& source, const ImportOptions&) {
     return read(source, mdImportScale);
@@ -58,6 +62,7 @@ constexpr ModelFormat modelFormats[] = {
     {"ASC", WithoutOptions<ReadAscFile>},
     {"BLEND", WithoutOptions<ImportBlendScene>},
     {"DAE", WithoutOptions<ReadColladaFile>, wrongFormat},
+    {"ERL", ReadErl},
     {"FBX", WithoutOptions<ImportFbx>},
     {"GLB", WithoutOptions<ImportGltfScene>},
     {"GLTF", WithoutOptions<ImportGltfScene>},

@@ -3,10 +3,12 @@
 // The one way from a model file of any format to what the user can choose from. It changes no
 // scene, writes no file, and may run on any thread.
 
+#include "engine/formats/erl/erl_files.h"
 #include "engine/formats/model/model_files.h"
 
 struct ImportOptions {
     bool usePositionComment = true; // of OBJ files
+    int erlDivision = ErlSettings().erlDivision;
 };
 
 struct ImportName {

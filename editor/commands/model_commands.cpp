@@ -1,0 +1,61 @@
+// The importers and exporters of the menu "Files", and the importers of the banks.
+
+#include "editor/commands/command.h"
+#include "editor/dialogs/model_dialogs.h"
+
+namespace {
+
+void Import(EditorProgram& program, const CommandCall& call) {
+    MeshImporterDialog(program, call.id);
+}
+
+void ImportMultiple(EditorProgram& program, const CommandCall& call) {
+    ImportMultipleObjDialog(program, call.id);
+}
+
+void ImportToBank(EditorProgram& program, const CommandCall& call) {
+    MeshImporterBankDialog(program, call.id, call.level);
+}
+
+template <ExportType type>
+void Export(EditorProgram& program, const CommandCall& call) {
+    ExportDialog(program, call.id, type);
+}
+
+constexpr Command rows[] = {
+    {importCommandId, "Import", Needs::Nothing, Import},
+    {650, "Importer", Needs::Nothing, Import},
+    {663, "Importer", Needs::Nothing, Import},
+    {16325, "Import Multiple", Needs::Nothing, ImportMultiple},
+    {40172, "Mesh Importer Bank", Needs::Nothing, ImportToBank, 0},
+    {40173, "Mesh Importer Bank", Needs::Nothing, ImportToBank, 1},
+    {40174, "Mesh Importer Bank", Needs::Nothing, ImportToBank, 2},
+    {40175, "Mesh Importer Bank", Needs::Nothing, ImportToBank, 3},
+
+    {40161, ".3D Export", Needs::Nothing, Export<ExportType::OwnMesh>},
+    {238, ".3DS Export", Needs::Nothing, Export<ExportType::Studio>},
+    {236, ".ASC Export", Needs::Nothing, Export<ExportType::Asc>},
+    {494, ".PCB Export", Needs::Nothing, Export<ExportType::Pcb>},
+    {588, ".X Export", Needs::Nothing, Export<ExportType::DirectX>},
+    {649, ".XML Export", Needs::Nothing, Export<ExportType::Xml3d>},
+    {673, ".MESH Export", Needs::Nothing, Export<ExportType::BinaryMesh>},
+    {689, ".SCN Export", Needs::Nothing, Export<ExportType::CHeader>},
+    {57008, ".STL Export", Needs::Nothing, Export<ExportType::Stl>},
+    {15770, ".GLTF Export", Needs::Textures, Export<ExportType::Gltf>},
+    {15858, ".FBX Export", Needs::Textures, Export<ExportType::Fbx>},
+    {16408, ".PLY Export", Needs::Nothing, Export<ExportType::Ply>},
+    {524, ".OBJ Export", Needs::Nothing, Export<ExportType::Obj>},
+    {16498, ".OBJ Textures", Needs::Textures, Export<ExportType::ObjWithTextures>},
+    {502, ".ERL Export", Needs::Textures, Export<ExportType::Erl>},
+    {508, ".TRI Export", Needs::Textures, Export<ExportType::Tri>},
+    {510, ".SWF Export", Needs::Textures, Export<ExportType::Swf>},
+    {532, ".MAP Export", Needs::Nothing, Export<ExportType::FaceMeasures>},
+    {15565, ".AGAM Export", Needs::Nothing, Export<ExportType::SceneText>},
+    {16409, ".PLY Point Cloud", Needs::Nothing, Export<ExportType::PlyPointCloud>},
+};
+
+} // namespace
+
+std::span<const Command> ModelCommands() {
+    return rows;
+}

@@ -1,0 +1,262 @@
+#include "engine/edit/files/model_export.h"
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/files/model_textures.h"
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/files/scene_dumps.h"
+#include "engine/formats/all/model_disk.h"
+#include "engine/formats/erl/erl_files.h"
+#include "engine/formats/fbx/fbx_export.h"
+#include "engine/formats/gltf/gltf_files.h"
+#include "engine/formats/model/model_axes.h"
+#include "engine/formats/others/asc_files.h"
+#include "engine/formats/others/directx_files.h"
+#include "engine/formats/others/obj_files.h"
+#include "engine/formats/others/own_mesh_files.h"
+#include "engine/formats/others/ply_files.h"
+#include "engine/formats/others/stl_files.h"
+#include "engine/formats/others/studio_files.h"
+#include "engine/formats/rigs/binary_mesh.h"
+#include "engine/formats/rigs/pcb_files.h"
+#include "engine/formats/rigs/xml3d_meshes.h"
+#include "platform/basics/text_scan.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+using Files = std::vector<ModelFile>;
+
+// What the writers get: copies, which they may read on another thread.
+struct Exchange {
+    ModelScene scene;
+    std::string fileName;
+    int lastKey = 0;
+    int erlResolution = 0;
+    Files files = {}; // none: the model is too large for the format
+};
+
+Files OneFile(const Exchange& exchange, std::vector<uint8_t> bytes) {
+    Files files;
+    if (!bytes.empty()) {
+        files.push_back({exchange.fileName, std::move(bytes)});
+    }
+    return files;
+}
+
+std::string TitleOfFile(std::string_view fileName) {
+    return std::string(fileName.substr(0, fileName.rfind('.')));
+}
+
+template <std::vector<uint8_t> write(const ModelScene&)>
+Files WriteScene(const Exchange& exchange) {
+    return OneFile(exchange, write(exchange.scene));
+}
+
+Files WriteOwnMesh(const Exchange& exchange) {
+    return OneFile(exchange, Write3Dv11(exchange.scene));
+}
+
+Files WriteErl(const Exchange& exchange) {
+    return OneFile(exchange, WriteErlFile(exchange.scene, exchange.erlResolution));
+}
+
+Files WriteXml3d(const Exchange& exchange) {
+    return ExportXml3dMesh(exchange.scene, exchange.fileName);
+}
+
+Files WriteStl(const Exchange& exchange) {
+    return OneFile(exchange, WriteStlFile(*exchange.scene.nodes.front().object));
+}
+
+template <PlyForm form>
+Files WritePly(const Exchange& exchange) {
+    return OneFile(exchange, WritePlyFile(*exchange.scene.nodes.front().object, form));
+}
+
+template <bool withTextures>
+Files WriteObj(const Exchange& exchange) {
+    return WriteObjFile(exchange.scene, exchange.fileName, withTextures);
+}
+
+Files WriteGltf(const Exchange& exchange) {
+    const ModelNode& node = exchange.scene.nodes.front();
+    return ExportGltf({TitleOfFile(exchange.fileName), *node.object, node.skeleton.get(),
+                       exchange.lastKey, exchange.scene.textures});
+}
+
+Files WriteFbx(const Exchange& exchange) {
+    return ExportFbx(exchange.scene, {exchange.fileName, true, exchange.lastKey}).value_or(Files());
+}
+
+enum FormatNeeds : unsigned { allObjects = 0, currentOnly = 1, pictures = 2, materials = 4 };
+
+struct ExportFormat {
+    ExportType type;
+    std::string_view word;
+    Files (*write)(const Exchange&) = nullptr; // null: it is made of the scene itself
+    unsigned needs = allObjects;
+};
+
+constexpr ExportFormat exportFormats[] = {
+    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials},
+    {ExportType::Asc, "asc", WriteScene<WriteAscFile>},
+    {ExportType::Studio, "3ds", WriteScene<Write3dsFile>},
+    {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials},
+    {ExportType::Erl, "erl", WriteErl, pictures},
+    {ExportType::Tri, "tri"},
+    {ExportType::Swf, "swf"},
+    {ExportType::FaceMeasures, "map"},
+    {ExportType::DirectX, "x", WriteScene<WriteXTextFile>},
+    {ExportType::Xml3d, "xml", WriteXml3d},
+    {ExportType::BinaryMesh, "mesh", WriteScene<ExportBinaryMesh>},
+    {ExportType::CHeader, "scn"},
+    {ExportType::Stl, "stl", WriteStl, currentOnly},
+    {ExportType::SceneText, "agam"},
+    {ExportType::Obj, "obj", WriteObj<false>},
+    {ExportType::Gltf, "gltf", WriteGltf, currentOnly | pictures},
+    {ExportType::Fbx, "fbx", WriteFbx, pictures},
+    {ExportType::Ply, "ply", WritePly<PlyForm::Mesh>, currentOnly},
+    {ExportType::PlyPointCloud, "ply", WritePly<PlyForm::PointCloud>, currentOnly},
+    {ExportType::ObjWithTextures, "obj", WriteObj<true>, pictures},
+};
+
+const ExportFormat& FormatOf(ExportType type) {
+    return *std::ranges::find(exportFormats, type, &ExportFormat::type);
+}
+
+void NameNode(ModelNode& node, ExportType type, ObjectRef object) {
+    const std::string number = std::to_string(object.index);
+    std::string& name = node.object->name;
+    if (type == ExportType::Obj || type == ExportType::ObjWithTextures) {
+        node.name = (object.added ? "ADD" : "OBJ") + number + "_" + name;
+    } else if (type == ExportType::OwnMesh && !object.added) {
+        node.name = name;
+    } else {
+        node.name = (object.added ? "WOA " : "OBJECT ") + number;
+    }
+    if (type == ExportType::Pcb) {
+        name = (object.added ? "ADDED" : "WORLD") + number;
+    }
+}
+
+void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
+             const ModelExportOptions& options) {
+    ModelNode& node = ModelNodeAppend(exchange.scene, static_cast<int>(exchange.scene.nodes.size()));
+    node.flags = modelNodeMesh;
+    node.object = CopyOuterMesh(scene, object);
+    NameNode(node, options.exportFormatType, object);
+    if (const Skeleton* skeleton = SkeletonOf(scene, object)) {
+        node.skeleton = std::make_unique<Skeleton>(*skeleton);
+        exchange.lastKey = std::max(exchange.lastKey, static_cast<int>(skeleton->keys.size()) - 1);
+    }
+    // The writers turn v round, as files want it: this turns it back.
+    if (options.exportKeepMapping) {
+        for (ObjectVertex& vertex : node.object->vertices) {
+            vertex.v = 1 - vertex.v;
+        }
+    }
+}
+
+Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string fileName) {
+    SceneRecord& scene = edit.scene;
+    const unsigned needs = FormatOf(options.exportFormatType).needs;
+    Exchange exchange = {.fileName = std::move(fileName),
+                         .erlResolution = edit.bench.shares.Get<ErlSettings>().erlResolution};
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            if ((needs & currentOnly) == 0 || object == CurrentObject(scene)) {
+                AddNode(exchange, scene, object, options);
+            }
+        }
+    }
+    exchange.lastKey = options.lastKey.value_or(exchange.lastKey);
+    if ((needs & pictures) != 0) {
+        AddSlotPictures(exchange.scene, scene);
+    }
+    for (int slot = 0; slot < textureSlotCount; slot++) {
+        if ((needs & materials) != 0 && options.exportTextureNames && scene.textureSlots[slot].used) {
+            ModelSceneAddTexture(exchange.scene, slot, "");
+            exchange.scene.materials.back().firstColour = {1, 1, 1};
+        }
+    }
+    return exchange;
+}
+
+Outcome ExportDump(SceneRecord& scene, ExportType type, const std::string& path) {
+    const std::string name = FileNameOfPath(path);
+    Files files;
+    if (type == ExportType::FaceMeasures) {
+        files = {{name, WriteFaceMeasures(scene)}};
+    } else if (type == ExportType::CHeader) {
+        files = {{name, WriteCHeaderScene(scene)}};
+    } else if (type == ExportType::SceneText) {
+        files = {{name, WriteSceneText(scene)}, {name + ".raw", WriteLightmapTiles(scene)}};
+    } else {
+        return Refused(cannotApplyMessage);
+    }
+    return SaveExportedFiles(FolderOfPath(path), files);
+}
+
+} // namespace
+
+std::string_view ExportExtensionWord(ExportType type) {
+    return FormatOf(type).word;
+}
+
+std::string CompletedExportPath(ExportType type, std::string_view path) {
+    const std::string word(ExportExtensionWord(type));
+    return std::string(path) + (FileExtensionUpper(path) == UpperCaseText(word) ? "" : "." + word);
+}
+
+std::string MainExportFile(ExportType type, std::string_view path) {
+    const std::string completed = CompletedExportPath(type, path);
+    return type == ExportType::Gltf ? JoinPath(TitleOfFile(completed), "scene.gltf") : completed;
+}
+
+std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if ((scene.worldObjects.empty() && scene.addedObjects.empty()) ||
+        ((FormatOf(type).needs & currentOnly) != 0 && !current)) {
+        return std::string(nothingToDoMessage);
+    }
+    if (type == ExportType::Stl && current->added) {
+        return std::string(notWithAddedMessage);
+    }
+    if (type == ExportType::Gltf) {
+        const Object3D& mesh = MeshOf(scene, ShownObject(scene, *current));
+        return mesh.faces.empty() && !mesh.swapped ? "The current object has no faces." : "";
+    }
+    return {};
+}
+
+Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
+    const ExportType type = options.exportFormatType;
+    if (const std::string refusal = ExportRefusal(edit.scene, type); !refusal.empty()) {
+        return Refused(refusal);
+    }
+    const std::string path =
+        ResolvePath(CompletedExportPath(type, options.path), edit.bench.projectFolder);
+    const auto write = FormatOf(type).write;
+    if (write == nullptr) {
+        return ExportDump(edit.scene, type, path);
+    }
+    // Files are saved only afterwards, so that a cancelled export leaves none.
+    return Later(
+        "Export...", FillExchange(edit, options, FileNameOfPath(path)),
+        [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
+        [path](Edit&, Exchange& exchange) {
+            return SaveExportedFiles(FolderOfPath(path), exchange.files);
+        });
+}
+
+Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files) {
+    if (files.empty()) {
+        return Refused("The scene is too large for a file of this format.");
+    }
+    if (const std::optional<std::string> failed = SaveModelFiles(folder, files)) {
+        return Refused("\"" + *failed + "\" could not be written.");
+    }
+    return Done("EXPORTED " + files.front().name);
+}

@@ -1,0 +1,473 @@
+#include "engine/edit/files/model_placing.h"
+
+#include <numeric>
+#include <set>
+
+#include "engine/animation/bone_pose.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/files/model_textures.h"
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/formats/all/model_disk.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/skinned_vertices.h"
+#include "platform/files/path_names.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+constexpr size_t manyBoneChildren = 16;
+constexpr float droppedOrbitDistance = 10;
+
+// A model whose pictures are loaded.
+struct LoadedModel {
+    std::string path;
+    std::shared_ptr<ModelImport> model;
+    ModelImportOptions options;
+    std::shared_ptr<ModelImport> linked = {}; // the meshes beside a scan; null: there are none
+};
+
+// An import at work.
+struct Placing {
+    SceneRecord& scene;
+    const ModelImportOptions& options;
+    std::string ending;          // of the file
+    Vec3 placementPoint;         // where the model's origin goes
+    ImportedTextures textures;
+    std::vector<ObjectRef> made; // new or replaced
+};
+
+// ---- Before the scene is touched
+
+void LoadPictures(LoadedModel& loaded) {
+    ModelImport& model = *loaded.model;
+    const std::string ending = FileExtensionUpper(loaded.path);
+    // The colours of a volume are no file of their own, which a user might want to do without.
+    loaded.options.importTextures = loaded.options.importTextures || ending == "ERL";
+    if (!loaded.options.importTextures) {
+        model.missingPictures.clear();
+    } else {
+        LoadSelectedPictures(model);
+    }
+    if (ending != "OVQ") {
+        ModelSceneAddGroup(model.scene);
+    }
+    for (const ModelNode* node : SelectedNodes(model)) {
+        if (!node->linkedFile.empty() && loaded.options.importTextures &&
+            !loaded.options.importMergeAll) {
+            loaded.linked = std::make_shared<ModelImport>(
+                ImportModelFile(FindModelSideFile(FolderOfPath(loaded.path), node->linkedFile)));
+            SelectImportNames(*loaded.linked, WholeModelNames(*loaded.linked));
+            LoadSelectedPictures(*loaded.linked);
+        }
+    }
+}
+
+void JournalImport(Edit& edit, const LoadedModel& loaded) {
+    const ModelImportOptions& options = loaded.options;
+    JournalLine(edit, "IMPORT3D OPEN (" + loaded.path + ")");
+    for (const auto& [isSet, words] : {std::pair{options.importMergeAll, "MERGE ALL"},
+                                       {options.importToAdded, "TO ADDED"},
+                                       {options.style == ImportStyle::Chosen, "CHOSEN"},
+                                       {options.style == ImportStyle::Dropped, "DROPPED"},
+                                       {options.importTextures, "TEXTURES"},
+                                       {options.importPreserveIndices, "INDICES"},
+                                       {options.nameMatching, "MATCHING"}}) {
+        if (isSet) {
+            JournalCommand(edit, "IMPORT3D SET", words);
+        }
+    }
+    JournalSelectedNames(edit, "IMPORT3D", *loaded.model);
+    JournalLine(edit, "IMPORT3D CLOSE");
+}
+
+// ---- Meshes
+
+Vec3 CurrentWorldPosition(const SceneRecord& scene) {
+    const int current = scene.selectedObjectIndex[0];
+    return IsWorldObject(scene, current) ? PlaceOf(*scene.worldObjects[current]).position : Vec3();
+}
+
+void MoveBy(Object3D& mesh, const Vec3& offset) {
+    PutObject(mesh, {PlaceOf(mesh).position + offset, PlaceOf(mesh).rotation});
+}
+
+void FitToScene(const Placing& placing, Object3D& mesh) {
+    AssignTextureSlots(mesh, placing.textures, placing.options.importPreserveIndices);
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = 0;
+        face.tag = placing.options.style == ImportStyle::Dropped ? 0 : face.tag;
+    }
+    mesh.sceneId = placing.scene.currentGroup;
+    mesh.changed = true;
+}
+
+std::unique_ptr<Object3D> CopyNodeMesh(const Placing& placing, const ModelNode& node) {
+    std::unique_ptr<Object3D> mesh = DuplicateObject3D(*node.object);
+    mesh->name = node.name;
+    FitToScene(placing, *mesh);
+    if (node.object->lod != nullptr) {
+        mesh->lod = DuplicateObject3D(*node.object->lod);
+        FitToScene(placing, *mesh->lod);
+    }
+    return mesh;
+}
+
+// The object stays where it is.
+void CentreOnCentroid(Object3D& mesh) {
+    const Mat4 placement = ObjectPlacement(mesh);
+    Vec3 centroid;
+    CenterObjectOnCentroid(mesh, centroid);
+    PutObject(mesh, {Transformed(centroid, placement), PlaceOf(mesh).rotation});
+}
+
+// ---- Bones
+
+void MakeRootFirstBone(Skeleton& skeleton, Object3D& mesh) {
+    std::vector<int> order(CountBones(skeleton));
+    std::iota(order.begin(), order.end(), 0);
+    std::swap(order[0], order[skeleton.root]);
+    const std::vector<int> newIds = ReorderBones(skeleton, order);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        for (uint16_t& bone : vertex.bones) {
+            bone = static_cast<uint16_t>(bone < newIds.size() ? newIds[bone] : 0);
+        }
+    }
+}
+
+// Null: the node has no bones.
+std::unique_ptr<Skeleton> BindSkeleton(const ModelNode& node, Object3D& mesh) {
+    if (node.skeleton == nullptr || node.skeleton->root < 0) {
+        return nullptr;
+    }
+    auto skeleton = std::make_unique<Skeleton>(*node.skeleton);
+    if (skeleton->root != 0) {
+        MakeRootFirstBone(*skeleton, mesh);
+    }
+    if (!node.boundByFile) {
+        BindVerticesToNearestBones(mesh, *skeleton);
+    }
+    skeleton->origin = PlaceOf(mesh).position;
+    skeleton->originExtra = PlaceOf(mesh).rotation;
+    skeleton->skinned = 1;
+    FitBoneShapesToVertices(*skeleton, ObjectPlacement(mesh), mesh, 1);
+    ReadBonesKey(*skeleton, 0);
+    skeleton->poseCursor = -1;
+    return skeleton;
+}
+
+bool HasBoneWithManyChildren(const ModelNode* node) {
+    return node->skeleton != nullptr && std::ranges::any_of(node->skeleton->bones, [](const Bone& bone) {
+               return bone.children.size() >= manyBoneChildren;
+           });
+}
+
+// ---- Objects. The tables have room for them.
+
+int WorldStatus(const Placing& placing, const Object3D& mesh, bool hasBones) {
+    if (placing.ending == "OVQ") {
+        return mesh.status;
+    }
+    const bool isGltf = placing.ending == "GLTF" || placing.ending == "GLB";
+    const bool isExterior = placing.options.style == ImportStyle::Chosen &&
+                            (placing.ending == "FBX" || (isGltf && !placing.options.importMergeAll));
+    return hasBones || isExterior ? exteriorStatus : roomStatus;
+}
+
+void AppendWorldObject(Placing& placing, std::unique_ptr<Object3D> mesh,
+                       std::unique_ptr<Skeleton> skeleton) {
+    const int status = WorldStatus(placing, *mesh, skeleton != nullptr);
+    if (IsStoredInsideOut(status, skeleton != nullptr)) {
+        mesh = DuplicateObjectFlipped(*mesh);
+    }
+    mesh->status = status;
+    mesh->envMapped = mesh->envMapped && placing.options.style != ImportStyle::Chosen;
+    placing.made.push_back(
+        {false, AddWorldObject(placing.scene, std::move(mesh), std::move(skeleton))});
+}
+
+void AppendAddedObject(Placing& placing, std::unique_ptr<Object3D> mesh) {
+    mesh->keys.clear();
+    mesh->status = 0;
+    placing.made.push_back({true, AddAddedObject(placing.scene, std::move(mesh))});
+}
+
+// False: no added object has the name that stands before the node's last underscore.
+bool ReplaceMatchingObjects(Placing& placing, const ModelNode& node) {
+    const size_t underscore = node.name.rfind('_');
+    if (underscore == std::string::npos || underscore == 0) {
+        return false;
+    }
+    const size_t madeBefore = placing.made.size();
+    for (const ObjectRef object : AllObjects(placing.scene, true)) {
+        const std::string name = MeshOf(placing.scene, object).name;
+        if (name == node.name.substr(0, underscore)) {
+            std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, node);
+            mesh->name = name;
+            mesh->keys.clear();
+            mesh->status = 0;
+            ReplaceAddedObject(placing.scene, object.index, std::move(mesh));
+            placing.made.push_back(object);
+        }
+    }
+    return placing.made.size() > madeBefore;
+}
+
+// The track gets keys enough and never loses any. Beyond its last frame the object stands still.
+void StoreFrames(SceneRecord& scene, int object, std::span<const ModelKey> frames) {
+    KeyframeTrack& track = scene.keyframeTrack;
+    const int lastKey = std::min(static_cast<int>(frames.size()), maximumAnimationKeys) - 1;
+    if (lastKey > AnimationKeyCount(track) &&
+        !ResizeAnimationKeys(track, AnimatedSceneOf(scene), lastKey)) {
+        return;
+    }
+    FollowObjects(track, AnimatedSceneOf(scene));
+    for (int i = 0; AddedObjectKey* key = FindObjectKey(track.addedObjects, object, i); i++) {
+        const ModelKey& frame = frames[std::min(i, lastKey)];
+        *key = KeyAt<AddedObjectKey>({frame.position, {}});
+        key->orientation = frame.rotation;
+    }
+}
+
+void PlaceAddedNode(Placing& placing, const ModelNode& node) {
+    if (placing.options.nameMatching && ReplaceMatchingObjects(placing, node)) {
+        return;
+    }
+    std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, node);
+    const int number = AddedObjectCount(placing.scene);
+    mesh->name = placing.options.style == ImportStyle::Fetched ? "WOA " + std::to_string(number)
+                                                               : "ADDED";
+    MoveBy(*mesh, placing.placementPoint);
+    if (!node.frames.empty()) {
+        PutObject(*mesh, {node.frames.front().position, {}});
+    }
+    AppendAddedObject(placing, std::move(mesh));
+    if (!node.frames.empty()) {
+        StoreFrames(placing.scene, number, node.frames);
+    }
+}
+
+void PlaceWorldNode(Placing& placing, const ModelNode& node) {
+    const ImportStyle style = placing.options.style;
+    std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, node);
+    if (style != ImportStyle::Chosen && node.skeleton == nullptr) {
+        CentreOnCentroid(*mesh);
+    }
+    if (style != ImportStyle::Dropped) {
+        MoveBy(*mesh, placing.placementPoint);
+    } else if (placing.ending == "ERL") {
+        mesh->name = "Object ERL";
+    }
+    std::unique_ptr<Skeleton> skeleton = BindSkeleton(node, *mesh);
+    AppendWorldObject(placing, std::move(mesh), std::move(skeleton));
+}
+
+// All selected nodes merged, or the one figure whose names are keys.
+void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
+    std::unique_ptr<Object3D> mesh = MergeSelectedNodes(model);
+    FitToScene(placing, *mesh);
+    if (mesh->vertices.empty()) {
+        return;
+    }
+    if (placing.options.importToAdded) {
+        MoveBy(*mesh, placing.placementPoint);
+        AppendAddedObject(placing, std::move(mesh));
+    } else {
+        AppendWorldObject(placing, std::move(mesh), nullptr);
+    }
+}
+
+// The meshes beside a scan stand where it does. They are not selected.
+void PlaceLinkedModel(Placing placing, const ModelImport& linked) {
+    constexpr int groupOfLinkedMeshes = 1;
+    placing.textures = AddModelTextures(placing.scene, linked.scene, placing.options.shareOldSlots);
+    for (const ModelNode* node : SelectedNodes(linked)) {
+        std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, *node);
+        mesh->name = "VEVAZARI SNAP";
+        mesh->sceneId = groupOfLinkedMeshes;
+        MoveBy(*mesh, placing.placementPoint);
+        AppendAddedObject(placing, std::move(mesh));
+    }
+}
+
+// ---- Afterwards
+
+void SelectMadeObjects(SceneRecord& scene, const std::vector<ObjectRef>& made) {
+    ClearObjectMarks(scene);
+    MakeCurrent(scene, made.back());
+    scene.multiSelectMode = made.size() > 1;
+    for (const ObjectRef object : made) {
+        StateOf(scene, object).selected = scene.multiSelectMode;
+    }
+    scene.faceSelectMode = scene.faceSelectMode && !scene.multiSelectMode;
+    scene.vertexSelectMode = scene.vertexSelectMode && !scene.multiSelectMode;
+}
+
+// A model that is too large for the usual distance is seen from farther away.
+void LookAtDroppedObjects(SceneRecord& scene, const std::vector<ObjectRef>& made) {
+    constexpr float radiiFromEye = 2.5f;
+    const Vec3 target = CurrentWorldPosition(scene);
+    float distance = droppedOrbitDistance;
+    for (const ObjectRef object : made) {
+        const Object3D& mesh = MeshOf(scene, object);
+        const float reach = Vec3Length(PlaceOf(mesh).position - target) + ObjectRadius(mesh);
+        distance = std::max(distance, reach * radiiFromEye);
+    }
+    scene.orbitAngles.distance = distance;
+}
+
+void ShowMadeObjects(const Placing& placing, bool isOneObject) {
+    SceneRecord& scene = placing.scene;
+    const ImportStyle style = placing.options.style;
+    const ObjectRef first = placing.made.front();
+    scene.sceneLoaded = true;
+    if (style == ImportStyle::Chosen || (style == ImportStyle::Fetched && isOneObject && !first.added)) {
+        SelectMadeObjects(scene, placing.made);
+    } else if (!CurrentObject(scene)) {
+        MakeCurrent(scene, {first.added, 0});
+    }
+    if (style == ImportStyle::Dropped && !first.added) {
+        LookAtDroppedObjects(scene, placing.made);
+    }
+}
+
+void AddLine(std::string& text, std::string_view line) {
+    text += text.empty() || line.empty() ? "" : "\n";
+    text += line;
+}
+
+std::string ReportOfImport(const Placing& placing, const LoadedModel& loaded) {
+    std::string report = ImportRemarksText(*loaded.model);
+    if (loaded.linked != nullptr) {
+        AddLine(report, loaded.linked->error + ImportRemarksText(*loaded.linked));
+    }
+    if (placing.textures.withoutRoom > 0) {
+        AddLine(report, std::to_string(placing.textures.withoutRoom) +
+                            " pictures were left out: all 448 textures are in use.");
+    }
+    if (!placing.options.importMergeAll && !placing.options.importToAdded &&
+        std::ranges::any_of(SelectedNodes(*loaded.model), HasBoneWithManyChildren)) {
+        AddLine(report, "This bones tree contains nodes with more than 16 sons.");
+    }
+    return report;
+}
+
+Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
+    SceneRecord& scene = edit.scene;
+    const ModelImport& model = *loaded.model;
+    const ModelImportOptions& options = loaded.options;
+    const std::vector<const ModelNode*> nodes = SelectedNodes(model);
+    const bool isOneObject = options.importMergeAll || model.singleObjectMode;
+    const auto hasRoom = [&](bool added, size_t count) {
+        return (added ? scene.addedObjects : scene.worldObjects).size() + count <= maximumSceneObjects;
+    };
+    const size_t count = isOneObject ? 1 : nodes.size();
+    if (!hasRoom(options.importToAdded, count)) {
+        return TooManyObjects(options.importToAdded);
+    }
+    if (loaded.linked && !hasRoom(true, count + loaded.linked->names.size())) {
+        return TooManyObjects(true);
+    }
+
+    JournalImport(edit, loaded);
+    Placing placing = {scene, options, FileExtensionUpper(loaded.path), CurrentWorldPosition(scene)};
+    if (options.importTextures) {
+        placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
+    }
+    if (isOneObject) {
+        PlaceAsOneObject(placing, model);
+    }
+    for (const ModelNode* node : nodes) {
+        if (!isOneObject && !node->object->vertices.empty()) {
+            (options.importToAdded ? PlaceAddedNode : PlaceWorldNode)(placing, *node);
+        }
+    }
+    if (loaded.linked != nullptr) {
+        PlaceLinkedModel(placing, *loaded.linked);
+    }
+    if (!placing.made.empty()) {
+        ShowMadeObjects(placing, isOneObject);
+    }
+    return DoneWithMessage(ReportOfImport(placing, loaded));
+}
+
+Outcome PlaceModels(Edit& edit, const std::vector<LoadedModel>& models) {
+    std::string report;
+    bool placedAny = false;
+    for (const LoadedModel& loaded : models) {
+        const std::string& error = loaded.model->error;
+        const Outcome outcome = error.empty() ? PlaceModel(edit, loaded) : Refused(error);
+        placedAny = placedAny || IsDone(outcome);
+        if (!outcome.message.empty()) {
+            AddLine(report, models.size() > 1 ? FileNameOfPath(loaded.path) + ":" : "");
+            AddLine(report, outcome.message);
+        }
+    }
+    return placedAny ? DoneWithMessage(report) : Refused(report);
+}
+
+} // namespace
+
+ImportOptions ReadingOptions(Workbench& bench, const ModelImportOptions& options) {
+    return {!options.nameMatching, bench.shares.Get<ErlSettings>().erlDivision};
+}
+
+Outcome Import3DWithTextures(Edit&, const std::string& path, std::shared_ptr<ModelImport> model,
+                             const ModelImportOptions& options) {
+    return Later(
+        "Import...", LoadedModel{path, std::move(model), options},
+        [](LoadedModel& loaded, JobControl&) { LoadPictures(loaded); }, PlaceModel);
+}
+
+Outcome ImportWholeModels(Edit& edit, const std::vector<std::string>& paths,
+                          const ModelImportOptions& options) {
+    if (paths.empty()) {
+        return NothingToDo();
+    }
+    const auto read = [paths, options, reading = ReadingOptions(edit.bench, options)](
+                          std::vector<LoadedModel>& models, JobControl& control) {
+        for (size_t i = 0; i < paths.size() && !control.cancelled; i++) {
+            const auto model = std::make_shared<ModelImport>(ReadModelOrProject(paths[i], reading));
+            SelectImportNames(*model, WholeModelNames(*model));
+            models.push_back({paths[i], model, options});
+            if (options.style == ImportStyle::Dropped) {
+                models.back().options.importToAdded = model->singleObjectMode;
+            }
+            LoadPictures(models.back());
+        }
+    };
+    return Later("Import...", std::vector<LoadedModel>(), read, PlaceModels);
+}
+
+Outcome ImportObjectFiles(Edit& edit, const std::vector<std::string>& paths) {
+    return ImportWholeModels(edit, paths, {.style = ImportStyle::Dropped});
+}
+
+std::unique_ptr<Object3D> MergeSelectedNodes(const ModelImport& model) {
+    const std::vector<const ModelNode*> nodes = SelectedNodes(model);
+    if (model.singleObjectMode) {
+        std::unique_ptr<Object3D> figure = DuplicateObject3D(*nodes.front()->object);
+        const auto chosen = std::ranges::find(model.names, true, &ImportName::selected);
+        ShowVertexKey(*figure, chosen != model.names.end() ? chosen->key : -1);
+        return figure;
+    }
+    MeshMerger merger;
+    for (const ModelNode* node : nodes) {
+        MeshMergerAddObjectTransformed(merger, *node->object, ModelNodePlacement(*node));
+    }
+    return MeshMergerToObject(merger);
+}
+
+void JournalSelectedNames(Edit& edit, std::string_view keyword, const ModelImport& model) {
+    std::set<std::string_view> seen;
+    for (size_t i = 0; i < model.names.size(); i++) {
+        const ImportName& name = model.names[i];
+        const bool isFirst = seen.insert(name.text).second;
+        if (name.selected) {
+            JournalCommand(edit, keyword,
+                           "GET (" + name.text + ")" + (isFirst ? "" : " " + std::to_string(i)));
+        }
+    }
+}

@@ -1,0 +1,161 @@
+#include "engine/edit/files/model_reading.h"
+
+#include <set>
+
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/formats/all/model_disk.h"
+#include "engine/scene/projects/project_reader.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+std::string ProjectNodeName(const Object3D& mesh, int number, bool hasBones) {
+    constexpr size_t longestName = 64;
+    const char* kind = hasBones ? "_T" : mesh.keys.empty() ? "_" : "_M";
+    std::string name = (mesh.name + kind + std::to_string(number)).substr(0, longestName);
+    std::erase_if(name, [](char c) {
+        const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+        return !isLetter && (c < '0' || c > '9') && c != '-' && c != '_';
+    });
+    return name;
+}
+
+void AddProjectObject(ModelImport& model, SceneRecord& project, ObjectRef object) {
+    const int place = static_cast<int>(model.scene.nodes.size());
+    ModelNode& node = ModelNodeAppend(model.scene, place);
+    node.flags = modelNodeMesh;
+    node.object = CopyOuterMesh(project, object);
+    if (object.added) {
+        node.object->status = exteriorStatus;
+        node.object->lod = std::move(MeshOf(project, object).lod);
+    } else {
+        node.skeleton = std::move(project.worldSkeletons[object.index]);
+        node.boundByFile = true;
+    }
+    node.name = ProjectNodeName(*node.object, object.index, node.skeleton != nullptr);
+    model.names.push_back({node.name, place});
+}
+
+ModelImport ImportProjectObjects(std::string_view path) {
+    std::string error;
+    const std::optional<Project> project =
+        ReadProjectFile(path, {.stopBehindTextures = true}, error);
+    if (!project) {
+        return {.error = "Error: File invalid.\n" + error};
+    }
+    SceneRecord& scene = *project->scene;
+    ModelImport model;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        AddProjectObject(model, scene, {false, i});
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        AddProjectObject(model, scene, {true, i});
+    }
+    // The pictures stay encoded until somebody wants them.
+    for (int i = 0; i < textureSlotCount; i++) {
+        const SceneTextureSlot& slot = scene.textureSlots[i];
+        if (slot.used) {
+            ModelTexture& texture = ModelSceneAddTexture(model.scene, i, std::to_string(i));
+            const SharedBytes& stored = slot.encodedData.empty() ? slot.jp2Data : slot.encodedData;
+            texture.embedded.assign(stored.data(), stored.data() + stored.size());
+            texture.picture = *slot.picture;
+        }
+    }
+    return model;
+}
+
+void MarkUsedTextures(ModelImport& model) {
+    std::set<int> materials, textures;
+    for (const ModelNode* node : SelectedNodes(model)) {
+        for (const Object3D* mesh = node->object.get(); mesh != nullptr; mesh = mesh->lod.get()) {
+            for (const ObjectFace& face : mesh->faces) {
+                materials.insert({face.nt, mesh->envMapped ? face.nt2 : face.nt});
+            }
+        }
+    }
+    for (const ModelMaterial& material : model.scene.materials) {
+        if (materials.contains(material.id)) {
+            textures.insert({material.textureId, material.secondTextureId});
+        }
+    }
+    for (ModelTexture& texture : model.scene.textures) {
+        texture.used = textures.contains(texture.id);
+    }
+}
+
+// Glass and smoke are. Leaves and fences, which have such pixels only along their edges, are better
+// drawn as cut-outs, in any order.
+bool IsHalfTransparent(const ImageBuffer& picture) {
+    constexpr int nearlyClear = 16, nearlyOpaque = 240;
+    if (!picture.hasAlpha || picture.grey) {
+        return false;
+    }
+    size_t seen = 0, halfSeen = 0;
+    for (size_t i = 3; i < picture.pixels.size(); i += 4) {
+        seen += picture.pixels[i] >= nearlyClear ? 1 : 0;
+        halfSeen += picture.pixels[i] >= nearlyClear && picture.pixels[i] < nearlyOpaque ? 1 : 0;
+    }
+    return halfSeen * 3 > seen;
+}
+
+} // namespace
+
+ModelImport ReadModelOrProject(std::string_view path, const ImportOptions& options) {
+    return FileExtensionUpper(path) == "OVQ" ? ImportProjectObjects(path)
+                                             : ImportModelFile(path, options);
+}
+
+std::vector<int> WholeModelNames(const ModelImport& model) {
+    std::vector<int> places;
+    for (int i = 0; i < std::ssize(model.names); i++) {
+        if (!model.scene.nodes[model.names[i].node].isAlternative && model.names[i].key <= 0) {
+            places.push_back(i);
+        }
+    }
+    return places;
+}
+
+void SelectImportNames(ModelImport& model, std::span<const int> places) {
+    for (ImportName& name : model.names) {
+        name.selected = false;
+    }
+    for (const int place : places) {
+        if (place >= 0 && place < std::ssize(model.names)) {
+            model.names[place].selected = true;
+        }
+    }
+}
+
+std::vector<const ModelNode*> SelectedNodes(const ModelImport& model) {
+    if (model.singleObjectMode) {
+        return NodesWithObjects(model.scene);
+    }
+    std::vector<const ModelNode*> nodes;
+    for (const ImportName& name : model.names) {
+        if (name.selected) {
+            nodes.push_back(&model.scene.nodes[name.node]);
+        }
+    }
+    return nodes;
+}
+
+void LoadSelectedPictures(ModelImport& model) {
+    MarkUsedTextures(model);
+    std::vector<ModelTexture>& textures = model.scene.textures;
+    ParallelFor(static_cast<int>(textures.size()), 1, [&](int first, int end) {
+        for (ModelTexture& texture : std::span(textures).subspan(first, end - first)) {
+            ImageBuffer picture;
+            if (texture.used && LoadModelPicture(texture, picture)) {
+                texture.hasAlpha = texture.hasAlpha || IsHalfTransparent(picture);
+                ImageResizeToMultipleOf128(picture);
+                texture.picture = std::move(picture);
+            }
+        }
+    });
+    for (const ModelTexture& texture : textures) {
+        const bool hasFile = !texture.foundPath.empty() || !texture.embedded.empty();
+        if (texture.used && hasFile && texture.picture.pixels.empty()) {
+            model.remarks.push_back("The picture \"" + texture.path + "\" can't be read.");
+        }
+    }
+}

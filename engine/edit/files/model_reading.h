@@ -1,0 +1,21 @@
+#pragma once
+
+// What comes before a model is put into a scene: reading its file, choosing its objects and loading
+// their pictures. None of it sees the scene, so it may run on any thread.
+
+#include "engine/formats/all/model_import.h"
+
+// ImportModelFile, which here also takes projects: it lists their objects, with their textures.
+ModelImport ReadModelOrProject(std::string_view path, const ImportOptions& options = {});
+
+// The places in model.names of all that belongs to the whole model; of a model whose names are
+// keys, the first.
+std::vector<int> WholeModelNames(const ModelImport& model);
+// These and no others. Places that don't exist are ignored.
+void SelectImportNames(ModelImport& model, std::span<const int> places);
+// In the order of the file. Where the names are keys, the one node.
+std::vector<const ModelNode*> SelectedNodes(const ModelImport& model);
+
+// Gives the textures that the selected nodes show their pixels, and marks them as used. Those that
+// can't be read get a remark.
+void LoadSelectedPictures(ModelImport& model);

@@ -1,0 +1,32 @@
+#pragma once
+
+// From the textures of a model to the slots of a scene, and back.
+
+#include <map>
+
+#include "engine/formats/model/model_scene.h"
+#include "engine/scene/scene_record.h"
+
+// The slots that the faces of a material get; -1: it has no second texture.
+struct MaterialSlots {
+    int first = 0, second = -1;
+};
+
+struct ImportedTextures {
+    std::map<int, MaterialSlots> ofMaterial; // by its id
+    int withoutRoom = 0;                     // pictures for which no slot was free
+};
+
+// Puts the used textures that have pixels into free slots; equal ones share a slot. With the flag,
+// also one that the scene has already.
+ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, bool shareOldSlots);
+
+// Turns the faces' materials into slots. Those without a texture get slot 0, or with the flag keep
+// their number if a slot can have it.
+void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures, bool preserveIndices);
+
+// The RGBA pixels of a slot, also when they were let go. Empty: it has none.
+ImageBuffer PictureOfSlot(const SceneTextureSlot& slot);
+
+// Adds the pictures that the model's faces name, each with its slot as the id.
+void AddSlotPictures(ModelScene& model, const SceneRecord& scene);

@@ -1,0 +1,36 @@
+#include "engine/edit/files/outer_meshes.h"
+
+const Skeleton* SkeletonOf(const SceneRecord& scene, ObjectRef object) {
+    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
+}
+
+bool IsStoredInsideOut(const SceneRecord& scene, ObjectRef object) {
+    return !object.added &&
+           IsStoredInsideOut(MeshOf(scene, object).status, SkeletonOf(scene, object) != nullptr);
+}
+
+ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object) {
+    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
+    return source < 0 ? object : ObjectRef{true, source};
+}
+
+std::unique_ptr<Object3D> CopyOuterMesh(SceneRecord& scene, ObjectRef object) {
+    const Object3D& shown = MeshOf(scene, ShownObject(scene, object));
+    std::unique_ptr<Object3D> copy =
+        IsStoredInsideOut(scene, object) ? DuplicateObjectFlipped(shown) : DuplicateObject3D(shown);
+    copy->name = MeshOf(scene, object).name;
+    copy->impostorIndex = copy->worldIndex = -1;
+    PutObject(*copy, PlaceOf(MeshOf(scene, object)));
+    return copy;
+}
+
+void ShowVertexKey(Object3D& mesh, int key) {
+    if (key < 0 || key >= KeyCount(mesh)) {
+        return;
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        SetPosition(mesh.vertices[i], mesh.keys[key].vertices[i].position);
+        mesh.vertices[i].normal = mesh.keys[key].vertices[i].normal;
+    }
+    mesh.changed = true;
+}

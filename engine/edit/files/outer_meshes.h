@@ -1,0 +1,23 @@
+#pragma once
+
+// Model files hold faces that run as they are seen. The scene doesn't always: world objects that
+// are no rooms, or have bones, are stored inside out, and instances show the faces of another object.
+
+#include "engine/scene/scene_record.h"
+
+// Of a world object with this status.
+inline bool IsStoredInsideOut(int status, bool hasBones) {
+    return status != roomStatus || hasBones;
+}
+bool IsStoredInsideOut(const SceneRecord& scene, ObjectRef object);
+
+const Skeleton* SkeletonOf(const SceneRecord& scene, ObjectRef object); // null: it has none
+
+// The added object whose faces an instance shows; for all others, the object itself.
+ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object);
+
+// A copy with the object's name and place, and the faces as they are seen.
+std::unique_ptr<Object3D> CopyOuterMesh(SceneRecord& scene, ObjectRef object);
+
+// The vertices take the places and normals of a key. One that doesn't exist changes nothing.
+void ShowVertexKey(Object3D& mesh, int key);

@@ -1,0 +1,151 @@
+#include <gmock/gmock.h>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/files/animation_files.h"
+#include "engine/edit/files/model_export.h"
+#include "engine/edit/files/model_placing.h"
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/image/png.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/files/program_folders.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+// It changes when a face moves or is turned round.
+float VolumeSeenFromAside(SceneRecord& scene) {
+    const Vec3 aside = {3, -5, 7};
+    double volume = 0;
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            const std::unique_ptr<Object3D> mesh = CopyOuterMesh(scene, object);
+            TransformObjectVertices(*mesh);
+            for (const ObjectFace& face : mesh->faces) {
+                const auto [a, b, c] = FaceCalcCorners(*mesh, face);
+                volume += Vec3Dot(a - aside, Cross(c - a, b - a)) / 6 * Vec3Length(a + b + c - aside);
+            }
+        }
+    }
+    return static_cast<float>(volume);
+}
+
+class ModelFiles : public EditTest {
+protected:
+    std::string Path(std::string_view name) { return JoinPath(folder.Path(), name); }
+
+    std::string Write(std::string_view name, std::string_view text) {
+        EXPECT_TRUE(SaveTextFile(Path(name), text, Durability::Scratch));
+        return Path(name);
+    }
+
+    Outcome Export(ExportType type, std::string_view name) {
+        return RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, {type, Path(name)}); });
+    }
+
+    Outcome Import(Edit& into, const std::string& path, const ModelImportOptions& options = {}) {
+        return RunToEnd(into, [&](Edit& e) { return ImportWholeModels(e, {path}, options); });
+    }
+
+    // Two triangles: "pane" of glass, and "chair_2" whose picture is missing.
+    std::string WriteObj() {
+        const ImageBuffer glass = {std::vector<uint8_t>(4 * 4 * 4, 128), 4, 4, true};
+        EXPECT_TRUE(SaveWholeFile(Path("Glass.png"), EncodeStoredPicture(glass)));
+        Write("a.mtl", "newmtl glass\nmap_Kd C:\\art\\glass.png\nnewmtl wood\nmap_Kd wood.png\n");
+        return Write("a.obj", "mtllib a.mtl\no pane\nv 3 0 0\nv 6 0 0\nv 3 3 0\nusemtl glass\nf 1 2 3\n"
+                              "o chair_2\nv 0 0 1\nv 1 0 1\nv 0 1 1\nusemtl wood\nf 4 5 6\n");
+    }
+
+    TemporaryFolder folder;
+    SceneRecord other;
+    Edit otherEdit = {other, bench};
+};
+
+} // namespace
+
+TEST_F(ModelFiles, ScenesComeBackInPlaceAndRightSideOut) {
+    DeleteWorldObject(scene, Sample::cloud.index);
+    Mesh(Sample::block).ry = 30;
+    Mesh(Sample::crate).rz = 50;
+    const float volume = VolumeSeenFromAside(scene);
+    for (const ExportType type :
+         {ExportType::OwnMesh, ExportType::Asc, ExportType::Pcb, ExportType::DirectX, ExportType::Xml3d,
+          ExportType::BinaryMesh, ExportType::Obj, ExportType::ObjWithTextures, ExportType::Fbx}) {
+        SCOPED_TRACE(ExportExtensionWord(type));
+        ASSERT_TRUE(IsDone(Export(type, "scene.v2")));
+        for (const ModelImportOptions options :
+             {ModelImportOptions(), {.style = ImportStyle::Dropped}, {.importMergeAll = true},
+              {.importToAdded = true}}) {
+            SceneRecord empty;
+            Edit into = {empty, bench};
+            ASSERT_TRUE(IsDone(Import(into, MainExportFile(type, Path("scene.v2")), options)));
+            EXPECT_NEAR(VolumeSeenFromAside(empty) / volume, 1, 1e-3);
+            EXPECT_EQ(FindSceneFaults(empty), "");
+        }
+    }
+}
+
+TEST_F(ModelFiles, FiguresKeepBonesAndPictures) {
+    MakeCurrent(scene, Sample::figure);
+    ASSERT_TRUE(IsDone(Export(ExportType::Gltf, "figure")));
+    ASSERT_TRUE(IsDone(Import(otherEdit, MainExportFile(ExportType::Gltf, Path("figure")))));
+    ASSERT_NE(other.worldSkeletons.at(0), nullptr);
+    EXPECT_EQ(other.worldSkeletons[0]->root, 0);
+    EXPECT_GE(CountBones(*other.worldSkeletons[0]), 3);
+    EXPECT_EQ(other.worldObjects[0]->faces.at(0).nt, 1);
+    EXPECT_EQ(FindSceneFaults(other), "");
+
+    ASSERT_TRUE(IsDone(ExportBoneFile(edit, Path("bones.xml"), {.range = {0, 2}})));
+    MakeCurrent(scene, Sample::room);
+    EXPECT_EQ(ImportBoneFile(edit, Write("no.xml", "<a/>"), {}).kind, OutcomeKind::Refused);
+    ASSERT_TRUE(IsDone(ImportBoneFile(edit, Path("bones.xml"), {})));
+    EXPECT_EQ(CountBones(*scene.worldSkeletons[Sample::room.index]), 3);
+}
+
+TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
+    const Outcome outcome = Import(otherEdit, WriteObj());
+    EXPECT_THAT(outcome.message, HasSubstr("wood.png"));
+    const ObjectFace& pane = other.worldObjects.at(0)->faces.at(0);
+    EXPECT_EQ(pane.nt, 1);
+    EXPECT_EQ(pane.ref, 1);
+    EXPECT_EQ(other.worldObjects.at(1)->faces.at(0).nt, 0);
+    EXPECT_EQ(MarkedObjects(other).size(), 2u);
+    EXPECT_TRUE(other.multiSelectMode);
+}
+
+TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
+    Mesh(Sample::flag).name = Mesh(Sample::follower).name = "chair";
+    const int count = AddedObjectCount(scene);
+    ASSERT_TRUE(IsDone(Import(edit, WriteObj(), {.importToAdded = true, .nameMatching = true})));
+    EXPECT_EQ(AddedObjectCount(scene), count + 1);
+    EXPECT_EQ(FaceCount(Mesh(Sample::flag)), 1);
+    EXPECT_EQ(FaceCount(Mesh(Sample::follower)), 1);
+}
+
+TEST_F(ModelFiles, FailuresAreTold) {
+    EXPECT_THAT(Import(edit, Write("bad.fbx", "nonsense")).message, HasSubstr("Error: File invalid."));
+    EXPECT_THAT(journal, testing::IsEmpty());
+    Write("file", "");
+    for (const ExportType type : {ExportType::Obj, ExportType::SceneText}) {
+        EXPECT_THAT(Export(type, "file/below").message, HasSubstr("could not be written"));
+    }
+    MakeCurrent(scene, Sample::crate);
+    EXPECT_EQ(Export(ExportType::Stl, "crate").kind, OutcomeKind::Refused);
+}
+
+TEST_F(ModelFiles, DumpsListTheScene) {
+    ASSERT_TRUE(IsDone(Import(otherEdit, WriteObj())));
+    const auto dump = [&](ExportType type) {
+        EXPECT_TRUE(IsDone(ExportModelFile(otherEdit, {type, Path("dump")})));
+        return ReadTextFile(MainExportFile(type, Path("dump"))).value_or("");
+    };
+    EXPECT_THAT(dump(ExportType::FaceMeasures),
+                HasSubstr("[pane]\n[Face 0] l1=3.000 l2=4.243 l3=3.000 a1\u221e=90.000 a2\u221e=45.000"));
+    EXPECT_THAT(dump(ExportType::SceneText), HasSubstr(" NT:1 REF:1\n\nName object: [chair_2]\n"));
+    EXPECT_THAT(dump(ExportType::CHeader),
+                HasSubstr("\t{vertices1,faces1,\t0,\t3,1,\t0.0000f,0.0000f,0.0000f,\t0.0000f,0.0000f,"
+                          "0.0000f}\n};\n\n// ADDITIONNALS //"));
+}
