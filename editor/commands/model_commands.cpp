@@ -2,15 +2,30 @@
 
 #include "editor/commands/command.h"
 #include "editor/dialogs/model_dialogs.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 
+// Tells the user why not.
+bool MayImport(EditorProgram& program) {
+    if (CurrentScene(program).superRender) {
+        ShowMessageText(program, importRenderModeMessage);
+    }
+    return !CurrentScene(program).superRender;
+}
+
 void Import(EditorProgram& program, const CommandCall& call) {
-    MeshImporterDialog(program, call.id);
+    if (MayImport(program)) {
+        MeshImporterDialog(program, call.id);
+    }
 }
 
 void ImportMultiple(EditorProgram& program, const CommandCall& call) {
-    ImportMultipleObjDialog(program, call.id);
+    if (MayImport(program)) {
+        ImportMultipleObjDialog(program, call.id);
+    }
 }
 
 void ImportToBank(EditorProgram& program, const CommandCall& call) {

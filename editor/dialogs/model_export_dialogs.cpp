@@ -72,11 +72,13 @@ void ExportVectorFile(EditorProgram& program, ExportType type, const std::string
         };
     }
     std::vector<ModelFile> files = {
-        {FileNameOfPath(path), (type == ExportType::Tri ? WriteTriFile : WriteSwfFile)(scene, view)}};
+        {FileNameOfPath(path),
+         (type == ExportType::Tri ? WriteTriFile : WriteSwfFile)(scene, view)}};
     std::erase_if(files, [](const ModelFile& file) { return file.bytes.empty(); });
     isSound = StopGameRun(session) && isSound;
 
-    const Outcome outcome = isSound ? SaveExportedFiles(FolderOfPath(path), files) : Refused(game.error);
+    const Outcome outcome =
+        isSound ? SaveExportedFiles(FolderOfPath(path), files) : Refused(game.error);
     if (IsDone(outcome)) {
         ShowStatusText(program, outcome.tip);
     } else {
@@ -121,7 +123,8 @@ DialogFlow AnimationPathFileDialog(EditorProgram& program, int id, FileDirection
     FileQuestion question = QuestionFor(program, direction, "*.anim");
     if (const FileAnswer answer = co_await Ask(question)) {
         program.shares.Get<ExportMemory>().folder = answer.folder;
-        const auto run = direction == FileDirection::Export ? ExportAnimationPath : ImportKeyPositions;
+        const auto run =
+            direction == FileDirection::Export ? ExportAnimationPath : ImportKeyPositions;
         RunEdit(program, id, [run, answer](Edit& edit) { return run(edit, answer.paths.front()); });
     }
 }
@@ -131,7 +134,7 @@ DialogFlow BoneAnimationFileDialog(EditorProgram& program, int id, FileDirection
     FileQuestion question =
         QuestionFor(program, direction, options.isBinary ? "*.dataanim" : "*.xml *.xanm");
     // The user's collection of animations.
-    const std::string collection = JoinPath(program.folders.userData, "Mixamo");
+    const std::string collection = JoinPath(program.folders.data, "Mixamo");
     if (options.isBinary && MakeFolder(collection)) {
         question.folder = collection;
     }

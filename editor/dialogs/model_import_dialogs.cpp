@@ -104,34 +104,33 @@ void ChooseAll(Importer& importer) {
 
 // The importer outlives the dialog.
 FileQuestion ImporterQuestion(Importer& importer, bool forBank) {
-    return {
-        .title = forBank ? "Mesh Importer Bank" : "Mesh Importer",
-        .folder = StartFolder(importer.program),
-        .patterns = ModelPatterns(forBank),
-        .buttons = {"Import"},
-        .options = {ListField("", importer.chosen, [&importer] { return NameItems(importer); })
-                        .Lines(11)
-                        .Letters(32),
-                    InfoField("", [&importer] { return Summary(importer); }),
-                    FieldRow({ButtonField("All", [&importer] { ChooseAll(importer); })})},
-        .selected = [&importer](const std::string& path) { ChooseFile(importer, path); },
-        .activated = [&importer](const std::string&) { ReadOrTell(importer); },
-        .accepts =
-            [&importer](const FileAnswer& answer) {
-                if (answer.paths.front() != importer.path) {
-                    ChooseFile(importer, answer.paths.front());
-                }
-                if (importer.model == nullptr) {
-                    return true;
-                }
-                if (!ReadOrTell(importer)) {
-                    return false;
-                }
-                if (importer.chosen.empty()) {
-                    ShowMessageText(importer.program, nothingToDoMessage);
-                }
-                return !importer.chosen.empty();
-            }};
+    return {.title = forBank ? "Mesh Importer Bank" : "Mesh Importer",
+            .folder = StartFolder(importer.program),
+            .patterns = ModelPatterns(forBank),
+            .buttons = {"Import"},
+            .options = {ListField("", importer.chosen, [&importer] { return NameItems(importer); })
+                            .Lines(11)
+                            .Letters(32),
+                        InfoField("", [&importer] { return Summary(importer); }),
+                        FieldRow({ButtonField("All", [&importer] { ChooseAll(importer); })})},
+            .selected = [&importer](const std::string& path) { ChooseFile(importer, path); },
+            .activated = [&importer](const std::string&) { ReadOrTell(importer); },
+            .accepts =
+                [&importer](const FileAnswer& answer) {
+                    if (answer.paths.front() != importer.path) {
+                        ChooseFile(importer, answer.paths.front());
+                    }
+                    if (importer.model == nullptr) {
+                        return true;
+                    }
+                    if (!ReadOrTell(importer)) {
+                        return false;
+                    }
+                    if (importer.chosen.empty()) {
+                        ShowMessageText(importer.program, nothingToDoMessage);
+                    }
+                    return !importer.chosen.empty();
+                }};
 }
 
 void AddImportOptions(FileQuestion& question, Importer& importer) {
@@ -214,5 +213,6 @@ DialogFlow ImportMultipleObjDialog(EditorProgram& program, int id) {
 }
 
 void ImportDroppedModels(EditorProgram& program, const std::vector<std::string>& paths) {
-    RunEdit(program, importCommandId, [paths](Edit& edit) { return ImportObjectFiles(edit, paths); });
+    RunEdit(program, importCommandId,
+            [paths](Edit& edit) { return ImportObjectFiles(edit, paths); });
 }

@@ -1,8 +1,12 @@
 #include "editor/shell/pending_files.h"
 
+#include <algorithm>
+
+#include "editor/dialogs/model_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/project_commands.h"
+#include "engine/formats/all/model_import.h"
 #include "engine/image/picture_files.h"
 
 namespace {
@@ -30,6 +34,8 @@ void OpenPendingFile(EditorProgram& program, const std::string& path) {
     const std::string ending = FileExtensionUpper(path);
     if (ending == "OVQ" || ending == "OVQVR" || ending == "BANK") {
         DoOpenDroppedFiles(program, {path});
+    } else if (IsModelFile(path)) {
+        ImportDroppedModels(program, {path});
     } else if (IsPictureExtension(path)) {
         SetWaitCursor(program);
         RunEdit(program, loadTextureCommand,
@@ -47,6 +53,8 @@ void ProcessPendingFiles(EditorProgram& program, const std::vector<std::string>&
     }
     if (!program.workerDone || program.opening != nullptr) {
         ShowStatusText(program, workInProgressTip);
+    } else if (std::ranges::all_of(paths, IsModelFile)) {
+        ImportDroppedModels(program, paths);
     } else if (paths.size() > 2) {
         ShowMessageText(program, "Drop one file at a time, or a project with its bank.");
     } else if (IsProjectWithBank(paths)) {

@@ -23,7 +23,8 @@ int CurrentAddedObject(const SceneRecord& scene) {
 Outcome ReplaceBoneTree(SceneRecord& scene, ObjectRef object, std::span<const uint8_t> bytes) {
     auto skeleton = std::make_unique<Skeleton>();
     if (const std::string reason = ImportXml3dSkeleton(bytes, *skeleton); !reason.empty()) {
-        return Refused("This file does not contains valid information to build a bone tree.\n" + reason);
+        return Refused("This file does not contains valid information to build a bone tree.\n" +
+                       reason);
     }
     Object3D& mesh = MeshOf(scene, object);
     const auto lostItsBone = [&](const ObjectVertex& vertex) {
@@ -60,17 +61,18 @@ Outcome ExportAnimationPath(Edit& edit, const std::string& path) {
 Outcome ImportKeyPositions(Edit& edit, const std::string& path) {
     SceneRecord& scene = edit.scene;
     const AnimatedScene animated = AnimatedSceneOf(scene);
-    switch (scene.animationPathKind != 0
-                ? ImportObjectPathXml(scene.keyframeTrack, animated, CurrentAddedObject(scene), path)
-                : ImportAnimationPathXml(scene.keyframeTrack, animated, path)) {
-    case AnimationFileResult::Done:
-        return Done();
-    case AnimationFileResult::NoFile:
-        return CannotRead(path);
-    case AnimationFileResult::Damaged:
-        return Refused("Error: File invalid.");
-    default:
-        return NothingToDo();
+    switch (
+        scene.animationPathKind != 0
+            ? ImportObjectPathXml(scene.keyframeTrack, animated, CurrentAddedObject(scene), path)
+            : ImportAnimationPathXml(scene.keyframeTrack, animated, path)) {
+        case AnimationFileResult::Done:
+            return Done();
+        case AnimationFileResult::NoFile:
+            return CannotRead(path);
+        case AnimationFileResult::Damaged:
+            return Refused("Error: File invalid.");
+        default:
+            return NothingToDo();
     }
 }
 
@@ -94,7 +96,8 @@ Outcome ImportBoneFile(Edit& edit, const std::string& path, BoneFileOptions opti
     if (!bytes) {
         return CannotRead(path);
     }
-    if (!options.isBinary && !options.boneImportAnimationOnly && FileExtensionUpper(path) == "XML") {
+    if (!options.isBinary && !options.boneImportAnimationOnly &&
+        FileExtensionUpper(path) == "XML") {
         return ReplaceBoneTree(edit.scene, *current, *bytes);
     }
     Skeleton* tree = edit.scene.worldSkeletons[current->index].get();
@@ -103,9 +106,9 @@ Outcome ImportBoneFile(Edit& edit, const std::string& path, BoneFileOptions opti
     }
     const int firstKey = options.currentAnimationKey;
     const std::string reason =
-        options.isBinary
-            ? ImportBinaryAnimation(*bytes, *tree, firstKey, options.boneImportAnimationOnly, options.range)
-            : ImportXml3dAnimation(*bytes, *tree, firstKey, options.range);
+        options.isBinary ? ImportBinaryAnimation(*bytes, *tree, firstKey,
+                                                 options.boneImportAnimationOnly, options.range)
+                         : ImportXml3dAnimation(*bytes, *tree, firstKey, options.range);
     tree->poseCursor = -1;
     return reason.empty() ? Done() : Refused(reason);
 }

@@ -13,7 +13,8 @@ struct BoneFileOptions {
     bool isBinary = false;       // an animation alone; else XML3D
     AnimationRange range;        // the keys that are written, or how many are read
     int currentAnimationKey = 0; // where an animation that is read starts
-    // An XML file gives its tracks to the bones that are there; a binary one turns their limbs, too.
+    // An XML file gives its tracks to the bones that are there; a binary one turns their limbs,
+    // too.
     bool boneImportAnimationOnly = false;
 };
 

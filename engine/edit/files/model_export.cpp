@@ -143,7 +143,8 @@ void NameNode(ModelNode& node, ExportType type, ObjectRef object) {
 
 void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
              const ModelExportOptions& options) {
-    ModelNode& node = ModelNodeAppend(exchange.scene, static_cast<int>(exchange.scene.nodes.size()));
+    ModelNode& node =
+        ModelNodeAppend(exchange.scene, static_cast<int>(exchange.scene.nodes.size()));
     node.flags = modelNodeMesh;
     node.object = CopyOuterMesh(scene, object);
     NameNode(node, options.exportFormatType, object);
@@ -176,7 +177,8 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
         AddSlotPictures(exchange.scene, scene);
     }
     for (int slot = 0; slot < textureSlotCount; slot++) {
-        if ((needs & materials) != 0 && options.exportTextureNames && scene.textureSlots[slot].used) {
+        if ((needs & materials) != 0 && options.exportTextureNames &&
+            scene.textureSlots[slot].used) {
             ModelSceneAddTexture(exchange.scene, slot, "");
             exchange.scene.materials.back().firstColour = {1, 1, 1};
         }

@@ -33,8 +33,8 @@ struct LoadedModel {
 struct Placing {
     SceneRecord& scene;
     const ModelImportOptions& options;
-    std::string ending;          // of the file
-    Vec3 placementPoint;         // where the model's origin goes
+    std::string ending;  // of the file
+    Vec3 placementPoint; // where the model's origin goes
     ImportedTextures textures;
     std::vector<ObjectRef> made; // new or replaced
 };
@@ -159,7 +159,8 @@ std::unique_ptr<Skeleton> BindSkeleton(const ModelNode& node, Object3D& mesh) {
 }
 
 bool HasBoneWithManyChildren(const ModelNode* node) {
-    return node->skeleton != nullptr && std::ranges::any_of(node->skeleton->bones, [](const Bone& bone) {
+    return node->skeleton != nullptr &&
+           std::ranges::any_of(node->skeleton->bones, [](const Bone& bone) {
                return bone.children.size() >= manyBoneChildren;
            });
 }
@@ -171,8 +172,9 @@ int WorldStatus(const Placing& placing, const Object3D& mesh, bool hasBones) {
         return mesh.status;
     }
     const bool isGltf = placing.ending == "GLTF" || placing.ending == "GLB";
-    const bool isExterior = placing.options.style == ImportStyle::Chosen &&
-                            (placing.ending == "FBX" || (isGltf && !placing.options.importMergeAll));
+    const bool isExterior =
+        placing.options.style == ImportStyle::Chosen &&
+        (placing.ending == "FBX" || (isGltf && !placing.options.importMergeAll));
     return hasBones || isExterior ? exteriorStatus : roomStatus;
 }
 
@@ -237,8 +239,8 @@ void PlaceAddedNode(Placing& placing, const ModelNode& node) {
     }
     std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, node);
     const int number = AddedObjectCount(placing.scene);
-    mesh->name = placing.options.style == ImportStyle::Fetched ? "WOA " + std::to_string(number)
-                                                               : "ADDED";
+    mesh->name =
+        placing.options.style == ImportStyle::Fetched ? "WOA " + std::to_string(number) : "ADDED";
     MoveBy(*mesh, placing.placementPoint);
     if (!node.frames.empty()) {
         PutObject(*mesh, {node.frames.front().position, {}});
@@ -323,7 +325,8 @@ void ShowMadeObjects(const Placing& placing, bool isOneObject) {
     const ImportStyle style = placing.options.style;
     const ObjectRef first = placing.made.front();
     scene.sceneLoaded = true;
-    if (style == ImportStyle::Chosen || (style == ImportStyle::Fetched && isOneObject && !first.added)) {
+    if (style == ImportStyle::Chosen ||
+        (style == ImportStyle::Fetched && isOneObject && !first.added)) {
         SelectMadeObjects(scene, placing.made);
     } else if (!CurrentObject(scene)) {
         MakeCurrent(scene, {first.added, 0});
@@ -361,7 +364,8 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     const std::vector<const ModelNode*> nodes = SelectedNodes(model);
     const bool isOneObject = options.importMergeAll || model.singleObjectMode;
     const auto hasRoom = [&](bool added, size_t count) {
-        return (added ? scene.addedObjects : scene.worldObjects).size() + count <= maximumSceneObjects;
+        return (added ? scene.addedObjects : scene.worldObjects).size() + count <=
+               maximumSceneObjects;
     };
     const size_t count = isOneObject ? 1 : nodes.size();
     if (!hasRoom(options.importToAdded, count)) {
@@ -372,7 +376,8 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     }
 
     JournalImport(edit, loaded);
-    Placing placing = {scene, options, FileExtensionUpper(loaded.path), CurrentWorldPosition(scene)};
+    Placing placing = {scene, options, FileExtensionUpper(loaded.path),
+                       CurrentWorldPosition(scene)};
     if (options.importTextures) {
         placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
     }

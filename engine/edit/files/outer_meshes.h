@@ -1,7 +1,8 @@
 #pragma once
 
 // Model files hold faces that run as they are seen. The scene doesn't always: world objects that
-// are no rooms, or have bones, are stored inside out, and instances show the faces of another object.
+// are no rooms, or have bones, are stored inside out, and instances show the faces of another
+// object.
 
 #include "engine/scene/scene_record.h"
 

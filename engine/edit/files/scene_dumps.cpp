@@ -81,7 +81,8 @@ void ListAddedObject(TextWriter& text, const Object3D& mesh) {
     for (int key = 0; key < KeyCount(mesh); key++) {
         text << "Key : " << key << '\n';
         for (int i = 0; const KeyVertex& vertex : mesh.keys[key].vertices) {
-            text << i++ << ": XYZ: " << Xyz(vertex.position) << " N: " << Xyz(vertex.normal) << '\n';
+            text << i++ << ": XYZ: " << Xyz(vertex.position) << " N: " << Xyz(vertex.normal)
+                 << '\n';
         }
     }
     text << '\n';
@@ -125,7 +126,8 @@ std::string_view EndOfRow(int row, int count) {
     return row + 1 < count ? ",\n" : "\n";
 }
 
-void WriteHeaderArrays(TextWriter& text, const Object3D& mesh, int number, const HeaderTable& table) {
+void WriteHeaderArrays(TextWriter& text, const Object3D& mesh, int number,
+                       const HeaderTable& table) {
     text << "float vertices" << table.arraySuffix << number << '[' << VertexCount(mesh)
          << " * 5]={ // x,y,z u,v\n";
     for (int i = 0; i < VertexCount(mesh); i++) {

@@ -14,7 +14,14 @@ constexpr int framesPerSecond = 50;
 constexpr int shapeDepth = 1;
 constexpr int longLength = 63; // in a tag's header: four bytes of length follow
 
-enum class SwfTag { End = 0, ShowFrame = 1, Background = 9, DefineShape2 = 22, PlaceObject2 = 26, RemoveObject2 = 28 };
+enum class SwfTag {
+    End = 0,
+    ShowFrame = 1,
+    Background = 9,
+    DefineShape2 = 22,
+    PlaceObject2 = 26,
+    RemoveObject2 = 28
+};
 
 // Bit fields fill a byte from its top. Whole bytes go straight to the stream, after SwfFlushBits.
 struct SwfWriter {
@@ -84,7 +91,8 @@ std::vector<Vec2> OutlineInTwips(const SwfWriter& swf, const ProjectedTriangle& 
         outline = ClipPolygon(outline, [](Vec2 p) { return p.x; });
         outline = ClipPolygon(outline, [](Vec2 p) { return p.y; });
         outline = ClipPolygon(outline, [&](Vec2 p) { return static_cast<float>(swf.width) - p.x; });
-        outline = ClipPolygon(outline, [&](Vec2 p) { return static_cast<float>(swf.height) - p.y; });
+        outline =
+            ClipPolygon(outline, [&](Vec2 p) { return static_cast<float>(swf.height) - p.y; });
     }
     return outline;
 }
@@ -143,7 +151,8 @@ void SwfEndShape(SwfWriter& swf, int shape, size_t lengthPosition) {
 
 std::vector<uint8_t> WriteSwfFile(SceneRecord& scene, const VectorView& view) {
     const auto speed = static_cast<float>(scene.keyframeTrack.animationSpeed);
-    const int framesPerKey = std::max(static_cast<int>(1 / (2 * std::max(0.001f * speed, 0.1f))), 1);
+    const int framesPerKey =
+        std::max(static_cast<int>(1 / (2 * std::max(0.001f * speed, 0.1f))), 1);
     VectorCapture capture = {1 / static_cast<float>(framesPerKey), framesPerKey,
                              view.eye - view.target, false};
     Vec3Normalize(capture.lightDirection);

@@ -46,17 +46,19 @@ Vec3 MeanColour(const SceneTextureSlot& slot) {
 bool IsVisible(const std::array<Vec2, 3>& p, const VectorView& view, float sign) {
     const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x});
     const auto [top, bottom] = std::minmax({p[0].y, p[1].y, p[2].y});
-    const float area = (p[2].y - p[0].y) * (p[1].x - p[0].x) - (p[1].y - p[0].y) * (p[2].x - p[0].x);
+    const float area =
+        (p[2].y - p[0].y) * (p[1].x - p[0].x) - (p[1].y - p[0].y) * (p[2].x - p[0].x);
     return left < static_cast<float>(view.width) && right >= 0 &&
            top < static_cast<float>(view.height) && bottom >= 0 && area * sign > 0;
 }
 
-// The corners are in the view's space; the triangle has all but its place. The sign is -1 for a face
-// that is stored inside out.
+// The corners are in the view's space; the triangle has all but its place. The sign is -1 for a
+// face that is stored inside out.
 void ProjectTriangle(Projector& projector, ProjectedTriangle triangle,
                      const std::vector<Vec3>& corners, float sign) {
     const VectorView& view = projector.view;
-    const Vec2 middle = Vec2{static_cast<float>(view.width), static_cast<float>(view.height)} * 0.5f;
+    const Vec2 middle =
+        Vec2{static_cast<float>(view.width), static_cast<float>(view.height)} * 0.5f;
     const auto onPicture = [&](const Vec3& point) {
         return middle + Vec2{point.x, point.y} * (view.focalLength * middle.y / point.z);
     };
@@ -77,7 +79,8 @@ void ProjectObject(Projector& projector, const Object3D& mesh, const Mat4& world
     Mat4RotationPart(world, turn);
     std::vector<Vec3> corners(3);
     for (const ObjectFace& face : mesh.faces) {
-        const float light = Vec3Dot(Transformed(face.normal, turn), projector.lightDirection) * sign;
+        const float light =
+            Vec3Dot(Transformed(face.normal, turn), projector.lightDirection) * sign;
         const Vec3 colour = IsTextureSlot(face.nt) ? projector.meanColours[face.nt] : Vec3{1, 1, 1};
         ProjectedTriangle triangle = {.colour = colour * std::max(light, leastLight),
                                       .texture = face.nt};
@@ -114,7 +117,8 @@ Mat4 PlacementAt(const SceneRecord& scene, ObjectRef object, const Moment& momen
     const int i = object.index;
     if (object.added) {
         const std::optional<AddedObjectKey> key = KeyAtMoment(track.addedObjects, i, moment);
-        if (key && scene.addedAnimated[i] != 0 && (movesAll || scene.addedStates[i].environment < 0)) {
+        if (key && scene.addedAnimated[i] != 0 &&
+            (movesAll || scene.addedStates[i].environment < 0)) {
             return PlaceMatrix(*key, key->orientation);
         }
         return mesh.placedByMatrix ? mesh.placementMatrix : ObjectPlacement(mesh);
@@ -134,7 +138,8 @@ void ProjectScene(Projector& projector, SceneRecord& scene, const Moment& moment
     const KeyframeTrack& track = scene.keyframeTrack;
     CameraKey camera = {projector.view.eye, projector.view.target};
     if (projector.view.cameraAnimation && HasKeys(track)) {
-        camera = MixKeys(track.cameraKeys[moment.key], track.cameraKeys[moment.nextKey], moment.fraction);
+        camera = MixKeys(track.cameraKeys[moment.key], track.cameraKeys[moment.nextKey],
+                         moment.fraction);
     }
     Mat4LookAlong(projector.viewMatrix, camera.eye, camera.target - camera.eye, 0);
     projector.triangles.clear();

@@ -24,7 +24,7 @@ struct ColouredVoxel {
 
 struct Volume {
     int n = 0;
-    std::vector<uint8_t> filled;       // 0 or 255; x runs fastest, then y
+    std::vector<uint8_t> filled;        // 0 or 255; x runs fastest, then y
     std::vector<ColouredVoxel> colours; // where columns enter and leave
 };
 
@@ -67,7 +67,8 @@ std::vector<BlurTap> MakeBlurTaps() {
             for (int x = -reach; x <= reach; x++) {
                 const float distance = std::sqrt(static_cast<float>(x * x + y * y + z * z)) / reach;
                 if (distance < 1) {
-                    taps.push_back({x, y, z, distance == 0 ? centreWeight : std::pow(1 - distance, 0.25f)});
+                    taps.push_back(
+                        {x, y, z, distance == 0 ? centreWeight : std::pow(1 - distance, 0.25f)});
                     total += taps.back().weight;
                 }
             }
@@ -104,8 +105,9 @@ std::vector<uint8_t> BlurVolume(const Volume& volume) {
                     sums[x] += tap.weight * source[x + tap.x];
                 }
             }
-            std::ranges::transform(sums, field.begin() + static_cast<ptrdiff_t>(row) * n,
-                                   [](float sum) { return static_cast<uint8_t>(std::min(sum, 255.0f)); });
+            std::ranges::transform(
+                sums, field.begin() + static_cast<ptrdiff_t>(row) * n,
+                [](float sum) { return static_cast<uint8_t>(std::min(sum, 255.0f)); });
         }
     });
     return field;
@@ -175,8 +177,11 @@ ModelResult ReadErlFile(const ModelSource& source, int erlDivision) {
     }
 
     const std::vector<uint8_t> field = BlurVolume(volume);
-    const std::unique_ptr<Object3D> surface = PolygonizeIsoSurface(
-        {.field = field, .n = n, .level = surfaceLevel, .cellSize = static_cast<float>(erlDivision) / 100});
+    const std::unique_ptr<Object3D> surface =
+        PolygonizeIsoSurface({.field = field,
+                              .n = n,
+                              .level = surfaceLevel,
+                              .cellSize = static_cast<float>(erlDivision) / 100});
     if (surface == nullptr || surface->faces.empty()) {
         return RefuseModel("The file's volume is empty.");
     }

@@ -34,7 +34,9 @@ uint16_t SampleFaceColour12(const ModelTexture* texture, Vec2 map) {
             TruncateToRange((coordinate - std::floor(coordinate)) * size, 0, size - 1));
     };
     const uint8_t* pixel =
-        &picture.pixels[(texel(map.y, picture.height) * picture.width + texel(map.x, picture.width)) * 4];
+        &picture
+             .pixels[(texel(map.y, picture.height) * picture.width + texel(map.x, picture.width)) *
+                     4];
     return static_cast<uint16_t>((pixel[0] >> 4) << 8 | (pixel[1] >> 4) << 4 | pixel[2] >> 4);
 }
 

@@ -26,7 +26,8 @@ float VolumeSeenFromAside(SceneRecord& scene) {
             TransformObjectVertices(*mesh);
             for (const ObjectFace& face : mesh->faces) {
                 const auto [a, b, c] = FaceCalcCorners(*mesh, face);
-                volume += Vec3Dot(a - aside, Cross(c - a, b - a)) / 6 * Vec3Length(a + b + c - aside);
+                volume +=
+                    Vec3Dot(a - aside, Cross(c - a, b - a)) / 6 * Vec3Length(a + b + c - aside);
             }
         }
     }
@@ -55,11 +56,12 @@ protected:
         const ImageBuffer glass = {std::vector<uint8_t>(4 * 4 * 4, 128), 4, 4, true};
         EXPECT_TRUE(SaveWholeFile(Path("Glass.png"), EncodeStoredPicture(glass)));
         Write("a.mtl", "newmtl glass\nmap_Kd C:\\art\\glass.png\nnewmtl wood\nmap_Kd wood.png\n");
-        return Write("a.obj", "mtllib a.mtl\no pane\nv 3 0 0\nv 6 0 0\nv 3 3 0\nusemtl glass\nf 1 2 3\n"
-                              "o chair_2\nv 0 0 1\nv 1 0 1\nv 0 1 1\nusemtl wood\nf 4 5 6\n");
+        return Write("a.obj",
+                     "mtllib a.mtl\no pane\nv 3 0 0\nv 6 0 0\nv 3 3 0\nusemtl glass\nf 1 2 3\n"
+                     "o chair_2\nv 0 0 1\nv 1 0 1\nv 0 1 1\nusemtl wood\nf 4 5 6\n");
     }
 
-    TemporaryFolder folder;
+    TemporaryFolder folder{testing::TempDir()};
     SceneRecord other;
     Edit otherEdit = {other, bench};
 };
@@ -71,14 +73,15 @@ TEST_F(ModelFiles, ScenesComeBackInPlaceAndRightSideOut) {
     Mesh(Sample::block).ry = 30;
     Mesh(Sample::crate).rz = 50;
     const float volume = VolumeSeenFromAside(scene);
-    for (const ExportType type :
-         {ExportType::OwnMesh, ExportType::Asc, ExportType::Pcb, ExportType::DirectX, ExportType::Xml3d,
-          ExportType::BinaryMesh, ExportType::Obj, ExportType::ObjWithTextures, ExportType::Fbx}) {
+    for (const ExportType type : {ExportType::OwnMesh, ExportType::Asc, ExportType::Pcb,
+                                  ExportType::DirectX, ExportType::Xml3d, ExportType::BinaryMesh,
+                                  ExportType::Obj, ExportType::ObjWithTextures, ExportType::Fbx}) {
         SCOPED_TRACE(ExportExtensionWord(type));
         ASSERT_TRUE(IsDone(Export(type, "scene.v2")));
-        for (const ModelImportOptions options :
-             {ModelImportOptions(), {.style = ImportStyle::Dropped}, {.importMergeAll = true},
-              {.importToAdded = true}}) {
+        for (const ModelImportOptions options : {ModelImportOptions(),
+                                                 {.style = ImportStyle::Dropped},
+                                                 {.importMergeAll = true},
+                                                 {.importToAdded = true}}) {
             SceneRecord empty;
             Edit into = {empty, bench};
             ASSERT_TRUE(IsDone(Import(into, MainExportFile(type, Path("scene.v2")), options)));
@@ -126,7 +129,8 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
 }
 
 TEST_F(ModelFiles, FailuresAreTold) {
-    EXPECT_THAT(Import(edit, Write("bad.fbx", "nonsense")).message, HasSubstr("Error: File invalid."));
+    EXPECT_THAT(Import(edit, Write("bad.fbx", "nonsense")).message,
+                HasSubstr("Error: File invalid."));
     EXPECT_THAT(journal, testing::IsEmpty());
     Write("file", "");
     for (const ExportType type : {ExportType::Obj, ExportType::SceneText}) {
@@ -142,10 +146,12 @@ TEST_F(ModelFiles, DumpsListTheScene) {
         EXPECT_TRUE(IsDone(ExportModelFile(otherEdit, {type, Path("dump")})));
         return ReadTextFile(MainExportFile(type, Path("dump"))).value_or("");
     };
-    EXPECT_THAT(dump(ExportType::FaceMeasures),
-                HasSubstr("[pane]\n[Face 0] l1=3.000 l2=4.243 l3=3.000 a1\u221e=90.000 a2\u221e=45.000"));
-    EXPECT_THAT(dump(ExportType::SceneText), HasSubstr(" NT:1 REF:1\n\nName object: [chair_2]\n"));
-    EXPECT_THAT(dump(ExportType::CHeader),
-                HasSubstr("\t{vertices1,faces1,\t0,\t3,1,\t0.0000f,0.0000f,0.0000f,\t0.0000f,0.0000f,"
-                          "0.0000f}\n};\n\n// ADDITIONNALS //"));
+    EXPECT_THAT(
+        dump(ExportType::FaceMeasures),
+        HasSubstr("[pane0]\n[Face 0] l1=3.000 l2=4.243 l3=3.000 a1\u221e=90.000 a2\u221e=45.000"));
+    EXPECT_THAT(dump(ExportType::SceneText), HasSubstr(" NT:1 REF:1\n\nName object: [chair_21]\n"));
+    EXPECT_THAT(
+        dump(ExportType::CHeader),
+        HasSubstr("\t{vertices1,faces1,\t0,\t3,1,\t0.0000f,0.0000f,0.0000f,\t0.0000f,0.0000f,"
+                  "0.0000f}\n};\n\n// ADDITIONNALS //"));
 }

@@ -31,9 +31,10 @@ TEST(VectorFrames, FacesAreCulledAndCutAtTheNearPlane) {
         int status;
         size_t triangles;
     };
-    for (const Case& c : {Case{"seen", {5, 5, 5}, roomStatus, 1}, Case{"turned", {5, 5, 5}, solidStatus, 0},
-                          Case{"too near", {2, 1, 1}, roomStatus, 0}, Case{"one cut", {5, 1, 5}, roomStatus, 2},
-                          Case{"two cut", {5, 1, 1}, roomStatus, 1}}) {
+    for (const Case& c :
+         {Case{"seen", {5, 5, 5}, roomStatus, 1}, Case{"turned", {5, 5, 5}, solidStatus, 0},
+          Case{"too near", {2, 1, 1}, roomStatus, 0}, Case{"one cut", {5, 1, 5}, roomStatus, 2},
+          Case{"two cut", {5, 1, 1}, roomStatus, 1}}) {
         SceneRecord scene;
         AddTriangle(scene, c.depths, c.status);
         size_t count = 0;

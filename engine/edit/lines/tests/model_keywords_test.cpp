@@ -13,46 +13,62 @@ namespace {
 using Lines = std::vector<std::string>;
 
 // Two triangles of one name, in a file whose name is hard to quote.
-class ModelKeywords : public EditTest {
+class ModelLines : public EditTest {
 protected:
-    ModelKeywords() {
+    ModelLines() {
         bench.projectFolder = folder.Path();
-        EXPECT_TRUE(SaveTextFile(path, "o a\nv 3 0 0\nv 6 0 0\nv 3 3 0\nf 1 2 3\n"
-                                       "o a\nv 0 0 9\nv 1 0 9\nv 0 1 9\nf 4 5 6\n"));
+        const auto solid = [](const std::string& corners) {
+            return "solid a\nfacet normal 0 0 0\nouter loop\n" + corners +
+                   "endloop\nendfacet\nendsolid a\n";
+        };
+        EXPECT_TRUE(SaveTextFile(path, solid("vertex 3 0 0\nvertex 6 0 0\nvertex 3 0 3\n") +
+                                           solid("vertex 0 9 0\nvertex 1 9 0\nvertex 0 9 1\n")));
     }
 
-    TemporaryFolder folder;
-    const std::string path = JoinPath(folder.Path(), "1) b.obj");
+    TemporaryFolder folder{testing::TempDir()};
+    const std::string path = JoinPath(folder.Path(), "1) b.stl");
 };
 
 } // namespace
 
-TEST_F(ModelKeywords, FetchNodesIntoSceneAndBanks) {
-    const Lines lines = {"IMPORT3D OPEN (1) B.OBJ)", "IMPORT3D GET (a)", "IMPORT3D GET (a)",
-                         "IMPORT3D SET TO ADDED", "IMPORT3D GET (a)", "IMPORT3D CLOSE",
-                         "LOADBANK (2) OPEN (1) b.obj)", "LOADBANK TOP", "LOADBANK TEX",
-                         "LOADBANK GET (a)", "LOADBANK CLOSE"};
+TEST_F(ModelLines, FetchNodesIntoSceneAndBanks) {
+    const Lines lines = {"IMPORT3D OPEN (1) B.STL)",
+                         "IMPORT3D GET (a)",
+                         "IMPORT3D GET (a)",
+                         "IMPORT3D SET TO ADDED",
+                         "IMPORT3D GET (a)",
+                         "IMPORT3D CLOSE",
+                         "LOADBANK (2) OPEN (1) b.stl)",
+                         "LOADBANK TOP",
+                         "LOADBANK TEX",
+                         "LOADBANK GET (a)",
+                         "LOADBANK CLOSE"};
     const Object3D& current = Mesh(Sample::ball);
     EXPECT_THAT(RunOperationLines(edit, lines), testing::IsEmpty());
-    EXPECT_EQ(PlaceOf(*scene.worldObjects.back()).position, (PlaceOf(current).position + Vec3{4, -1, 0}));
+    EXPECT_EQ(PlaceOf(*scene.worldObjects.back()).position,
+              (PlaceOf(current).position + Vec3{4, -1, 0}));
     EXPECT_EQ(scene.addedObjects.back()->name, "WOA 5");
     EXPECT_EQ(CurrentObject(scene), Sample::ball);
     EXPECT_EQ(MinVertexY(*bench.banks->bankObjects[2]), 0);
     EXPECT_EQ(MaxVertexY(*bench.banks->bankObjects[2]), 3);
-    EXPECT_EQ(RunOperationLines(edit, Lines{"IMPORT3D GET (a)", "LOADBANK CLOSE", "GETBANK 4"}).size(), 3u);
+    EXPECT_EQ(
+        RunOperationLines(edit, Lines{"IMPORT3D GET (a)", "LOADBANK CLOSE", "GETBANK 4"}).size(),
+        3u);
 }
 
-TEST_F(ModelKeywords, ReplayImports) {
+TEST_F(ModelLines, ReplayImports) {
     for (const ModelImportOptions options :
          {ModelImportOptions(), {.style = ImportStyle::Dropped}, {.importMergeAll = true}}) {
         SceneRecord first, second;
         Lines lines;
         Edit imported = {first, bench, &lines}, replayed = {second, bench};
-        ASSERT_TRUE(IsDone(RunToEnd(imported, [&](Edit& e) { return ImportWholeModels(e, {path}, options); })));
+        ASSERT_TRUE(IsDone(
+            RunToEnd(imported, [&](Edit& e) { return ImportWholeModels(e, {path}, options); })));
         EXPECT_THAT(RunOperationLines(replayed, lines), testing::IsEmpty());
         ASSERT_EQ(WorldObjectCount(second), WorldObjectCount(first));
-        EXPECT_EQ(FaceCorners(*second.worldObjects.back(), second.worldObjects.back()->faces.back()),
-                  FaceCorners(*first.worldObjects.back(), first.worldObjects.back()->faces.back()));
-        EXPECT_TRUE(static_cast<SceneSelection&>(second) == first);
+        EXPECT_EQ(
+            FaceCorners(*second.worldObjects.back(), second.worldObjects.back()->faces.back()),
+            FaceCorners(*first.worldObjects.back(), first.worldObjects.back()->faces.back()));
+        EXPECT_TRUE(SceneSelection(second) == SceneSelection(first));
     }
 }

@@ -14,8 +14,10 @@ std::vector<uint8_t> WriteBoxes(int resolution) {
     ModelScene scene;
     Object3D box;
     CreateBoxMesh(box, 2, 2, 2);
-    ModelSceneAddObject(scene, "near", box, ComposeMatrix({20, 0, 0}));
-    ModelSceneAddObject(scene, "far", box, ComposeMatrix({20, 0, 1}));
+    ModelSceneAddObject(scene, "near", std::move(*DuplicateObject3D(box)),
+                        ComposeMatrix({20, 0, 0}));
+    ModelSceneAddObject(scene, "far", std::move(*DuplicateObject3D(box)),
+                        ComposeMatrix({20, 0, 1}));
     ModelSceneAddColour(scene, 0, {1, 0, 0});
     return WriteErlFile(scene, resolution);
 }
