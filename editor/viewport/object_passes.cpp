@@ -28,11 +28,6 @@ bool IsRightShiftDown(EditorProgram& program) {
     return Keys(program).keyStates[Key::RightShift] != 0;
 }
 
-bool IsMarked(const SceneRecord& scene, ObjectRef object) {
-    return scene.multiSelectMode && scene.editTargetAdded == object.added &&
-           StateOf(scene, object).selected;
-}
-
 // The farthest first.
 std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     const SceneRecord& scene = CurrentScene(program);
@@ -95,7 +90,7 @@ void DrawInstanceSource(EditorProgram& program, ObjectRef instance, int source) 
     VertexBuffer* buffer = ViewBufferOf(program, {true, source});
     const bool hasNormals = buffer != nullptr && (buffer->flags & bufferNormal);
     VertexBuffer* effect = (hasNormals ? effects.effSelAddedN : effects.effSelAdded).get();
-    SetEffectVector3(effect, "COLOR", IsMarked(CurrentScene(program), instance) ? 0 : 1, 1, 1);
+    SetEffectVector3(effect, "COLOR", IsMarkedInView(program, instance) ? 0 : 1, 1, 1);
     DrawViewBuffer(program, buffer, effect);
 }
 
@@ -199,7 +194,8 @@ void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     SetWorldMatrix(program.device, DrawnPlacement(mesh));
     if (IsDrawnAsWire(program, object)) {
-        DrawObjectWireframe(program, object, IsMarked(scene, object) ? markedWireStyle : wireStyle);
+        DrawObjectWireframe(program, object,
+                            IsMarkedInView(program, object) ? markedWireStyle : wireStyle);
     }
     if (!object.added) {
         if (mesh.derivedMode != 0) {

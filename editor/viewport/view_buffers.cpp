@@ -6,6 +6,7 @@
 
 #include "editor/viewport/highlight_effects.h"
 #include "editor/viewport/view_state.h"
+#include "editor/viewport/view_visibility.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
@@ -121,13 +122,11 @@ bool IsNavigationMesh(const Object3D& mesh) {
     return mesh.name.starts_with("NAV");
 }
 
-Shading ShadingOf(const SceneRecord& scene, ObjectRef object) {
+Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const Object3D& mesh = MeshOf(scene, object);
     const bool isInsideOut = !object.added && !IsNavigationMesh(mesh) &&
                              (SkeletonOf(scene, object) != nullptr || mesh.status != roomStatus ||
                               scene.worldStates[object.index].boneList != nullptr);
-    const bool isMarked = scene.multiSelectMode && scene.editTargetAdded == object.added &&
-                          StateOf(scene, object).selected;
     Mat4 turn, back;
     Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
     Mat4Transpose(back, turn);
@@ -283,7 +282,7 @@ VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {
     if (buffer == nullptr || reflects) {
         return buffer.get();
     }
-    const Shading shading = ShadingOf(scene, object);
+    const Shading shading = ShadingOf(scene, object, IsMarkedInView(program, object));
     const uint64_t light = HashNumbers(origin, HashOf(shading));
     if (std::exchange(buffers.shadedFor, light) != light) {
         Shade(*buffer, ShownShape(program, object), shading);

@@ -21,6 +21,7 @@ struct ViewportState : BonePreview {
     float playProgress = 0;     // 0 to 100, again and again; the play mark grows with it
     float viewportPhase = 0;    // 0 to 2; dashes crawl with it
 
+    ObjectRef pulsingObject = {false, -1};
     Picked hover; // what the pointer is on; its textures stay when it is on nothing
 
     // Set by tools.

@@ -82,6 +82,12 @@ bool IsSelectedInView(const SceneRecord& scene, ObjectRef object) {
             (scene.multiSelectMode && StateOf(scene, object).selected));
 }
 
+bool IsMarkedInView(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
+    return scene.multiSelectMode && scene.editTargetAdded == object.added &&
+           StateOf(scene, object).selected && !IsGameShown(program);
+}
+
 bool IsCurrentInView(const SceneRecord& scene, ObjectRef object) {
     return !scene.vegetalEditMode &&
            object == ObjectRef{scene.editTargetAdded, scene.selectedObjectIndex[0]};

@@ -21,6 +21,8 @@ PickFilter ShownObjectsFilter(EditorProgram& program);
 
 // The current, the second or a marked object of the edited table.
 bool IsSelectedInView(const SceneRecord& scene, ObjectRef object);
+// It belongs to the multiple selection, and is tinted for it.
+bool IsMarkedInView(EditorProgram& program, ObjectRef object);
 bool IsCurrentInView(const SceneRecord& scene, ObjectRef object);
 
 // The value of renderCull: rooms and added objects are seen from their fronts, the rest from

@@ -44,6 +44,25 @@ void AdvanceBonePreview(EditorProgram& program) {
     RequestFrame(program);
 }
 
+// The glow pulses once when the selection changes and then rests at its brightest, since a view
+// that nobody touches draws no frames.
+void AdvanceSelectionPulse(EditorProgram& program) {
+    constexpr float brightest = rightAngleRadians, wholePulse = 4 * rightAngleRadians;
+    const SceneRecord& scene = CurrentScene(program);
+    float& angle = program.highlights->selectionPulseAngle;
+    const ObjectRef current = {scene.editTargetAdded, scene.selectedObjectIndex[0]};
+    if (std::exchange(ViewOf(program).pulsingObject, current) != current) {
+        angle = brightest - wholePulse;
+    }
+    UpdateHighlightTints(*program.highlights, program.input.frameStepFactor,
+                         program.settings.uiTheme);
+    if (angle < brightest) {
+        RequestFrame(program);
+    } else {
+        angle = brightest;
+    }
+}
+
 void AdvanceView(EditorProgram& program) {
     ViewportState& view = ViewOf(program);
     const float step = program.input.frameStepFactor;
@@ -54,7 +73,7 @@ void AdvanceView(EditorProgram& program) {
         view.viewMessageTimer -= step;
         RequestFrame(program);
     }
-    UpdateHighlightTints(*program.highlights, step, program.settings.uiTheme);
+    AdvanceSelectionPulse(program);
     AdvanceBonePreview(program);
 }
 

@@ -139,6 +139,28 @@ TEST_F(ViewportTest, GlowAndMetaballsLieAroundTheirObjects) {
     EXPECT_GT(countBlue(), before + 100);
 }
 
+TEST_F(ViewportTest, EdgesShowOnBakedScenesAndDenseMeshes) {
+    StartWithBoxes();
+    Scene().superRender = true;
+    Frame();
+    const std::vector<uint8_t> plain = picture.pixels;
+    CurrentEditor(program).viewOptions.detailsOverlay = true;
+    Frame();
+    EXPECT_FALSE(picture.pixels == plain);
+
+    Scene().superRender = false;
+    CreateGridMesh(Mesh(left), 4, 4, 280);
+    SetAllFaceTextures(Mesh(left), whiteTexture);
+    Mesh(left).status = exteriorStatus;
+    Mesh(left).changed = true;
+    Scene().orbitAngles.pitch = -700;
+    Frame();
+    EXPECT_GT(ColourAt({-1, 0, 1})[1], 120);
+    Scene().faceSelectMode = true;
+    Frame();
+    EXPECT_LT(ColourAt({-1, 0, 1})[1], 20);
+}
+
 // With BRACKFEN_PICTURES set to a folder, the pictures are saved there.
 TEST_F(ViewportTest, DrawingLeavesTheProjectAsItIs) {
     const char* pictures = std::getenv("BRACKFEN_PICTURES");
