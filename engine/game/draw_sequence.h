@@ -1,0 +1,30 @@
+#pragma once
+
+// Scripts draw an object themselves in steps: they select it, give it a matrix and an effect, and
+// draw. This is what they have set so far.
+
+#include "engine/game/script_callbacks.h"
+#include "engine/math/vectors.h"
+
+enum class DrawObjectMode { Added, Diffuse, World, Tree, Edges, EdgesSimple, Clone, CloneEdges };
+
+// A run share.
+struct DrawSequence {
+    int drawObjectIndex = 0; // unchecked: the object may be gone by the time of the draw
+    DrawObjectMode drawObjectMode = DrawObjectMode::Added;
+    int drawSceneSelector = -1; // -1: the current scene; -666: the main one; else a secondary one
+    int drawShaderSlot = -1;    // -1: none, and nothing is drawn
+    ScriptCallback drawShaderFunction;
+
+    Vec3 drawPosition, drawRotation; // Euler degrees
+    Vec3 drawScale = {1, 1, 1};
+    Mat4 drawMatrix; // the world matrix of the next draw
+};
+
+// The effect has to be chosen anew after each selection.
+inline void SelectDrawObject(DrawSequence& draw, DrawObjectMode mode, int index, int scene = -1) {
+    draw.drawObjectIndex = index;
+    draw.drawObjectMode = mode;
+    draw.drawSceneSelector = scene;
+    draw.drawShaderSlot = -1;
+}
