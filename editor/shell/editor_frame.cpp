@@ -70,6 +70,10 @@ void Advance(EditorProgram& program) {
     if (PollSceneLoading(CurrentSession(program))) {
         RequestFrame(program);
     }
+    PropagateSceneSettings(CurrentSession(program));
+    if (program.workerDone) {
+        RefreshWatchedPackedFiles(CurrentSession(program));
+    }
     RunHeldKeys(program);
     if (!InAnyMode(program, Mode::Locked)) {
         KeepObjectCurrent(program);
@@ -195,9 +199,14 @@ void Draw(EditorProgram& program) {
 bool DrawEditorFrame(EditorProgram& program, int width, int height) {
     StartFrameClock(program);
     if (width > 0 && height > 0 && !IsSceneBusy(program)) {
+        const bool isResized =
+            width != program.device.screenWidth || height != program.device.screenHeight;
         // Also brings back what a lost GPU had.
         if (!CreateOrResizeDevice(program.device, width, height)) {
             return false;
+        }
+        if (isResized) {
+            ResizeOffscreenTarget(program.device, width, height);
         }
         AdvanceSceneTabBar(program);
         RelayoutWindows(program, width, height);

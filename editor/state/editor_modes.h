@@ -68,7 +68,6 @@ struct ViewOptions {
     bool hideImpostors = false;
     bool guidesVisible = true; // grid, paths of keys, rings
     bool informationsOn = false;
-    int viewportDisplayMode = 0; // 0 to 2, by F5
     int pointCloudRadius = 100;
     int frameDelayMilliseconds = 0;
 

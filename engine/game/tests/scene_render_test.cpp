@@ -147,6 +147,7 @@ protected:
 TEST_F(SceneRenderTest, LoadedProjectShowsPlantsTheirShadowsAndWater) {
     BuildLandscape();
     scene.superRender = true;
+    scene.orbitAngles = {2048, -200, 40};
     const std::string path =
         std::string(folder != nullptr ? folder : game.folder.Path()) + "/a.ovq";
     std::string error;

@@ -59,14 +59,6 @@ void OrbitScene(SceneRecord& scene, int dx, int dy) {
     orbit.pitch = (orbit.pitch + dy * unitsPerPixel) % wholeTurn;
 }
 
-void ZoomScene(SceneRecord& scene, float notches) {
-    constexpr float stepShare = 0.25f;
-    OrbitAngles& orbit = scene.orbitAngles;
-    RepairOrbit(orbit);
-    orbit.distance -= notches * stepShare * ZoomStep(scene);
-    RepairOrbit(orbit);
-}
-
 void GlideZoom(SceneRecord& scene, float& zoomSpeed, float notches, float frames) {
     constexpr float speedOfNotch = 0.05f; // in steps for each frame
     constexpr float keptInFrame = 0.64f;  // of the speed

@@ -15,11 +15,8 @@ void PrepareSceneView(SceneRecord& scene);
 void RepairOrbit(OrbitAngles& orbit);
 // Turns the eye as the pointer drags it, by pixels.
 void OrbitScene(SceneRecord& scene, int dx, int dy);
-// Moves the eye nearer by notches of the wheel: by large steps from afar, by small ones beside the
-// object.
-void ZoomScene(SceneRecord& scene, float notches);
-// Lets the eye glide for so many 60ths of a second. Notches push it away; the speed is the caller's
-// to keep, and becomes 0 at the end.
+// Lets the eye glide for so many 60ths of a second. Notches push it away, by large steps from afar
+// and by small ones beside the object; the speed is the caller's to keep, and becomes 0 at the end.
 void GlideZoom(SceneRecord& scene, float& zoomSpeed, float notches, float frames);
 
 // What the eye looks at: the current object or plant, or the origin.

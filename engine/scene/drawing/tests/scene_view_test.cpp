@@ -7,7 +7,7 @@
 #include "engine/scene/tests/scene_fixture.h"
 
 // Steps are 5 radii long from afar and half a radius beside the object, of which a notch goes a
-// quarter.
+// twentieth in its first frame.
 TEST(SceneView, ZoomsBySizeOfTheCurrentObject) {
     SceneRecord scene;
     AddNumberedObjects(scene, 2, 2);
@@ -16,10 +16,11 @@ TEST(SceneView, ZoomsBySizeOfTheCurrentObject) {
     struct Case {
         float distance, notches, result;
     };
-    for (const Case& c : {Case{100, 1, 97.5f}, Case{8, 1, 7.75f}, Case{8, -2, 8.5f},
-                          Case{0.6f, 4, 0.5f}, Case{NAN, 0, 15}}) {
+    for (const Case& c : {Case{100, -1, 99.5f}, Case{8, -1, 7.95f}, Case{8, 2, 8.1f},
+                          Case{0.6f, -4, 0.5f}, Case{NAN, 0, 15}}) {
         scene.orbitAngles.distance = c.distance;
-        ZoomScene(scene, c.notches);
+        float speed = 0;
+        GlideZoom(scene, speed, c.notches, 1);
         EXPECT_FLOAT_EQ(scene.orbitAngles.distance, c.result);
     }
 }
