@@ -6,6 +6,7 @@
 #include "engine/geometry/boundary_loops.h"
 #include "engine/geometry/branching_junction.h"
 #include "engine/geometry/junction_band.h"
+#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/object_swap.h"
@@ -22,17 +23,10 @@ PositionBox WorldBox(const Object3D& object) {
     return FindPositionBox(positions);
 }
 
-// Whether the first box, at this scale about its centre, overlaps the other.
-bool ScaledBoxesOverlap(const PositionBox& box, const PositionBox& other, float scale) {
-    const Vec3 centre = (box.min + box.max) * 0.5f;
-    return BoxesOverlap(centre + (box.min - centre) * scale, centre + (box.max - centre) * scale,
-                        other.min, other.max);
-}
-
 // Whether the loops of one object lie apart, each beside the other.
 bool AreLoopsApart(const std::vector<BoundaryLoop>& loops) {
     const PositionBox a = FindPositionBox(loops[0].points), b = FindPositionBox(loops[1].points);
-    return !ScaledBoxesOverlap(a, b, 0.9f) && !ScaledBoxesOverlap(b, a, 0.9f);
+    return !BoxesOverlapScaled(a, b, 0.9f) && !BoxesOverlapScaled(b, a, 0.9f);
 }
 
 float PointDistance(const JunctionBand& band, int p, int q) {

@@ -17,3 +17,14 @@ enum class VertexGridMode {
 };
 
 void BuildVertexGrid(VertexGrid& grid, const Object3D& object, VertexGridMode mode);
+
+// The same for any points, in cubic cells of a given size.
+struct PointGrid {
+    Vec3 min, max;
+    float cellSize = 0;
+    int nx = 1, ny = 1, nz = 1;
+    GroupedNumbers cells; // as above
+};
+
+// Cells are twice the radius wide, or wider where there would be more than 64 million.
+void BuildPointGrid(PointGrid& grid, std::span<const Vec3> points, float radius);

@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "platform/basics/convert.h"
 
@@ -300,6 +301,24 @@ std::unique_ptr<Object3D> WeldWithinTags(const Object3D& source, float scale, bo
     return result;
 }
 
+// When any face is chosen, only the vertices of such faces look for others.
+template <typename IsChosen>
+WeldRules RulesForChosenFaces(const Object3D& source, float distance, float mapDistance,
+                              IsChosen isChosen) {
+    WeldRules rules;
+    rules.distanceSquared = distance * distance;
+    rules.mapDistanceSquared = mapDistance < 0 ? 1000000 : mapDistance * mapDistance;
+    if (std::ranges::any_of(source.faces, isChosen)) {
+        rules.looks.assign(source.vertices.size(), 0);
+        for (const ObjectFace& face : source.faces) {
+            if (isChosen(face)) {
+                rules.looks[face.n0] = rules.looks[face.n1] = rules.looks[face.n2] = 1;
+            }
+        }
+    }
+    return rules;
+}
+
 } // namespace
 
 std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules) {
@@ -390,23 +409,44 @@ std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
     return result;
 }
 
+std::unique_ptr<Object3D> MergeCloseVertices(const Object3D& source, float distance,
+                                             float uvDistance, bool keepFaceIds) {
+    if (!keepFaceIds || HasInvalidGeometry(source)) {
+        const std::unique_ptr<Object3D> prepared = CopyWholeObject(source);
+        for (int i = 0; i < FaceCount(*prepared) && !keepFaceIds; i++) {
+            prepared->faces[i].index = i;
+        }
+        RemoveInvalidGeometry(*prepared);
+        return MergeCloseVertices(*prepared, distance, uvDistance, true);
+    }
+    const AxisOrder order = FindOrderAlongLongestAxis(source);
+    WeldRules rules = RulesForChosenFaces(source, distance, uvDistance,
+        [](const ObjectFace& face) { return face.mark != 0; });
+    rules.order = &order;
+    auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners);
+    if (result->faces.empty()) {
+        return nullptr;
+    }
+    ComputeVertexNormals(*result);
+    return result;
+}
+
+std::unique_ptr<Object3D> MergeCloseVerticesWith(const Object3D& source, float distance,
+                                                 float uvDistance) {
+    return MergeCloseVertices(source, distance, uvDistance, true);
+}
+
+std::unique_ptr<Object3D> MergeCloseVerticesDefault(const Object3D& source) {
+    return MergeCloseVertices(source, TINY_EPSILON, 0.001f, true);
+}
+
 std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float positionTolerance,
                                                 float mapTolerance) {
     if (source.faces.empty()) {
         return nullptr;
     }
-    WeldRules rules;
-    rules.distanceSquared = positionTolerance * positionTolerance;
-    rules.mapDistanceSquared = mapTolerance < 0 ? 1000000 : mapTolerance * mapTolerance;
-    const auto hasTag = [](const ObjectFace& face) { return face.tag != 0; };
-    if (std::any_of(source.faces.begin(), source.faces.end(), hasTag)) {
-        rules.looks.assign(source.vertices.size(), 0);
-        for (const ObjectFace& face : source.faces) {
-            if (face.tag != 0) {
-                rules.looks[face.n0] = rules.looks[face.n1] = rules.looks[face.n2] = 1;
-            }
-        }
-    }
+    const WeldRules rules = RulesForChosenFaces(source, positionTolerance, mapTolerance,
+        [](const ObjectFace& face) { return face.tag != 0; });
     return BuildWelded(source, FindWeldTargets(source, rules), AxisOrder(),
                        [](const FaceVertices&) { return true; });
 }

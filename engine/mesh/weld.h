@@ -26,6 +26,17 @@ std::unique_ptr<Object3D> WeldVerticesTwoMaps(const Object3D& source, float scal
 std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
                                                      float positionTolerance, float mapTolerance);
 
+// The weld that the editor's operations end with. When faces are selected, only their vertices are
+// merged into others. A negative uvDistance stands for 1000. What is no number is left out (see
+// RemoveInvalidGeometry). Without keepFaceIds each face's index becomes its number in the source.
+// Null: no face is left.
+std::unique_ptr<Object3D> MergeCloseVertices(const Object3D& source, float distance,
+                                             float uvDistance, bool keepFaceIds);
+std::unique_ptr<Object3D> MergeCloseVerticesWith(const Object3D& source, float distance,
+                                                 float uvDistance);
+// Vertices at the same place with the same map coordinates.
+std::unique_ptr<Object3D> MergeCloseVerticesDefault(const Object3D& source);
+
 // Merges vertices but keeps every face, in its place: face i of the result is face i of the source.
 // When any face has a tag, only vertices of such faces are merged into others. A negative map
 // tolerance stands for 1000. Null: the source has no faces.

@@ -1,0 +1,17 @@
+#pragma once
+
+// Connected groups of faces, and selections that grow over neighbours. The floods themselves are in
+// engine/mesh/face_tags.h.
+
+#include "engine/mesh/object3d.h"
+
+// Numbers the connected groups from 1 in the faces' tags, and returns the next free number. The
+// neighbour slots have to be filled.
+int LabelFaceGroupsRecursive(Object3D& object);
+
+// ---- These add to the selected faces and change nothing else. welded: seams don't part faces.
+
+// Over all edges at which the surface turns by less than 37 degrees.
+void GrowSelectionBySmoothness(Object3D& object, bool welded);
+void SelectWholeGroups(Object3D& object, bool welded);
+void GrowSelectionOneRing(Object3D& object);

@@ -1,0 +1,75 @@
+#include "engine/modeller/selecting/selection_queries.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+bool Coincide(const Vec3& a, const Vec3& b) {
+    return Vec3LengthSquared(a - b) < TINY_EPSILON;
+}
+
+} // namespace
+
+void ClearObjectSelection(Object3D& object) {
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.tag = vertex.keyFlag = 0;
+    }
+    for (ObjectFace& face : object.faces) {
+        face.tag = face.mark = 0;
+    }
+}
+
+void SelectCoincidentVertices(Object3D& target, Object3D& source) {
+    TransformObjectVertices(target);
+    TransformObjectVertices(source);
+    std::vector<Vec3> points;
+    for (const ObjectVertex& vertex : source.vertices) {
+        if (vertex.keyFlag != 0 && !std::isnan(Vec3LengthSquared(vertex.calcPosition))) {
+            points.push_back(vertex.calcPosition);
+        }
+    }
+
+    // Sorted along their longest axis, only a few are near enough to be compared.
+    const auto axis = points.empty() ? &Vec3::x : LongestAxis(FindPositionBox(points));
+    std::ranges::sort(points, {}, axis);
+    const float reach = std::sqrt(TINY_EPSILON);
+    for (ObjectVertex& vertex : target.vertices) {
+        const Vec3& place = vertex.calcPosition;
+        vertex.keyFlag = std::any_of(std::ranges::lower_bound(points, place.*axis - reach, {}, axis),
+                                     std::ranges::upper_bound(points, place.*axis + reach, {}, axis),
+                                     [&](const Vec3& point) { return Coincide(point, place); });
+    }
+}
+
+bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int faceIndex) {
+    constexpr float oppositeCosine = -0.99f;
+    const float length = Vec3Length(b - a);
+    const auto runsBack = [&](const Vec3& p, const Vec3& q) {
+        if (!Coincide(p, a) && !Coincide(p, b) && !Coincide(q, a) && !Coincide(q, b)) {
+            return false;
+        }
+        const float otherLength = Vec3Length(q - p);
+        return otherLength > TINY_EPSILON &&
+               Vec3Dot(b - a, q - p) < oppositeCosine * length * otherLength;
+    };
+    for (int i = 0; i < FaceCount(object) && length > TINY_EPSILON; i++) {
+        const auto [p0, p1, p2] = FaceCorners(object, object.faces[i]);
+        if (i != faceIndex && (runsBack(p0, p1) || runsBack(p1, p2) || runsBack(p2, p0))) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool PointListsHaveClosePoints(std::span<const WholePoint> first,
+                               std::span<const WholePoint> second, int limit) {
+    return std::ranges::any_of(first, [&](const WholePoint& p) {
+        return std::ranges::any_of(second, [&](const WholePoint& q) {
+            return std::abs(p[0] - q[0]) + std::abs(p[1] - q[1]) + std::abs(p[2] - q[2]) < limit;
+        });
+    });
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+// Small questions about edges, vertices and their selection, which many operations share.
+
+#include <array>
+#include <span>
+
+#include "engine/mesh/object3d.h"
+
+// No vertex or face is selected or has a tag afterwards.
+void ClearObjectSelection(Object3D& object);
+
+// Selects those vertices of the target, and no others, that stand in the world where a selected
+// vertex of the source does.
+void SelectCoincidentVertices(Object3D& target, Object3D& source);
+
+// Of the edge from a to b of this face: false when an edge of another face touches one of its ends
+// and runs the opposite way. Looks through all faces.
+bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int faceIndex);
+
+// Whether a point of each list, such as a colour, differ by less than the limit in all.
+using WholePoint = std::array<int, 3>;
+bool PointListsHaveClosePoints(std::span<const WholePoint> first,
+                               std::span<const WholePoint> second, int limit);

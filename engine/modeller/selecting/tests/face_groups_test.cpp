@@ -1,0 +1,47 @@
+#include "engine/modeller/selecting/face_groups.h"
+
+#include <algorithm>
+
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+
+TEST(FaceGroups, SeamsPartTheSidesOfACube) {
+    Object3D cube = MakeSplitCube();
+    BuildFaceNeighbours(cube);
+    EXPECT_EQ(LabelFaceGroupsRecursive(cube), 7);
+    BuildFaceNeighboursWelded(cube);
+    EXPECT_EQ(LabelFaceGroupsRecursive(cube), 2);
+}
+
+TEST(FaceGroups, SelectionsGrowAndTagsStay) {
+    struct Case {
+        const char* name;
+        Object3D mesh;
+        void (*grow)(Object3D&);
+        int selected;
+    };
+    const auto twoRings = [](Object3D& mesh) {
+        GrowSelectionOneRing(mesh);
+        GrowSelectionOneRing(mesh);
+    };
+    Case cases[] = {
+        {"group", MakeSplitCube(), [](Object3D& mesh) { SelectWholeGroups(mesh, false); }, 2},
+        {"welded group", MakeSplitCube(), [](Object3D& mesh) { SelectWholeGroups(mesh, true); }, 12},
+        {"sharp", MakeSplitCube(), [](Object3D& mesh) { GrowSelectionBySmoothness(mesh, true); }, 2},
+        {"flat", MakeGrid(4), [](Object3D& mesh) { GrowSelectionBySmoothness(mesh, false); }, 32},
+        {"strip",
+         MakeMesh({{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}, {2, 0, 0}, {2, 1, 0}},
+                  {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}),
+         twoRings, 3},
+    };
+    for (Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        ComputeVertexNormals(c.mesh);
+        c.mesh.faces[0].mark = 1;
+        c.mesh.faces[0].tag = 5;
+        c.grow(c.mesh);
+        EXPECT_EQ(std::ranges::count(c.mesh.faces, 1, &ObjectFace::mark), c.selected);
+        EXPECT_EQ(c.mesh.faces[0].tag, 5);
+    }
+}
