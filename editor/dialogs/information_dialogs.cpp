@@ -14,6 +14,26 @@
 
 namespace {
 
+constexpr const char* sayings[] = {
+    "Every world begins with one triangle.",
+    "Build it rough, play it soon.",
+    "Light first, details later.",
+    "A good level is walked a hundred times.",
+    "What the player never sees needs no faces.",
+    "Try it: there is always Undo.",
+    "Small games get finished.",
+    "A shadow tells where things stand.",
+    "Model the outline, paint the rest.",
+    "When in doubt, look from another side.",
+    "A cube is a house that is still waiting.",
+    "Save before the great idea.",
+    "One rule makes a toy, two make a game.",
+    "The best tester has never seen your game.",
+    "Fog is the cheapest horizon.",
+    "Take away until it breaks, then put one thing back.",
+    "Nothing moves until somebody writes LOOP.",
+};
+
 // Here and below the check has a value of its own, so that Escape keeps the setting, too.
 DialogFlow RunAdvises(EditorProgram& program, std::function<void(bool)> answered) {
     const std::string advices =
@@ -100,6 +120,17 @@ DialogFlow ShowVersion() {
     const std::string text = std::string(productName) + " " + std::string(productVersion) + "." +
                              std::string(releaseName) + ".x64";
     Form form = {.title = "Version", .rows = {LabelField(text).Centred()}, .forget = ""};
+    co_await Ask(form);
+}
+
+DialogFlow ShowAbout(int saying) {
+    const std::string text = sayings[static_cast<size_t>(saying) % std::size(sayings)];
+    Form form = {
+        .title = "About",
+        .rows = {LabelField(std::string(productName) + " " + std::string(productVersion)).Centred(),
+                 LabelField("A 3D modeller and game maker").Centred(),
+                 LabelField('"' + text + '"').Centred()},
+        .forget = ""};
     co_await Ask(form);
 }
 

@@ -21,6 +21,8 @@ Awaited<bool> ShowAdvises(EditorProgram& program);
 Awaited<bool> ShowUpdateNotice(EditorProgram& program);
 
 DialogFlow ShowVersion();
+// With the saying of this number, counted from 0 and round again.
+DialogFlow ShowAbout(int saying);
 
 // The comment that is saved with the project; one undo step with this id.
 DialogFlow AskForComment(EditorProgram& program, int id);

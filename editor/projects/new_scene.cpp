@@ -1,11 +1,70 @@
 #include "editor/projects/new_scene.h"
 
+#include "editor/dialog_kit/form.h"
 #include "editor/history/undo_history.h"
+#include "editor/projects/effect_files.h"
 #include "editor/projects/project_opening.h"
+#include "editor/projects/unsaved_work.h"
 #include "editor/state/active_modes.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
+#include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/scene_update.h"
 #include "engine/session/game_run.h"
+
+namespace {
+
+constexpr int blankTextureSize = 128;
+constexpr int fullShadowMaps = 2; // of shadersMethod
+
+void ResetScene(SceneRecord& scene, const NewProjectOptions& options) {
+    AnimatedScene animated = AnimatedSceneOf(scene);
+    ResetAnimationKeys(scene.keyframeTrack, animated);
+    EmptyScene(scene, {.worldObjects = !options.preserveWorldObjects,
+                       .addedObjects = !options.preserveAddedObjects,
+                       .lights = !options.preserveLights,
+                       .vegetals = !options.preserveVegetals,
+                       .textures = !options.preserveTextures,
+                       .packedFiles = !options.preserveInsideFiles});
+    if (!options.preserveTextures) {
+        // Without memory for it, faces with this texture are drawn plain.
+        static_cast<void>(TextureImageBlank(scene, 0, blankTextureSize));
+    }
+    static_cast<SceneSelection&>(scene) = {};
+    scene.thumbnailPng.clear();
+    scene.metaballSettings = KeptProject().metaballSettings;
+    scene.projectVersion4 |= !options.preserveVegetals;
+    ResetRenderSettings(scene);
+    SetShadersMethod(scene, fullShadowMaps);
+    UpdateScene(scene);
+}
+
+void ResetEditor(Session& session) {
+    EditorState& editor = *session.editor;
+    editor.modes.codeEditorOpen = editor.modes.shaderEditorShown = editor.modes.codeEditorFocus = false;
+    editor.viewOptions.heightCut = HeightCut::None;
+    editor.animationPlayState = animationStopped;
+    editor.scriptErrors = {};
+    *editor.effects = {.currentEffectFilePath =
+                           JoinPath(ProjectFolder(session.project), "shader.shd")};
+    ObjectBanks& banks = *session.workbench->banks;
+    banks.replicateObject.reset();
+    banks.replicateHistory = {};
+}
+
+void BeginEditing(EditorProgram& program) {
+    ResetEditModes(program);
+    CurrentScene(program).orbitAngles = startOrbit;
+    CurrentEditor(program).camera.cameraFocusOffset = {};
+    CurrentEditor(program).operationJournal.clear();
+    ResetUndoHistory(program);
+    SetProjectTitle(program, {});
+}
+
+} // namespace
 
 std::string BuildScriptTemplate() {
     constexpr int ruleLength = 48;
@@ -26,10 +85,44 @@ void ResetScriptSlots(Session& session) {
 
 void ResetEditorForNewScene(EditorProgram& program) {
     ResetScriptSlots(CurrentSession(program));
-    ResetEditModes(program);
-    CurrentScene(program).orbitAngles = startOrbit;
-    CurrentEditor(program).camera.cameraFocusOffset = {};
-    CurrentEditor(program).operationJournal.clear();
-    ResetUndoHistory(program);
-    SetProjectTitle(program, {});
+    BeginEditing(program);
+}
+
+DialogFlow NewSceneDialog(EditorProgram& program) {
+    NewProjectOptions options;
+    Form form = {
+        .title = "New...",
+        .rows = {CheckField("preserving World Objects", options.preserveWorldObjects),
+                 CheckField("preserving World Objects Added", options.preserveAddedObjects),
+                 CheckField("preserving Vegetals", options.preserveVegetals),
+                 CheckField("preserving Textures", options.preserveTextures),
+                 CheckField("preserving Lights", options.preserveLights),
+                 CheckField("preserving Script Animation", options.preserveScriptAnimation),
+                 CheckField("preserving Inside Files", options.preserveInsideFiles)},
+        .buttons = {"Do"}};
+    if (co_await Ask(form)) {
+        AskAboutUnsavedWork(program, "Go on",
+                            [&program, options] { StartNewProject(program, options); });
+    }
+}
+
+void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
+    Session& session = CurrentSession(program);
+    StopPlaying(program);
+    RemoveSecondaryScenes(*session.scenes);
+    FreeProjectScripts(session);
+    ResetScene(CurrentScene(program), options);
+
+    // What was preserved is in no file of the new project yet.
+    OpenProject project;
+    project.previousName = ProjectName(session.project);
+    project.startFolder = ProjectFolder(session.project);
+    project.isBase = true;
+    project.hasChanges = options != NewProjectOptions();
+    session.project = project;
+    ResetEditor(session);
+    if (!options.preserveScriptAnimation) {
+        ResetScriptSlots(session);
+    }
+    BeginEditing(program);
 }

@@ -11,10 +11,13 @@
 #include "editor/projects/modules.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/active_modes.h"
+#include "editor/projects/unsaved_work.h"
 #include "editor/state/editor_program.h"
+#include "editor/state/recent_files.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
+#include "engine/image/picture_limits.h"
 #include "engine/image/png.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
@@ -80,34 +83,6 @@ void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float frac
 }
 
 // ---- Before the scene takes the project
-
-// The open scene returns to how it was before anything played in it. The scenes of other tabs go
-// back there, and so does this one if the game of another tab has it.
-void StopPlaying(EditorProgram& program) {
-    SceneTab& current = CurrentTab(program);
-    if (ModuleRunsHere(program)) {
-        StopModule(program);
-    }
-    StopGame(program);
-    EndBorrowing(program.tabs, current);
-    SceneRecord& scene = *current.session->scenes->mainScene;
-    AnimatedScene animated = AnimatedSceneOf(scene);
-    ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
-    scene.keyframeTrack.currentKey = 0;
-}
-
-void ResetRenderSettings(SceneRecord& scene) {
-    constexpr int sunShadowsOfPlants = 18; // of SetSceneOption
-    scene.shadowsInLightmaps = false;
-    SetSceneOption(scene, sunShadowsOfPlants);
-    ResetEffectDetails(scene);
-}
-
-void RemoveSecondaryScenes(Scenes& scenes) {
-    for (int i = static_cast<int>(scenes.secondaryScenes.size()) - 1; i >= 0; i--) {
-        RemoveSecondaryScene(scenes, i);
-    }
-}
 
 // Who opens a part of the first tab's game in another tab wants to edit it: the game lets go of its
 // old copy.
@@ -331,6 +306,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     SceneRecord& scene = *session.scenes->mainScene;
     const bool merge = opening.options.merge && scene.sceneLoaded;
     const Vec3 offset = merge ? CurrentPlace(scene) : Vec3{};
+    flags |= opening.options.textureDowngrade ? halvePictures : 0;
     const ProjectLoadOptions options = {.flags = flags,
                                         .merge = merge,
                                         .objectsOnly = opening.options.objectsOnly,
@@ -373,7 +349,11 @@ void EndOpening(EditorProgram& program, const std::vector<std::string>& problems
     for (const std::string& problem : problems) {
         ShowMessage({.text = problem});
     }
-    if (opening->error.empty() && !opening->isStopped && opening->paths.size() > 1) {
+    if (!opening->error.empty() || opening->isStopped) {
+        return;
+    }
+    AddRecentFile(program, opening->paths.front());
+    if (opening->paths.size() > 1) {
         OpenProjectFiles(program, {opening->paths.begin() + 1, opening->paths.end()},
                          opening->options);
     }
@@ -486,24 +466,43 @@ void StartOpening(EditorProgram& program, std::vector<std::string> paths,
 
 } // namespace
 
+void StopPlaying(EditorProgram& program) {
+    SceneTab& current = CurrentTab(program);
+    if (ModuleRunsHere(program)) {
+        StopModule(program);
+    }
+    StopGame(program);
+    EndBorrowing(program.tabs, current);
+    SceneRecord& scene = *current.session->scenes->mainScene;
+    AnimatedScene animated = AnimatedSceneOf(scene);
+    ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
+    scene.keyframeTrack.currentKey = 0;
+}
+
+void ResetRenderSettings(SceneRecord& scene) {
+    constexpr int sunShadowsOfPlants = 18; // of SetSceneOption
+    scene.shadowsInLightmaps = false;
+    SetSceneOption(scene, sunShadowsOfPlants);
+    ResetEffectDetails(scene);
+}
+
+void RemoveSecondaryScenes(Scenes& scenes) {
+    for (int i = static_cast<int>(scenes.secondaryScenes.size()) - 1; i >= 0; i--) {
+        RemoveSecondaryScene(scenes, i);
+    }
+}
+
 void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
                       const ProjectOpenOptions& options) {
     if (paths.empty() || program.opening != nullptr) {
         return;
     }
-    if (options.merge || !CurrentSession(program).project.hasChanges) {
+    if (options.merge) {
         StartOpening(program, std::move(paths), options);
         return;
     }
-    ShowMessage({.text = "The open project has changes that are not saved. Load another one all "
-                         "the same ?",
-                 .buttons = {"Load", "Forget"},
-                 .defaultButton = 1},
-                [&program, paths = std::move(paths), options](int button) {
-                    if (button == 0) {
-                        StartOpening(program, paths, options);
-                    }
-                });
+    AskAboutUnsavedWork(program, "Load",
+                        [&program, paths, options] { StartOpening(program, paths, options); });
 }
 
 bool IsSceneBusy(const EditorProgram& program) {

@@ -13,8 +13,9 @@
 #include "engine/scene/projects/project.h"
 
 struct ProjectOpenOptions {
-    bool merge = false;       // beside what is open
-    bool objectsOnly = false; // with the textures that are open
+    bool merge = false;            // beside what is open
+    bool objectsOnly = false;      // with the textures that are open
+    bool textureDowngrade = false; // large pictures are shown at half their size
 };
 
 // One after the other: a bank of textures comes before the project that uses it. Failures are
@@ -32,6 +33,16 @@ bool IsSceneBusy(const EditorProgram& program);
 // What was read of a file by somebody else.
 [[nodiscard]] bool ShowProjectNow(EditorProgram& program, Project project, std::string_view path,
                                   const ProjectOpenOptions& options, std::string& error);
+
+// ---- Before another project takes the place of the shown one
+
+// The scene returns to how it was before anything played in it. The scenes of other tabs go back
+// there, and so does this one if the game of another tab has it.
+void StopPlaying(EditorProgram& program);
+void ResetRenderSettings(SceneRecord& scene);
+void RemoveSecondaryScenes(Scenes& scenes);
+
+// ---- The title
 
 // The project of the shown tab has this path from now on; tab and window name it.
 void SetProjectTitle(EditorProgram& program, std::string_view path);

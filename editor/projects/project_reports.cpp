@@ -310,20 +310,3 @@ void WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
     }
     SaveReport(program, ".files.txt", "includes_infos.txt", files.report);
 }
-
-bool RunReportCommand(EditorProgram& program, int command) {
-    switch (command) {
-        case commandSceneInfos:
-            WriteProjectDump(program);
-            return true;
-        case commandListFiles:
-            WriteReleaseFileList(program, false);
-            return true;
-        case commandCopyToRelease:
-            ShowMessage({.text = "Do not forget to play the script before Release."});
-            WriteReleaseFileList(program, true);
-            return true;
-        default:
-            return false;
-    }
-}

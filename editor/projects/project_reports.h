@@ -43,8 +43,3 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles);
 
 void WriteProjectDump(EditorProgram& program);
 void WriteReleaseFileList(EditorProgram& program, bool copyFiles);
-
-// Of the menu "Scripting".
-constexpr int commandSceneInfos = 15841, commandListFiles = 16492, commandCopyToRelease = 16493;
-// False: the command is another one.
-bool RunReportCommand(EditorProgram& program, int command);

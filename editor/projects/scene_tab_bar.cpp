@@ -8,10 +8,10 @@
 #include "editor/projects/new_scene.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/projects/unsaved_work.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
-#include "platform/ui/messages.h"
 
 namespace {
 
@@ -169,20 +169,7 @@ void DoCloseSceneTab(EditorProgram& program, int tab) {
         CloseSceneTab(program, static_cast<int>(found - tabs.begin()));
         ShowProjectTitle(program);
     };
-    const SceneTab& closed = *program.tabs.tabs[tab];
-    if (!closed.session->project.hasChanges) {
-        close();
-        return;
-    }
-    const std::string name = closed.title.empty() ? "The new project" : closed.title;
-    ShowMessage({.text = name + " has changes that are not saved. Close it all the same ?",
-                 .buttons = {"Close", "Forget"},
-                 .defaultButton = 1},
-                [close](int button) {
-                    if (button == 0) {
-                        close();
-                    }
-                });
+    AskAboutUnsavedWork(program, {tab}, "Close", close);
 }
 
 TextStyle BarTextStyle(float barHeight) {

@@ -11,7 +11,8 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/new_scene.h"
-#include "editor/projects/project_commands.h"
+#include "editor/projects/project_opening.h"
+#include "editor/projects/unsaved_work.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/pending_files.h"
 #include "editor/shell/tool_buttons.h"
@@ -23,7 +24,6 @@
 #include "platform/basics/version.h"
 #include "platform/settings/settings.h"
 #include "platform/ui/application.h"
-#include "platform/ui/messages.h"
 #include "platform/ui/splash.h"
 
 namespace {
@@ -55,10 +55,6 @@ DialogFlow GreetAndOpen(EditorProgram& program, StartOptions options) {
         SaveEditorSettings(program);
     }
     ProcessPendingFiles(program, options.files);
-}
-
-bool HasChanges(const std::unique_ptr<SceneTab>& tab) {
-    return tab->session->project.hasChanges;
 }
 
 } // namespace
@@ -177,51 +173,14 @@ void EditorWindow::RememberSize() {
 }
 
 bool EditorWindow::MayClose() {
-    enum Answer { save, quit };
-    std::string names;
-    for (const std::unique_ptr<SceneTab>& tab : program.tabs.tabs) {
-        if (HasChanges(tab)) {
-            names += "\n" + (tab->title.empty() ? "New project" : tab->title);
-        }
-    }
-    if (names.empty() || losesChanges) {
+    const std::vector<int> unsaved = TabsWithChanges(program);
+    if (unsaved.empty() || losesChanges) {
         RememberSize();
         return true;
     }
-    if (!std::exchange(isAsking, true)) {
-        ShowMessage({.text = "These have changes that are not saved:\n" + names,
-                     .buttons = {"Save", "Quit without saving", "Forget"}},
-                    [this](int answer) {
-                        isAsking = false;
-                        losesChanges = answer == quit;
-                        if (answer == save) {
-                            SaveBeforeClosing();
-                        } else if (answer == quit) {
-                            window.Close();
-                        }
-                    });
-    }
+    AskAboutUnsavedWork(program, unsaved, "Quit", [this] {
+        losesChanges = true;
+        window.Close();
+    });
     return false;
-}
-
-// Stops at a project that needs the user: for its name, or because it can't be saved.
-void EditorWindow::SaveBeforeClosing() {
-    if (!program.workerDone || program.opening != nullptr) {
-        ShowStatusText(program, workInProgressTip);
-        return;
-    }
-    StopModule(program);
-    StopAllGames(program);
-    const auto& tabs = program.tabs.tabs;
-    for (int i = 0; i < static_cast<int>(tabs.size()); i++) {
-        if (HasChanges(tabs[i])) {
-            ShowSceneTab(program, i);
-            ShowProjectTitle(program);
-            DoSaveProject(program);
-        }
-        if (HasChanges(tabs[i])) {
-            return;
-        }
-    }
-    window.Close();
 }

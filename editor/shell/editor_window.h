@@ -30,12 +30,10 @@ private:
     void RememberSize();
     // False: the user is asked first, because changes would be lost.
     bool MayClose();
-    void SaveBeforeClosing();
 
     EditorProgram& program;
     MainWindow window;
     bool canDraw = false;
     bool isInPass = false;
-    bool isAsking = false;     // about unsaved work
     bool losesChanges = false; // the user agreed to that
 };

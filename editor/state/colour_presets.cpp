@@ -7,7 +7,6 @@
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
-#include "platform/ui/messages.h"
 
 namespace {
 
@@ -59,10 +58,10 @@ LightingPreset* FindPreset(EditorProgram& program, int preset) {
     return exists ? &program.colourPresets[preset] : nullptr;
 }
 
-void SavePresets(const EditorProgram& program) {
+void SavePresets(EditorProgram& program) {
     if (!WriteColourPresets(program.colourPresets, program.folders.settings)) {
-        ShowMessage({.text = "The file " + PathOfPresets(program.folders.settings) +
-                             " can't be written: the presets hold until the editor ends."});
+        ShowMessageText(program, "The file " + PathOfPresets(program.folders.settings) +
+                                     " can't be written: the presets hold until the editor ends.");
     }
 }
 
@@ -121,12 +120,10 @@ void ApplyColourPreset(EditorProgram& program, int preset, bool withDirection) {
     if (preset >= 0 && !ReadColourPresets(program.colourPresets, program.folders.settings)) {
         SavePresets(program);
     }
-    Session& session = CurrentSession(program);
-    ApplyLighting(*session.scenes->mainScene, *chosen, withDirection);
-    session.project.hasChanges = true;
+    ApplyLighting(CurrentScene(program), *chosen, withDirection);
 }
 
-void StoreColourPreset(EditorProgram& program, int preset) {
+void SaveColourPreset(EditorProgram& program, int preset) {
     LightingPreset* const chosen = FindPreset(program, preset);
     if (chosen == nullptr) {
         return;
@@ -138,23 +135,4 @@ void StoreColourPreset(EditorProgram& program, int preset) {
     if (preset >= 0) {
         SavePresets(program);
     }
-}
-
-bool RunColourCommand(EditorProgram& program, int command) {
-    const int count = static_cast<int>(program.colourPresets.size());
-    if (command >= commandSaveColours && command < commandSaveColours + count) {
-        StoreColourPreset(program, command - commandSaveColours);
-        return true;
-    }
-    const bool isPreset = command >= commandLoadColours && command < commandLoadColours + count;
-    if (!isPreset && command != commandColoursAtStart && command != commandColoursAtLoading) {
-        return false;
-    }
-    const bool withDirection = HeldKeysOf(Keys(program)).shift;
-    ApplyColourPreset(program,
-                      isPreset                           ? command - commandLoadColours
-                      : command == commandColoursAtStart ? colourPresetAtStart
-                                                         : colourPresetAtLoading,
-                      withDirection);
-    return true;
 }

@@ -41,10 +41,4 @@ constexpr int colourPresetAtLoading = -666;
 void InitColourPresets(EditorProgram& program);
 // The presets 0 to 3, or one of the above. Others do nothing.
 void ApplyColourPreset(EditorProgram& program, int preset, bool withDirection);
-void StoreColourPreset(EditorProgram& program, int preset);
-
-// Of the menu "Lighting"; four each.
-constexpr int commandLoadColours = 16100, commandSaveColours = 16104;
-constexpr int commandColoursAtStart = 16375, commandColoursAtLoading = 16376;
-// False: the command is another one. With the left Shift key down the direction is applied, too.
-bool RunColourCommand(EditorProgram& program, int command);
+void SaveColourPreset(EditorProgram& program, int preset);

@@ -12,7 +12,7 @@ struct EditorSettings {
     std::array<std::string, 10> recentFiles; // the newest first
     int backupsFrequency = 32;
     bool economicMode = false;
-    bool loadStyle = true; // projects are chosen by their thumbnails
+    bool loadStyle = true; // else "Load" begins with the sample projects
 
     // What a new scene starts with.
     bool highPrecision = false;
@@ -35,4 +35,8 @@ struct EditorSettings {
     std::string updateAddress, webSiteAddress, donationAddress;
 
     bool fccActive = false, windowStyle = false; // only kept and written back
+
+    // These hold until the program ends.
+    int erlResolution = 96, erlDivision = 250;
+    bool multiThreadedShadows = true;
 };

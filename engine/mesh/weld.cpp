@@ -421,7 +421,7 @@ std::unique_ptr<Object3D> MergeCloseVertices(const Object3D& source, float dista
     }
     const AxisOrder order = FindOrderAlongLongestAxis(source);
     WeldRules rules = RulesForChosenFaces(source, distance, uvDistance,
-        [](const ObjectFace& face) { return face.mark != 0; });
+                                          [](const ObjectFace& face) { return face.mark != 0; });
     rules.order = &order;
     auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners);
     if (result->faces.empty()) {
@@ -445,8 +445,9 @@ std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float po
     if (source.faces.empty()) {
         return nullptr;
     }
-    const WeldRules rules = RulesForChosenFaces(source, positionTolerance, mapTolerance,
-        [](const ObjectFace& face) { return face.tag != 0; });
+    const WeldRules rules =
+        RulesForChosenFaces(source, positionTolerance, mapTolerance,
+                            [](const ObjectFace& face) { return face.tag != 0; });
     return BuildWelded(source, FindWeldTargets(source, rules), AxisOrder(),
                        [](const FaceVertices&) { return true; });
 }

@@ -30,7 +30,7 @@ TEST_F(ColourPresetsTest, AreStoredAndAppliedAgain) {
     const LightingPreset atStart = LightingOf(*lighting);
     lighting->ambient = {12.5f, -0.25f, 0.00004f, 0.5f};
     lighting->lightDirection = {0, 1, 0};
-    StoreColourPreset(program, 1);
+    SaveColourPreset(program, 1);
     EXPECT_NE(ReadFile().find("PRESET2\nAMBIENT 12.5000 -0.2500 0.0000\nINTERIOR 0.1000"),
               std::string::npos)
         << ReadFile();

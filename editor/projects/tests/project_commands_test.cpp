@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
 #include "engine/mesh/face_tags.h"
@@ -256,7 +257,7 @@ TEST_F(ProjectOpeningTest, OpensFilesBehindADialog) {
     CurrentSession(program).project.hasChanges = true;
     OpenProjectFiles(program, {JoinPath(cache.Path(), "missing.ovq")});
     ASSERT_NE(TopDialog(), nullptr);
-    TopDialog()->Press(1); // all the same
+    TopDialog()->Press(TopDialog()->IdOf("Load without saving"));
     ASSERT_NE(TopDialog(), nullptr);
     EXPECT_EQ(TopDialog()->Title(), "Attention");
     EXPECT_EQ(program.opening, nullptr);

@@ -46,7 +46,7 @@ struct Workbench {
     std::string objectBaseName = "OBJ";
     Vec3 snappedPlacementOffset; // of new objects from the current one
 
-    bool ghostOption = false, fullBooleanOption = false; // of the boolean operations
+    bool ghostOption = true, fullBooleanOption = false; // of the boolean operations
     bool metaballsDirty = false;                         // their surface is to be built again
 
     // For what may differ each time. What has to replay takes OperationRandomTable, or a seed.

@@ -76,7 +76,7 @@ TEST(MeshRepair, KeysFollowAndCloudsStay) {
 }
 
 TEST(MeshRepair, MapCoordinatesWrapButASquareStays) {
-    const float cases[][2] = {{1.25f, 0.25f}, {-0.25f, 0.75f}, {2, 0}, {-1, 1},
+    const float cases[][2] = {{1.25f, 0.25f}, {-0.25f, 0.75f}, {2, 0},  {-1, 1},
                               {0, 0},         {1, 1},          {NAN, 0}};
     for (const auto& [before, after] : cases) {
         Object3D point = MakeMesh({{}}, {});

@@ -65,7 +65,8 @@ int LabelFaceGroupsRecursive(Object3D& object) {
     for (ObjectFace& face : object.faces) {
         face.tag = 0;
     }
-    return TagGroups(object, [&](int face, int tag) { TagFacesRecursive(object, face, face, tag); });
+    return TagGroups(object,
+                     [&](int face, int tag) { TagFacesRecursive(object, face, face, tag); });
 }
 
 void GrowSelectionBySmoothness(Object3D& object, bool welded) {

@@ -39,9 +39,10 @@ void SelectCoincidentVertices(Object3D& target, Object3D& source) {
     const float reach = std::sqrt(TINY_EPSILON);
     for (ObjectVertex& vertex : target.vertices) {
         const Vec3& place = vertex.calcPosition;
-        vertex.keyFlag = std::any_of(std::ranges::lower_bound(points, place.*axis - reach, {}, axis),
-                                     std::ranges::upper_bound(points, place.*axis + reach, {}, axis),
-                                     [&](const Vec3& point) { return Coincide(point, place); });
+        vertex.keyFlag =
+            std::any_of(std::ranges::lower_bound(points, place.*axis - reach, {}, axis),
+                        std::ranges::upper_bound(points, place.*axis + reach, {}, axis),
+                        [&](const Vec3& point) { return Coincide(point, place); });
     }
 }
 

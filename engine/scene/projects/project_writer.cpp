@@ -117,6 +117,14 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
         return false;
     }
     FileWriter target(path);
+    if (target.Failed()) {
+        const std::string folder = FolderOfPath(path);
+        error = "The file " + std::string(path) + " can't be written: " +
+                (!FolderExists(folder) ? "there is no folder " + folder + "."
+                 : FileExists(path)    ? "it is read-only, or the folder " + folder + " is."
+                                       : "the folder " + folder + " is read-only or full.");
+        return false;
+    }
     ProjectWriter writer = {.scene = scene,
                             .lightmaps = lightmaps,
                             .options = options,

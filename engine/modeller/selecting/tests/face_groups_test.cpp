@@ -27,8 +27,10 @@ TEST(FaceGroups, SelectionsGrowAndTagsStay) {
     };
     Case cases[] = {
         {"group", MakeSplitCube(), [](Object3D& mesh) { SelectWholeGroups(mesh, false); }, 2},
-        {"welded group", MakeSplitCube(), [](Object3D& mesh) { SelectWholeGroups(mesh, true); }, 12},
-        {"sharp", MakeSplitCube(), [](Object3D& mesh) { GrowSelectionBySmoothness(mesh, true); }, 2},
+        {"welded group", MakeSplitCube(), [](Object3D& mesh) { SelectWholeGroups(mesh, true); },
+         12},
+        {"sharp", MakeSplitCube(), [](Object3D& mesh) { GrowSelectionBySmoothness(mesh, true); },
+         2},
         {"flat", MakeGrid(4), [](Object3D& mesh) { GrowSelectionBySmoothness(mesh, false); }, 32},
         {"strip",
          MakeMesh({{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}, {2, 0, 0}, {2, 1, 0}},

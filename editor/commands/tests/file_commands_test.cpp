@@ -1,0 +1,164 @@
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/history/undo_history.h"
+#include "editor/projects/load_dialog.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/projects/unsaved_work.h"
+#include "engine/scene/projects/project_reader.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class FileCommands : public CommandTest {
+protected:
+    std::string Path(std::string_view name) { return JoinPath(folder.Path(), name); }
+    OpenProject& Open() { return CurrentSession(program).project; }
+    static void Press(const std::string& text) {
+        ASSERT_NE(TopDialog(), nullptr) << text;
+        TopDialog()->Press(TopDialog()->IdOf(text));
+    }
+    // Runs a command with a file browser, and clicks these of its options.
+    void Choose(int id, const std::string& path, const std::vector<std::string>& options = {}) {
+        RunCommand(id);
+        for (const std::string& option : options) {
+            Press(option);
+        }
+        ASSERT_TRUE(AnswerFileQuestion({path}));
+        Finish();
+    }
+    void Finish() {
+        FinishCommands();
+        while (program.opening != nullptr) {
+            HandleWaitingEvents();
+        }
+    }
+    Project Read(std::string_view name) {
+        std::string error;
+        return ReadProjectFile(Path(name), {}, error).value();
+    }
+    void FillTexture(uint8_t level) {
+        ASSERT_TRUE(TextureImageFromPixels(Scene(), 0, std::vector<uint8_t>(128 * 128 * 4, level),
+                                           128, 128, {}));
+    }
+};
+
+} // namespace
+
+TEST_F(FileCommands, DialogsFitAndForgetChangesNothing) {
+    const std::vector<uint8_t> before = SavedBytes();
+    for (const int id : {CommandId::New, CommandId::Load}) {
+        RunCommand(id);
+        EXPECT_EQ(LeaveDialogs(LeaveBy::Forget), "");
+    }
+    EXPECT_TRUE(SavedBytes() == before);
+}
+
+TEST_F(FileCommands, WhatIsSavedComesBackAsARecentFile) {
+    Scene().description = "A test";
+    Open().hasChanges = true;
+    Choose(CommandId::Save, Path("level"));
+    EXPECT_FALSE(Open().hasChanges);
+    EXPECT_EQ(program.settings.recentFiles[0], Path("level.ovq"));
+    const FilePreview preview = PreviewProjectFile(Path("level.ovq"), 100);
+    EXPECT_THAT(preview.information, testing::EndsWith("\nA test"));
+    EXPECT_GT(preview.picture.width, 0);
+
+    const int count = WorldObjectCount(Scene());
+    StartEmpty();
+    RunCommand(1464);
+    Finish();
+    EXPECT_EQ(WorldObjectCount(Scene()), count);
+    EXPECT_EQ(Open().path, Path("level.ovq"));
+}
+
+TEST_F(FileCommands, SaveOptionsReachTheFile) {
+    Open().hasChanges = true;
+    Choose(CommandId::Save, Path("only"), {"Object only", "Pack! (index16)", "Pack! (index32)"});
+    EXPECT_EQ(Read("only.ovq").header.texturesVersion, 0);
+    EXPECT_EQ(Read("only.ovq").header.packMode, 4);
+    EXPECT_TRUE(Open().hasChanges) << "its textures are in no file";
+    Choose(CommandId::Save, Path("plain"), {"No Thumb"});
+    EXPECT_EQ(Read("plain.ovq").header.thumbnailPresent, 0);
+
+    Mesh(Sample::cloud).vertices.resize(70000);
+    Choose(CommandId::Save, Path("large"), {"Pack! (index16)"});
+    EXPECT_THAT(TakeMessages(), HasSubstr("64K"));
+    Press("Forget");
+    EXPECT_EQ(Open().path, Path("plain.ovq"));
+}
+
+TEST_F(FileCommands, AFailedSaveNamesTheFolderAndChangesNothing) {
+    Open().hasChanges = true;
+    Choose(CommandId::Save, "/proc/level.ovq");
+    EXPECT_THAT(TakeMessages(), HasSubstr("the folder /proc is read-only"));
+    EXPECT_TRUE(Open().hasChanges);
+    EXPECT_EQ(Open().path + program.settings.recentFiles[0], "");
+}
+
+TEST_F(FileCommands, QuittingOffersToSaveEachTab) {
+    ASSERT_TRUE(CreateScene(program));
+    for (const auto& tab : program.tabs.tabs) {
+        tab->session->project.hasChanges = true;
+    }
+    bool quits = false;
+    const auto quit = [&] {
+        AskAboutUnsavedWork(program, TabsWithChanges(program), "Quit", [&] { quits = true; });
+    };
+    quit();
+    Press("Save");
+    AnswerFileQuestion({});
+    EXPECT_EQ(TopDialog(), nullptr);
+    quit();
+    Press("Save");
+    AnswerFileQuestion({Path("first")});
+    Press("Forget");
+    EXPECT_FALSE(quits);
+    EXPECT_TRUE(FileExists(Path("first.ovq")));
+    quit();
+    Press("Quit without saving");
+    EXPECT_TRUE(quits);
+}
+
+TEST_F(FileCommands, NewKeepsWhatIsTicked) {
+    RunCommand(40225);
+    Scene().scripts[0] = "void OPEN() {}";
+    const int added = AddedObjectCount(Scene());
+    RunCommand(CommandId::New);
+    Press("preserving World Objects Added");
+    Press("Do");
+    Press("Go on without saving");
+    EXPECT_EQ(WorldObjectCount(Scene()), 0);
+    EXPECT_EQ(AddedObjectCount(Scene()), added);
+    EXPECT_EQ(Scene().lightCount, 0);
+    EXPECT_EQ(CountTextureSlots(Scene()), 1);
+    EXPECT_THAT(Scene().scripts[0], HasSubstr("void LOOP()"));
+    EXPECT_EQ(FindSceneFaults(Scene()), "");
+    EXPECT_TRUE(UndoStepIds(program).empty() && Journal().empty());
+}
+
+TEST_F(FileCommands, ReplacedTexturesAreSavedAndUndone) {
+    FillTexture(200);
+    Choose(CommandId::Save, Path("light"));
+    FillTexture(20);
+    Choose(CommandId::Load, Path("light.ovq"), {"Replace Textures"});
+    Choose(CommandId::Save, Path("after"));
+    ImageBuffer stored;
+    ASSERT_TRUE(LoadStoredPicture(Read("after.ovq").scene->textureSlots[0], 255, stored));
+    EXPECT_EQ(stored.pixels[0], 200);
+    RunCommand(CommandId::Undo);
+    EXPECT_EQ(Scene().textureSlots[0].picture->pixels[0], 20);
+}
+
+TEST_F(FileCommands, DataFilesAreRenewedAndNoneIsLost) {
+    ASSERT_TRUE(SaveTextFile(Path("a.txt"), "new") && SaveTextFile(Path("unnamed.txt"), ""));
+    const auto old = [] { return SharedBytes(std::vector<uint8_t>(1)); };
+    Scene().packedFiles = {{"a.txt", old()}, {"gone.txt", old()}, {"unnamed.txt", old()}};
+    Scene().scripts[0] = R"(f("a.txt", "missing.txt", "/etc/passwd");)";
+    RunCommand(16015);
+    EXPECT_EQ(TakeMessages(), "2 Files Included in OVQ File.");
+    EXPECT_EQ(Scene().packedFiles.at(0).path, "gone.txt");
+    EXPECT_EQ(Scene().packedFiles.at(1).data.size(), 3U);
+    RunCommand(16014);
+    EXPECT_TRUE(Scene().packedFiles.empty());
+}

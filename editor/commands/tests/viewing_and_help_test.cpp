@@ -1,0 +1,71 @@
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/dialogs/object_dialogs.h"
+#include "editor/state/settings_file.h"
+#include "platform/ui/dialog.h"
+
+using ViewingCommands = CommandTest;
+using HelpCommands = CommandTest;
+
+TEST_F(ViewingCommands, MeasureTheObjectWhereItStands) {
+    StartEmpty();
+    auto mesh = std::make_unique<Object3D>();
+    mesh->vertices.resize(2);
+    mesh->vertices[1].y = 5;
+    mesh->y = 2;
+    ASSERT_TRUE(AddNewObject(Scene(), true, std::move(mesh)));
+    EditorState& editor = CurrentEditor(program);
+    editor.camera.cameraTarget = {0, 2, 0};
+
+    RunCommand(569);
+    EXPECT_EQ(editor.viewOptions.heightCutValue, 2);
+    RunCommand(570);
+    EXPECT_EQ(editor.viewOptions.heightCutValue, 7);
+    EXPECT_TRUE(editor.viewOptions.heightCutAdded);
+    RunCommand(587);
+    EXPECT_EQ(Scene().orbitAngles.distance, 5);
+    RunCommand(615);
+    EXPECT_NEAR(Scene().orbitAngles.distance, 8.66, 0.01);
+}
+
+TEST_F(HelpCommands, SettingsHoldOnlyAfterOk) {
+    for (const bool accepts : {false, true}) {
+        SCOPED_TRACE(accepts ? "Ok" : "Forget");
+        RunCommand(296);
+        const std::shared_ptr<Dialog> dialog = TopDialog();
+        dialog->Enter(dialog->IdOf("To parametrize temporary backups frequency."), "3");
+        dialog->Drag(dialog->IdOf("pixels:"), 3);
+        dialog->Press(dialog->IdOf("Lightmap  Shadows"));
+        dialog->Press(accepts ? 1 : 2);
+        EXPECT_EQ(program.settings.backupsFrequency, accepts ? 8 : 32);
+        EXPECT_EQ(Scene().lightmapSize, accepts ? 64 : 16);
+        EXPECT_EQ(Scene().shadowsInLightmaps, accepts);
+        EXPECT_EQ(FileExists(SettingsFilePath(program)), accepts);
+    }
+    RunCommand(CommandId::Undo);
+    EXPECT_EQ(Scene().lightmapSize, 16);
+}
+
+TEST_F(HelpCommands, TheTutorialsShipWithTheProgram) {
+    EXPECT_TRUE(FileExists(ResolvePath("../docs/tutorials/index.html", program.folders.program)));
+}
+
+TEST_F(CommandTest, PokeTakesOnlyBonesThatExist) {
+    MakeCurrent(Scene(), Sample::figure);
+    for (const char* bone : {"2", "3"}) {
+        PokeIndicesDialog(program, 284);
+        TopDialog()->Enter(TopDialog()->IdOf("Indice:"), bone);
+        EXPECT_EQ(LeaveDialogs(LeaveBy::Ok), "");
+        EXPECT_EQ(Mesh(Sample::figure).vertices[0].bones[0], 2);
+    }
+    EXPECT_EQ(TakeMessages(), badParametersMessage);
+
+    std::optional<int> texture;
+    std::optional<PaintingPreparation> preparation;
+    const auto ask = [](auto& number, auto& choices) -> DialogFlow {
+        number = co_await AskForEvictedTexture();
+        choices = co_await AskForPaintingPreparation();
+    };
+    EXPECT_EQ(CheckDialog([&] { ask(texture, preparation); }), "");
+    EXPECT_TRUE(texture && preparation);
+}

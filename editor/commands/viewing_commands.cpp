@@ -1,0 +1,113 @@
+// The menu "Viewing". Its commands change how the scene is shown and never the project, so they
+// make no undo steps.
+
+#include <algorithm>
+
+#include "editor/commands/command.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/targets.h"
+#include "engine/mesh/object_bounds.h"
+#include "engine/mesh/packed_mesh.h"
+
+namespace {
+
+ViewOptions& OptionsOf(EditorProgram& program) {
+    return CurrentEditor(program).viewOptions;
+}
+
+// Tells the user when there is none.
+std::optional<ObjectRef> ReferenceObject(EditorProgram& program) {
+    const std::optional<ObjectRef> current = CurrentObject(CurrentScene(program));
+    if (!current) {
+        ShowMessageText(program, nothingToDoMessage);
+    }
+    return current;
+}
+
+void CutAtCurrentObject(EditorProgram& program, const CommandCall& call) {
+    const std::optional<ObjectRef> object = ReferenceObject(program);
+    if (!object) {
+        return;
+    }
+    const ObjectBounds box = ComputeObjectWorldBounds(MeshOf(CurrentScene(program), *object));
+    ViewOptions& view = OptionsOf(program);
+    view.heightCut = static_cast<HeightCut>(call.level);
+    view.heightCutValue = view.heightCut == HeightCut::Above ? box.min.y : box.max.y;
+    view.heightCutObject = object->index;
+    view.heightCutAdded = object->added;
+}
+
+void HideImpostors(EditorProgram& program, const CommandCall&) {
+    OptionsOf(program).hideImpostors = true;
+}
+
+void DrawAll(EditorProgram& program, const CommandCall&) {
+    OptionsOf(program).heightCut = HeightCut::None;
+    OptionsOf(program).hideImpostors = false;
+}
+
+void SetCameraDistance(SceneRecord& scene, float distance) {
+    constexpr float nearest = 0.5f;
+    scene.orbitAngles.distance = std::max(nearest, distance);
+}
+
+void FitObject(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
+        SetCameraDistance(scene, ObjectRadius(MeshOf(scene, *object)));
+    }
+}
+
+// As far as the nearer corner of the box around the spheres of all objects.
+void FitScene(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    std::vector<Vec3> corners;
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& mesh : *table) {
+            const float radius = ObjectRadius(*mesh);
+            const Vec3 centre = {mesh->x, mesh->y, mesh->z}, half = {radius, radius, radius};
+            corners.insert(corners.end(), {centre - half, centre + half});
+        }
+    }
+    if (corners.empty()) {
+        ShowMessageText(program, nothingToDoMessage);
+        return;
+    }
+    const PositionBox box = FindPositionBox(corners);
+    const Vec3& target = CurrentEditor(program).camera.cameraTarget;
+    SetCameraDistance(scene, std::min(Vec3Length(box.max - target), Vec3Length(box.min - target)));
+}
+
+void SetWireframe(EditorProgram& program, const CommandCall& call) {
+    OptionsOf(program).wireframeMode = call.level != 0;
+}
+
+void ToggleDetails(EditorProgram& program, const CommandCall&) {
+    if (CurrentScene(program).superRender) {
+        OptionsOf(program).detailsOverlay = !OptionsOf(program).detailsOverlay;
+    } else {
+        ShowStatusText(program, "ONLY WITH CALCULATED LIGHTING");
+    }
+}
+
+constexpr int above = static_cast<int>(HeightCut::Above);
+constexpr int behind = static_cast<int>(HeightCut::Behind);
+
+constexpr Command rows[] = {
+    {569, "Don't Draw above", Needs::Object, CutAtCurrentObject, above},
+    {570, "Don't Draw behind", Needs::Object, CutAtCurrentObject, behind},
+    {15002, "Don't Draw impostors", Needs::Nothing, HideImpostors},
+    {571, "Draw All", Needs::Nothing, DrawAll},
+    {587, "Fit Object", Needs::Object, FitObject},
+    {615, "Fit Scene", Needs::Nothing, FitScene},
+    {604, "Wireframe", Needs::Nothing, SetWireframe, 1},
+    {603, "Solid", Needs::Nothing, SetWireframe, 0},
+    {57017, "Details", Needs::Nothing, ToggleDetails},
+};
+
+} // namespace
+
+std::span<const Command> ViewingCommands() {
+    return rows;
+}

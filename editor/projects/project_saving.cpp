@@ -1,0 +1,269 @@
+#include "editor/projects/project_saving.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "editor/dialog_kit/file_browser.h"
+#include "editor/dialog_kit/progress_dialog.h"
+#include "editor/history/run_edit.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/project_opening.h"
+#include "editor/state/recent_files.h"
+#include "editor/state/settings_file.h"
+#include "engine/game/scene_render.h"
+#include "engine/image/picture_files.h"
+#include "engine/image/png.h"
+#include "engine/scene/packed_files.h"
+#include "engine/scene/projects/project_writer.h"
+#include "platform/files/files.h"
+#include "platform/ui/application.h"
+
+namespace {
+
+constexpr int saveWithFilesButton = 1;
+
+struct SaveChoices {
+    std::string path = {};
+    ProjectSaveOptions options = {};
+    bool withFiles = false; // those that the main script names are packed first
+    bool withThumbnail = true;
+    std::string thumbnailPath = {}; // empty: the view is taken
+};
+
+// A bank is shared by projects: what is built with its textures is saved under a name of its own.
+bool HasOwnFile(const OpenProject& project) {
+    return !project.path.empty() && FileExtensionUpper(project.path) != "BANK";
+}
+
+bool SavesEverything(const ProjectSaveOptions& options) {
+    return !options.textureBank && !options.objectsOnly;
+}
+
+// ---- Thumbnails
+
+std::vector<uint8_t> EncodeThumbnail(ImageBuffer picture, int width) {
+    constexpr int upFilter = 2, tallest = 1024;
+    if (picture.grey) {
+        ExpandGreyImage(picture);
+    }
+    ImageResizeNearest(picture, width,
+                       std::clamp(picture.height * width / picture.width, 1, tallest));
+    return EncodePngRgb(picture, upFilter);
+}
+
+// No value: that of the view.
+std::optional<std::vector<uint8_t>> ChosenThumbnail(const SaveChoices& choices) {
+    constexpr int width = 256;
+    ImageBuffer picture;
+    if (!choices.withThumbnail || !SavesEverything(choices.options)) {
+        return std::vector<uint8_t>();
+    }
+    if (!choices.thumbnailPath.empty() && LoadImageByExtension(choices.thumbnailPath, picture)) {
+        return EncodeThumbnail(std::move(picture), width);
+    }
+    return std::nullopt;
+}
+
+// ---- Saving
+
+std::string ProblemsQuestion(const std::vector<std::string>& problems) {
+    constexpr size_t longestList = 12;
+    std::string text = "The project file has no room for all of it. This would be lost:\n";
+    for (size_t i = 0; i < std::min(problems.size(), longestList); i++) {
+        text += "\n" + problems[i];
+    }
+    if (problems.size() > longestList) {
+        text += "\nand " + std::to_string(problems.size() - longestList) + " more";
+    }
+    return text;
+}
+
+bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
+    if (choices.withFiles) {
+        RunEdit(program, CommandId::Save, [folder = FolderOfPath(choices.path)](Edit& edit) {
+            PackQuotedFiles(edit.scene, edit.scene.scripts[0], folder);
+            return Done();
+        });
+    }
+    ProgressDialog progress;
+    OpenProgressDialog(progress, {.caption = "Saving..."});
+    ProjectSaveOptions options = choices.options;
+    options.backupFolder = program.folders.backups;
+    options.progress = [&](float fraction) {
+        SetProgress(progress, fraction);
+        KeepWindowsAlive();
+    };
+    std::string error;
+    const bool saved =
+        SaveProjectNow(program, choices.path, options, error, ChosenThumbnail(choices));
+    CloseProgressDialog(progress);
+    if (!saved) {
+        ShowMessageText(program, error);
+        return false;
+    }
+    AddRecentFile(program, choices.path);
+    program.settings.loadStyle = true;
+    SaveEditorSettings(program);
+    return true;
+}
+
+// Tells first what the file has no room for.
+DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) {
+    const std::vector<std::string> problems = ProjectStorageProblems(CurrentScene(program));
+    bool goesOn = true;
+    if (!problems.empty()) {
+        goesOn = co_await AskQuestion("Attention", ProblemsQuestion(problems), "Save");
+    }
+    const bool saved = goesOn && SaveWithProgress(program, choices);
+    if (ended) {
+        ended(saved);
+    }
+}
+
+// ---- The dialog
+
+bool FitsIndicesOf16Bits(const SceneRecord& scene) {
+    const auto fits = [](const std::unique_ptr<Object3D>& mesh) {
+        return std::max(VertexCount(*mesh), FaceCount(*mesh)) <= UINT16_MAX;
+    };
+    return std::ranges::all_of(scene.worldObjects, fits) &&
+           std::ranges::all_of(scene.addedObjects, fits);
+}
+
+// Empty: nothing speaks against them.
+std::string FaultOfChoices(const SceneRecord& scene, const SaveChoices& choices) {
+    if (choices.options.quantised16 && !FitsIndicesOf16Bits(scene)) {
+        return std::string(limit64KMessage);
+    }
+    if (!choices.thumbnailPath.empty() && !ChosenThumbnail(choices)) {
+        return "The picture " + choices.thumbnailPath + " can't be read.";
+    }
+    return {};
+}
+
+DialogFlow AskForThumbnail(std::string folder, std::string& path) {
+    FileQuestion question = {.title = "Thumbnail",
+                             .folder = folder,
+                             .name = path,
+                             .patterns = "*.png *.jpg *.jpeg *.jp2 *.tga *.bmp *.tif *.tiff *.gif",
+                             .preview = PreviewPictureFile};
+    if (const FileAnswer answer = co_await Ask(question)) {
+        path = answer.paths.front();
+    }
+}
+
+// Setting it takes the other one off.
+Field ExcludingCheck(std::string text, bool& value, bool& other) {
+    return CheckField(std::move(text), value).OnChange([&value, &other] { other &= !value; });
+}
+
+std::vector<Field> SaveFields(SaveChoices& choices, const std::string& folder) {
+    ProjectSaveOptions& options = choices.options;
+    const auto choosePicture = [&choices, folder] {
+        AskForThumbnail(folder, choices.thumbnailPath);
+    };
+    return {
+        CheckField("Save Lighting and Shadows", options.bakedLight)
+            .When([isBaked = options.bakedLight] { return isBaked; }),
+        CheckField("Don't save lightmaps", Inverted(options.lightmaps)).When(options.bakedLight),
+        ExcludingCheck("Texture Bank", options.textureBank, options.objectsOnly),
+        ExcludingCheck("Object only", options.objectsOnly, options.textureBank),
+        CheckField("Set High Compression", options.smaller),
+        CheckField("Compress with JPEG2000", options.jpeg2000),
+        CheckField("RAW Textures", options.rawTextures),
+        ExcludingCheck("Pack! (index16)", options.quantised16, options.quantised32),
+        ExcludingCheck("Pack! (index32)", options.quantised32, options.quantised16),
+        FieldGroup("Thumbnail Options", {FieldRow({TextField("", choices.thumbnailPath),
+                                                   ButtonField("...", choosePicture).Narrow()})
+                                             .When(choices.withThumbnail),
+                                         CheckField("No Thumb", Inverted(choices.withThumbnail))})
+            .When([&options] { return SavesEverything(options); }),
+    };
+}
+
+SaveChoices UsualChoices(const SceneRecord& scene) {
+    SaveChoices choices;
+    choices.options.bakedLight = scene.superRender;
+    choices.options.lightmaps = false;
+    return choices;
+}
+
+DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
+    const OpenProject& project = CurrentSession(program).project;
+    SaveChoices choices = UsualChoices(CurrentScene(program));
+    FileQuestion question = {.choice = FileChoice::Save,
+                             .title = "Save OVQ",
+                             .folder = ProjectFolder(project),
+                             .name = HasOwnFile(project) ? project.path : "",
+                             .patterns = projectFilePatterns,
+                             .buttons = {"Save", "Save with Files"},
+                             .options = SaveFields(choices, ProjectFolder(project))};
+    question.accepts = [&](const FileAnswer&) {
+        const std::string fault = FaultOfChoices(CurrentScene(program), choices);
+        if (!fault.empty()) {
+            ShowMessageText(program, fault);
+        }
+        return fault.empty();
+    };
+    if (const FileAnswer answer = co_await Ask(question)) {
+        choices.path = answer.paths.front();
+        choices.withFiles = answer.button == saveWithFilesButton;
+        Save(program, choices, ended);
+    } else if (ended) {
+        ended(false);
+    }
+}
+
+} // namespace
+
+void ShowSaveDialog(EditorProgram& program, SavingEnded ended) {
+    StopGame(program);
+    AskAndSave(program, std::move(ended));
+}
+
+void SaveShownProject(EditorProgram& program, SavingEnded ended) {
+    const OpenProject& project = CurrentSession(program).project;
+    if (!HasOwnFile(project)) {
+        ShowSaveDialog(program, std::move(ended));
+        return;
+    }
+    StopGame(program);
+    Save(program, {.path = project.path}, std::move(ended));
+}
+
+bool SaveProjectNow(EditorProgram& program, std::string_view path,
+                    const ProjectSaveOptions& options, std::string& error,
+                    std::optional<std::vector<uint8_t>> thumbnail) {
+    SceneRecord& scene = CurrentScene(program);
+    // Baked light that isn't shown no longer fits, as after a merge; opening would bring it back.
+    ProjectSaveOptions fitting = options;
+    fitting.bakedLight = options.bakedLight && scene.superRender;
+
+    // The thumbnail belongs to this one file.
+    std::vector<uint8_t> picture =
+        thumbnail ? std::move(*thumbnail) : CaptureViewThumbnail(program);
+    std::swap(scene.thumbnailPng, picture);
+    const bool saved = SaveProjectFile(scene, path, fitting, error);
+    std::swap(scene.thumbnailPng, picture);
+    if (saved) {
+        CurrentSession(program).project.hasChanges &= !SavesEverything(options);
+        SetProjectTitle(program, path);
+    }
+    return saved;
+}
+
+std::vector<uint8_t> CaptureViewThumbnail(EditorProgram& program) {
+    constexpr int widest = 350;
+    RenderDevice& device = program.device;
+    if (!device.created || !CurrentScene(program).sceneLoaded) {
+        return {};
+    }
+    BeginFrame(device);
+    DrawSceneView(CurrentSession(program), device.screenWidth, device.screenHeight);
+    ImageBuffer picture;
+    if (!ReadBackBuffer(device, picture) || picture.width == 0) {
+        return {};
+    }
+    const int width = std::clamp(picture.width / 4, 1, widest);
+    return EncodeThumbnail(std::move(picture), width);
+}

@@ -1,0 +1,80 @@
+#include "editor/projects/unsaved_work.h"
+
+#include "editor/dialog_kit/dialog_flow.h"
+#include "editor/history/run_edit.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/modules.h"
+#include "editor/projects/project_opening.h"
+#include "editor/projects/project_saving.h"
+#include "editor/projects/scene_tabs.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+enum Button { saveButton, discardButton, forgetButton };
+
+Awaited<int> AskAboutTab(const SceneTab& tab, const std::string& action) {
+    const std::string name = tab.title.empty() ? "The new project" : '"' + tab.title + '"';
+    return Awaited<int>([name, action](std::function<void(int)> answered) {
+        ShowMessage({.text = name + " has changes that are not saved.",
+                     .buttons = {"Save", action + " without saving", "Forget"}},
+                    std::move(answered));
+    });
+}
+
+// True: all its changes are in a file now.
+Awaited<bool> SaveTab(EditorProgram& program, int tab) {
+    return Awaited<bool>([&program, tab](std::function<void(bool)> answered) {
+        if (program.opening != nullptr) {
+            answered(false);
+            return;
+        }
+        CancelLongEdit(program);
+        StopModule(program);
+        StopAllGames(program);
+        ShowSceneTab(program, tab);
+        ShowProjectTitle(program);
+        SaveShownProject(program, [&program, answered](bool) {
+            answered(!CurrentSession(program).project.hasChanges);
+        });
+    });
+}
+
+DialogFlow SettleTabs(EditorProgram& program, std::vector<int> tabs, std::string action,
+                      std::function<void()> goOn) {
+    for (const int tab : tabs) {
+        if (!program.tabs.tabs[tab]->session->project.hasChanges) {
+            continue;
+        }
+        const int button = co_await AskAboutTab(*program.tabs.tabs[tab], action);
+        bool isSettled = button == discardButton;
+        if (button == saveButton) {
+            isSettled = co_await SaveTab(program, tab);
+        }
+        if (!isSettled) {
+            co_return;
+        }
+    }
+    goOn();
+}
+
+} // namespace
+
+void AskAboutUnsavedWork(EditorProgram& program, std::vector<int> tabs, std::string action,
+                         std::function<void()> goOn) {
+    SettleTabs(program, std::move(tabs), std::move(action), std::move(goOn));
+}
+
+void AskAboutUnsavedWork(EditorProgram& program, std::string action, std::function<void()> goOn) {
+    SettleTabs(program, {program.tabs.current}, std::move(action), std::move(goOn));
+}
+
+std::vector<int> TabsWithChanges(const EditorProgram& program) {
+    std::vector<int> tabs;
+    for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
+        if (program.tabs.tabs[i]->session->project.hasChanges) {
+            tabs.push_back(i);
+        }
+    }
+    return tabs;
+}
