@@ -7,6 +7,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/formats/erl/erl_files.h"
 #include "engine/scene/baking/vegetal_shadows.h"
 #include "engine/scene/plants/vegetation_generator.h"
 #include "engine/scene/scene_textures.h"
@@ -108,7 +109,7 @@ Field PairField(bool& value, std::string on, std::string off) {
     return ChoiceField("", value, {std::move(on), std::move(off)}).Values({1, 0});
 }
 
-Field LookFields(EditorSettings& settings) {
+Field GeneralFields(EditorSettings& settings, ErlSettings& erl) {
     constexpr int largestSide = 16384;
     std::array<int, 3>& colour = settings.panelColor;
     return FieldColumn({
@@ -120,8 +121,8 @@ Field LookFields(EditorSettings& settings) {
                    {WholeField("Screen Width:", settings.captureWidth).Range(1, largestSide),
                     WholeField("Screen Height:", settings.captureHeight).Range(1, largestSide)}),
         FieldGroup("Export/Import ERL resolution",
-                   {WholeField("Resolution:", settings.erlResolution).Range(1, 4096),
-                    WholeField("Division:", settings.erlDivision).Range(1, 100000)}),
+                   {WholeField("Resolution:", erl.erlResolution).Range(1, 4096),
+                    WholeField("Division:", erl.erlDivision).Range(1, 100000)}),
     });
 }
 
@@ -171,14 +172,15 @@ DialogFlow ShowSettingsDialog(EditorProgram& program, int id) {
     constexpr int fewestStepsToBackup = 8;
     EditorSettings& settings = program.settings;
     const EditorSettings before = settings;
-    Choices choices = {ChoicesOfScene(CurrentScene(program)),
-                       CurrentSession(program).workbench->ghostOption,
+    Workbench& bench = *CurrentSession(program).workbench;
+    ErlSettings& erl = bench.shares.Get<ErlSettings>();
+    Choices choices = {ChoicesOfScene(CurrentScene(program)), bench.ghostOption,
                        program.wallpaper.wallpaperPath};
     Form form = {.title = "Directories & Other Stuffs Configuration",
                  .rows = {FolderField("Texture Directory", settings.textureDirectory),
                           FolderField("Object Directory", settings.objectsDirectory),
                           WallpaperField(choices.wallpaperPath),
-                          FieldRow({LookFields(settings), SceneFields(settings, choices)}),
+                          FieldRow({GeneralFields(settings, erl), SceneFields(settings, choices)}),
                           FieldRow({WholeField("To parametrize temporary backups frequency.",
                                                settings.backupsFrequency)
                                         .Range(fewestStepsToBackup, 1000000),

@@ -44,7 +44,9 @@ void ResetScene(SceneRecord& scene, const NewProjectOptions& options) {
 
 void ResetEditor(Session& session) {
     EditorState& editor = *session.editor;
-    editor.modes.codeEditorOpen = editor.modes.shaderEditorShown = editor.modes.codeEditorFocus = false;
+    editor.modes.codeEditorOpen = editor.modes.shaderEditorShown = editor.modes.codeEditorFocus =
+        false;
+    editor.modes.brushingMode = false;
     editor.viewOptions.heightCut = HeightCut::None;
     editor.animationPlayState = animationStopped;
     editor.scriptErrors = {};

@@ -36,7 +36,5 @@ struct EditorSettings {
 
     bool fccActive = false, windowStyle = false; // only kept and written back
 
-    // These hold until the program ends.
-    int erlResolution = 96, erlDivision = 250;
-    bool multiThreadedShadows = true;
+    bool multiThreadedShadows = true; // not kept in the file
 };

@@ -158,7 +158,7 @@ TEST_F(ShellTest, ClosingATabAsksBeforeChangesAreLost) {
     EXPECT_EQ(program.tabs.tabs.size(), 2);
     DoCloseSceneTab(program, 1);
     ASSERT_NE(TopDialog(), nullptr);
-    TopDialog()->Press(1);
+    TopDialog()->Press(TopDialog()->IdOf("Close without saving"));
     EXPECT_EQ(program.tabs.tabs.size(), 1);
 }
 

@@ -47,7 +47,7 @@ struct Workbench {
     Vec3 snappedPlacementOffset; // of new objects from the current one
 
     bool ghostOption = true, fullBooleanOption = false; // of the boolean operations
-    bool metaballsDirty = false;                         // their surface is to be built again
+    bool metaballsDirty = false;                        // their surface is to be built again
 
     // For what may differ each time. What has to replay takes OperationRandomTable, or a seed.
     RandomGenerator random;
