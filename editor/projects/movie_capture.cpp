@@ -1,0 +1,139 @@
+#include "editor/projects/movie_capture.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "editor/projects/game_commands.h"
+#include "editor/viewport/view_state.h"
+#include "engine/image/jp2.h"
+#include "engine/image/png.h"
+#include "engine/io/memory_stream.h"
+#include "engine/scene/scene_record.h"
+#include "engine/session/game_run.h"
+#include "platform/files/file_streams.h"
+
+namespace {
+
+constexpr std::string_view movieMark = "MOVIE";
+constexpr int movieQuality = 25;
+
+// A tab's share.
+struct MovieCapture {
+    MovieOptions options;
+    std::unique_ptr<FileWriter> file; // null: single pictures
+    int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
+    int writtenFrames = 0;
+};
+
+MovieCapture& CaptureOf(EditorProgram& program) {
+    return CurrentEditor(program).shares.Get<MovieCapture>();
+}
+
+// In 60ths of a second, so that a whole number of frames lies between two keys.
+float CaptureStep(const KeyframeTrack& track) {
+    const int speed = track.animationSpeed > 0 ? track.animationSpeed : defaultAnimationSpeed;
+    const int framesPerKey = std::max(500 / std::max(speed, 100), 1);
+    return 1000.0f / static_cast<float>(speed) / static_cast<float>(framesPerKey);
+}
+
+void WriteHead(FileWriter& file, int frameCount) {
+    MemoryWriteStream count;
+    WriteInt32(count, frameCount);
+    file.Seek(0);
+    file.Write(movieMark.data(), movieMark.size());
+    file.Write(count.bytes.data(), count.bytes.size());
+}
+
+bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
+    const ImageBuffer picture =
+        GrabViewPixels(program, program.settings.captureWidth, program.settings.captureHeight);
+    if (picture.pixels.empty()) {
+        return false;
+    }
+    const std::string name = capture.options.path + std::to_string(capture.writtenFrames) + ".png";
+    const bool isWritten =
+        capture.file != nullptr
+            ? SaveJp2(*capture.file, picture, movieQuality) && !capture.file->Failed()
+            : SavePngRgb(name, picture, 1);
+    capture.writtenFrames += isWritten ? 1 : 0;
+    return isWritten;
+}
+
+void EndCapture(EditorProgram& program, bool isSound) {
+    MovieCapture& capture = CaptureOf(program);
+    if (isSound && capture.file != nullptr) {
+        WriteHead(*capture.file, capture.writtenFrames);
+        isSound = capture.file->Commit();
+    }
+    if (!isSound) {
+        ShowMessageText(program, "The film could not be saved: " + capture.options.path);
+    }
+    capture = {};
+    CurrentSession(program).game->fixedFrameStep = 0;
+    ViewOf(program).isCapturing = false;
+    StopGame(program);
+    RequestFrame(program);
+}
+
+} // namespace
+
+ImageBuffer GrabViewPixels(EditorProgram& program, int width, int height) {
+    constexpr int pixelSize = 4;
+    ImageBuffer screen, picture;
+    if (!ReadBackBuffer(program.device, screen)) {
+        return {};
+    }
+    const EditorLayout& layout = program.layout;
+    const int viewWidth = std::min(layout.viewportWidth, screen.width);
+    const int viewHeight = std::min(layout.viewportHeight, screen.height) - layout.viewTop;
+    if (!IsPictureSize(width, height) || !CreateImage(picture, viewWidth, viewHeight)) {
+        return {};
+    }
+    for (size_t y = 0; y < static_cast<size_t>(viewHeight); y++) {
+        std::memcpy(&picture.pixels[y * viewWidth * pixelSize],
+                    &screen.pixels[(y + layout.viewTop) * screen.width * pixelSize],
+                    static_cast<size_t>(viewWidth) * pixelSize);
+    }
+    ImageResizeNearest(picture, width, height);
+    FillImageAlpha(picture, 255);
+    return picture;
+}
+
+void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
+    GameRun& game = *CurrentSession(program).game;
+    if (game.gameRunActive) {
+        return;
+    }
+    MovieCapture& capture = CaptureOf(program);
+    capture = {options, options.asPng ? nullptr : std::make_unique<FileWriter>(options.path), 1};
+    if (capture.file != nullptr) {
+        WriteHead(*capture.file, 0);
+        if (capture.file->Failed()) {
+            EndCapture(program, false);
+            return;
+        }
+    }
+    game.fixedFrameStep = CaptureStep(CurrentScene(program).keyframeTrack);
+    DoPlayGame(program);
+    ViewOf(program).isCapturing = game.gameRunActive;
+    if (!game.gameRunActive) {
+        capture = {};
+        game.fixedFrameStep = 0;
+    }
+}
+
+bool IsCapturingMovie(EditorProgram& program) {
+    return CaptureOf(program).captureFrameCounter > 0;
+}
+
+void CaptureMovieFrame(EditorProgram& program) {
+    MovieCapture& capture = CaptureOf(program);
+    if (capture.captureFrameCounter <= 0) {
+        return;
+    }
+    // The first frame was drawn before the game had moved anything.
+    const bool isSound = capture.captureFrameCounter++ == 1 || WriteFrame(program, capture);
+    if (!isSound || !CurrentSession(program).game->gameRunActive) {
+        EndCapture(program, isSound);
+    }
+}

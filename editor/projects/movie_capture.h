@@ -1,0 +1,28 @@
+#pragma once
+
+// Films of the 3D view: the game plays in even steps, and each of its frames is kept in the size of
+// the settings' captureWidth and captureHeight, until it stops.
+//
+//     "MOVIE" | i32 number of frames | for each: i32 length, a JPEG 2000 picture
+
+#include <string>
+
+#include "engine/image/image_buffer.h"
+
+struct EditorProgram;
+
+// The 3D view of the last frame, without tabs and panels, stretched to this size. Empty: there is
+// no picture.
+ImageBuffer GrabViewPixels(EditorProgram& program, int width, int height);
+
+struct MovieOptions {
+    std::string path;   // of the film; of single pictures what stands before "0.png", "1.png" ...
+    bool asPng = false; // single pictures
+};
+
+// Starts the game. Does nothing while one runs.
+void StartMovieCapture(EditorProgram& program, const MovieOptions& options);
+bool IsCapturingMovie(EditorProgram& program);
+// After each frame was presented. Ends the film when the game is over, and tells the user if it
+// could not be written.
+void CaptureMovieFrame(EditorProgram& program);

@@ -1,0 +1,232 @@
+#include <gtest/gtest.h>
+
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/history/undo_history.h"
+#include "editor/projects/movie_capture.h"
+#include "editor/shell/context_menu.h"
+#include "editor/shell/editor_frame.h"
+#include "editor/shell/pending_files.h"
+#include "editor/shell/screenshots.h"
+#include "editor/shell/tool_states.h"
+#include "editor/shell/update_check.h"
+#include "editor/shell/window_input.h"
+#include "editor/state/active_modes.h"
+#include "engine/game/project_scripts.h"
+#include "engine/image/png.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+constexpr int f3 = Key::F1 + 2;
+
+class Shell : public CommandTest {
+protected:
+    void SetUp() override {
+        CommandTest::SetUp();
+        ResetEditModes(program);
+        MakeCurrent(Scene(), {false, 0});
+        for (WorldObjectState& state : Scene().worldStates) {
+            state.boneList.reset(); // games refuse temporary nodes
+        }
+    }
+
+    void SendKey(int key, bool down) {
+        const KeyEvent event = {.key = key, .down = down};
+        ApplyKeyEvent(Keys(program), event);
+        TakeKeyEvent(program, event);
+    }
+
+    // All go down, and up again, between two frames.
+    void Type(const std::vector<int>& keys) {
+        for (const int key : keys) {
+            SendKey(key, true);
+        }
+        for (auto key = keys.rbegin(); key != keys.rend(); ++key) {
+            SendKey(*key, false);
+        }
+    }
+
+    void Frame() { ASSERT_TRUE(DrawEditorFrame(program, 320, 240)); }
+
+    void PointAt(int x, int y) {
+        TakeMouseEvent(program, {.x = x, .y = y});
+        Frame();
+    }
+
+    void Click(int x, int y) {
+        TakeMouseEvent(program, {.action = MouseAction::Press, .x = x, .y = y});
+        TakeMouseEvent(program, {.action = MouseAction::Release, .x = x, .y = y});
+        Frame();
+    }
+
+    ToolState Button(int command) {
+        const std::vector<ToolState> states = ToolbarButtonStates(program);
+        return *std::ranges::find(states, command, &ToolState::command);
+    }
+
+    bool Plays() { return InAnyMode(program, Mode::Game); }
+};
+
+TEST_F(Shell, ShortcutsPostTheirCommands) {
+    struct Case {
+        const char* name;
+        std::vector<int> keys;
+        int command; // -1: none
+    };
+    PointAt(100, 100);
+    for (const Case& c : {Case{"undo", {Key::LeftCtrl, 'Z'}, CommandId::Undo},
+                          Case{"right Ctrl", {Key::RightCtrl, '3'}, CommandId::Duplicate},
+                          Case{"AltGr types", {Key::LeftCtrl, Key::RightAlt, '3'}, -1},
+                          Case{"delete", {Key::Delete}, CommandId::Delete},
+                          Case{"attributes", {Key::Space}, 40055},
+                          Case{"Space with another key", {Key::Space, 'G'}, -1},
+                          Case{"extrude needs faces", {'E'}, -1}}) {
+        SCOPED_TRACE(c.name);
+        program.postedCommands.clear();
+        Type(c.keys);
+        const auto& posted = program.postedCommands;
+        EXPECT_EQ(posted.empty() ? -1 : posted.front().id, c.command);
+        EXPECT_TRUE(posted.empty() || !posted.front().keys.ctrl);
+    }
+}
+
+TEST_F(Shell, AQuickKeyLastsOneFrame) {
+    Type({Key::Right});
+    Frame();
+    const float panned = CurrentEditor(program).camera.cameraFocusOffset.x;
+    EXPECT_GT(panned, 0);
+    EXPECT_LT(panned, 0.2f) << "the rest before it is no time of the frame";
+    Frame();
+    EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset.x, panned);
+}
+
+TEST_F(Shell, TabGoesRoundAndArrowsStop) {
+    const int last = WorldObjectCount(Scene()) - 1;
+    Type({Key::LeftCtrl, Key::Up});
+    EXPECT_EQ(Scene().selectedObjectIndex[0], 0);
+    Type({Key::LeftShift, Key::Tab});
+    EXPECT_EQ(Scene().selectedObjectIndex, (std::array{last, 0}));
+    Type({Key::LeftCtrl, Key::Tab});
+    EXPECT_EQ(Scene().selectedObjectIndex, (std::array{0, last}));
+}
+
+TEST_F(Shell, TextureOfSelectedFacesFollowsTheMouseAsOneStep) {
+    PointAt(100, 100);
+    Type({Key::LeftCtrl, Key::LeftShift, 'F'});
+    Type({Key::LeftCtrl, 'A'});
+    const float u = Mesh({false, 0}).vertices[0].u;
+    Type({'T'});
+    PointAt(110, 100);
+    PointAt(125, 100);
+    Click(125, 100);
+    PointAt(200, 100);
+    EXPECT_NEAR(Mesh({false, 0}).vertices[0].u, u + 0.5f, 1e-5f);
+    EXPECT_EQ(UndoStepIds(program).size(), 1u);
+    RunCommand(CommandId::Undo);
+    EXPECT_EQ(Mesh({false, 0}).vertices[0].u, u);
+}
+
+TEST_F(Shell, AnObjectComesBackFromTheBankAsItWas) {
+    Mesh({false, 0}).status = exteriorStatus;
+    const ObjectFace face = Mesh({false, 0}).faces[0];
+    const int count = WorldObjectCount(Scene());
+    Type({Key::LeftShift, '3'});
+    Type({Key::RightShift, '3'});
+    ASSERT_EQ(CurrentObject(Scene()), (ObjectRef{false, count}));
+    const ObjectFace& made = Mesh({false, count}).faces[0];
+    EXPECT_EQ((std::array{made.n0, made.n1, made.n2}), (std::array{face.n0, face.n1, face.n2}));
+    EXPECT_EQ(UndoStepIds(program).size(), 1u);
+}
+
+TEST_F(Shell, AModeCanAlwaysBeLeftByItsButton) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    const std::pair<int, bool*> switches[] = {{CommandId::SelectFaces, &Scene().faceSelectMode},
+                                              {CommandId::ModifyLights, &Scene().lightEditMode},
+                                              {CommandId::Rendering, &Scene().superRender},
+                                              {CommandId::Spray, &modes.sprayMode},
+                                              {CommandId::MapperEdit, &modes.mapperEditMode},
+                                              {CommandId::Sculpt, &modes.sculptMode}};
+    Scene().selectedLightIndex = -1;
+    for (const auto& [command, isOn] : switches) {
+        SCOPED_TRACE(command);
+        const ScopedValue on(*isOn, true);
+        EXPECT_TRUE(Button(command).enabled && Button(command).pressed);
+        EXPECT_FALSE(Button(CommandId::MoveXPlus).enabled);
+    }
+}
+
+TEST_F(Shell, ContextMenuOnlyOverTheViewAndNotInGames) {
+    PointAt(100, 5);
+    EXPECT_FALSE(ChooseContextMenu(program)) << "over the tabs";
+    PointAt(100, 100);
+    EXPECT_TRUE(ChooseContextMenu(program));
+    Type({f3});
+    ASSERT_TRUE(Plays()) << TakeMessages();
+    EXPECT_FALSE(ChooseContextMenu(program));
+    Type({Key::LeftShift, Key::Tab});
+    EXPECT_TRUE(Plays()) << "restarted";
+    Type({f3});
+    EXPECT_FALSE(Plays());
+}
+
+TEST_F(Shell, ANewTabHasAScriptThatCompiles) {
+    Click(310, 10);
+    ASSERT_EQ(program.tabs.current, 1);
+    EXPECT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
+    EXPECT_NE(CurrentSession(program).game->scripts.programs[0], nullptr);
+    EXPECT_FALSE(CurrentSession(program).project.hasChanges);
+}
+
+TEST_F(Shell, DroppedPicturesBecomeTexturesAndTheRestIsTold) {
+    const std::string picture = JoinPath(folder.Path(), "a.PNG");
+    const std::string damaged = JoinPath(folder.Path(), "b.png");
+    ImageBuffer image;
+    ASSERT_TRUE(CreateImage(image, 8, 8) && SavePngRgb(picture, image, 1));
+    ASSERT_TRUE(SaveTextFile(damaged, "no picture"));
+    const int count = CountTextureSlots(Scene());
+    for (const std::vector<std::string>& paths :
+         {std::vector{damaged}, {JoinPath(folder.Path(), "c")}, {picture, picture, picture}}) {
+        ProcessPendingFiles(program, paths);
+        EXPECT_NE(TakeMessages(), "") << paths.front();
+    }
+    ProcessPendingFiles(program, {picture, damaged});
+    EXPECT_EQ(CountTextureSlots(Scene()), count + 1);
+    RunCommand(CommandId::Undo);
+    EXPECT_EQ(CountTextureSlots(Scene()), count);
+}
+
+TEST_F(Shell, AFilmCountsItsFrames) {
+    const std::string path = JoinPath(folder.Path(), "a.movie");
+    Scene().keyframeTrack.animationSpeed = 0;
+    StartMovieCapture(program, {.path = path});
+    for (int i = 0; i < 3; i++) {
+        Frame();
+    }
+    Type({f3});
+    Frame();
+    EXPECT_FALSE(IsCapturingMovie(program));
+    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\3\0\0\0", 9));
+
+    StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
+    EXPECT_FALSE(Plays());
+    EXPECT_NE(TakeMessages(), "");
+}
+
+TEST_F(Shell, ScreenshotsFillGaps) {
+    for (const char* name : {"screenshot0000.png", "screenshot0002.png"}) {
+        ASSERT_TRUE(SaveTextFile(JoinPath(folder.Path(), name), ""));
+    }
+    EXPECT_EQ(FileNameOfPath(NextScreenshotPath(folder.Path())), "screenshot0001.png");
+}
+
+TEST(UpdateCheck, ComparesVersionsByTheirNumbers) {
+    for (const auto& [page, isNewer] : {std::pair{"<h1>3.100.0</h1>", true},
+                                        {"Version 3.13.29.", false},
+                                        {"3.9.99", false},
+                                        {"404 not found.", false},
+                                        {"", false}}) {
+        EXPECT_EQ(AnnouncesNewerVersion(page, "3.13.29"), isNewer) << page;
+    }
+}
+
+} // namespace

@@ -1,0 +1,33 @@
+#include "editor/tools/free_rotation.h"
+
+#include "editor/history/undo_history.h"
+#include "engine/edit/core/targets.h"
+
+bool IsFreeRotationOn(const MousePass& pass) {
+    return pass.modes.freeRotationMode;
+}
+
+PassGoes RotateObjectWithMouse(MousePass& pass) {
+    constexpr float degreesOfPixel = 0.25f;
+    EditorProgram& program = pass.program;
+    EditorInput& input = program.input;
+    const std::optional<ObjectRef> current = CurrentObject(pass.scene);
+    if (!IsUndoStepOpen(program)) {
+        // The pointer comes from a menu: its way from there is no turn.
+        RecordUndoStep(program, CommandId::RotateXPlus);
+    } else if (current) {
+        Object3D& mesh = MeshOf(pass.scene, *current);
+        ObjectPlace place = PlaceOf(mesh);
+        place.rotation.x += static_cast<float>(input.mouseX - pass.mouse.lastMouseX) * degreesOfPixel;
+        place.rotation.y += static_cast<float>(input.mouseY - pass.mouse.lastMouseY) * degreesOfPixel;
+        PutObject(mesh, place);
+    }
+    if (!current || input.pressed[leftButton] || input.pressed[rightButton]) {
+        pass.modes.freeRotationMode = false;
+        CurrentEditor(program).animationPlayState = animationKeysMoved;
+        input.pressed = input.released = input.mouseButtons = {};
+        static_cast<ClickTracker&>(pass.mouse) = {};
+        CloseUndoStep(program);
+    }
+    return PassGoes::NoFurther;
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+// While freeRotationMode is on the current object turns with the mouse, until the next click. It is
+// one undo step.
+
+#include "editor/tools/mouse_tools.h"
+
+bool IsFreeRotationOn(const MousePass& pass);
+PassGoes RotateObjectWithMouse(MousePass& pass);
