@@ -41,7 +41,7 @@ editor=$!
 trap 'kill $editor 2>/dev/null || true' EXIT
 for size in 1280x800 900x700; do
     different=
-    for _ in $(seq 60); do
+    for ((end = SECONDS + 60; SECONDS < end; )); do
         sleep 0.5
         window=$(xdotool search --onlyvisible --name '^Brackfen "' 2>/dev/null | while read -r id; do
             xwininfo -id "$id" -children | awk '/children:/ {print $1 ~ /^[1-9]/ ? "'"$id"'" : ""}'
@@ -53,7 +53,7 @@ for size in 1280x800 900x700; do
             sed -nE 's/^ +(0x[0-9a-f]+) .* ([0-9]+x[0-9]+)\+[0-9]+\+([0-9]+) .*/\3 \1 \2/p' | sort -n | tail -n 1 | cut -d' ' -f2-)
         import -window "$viewport" "$folder/screen.png" 2>/dev/null || continue
         "$program" --size "$viewport_size" --picture "$folder/picture.png" "$project"
-        different=$(compare -metric AE -fuzz 1% "$folder/screen.png" "$folder/picture.png" null: 2>&1 || true)
+        different=$(compare -precision 10 -metric AE -fuzz 1% "$folder/screen.png" "$folder/picture.png" null: 2>&1 || true)
         colours=$(identify -format %k "$folder/screen.png")
         if [ "$different" -lt 20 ] && [ "$colours" -gt 100 ]; then
             echo "The viewport shows the view at $viewport_size, in $colours colours."

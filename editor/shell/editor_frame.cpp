@@ -10,6 +10,8 @@
 #include "editor/panel_kit/panel_column.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
+#include "editor/projects/movie_capture.h"
+#include "editor/tools/vertex_probe.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/shell/context_menu.h"
@@ -64,6 +66,23 @@ void DrawPanelColumn(EditorProgram& program) {
     UpdatePanels(program, {.moduleRuns = InAnyMode(program, Mode::Module)});
 }
 
+// Also brings back what a lost GPU had.
+bool FitDevice(EditorProgram& program, int width, int height) {
+    RenderDevice& device = program.device;
+    const bool isResized = width != device.screenWidth || height != device.screenHeight;
+    if (!CreateOrResizeDevice(device, width, height)) {
+        return false;
+    }
+    if (isResized) {
+        ResizeOffscreenTarget(device, width, height);
+    }
+    // Scripts choose their field of view for themselves.
+    if (!InAnyMode(program, Mode::Game | Mode::Module)) {
+        ResetProjectionDistance(device, width);
+    }
+    return true;
+}
+
 // ---- The steps
 
 void Advance(EditorProgram& program) {
@@ -109,6 +128,7 @@ void DrawEditedScene(EditorProgram& program) {
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawMeasuring(program);
+    DrawVertexProbe(program);
     DrawGuides(program);
     if (!RunShare<RenderSettings>(session).skipDraw) {
         if (scene.dayLightGlowOn) {
@@ -145,7 +165,7 @@ void DrawModule(EditorProgram& program) {
 // From back to front. Each takes the mouse while it is under the pointer.
 void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
-    if (!InAnyMode(program, Mode::Module)) {
+    if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
         RunAnimationPrompt(program);
         DrawUndoLabel(program);
         DrawDebugModeLabel(program);
@@ -199,20 +219,15 @@ void Draw(EditorProgram& program) {
 bool DrawEditorFrame(EditorProgram& program, int width, int height) {
     StartFrameClock(program);
     if (width > 0 && height > 0 && !IsSceneBusy(program)) {
-        const bool isResized =
-            width != program.device.screenWidth || height != program.device.screenHeight;
-        // Also brings back what a lost GPU had.
-        if (!CreateOrResizeDevice(program.device, width, height)) {
+        if (!FitDevice(program, width, height)) {
             return false;
-        }
-        if (isResized) {
-            ResizeOffscreenTarget(program.device, width, height);
         }
         AdvanceSceneTabBar(program);
         RelayoutWindows(program, width, height);
         FindCursorRegion(program);
         Advance(program);
         Draw(program);
+        CaptureMovieFrame(program);
         UpdateStatusTip(program);
     }
     FinishFrameInput(program);

@@ -17,6 +17,7 @@
 #include "editor/shell/pending_files.h"
 #include "editor/shell/tool_buttons.h"
 #include "editor/shell/tool_states.h"
+#include "editor/shell/update_check.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
@@ -55,6 +56,9 @@ DialogFlow GreetAndOpen(EditorProgram& program, StartOptions options) {
         SaveEditorSettings(program);
     }
     ProcessPendingFiles(program, options.files);
+    if (!options.quiet) {
+        CheckForUpdate(program);
+    }
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 // The tools of the 3D view, in the order in which they get the mouse.
 
+#include "editor/tools/free_rotation.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
@@ -34,6 +35,7 @@ constexpr MouseTool mouseTools[] = {
     {Always, ApplyRightDragOrbit},
     {IsSceneTaken, EndPass},
     {HasOwnBrush, EndPass},
+    {IsFreeRotationOn, RotateObjectWithMouse},
 
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},

@@ -60,9 +60,13 @@ struct MainTables {
 
 } // namespace
 
-bool CreateGameDevice(RenderDevice& device, int width, int height) {
+void ResetProjectionDistance(RenderDevice& device, int width) {
     constexpr float distanceToScreen = 0.4f; // in widths of the view
     device.projectionDistance = distanceToScreen * static_cast<float>(width);
+}
+
+bool CreateGameDevice(RenderDevice& device, int width, int height) {
+    ResetProjectionDistance(device, width);
     SetTargetSizes(device, width);
     if (!CreateOrResizeDevice(device, width, height)) {
         return false;

@@ -16,6 +16,9 @@ struct Session;
 // are set before. False: device.error says why nothing can be drawn.
 [[nodiscard]] bool CreateGameDevice(RenderDevice& device, int width, int height);
 
+// Gives a view of this width the usual field of view.
+void ResetProjectionDistance(RenderDevice& device, int width);
+
 // A side of the target that pictures of the whole view are drawn into: the first of a row of sizes
 // that is larger, or the last.
 int MainTargetSide(float needed);
