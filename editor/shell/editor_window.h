@@ -11,7 +11,7 @@
 
 struct StartOptions {
     std::vector<std::string> files = {}; // opened like dropped ones
-    bool quiet = false;                  // without the splash, the advices and the check for updates
+    bool quiet = false; // without the splash, the advices and the check for updates
 };
 
 class EditorWindow {

@@ -25,7 +25,9 @@ struct UpdateCheck {
 
 // The parts of the first number that has a dot; empty: there is none.
 std::vector<int> FindVersion(std::string_view text) {
-    const auto isDigit = [&](size_t i) { return i < text.size() && text[i] >= '0' && text[i] <= '9'; };
+    const auto isDigit = [&](size_t i) {
+        return i < text.size() && text[i] >= '0' && text[i] <= '9';
+    };
     std::vector<int> parts;
     while (!text.empty() && parts.size() < 2) {
         parts.clear();
@@ -71,15 +73,16 @@ void CheckForUpdate(EditorProgram& program) {
         return;
     }
     SaveEditorSettings(program);
-    const ProgramCall call = {.program = "curl",
-                              .arguments = {"--silent", "--fail", "--proto", "=https", "--max-time",
-                                            "20", "--max-filesize", "65536", "--url",
-                                            settings.updateAddress},
-                              .folder = {}};
+    const ProgramCall call = {
+        .program = "curl",
+        .arguments = {"--silent", "--fail", "--proto", "=https", "--max-time", "20",
+                      "--max-filesize", "65536", "--url", settings.updateAddress},
+        .folder = {}};
     UpdateCheck& check = program.shares.Get<UpdateCheck>();
     check.job = StartThread([&program, &check, call](JobControl&) {
         const std::optional<ProgramResult> answer = RunProgram(call, &check.isCancelled);
-        if (answer && answer->exitCode == 0 && AnnouncesNewerVersion(answer->output, productVersion)) {
+        if (answer && answer->exitCode == 0 &&
+            AnnouncesNewerVersion(answer->output, productVersion)) {
             RunOnInterfaceThread([&program] { TellOfUpdate(program); });
         }
     });

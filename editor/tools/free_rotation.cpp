@@ -18,8 +18,10 @@ PassGoes RotateObjectWithMouse(MousePass& pass) {
     } else if (current) {
         Object3D& mesh = MeshOf(pass.scene, *current);
         ObjectPlace place = PlaceOf(mesh);
-        place.rotation.x += static_cast<float>(input.mouseX - pass.mouse.lastMouseX) * degreesOfPixel;
-        place.rotation.y += static_cast<float>(input.mouseY - pass.mouse.lastMouseY) * degreesOfPixel;
+        place.rotation.x +=
+            static_cast<float>(input.mouseX - pass.mouse.lastMouseX) * degreesOfPixel;
+        place.rotation.y +=
+            static_cast<float>(input.mouseY - pass.mouse.lastMouseY) * degreesOfPixel;
         PutObject(mesh, place);
     }
     if (!current || input.pressed[leftButton] || input.pressed[rightButton]) {

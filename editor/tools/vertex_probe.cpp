@@ -13,7 +13,6 @@
 namespace {
 
 constexpr float pickRadiusPoints = 8, markerPoints = 24;
-constexpr int markerTexture = 1022; // a disc that fades towards its edge
 
 std::string DescribeVertex(const ObjectVertex& vertex, int number, bool hasBones) {
     std::string text = std::to_string(number) + " ";
@@ -54,7 +53,7 @@ void DrawVertexProbe(EditorProgram& program) {
         if (point.distance > 0 && distance < pickRadiusPoints * scale) {
             DrawViewIcon(
                 program.device, point,
-                {.texture = markerTexture, .side = markerPoints * scale, .isAlwaysSeen = true});
+                {.texture = discTexture, .side = markerPoints * scale, .isAlwaysSeen = true});
             ResetViewStates(program.device);
             information = DescribeVertex(mesh.vertices[i], i, skeleton != nullptr);
             return;

@@ -74,13 +74,13 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
         int command; // -1: none
     };
     PointAt(100, 100);
-    for (const Case& c : {Case{"undo", {Key::LeftCtrl, 'Z'}, CommandId::Undo},
-                          Case{"right Ctrl", {Key::RightCtrl, '3'}, CommandId::Duplicate},
-                          Case{"AltGr types", {Key::LeftCtrl, Key::RightAlt, '3'}, -1},
-                          Case{"delete", {Key::Delete}, CommandId::Delete},
-                          Case{"attributes", {Key::Space}, 40055},
-                          Case{"Space with another key", {Key::Space, 'G'}, -1},
-                          Case{"extrude needs faces", {'E'}, -1}}) {
+    for (const Case& c :
+         {Case{"undo", {Key::LeftCtrl, 'Z'}, CommandId::Undo},
+          Case{"right Ctrl", {Key::RightCtrl, '3'}, CommandId::Duplicate},
+          Case{"AltGr types", {Key::LeftCtrl, Key::RightAlt, '3'}, -1},
+          Case{"delete", {Key::Delete}, CommandId::Delete}, Case{"attributes", {Key::Space}, 40055},
+          Case{"Space with another key", {Key::Space, 'G'}, -1},
+          Case{"extrude needs faces", {'E'}, -1}}) {
         SCOPED_TRACE(c.name);
         program.postedCommands.clear();
         Type(c.keys);
