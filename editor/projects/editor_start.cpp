@@ -25,6 +25,7 @@ void EnvironmentPictureThread(EditorProgram& program) {
     RunOnInterfaceThread([&program, pictures] {
         program.environment = std::move(*pictures);
         ShowEnvironment(program.device, program.environment);
+        RequestFrame(program);
     });
 }
 
