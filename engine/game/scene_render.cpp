@@ -81,13 +81,6 @@ void DrawWithPlantsAndLamps(Session& session, SceneRecord& scene, const SceneRen
     SetRenderState(*scene.device, renderFill, fillSolid);
 }
 
-// Scripts draw in the mirror with their faces turned round.
-void RunInMirror(Session& session, RenderDevice& device, const ScriptCallback& function) {
-    SetRenderState(device, renderCull, cullFront);
-    RunCallback(session, function);
-    SetRenderState(device, renderCull, cullBack);
-}
-
 // Outside games, where no script runs until the caller shows them again.
 std::vector<ObjectRef> HideSunkenObjects(Session& session, SceneRecord& scene) {
     std::vector<ObjectRef> hidden;
@@ -118,7 +111,10 @@ void DrawReflection(Session& session, SceneRecord& scene, const SceneRender& ren
     if (scene.waterEffectLOD) {
         SetVertexBufferRedirect(device, true);
     }
-    RunInMirror(session, device, RunShare<DrawCallbacks>(session).preRenderFunction);
+    // Only the function before the scene draws with its faces turned round.
+    SetRenderState(device, renderCull, cullFront);
+    RunCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
+    SetRenderState(device, renderCull, cullBack);
     SceneFrame frame = FrameOfView(session, scene);
     frame.mirrors = frame.shadowsOn = false;
     frame.shadowSetting = 0;
@@ -132,7 +128,8 @@ void DrawReflection(Session& session, SceneRecord& scene, const SceneRender& ren
         fog.fogMode = fogKeepsDepth;
         DrawFogLayers(device, fog, HeadingAngle(scene.camera, scene.target));
     }
-    RunInMirror(session, device, RunShare<DrawCallbacks>(session).postRenderFunction);
+    SetRenderState(device, renderCull, cullBack);
+    RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
     if (scene.dayLightGlowOn) {
         DrawDayLightToScreen(scene);
     }
