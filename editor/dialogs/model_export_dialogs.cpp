@@ -40,12 +40,12 @@ std::vector<Field> OptionFields(ModelExportOptions& options) {
 }
 
 VectorView ViewOfEditor(EditorProgram& program) {
-    const SceneRecord& scene = CurrentScene(program);
+    const EditorCamera& camera = CurrentEditor(program).camera;
     const RenderDevice& device = program.device;
     return {.width = program.settings.captureWidth,
             .height = program.settings.captureHeight,
-            .eye = scene.camera,
-            .target = scene.target,
+            .eye = camera.cameraEye,
+            .target = camera.cameraTarget,
             .focalLength = 2 * device.projectionDistance / static_cast<float>(device.screenHeight),
             .cameraAnimation = CurrentSession(program).game->options.cameraAnimation};
 }
@@ -69,6 +69,7 @@ void ExportVectorFile(EditorProgram& program, ExportType type, const std::string
             const ScopedValue fixedStep(game.fixedFrameStep, frameStep);
             BeginFrame(program.device);
             isSound = RunGameFrame(session) && isSound;
+            PresentFrame(program.device);
         };
     }
     std::vector<ModelFile> files = {

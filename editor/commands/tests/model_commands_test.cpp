@@ -1,0 +1,82 @@
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/dialog_kit/file_browser.h"
+#include "editor/dialogs/model_dialogs.h"
+#include "editor/history/undo_history.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/files/model_textures.h"
+#include "engine/edit/lines/operation_lines.h"
+#include "engine/game/project_scripts.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+class ModelCommand : public CommandTest {
+protected:
+    void RunWithFile(int id, std::string_view name) {
+        RunCommand(id);
+        ASSERT_TRUE(AnswerFileQuestion({JoinPath(folder.Path(), name)}));
+        FinishCommands();
+    }
+};
+
+} // namespace
+
+TEST_F(ModelCommand, ObjectsOfAProjectAreImportedUndoneAndReplayed) {
+    const int objectCount = WorldObjectCount(Scene()) + AddedObjectCount(Scene());
+    const ImageBuffer ballPicture = PictureOfSlot(Scene().textureSlots[1]);
+    ASSERT_TRUE(SaveWholeFile(JoinPath(folder.Path(), "sample.ovq"), SavedBytes()));
+    StartEmpty();
+    const std::vector<uint8_t> empty = SavedBytes();
+
+    RunWithFile(importCommandId, "sample.ovq");
+    EXPECT_EQ(TakeMessages(), "");
+    ASSERT_EQ(WorldObjectCount(Scene()), objectCount);
+    EXPECT_EQ(Mesh(Sample::ball).status, solidStatus);
+    EXPECT_NE(Scene().worldSkeletons[Sample::figure.index], nullptr);
+    const ImageBuffer& picture = *Scene().textureSlots[Mesh(Sample::ball).faces[0].nt].picture;
+    EXPECT_EQ(picture.pixels.at(3), ballPicture.pixels.at(3));
+
+    const std::vector<uint8_t> imported = SavedBytes();
+    const OperationJournal lines = Journal();
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_TRUE(SavedBytes() == empty);
+    RunEdit(program, CommandId::TypedLineStep, [&](Edit& edit) {
+        EXPECT_THAT(RunOperationLines(edit, lines), testing::IsEmpty());
+        return Done();
+    });
+    EXPECT_TRUE(SavedBytes() == imported);
+}
+
+TEST_F(ModelCommand, ExportedModelGoesIntoABank) {
+    MakeCurrent(Scene(), Sample::block);
+    RunWithFile(57008, "block");
+    RunWithFile(40174, "block.stl");
+    const ObjectBanks& banks = *CurrentSession(program).workbench->banks;
+    EXPECT_EQ(banks.bankChoice, 2);
+    EXPECT_EQ(banks.bankObjects[2]->vertices.size(), Mesh(Sample::block).faces.size() * 3);
+    EXPECT_THAT(UndoStepIds(program), testing::IsEmpty());
+}
+
+TEST_F(ModelCommand, CompletedNamesAreAskedAbout) {
+    const std::string path = JoinPath(folder.Path(), "level.v2.obj");
+    ASSERT_TRUE(SaveTextFile(path, "mine"));
+    RunWithFile(524, "level.v2");
+    EXPECT_EQ(LeaveDialogs(LeaveBy::Forget), "");
+    FinishCommands();
+    EXPECT_EQ(ReadTextFile(path), "mine");
+}
+
+TEST_F(ModelCommand, VectorFilesPlayTheGameAndLeaveTheScene) {
+    RunWithFile(508, "still");
+    Scene().scripts[0] =
+        "void OPEN() {}\nvoid LOOP() { setAddedXYZ(0, 9, 9, 9); }\nvoid CLOSE() {}\n";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
+    const std::vector<uint8_t> before = SavedBytes();
+    RunWithFile(510, "played");
+    EXPECT_EQ(TakeMessages(), "");
+    EXPECT_TRUE(FileExists(JoinPath(folder.Path(), "still.tri")));
+    EXPECT_TRUE(FileExists(JoinPath(folder.Path(), "played.swf")));
+    EXPECT_FALSE(CurrentSession(program).game->gameRunActive);
+    EXPECT_TRUE(SavedBytes() == before);
+}
