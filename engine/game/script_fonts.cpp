@@ -6,6 +6,7 @@
 #include "engine/render/program_fonts.h"
 #include "engine/render/render_device.h"
 #include "engine/session/game_host.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -65,6 +66,19 @@ void SetScriptFontAlpha(Session& session, float alpha) {
     ScriptFonts& fonts = RunShare<ScriptFonts>(session);
     BitmapFont* chosen = ChosenFont(fonts);
     (chosen != nullptr ? chosen->alpha : fonts.defaultFontAlpha) = alpha;
+}
+
+std::string FontText(std::string_view text) {
+    constexpr char32_t lastOfLatin1 = 255;
+    if (!IsUtf8(text)) {
+        return std::string(text);
+    }
+    std::string bytes;
+    while (!text.empty()) {
+        const char32_t character = TakeUtf8(text);
+        bytes += character <= lastOfLatin1 ? static_cast<char>(character) : '?';
+    }
+    return bytes;
 }
 
 void DrawScriptText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,

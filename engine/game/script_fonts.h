@@ -4,6 +4,7 @@
 
 #include <array>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "engine/math/vectors.h"
@@ -30,6 +31,9 @@ void FreeScriptFont(Session& session, int font);
 
 const BitmapFont& CurrentScriptFont(Session& session);
 void SetScriptFontAlpha(Session& session, float alpha);
+
+// Fonts have the characters of Latin-1, and a script's file may be UTF-8.
+std::string FontText(std::string_view text);
 
 enum class TextAnchor { Left, Middle };
 

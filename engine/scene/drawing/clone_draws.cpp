@@ -301,11 +301,13 @@ bool DrawSkinnedClone(ScenePass& pass, SceneRecord& scene, const Clone& clone, i
 }
 
 bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons& skeletons) {
-    const int object = RunCloneScript(pass, scene, index);
+    int object = RunCloneScript(pass, scene, index);
     const bool isFirstPass =
         pass.purpose == DrawPurpose::Everything || pass.purpose == DrawPurpose::Ambient;
     if (object >= 0 && isFirstPass && scene.clones[index].shader == polledScriptShader) {
+        scene.currentCloneObject = object;
         RunHook(pass, scene, scene.clones[index].shaderFunction);
+        object = scene.currentCloneObject; // it may have chosen another one
     }
     if (object < 0 || index >= static_cast<int>(scene.clones.size())) {
         return false;

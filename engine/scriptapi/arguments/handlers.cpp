@@ -3,6 +3,7 @@
 #include <cassert>
 
 #include "engine/script/gate.h"
+#include "engine/scriptapi/arguments/overbounds.h"
 #include "engine/session/game_host.h"
 
 void BindHandlers(Session& session, std::span<const ScriptHandler> handlers, Gate gate) {
@@ -25,8 +26,7 @@ bool CheckIndex(const ScriptCall& call, int argument, int64_t count) {
     if (index >= 0 && index < count) {
         return true;
     }
-    call.Fail("Overbounds (" + call.function.name + " in " + call.Caller().name + ") " +
-              std::to_string(index) + " of [0.." + std::to_string(count) + "]");
+    FailOverbounds(call, index, count);
     return false;
 }
 

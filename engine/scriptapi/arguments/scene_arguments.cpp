@@ -1,5 +1,6 @@
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
+#include "engine/scriptapi/arguments/bone_arguments.h"
 #include "engine/mesh/object_swap.h"
 
 namespace {
@@ -119,7 +120,7 @@ Clone* CloneAt(const ScriptCall& call, int argument) {
 }
 
 Skeleton* FindSkeleton(const ScriptCall& call, int argument) {
-    return OrFail(call, SkeletonAt(call, argument), "Error not a bones tree.");
+    return OrFail(call, SkeletonAt(call, argument), notABonesTree);
 }
 
 Skeleton* SkeletonAt(const ScriptCall& call, int argument) {

@@ -4,26 +4,10 @@
 #include "engine/image/png.h"
 #include "engine/image/truetype.h"
 #include "engine/scriptapi/arguments/script_paths.h"
-#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/fonts/installed_fonts.h"
 
 namespace {
-
-// Fonts have the characters of Latin-1, and a script's file may be UTF-8.
-std::string FontText(const ScriptCall& call, int argument) {
-    constexpr char32_t lastOfLatin1 = 255;
-    std::string_view text = call.Text(argument);
-    if (!IsUtf8(text)) {
-        return std::string(text);
-    }
-    std::string bytes;
-    while (!text.empty()) {
-        const char32_t character = TakeUtf8(text);
-        bytes += character <= lastOfLatin1 ? static_cast<char>(character) : '?';
-    }
-    return bytes;
-}
 
 BitmapFont* FontAt(const ScriptCall& call, int argument) {
     return ElementAt(call, argument, RunShare<ScriptFonts>(call).scriptFonts);
@@ -83,7 +67,7 @@ int32_t CreateFromPicture(ScriptCall& call) {
     if (!bytes) {
         return -1;
     }
-    const std::string characters = FontText(call, 2);
+    const std::string characters = FontText(call.Text(2));
     ImageBuffer picture;
     if (characters.empty() || !LoadPngFileBytes(*bytes, picture) ||
         !BuildScriptFont(*call.session, call.Int(0), picture, characters)) {
@@ -119,13 +103,13 @@ float GetHeight(ScriptCall& call) {
 }
 
 float GetWidth(ScriptCall& call) {
-    return MeasureFontTextScaled(CurrentScriptFont(*call.session), FontText(call, 0),
+    return MeasureFontTextScaled(CurrentScriptFont(*call.session), FontText(call.Text(0)),
                                  call.Float(1));
 }
 
 template <TextAnchor anchor>
 int32_t DrawText(ScriptCall& call) {
-    DrawScriptText(*call.session, {call.Float(0), call.Float(1)}, anchor, FontText(call, 2),
+    DrawScriptText(*call.session, {call.Float(0), call.Float(1)}, anchor, FontText(call.Text(2)),
                    call.Float(3), VectorFrom(call, 4));
     return 0;
 }

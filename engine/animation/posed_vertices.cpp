@@ -1,0 +1,67 @@
+#include "engine/animation/posed_vertices.h"
+
+#include <algorithm>
+
+namespace {
+
+Vec3 Turned(const Vec3& direction, const Mat4& matrix) {
+    Mat4 turn;
+    return Transformed(direction, Mat4RotationPart(matrix, turn));
+}
+
+// Calls take(vertex, blended) for each vertex.
+template <typename Take>
+void BlendKeys(Object3D& object, int key1, int key2, float t, Take take) {
+    const std::vector<KeyVertex>&a = object.keys[key1].vertices, &b = object.keys[key2].vertices;
+    const size_t count = std::min({object.vertices.size(), a.size(), b.size()});
+    for (size_t i = 0; i < count; i++) {
+        take(object.vertices[i], KeyVertex{a[i].position + (b[i].position - a[i].position) * t,
+                                           a[i].normal + (b[i].normal - a[i].normal) * t});
+    }
+}
+
+} // namespace
+
+Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex) {
+    const std::vector<Mat4>& matrices = skeleton.boneMatrices;
+    return matrices.empty() ? Mat4()
+                            : matrices[vertex.bones[0] < matrices.size() ? vertex.bones[0] : 0];
+}
+
+void CalculateSkinnedVertices(Object3D& object, const Skeleton& skeleton, const Mat4& placement) {
+    for (ObjectVertex& vertex : object.vertices) {
+        const Mat4 bone = FirstBoneMatrix(skeleton, vertex);
+        vertex.calcPosition = Transformed(Transformed(Position(vertex), bone), placement);
+        vertex.calcNormal = Turned(Turned(vertex.normal, bone), placement);
+    }
+    object.rayCache = nullptr;
+}
+
+void CalculateMorphedVertices(Object3D& object, int key1, int key2, float t,
+                              const Mat4& placement) {
+    BlendKeys(object, key1, key2, t, [&](ObjectVertex& vertex, const KeyVertex& blended) {
+        vertex.calcPosition = Transformed(blended.position, placement);
+        vertex.calcNormal = Turned(blended.normal, placement);
+    });
+    object.rayCache = nullptr;
+}
+
+void MorphVertexPositions(Object3D& object, int key1, int key2, float t) {
+    BlendKeys(object, key1, key2, t, [](ObjectVertex& vertex, const KeyVertex& blended) {
+        SetPosition(vertex, blended.position);
+    });
+    object.changed = true;
+}
+
+void MorphShadedVertices(Object3D& object, int key1, int key2, float t, float brightest) {
+    constexpr Vec3 towardsLight = {1, 0.3f, 0.5f};
+    constexpr float darkest = 0.3f;
+    BlendKeys(object, key1, key2, t, [&](ObjectVertex& vertex, const KeyVertex& blended) {
+        SetPosition(vertex, blended.position);
+        vertex.normal = blended.normal;
+        Vec3Normalize(vertex.normal);
+        const float shade = std::clamp(Vec3Dot(vertex.calcNormal, towardsLight), darkest, brightest);
+        vertex.weights = {shade, shade, shade, 1};
+    });
+    object.changed = true;
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+// Vertices that the processor puts into a pose: by bones, or between two vertex keys.
+
+#include "engine/animation/skeleton.h"
+#include "engine/mesh/object3d.h"
+
+// Of the vertex's first bone, as last computed. A bone that the skeleton lacks counts as bone 0.
+Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex);
+
+// These two write the calculated positions and normals. Each vertex follows its first bone alone.
+void CalculateSkinnedVertices(Object3D& object, const Skeleton& skeleton, const Mat4& placement);
+// The object has both keys. The normals keep the length that blending gives them.
+void CalculateMorphedVertices(Object3D& object, int key1, int key2, float t, const Mat4& placement);
+
+// These two overwrite the stored vertices. The object has both keys.
+void MorphVertexPositions(Object3D& object, int key1, int key2, float t);
+// Also the normals. The colours become a grey, up to `brightest`, by the calculated normals.
+void MorphShadedVertices(Object3D& object, int key1, int key2, float t, float brightest);
