@@ -37,6 +37,7 @@
 #include "engine/game/scene_services.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/texture_details.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -98,6 +99,8 @@ void Advance(EditorProgram& program) {
         KeepObjectCurrent(program);
         ApplyMapKeyTool(program);
         SyncSceneObjectsAfterEdit(program);
+        SceneRecord& scene = CurrentScene(program);
+        RefreshTextureDetails(scene, SceneRunShare<DetailedObjects>(scene));
     }
     UpdateFrameCamera(program);
 }

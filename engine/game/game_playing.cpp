@@ -11,6 +11,7 @@
 #include "engine/game/scene_render.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/morphs.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_buffers.h"
@@ -184,12 +185,8 @@ bool StepEditorAnimation(Session& session) {
                            game.options.singlePlay)) {
         return true;
     }
-    for (const AddedMorph& morph : animated.morphs) {
-        AddedObjectState& state = scene.addedStates[morph.object];
-        state.morphKey1 = morph.key1;
-        state.morphKey2 = morph.key2;
-        state.morphBlend = morph.t;
-    }
+    ForgetSetMorphs(scene);
+    ShowAnimatedMorphs(scene, animated.morphs);
     const bool movesCamera = animated.cameraAnimationOption && !animated.animationDisabled &&
                              HasKeys(scene.keyframeTrack);
     RunShare<CameraRules>(session).animated =

@@ -179,9 +179,7 @@ int32_t InterpolateObject(ScriptCall& call) {
     animated.globalAnimationRotation = RunShare<AnimationOffsets>(call).globalAnimationRotation;
     (added ? InterpolateAddedObjectKeys : InterpolateWorldObjectKeys)(
         animated, scene.keyframeTrack, call.Int(0), call.Int(1), call.Int(2), call.Float(3));
-    for (const AddedMorph& morph : animated.morphs) {
-        ShowAddedMorph(scene, morph);
-    }
+    ShowAnimatedMorphs(scene, animated.morphs);
     return 0;
 }
 

@@ -1,0 +1,54 @@
+#include "engine/scene/morphs.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "engine/animation/posed_vertices.h"
+
+namespace {
+
+// A run share of each scene.
+struct MorphsSetThisFrame {
+    std::unordered_set<ObjectId> objects;
+};
+
+} // namespace
+
+void ShowAddedMorph(SceneRecord& scene, const AddedMorph& morph) {
+    constexpr float brightest = 0.8f;
+    if (!IsAddedObject(scene, morph.object)) {
+        return;
+    }
+    const int source = SourceOfInstance(scene, morph.object);
+    Object3D& mesh = MeshOf(scene, {true, source >= 0 ? source : morph.object});
+    if (KeyCount(mesh) == 0) {
+        return;
+    }
+    AddedObjectState& state = scene.addedStates[morph.object];
+    state.morphKey1 = std::clamp(morph.key1, 0, KeyCount(mesh) - 1);
+    state.morphKey2 = std::clamp(morph.key2, 0, KeyCount(mesh) - 1);
+    state.morphBlend = morph.t;
+    if (!scene.superRender && source < 0) {
+        MorphShadedVertices(mesh, state.morphKey1, state.morphKey2, morph.t, brightest);
+    }
+}
+
+void SetAddedMorph(SceneRecord& scene, int object, int key1, int key2, float t) {
+    if (IsAddedObject(scene, object)) {
+        scene.runShares.Get<MorphsSetThisFrame>().objects.insert(scene.addedStates[object].id);
+        ShowAddedMorph(scene, {object, key1, key2, t});
+    }
+}
+
+void ShowAnimatedMorphs(SceneRecord& scene, std::span<const AddedMorph> morphs) {
+    const std::unordered_set<ObjectId>& chosen = scene.runShares.Get<MorphsSetThisFrame>().objects;
+    for (const AddedMorph& morph : morphs) {
+        if (!chosen.contains(scene.addedStates[morph.object].id)) {
+            SetAddedMorph(scene, morph.object, morph.key1, morph.key2, morph.t);
+        }
+    }
+}
+
+void ForgetSetMorphs(SceneRecord& scene) {
+    scene.runShares.Get<MorphsSetThisFrame>().objects.clear();
+}

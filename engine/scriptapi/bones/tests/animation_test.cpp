@@ -1,0 +1,92 @@
+// What needs keys that the scene of the test scripts doesn't have.
+
+#include "engine/animation/keyframe_track.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+// Keys 0 to 10, in which added object 1 goes along x from 0 to 10.
+void GiveAnimation(SceneRecord& scene) {
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 10));
+    for (float x = 0; AddedObjectKey & key : scene.keyframeTrack.addedObjects[1].keys) {
+        key.position.x = x++;
+    }
+}
+
+// Key n has all vertices of added object 0 at (n, 0, 0).
+void GiveVertexKeys(SceneRecord& scene) {
+    Object3D& box = *scene.addedObjects[0];
+    for (const float x : {0.0f, 1.0f, 2.0f}) {
+        box.keys.push_back({"", std::vector<KeyVertex>(box.vertices.size(), {{x, 0, 0}, {1, 0, 0}})});
+    }
+}
+
+TEST(KeyframeFunctions, InterpolateUntilAWrittenKeyHolds) {
+    TestGame game;
+    GiveAnimation(game.scene);
+    EXPECT_THAT(game.Run(R"(
+        vector v;
+        globalAnimationCoo(0, 2, 0);
+        interpolationAnimWorldObjectAdded(1, 3, 4, 0.5); getPositionAnimAdded(1, v); LOGall(v);
+        setAnimPositionsAdded(3, 1, 7, 0, 0);
+        interpolationAnimWorldObjectAdded(1, 3, 4, 0.5); getPositionAnimAdded(1, v); LOGall(v);
+        positionAnimWorldObjectAdded(1, 4, v); LOGall(v, getAnimNb());
+        LOGerror(getAnimCamera(11, v));)"),
+                ElementsAre("3.5 2 0", "7 2 0", "4 0 0 10",
+                            "-1: Overbounds (getAnimCamera in OPEN) 11 of [0..11]"));
+    game.Stop();
+    EXPECT_EQ(game.scene.keyframeTrack.addedObjects[1].keys[3].position.x, 3);
+    EXPECT_EQ(StaticKeyFlag(game.scene.keyframeTrack, 3), 0);
+}
+
+TEST(TextSlotFunctions, SequencesFollowTheWrappedClock) {
+    TestGame game;
+    GiveAnimation(game.scene);
+    GiveVertexKeys(game.scene);
+    EXPECT_THAT(game.Run(R"(
+        vector v;
+        v.z = 40; setEulersKeyBonesTree(1, 2, 1, v);
+        setDT(23);
+        resetBonesAnim(0, "FIG", 1); setBonesAnim(0, 0, 10, 0, 5, 0); playAnim(0, 1);
+        getWorldBonesEulers(1, 1, v); LOGall(v);
+        resetMorphAnim(1, "X0", 1); setMorphAnim(1, 0, 10, 0, 5, 0); playAnim(1, 1);
+        LOGf(getObjectWAddnX(0, 0));)"),
+                ElementsAre("0 0 20", "1.5"));
+}
+
+TEST(TextSlotFunctions, TextIsDrawnWhereItsMoveHasIt) {
+    TestGame game({.picture = true, .fonts = true, .width = 256, .height = 128});
+    GiveAnimation(game.scene);
+    game.Run(R"(
+        setColor(0, 1, 0); addText(0, "H"); setTextOffPos(0, -0.5, -1);
+        setTextAnim(0, -100, -101, 0, -1, 1, -1);
+        setDT(5); playAnim(0, 1);)");
+    int sum = 0, count = 0;
+    for (int x = 0; x < 256; x += 2) {
+        for (const int y : {20, 35}) {
+            const std::array<int, 4> pixel = game.PixelAt(x, y);
+            if (pixel[1] > 200 && pixel[0] < 50) {
+                sum += x;
+                count++;
+            }
+        }
+    }
+    ASSERT_GT(count, 0);
+    EXPECT_NEAR(sum / count, 192, 8);
+}
+
+TEST(MorphFunctions, CalculateVerticesWithoutMovingThem) {
+    TestGame game;
+    GiveVertexKeys(game.scene);
+    EXPECT_THAT(game.Run(R"(
+        vector p; vector r; vector v;
+        p.y = 3; r.z = 90;
+        addedCalculateTreeMorphMatrix(0, p, r, 1, 2, 0.5); getAddedVertexCalc(0, 0, v); LOGall(v);
+        LOGf(getObjectWAddnX(0, 0) * getObjectWAddnX(0, 0));
+        setAddedMorph(0, -1, 9, 0.375); LOGf(getObjectWAddnX(0, 0));)"),
+                ElementsAre("0 1.5 0", "0.25", "0.75"));
+}
+
+} // namespace
