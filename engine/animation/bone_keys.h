@@ -1,7 +1,7 @@
 #pragma once
 
-// Edits of one stored pose, or of a run of them, in all bones of a skeleton. The current pose stays.
-// With a key that doesn't exist nothing happens.
+// Edits of one stored pose, or of a run of them, in all bones of a skeleton. The current pose
+// stays. With a key that doesn't exist nothing happens.
 
 #include "engine/animation/skeleton.h"
 

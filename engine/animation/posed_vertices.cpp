@@ -60,7 +60,8 @@ void MorphShadedVertices(Object3D& object, int key1, int key2, float t, float br
         SetPosition(vertex, blended.position);
         vertex.normal = blended.normal;
         Vec3Normalize(vertex.normal);
-        const float shade = std::clamp(Vec3Dot(vertex.calcNormal, towardsLight), darkest, brightest);
+        const float shade =
+            std::clamp(Vec3Dot(vertex.calcNormal, towardsLight), darkest, brightest);
         vertex.weights = {shade, shade, shade, 1};
     });
     object.changed = true;

@@ -1,7 +1,7 @@
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
-#include "engine/scriptapi/arguments/bone_arguments.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scriptapi/arguments/bone_arguments.h"
 
 namespace {
 

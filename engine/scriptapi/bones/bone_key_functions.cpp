@@ -65,16 +65,17 @@ int CopyKeys(const ScriptCall& call, Skeleton& tree) {
 template <Gait gait>
 int MakeGait(const ScriptCall& call, Skeleton& tree) {
     constexpr int fewestPoses = 2;
-    const GaitResult result = GenerateGaitPoses(tree, {.gait = gait,
-                                                       .firstKey = call.Int(1),
-                                                       .poseCount = std::max(call.Int(6), fewestPoses),
-                                                       .stepLength = call.Float(7),
-                                                       .pelvisRoll = call.Float(8),
-                                                       .legGap = call.Float(9),
-                                                       .elbowL = call.Int(2),
-                                                       .elbowR = call.Int(3),
-                                                       .kneeL = call.Int(4),
-                                                       .kneeR = call.Int(5)});
+    const GaitResult result =
+        GenerateGaitPoses(tree, {.gait = gait,
+                                 .firstKey = call.Int(1),
+                                 .poseCount = std::max(call.Int(6), fewestPoses),
+                                 .stepLength = call.Float(7),
+                                 .pelvisRoll = call.Float(8),
+                                 .legGap = call.Float(9),
+                                 .elbowL = call.Int(2),
+                                 .elbowR = call.Int(3),
+                                 .kneeL = call.Int(4),
+                                 .kneeR = call.Int(5)});
     return result == GaitResult::KeysBeyondEnd ? call.Fail(parametersInvalid) : 0;
 }
 

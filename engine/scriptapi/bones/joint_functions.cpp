@@ -1,5 +1,5 @@
-// Where the joints and vertices of a posed figure are, of world objects and of clones. The functions
-// differ in the pose that they take, the space of their answer, and what they tell.
+// Where the joints and vertices of a posed figure are, of world objects and of clones. The
+// functions differ in the pose that they take, the space of their answer, and what they tell.
 
 #include "engine/animation/inverse_kinematics.h"
 #include "engine/animation/posed_vertices.h"

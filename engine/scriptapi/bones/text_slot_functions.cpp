@@ -122,9 +122,8 @@ void AppendToSequence(const ScriptCall& call, ScreenTextSlot& slot) {
         return;
     }
     slot.kind = kind;
-    slot.sequence[slot.sequenceLength++] = {call.Int(1), call.Int(2),
-                                            static_cast<float>(call.Int(3)),
-                                            static_cast<float>(call.Int(4))};
+    slot.sequence[slot.sequenceLength++] = {
+        call.Int(1), call.Int(2), static_cast<float>(call.Int(3)), static_cast<float>(call.Int(4))};
 }
 
 // ---- Playing
@@ -174,7 +173,8 @@ void PlaySequence(const ScriptCall& call, const ScreenTextSlot& slot) {
     } else if (IsAddedObject(scene, object)) {
         Object3D& mesh = MeshOf(scene, {true, object});
         if (const int last = KeyCount(mesh) - 1; last >= 0) {
-            MorphVertexPositions(mesh, std::clamp(key, 0, last), std::clamp(key + 1, 0, last), share);
+            MorphVertexPositions(mesh, std::clamp(key, 0, last), std::clamp(key + 1, 0, last),
+                                 share);
         }
         ShowAddedMorph(scene, {object, key, key + 1, share});
     }

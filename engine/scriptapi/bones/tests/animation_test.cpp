@@ -19,7 +19,8 @@ void GiveAnimation(SceneRecord& scene) {
 void GiveVertexKeys(SceneRecord& scene) {
     Object3D& box = *scene.addedObjects[0];
     for (const float x : {0.0f, 1.0f, 2.0f}) {
-        box.keys.push_back({"", std::vector<KeyVertex>(box.vertices.size(), {{x, 0, 0}, {1, 0, 0}})});
+        box.keys.push_back(
+            {"", std::vector<KeyVertex>(box.vertices.size(), {{x, 0, 0}, {1, 0, 0}})});
     }
 }
 
