@@ -105,7 +105,7 @@ void AddPole(SceneRecord& scene) {
 
 void AddLamp(SceneRecord& scene) {
     scene.lights[0].fixed = {.position = {2, -5.5f, 4},
-                             .color = {0.5f, 0.47f, 0.41f},
+                             .color = {0.27f, 0.25f, 0.22f},
                              .attenuation = 0.05f,
                              .range = 40,
                              .active = true};
@@ -119,6 +119,7 @@ Project MakeSampleProject(std::string script) {
     SceneRecord& scene = *project.scene;
     scene.description = "A carousel. Play Animation sets it going.";
     scene.scripts[0] = std::move(script);
+    scene.superRender = true; // so its light is baked when it is opened
     AddPictures(scene);
     AddRoom(scene);
     for (int i = 0; i < thingCount; i++) {
@@ -126,7 +127,7 @@ Project MakeSampleProject(std::string script) {
     }
     AddPole(scene);
     AddLamp(scene);
-    scene.ambient = scene.ambient2 = {0.35f, 0.35f, 0.38f, 1};
+    scene.ambient = scene.ambient2 = {0.22f, 0.22f, 0.25f, 1};
     scene.selectedObjectIndex = {0, -1};
     scene.orbitAngles = {512, -280, 11.5f};
     return project;
