@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scriptapi/arguments/bone_arguments.h"
 
 // What a function answers for a world object without bones.
@@ -40,6 +41,12 @@ inline void PoseByTwoPairs(const ScriptCall& call, Skeleton& tree, int first) {
     InterpolateBonesTwoKeys(tree, call.Int(first), call.Int(first + 1), call.Float(first + 2),
                             call.Int(first + 3), call.Int(first + 4), call.Float(first + 5),
                             call.Float(first + 6));
+}
+
+// Only the draws of baked scenes keep the matrices of their objects.
+inline Mat4 DrawnMatrix(const ScriptCall& call, const Object3D& object) {
+    return CurrentScene(call).superRender || object.placedByMatrix ? object.placementMatrix
+                                                                   : ObjectPlacement(object);
 }
 
 inline Vec3 EulersOfMatrix(const Mat4& matrix) {

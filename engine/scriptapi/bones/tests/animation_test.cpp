@@ -1,6 +1,10 @@
-// What needs keys that the scene of the test scripts doesn't have.
+// What needs keys or effects that the scene of the test scripts doesn't have.
 
 #include "engine/animation/keyframe_track.h"
+#include "engine/game/draw_sequence.h"
+#include "engine/game/run_shares.h"
+#include "engine/render/effect_object.h"
+#include "engine/render/effect_sources.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 namespace {
@@ -88,6 +92,36 @@ TEST(MorphFunctions, CalculateVerticesWithoutMovingThem) {
         LOGf(getObjectWAddnX(0, 0) * getObjectWAddnX(0, 0));
         setAddedMorph(0, -1, 9, 0.375); LOGf(getObjectWAddnX(0, 0));)"),
                 ElementsAre("0 1.5 0", "0.25", "0.75"));
+}
+
+// Every way to pose must put the figure into the world once, and bone 1 has a translation too.
+TEST(DrawTreeFunctions, PaletteHoldsTheBonesInTheWorld) {
+    for (const std::string pose : {"drawTreeSetTranslate(1, v);", "drawTreeOwnerMatrix(\"Keep\");",
+                                   "setWOTreeStoreKey(1, 3); drawTreeInterpolateKeys(3, 3, 0);"}) {
+        SCOPED_TRACE(pose);
+        TestGame game;
+        game.Compile(
+            "vector v; void Keep(int depth, int bone, matrix m) {} "
+            "void OPEN() { v.x = 100; setWorldBonesTranslate(1, 1, v); drawTreeSetWO(1); } "
+            "void LOOP() { " +
+            pose + " }");
+        game.Start();
+        const auto effect = std::make_shared<VertexBuffer>();
+        VertexBufferSetDevice(*effect, game.device);
+        ASSERT_FALSE(
+            SetEffectSource(*effect,
+                            "[VERTEXFORMAT] XYZ [DEFINES] MATRIX PALETTE[2]; [TECHNIQUE] A "
+                            "[PASS0] [POSITION] oPos = iPos *4 PALETTE[1]; "
+                            "[SHADER] Out = vec4(1,0,0,1); [END]",
+                            0));
+        game.scene.scriptShaders[5].buffer = effect;
+        DrawSequence& draw = RunShare<DrawSequence>(game.session);
+        draw.drawShaderSlot = 5;
+        Mat4Translate(draw.drawMatrix, 7, 0, 0);
+        game.Frames();
+        EXPECT_THAT(game.logged, ElementsAre());
+        EXPECT_THAT(effect->effect->vertex.constants, testing::IsSupersetOf({7.0f, 107.0f}));
+    }
 }
 
 } // namespace
