@@ -141,7 +141,9 @@ void WaitForDeferredTextures(SceneRecord& scene) {
     }
 }
 
-void PrepareObjects(SceneRecord& scene) {
+} // namespace
+
+void PrepareObjectsForRun(SceneRecord& scene) {
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     scene.keyframeTrack.currentKey = scene.keyframeTrack.loopCount = 0;
     for (const auto& skeleton : scene.worldSkeletons) {
@@ -164,8 +166,6 @@ void PrepareObjects(SceneRecord& scene) {
     RebuildObjectBuffersAll(scene);
 }
 
-} // namespace
-
 void PrepareSceneForGame(Session& session) {
     SceneRecord& scene = *session.scenes->mainScene;
     WaitForDeferredTextures(scene);
@@ -176,7 +176,7 @@ void PrepareSceneForGame(Session& session) {
     ResetObjectSwapCounter();
     SetStartSettings(scene, *session.drawing);
     ResetShading(scene);
-    PrepareObjects(scene);
+    PrepareObjectsForRun(scene);
 }
 
 void RestoreAfterGameRun(Session& session, bool restoreObjects) {

@@ -14,6 +14,9 @@ struct Session;
 // Keeps how the main scene is, and gives it the settings that every game starts with.
 void PrepareSceneForGame(Session& session);
 
+// Part of it: notes where the objects start, reads their tags and hides the markers.
+void PrepareObjectsForRun(SceneRecord& scene);
+
 // Without `restoreObjects` they stay where the game left them.
 void RestoreAfterGameRun(Session& session, bool restoreObjects);
 

@@ -173,27 +173,6 @@ void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*
     }
 }
 
-// True: a single play is over.
-bool StepEditorAnimation(Session& session) {
-    GameRun& game = *session.game;
-    SceneRecord& scene = *session.scenes->mainScene;
-    AnimatedScene animated = AnimatedSceneOf(scene);
-    animated.cameraAnimationOption = game.options.cameraAnimation;
-    animated.animationDisabled = SceneRunShare<AnimationSwitch>(scene).keyframeAnimationOff;
-    animated.gameRunActive = true;
-    if (PlayAnimationFrame(scene.keyframeTrack, animated, game.frameDT, game.frameStepFactor,
-                           game.options.singlePlay)) {
-        return true;
-    }
-    ForgetSetMorphs(scene);
-    ShowAnimatedMorphs(scene, animated.morphs);
-    const bool movesCamera = animated.cameraAnimationOption && !animated.animationDisabled &&
-                             HasKeys(scene.keyframeTrack);
-    RunShare<CameraRules>(session).animated =
-        movesCamera ? std::optional(animated.camera) : std::nullopt;
-    return false;
-}
-
 } // namespace
 
 void InitGameSession(Session& session, GameHost& host) {
@@ -241,7 +220,7 @@ bool RunGameFrame(Session& session) {
         return true;
     }
     AdvanceFrameTimer(session);
-    if (std::exchange(game.runStopRequest, goOn) == stopGame || StepEditorAnimation(session)) {
+    if (std::exchange(game.runStopRequest, goOn) == stopGame || StepSceneAnimation(session, *session.scenes->mainScene)) {
         return StopGameRun(session);
     }
     RunGameHooks(session, GameMoment::BeforeLoop);
@@ -330,6 +309,27 @@ void EndScriptRun(Session& session) {
     session.game->runStopRequest = goOn;
     session.game->scriptFramePresented = false;
     session.host->showPointer(true);
+}
+
+bool StepSceneAnimation(Session& session, SceneRecord& scene) {
+    GameRun& game = *session.game;
+    AnimatedScene animated = AnimatedSceneOf(scene);
+    animated.cameraAnimationOption = game.options.cameraAnimation;
+    animated.animationDisabled = SceneRunShare<AnimationSwitch>(scene).keyframeAnimationOff;
+    animated.gameRunActive = true;
+    if (PlayAnimationFrame(scene.keyframeTrack, animated, game.frameDT, game.frameStepFactor,
+                           game.options.singlePlay)) {
+        return true;
+    }
+    ForgetSetMorphs(scene);
+    ShowAnimatedMorphs(scene, animated.morphs);
+    const bool movesCamera = animated.cameraAnimationOption && !animated.animationDisabled &&
+                             HasKeys(scene.keyframeTrack);
+    if (movesCamera || &scene == session.scenes->mainScene.get()) {
+    RunShare<CameraRules>(session).animated =
+        movesCamera ? std::optional(animated.camera) : std::nullopt;
+    }
+    return false;
 }
 
 float ElapsedMilliseconds(Session& session) {

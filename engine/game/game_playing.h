@@ -50,6 +50,9 @@ struct AnimationSwitch {
     bool keyframeAnimationOff = false; // its clock goes on, but moves nothing
 };
 
+// Moves its keyframe animation on by a frame. True: a single play is over.
+bool StepSceneAnimation(Session& session, SceneRecord& scene);
+
 // Since the last call, or since the game started.
 float ElapsedMilliseconds(Session& session);
 

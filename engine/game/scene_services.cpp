@@ -2,6 +2,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
@@ -106,13 +107,7 @@ void UpdateWorldSkeletonMatrices(SceneRecord& scene) {
 }
 
 std::shared_ptr<SceneRecord> KeepCurrentScene(Session& session) {
-    SceneRecord* current = session.scenes->currentScene;
-    for (const auto& secondary : session.scenes->secondaryScenes) {
-        if (secondary != nullptr && secondary->scene.get() == current) {
-            return secondary->scene;
-        }
-    }
-    return {std::shared_ptr<SceneRecord>(), current}; // it lasts as long as the session
+    return KeepScene(session, session.scenes->currentScene);
 }
 
 std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text) {

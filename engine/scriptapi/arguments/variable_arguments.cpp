@@ -81,16 +81,32 @@ const ScriptFunction* PointedFunction(const ScriptCall& call, int argument) {
                : nullptr;
 }
 
-int32_t RunWithArguments(const ScriptCall& call, const ScriptFunction& function, int first) {
+namespace {
+
+// No value: a structure is missing, which was reported.
+std::optional<std::vector<ScriptArgument>> ArgumentsFor(const ScriptCall& call, const ScriptFunction& function, int first) {
     std::vector<ScriptArgument> arguments;
     for (int i = first; i < call.count; i++) {
         const auto parameter = static_cast<size_t>(i - first);
         if (parameter < function.parameters.size() &&
             function.parameters[parameter].kind == ScriptKind::Structure &&
             call.Floats(i).empty()) {
-            return call.Fail(parametersInvalid);
+            call.Fail(parametersInvalid);
+return std::nullopt;
         }
         arguments.emplace_back(call, i);
     }
-    return RunScriptFunction(call.context, function, arguments);
+    return arguments;
+}
+
+} // namespace
+
+int32_t RunWithArguments(const ScriptCall& call, const ScriptFunction& function, int first) {
+    const auto arguments = ArgumentsFor(call, function, first);
+    return arguments ? RunScriptFunction(call.context, function, *arguments) : -1;
+}
+
+float RunWithArgumentsFloat(const ScriptCall& call, const ScriptFunction& function, int first) {
+    const auto arguments = ArgumentsFor(call, function, first);
+    return arguments ? RunScriptFunctionFloat(call.context, function, *arguments) : -1;
 }

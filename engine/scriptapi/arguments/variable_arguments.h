@@ -47,3 +47,4 @@ void RegisterFunction(const ScriptCall& call, int argument, Registered& register
 // Runs the function with the arguments of this call from `first` on, for handlers declared with
 // "...".
 int32_t RunWithArguments(const ScriptCall& call, const ScriptFunction& function, int first);
+float RunWithArgumentsFloat(const ScriptCall& call, const ScriptFunction& function, int first);

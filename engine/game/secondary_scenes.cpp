@@ -1,0 +1,272 @@
+#include "engine/game/secondary_scenes.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/script_callbacks.h"
+#include "engine/game/shared_objects.h"
+#include "engine/session/game_host.h"
+
+namespace {
+
+// A run share.
+struct RetiredScenes {
+    std::vector<std::shared_ptr<ScriptProgram>> programs;
+    std::vector<std::shared_ptr<SceneRecord>> scenes;
+};
+
+std::unique_ptr<SecondaryScene>& SlotOf(Scenes& scenes, int slot) {
+    if (slot >= std::ssize(scenes.secondaryScenes)) {
+        scenes.secondaryScenes.resize(slot + 1);
+    }
+    return scenes.secondaryScenes[slot];
+}
+
+// A module has taken the first free slot, of which its script knows nothing.
+void MoveModuleAside(Scenes& scenes) {
+    SecondaryScene& module = *scenes.currentModuleScene;
+    for (int slot = maximumSecondaryScenes - 1; slot >= 0; slot--) {
+        if (SlotOf(scenes, slot) == nullptr) {
+            SlotOf(scenes, slot) = std::move(SlotOf(scenes, module.slot));
+            module.slot = slot;
+            return;
+        }
+    }
+}
+
+template <class T>
+bool IsInASlot(const Scenes& scenes, std::shared_ptr<T> SecondaryScene::*field, const T* wanted) {
+    return std::ranges::any_of(scenes.secondaryScenes, [&](const auto& secondary) {
+        return secondary != nullptr && ((*secondary).*field).get() == wanted;
+    });
+}
+
+void HandOnToDuplicates(Scenes& scenes, int slot) {
+    int heir = -1;
+    for (const auto& other : scenes.secondaryScenes) {
+        if (other != nullptr && other->sourceSlot == slot) {
+            other->sourceSlot = heir;
+            heir = heir < 0 ? other->slot : heir;
+        }
+    }
+}
+
+void StopWorkingOn(Scenes& scenes, const SceneRecord* scene) {
+    for (SceneRecord** current : {&scenes.currentScene, &scenes.textureScene}) {
+        if (*current == scene) {
+            *current = scenes.mainScene.get();
+        }
+    }
+}
+
+// Of all duplicates that share the record, the one that runs innermost; null: none runs.
+SecondaryScene* RunningDuplicate(Session& session, const SceneRecord* scene) {
+    const std::vector<int>& slots = RunShare<SecondarySceneStack>(session).slots;
+    for (auto slot = slots.rbegin(); slot != slots.rend(); ++slot) {
+        SecondaryScene* running = FindSecondaryScene(*session.scenes, *slot);
+        if (running != nullptr && running->scene.get() == scene) {
+            return running;
+        }
+    }
+    return nullptr;
+}
+
+void UseTables(RenderDevice& device, const std::shared_ptr<TextureManager>& textures,
+               const std::shared_ptr<TextureManager>& lightmaps) {
+    if (textures != nullptr && textures != device.textures) {
+        Flush2DBatch(device);
+        SetTextureTable(device, textures);
+    }
+    if (lightmaps != nullptr && lightmaps != device.lightmaps) {
+        SetLightmapTable(device, lightmaps);
+    }
+}
+
+void MakeCurrent(Session& session, SceneRecord& scene) {
+    session.scenes->currentScene = &scene;
+    NamedInt(session.script->names, "NBWO") = WorldObjectCount(scene);
+    NamedInt(session.script->names, "NBWOADDED") = AddedObjectCount(scene);
+}
+
+} // namespace
+
+// ---- Slots
+
+SecondaryScene& InitSecondaryScene(Session& session, int slot) {
+    Scenes& scenes = *session.scenes;
+    if (scenes.currentModuleScene != nullptr && scenes.currentModuleScene->slot == slot) {
+        MoveModuleAside(scenes);
+    }
+    FreeSecondaryScene(session, slot);
+    RemoveSecondaryScene(scenes, slot); // a module for which there was no other room
+    SecondaryScene& secondary = *(SlotOf(scenes, slot) = std::make_unique<SecondaryScene>());
+    secondary.slot = slot;
+    return secondary;
+}
+
+SecondaryScene* FindLoadedScene(Session& session, int slot) {
+    SecondaryScene* secondary = FindSecondaryScene(*session.scenes, slot);
+    return secondary != session.scenes->currentModuleScene ? secondary : nullptr;
+}
+
+void FreeSecondaryScene(Session& session, int slot) {
+    SecondaryScene* secondary = FindLoadedScene(session, slot);
+    if (secondary == nullptr) {
+        return;
+    }
+    Scenes& scenes = *session.scenes;
+    RetireSecondaryProgram(session, *secondary);
+    HandOnToDuplicates(scenes, slot);
+    std::shared_ptr<SceneRecord> scene = secondary->scene;
+    RemoveSecondaryScene(scenes, slot);
+    if (scene == nullptr) {
+        return;
+    }
+    scene->placedFor = nullptr;
+    if (!IsInASlot(scenes, &SecondaryScene::scene, scene.get())) {
+        scene->registeredSecondaryScenes.clear(); // nobody would take freed ones out any more
+        RunShare<RetiredScenes>(session).scenes.push_back(std::move(scene));
+    }
+}
+
+void RetireSecondaryProgram(Session& session, SecondaryScene& secondary) {
+    std::shared_ptr<ScriptProgram> program = std::move(secondary.program);
+    if (program != nullptr &&
+        !IsInASlot(*session.scenes, &SecondaryScene::program, program.get())) {
+        ForgetScriptFunctions(session, program.get());
+        RunShare<RetiredScenes>(session).programs.push_back(std::move(program));
+    }
+}
+
+void ReleaseRetiredScenes(Session& session, const ScriptContext* caller) {
+    const bool isInCallback = caller != nullptr && (caller->isParallel || caller->runDepth > 1 ||
+                                                    !caller->frames[1].function->isEntry);
+    const auto isVisiting = [&] { return !RunShare<SecondarySceneStack>(session).slots.empty(); };
+    if (isInCallback || isVisiting()) {
+        return;
+    }
+    // Threads run while they are ended, and may retire more.
+    RetiredScenes retired = std::exchange(RunShare<RetiredScenes>(session), {});
+    for (std::shared_ptr<ScriptProgram>& program : retired.programs) {
+        SecondaryScene owner = {.program = std::move(program)};
+        FreeSecondarySceneScript(session, owner);
+    }
+    for (std::shared_ptr<SceneRecord>& scene : retired.scenes) {
+        StopWorkingOn(*session.scenes, scene.get());
+        if (scene.use_count() > 1) {
+            scene->registeredSecondaryScenes.clear();
+            RunShare<RetiredScenes>(session).scenes.push_back(std::move(scene));
+        }
+    }
+}
+
+void DuplicateSecondaryScene(Session& session, int slot, int sourceSlot) {
+    SecondaryScene& source = *FindSecondaryScene(*session.scenes, sourceSlot);
+    SecondaryScene& duplicate = InitSecondaryScene(session, slot);
+    duplicate.savedView.clones = ClonesOfSecondaryScene(session, source);
+    source.savedView.clones = duplicate.savedView.clones;
+    for (SecondaryScene* each : {&source, &duplicate}) {
+        each->savedViewValid = each->savedView.hasClones = true;
+    }
+    duplicate.sourceSlot = source.slot;
+    duplicate.path = source.path;
+    duplicate.scene = source.scene;
+    duplicate.program = source.program;
+    duplicate.textureTable = source.textureTable;
+    duplicate.lightmapTable = source.lightmapTable;
+    duplicate.sharedTextures = source.sharedTextures;
+}
+
+std::shared_ptr<SceneRecord> KeepScene(Session& session, SceneRecord* scene) {
+    if (scene != session.scenes->mainScene.get()) {
+        for (const auto& secondary : session.scenes->secondaryScenes) {
+            if (secondary != nullptr && secondary->scene.get() == scene) {
+                return secondary->scene;
+            }
+        }
+        for (const auto& retired : RunShare<RetiredScenes>(session).scenes) {
+            if (retired.get() == scene) {
+                return retired;
+            }
+        }
+    }
+    return {std::shared_ptr<SceneRecord>(), scene}; // it lasts as long as the session
+}
+
+// ---- The device
+
+SceneTablesScope::SceneTablesScope(RenderDevice& device, const SecondaryScene& secondary)
+    : device(device), textures(device.textures), lightmaps(device.lightmaps) {
+    UseTables(device, secondary.textureTable, secondary.lightmapTable);
+}
+
+SceneTablesScope::~SceneTablesScope() {
+    UseTables(device, textures, lightmaps);
+}
+
+SceneLightsScope::SceneLightsScope(Session& session, const SceneRecord& scene) {
+    if (&scene == session.scenes->mainScene.get()) {
+        return;
+    }
+    device = session.host->device;
+    lights.assign(device->lights.begin(), device->lights.end());
+    activeLights = std::exchange(device->activeLights, {});
+    lightCount = std::exchange(device->lightCount, scene.lightCount);
+    for (int i = 0; i < deviceLightCount; i++) {
+        device->lights[i] = scene.lights[i].fixed;
+        device->lights[i].active = false;
+    }
+}
+
+SceneLightsScope::~SceneLightsScope() {
+    if (device != nullptr) {
+        std::ranges::copy(lights, device->lights.begin());
+        device->activeLights = std::move(activeLights);
+        device->lightCount = lightCount;
+    }
+}
+
+// ---- Scripts
+
+SceneVisit::SceneVisit(Session& session, SecondaryScene& secondary)
+    : scene(secondary.scene),
+      program(secondary.program),
+      session(session),
+      slot(secondary.slot),
+      formerScene(KeepScene(session, session.scenes->currentScene)),
+      formerTextureScene(KeepScene(session, session.scenes->textureScene)),
+      tables(*session.host->device, secondary) {
+    if (SecondaryScene* outer = RunningDuplicate(session, scene.get())) {
+        StoreSecondarySceneView(*outer);
+    }
+    ApplySecondarySceneView(secondary);
+    MatchSharedObjects(*scene);
+    RunShare<SecondarySceneStack>(session).slots.push_back(slot);
+    MakeCurrent(session, *scene);
+}
+
+SceneVisit::~SceneVisit() {
+    RunShare<SecondarySceneStack>(session).slots.pop_back();
+    MatchSharedObjects(*scene);
+    if (SecondaryScene* secondary = Secondary()) {
+        StoreSecondarySceneView(*secondary);
+    }
+    if (SecondaryScene* outer = RunningDuplicate(session, scene.get())) {
+        ApplySecondarySceneView(*outer);
+    }
+    MakeCurrent(session, *formerScene);
+    session.scenes->textureScene = formerTextureScene.get();
+}
+
+SecondaryScene* SceneVisit::Secondary() const {
+    SecondaryScene* secondary = FindSecondaryScene(*session.scenes, slot);
+    return secondary != nullptr && secondary->scene == scene ? secondary : nullptr;
+}
+
+std::vector<Clone>& ClonesOfSecondaryScene(Session& session, SecondaryScene& secondary) {
+    const bool areSaved = secondary.savedViewValid && secondary.savedView.hasClones &&
+                          RunningDuplicate(session, secondary.scene.get()) != &secondary;
+    return areSaved ? secondary.savedView.clones : secondary.scene->clones;
+}
