@@ -91,8 +91,7 @@ void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
     for (const std::unique_ptr<SecondaryScene>& secondary : scenes.secondaryScenes) {
         if (secondary != nullptr && secondary->path == path &&
             secondary.get() != scenes.currentModuleScene &&
-            std::ranges::count(first.borrowedTabs, secondary->slot, &BorrowedTab::secondaryScene) ==
-                0) {
+            secondary->scene.use_count() > 0) {
             RemoveSecondaryScene(scenes, secondary->slot);
         }
     }

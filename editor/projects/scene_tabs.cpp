@@ -10,6 +10,9 @@
 #include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/script_callbacks.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -43,6 +46,19 @@ void FreeEditorSceneContent(EditorProgram& program) {
     EndBorrowing(program.tabs, CurrentTab(program));
 }
 
+// The device has the tab's textures and lamps meanwhile, whether it is the shown one or not.
+void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
+    EditorProgram& program = *tab.session->editor->program;
+    if (&tab == &CurrentTab(program)) {
+        work();
+        return;
+    }
+    Flush2DBatch(program.device);
+    SwapDeviceData(program.device, tab.device);
+    work();
+    SwapDeviceData(program.device, tab.device);
+}
+
 } // namespace
 
 bool CreateScene(EditorProgram& program) {
@@ -58,6 +74,9 @@ bool CreateScene(EditorProgram& program) {
     session.editor->program = &program;
     InitGameSession(session, UpdateGameHost(program));
     BindScriptFunctions(session);
+    SessionShare<TabLender>(session).lend = [&program](int slot, std::string_view path) {
+        return UseEditorSceneAsSecondary(program, slot, path);
+    };
     SceneRecord& scene = *session.scenes->mainScene;
     scene.orbitAngles = startOrbit;
     ApplySettingsToSession(program, session);
@@ -110,27 +129,42 @@ void StepBackgroundGames(EditorProgram& program, const std::function<void(Sessio
     ShowSceneTab(program, shown);
 }
 
-SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title) {
+TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_view path) {
     SceneTab& borrower = CurrentTab(program);
     const auto found = std::ranges::find_if(program.tabs.tabs, [&](const auto& tab) {
-        return tab.get() != &borrower && !title.empty() && tab->title == title;
+        return tab.get() != &borrower && !path.empty() && tab->session->project.path == path;
     });
-    SecondaryScene* secondary =
-        found != program.tabs.tabs.end() ? AddSecondaryScene(*borrower.session->scenes) : nullptr;
-    if (secondary == nullptr) {
-        return nullptr;
+    if (found == program.tabs.tabs.end()) {
+        return TabLoan::None;
     }
     SceneTab& tab = **found;
+    Session& session = *borrower.session;
+    SceneRecord& scene = *tab.session->scenes->mainScene;
+    if (!scene.superRender) {
+        return TabLoan::NotRendered;
+    }
+    if (FindLoadedScene(session, slot) != nullptr) {
+        return TabLoan::None;
+    }
+    if (!IsBorrowed(tab, borrower)) {
+        // A game of its own has kept how it was already.
+        const bool isKept = !tab.session->game->gameRunActive;
+        if (isKept) {
+            WithDeviceDataOf(tab, [&] { PrepareSceneForGame(*tab.session); });
+        }
+        borrower.borrowedTabs.push_back({&tab, isKept});
+    }
+    SecondaryScene& secondary = InitSecondaryScene(session, slot);
     // The tab owns its scene, and is returned before it closes.
-    secondary->scene = {std::shared_ptr<void>(), tab.session->scenes->mainScene.get()};
-    secondary->path = tab.session->project.path;
-    secondary->textureTable = tab.device.textures;
-    secondary->lightmapTable = tab.device.lightmaps;
-    secondary->sharedTextures = secondary->sharedObjects = true;
-    SceneRecord& scene = *secondary->scene;
-    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
-    borrower.borrowedTabs.push_back({&tab, secondary->slot});
-    return secondary;
+    secondary.scene = {std::shared_ptr<void>(), &scene};
+    secondary.path = path;
+    secondary.textureTable = tab.device.textures;
+    secondary.lightmapTable = tab.device.lightmaps;
+    secondary.sharedTextures = true;
+    ResetObjectDrawSlots(scene);
+    FinishSecondaryScene(session, secondary);
+    RestartFrameTimer(session);
+    return TabLoan::Lent;
 }
 
 bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
@@ -139,12 +173,26 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
 }
 
 void ReturnBorrowedTabs(SceneTab& tab) {
-    for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
-        RemoveSecondaryScene(*tab.session->scenes, borrowed.secondaryScene);
-        SceneRecord& scene = *borrowed.tab->session->scenes->mainScene;
-        ResetObjectDrawSlots(scene);
-        ReturnObjectsToStart(scene);
+    if (tab.borrowedTabs.empty()) {
+        return;
     }
+    Session& session = *tab.session;
+    for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
+        Session& lender = *borrowed.tab->session;
+        SceneRecord& scene = *lender.scenes->mainScene;
+        for (int slot = 0; slot < std::ssize(session.scenes->secondaryScenes); slot++) {
+            if (FindSceneById(*session.scenes, slot) == &scene) {
+                FreeSecondaryScene(session, slot);
+            }
+        }
+        scene.registeredSecondaryScenes.clear();
+        ForgetScriptFunctions(lender, borrowed.isKept ? nullptr : session.game->scripts.programs[0].get());
+        if (borrowed.isKept) {
+            scene.runShares.Reset();
+            WithDeviceDataOf(*borrowed.tab, [&] { RestoreAfterGameRun(lender, true); });
+        }
+    }
+    ReleaseRetiredScenes(session, nullptr);
 }
 
 void EndBorrowing(SceneTabs& tabs, SceneTab& tab) {

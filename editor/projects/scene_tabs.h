@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "editor/state/editor_program.h"
+#include "engine/game/secondary_loading.h"
 #include "engine/scene/secondary_scene.h"
 
 // A tab with an empty project behind the others. False: there are as many as there may be.
@@ -25,12 +26,11 @@ void StepBackgroundGames(EditorProgram& program, const std::function<void(Sessio
 
 // ---- Borrowing
 
-// The scene of the other tab with this title becomes a secondary scene of the shown one. Null:
-// there is no such tab, or no room.
-SecondaryScene* BorrowSceneTab(EditorProgram& program, std::string_view title);
+// The scene of the first other tab that has this project open becomes a secondary scene of the shown
+// one. None: there is no such tab, or the slot is taken.
+TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_view path);
 bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
-// After the game: its secondary scenes go; the borrowed ones lose their clones, and their objects
-// return to where they started.
+// After the game: the borrowed scenes leave their slots, and are as they were before.
 void ReturnBorrowedTabs(SceneTab& tab);
 // The tab returns what it borrowed, and so do those that borrowed it.
 void EndBorrowing(SceneTabs& tabs, SceneTab& tab);

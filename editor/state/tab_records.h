@@ -17,7 +17,7 @@ constexpr int maximumSceneTabs = 4;
 
 struct BorrowedTab {
     SceneTab* tab = nullptr;
-    int secondaryScene = 0; // slot in the scenes of the tab that borrowed it
+    bool isKept = false; // the loan has kept how its scene was, and brings that back
 };
 
 struct SceneTab {

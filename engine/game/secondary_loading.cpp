@@ -17,13 +17,6 @@
 
 namespace {
 
-void TakeEffectsOfMainScene(Session& session, SceneRecord& scene) {
-    const SceneRecord& main = *session.scenes->mainScene;
-    ShareEffectSet(main.effectSet, scene.effectSet);
-    scene.shadersMethod = main.shadersMethod;
-    scene.methodCompiled = main.methodCompiled;
-}
-
 unsigned LoadFlags(Session& session, const SecondaryFile& file) {
     const SecondaryLoadOptions& options = RunShare<SecondaryLoadOptions>(session);
     unsigned flags = options.textureLoadMode | loadSecondaryScene | keepEffectSet;
@@ -123,4 +116,19 @@ void FinishSecondaryScene(Session& session, SecondaryScene& secondary) {
     ResetSceneRunState(scene);
     scene.lightDrawThreshold = session.scenes->currentScene->lightDrawThreshold;
     scene.sceneLoaded = true;
+}
+
+void TakeEffectsOfMainScene(Session& session, SceneRecord& scene) {
+    const SceneRecord& main = *session.scenes->mainScene;
+    EffectSet& set = scene.effectSet;
+    // One that was drawn before the main scene has built its own.
+    if (std::ranges::count(main.effectSet.builtIn, nullptr) <= std::ranges::count(set.builtIn, nullptr)) {
+        ShareEffectSet(main.effectSet, set);
+    }
+    for (size_t i = 0; i < set.builtIn.size(); i++) {
+        if (set.builtIn[i] == nullptr) {
+            set.effects[i] = set.builtIn[i] = main.effectSet.builtIn[i];
+        }
+    }
+    scene.shadersMethod = main.shadersMethod;
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+struct SceneRecord;
 struct SecondaryScene;
 struct Session;
 
@@ -44,3 +45,6 @@ struct SecondaryFile {
 
 // When it has its objects: tags, boxes, lights, and what draws need.
 void FinishSecondaryScene(Session& session, SecondaryScene& secondary);
+
+// With its shading method, so that no effect is built a second time.
+void TakeEffectsOfMainScene(Session& session, SceneRecord& scene);

@@ -1,6 +1,6 @@
 #include "engine/game/shared_objects.h"
 
-#include <utility>
+#include <tuple>
 
 #include "engine/game/run_shares.h"
 #include "engine/scene/object_tables.h"
@@ -27,7 +27,7 @@ struct SharedObjects {
     std::vector<Twins> twins;
 };
 
-Place PlaceOf(const Object3D& mesh) {
+Place PlaceOfTwin(const Object3D& mesh) {
     return {{mesh.x, mesh.y, mesh.z},
             {mesh.rx, mesh.ry, mesh.rz},
             mesh.placedByMatrix,
@@ -35,7 +35,7 @@ Place PlaceOf(const Object3D& mesh) {
 }
 
 bool HasMoved(const Object3D& mesh, const Place& from) {
-    const Place now = PlaceOf(mesh);
+    const Place now = PlaceOfTwin(mesh);
     return now.position != from.position || now.rotation != from.rotation ||
            now.byMatrix != from.byMatrix || (now.byMatrix && now.matrix != from.matrix);
 }
@@ -87,7 +87,7 @@ void ShareSceneObjects(SceneRecord& scene, const std::shared_ptr<SceneRecord>& o
             SceneObjectState& state = StateOf(scene, object);
             state.buffer = from.buffer;
             state.shadowBuffer = from.shadowBuffer;
-            shared.twins.push_back({object, from.id, state.id, PlaceOf(MeshOf(scene, object))});
+            shared.twins.push_back({object, from.id, state.id, PlaceOfTwin(MeshOf(scene, object))});
         }
     }
 }
@@ -104,9 +104,9 @@ void MatchSharedObjects(SceneRecord& scene) {
             continue;
         }
         if (HasMoved(*own, twins.place)) {
-            PutAt(*owners, twins.place = PlaceOf(*own));
+            PutAt(*owners, twins.place = PlaceOfTwin(*own));
         } else if (HasMoved(*owners, twins.place)) {
-            PutAt(*own, twins.place = PlaceOf(*owners));
+            PutAt(*own, twins.place = PlaceOfTwin(*owners));
         }
     }
 }

@@ -104,23 +104,31 @@ TEST_F(SceneTabsTest, GamesGoOnInTheBackground) {
 TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {
     SceneRecord& other = *program.tabs.tabs[1]->session->scenes->mainScene;
     AddNumberedObjects(other, 1, 2);
-    EXPECT_EQ(BorrowSceneTab(program, "a.ovq"), nullptr) << "it is the one that asks";
-    const SecondaryScene* secondary = BorrowSceneTab(program, "b.ovq");
-    ASSERT_NE(secondary, nullptr);
-    EXPECT_EQ(secondary->scene.get(), &other);
+    CurrentSession(program).project.path = "/games/a.ovq";
+    program.tabs.tabs[1]->session->project.path = "/games/b.ovq";
+    const auto borrow = [&](int slot, const char* path) {
+        return UseEditorSceneAsSecondary(program, slot, path);
+    };
+    EXPECT_EQ(borrow(3, "/games/a.ovq"), TabLoan::None) << "it is the one that asks";
+    EXPECT_EQ(borrow(3, "/games/b.ovq"), TabLoan::NotRendered);
+    other.superRender = true;
+    ASSERT_EQ(borrow(3, "/games/b.ovq"), TabLoan::Lent);
+    EXPECT_EQ(FindSceneById(*CurrentSession(program).scenes, 3), &other);
     EXPECT_TRUE(IsBorrowed(*program.tabs.tabs[1], CurrentTab(program)));
     other.addedObjects[1]->x = 50;
     other.addedStates[0].visible = false;
     other.clones.resize(2);
+    EXPECT_EQ(borrow(3, "/games/b.ovq"), TabLoan::None) << "the slot is taken";
+    EXPECT_EQ(borrow(4, "/games/b.ovq"), TabLoan::Lent);
 
     CloseSceneTab(program, 2);
     ReturnBorrowedTabs(CurrentTab(program));
     EXPECT_EQ(other.addedObjects[1]->x, 1);
     EXPECT_TRUE(other.addedStates[0].visible);
     EXPECT_TRUE(other.clones.empty());
-    EXPECT_EQ(FindSecondaryScene(*CurrentSession(program).scenes, 0), nullptr);
+    EXPECT_EQ(FindSecondaryScene(*CurrentSession(program).scenes, 3), nullptr);
 
-    ASSERT_NE(BorrowSceneTab(program, "b.ovq"), nullptr);
+    ASSERT_EQ(borrow(0, "/games/b.ovq"), TabLoan::Lent);
     CloseSceneTab(program, 1);
     EXPECT_TRUE(CurrentTab(program).borrowedTabs.empty());
 }

@@ -1,0 +1,126 @@
+#include <malloc.h>
+
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+#include "platform/gpu/recording_gpu.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+// The test scene with this script, beside the game's project.
+void SaveLevel(TestGame& game, std::string script) {
+    game.scene.scripts[0] = std::move(script);
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(game.scene, ProjectFolder(game.session.project) + "/level.ovq", {}, error))
+        << error;
+}
+
+TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
+    TestGame game;
+    SaveLevel(game, R"(void OPEN() { setAddedXYZ(1, 9, 0, 0); LOGall(secondarySceneActual(), NBWOADDED); }
+                       void LOOP() { LOGf(getAddX(1)); }
+                       void CLOSE() { LOGi(secondaryGetSceneIndex()); })");
+    const auto textures = game.device.textures, lightmaps = game.device.lightmaps;
+    const size_t tiles = game.device.lightmapAtlas.tiles.size();
+    EXPECT_THAT(game.Run(R"(LOGi(secondarySceneLoad(7, "LEVEL.ovq"));
+                            LOGi(secondarySceneLoad(7, "level.ovq"));
+                            secondarySceneOPEN(7); secondarySceneLOOP(7); secondarySceneCLOSE(7);
+                            LOGall(getAddX(1), secondarySceneActual());
+                            LOGerror(secondarySceneLoadSharedTexturesAndObjects(8, "level.ovq"));
+                            LOGi(secondarySceneLoadSharedTexturesFromString(9, "level.ovq", ""));)"),
+                ElementsAre("0", "-1", "7 3", "9", "7", "3 -1",
+                            "-1: Shared Load Scene Objects can not be Warped.", "0"));
+    EXPECT_EQ(game.device.textures, textures);
+    EXPECT_EQ(game.device.lightmaps, lightmaps);
+    EXPECT_EQ(game.device.lightmapAtlas.tiles.size(), tiles);
+    EXPECT_EQ(game.device.lightCount, 1);
+    EXPECT_NE(FindSecondaryScene(*game.session.scenes, 7)->textureTable, textures);
+    EXPECT_EQ(FindSecondaryScene(*game.session.scenes, 9)->textureTable, textures);
+}
+
+TEST(SecondaryScenes, ErrorsNameTheFile) {
+    TestGame game;
+    SaveLevel(game, "void OPEN() { getAddX(99); } void LOOP() {} void CLOSE() {}");
+    EXPECT_THAT(game.Run(R"(secondarySceneLoadAsClass(1, "level.ovq");)"),
+                ElementsAre(HasSubstr("SECONDARY FILE [level.ovq]")));
+    EXPECT_THAT(game.Run(R"(secondarySceneLoad(1, "none.ovq");)"),
+                ElementsAre(HasSubstr("/none.ovq not found.")));
+    game.scene.addedObjects[0]->faces[0].nt = 200;
+    SaveLevel(game, "");
+    EXPECT_THAT(game.Run(R"(LOGerror(secondarySceneLoad(1, "level.ovq"));)"),
+                ElementsAre("0: File contains invalid textures indices."));
+}
+
+TEST(SecondaryScenes, AFileIsDrawnWithItsTexturesAndLit) {
+    TestGame game({.picture = true});
+    SaveLevel(game, "");
+    game.Compile(R"(
+        int frame;
+        vector place, white;
+        void LOOP() {
+            if (frame == 0) {
+                secondarySceneLoad(1, "level.ovq");
+                SceneClean(0, 0, 0, 0, 0);
+            } else {
+                LOGpixel(32, 32);
+                secondarySceneDraw(1);
+                LOGpixel(32, 32);
+                place.z = 3;
+                white.x = white.y = white.z = 1;
+                secondarySceneDrawLight(1, place, white, 0.1, 0);
+                LOGpixel(32, 32);
+            }
+            frame++;
+        })");
+    game.Start();
+    game.Frames(2);
+    EXPECT_THAT(game.logged, ElementsAre("0 0 0", "26 0 0", "255 0 0"));
+}
+
+TEST(SecondaryScenes, AThousandLivesLeaveNothingBehind) {
+    TestGame game;
+    SaveLevel(game, R"(
+        void OPEN() { setCloneWOAsAdditionnal(0, 1); }
+        void LOOP() {
+            secondarySceneSetInt(0, secondarySceneGetInt(0) + 1);
+            if (secondarySceneGetInt(1)) {
+                secondarySceneFree(stackSecondaryScene(0));
+                setAddedXYZ(0, 1, 2, 3);
+            }
+        }
+        void CLOSE() {})");
+    game.Compile(R"(
+        int round;
+        void LOOP() {
+            secondarySceneLoad(1, "level.ovq");
+            secondarySceneDuplicate(2, 1);
+            secondarySceneOPEN(1);
+            secondarySceneRegister(1);
+            secondarySceneRegister(2);
+            secondarySceneDraw(2);
+            secondarySceneSetInt(1, round % 2);
+            secondarySceneLOOP(1);
+            secondarySceneFree(1);
+            secondarySceneLOOP(2);
+            round++;
+        })");
+    game.Start();
+    const auto bytesAfter = [&](int frames) {
+        for (int i = 0; i < frames; i++) {
+            game.Frames();
+            static_cast<RecordingGpuDevice&>(*game.device.gpu).calls.clear();
+        }
+        return mallinfo2().uordblks + mallinfo2().hblkhd;
+    };
+    const size_t bytes = bytesAfter(100);
+    EXPECT_LT(bytesAfter(900), bytes + 500'000);
+    EXPECT_THAT(game.logged, IsEmpty());
+    EXPECT_THAT(game.scene.registeredSecondaryScenes, IsEmpty());
+    EXPECT_EQ(game.scene.addedObjects[0]->y, 0) << "a freed scene's script went on in the main one";
+    EXPECT_THAT(game.Run("LOGi(secondarySceneGetInt(0));"), ElementsAre("2000"));
+}
+
+} // namespace
