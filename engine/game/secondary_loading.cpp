@@ -121,14 +121,12 @@ void FinishSecondaryScene(Session& session, SecondaryScene& secondary) {
 void TakeEffectsOfMainScene(Session& session, SceneRecord& scene) {
     const SceneRecord& main = *session.scenes->mainScene;
     EffectSet& set = scene.effectSet;
-    // One that was drawn before the main scene has built its own.
-    if (std::ranges::count(main.effectSet.builtIn, nullptr) <= std::ranges::count(set.builtIn, nullptr)) {
-        ShareEffectSet(main.effectSet, set);
-    }
+    ShareEffectSet(main.effectSet, set);
     for (size_t i = 0; i < set.builtIn.size(); i++) {
         if (set.builtIn[i] == nullptr) {
             set.effects[i] = set.builtIn[i] = main.effectSet.builtIn[i];
         }
     }
+    set.pointLightWarp = main.effectSet.pointLightWarp;
     scene.shadersMethod = main.shadersMethod;
 }

@@ -48,6 +48,7 @@ public:
     RecordingGpuDevice();
 
     std::vector<GpuCall> calls;
+    std::vector<std::unique_ptr<GpuBuffer>> pushed; // kept, so that noted draws can be looked at
     GpuStatus status = GpuStatus::Ok; // what the ends of frames report
 
     std::unique_ptr<GpuBuffer> CreateBuffer(std::span<const std::byte> data) override;
@@ -68,7 +69,6 @@ public:
     GpuStatus Present(GpuSwapChain& swapChain, const GpuTexture& picture) override;
 
 private:
-    std::vector<std::unique_ptr<GpuBuffer>> pushed; // kept, so that noted draws can be looked at
     std::vector<std::unique_ptr<RecordedPipeline>> pipelines;
 };
 

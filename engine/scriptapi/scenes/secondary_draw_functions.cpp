@@ -5,6 +5,7 @@
 #include "engine/game/shared_objects.h"
 #include "engine/scene/drawing/light_passes.h"
 #include "engine/scene/drawing/scene_frame.h"
+#include "engine/scene/drawing/shading_methods.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"
 
 namespace {
@@ -15,10 +16,13 @@ namespace {
 template <class Draw>
 void DrawWithOwnData(const ScriptCall& call, const SecondaryScene& secondary, Draw draw) {
     const std::shared_ptr<SceneRecord> scene = secondary.scene;
+    ScenePass ofMain(*call.session->drawing, *call.session->scenes->mainScene);
+    ofMain.method = std::ranges::max(ofMain.scene.shadersMethod);
+    EnsureEffects(ofMain);
+    TakeEffectsOfMainScene(*call.session, *scene);
     const SceneTablesScope tables(DeviceOf(call), secondary);
     const SceneLightsScope lights(*call.session, *scene);
     const DeviceScope scope(DeviceOf(call));
-    TakeEffectsOfMainScene(*call.session, *scene);
     MatchSharedObjects(*scene);
     draw(*scene);
 }

@@ -69,7 +69,7 @@ TEST(SecondaryScenes, AFileIsDrawnWithItsTexturesAndLit) {
                 secondarySceneDraw(1);
                 LOGpixel(32, 32);
                 place.z = 3;
-                white.x = white.y = white.z = 1;
+                white.x = 1;
                 secondarySceneDrawLight(1, place, white, 0.1, 0);
                 LOGpixel(32, 32);
             }
@@ -108,15 +108,18 @@ TEST(SecondaryScenes, AThousandLivesLeaveNothingBehind) {
             round++;
         })");
     game.Start();
+    auto& gpu = static_cast<RecordingGpuDevice&>(*game.device.gpu);
     const auto bytesAfter = [&](int frames) {
         for (int i = 0; i < frames; i++) {
             game.Frames();
-            static_cast<RecordingGpuDevice&>(*game.device.gpu).calls.clear();
+            DrawGameView(game.session);
+            gpu.calls.clear();
+            gpu.pushed.clear();
         }
         return mallinfo2().uordblks + mallinfo2().hblkhd;
     };
     const size_t bytes = bytesAfter(100);
-    EXPECT_LT(bytesAfter(900), bytes + 500'000);
+    EXPECT_LT(bytesAfter(900), bytes + 100'000);
     EXPECT_THAT(game.logged, IsEmpty());
     EXPECT_THAT(game.scene.registeredSecondaryScenes, IsEmpty());
     EXPECT_EQ(game.scene.addedObjects[0]->y, 0) << "a freed scene's script went on in the main one";
