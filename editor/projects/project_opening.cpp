@@ -90,8 +90,7 @@ void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
     Scenes& scenes = *first.session->scenes;
     for (const std::unique_ptr<SecondaryScene>& secondary : scenes.secondaryScenes) {
         if (secondary != nullptr && secondary->path == path &&
-            secondary.get() != scenes.currentModuleScene &&
-            secondary->scene.use_count() > 0) {
+            secondary.get() != scenes.currentModuleScene && secondary->scene.use_count() > 0) {
             RemoveSecondaryScene(scenes, secondary->slot);
         }
     }

@@ -186,7 +186,8 @@ void ReturnBorrowedTabs(SceneTab& tab) {
             }
         }
         scene.registeredSecondaryScenes.clear();
-        ForgetScriptFunctions(lender, borrowed.isKept ? nullptr : session.game->scripts.programs[0].get());
+        ForgetScriptFunctions(lender,
+                              borrowed.isKept ? nullptr : session.game->scripts.programs[0].get());
         if (borrowed.isKept) {
             scene.runShares.Reset();
             WithDeviceDataOf(*borrowed.tab, [&] { RestoreAfterGameRun(lender, true); });

@@ -26,8 +26,8 @@ void StepBackgroundGames(EditorProgram& program, const std::function<void(Sessio
 
 // ---- Borrowing
 
-// The scene of the first other tab that has this project open becomes a secondary scene of the shown
-// one. None: there is no such tab, or the slot is taken.
+// The scene of the first other tab that has this project open becomes a secondary scene of the
+// shown one. None: there is no such tab, or the slot is taken.
 TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_view path);
 bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
 // After the game: the borrowed scenes leave their slots, and are as they were before.

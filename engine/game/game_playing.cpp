@@ -220,7 +220,8 @@ bool RunGameFrame(Session& session) {
         return true;
     }
     AdvanceFrameTimer(session);
-    if (std::exchange(game.runStopRequest, goOn) == stopGame || StepSceneAnimation(session, *session.scenes->mainScene)) {
+    if (std::exchange(game.runStopRequest, goOn) == stopGame ||
+        StepSceneAnimation(session, *session.scenes->mainScene)) {
         return StopGameRun(session);
     }
     RunGameHooks(session, GameMoment::BeforeLoop);
@@ -326,8 +327,8 @@ bool StepSceneAnimation(Session& session, SceneRecord& scene) {
     const bool movesCamera = animated.cameraAnimationOption && !animated.animationDisabled &&
                              HasKeys(scene.keyframeTrack);
     if (movesCamera || &scene == session.scenes->mainScene.get()) {
-    RunShare<CameraRules>(session).animated =
-        movesCamera ? std::optional(animated.camera) : std::nullopt;
+        RunShare<CameraRules>(session).animated =
+            movesCamera ? std::optional(animated.camera) : std::nullopt;
     }
     return false;
 }

@@ -49,7 +49,8 @@ struct ScriptRenderTarget {
     int scale = 0; // not 0: the picture has the proportions of the view
 };
 
-// ---- A session share: what resetSettings calls. A subject adds its own where it binds its handlers.
+// ---- A session share: what resetSettings calls. A subject adds its own where it binds its
+// handlers.
 
 struct SettingsResets {
     std::vector<void (*)(Session&)> resets;

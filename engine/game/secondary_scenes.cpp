@@ -119,6 +119,9 @@ void FreeSecondaryScene(Session& session, int slot) {
     Scenes& scenes = *session.scenes;
     RetireSecondaryProgram(session, *secondary);
     HandOnToDuplicates(scenes, slot);
+    for (const auto& retired : RunShare<RetiredScenes>(session).scenes) {
+        std::erase(retired->registeredSecondaryScenes, secondary);
+    }
     std::shared_ptr<SceneRecord> scene = secondary->scene;
     RemoveSecondaryScene(scenes, slot);
     if (scene == nullptr) {
@@ -126,7 +129,7 @@ void FreeSecondaryScene(Session& session, int slot) {
     }
     scene->placedFor = nullptr;
     if (!IsInASlot(scenes, &SecondaryScene::scene, scene.get())) {
-        scene->registeredSecondaryScenes.clear(); // nobody would take freed ones out any more
+        scene->registeredSecondaryScenes.clear();
         RunShare<RetiredScenes>(session).scenes.push_back(std::move(scene));
     }
 }
@@ -156,7 +159,6 @@ void ReleaseRetiredScenes(Session& session, const ScriptContext* caller) {
     for (std::shared_ptr<SceneRecord>& scene : retired.scenes) {
         StopWorkingOn(*session.scenes, scene.get());
         if (scene.use_count() > 1) {
-            scene->registeredSecondaryScenes.clear();
             RunShare<RetiredScenes>(session).scenes.push_back(std::move(scene));
         }
     }

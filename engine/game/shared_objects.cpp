@@ -41,8 +41,10 @@ bool HasMoved(const Object3D& mesh, const Place& from) {
 }
 
 void PutAt(Object3D& mesh, const Place& place) {
-    std::tie(mesh.x, mesh.y, mesh.z) = std::tie(place.position.x, place.position.y, place.position.z);
-    std::tie(mesh.rx, mesh.ry, mesh.rz) = std::tie(place.rotation.x, place.rotation.y, place.rotation.z);
+    std::tie(mesh.x, mesh.y, mesh.z) =
+        std::tie(place.position.x, place.position.y, place.position.z);
+    std::tie(mesh.rx, mesh.ry, mesh.rz) =
+        std::tie(place.rotation.x, place.rotation.y, place.rotation.z);
     mesh.placedByMatrix = place.byMatrix;
     mesh.placementMatrix = place.matrix;
 }

@@ -49,7 +49,7 @@ public:
 
     std::vector<GpuCall> calls;
     std::vector<std::unique_ptr<GpuBuffer>> pushed; // kept, so that noted draws can be looked at
-    GpuStatus status = GpuStatus::Ok; // what the ends of frames report
+    GpuStatus status = GpuStatus::Ok;               // what the ends of frames report
 
     std::unique_ptr<GpuBuffer> CreateBuffer(std::span<const std::byte> data) override;
     std::unique_ptr<GpuTexture> CreateTexture(int width, int height, int levels = 1) override;

@@ -84,7 +84,8 @@ const ScriptFunction* PointedFunction(const ScriptCall& call, int argument) {
 namespace {
 
 // No value: a structure is missing, which was reported.
-std::optional<std::vector<ScriptArgument>> ArgumentsFor(const ScriptCall& call, const ScriptFunction& function, int first) {
+std::optional<std::vector<ScriptArgument>> ArgumentsFor(const ScriptCall& call,
+                                                        const ScriptFunction& function, int first) {
     std::vector<ScriptArgument> arguments;
     for (int i = first; i < call.count; i++) {
         const auto parameter = static_cast<size_t>(i - first);
@@ -92,7 +93,7 @@ std::optional<std::vector<ScriptArgument>> ArgumentsFor(const ScriptCall& call, 
             function.parameters[parameter].kind == ScriptKind::Structure &&
             call.Floats(i).empty()) {
             call.Fail(parametersInvalid);
-return std::nullopt;
+            return std::nullopt;
         }
         arguments.emplace_back(call, i);
     }

@@ -122,9 +122,13 @@ bool ReadObject(std::span<const uint8_t> bytes, Table table, StoredObject& objec
     if (stream.failed || size > BytesLeft(stream)) {
         return false;
     }
-    ByteSource source = MakeMemorySource(bytes.subspan(stream.position, size));
+    // The bytes don't tell their version, and games may have kept them in files.
+    constexpr int olderVersion = 1004;
     object.skeleton = std::make_unique<Skeleton>();
-    return ReadSkeleton(*object.skeleton, source, skeletonVersion);
+    return std::ranges::any_of(std::array{skeletonVersion, olderVersion}, [&](int version) {
+        ByteSource source = MakeMemorySource(bytes.subspan(stream.position, size));
+        return ReadSkeleton(*object.skeleton, source, version) && BytesLeft(source) == 0;
+    });
 }
 
 template <Table table>

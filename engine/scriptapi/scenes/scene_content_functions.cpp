@@ -7,10 +7,10 @@
 #include "engine/image/png.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/lightmap_textures.h"
-#include "engine/scene/scene_lifecycle.h"
-#include "engine/scene/scene_settings.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_settings.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 
@@ -129,7 +129,8 @@ int32_t Clean(ScriptCall& call) {
     const auto goes = [&](int argument) { return call.Int(argument) == 0; };
     ChangeContents(call, [&](SceneRecord& scene) {
         const bool isSecondary = scene.isSecondaryScene;
-        const bool hasOwnTextures = &scene == call.session->scenes->mainScene.get() || scene.textureSlots[0].used;
+        const bool hasOwnTextures =
+            &scene == call.session->scenes->mainScene.get() || scene.textureSlots[0].used;
         SetSceneOption(scene, plantShadowsOfSun);
         EmptyScene(scene, {.worldObjects = goes(0),
                            .addedObjects = goes(1),
@@ -199,12 +200,9 @@ int32_t GetProjection(ScriptCall& call) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"backupSceneData", Backup},
-    {"restoreSceneData", Restore},
-    {"cleanSceneData", ForgetBackup},
-    {"SceneClean", Clean},
-    {"loadEnvironment", LoadEnvironment},
-    {"restoreEnvironment", RestoreEnvironment},
+    {"backupSceneData", Backup},          {"restoreSceneData", Restore},
+    {"cleanSceneData", ForgetBackup},     {"SceneClean", Clean},
+    {"loadEnvironment", LoadEnvironment}, {"restoreEnvironment", RestoreEnvironment},
     {"loadProj", GetProjection},
 };
 

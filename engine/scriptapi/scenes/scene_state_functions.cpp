@@ -150,8 +150,8 @@ int32_t FindFloor(ScriptCall& call) {
     FaceMeeting highest;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const auto [left, right, ceiling, bottom, front, back] = scene.worldObjects[i]->calcBox;
-        if (!(point.x > left && point.x < right && point.z > front &&
-              point.z < back && point.y < bottom)) {
+        if (!(point.x > left && point.x < right && point.z > front && point.z < back &&
+              point.y < bottom)) {
             continue;
         }
         const Object3D& object = MeshOf(scene, {false, i});

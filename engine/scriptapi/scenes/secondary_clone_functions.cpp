@@ -17,7 +17,8 @@ template <auto work>
 auto OfClone(ScriptCall& call) {
     using Result = decltype(work(call, std::declval<Clone&>()));
     SecondaryScene* secondary = FindSecondary(call, 0);
-    Clone* clone = secondary != nullptr ? FindElement(call, 1, ClonesOf(call, *secondary)) : nullptr;
+    Clone* clone =
+        secondary != nullptr ? FindElement(call, 1, ClonesOf(call, *secondary)) : nullptr;
     return clone != nullptr ? work(call, *clone) : Result{-1};
 }
 
@@ -201,7 +202,8 @@ constexpr ScriptHandler handlers[] = {
     {"setSecondaryCloneShadow", OfClone<Switch<&Clone::castShadow>>},
     {"setSecondaryCloneDrawEnviro", OfClone<Switch<&Clone::drawEnviroOn>>},
     {"setSecondaryCloneShader", OfClone<SetShader<&Clone::shader, &Clone::shaderFunction>>},
-    {"setSecondaryCloneShaderShadowed", OfClone<SetShader<&Clone::shadowShader, &Clone::shadowShaderFunction>>},
+    {"setSecondaryCloneShaderShadowed",
+     OfClone<SetShader<&Clone::shadowShader, &Clone::shadowShaderFunction>>},
     {"setSecondaryCloneWO", OfSecondary<SetSource<CloneKind::SkinnedWorldObject>>},
     {"setSecondaryCloneWOAsMorph", OfSecondary<SetSource<CloneKind::KeyedWorldObject>>},
     {"setSecondaryCloneWOAsAdditionnal", OfSecondary<SetSource<CloneKind::AddedObject>>},

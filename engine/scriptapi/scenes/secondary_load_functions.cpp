@@ -262,7 +262,8 @@ constexpr ScriptHandler handlers[] = {
     {"secondarySceneLoadSharedTextures", Releasing<Load<Shares::Textures, Script::Own>>},
     {"secondarySceneLoadSharedTexturesFromString", Releasing<Load<Shares::Textures, Script::Text>>},
     {"secondarySceneLoadSharedTexturesFromScript", Releasing<Load<Shares::Textures, Script::Slot>>},
-    {"secondarySceneLoadSharedTexturesAndObjects", Releasing<Load<Shares::TexturesAndObjects, Script::Own>>},
+    {"secondarySceneLoadSharedTexturesAndObjects",
+     Releasing<Load<Shares::TexturesAndObjects, Script::Own>>},
     {"secondarySceneLoadingWithBasicTextures", SetBasicTextures},
     {"secondarySceneDeferring", OfSecondary<TakeDeferredTextures>},
     {"secondarySceneFromString", Releasing<MakeOverCurrentObjects<Script::Text>>},
@@ -280,5 +281,6 @@ constexpr ScriptHandler handlers[] = {
 void BindSecondaryLoadFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::AfterLoop, EndFrame);
-    AddGameHook(session, GameMoment::Stop, [](Session& stopped) { ReleaseRetiredScenes(stopped, nullptr); });
+    AddGameHook(session, GameMoment::Stop,
+                [](Session& stopped) { ReleaseRetiredScenes(stopped, nullptr); });
 }

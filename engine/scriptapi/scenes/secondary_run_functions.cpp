@@ -38,7 +38,8 @@ void Pop(ScriptCall&, SecondaryScene& secondary) {
 template <PackJob job>
 void RunPackJobs(ScriptCall&, SecondaryScene& secondary) {
     SceneRecord& scene = *secondary.scene;
-    const int count = job <= PackJob::SleepAdded ? AddedObjectCount(scene) : WorldObjectCount(scene);
+    const int count =
+        job <= PackJob::SleepAdded ? AddedObjectCount(scene) : WorldObjectCount(scene);
     for (int i = 0; i < count; i++) {
         RunObjectPackJob(scene, i, job);
     }

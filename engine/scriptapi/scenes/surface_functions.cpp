@@ -85,8 +85,8 @@ int32_t SelectFourtyTarget(ScriptCall& call) {
 
 template <void (*render)(Session&, const ProbeRequest&), bool byScript>
 int32_t DrawProbe(ScriptCall& call) {
-    render(*call.session, {call.Int(0), call.Int(1), call.Vector(2),
-                           byScript ? NamedFunction(call, 3) : nullptr});
+    render(*call.session,
+           {call.Int(0), call.Int(1), call.Vector(2), byScript ? NamedFunction(call, 3) : nullptr});
     return 0;
 }
 
@@ -101,8 +101,9 @@ int32_t CopyToProbeCell(ScriptCall& call) {
     auto& [probe, side] = RunShare<ProbeImage>(call);
     const int64_t left = int64_t{side} * call.Int(1), top = int64_t{side} * call.Int(2);
     ImageBuffer cell;
-    if (side <= 0 || left < 0 || top < 0 || left + side > probe.width || top + side > probe.height ||
-        !ReadSurface(call, cell) || cell.width != side || cell.height != side) {
+    if (side <= 0 || left < 0 || top < 0 || left + side > probe.width ||
+        top + side > probe.height || !ReadSurface(call, cell) || cell.width != side ||
+        cell.height != side) {
         return 0;
     }
     FillImageAlpha(cell, 255);

@@ -1,8 +1,15 @@
 #include <malloc.h>
 
+#include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/secondary_loading.h"
+#include "engine/game/secondary_scenes.h"
+#include "engine/game/shared_objects.h"
 #include "engine/scene/projects/project_writer.h"
-#include "engine/scriptapi/testing/tests/test_game.h"
+#include "engine/scriptapi/testing/tests/subject_tests.h"
 #include "platform/gpu/recording_gpu.h"
+
+void BindScenesSubject(Session& session);
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -14,13 +21,15 @@ namespace {
 void SaveLevel(TestGame& game, std::string script) {
     game.scene.scripts[0] = std::move(script);
     std::string error;
-    ASSERT_TRUE(SaveProjectFile(game.scene, ProjectFolder(game.session.project) + "/level.ovq", {}, error))
+    ASSERT_TRUE(
+        SaveProjectFile(game.scene, ProjectFolder(game.session.project) + "/level.ovq", {}, error))
         << error;
 }
 
 TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
     TestGame game;
-    SaveLevel(game, R"(void OPEN() { setAddedXYZ(1, 9, 0, 0); LOGall(secondarySceneActual(), NBWOADDED); }
+    SaveLevel(game,
+              R"(void OPEN() { setAddedXYZ(1, 9, 0, 0); LOGall(secondarySceneActual(), NBWOADDED); }
                        void LOOP() { LOGf(getAddX(1)); }
                        void CLOSE() { LOGi(secondaryGetSceneIndex()); })");
     const auto textures = game.device.textures, lightmaps = game.device.lightmaps;
@@ -124,6 +133,26 @@ TEST(SecondaryScenes, AThousandLivesLeaveNothingBehind) {
     EXPECT_THAT(game.scene.registeredSecondaryScenes, IsEmpty());
     EXPECT_EQ(game.scene.addedObjects[0]->y, 0) << "a freed scene's script went on in the main one";
     EXPECT_THAT(game.Run("LOGi(secondarySceneGetInt(0));"), ElementsAre("2000"));
+}
+
+// Slot 0 with objects, clones and a script, and its duplicate in slot 1.
+void FillTwoSlots(Session& session) {
+    SceneRecord& main = *session.scenes->mainScene;
+    SecondaryScene& secondary = CreateSecondaryScene(session, 0);
+    ShareSceneObjects(*secondary.scene, KeepScene(session, &main));
+    FinishSecondaryScene(session, secondary);
+    secondary.scene->clones = main.clones;
+    EXPECT_TRUE(CompileSecondarySceneScript(
+        session, secondary,
+        "int callback(int n) { return n; } void OPEN() {} void LOOP() {} void CLOSE() {}"));
+    DuplicateSecondaryScene(session, 1, 0);
+}
+
+TEST(SecondaryScenes, NoArgumentHurtsLoadedScenes) {
+    const SessionBinder fill = [](Session& session) {
+        AddGameHook(session, GameMoment::BeforeLoop, FillTwoSlots);
+    };
+    WalkScriptFunctions({.bind = BindScenesSubject, .bindOthers = fill}, TestScene::Full);
 }
 
 } // namespace
