@@ -64,6 +64,7 @@ void Prepare3DDrawing(EditorProgram& program) {
 
 void DrawPanelColumn(EditorProgram& program) {
     const ScopedValue shown(program.layout.panelColumnShown, IsPanelColumnVisible(program));
+    CreatePanelTextures(program);
     UpdatePanels(program, {.moduleRuns = InAnyMode(program, Mode::Module)});
 }
 

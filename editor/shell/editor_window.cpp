@@ -7,7 +7,6 @@
 #include "editor/dialog_kit/pictures.h"
 #include "editor/dialogs/information_dialogs.h"
 #include "editor/history/run_edit.h"
-#include "editor/panel_kit/panel_column.h"
 #include "editor/projects/editor_start.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
@@ -48,16 +47,6 @@ void WriteRegistryFolder(const ProgramFolders& folders) {
     if (values["Dir"] != folders.program) {
         values["Dir"] = folders.program;
         static_cast<void>(SaveSettings(path, values));
-    }
-}
-
-// The user may put a picture behind the panels.
-void CreatePanelTextures(EditorProgram& program) {
-    ImageBuffer skin;
-    if (LoadImageByExtension(JoinPath(program.folders.settings, "panels.png"), skin)) {
-        ExpandGreyImage(skin);
-        CreateTexture(program.device, panelSkinTexture, skin.width, skin.height, skin.pixels,
-                      skin.width, skin.height, 0);
     }
 }
 
@@ -103,7 +92,6 @@ bool EditorWindow::Open(const StartOptions& options, std::string& error) {
     }
     window.PointerPosition(program.input.mouseX, program.input.mouseY);
     StartEnvironment(program);
-    CreatePanelTextures(program);
     ResetEditorForNewScene(program);
     UpdateToolbarButtonStates(program);
     GreetAndOpen(program, options);

@@ -1,14 +1,22 @@
 #include "editor/shell/window_layout.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/active_modes.h"
+#include "engine/image/picture_files.h"
 #include "platform/ui/look.h"
 
 namespace {
 
 constexpr float textureStripPoints = 140;
+
+// The program's share. Each tab needs a texture of its own.
+struct PanelSkin {
+    bool isRead = false;
+    ImageBuffer picture; // empty: there is none
+};
 
 bool& PanelColumnSwitch(EditorProgram& program) {
     return InAnyMode(program, Mode::Game) ? program.shares.Get<PanelColumn>().panelsDuringPlay
@@ -40,6 +48,19 @@ bool IsPanelColumnVisible(EditorProgram& program) {
 void TogglePanelColumn(EditorProgram& program) {
     bool& isShown = PanelColumnSwitch(program);
     isShown = !isShown;
+}
+
+void CreatePanelTextures(EditorProgram& program) {
+    PanelSkin& skin = program.shares.Get<PanelSkin>();
+    ImageBuffer& picture = skin.picture;
+    if (!std::exchange(skin.isRead, true) &&
+        LoadImageByExtension(JoinPath(program.folders.settings, "panels.png"), picture)) {
+        ExpandGreyImage(picture);
+    }
+    if (!picture.pixels.empty() && !TextureExists(program.device, panelSkinTexture)) {
+        CreateTexture(program.device, panelSkinTexture, picture.width, picture.height,
+                      picture.pixels, picture.width, picture.height, 0);
+    }
 }
 
 CursorRegion HitTestCursorRegion(const EditorLayout& layout, int x, int y) {

@@ -11,6 +11,10 @@ void RelayoutWindows(EditorProgram& program, int width, int height);
 bool IsPanelColumnVisible(EditorProgram& program);
 void TogglePanelColumn(EditorProgram& program);
 
+// Before the panels are drawn. The user may put a picture behind them: "panels.png", beside the
+// settings.
+void CreatePanelTextures(EditorProgram& program);
+
 // The tabs above the 3D view belong to none of them.
 CursorRegion HitTestCursorRegion(const EditorLayout& layout, int x, int y);
 
