@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/bevel.h"
 
 namespace {
@@ -50,7 +51,7 @@ Outcome CreateFromBank(Edit& edit, int bank) {
     }
     std::unique_ptr<Object3D> mesh = DuplicateObjectFlipped(*banks.bankObjects[bank]);
     if (edit.bench.generateParameters.style != 0) {
-        mesh = WeldAndCleanFaces(*Bevel(*mesh, bevelSize));
+        mesh = WeldAndCleanFaces(*MergeCloseVerticesDefault(*Bevel(*mesh, bevelSize)));
     }
     mesh->status = exteriorStatus;
     PutObject(*mesh, {.position = PlacementPoint(edit), .rotation = {}});
