@@ -14,6 +14,7 @@
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/script/parallel.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -105,6 +106,7 @@ void OpenSecondaryScene(ScriptContext& context, SecondaryScene& secondary) {
         const int addedCount = AddedObjectCount(scene);
         RunEntry(context, visit, &ScriptProgram::OPEN);
         UpdateNewObjects(session, scene, addedCount);
+        session.host->input.virtualPointerX = session.host->input.virtualPointerY = 0;
     }
     session.scenes->mainScene->target = scene.target = {};
     SceneRunShare<SecondaryRun>(scene).frameDT = 0;

@@ -1,5 +1,6 @@
 // The keys that a clone is shown between.
 
+#include "engine/game/secondary_scenes.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scriptapi/bones/tree_handlers.h"
 
@@ -67,15 +68,13 @@ int32_t SetSecondaryAnimation(ScriptCall& call) {
     if (secondary == nullptr) {
         return -1;
     }
-    ApplySecondarySceneView(*secondary);
-    Clone* clone = FindElement(call, 1, secondary->scene->clones);
+    Clone* clone = FindElement(call, 1, ClonesOfSecondaryScene(*call.session, *secondary));
     if (clone == nullptr) {
         return -1;
     }
     clone->keyA = KeyAt(call, 2);
     clone->keyB = KeyAt(call, 3);
     clone->t = call.Float(4);
-    StoreSecondarySceneView(*secondary);
     return 0;
 }
 
