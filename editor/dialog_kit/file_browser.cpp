@@ -469,6 +469,17 @@ bool AnswerFileQuestion(const std::vector<std::string>& paths) {
 }
 
 Awaited<bool> AskToOverwrite(const std::string& path) {
-    return AskQuestion("Overwrite ?", "Are you sure you want overwrite the specified file ?\n" +
-                                          FileNameOfPath(path));
+    return AskToOverwrite(std::vector{path});
+}
+
+Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths) {
+    constexpr size_t mostNames = 8;
+    std::string text = "Are you sure you want overwrite the specified file ?";
+    for (size_t i = 0; i < std::min(paths.size(), mostNames); i++) {
+        text += "\n" + FileNameOfPath(paths[i]);
+    }
+    if (paths.size() > mostNames) {
+        text += "\nand " + std::to_string(paths.size() - mostNames) + " more";
+    }
+    return AskQuestion("Overwrite ?", text);
 }

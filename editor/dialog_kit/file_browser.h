@@ -66,3 +66,4 @@ bool AnswerFileQuestion(const std::vector<std::string>& paths);
 
 // The question "Overwrite ?", for files that are written beside the chosen one.
 Awaited<bool> AskToOverwrite(const std::string& path);
+Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths);

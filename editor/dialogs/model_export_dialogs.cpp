@@ -50,8 +50,28 @@ VectorView ViewOfEditor(EditorProgram& program) {
             .cameraAnimation = CurrentSession(program).game->options.cameraAnimation};
 }
 
+// The browser has asked only about the typed path, not about the completed one, nor about the
+// materials, pictures and data beside it. "Forget" leaves all files as they are.
+DialogFlow AskAndSave(EditorProgram& program, std::string typedPath, std::vector<ModelFile> files) {
+    const std::string folder = FolderOfPath(typedPath);
+    std::vector<std::string> lost = FilesLostBySaving(folder, files);
+    std::erase(lost, typedPath);
+    if (!lost.empty()) {
+        if (!co_await AskToOverwrite(lost)) {
+            co_return;
+        }
+    }
+    const Outcome outcome = SaveExportedFiles(folder, files);
+    if (IsDone(outcome)) {
+        ShowStatusText(program, outcome.tip);
+    } else {
+        ShowMessageText(program, outcome.message);
+    }
+    RequestFrame(program);
+}
+
 // This is no edit, as the project's game may run beside the frames.
-void ExportVectorFile(EditorProgram& program, ExportType type, const std::string& path) {
+void ExportVectorFile(EditorProgram& program, ExportType type, const std::string& typedPath) {
     Session& session = CurrentSession(program);
     GameRun& game = *session.game;
     SceneRecord& scene = CurrentScene(program);
@@ -73,17 +93,15 @@ void ExportVectorFile(EditorProgram& program, ExportType type, const std::string
         };
     }
     std::vector<ModelFile> files = {
-        {FileNameOfPath(path),
+        {FileNameOfPath(CompletedExportPath(type, typedPath)),
          (type == ExportType::Tri ? WriteTriFile : WriteSwfFile)(scene, view)}};
     std::erase_if(files, [](const ModelFile& file) { return file.bytes.empty(); });
     isSound = StopGameRun(session) && isSound;
 
-    const Outcome outcome =
-        isSound ? SaveExportedFiles(FolderOfPath(path), files) : Refused(game.error);
-    if (IsDone(outcome)) {
-        ShowStatusText(program, outcome.tip);
+    if (isSound) {
+        AskAndSave(program, typedPath, std::move(files));
     } else {
-        ShowMessageText(program, outcome.message);
+        ShowMessageText(program, game.error);
     }
     RequestFrame(program);
 }
@@ -104,20 +122,19 @@ DialogFlow ExportDialog(EditorProgram& program, int id, ExportType type) {
         co_return;
     }
     program.shares.Get<ExportMemory>().folder = answer.folder;
-    options.path = CompletedExportPath(type, answer.paths.front());
-
-    // The browser has asked only about the name that was typed.
-    const std::string mainFile = MainExportFile(type, options.path);
-    if (mainFile != answer.paths.front() && FileExists(mainFile)) {
-        if (!co_await AskToOverwrite(mainFile)) {
-            co_return;
-        }
-    }
+    options.path = answer.paths.front();
     if (type == ExportType::Tri || type == ExportType::Swf) {
         ExportVectorFile(program, type, options.path);
-    } else {
-        RunEdit(program, id, [options](Edit& edit) { return ExportModelFile(edit, options); });
+        co_return;
     }
+    options.unsavedFiles = std::make_shared<std::vector<ModelFile>>();
+    const auto save = [&program, options](const Outcome& outcome) {
+        if (IsDone(outcome)) {
+            AskAndSave(program, options.path, std::move(*options.unsavedFiles));
+        }
+    };
+    RunEdit(program, id, [options](Edit& edit) { return ExportModelFile(edit, options); },
+            {.ended = save});
 }
 
 DialogFlow AnimationPathFileDialog(EditorProgram& program, int id, FileDirection direction) {

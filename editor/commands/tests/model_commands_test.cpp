@@ -2,6 +2,7 @@
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialogs/model_dialogs.h"
+#include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_textures.h"
@@ -58,13 +59,28 @@ TEST_F(ModelCommand, ExportedModelGoesIntoABank) {
     EXPECT_THAT(UndoStepIds(program), testing::IsEmpty());
 }
 
-TEST_F(ModelCommand, CompletedNamesAreAskedAbout) {
-    const std::string path = JoinPath(folder.Path(), "level.v2.obj");
-    ASSERT_TRUE(SaveTextFile(path, "mine"));
-    RunWithFile(524, "level.v2");
-    EXPECT_EQ(LeaveDialogs(LeaveBy::Forget), "");
-    FinishCommands();
-    EXPECT_EQ(ReadTextFile(path), "mine");
+TEST_F(ModelCommand, NoFileIsReplacedUnasked) {
+    struct Case {
+        int command;
+        const char* typed;
+        const char* existing;
+    };
+    MakeCurrent(Scene(), Sample::ball);
+    for (const Case& c :
+         {Case{524, "level.v2", "level.v2.obj"}, Case{508, "a.b", "a.b.tri"},
+          Case{16498, "room", "room.obj_tex_1.png"}, Case{15565, "dump", "dump.agam.raw"},
+          Case{15770, "g.gltf", "g/scene.bin"}}) {
+        SCOPED_TRACE(c.existing);
+        const std::string path = JoinPath(folder.Path(), c.existing);
+        ASSERT_TRUE(MakeFolder(FolderOfPath(path)) && SaveTextFile(path, "mine"));
+        for (const LeaveBy button : {LeaveBy::Forget, LeaveBy::Ok}) {
+            RunCommand(c.command);
+            ASSERT_TRUE(AnswerFileQuestion({JoinPath(folder.Path(), c.typed)}));
+            WaitForLongEdit(program);
+            EXPECT_EQ(LeaveDialogs(button), "");
+            EXPECT_EQ(ReadTextFile(path) == "mine", button == LeaveBy::Forget);
+        }
+    }
 }
 
 TEST_F(ModelCommand, VectorFilesPlayTheGameAndLeaveTheScene) {

@@ -186,7 +186,16 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
     return exchange;
 }
 
-Outcome ExportDump(SceneRecord& scene, ExportType type, const std::string& path) {
+Outcome DeliverFiles(const ModelExportOptions& options, const std::string& path, Files files) {
+    if (options.unsavedFiles == nullptr) {
+        return SaveExportedFiles(FolderOfPath(path), files);
+    }
+    *options.unsavedFiles = std::move(files);
+    return Done();
+}
+
+Outcome ExportDump(SceneRecord& scene, const ModelExportOptions& options, const std::string& path) {
+    const ExportType type = options.exportFormatType;
     const std::string name = FileNameOfPath(path);
     Files files;
     if (type == ExportType::FaceMeasures) {
@@ -198,7 +207,7 @@ Outcome ExportDump(SceneRecord& scene, ExportType type, const std::string& path)
     } else {
         return Refused(cannotApplyMessage);
     }
-    return SaveExportedFiles(FolderOfPath(path), files);
+    return DeliverFiles(options, path, std::move(files));
 }
 
 } // namespace
@@ -210,11 +219,6 @@ std::string_view ExportExtensionWord(ExportType type) {
 std::string CompletedExportPath(ExportType type, std::string_view path) {
     const std::string word(ExportExtensionWord(type));
     return std::string(path) + (FileExtensionUpper(path) == UpperCaseText(word) ? "" : "." + word);
-}
-
-std::string MainExportFile(ExportType type, std::string_view path) {
-    const std::string completed = CompletedExportPath(type, path);
-    return type == ExportType::Gltf ? JoinPath(TitleOfFile(completed), "scene.gltf") : completed;
 }
 
 std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
@@ -242,15 +246,28 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
         ResolvePath(CompletedExportPath(type, options.path), edit.bench.projectFolder);
     const auto write = FormatOf(type).write;
     if (write == nullptr) {
-        return ExportDump(edit.scene, type, path);
+        return ExportDump(edit.scene, options, path);
     }
     // Files are saved only afterwards, so that a cancelled export leaves none.
     return Later(
         "Export...", FillExchange(edit, options, FileNameOfPath(path)),
         [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
-        [path](Edit&, Exchange& exchange) {
-            return SaveExportedFiles(FolderOfPath(path), exchange.files);
+        [options, path](Edit&, Exchange& exchange) {
+            return DeliverFiles(options, path, std::move(exchange.files));
         });
+}
+
+std::vector<std::string> FilesLostBySaving(std::string_view folder,
+                                           std::span<const ModelFile> files) {
+    std::vector<std::string> paths;
+    for (const ModelFile& file : files) {
+        const std::string path = ResolvePathInside(folder, file.name);
+        if (FileExists(path) &&
+            (FileSize(path) != std::ssize(file.bytes) || ReadWholeFile(path) != file.bytes)) {
+            paths.push_back(path);
+        }
+    }
+    return paths;
 }
 
 Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files) {

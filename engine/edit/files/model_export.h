@@ -36,14 +36,14 @@ struct ModelExportOptions {
     bool exportTextureNames = false; // .3D and PCB files list a material for each texture
     bool exportKeepMapping = false;  // v runs down in the file, as in the scene
     std::optional<int> lastKey = {}; // of the bones' animation; no value: their last stored one
+    // Gets the files instead of the disk, for a caller who asks before any is replaced.
+    std::shared_ptr<std::vector<ModelFile>> unsavedFiles = {};
 };
 
 // "obj", in lower case.
 std::string_view ExportExtensionWord(ExportType type);
 // With the type's ending, unless it has it.
 std::string CompletedExportPath(ExportType type, std::string_view path);
-// The file that other programs open. It is the completed path, but for glTF.
-std::string MainExportFile(ExportType type, std::string_view path);
 
 // Why the scene gives no such file; empty: it does.
 std::string ExportRefusal(const SceneRecord& scene, ExportType type);
@@ -51,6 +51,10 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type);
 // Long work that changes nothing in the scene, and replaces files without asking. A relative path
 // starts at the project's folder.
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options);
+
+// The paths of the files in the folder whose contents would be lost by saving these.
+std::vector<std::string> FilesLostBySaving(std::string_view folder,
+                                           std::span<const ModelFile> files);
 
 // Saves what a writer made, and tells how that went. No files: the model was too large.
 Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files);

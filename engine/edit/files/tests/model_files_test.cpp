@@ -84,7 +84,7 @@ TEST_F(ModelFiles, ScenesComeBackInPlaceAndRightSideOut) {
                                                  {.importToAdded = true}}) {
             SceneRecord empty;
             Edit into = {empty, bench};
-            ASSERT_TRUE(IsDone(Import(into, MainExportFile(type, Path("scene.v2")), options)));
+            ASSERT_TRUE(IsDone(Import(into, CompletedExportPath(type, Path("scene.v2")), options)));
             EXPECT_NEAR(VolumeSeenFromAside(empty) / volume, 1, 1e-3);
             EXPECT_EQ(FindSceneFaults(empty), "");
         }
@@ -94,7 +94,7 @@ TEST_F(ModelFiles, ScenesComeBackInPlaceAndRightSideOut) {
 TEST_F(ModelFiles, FiguresKeepBonesAndPictures) {
     MakeCurrent(scene, Sample::figure);
     ASSERT_TRUE(IsDone(Export(ExportType::Gltf, "figure")));
-    ASSERT_TRUE(IsDone(Import(otherEdit, MainExportFile(ExportType::Gltf, Path("figure")))));
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("figure/scene.gltf"))));
     ASSERT_NE(other.worldSkeletons.at(0), nullptr);
     EXPECT_EQ(other.worldSkeletons[0]->root, 0);
     EXPECT_GE(CountBones(*other.worldSkeletons[0]), 3);
@@ -144,7 +144,7 @@ TEST_F(ModelFiles, DumpsListTheScene) {
     ASSERT_TRUE(IsDone(Import(otherEdit, WriteObj())));
     const auto dump = [&](ExportType type) {
         EXPECT_TRUE(IsDone(ExportModelFile(otherEdit, {type, Path("dump")})));
-        return ReadTextFile(MainExportFile(type, Path("dump"))).value_or("");
+        return ReadTextFile(CompletedExportPath(type, Path("dump"))).value_or("");
     };
     EXPECT_THAT(
         dump(ExportType::FaceMeasures),
