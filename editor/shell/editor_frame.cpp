@@ -39,6 +39,9 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/texture_details.h"
 #include "engine/session/game_run.h"
+#include "editor/tools/command_line.h"
+#include "editor/tools/object_list.h"
+#include "editor/tools/placing_tools.h"
 
 namespace {
 
@@ -96,6 +99,7 @@ void Advance(EditorProgram& program) {
         RefreshWatchedPackedFiles(CurrentSession(program));
     }
     RunHeldKeys(program);
+    UpdateObjectList(program);
     if (!InAnyMode(program, Mode::Locked)) {
         KeepObjectCurrent(program);
         ApplyMapKeyTool(program);
@@ -131,6 +135,7 @@ void DrawEditedScene(EditorProgram& program) {
     DrawBackgroundPicture(program);
     DrawGroundGrid(program);
     DrawViewport(program, true);
+    DrawPlacingPreviews(program);
     DrawMeasuring(program);
     DrawVertexProbe(program);
     DrawGuides(program);
@@ -170,6 +175,8 @@ void DrawModule(EditorProgram& program) {
 void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
+        DrawObjectListPanel(program);
+        DrawCommandLine(program);
         RunAnimationPrompt(program);
         DrawUndoLabel(program);
         DrawDebugModeLabel(program);

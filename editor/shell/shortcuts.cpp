@@ -14,6 +14,8 @@
 #include "editor/state/active_modes.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/scene/scene_record.h"
+#include "editor/tools/command_line.h"
+#include "editor/tools/object_list.h"
 
 namespace {
 
@@ -118,6 +120,8 @@ constexpr Shortcut shortcuts[] = {
     {F(5), alone, Mode::CodeEditor | Mode::Working, Just<CycleDisplayMode>},
     {F(7), alone, Mode::CodeEditor | Mode::Working, StepShadingMethod, 1},
     {F(7), shift, Mode::CodeEditor | Mode::Working, StepShadingMethod, -1},
+    {F(8), alone, Mode::CodeEditor | Mode::Game | Mode::Module, Just<ToggleCommandLine>},
+    {'I', alone, Mode::Game | Mode::Module | Mode::Typing | Mode::Sculpt, Just<ToggleObjectList>},
     {F(9), alone, Mode::Game | Mode::CodeEditor, Post, CommandId::BankBrowser},
     {F(12), alone, Mode::None, Just<TakeWindowScreenshot>},
     {Key::PadMultiply, alone, notEditing | Mode::Rendered | Mode::Sculpt, Just<ToggleSceneInfo>},

@@ -8,6 +8,7 @@
 #include "editor/shell/shortcuts.h"
 #include "editor/shell/window_layout.h"
 #include "platform/system/machine.h"
+#include "editor/tools/command_line.h"
 
 namespace {
 
@@ -57,6 +58,10 @@ void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
     WindowInput& window = program.shares.Get<WindowInput>();
     window.hasNews = true;
     RequestFrame(program);
+    if (HandleCommandLineKey(program, event)) {
+        Keys(program).keyStates[event.key] = 0;
+        return;
+    }
     if (event.key <= 0 || IsModifier(event.key)) {
         return;
     }

@@ -6,6 +6,8 @@
 #include "editor/tools/object_lasso.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
+#include "editor/tools/click_pickers.h"
+#include "editor/tools/placing_tools.h"
 
 namespace {
 
@@ -42,6 +44,9 @@ constexpr MouseTool mouseTools[] = {
     {Always, ApplyLeftDragOrbit},
 
     // Tools that take a click; the last one gets what is left.
+    {IsLightClick, ApplyLightClick},
+    {IsBoneClick, ApplyBonesEditTool},
+    {IsPlacingClick, ApplyPlacingClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},
 };

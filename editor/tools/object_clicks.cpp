@@ -26,13 +26,6 @@ ObjectRef ObjectOf(const Picked& picked) {
     return {picked.pickedTableAdded, picked.object};
 }
 
-void ComeNear(MousePass& pass, ObjectRef object) {
-    constexpr float radii = 1.6f;
-    const int source = object.added ? SourceOfInstance(pass.scene, object.index) : -1;
-    pass.scene.orbitAngles.distance =
-        radii * ObjectRadius(MeshOf(pass.scene, source >= 0 ? ObjectRef{true, source} : object));
-}
-
 // It counts if it lies before what else was hit.
 bool IsCursorOnShapePoint(const MousePass& pass, const Picked& picked) {
     const EditorInput& input = pass.program.input;
@@ -77,19 +70,11 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
 }
 
 void Select(MousePass& pass, ObjectRef object) {
-    SceneRecord& scene = pass.scene;
-    Edit edit = CurrentEdit(pass.program);
-    if (object.added != scene.editTargetAdded) {
-        JournalLine(edit, "TOGGLE ADDED");
+    ChooseObject(pass.program, object);
+    if (pass.scene.multiSelectMode) {
+        ToggleMark(pass.program, object);
     }
-    MakeCurrent(scene, object);
-    JournalCommandInt(edit, "SELECTED", object.index);
-    pass.modes.shapeEditState = -1;
-    if (scene.multiSelectMode) {
-        JournalCommandInt(edit, "WOS", object.index);
-        StateOf(scene, object).selected = !StateOf(scene, object).selected;
-    }
-    ViewOf(pass.program).infoTextRequest = !scene.multiSelectMode;
+    ViewOf(pass.program).infoTextRequest = !pass.scene.multiSelectMode;
 }
 
 void ClickObject(MousePass& pass, const Picked& picked) {
@@ -106,6 +91,9 @@ void ClickObject(MousePass& pass, const Picked& picked) {
     }
     ViewOf(pass.program).hover = picked;
     Select(pass, object);
+    if (IsKeyDown(pass, Key::RightCtrl) && IsTextureSlot(picked.pickedTexture)) {
+        pass.modes.currentTexture = picked.pickedTexture;
+    }
 }
 
 } // namespace
@@ -131,7 +119,8 @@ PassGoes ApplyObjectClick(MousePass& pass) {
     const bool isHit = picked.object >= 0;
     ConsumeClick(pass);
     if (std::exchange(Keys(program).keyStates['W'], 0) != 0 && isHit) {
-        ComeNear(pass, ObjectOf(picked));
+        constexpr float radii = 1.6f;
+        pass.scene.orbitAngles.distance = radii * ShownRadius(pass.scene, ObjectOf(picked));
     }
     if (pass.modes.shapeEditState < 0 && IsCursorOnShapePoint(pass, picked)) {
         pass.modes.shapeEditState = 1;
@@ -163,4 +152,33 @@ void CheckHoveredTextures(EditorProgram& program) {
         HasTextureProblem(program.device, MeshOf(scene, object))) {
         ShowStatusText(program, "Error: This Object contains invalid texture indices.");
     }
+}
+
+void ChooseObject(EditorProgram& program, ObjectRef object) {
+    Edit edit = CurrentEdit(program);
+    SceneRecord& scene = edit.scene;
+    if (object.added != scene.editTargetAdded) {
+        if (std::exchange(scene.multiSelectMode, false)) {
+            JournalLine(edit, "SETSEL NOSELECTION");
+            ClearObjectMarks(scene);
+        }
+        JournalLine(edit, "TOGGLE ADDED");
+    }
+    if (CurrentObject(scene) != object) {
+        ViewOf(program).selectedBoneId = -1;
+    }
+    MakeCurrent(scene, object);
+    JournalCommandInt(edit, "SELECTED", object.index);
+    CurrentEditor(program).modes.shapeEditState = -1;
+}
+
+void ToggleMark(EditorProgram& program, ObjectRef object) {
+    Edit edit = CurrentEdit(program);
+    JournalCommandInt(edit, "WOS", object.index);
+    StateOf(edit.scene, object).selected = !StateOf(edit.scene, object).selected;
+}
+
+float ShownRadius(const SceneRecord& scene, ObjectRef object) {
+    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
+    return ObjectRadius(MeshOf(scene, source >= 0 ? ObjectRef{true, source} : object));
 }

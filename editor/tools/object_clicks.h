@@ -4,6 +4,7 @@
 // current object; with Ctrl and Shift the selection moves there; with W the camera comes near.
 
 #include "editor/tools/mouse_tools.h"
+#include "engine/scene/scene_objects.h"
 
 bool IsObjectClick(const MousePass& pass);
 PassGoes ApplyObjectClick(MousePass& pass);
@@ -12,3 +13,11 @@ PassGoes ApplyVegetalClick(MousePass& pass);
 // Tells the user when the object under the pointer names a texture that doesn't exist. For a
 // pointer that rests, after the view is drawn.
 void CheckHoveredTextures(EditorProgram& program);
+
+// ---- For all that selects by a click. The first two write the journal.
+
+// It becomes the current one. Leaving the other table ends the multiple selection there.
+void ChooseObject(EditorProgram& program, ObjectRef object);
+void ToggleMark(EditorProgram& program, ObjectRef object);
+// Of an instance, that of its source.
+float ShownRadius(const SceneRecord& scene, ObjectRef object);

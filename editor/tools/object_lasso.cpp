@@ -6,6 +6,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/scene/scene_record.h"
+#include "editor/tools/selection_regions.h"
 
 namespace {
 
@@ -30,8 +31,9 @@ bool HasPointInside(const Object3D& mesh, bool withFaces, IsInside isInside) {
            (withFaces && std::ranges::any_of(mesh.faces, isFaceInside));
 }
 
-template <typename IsInRegion>
-bool SelectObjects(EditorProgram& program, bool withFaces, IsInRegion isInRegion) {
+bool SelectObjects(EditorProgram& program, const SelectionRegion& region, bool toggles) {
+    const RegionTest isInRegion(region, program.layout.viewportHeight);
+    const bool withFaces = region.shape != RegionShape::Lasso;
     SceneRecord& scene = CurrentScene(program);
     bool isAny = false;
     for (ObjectRef object = {scene.editTargetAdded, 0}; ObjectExists(scene, object);
@@ -43,7 +45,8 @@ bool SelectObjects(EditorProgram& program, bool withFaces, IsInRegion isInRegion
             return seen.distance > 0 && isInRegion(seen.x, seen.y);
         };
         if (IsShownInView(program, object) && HasPointInside(mesh, withFaces, isInside)) {
-            isAny = StateOf(scene, object).selected = true;
+            StateOf(scene, object).selected = !toggles || !StateOf(scene, object).selected;
+            isAny = true;
         }
     }
     return isAny;
@@ -56,7 +59,7 @@ bool MayStart(const MousePass& pass) {
                              scene.faceSelectMode || modes.faceCreationMode ||
                              modes.shapeSelectMode || modes.pathSelectMode ||
                              modes.tagMappingMode || modes.codeEditorOpen ||
-                             scene.multiSelectMode || scene.vegetalEditMode;
+                             scene.vegetalEditMode;
     return !isOtherMode && pass.mouse.buttonHeld && IsKeyDown(pass, Key::Space) &&
            !IsKeyDown(pass, 'S') && !IsKeyDown(pass, Key::F1 + 3);
 }
@@ -83,9 +86,18 @@ PassGoes ApplyObjectLasso(MousePass& pass) {
         pass.mouse.clickCountdown = 0;
         return PassGoes::NoFurther;
     }
-    if (pass.mouse.leftReleaseEdge) {
-        pass.scene.multiSelectMode = isFree ? SelectObjectsInLasso(program, lasso.lassoPoints)
-                                            : SelectObjectsInBox(program, start, cursor);
+    // Something may have covered the view since the drag began.
+    if (!pass.mouse.leftReleaseEdge) {
+        lasso = {};
+        return PassGoes::On;
+    }
+    bool& isMultiple = pass.scene.multiSelectMode;
+    if (isFree) {
+        isMultiple |= SelectObjectsInLasso(program, lasso.lassoPoints);
+    } else if (isMultiple) {
+        ToggleObjectsInBox(program, start, cursor);
+    } else {
+        isMultiple = SelectObjectsInBox(program, start, cursor);
     }
     lasso = {};
     ConsumeClick(pass);
@@ -93,21 +105,13 @@ PassGoes ApplyObjectLasso(MousePass& pass) {
 }
 
 bool SelectObjectsInBox(EditorProgram& program, Vec2 corner, Vec2 otherCorner) {
-    return SelectObjects(program, true, [&](float x, float y) {
-        return (x - corner.x) * (x - otherCorner.x) < 0 && (y - corner.y) * (y - otherCorner.y) < 0;
-    });
+    return SelectObjects(program, {RegionShape::Rectangle, corner, otherCorner}, false);
+}
+
+void ToggleObjectsInBox(EditorProgram& program, Vec2 corner, Vec2 otherCorner) {
+    SelectObjects(program, {RegionShape::Rectangle, corner, otherCorner}, true);
 }
 
 bool SelectObjectsInLasso(EditorProgram& program, const std::vector<Vec2>& polygon) {
-    std::vector<std::vector<float>> rows;
-    for (int row = 0; row < program.layout.viewportHeight; row++) {
-        rows.push_back(FindLassoScanlineCrossings(polygon, static_cast<float>(row)));
-    }
-    return SelectObjects(program, false, [&rows](float x, float y) {
-        if (!(y >= 0 && y < static_cast<float>(rows.size()))) {
-            return false;
-        }
-        const std::vector<float>& crossings = rows[static_cast<size_t>(y)];
-        return (std::ranges::lower_bound(crossings, x) - crossings.begin()) % 2 == 1;
-    });
+    return SelectObjects(program, {RegionShape::Lasso, {}, {}, polygon}, false);
 }

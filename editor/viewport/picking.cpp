@@ -215,6 +215,13 @@ struct ScenePick {
     std::vector<PickHit> hits;
 };
 
+// The pointer's way over an object asks its cache often enough for a tree. One that is too large to
+// be hovered gets its tree with the first click.
+void EnsureFaceTree(const Object3D& mesh) {
+    while (mesh.storedRayCache.TreeOf(mesh, FacePositions::Stored) == nullptr) {
+    }
+}
+
 void TryObject(ScenePick& pick, const PickFilter& filter, int object, bool isAdded) {
     constexpr int tooManyToHover = 524288;
     const Object3D& mesh = *(isAdded ? pick.scene.addedObjects : pick.scene.worldObjects)[object];
@@ -223,13 +230,14 @@ void TryObject(ScenePick& pick, const PickFilter& filter, int object, bool isAdd
         return;
     }
     const PickTarget target = TargetOf(pick.scene, object, isAdded);
+    if (FaceCount(*target.mesh) >= tooManyToHover && !target.isPosed) {
+        EnsureFaceTree(*target.mesh);
+    }
     std::vector<FaceHit> hits = FindFaceHits(target, pick.ray);
     if (hits.empty()) {
         return;
     }
-    if (pick.rule != PickRule::Placing) {
-        KeepNearest(hits);
-    }
+    KeepNearest(hits);
     const FaceHit& hit = hits[0];
     pick.hits.push_back({hit.point, pick.ray.eye});
     if (!(hit.distance < pick.bestDistance)) {

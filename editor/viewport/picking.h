@@ -84,7 +84,7 @@ Picked PickHoveredObject(SceneRecord& scene, const PickRay& ray, const PickFilte
 Picked ToggleAddedUnderCursor(SceneRecord& scene, const PickRay& ray, const PickFilter& filter,
                               bool switchTarget, std::vector<std::string>& journal);
 
-// For what is put onto objects. Of each one the first face counts, in the order of their numbers.
+// For what is put onto objects. Any face gives a pickedPoint.
 Picked PickObjectForPlacing(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
 Picked PickWorldObjectForPlacing(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
 

@@ -301,6 +301,15 @@ VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object) {
     return kept.buffer.get();
 }
 
+std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Object3D& mesh, bool isGhost) {
+    std::shared_ptr<VertexBuffer> buffer = CreateVertexBufferFromObject(program.device, mesh, shadedFlags);
+    if (buffer != nullptr) {
+        const float part = isGhost ? 0.5f : 1;
+        Shade(*buffer, mesh, {-CurrentScene(program).lightDirection, part, part});
+    }
+    return buffer;
+}
+
 std::shared_ptr<VertexBuffer> MakeEdgeLines(RenderDevice& device, const Object3D& shape) {
     return MakeEdges(device, shape, White);
 }

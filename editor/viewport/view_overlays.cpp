@@ -69,7 +69,7 @@ void DrawLassoRectangle(EditorProgram& program, Vec2 from, Vec2 to) {
 }
 
 void ExtendLasso(std::vector<Vec2>& polygon, Vec2 point) {
-    if (polygon.empty() || std::abs(point.y - polygon.back().y) > 4) {
+    if (polygon.empty() || Vec2Length(point - polygon.back()) > 4) {
         polygon.push_back(point);
     }
 }
@@ -86,7 +86,7 @@ std::vector<float> FindLassoScanlineCrossings(const std::vector<Vec2>& polygon, 
     return crossings;
 }
 
-void DrawLassoPolygon(EditorProgram& program, const std::vector<Vec2>& polygon) {
+void DrawLassoPolygon(EditorProgram& program, const std::vector<Vec2>& polygon, const Vec3& fill) {
     RenderDevice& device = program.device;
     ResetViewStates(device);
     SetRenderState(device, renderBlend, blendAlpha);
@@ -95,7 +95,7 @@ void DrawLassoPolygon(EditorProgram& program, const std::vector<Vec2>& polygon) 
         const auto y = static_cast<float>(row);
         const std::vector<float> xs = FindLassoScanlineCrossings(polygon, y);
         for (size_t i = 0; i + 1 < xs.size(); i += 2) {
-            DrawQuad2DAlpha(device, xs[i], y, xs[i + 1] - xs[i], 1, 0, 0, 0, 0, 0.5f, 0.65f, 0.65f,
+            DrawQuad2DAlpha(device, xs[i], y, xs[i + 1] - xs[i], 1, 0, 0, 0, 0, fill.x, fill.y, fill.z,
                             0.5f);
         }
     }

@@ -1,0 +1,143 @@
+#include "editor/tools/click_pickers.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "editor/history/run_edit.h"
+#include "editor/state/active_modes.h"
+#include "editor/tools/object_clicks.h"
+#include "editor/tools/selection_regions.h"
+#include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_space.h"
+#include "engine/mesh/measures.h"
+#include "engine/scene/drawing/object_visibility.h"
+
+namespace {
+
+// The scene's own picks count pixels from the top of the view, which lies below the tabs.
+template <typename Pick>
+int PickInView(MousePass& pass, Pick pick) {
+    const EditorLayout& layout = pass.program.layout;
+    const EditorInput& input = pass.program.input;
+    const ScopedValue width(pass.scene.viewportWidth, layout.viewportWidth);
+    const ScopedValue height(pass.scene.viewportHeight, layout.viewportHeight - layout.viewTop);
+    return pick(static_cast<float>(input.mouseX), static_cast<float>(input.mouseY - layout.viewTop),
+                CurrentEditor(pass.program).camera.cameraEye);
+}
+
+float ScreenDistance(const ScreenPoint& point, Vec2 place) {
+    return Vec2Length(Vec2{point.x, point.y} - place);
+}
+
+} // namespace
+
+bool SelectLightUnderCursor(MousePass& pass) {
+    SceneRecord& scene = pass.scene;
+    const int light = PickInView(pass, [&scene](float x, float y, const Vec3& eye) {
+        for (int i = 0; i < scene.lightCount; i++) {
+            if (IsBoxUnderCursor(scene, scene.lights[i].fixed.position, 1, 1, 1, x, y, eye)) {
+                return i;
+            }
+        }
+        return -1;
+    });
+    const int previous = std::exchange(scene.selectedLightIndex, light);
+    if (light < 0) {
+        return false;
+    }
+    if (light != previous) {
+        Edit edit = CurrentEdit(pass.program);
+        JournalCommandInt(edit, "SELECTLIGHT", light);
+    }
+    if (std::exchange(pass.mouse.doubleClickTimer, 0.0f) > 0) {
+        PostCommand(pass.program, CommandId::LightParameters);
+    }
+    return true;
+}
+
+bool IsBoneClick(const MousePass& pass) {
+    const std::optional<ObjectRef> object = CurrentObject(pass.scene);
+    return IsClick(pass) && pass.mouse.pickSuppressFrames >= 0 && object && !object->added &&
+           pass.scene.worldSkeletons[object->index] != nullptr &&
+           !InAnyMode(pass.program, Mode::MeshParts | Mode::Vegetals | Mode::Pasting);
+}
+
+PassGoes ApplyBonesEditTool(MousePass& pass) {
+    constexpr float jointOfRadius = 0.1f;
+    const ObjectRef object = *CurrentObject(pass.scene);
+    const Object3D& mesh = MeshOf(pass.scene, object);
+    const Skeleton& skeleton = *pass.scene.worldSkeletons[object.index];
+    const auto pick = [&](float x, float y, const Vec3& eye) {
+        return PickBoneMarker(pass.scene, skeleton, DrawnPlacement(mesh), x, y, eye,
+                              jointOfRadius * ObjectRadius(mesh));
+    };
+    const int bone = pass.scene.multiSelectMode ? -1 : PickInView(pass, pick);
+    const int previous = std::exchange(ViewOf(pass.program).selectedBoneId, bone);
+    if (bone < 0) {
+        return PassGoes::On;
+    }
+    if (bone != previous) {
+        HideStatusTip(pass.program);
+        ShowStatusText(pass.program, skeleton.bones[bone].name);
+    }
+    ConsumeClick(pass);
+    return PassGoes::NoFurther;
+}
+
+void SelectObjectByTexture(EditorProgram& program, int texture) {
+    const SceneRecord& scene = CurrentScene(program);
+    const Vec3 target = CurrentEditor(program).camera.cameraTarget;
+    std::optional<ObjectRef> nearest;
+    float best = std::numeric_limits<float>::infinity();
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            const Object3D& mesh = MeshOf(scene, object);
+            const float distance = Vec3Length(PlaceOfObject(mesh) - target);
+            if (distance < best && std::ranges::count(mesh.faces, texture, &ObjectFace::nt) > 0) {
+                best = distance;
+                nearest = object;
+            }
+        }
+    }
+    if (nearest) {
+        ChooseObject(program, *nearest);
+    }
+    ShowStatusText(program, "SELECT FROM TEXTURE");
+}
+
+int FindGuideVertexNearPoint(EditorProgram& program, const Object3D& guide, const Vec3& point,
+                             float pickRadius) {
+    const Projector project(program.device);
+    const ScreenPoint place = project(point);
+    for (int i = 0; i < VertexCount(guide); i++) {
+        const ScreenPoint seen = project(Position(guide.vertices[i]));
+        if (seen.distance > 0 && ScreenDistance(seen, {place.x, place.y}) < pickRadius) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+std::optional<int> PickVertexNearBoxCentre(EditorProgram& program, Vec2 corner, Vec2 otherCorner) {
+    const SceneRecord& scene = CurrentScene(program);
+    const RegionTest isInside({RegionShape::Rectangle, corner, otherCorner}, 0);
+    std::optional<int> nearest;
+    float best = std::numeric_limits<float>::infinity();
+    for (const bool isSecond : {false, true}) {
+        const std::optional<ObjectRef> object = (isSecond ? SecondObject : CurrentObject)(scene);
+        if (!object) {
+            continue;
+        }
+        const Object3D& shape = ShownShape(program, *object);
+        const Projector project(program.device, DrawnPlacement(MeshOf(scene, *object)));
+        for (int i = 0; i < VertexCount(shape); i++) {
+            const ScreenPoint seen = project(Position(shape.vertices[i]));
+            const float distance = ScreenDistance(seen, (corner + otherCorner) * 0.5f);
+            if (seen.distance > 0 && isInside(seen.x, seen.y) && distance < best) {
+                best = distance;
+                nearest = isSecond ? ~i : i;
+            }
+        }
+    }
+    return nearest;
+}

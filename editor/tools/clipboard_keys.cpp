@@ -1,0 +1,32 @@
+#include "editor/tools/clipboard_keys.h"
+
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/files/object_clipboard.h"
+#include "engine/edit/objects/creation.h"
+#include "engine/mesh/object_swap.h"
+#include "platform/ui/application.h"
+
+void CopyObjectsToClipboard(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    std::vector<ObjectRef> objects = Targets(scene);
+    std::erase_if(objects,
+                  [&](ObjectRef object) { return !EnsureObjectLoaded(MeshOf(scene, object)); });
+    SetWaitCursor(program);
+    const std::string text = CopyObjectsToText(scene, objects);
+    if (!text.empty()) {
+        SetClipboardText(text);
+    }
+    HideStatusTip(program);
+    ShowStatusText(program, text.empty() ? NothingToDo().message : "COPY");
+}
+
+void PasteClipboardObjects(EditorProgram& program) {
+    SetWaitCursor(program);
+    HideStatusTip(program);
+    RunEdit(program, CommandId::AddObjectStep,
+            [text = ClipboardText()](Edit& edit) {
+                return PasteObjectsFromClipboard(edit, text, GetPrimitivePlacementPoint(edit));
+            },
+            {.refusalAsTip = true});
+}

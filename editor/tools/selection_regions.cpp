@@ -1,0 +1,190 @@
+#include "editor/tools/selection_regions.h"
+
+#include <algorithm>
+
+#include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_overlays.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_visibility.h"
+#include "engine/edit/core/targets.h"
+#include "engine/shapes/mesh_building.h"
+
+namespace {
+
+constexpr Vec3 regionFill = {0.5f, 0.5f, 0.5f};
+constexpr Vec3 white = {1, 1, 1}, magenta = {1, 0, 1}, blue = {0, 0, 1};
+
+std::vector<Vec2> OutlineOf(const SelectionRegion& region) {
+    constexpr int circlePoints = 48;
+    const Vec2 a = region.start, b = region.end;
+    if (region.shape == RegionShape::Rectangle) {
+        return {a, {b.x, a.y}, b, {a.x, b.y}};
+    }
+    if (region.shape == RegionShape::Lasso) {
+        return region.lassoPoints;
+    }
+    std::vector<Vec2> points = MakeCircle(circlePoints);
+    for (Vec2& point : points) {
+        point = (a + b + Vec2{point.x * (b.x - a.x), point.y * (b.y - a.y)}) * 0.5f;
+    }
+    return points;
+}
+
+void DrawMarker(EditorProgram& program, const ScreenPoint& point, const Vec3& colour) {
+    constexpr float sidePoints = 5;
+    DrawViewIcon(program.device, point,
+                 {.texture = whiteTexture,
+                  .side = sidePoints * program.layout.pixelsPerPoint,
+                  .colour = colour,
+                  .isAlwaysSeen = true});
+}
+
+template <typename IsWanted>
+std::vector<bool> VerticesOfFaces(const Object3D& mesh, IsWanted isWanted) {
+    std::vector<bool> found(mesh.vertices.size());
+    for (const ObjectFace& face : mesh.faces) {
+        if (isWanted(face)) {
+            found[face.n0] = found[face.n1] = found[face.n2] = true;
+        }
+    }
+    return found;
+}
+
+// While faces are culled, only those of the faces that are turned to the eye.
+std::vector<bool> ReachableVertices(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
+    const EditorState& editor = CurrentEditor(program);
+    const Object3D& shape = ShownShape(program, object);
+    if (!editor.viewOptions.drawCullFaces) {
+        return std::vector<bool>(shape.vertices.size(), true);
+    }
+    Mat4 turn, back;
+    Mat4RotationPart(DrawnPlacement(MeshOf(scene, object)), turn);
+    Mat4Transpose(back, turn);
+    const float side = CullingOf(scene, object) == cullBack ? 1 : -1;
+    const Vec3 sight =
+        Transformed(editor.camera.cameraTarget - editor.camera.cameraEye, back) * side;
+    return VerticesOfFaces(shape,
+                           [&](const ObjectFace& face) { return Vec3Dot(sight, face.normal) < 0; });
+}
+
+struct VertexMark {
+    bool isSelected = false, hasMarker = false;
+    Vec3 colour = white;
+};
+
+VertexMark Combine(SelectionCombine combine, RegionShape shape, bool wasSelected, bool isTaken) {
+    switch (combine) {
+    case SelectionCombine::Intersect:
+        return {wasSelected && isTaken, wasSelected, isTaken ? white : magenta};
+    case SelectionCombine::Add:
+        return {wasSelected || isTaken, wasSelected || isTaken, wasSelected ? blue : white};
+    case SelectionCombine::Remove:
+        // The lasso shows what goes, the others show what stays.
+        return {wasSelected && !isTaken, wasSelected && isTaken == (shape == RegionShape::Lasso)};
+    default:
+        return {isTaken, isTaken};
+    }
+}
+
+} // namespace
+
+RegionTest::RegionTest(const SelectionRegion& region, int viewHeight)
+    : shape(region.shape), centre((region.start + region.end) * 0.5f),
+      halfSize{std::abs(region.end.x - centre.x), std::abs(region.end.y - centre.y)} {
+    for (int row = 0; row < viewHeight && shape == RegionShape::Lasso; row++) {
+        lassoRows.push_back(
+            FindLassoScanlineCrossings(region.lassoPoints, static_cast<float>(row)));
+    }
+}
+
+bool RegionTest::operator()(float x, float y) const {
+    if (shape == RegionShape::Lasso) {
+        if (!(y >= 0 && y < static_cast<float>(lassoRows.size()))) {
+            return false;
+        }
+        const std::vector<float>& crossings = lassoRows[static_cast<size_t>(y)];
+        return (std::ranges::lower_bound(crossings, x) - crossings.begin()) % 2 == 1;
+    }
+    const Vec2 away = Vec2{x, y} - centre;
+    return std::abs(away.x) < halfSize.x && std::abs(away.y) < halfSize.y &&
+           (shape == RegionShape::Rectangle ||
+            Vec2Length({away.x / halfSize.x, away.y / halfSize.y}) < 1);
+}
+
+std::optional<RegionShape> RegionShapeOfKeys(const KeyTable& keys) {
+    const HeldKeys held = HeldKeysOf(keys);
+    if (held.shift || held.ctrl) {
+        return held.shift ? RegionShape::Lasso : RegionShape::Circle;
+    }
+    return held.space ? std::optional(RegionShape::Rectangle) : std::nullopt;
+}
+
+void DrawSelectionRegion(EditorProgram& program, const SelectionRegion& region) {
+    DrawLassoPolygon(program, OutlineOf(region), regionFill);
+}
+
+void DrawRegionName(EditorProgram& program, RegionShape shape) {
+    constexpr const char* names[] = {"Selection Quad", "Selection Circle", "Selection Lasso"};
+    constexpr float leftPoints = 5, abovePoints = 56, textPoints = 13;
+    const float scale = program.layout.pixelsPerPoint;
+    const std::string prefix = Keys(program).keyStates['D'] != 0 ? "Add " : "";
+    DrawViewLabel(program,
+                  {leftPoints * scale,
+                   static_cast<float>(program.layout.viewportHeight) - abovePoints * scale},
+                  prefix + names[static_cast<int>(shape)], textPoints);
+}
+
+void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const SelectionRegion& region,
+                          const VertexMarking& marking) {
+    Object3D& mesh = MeshOf(CurrentScene(program), object);
+    const Object3D& shape = ShownShape(program, object);
+    const std::vector<bool> isReachable = ReachableVertices(program, object);
+    const RegionTest isInside(region, program.layout.viewportHeight);
+    const Projector project(program.device, DrawnPlacement(mesh));
+    for (size_t i = 0; i < mesh.vertices.size(); i++) {
+        const ScreenPoint seen = project(Position(shape.vertices[i]));
+        const bool isTaken = isReachable[i] && seen.distance > 0 && isInside(seen.x, seen.y);
+        const bool wasSelected = i < marking.savedMarks.size() && marking.savedMarks[i];
+        const VertexMark mark = Combine(marking.combine, region.shape, wasSelected, isTaken);
+        mesh.vertices[i].keyFlag = mark.isSelected;
+        if (mark.hasMarker && !marking.dualSelectionPass) {
+            DrawMarker(program, seen, mark.colour);
+        }
+    }
+    ResetViewStates(program.device);
+}
+
+void DrawMappingLassoSelection(EditorProgram& program, const MappingWindow& window,
+                               const std::vector<Vec2>& lassoPoints) {
+    const SelectionRegion region = {RegionShape::Lasso, {}, {}, lassoPoints};
+    DrawSelectionRegion(program, region);
+    const std::optional<ObjectRef> object = CurrentObject(CurrentScene(program));
+    if (!object) {
+        return;
+    }
+    Object3D& mesh = MeshOf(CurrentScene(program), *object);
+    const std::vector<bool> isShown =
+        VerticesOfFaces(mesh, [](const ObjectFace& face) { return face.mark != 0; });
+    const RegionTest isInside(region, program.layout.viewportHeight);
+    const Vec2 range = window.viewMax - window.viewMin;
+    for (size_t i = 0; i < mesh.vertices.size(); i++) {
+        ObjectVertex& vertex = mesh.vertices[i];
+        const float x = window.origin.x + (vertex.u - window.viewMin.x) / range.x * window.side;
+        const float y = window.origin.y + (vertex.v - window.viewMin.y) / range.y * window.side;
+        vertex.keyFlag = isShown[i] && isInside(x, y);
+        if (vertex.keyFlag != 0) {
+            DrawMarker(program, {.x = x, .y = y, .distance = 1}, white);
+        }
+    }
+    ResetViewStates(program.device);
+}
+
+void DrawMappingRectangleSelection(EditorProgram& program, const MappingWindow& window, Vec2 start,
+                                   Vec2 end) {
+    const auto inWindow = [&window](Vec2 point) {
+        return Vec2{std::clamp(point.x, window.origin.x, window.origin.x + window.side),
+                    std::clamp(point.y, window.origin.y, window.origin.y + window.side)};
+    };
+    DrawSelectionRegion(program, {RegionShape::Rectangle, inWindow(start), inWindow(end)});
+}

@@ -1,0 +1,426 @@
+#include "engine/edit/files/object_clipboard.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+#include "engine/animation/skeleton_storage.h"
+#include "engine/io/memory_stream.h"
+#include "engine/io/packing.h"
+#include "engine/mesh/normals.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/bump_maps.h"
+
+namespace {
+
+constexpr std::string_view marker = "BRACKFENCOPY", ending = "END", digits = "0123456789ABCDEF";
+constexpr std::array<uint8_t, 2> zlibHeader = {0x78, 0x9c};
+constexpr size_t nameBytes = 64, vertexBytes = 40, faceBytes = 26, keyVertexBytes = 12;
+constexpr int whiteSide = 32; // of the picture that stands for an empty slot
+
+// ---- Writing
+
+// The slots in the order of their first use.
+struct TextureNumbers {
+    std::vector<int> slots;
+    std::vector<int> ofSlot = std::vector<int>(textureSlotCount, -1);
+};
+
+int NumberOf(TextureNumbers& numbers, int slot) {
+    if (!IsTextureSlot(slot)) {
+        return -1;
+    }
+    if (numbers.ofSlot[slot] < 0) {
+        numbers.ofSlot[slot] = static_cast<int>(numbers.slots.size());
+        numbers.slots.push_back(slot);
+    }
+    return numbers.ofSlot[slot];
+}
+
+void WriteHeader(MemoryWriteStream& stream, const Object3D& mesh) {
+    std::array<uint8_t, nameBytes> name = {};
+    std::copy_n(mesh.name.begin(), std::min(mesh.name.size(), nameBytes - 1), name.begin());
+    WriteBytes(stream, name);
+    WriteInt32(stream, VertexCount(mesh));
+    WriteInt32(stream, FaceCount(mesh));
+    WriteVec3(stream, {mesh.x, mesh.y, mesh.z});
+    WriteVec3(stream, {mesh.rx, mesh.ry, mesh.rz});
+    for (const int word : {mesh.status3, mesh.status, mesh.status2, mesh.sceneId, mesh.derivedMode}) {
+        WriteInt32(stream, word);
+    }
+    for (const Vec4& plane : mesh.planes) {
+        WriteVec3(stream, {plane.x, plane.y, plane.z});
+        WriteFloat(stream, plane.w);
+    }
+    for (const int word : {mesh.planeCount, mesh.saveFlag, KeyCount(mesh)}) {
+        WriteInt32(stream, word);
+    }
+    WriteU8(stream, mesh.envMapped);
+    WriteString(stream, mesh.objectText);
+}
+
+void WriteClipboardObject(MemoryWriteStream& stream, const Object3D& mesh, bool withSkin,
+                          TextureNumbers& numbers) {
+    WriteHeader(stream, mesh);
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        WriteVec3(stream, Position(vertex));
+        WriteVec2(stream, {vertex.u, vertex.v});
+        for (const float weight : vertex.weights) {
+            WriteFloat(stream, withSkin ? weight : 0);
+        }
+        for (const int bone : vertex.bones) {
+            WriteU8(stream, withSkin ? bone : 0);
+        }
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        NumberOf(numbers, face.nt); // all first textures come before the second ones
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        const int second = mesh.envMapped || withSkin ? NumberOf(numbers, face.nt2) : 0;
+        for (const int word : {face.n0, face.n1, face.n2, NumberOf(numbers, face.nt), second}) {
+            WriteInt32(stream, word);
+        }
+        WriteU8(stream, face.ref);
+        WriteU8(stream, face.state);
+        WriteInt32(stream, face.tag);
+    }
+    for (const VertexKey& key : mesh.keys) {
+        for (const KeyVertex& vertex : key.vertices) {
+            WriteVec3(stream, vertex.position);
+        }
+    }
+}
+
+void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int number) {
+    const SceneTextureSlot &slot = scene.textureSlots[number], &bump = scene.bumpSlots[number];
+    ImageBuffer picture = slot.used ? *slot.picture : ImageBuffer();
+    if (picture.pixels.empty() &&
+        !(slot.used && LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture))) {
+        picture = {std::vector<uint8_t>(size_t{4} * whiteSide * whiteSide, 255), whiteSide,
+                   whiteSide, true};
+    }
+    for (const int word : {1, picture.width, picture.height}) {
+        WriteInt32(stream, word);
+    }
+    WriteU8(stream, picture.hasAlpha);
+    WriteU8(stream, slot.used ? slot.opacity : 100);
+    WriteBytes(stream, picture.pixels);
+
+    ImageBuffer heights;
+    const bool hasBump = bump.used && LoadStoredHeights(bump, heights);
+    WriteInt32(stream, hasBump);
+    if (hasBump) {
+        WriteInt32(stream, heights.width);
+        WriteInt32(stream, heights.height);
+        WriteBytes(stream, heights.pixels);
+    }
+}
+
+std::string TextOfBytes(std::span<const uint8_t> bytes) {
+    std::vector<uint8_t> packed(zlibHeader.begin(), zlibHeader.end());
+    AppendPacked(packed, bytes, PackEffort::Fast);
+    MemoryWriteStream block;
+    WriteInt32(block, std::ssize(packed));
+    WriteInt32(block, std::ssize(bytes));
+    WriteBytes(block, packed);
+    std::string text(marker);
+    for (const uint8_t byte : block.bytes) {
+        text += digits[byte >> 4];
+        text += digits[byte & 15];
+    }
+    return text += ending;
+}
+
+// ---- Reading
+
+struct PastedObject {
+    std::unique_ptr<Object3D> mesh;
+    std::unique_ptr<Skeleton> skeleton;
+};
+
+struct PastedTexture {
+    ImageBuffer picture, heights; // either may be empty
+    int opacity = 100;
+};
+
+struct Pasted {
+    bool added = false;
+    std::vector<PastedObject> objects;
+    std::vector<PastedTexture> textures;
+    bool isDamaged = false;
+};
+
+// Empty: the text is none of ours, or damaged.
+std::vector<uint8_t> BytesOfText(std::string_view text) {
+    constexpr size_t mostGrowth = 1032; // of any zlib stream
+    if (!text.starts_with(marker)) {
+        return {};
+    }
+    std::vector<uint8_t> decoded;
+    for (size_t i = marker.size(); i + 1 < text.size(); i += 2) {
+        const size_t high = digits.find(text[i]), low = digits.find(text[i + 1]);
+        if (high == digits.npos || low == digits.npos) {
+            break;
+        }
+        decoded.push_back(static_cast<uint8_t>(high << 4 | low));
+    }
+    MemoryReadStream block = {SharedBytes(std::move(decoded))};
+    const size_t packedSize = ReadLittleEndian<4>(block), size = ReadLittleEndian<4>(block);
+    const std::vector<uint8_t> packed = ReadBytesAlloc(block, packedSize);
+    if (packed.size() < zlibHeader.size() || size > INT_MAX || size > mostGrowth * packedSize) {
+        return {};
+    }
+    std::vector<uint8_t> bytes(size);
+    if (Unpack(std::span(packed).subspan(zlibHeader.size()), bytes) != size) {
+        return {};
+    }
+    return bytes;
+}
+
+float ReadFinite(MemoryReadStream& stream) {
+    const float value = ReadFloat(stream);
+    return std::isfinite(value) ? value : 0;
+}
+
+Vec3 ReadPoint(MemoryReadStream& stream) {
+    return {ReadFinite(stream), ReadFinite(stream), ReadFinite(stream)};
+}
+
+// Also makes room for the vertices, faces and keys, if the stream has them.
+bool ReadHeader(MemoryReadStream& stream, Object3D& mesh) {
+    std::array<uint8_t, nameBytes> name = {};
+    ReadBytes(stream, name);
+    mesh.name.assign(name.begin(), std::ranges::find(name, 0));
+    const size_t vertices = ReadLittleEndian<4>(stream), faces = ReadLittleEndian<4>(stream);
+    for (float* value : {&mesh.x, &mesh.y, &mesh.z, &mesh.rx, &mesh.ry, &mesh.rz}) {
+        *value = ReadFinite(stream);
+    }
+    for (int* word : {&mesh.status3, &mesh.status, &mesh.status2, &mesh.sceneId, &mesh.derivedMode}) {
+        *word = ReadInt32(stream);
+    }
+    for (Vec4& plane : mesh.planes) {
+        plane = {ReadFinite(stream), ReadFinite(stream), ReadFinite(stream), ReadFinite(stream)};
+    }
+    mesh.planeCount = std::clamp(ReadInt32(stream), 0, maximumObjectPlanes);
+    mesh.saveFlag = ReadInt32(stream);
+    const size_t keys = ReadLittleEndian<4>(stream);
+    mesh.envMapped = ReadU8(stream) != 0;
+    mesh.objectText = ReadString(stream);
+    if (stream.failed || keys > maximumVertexKeys ||
+        vertices * (vertexBytes + keys * keyVertexBytes) + faces * faceBytes > BytesLeft(stream)) {
+        return false;
+    }
+    AllocateVerticesAndFaces(mesh, static_cast<int>(vertices), static_cast<int>(faces));
+    mesh.keys.assign(keys, {{}, std::vector<KeyVertex>(vertices)});
+    return true;
+}
+
+// The faces keep the numbers of the text's textures.
+bool ReadClipboardObject(MemoryReadStream& stream, Object3D& mesh) {
+    if (!ReadHeader(stream, mesh)) {
+        return false;
+    }
+    for (ObjectVertex& vertex : mesh.vertices) {
+        SetPosition(vertex, ReadPoint(stream));
+        vertex.u = ReadFinite(stream);
+        vertex.v = ReadFinite(stream);
+        std::ranges::generate(vertex.weights, [&stream] { return ReadFinite(stream); });
+        std::ranges::generate(vertex.bones, [&stream] { return ReadU8(stream); });
+    }
+    for (ObjectFace& face : mesh.faces) {
+        for (int* corner : {&face.n0, &face.n1, &face.n2}) {
+            *corner = ReadInt32(stream);
+            if (*corner < 0 || *corner >= VertexCount(mesh)) {
+                return false;
+            }
+        }
+        for (int corner = 0; corner < 3; corner++) {
+            const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
+            face.map[corner] = {vertex.u, vertex.v};
+        }
+        for (int16_t* texture : {&face.nt, &face.nt2}) {
+            *texture = static_cast<int16_t>(std::clamp(ReadInt32(stream), -1, textureSlotCount));
+        }
+        face.ref = ReadU8(stream);
+        face.state = ReadU8(stream);
+        face.tag = ReadInt32(stream);
+    }
+    ComputeVertexNormals(mesh);
+    for (VertexKey& key : mesh.keys) {
+        for (size_t i = 0; i < key.vertices.size(); i++) {
+            key.vertices[i] = {ReadPoint(stream), mesh.vertices[i].normal};
+        }
+    }
+    return !stream.failed;
+}
+
+bool ReadObject(MemoryReadStream& stream, Pasted& pasted) {
+    const bool hasSkeleton = !pasted.added && ReadInt32(stream) != 0;
+    PastedObject object = {std::make_unique<Object3D>(), nullptr};
+    if (!ReadClipboardObject(stream, *object.mesh)) {
+        return false;
+    }
+    if (hasSkeleton) {
+        const std::vector<uint8_t> bytes = ReadBytesAlloc(stream, ReadLittleEndian<4>(stream));
+        ByteSource source = MakeMemorySource(bytes);
+        object.skeleton = std::make_unique<Skeleton>();
+        if (!ReadSkeleton(*object.skeleton, source, skeletonVersion)) {
+            return false;
+        }
+    }
+    pasted.objects.push_back(std::move(object));
+    return true;
+}
+
+bool ReadPixels(MemoryReadStream& stream, ImageBuffer& picture) {
+    if (!IsPictureSize(picture.width, picture.height)) {
+        return false;
+    }
+    const size_t count = static_cast<size_t>(picture.width) * static_cast<size_t>(picture.height);
+    picture.pixels = ReadBytesAlloc(stream, count * (picture.grey ? 1 : 4));
+    return !picture.pixels.empty();
+}
+
+bool ReadTexture(MemoryReadStream& stream, Pasted& pasted) {
+    PastedTexture texture;
+    if (ReadInt32(stream) != 0) {
+        texture.picture = {{}, ReadInt32(stream), ReadInt32(stream), ReadU8(stream) != 0};
+        texture.opacity = std::min<int>(ReadU8(stream), 100);
+        if (!ReadPixels(stream, texture.picture)) {
+            return false;
+        }
+        if (ReadInt32(stream) != 0) {
+            texture.heights = {{}, ReadInt32(stream), ReadInt32(stream), false, true};
+            if (!ReadPixels(stream, texture.heights)) {
+                return false;
+            }
+        }
+    }
+    pasted.textures.push_back(std::move(texture));
+    return !stream.failed;
+}
+
+Pasted ReadPasted(std::string_view text) {
+    MemoryReadStream stream = {SharedBytes(BytesOfText(text))};
+    Pasted pasted;
+    pasted.added = ReadInt32(stream) != 0;
+    const auto readAll = [&](int most, auto readOne) {
+        int count = ReadInt32(stream);
+        while (count > 0 && count <= most && readOne(stream, pasted)) {
+            count--;
+        }
+        return count == 0 && !stream.failed;
+    };
+    pasted.isDamaged =
+        !readAll(maximumSceneObjects, ReadObject) || !readAll(textureSlotCount, ReadTexture);
+    return pasted;
+}
+
+// ---- Into the scene
+
+// Returns the slot of each; white for those that got none.
+std::vector<int> PlaceTextures(SceneRecord& scene, const std::vector<PastedTexture>& textures) {
+    int slot = textureSlotCount;
+    while (slot > 1 && !scene.textureSlots[slot - 1].used) {
+        slot--;
+    }
+    std::vector<int> slots;
+    for (const PastedTexture& texture : textures) {
+        const bool isPlaced =
+            !texture.picture.pixels.empty() && IsTextureSlot(slot) &&
+            TextureImageSet(scene, slot, texture.picture, {.opacity = texture.opacity});
+        if (isPlaced && !texture.heights.pixels.empty()) {
+            SceneTextureSlot& bump = scene.bumpSlots[slot] = {};
+            bump.used = true;
+            bump.picture = texture.heights;
+            SetBumpMapFromHeights(scene, slot, texture.heights);
+        }
+        slots.push_back(isPlaced ? slot : int{whiteTexture});
+        slot++;
+    }
+    return slots;
+}
+
+void GiveTextures(PastedObject& object, const std::vector<int>& slots) {
+    const auto slotOf = [&slots](int number) {
+        const bool isKnown = number >= 0 && number < std::ssize(slots);
+        return static_cast<int16_t>(isKnown ? slots[number] : int{whiteTexture});
+    };
+    const bool hasSecond = object.mesh->envMapped || object.skeleton != nullptr;
+    for (ObjectFace& face : object.mesh->faces) {
+        face.nt = slotOf(face.nt);
+        face.nt2 = hasSecond ? slotOf(face.nt2) : int16_t{0};
+    }
+}
+
+} // namespace
+
+std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRef> objects) {
+    if (objects.empty()) {
+        return {};
+    }
+    MemoryWriteStream stream;
+    TextureNumbers numbers;
+    WriteInt32(stream, objects[0].added);
+    WriteInt32(stream, std::ssize(objects));
+    for (const ObjectRef object : objects) {
+        const Skeleton* skeleton =
+            object.added ? nullptr : scene.worldSkeletons[object.index].get();
+        if (!object.added) {
+            WriteInt32(stream, skeleton != nullptr);
+        }
+        WriteClipboardObject(stream, MeshOf(scene, object), skeleton != nullptr, numbers);
+        if (skeleton != nullptr) {
+            MemoryWriteStream bones;
+            if (!WriteSkeleton(*skeleton, bones)) {
+                return {};
+            }
+            WriteInt32(stream, std::ssize(bones.bytes));
+            WriteBytes(stream, bones.bytes);
+        }
+    }
+    WriteInt32(stream, std::ssize(numbers.slots));
+    for (const int slot : numbers.slots) {
+        WriteTexture(stream, scene, slot);
+    }
+    return stream.bytes.size() <= INT_MAX ? TextOfBytes(stream.bytes) : std::string();
+}
+
+Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3& pastePoint) {
+    SceneRecord& scene = edit.scene;
+    Pasted pasted = ReadPasted(text);
+    if (pasted.objects.empty()) {
+        return Refused("The clipboard holds no objects.");
+    }
+    if (AllObjects(scene, pasted.added).size() + pasted.objects.size() > maximumSceneObjects) {
+        return TooManyObjects(pasted.added);
+    }
+    const std::vector<int> slots = PlaceTextures(scene, pasted.textures);
+    const std::optional<ObjectRef> before = CurrentObject(scene);
+    const bool areSeveral = pasted.objects.size() > 1;
+    ClearObjectMarks(scene);
+    scene.multiSelectMode = areSeveral;
+    std::optional<ObjectRef> firstPasted;
+    for (PastedObject& object : pasted.objects) {
+        GiveTextures(object, slots);
+        object.mesh->x += pastePoint.x;
+        object.mesh->y += pastePoint.y;
+        object.mesh->z += pastePoint.z;
+        const ObjectRef placed = *AddNewObject(scene, pasted.added, std::move(object.mesh));
+        StateOf(scene, placed).selected = areSeveral;
+        if (!placed.added) {
+            scene.worldSkeletons[placed.index] = std::move(object.skeleton);
+        }
+        firstPasted = firstPasted.value_or(placed);
+    }
+    if (areSeveral) {
+        scene.selectedObjectIndex.fill(
+            (before && before->added == pasted.added ? before : firstPasted)->index);
+    }
+    if (pasted.isDamaged) {
+        return DoneWithMessage("The clipboard is damaged. Only a part of it was pasted.");
+    }
+    return std::ranges::count(slots, int{whiteTexture}) > 0
+               ? DoneWithMessage("Some textures found no free slot. Their faces are white.")
+               : Done("PASTE");
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+// Objects with their skeletons, textures and bump maps as a text for the clipboard:
+//
+//   "BRACKFENCOPY" | in hexadecimal: i32 packed size, i32 size, a zlib stream | "END"
+//
+// The stream holds: i32 table (1: added) | i32 count | objects | i32 count | textures. Faces name
+// textures by their place in that list; -1: none.
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/edit/core/edit.h"
+
+// They are of one table, and awake. Empty: there are none, or they are too large for the format.
+std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRef> objects);
+
+// They are moved by pastePoint, and their textures go behind the last one in use. Several become
+// the multiple selection. Of a damaged text, the objects that are whole are taken.
+Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3& pastePoint);

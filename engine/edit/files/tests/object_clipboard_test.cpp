@@ -1,0 +1,100 @@
+#include "engine/edit/files/object_clipboard.h"
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/io/memory_stream.h"
+#include "engine/io/packing.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+class ObjectClipboard : public ::testing::Test {
+protected:
+    // Two boxes. The first has the textures 5 and 2, a face without one, and a key.
+    ObjectClipboard() {
+        for (const int slot : {2, 5}) {
+            const ImageBuffer picture = {std::vector(256, static_cast<uint8_t>(slot)), 8, 8, true};
+            EXPECT_TRUE(TextureImageSet(*source, slot, picture, {}));
+        }
+        for (const float x : {1.0f, 4.0f}) {
+            auto box = std::make_unique<Object3D>();
+            CreateBoxMeshShared(*box, 1, 2, 3);
+            SetAllFaceTextures(*box, 5);
+            box->faces[1].nt = 2;
+            box->faces[2].nt = whiteTexture;
+            box->x = x;
+            EXPECT_TRUE(AddNewObject(*source, false, std::move(box)));
+        }
+        source->worldObjects[0]->keys = {{"", std::vector<KeyVertex>(8, {{7, 8, 9}, {}})}};
+    }
+
+    Outcome Paste(std::string_view text) {
+        Edit edit = {*target, bench};
+        return PasteObjectsFromClipboard(edit, text, {10, 0, 0});
+    }
+
+    std::unique_ptr<SceneRecord> source = std::make_unique<SceneRecord>();
+    std::unique_ptr<SceneRecord> target = std::make_unique<SceneRecord>();
+    Workbench bench;
+};
+
+std::vector<uint8_t> StreamOf(const std::string& text) {
+    std::vector<uint8_t> block;
+    for (size_t i = 12; i + 3 < text.size(); i += 2) {
+        block.push_back(static_cast<uint8_t>(std::stoi(text.substr(i, 2), nullptr, 16)));
+    }
+    std::vector<uint8_t> bytes(static_cast<size_t>(block[4] + 256 * block[5]));
+    EXPECT_EQ(Unpack(std::span(block).subspan(10), bytes), bytes.size());
+    return bytes;
+}
+
+std::string TextOf(std::span<const uint8_t> bytes) {
+    std::vector<uint8_t> packed = {0x78, 0x9c};
+    AppendPacked(packed, bytes, PackEffort::Fast);
+    MemoryWriteStream block;
+    WriteInt32(block, std::ssize(packed));
+    WriteInt32(block, std::ssize(bytes));
+    WriteBytes(block, packed);
+    std::string text = "BRACKFENCOPY";
+    for (const uint8_t byte : block.bytes) {
+        text += {"0123456789ABCDEF"[byte / 16], "0123456789ABCDEF"[byte % 16]};
+    }
+    return text + "END";
+}
+
+} // namespace
+
+TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
+    ASSERT_TRUE(TextureImageBlank(*target, 9, 8));
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, AllObjects(*source, false)))));
+    ASSERT_EQ(MarkedObjects(*target).size(), 2u);
+    const Object3D& box = *target->worldObjects[0];
+    EXPECT_EQ((std::array<int, 3>{box.faces[0].nt, box.faces[1].nt, box.faces[2].nt}),
+              (std::array<int, 3>{10, 11, whiteTexture}));
+    EXPECT_EQ(target->textureSlots[10].picture->pixels, source->textureSlots[5].picture->pixels);
+    EXPECT_EQ(box.keys.at(0).vertices.at(7).position, (Vec3{7, 8, 9}));
+    EXPECT_EQ(target->worldObjects[1]->x, 14);
+    EXPECT_EQ(target->selectedObjectIndex[0], 0);
+}
+
+TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
+    const std::string text = CopyObjectsToText(*source, AllObjects(*source, false));
+    for (size_t length = 0; length + 3 < text.size(); length += 7) {
+        EXPECT_FALSE(IsDone(Paste(text.substr(0, length))));
+    }
+    const std::vector<uint8_t> good = StreamOf(text);
+    for (size_t i = 0; i < good.size(); i += 3) {
+        std::vector<uint8_t> changed = good;
+        changed[i] = 0xff;
+        (void)Paste(TextOf(changed));
+        (void)Paste(TextOf(std::span(good).first(i)));
+    }
+    for (const std::unique_ptr<Object3D>& mesh : target->worldObjects) {
+        for (const ObjectFace& face : mesh->faces) {
+            ASSERT_LT(std::max({face.n0, face.n1, face.n2}), VertexCount(*mesh));
+            ASSERT_TRUE(face.nt == whiteTexture || target->textureSlots.at(face.nt).used);
+        }
+    }
+}

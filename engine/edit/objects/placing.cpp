@@ -1,0 +1,224 @@
+#include "engine/edit/objects/placing.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/mesh/face_probe.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/ray_tests.h"
+#include "engine/mesh/transforms.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/plants/vegetation_generator.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+struct Extent {
+    float low = 100000, high = -100000;
+};
+
+struct Footprint {
+    Extent x, z;
+};
+
+Footprint FootprintOf(const Object3D& shape, int yawDegrees) {
+    Mat4 turn;
+    Mat4RotateEulerDegrees(turn, 0, static_cast<float>(yawDegrees), 0);
+    Footprint print;
+    for (const ObjectVertex& vertex : shape.vertices) {
+        const Vec3 point = Transformed(Position(vertex), turn);
+        print.x = {std::min(print.x.low, point.x), std::max(print.x.high, point.x)};
+        print.z = {std::min(print.z.low, point.z), std::max(print.z.high, point.z)};
+    }
+    return print;
+}
+
+// Beside the neighbour it touches it; over it, it is pulled inside.
+float Snapped(float place, Extent own, Extent neighbour) {
+    if (place < neighbour.low) {
+        return neighbour.low - own.high;
+    }
+    if (place > neighbour.high) {
+        return neighbour.high - own.low;
+    }
+    return std::min(std::max(place, neighbour.low - own.low), neighbour.high - own.high);
+}
+
+// The least y at which the way down from `top` meets the shape; its end if it doesn't.
+float FirstLevelBelow(const Object3D& shape, const Mat4& placement, const Vec3& top, float way) {
+    Mat4 toObject;
+    Mat4Inverse(toObject, placement);
+    const Vec3 from = Transformed(top, toObject), to = Transformed(top + Vec3{0, way, 0}, toObject);
+    for (const FaceMeeting& meeting : FindFacesOnSegment(shape, from, to)) {
+        way = std::min(way, meeting.distance);
+    }
+    return top.y + way;
+}
+
+void MindNeighbours(const SceneRecord& scene, const Object3D& shape, int yawDegrees,
+                    const PlacingOptions& options, Vec3& place) {
+    constexpr float probeRadii = 4;
+    const float reach = probeRadii * ObjectRadius(shape);
+    const Vec3 top = place - Vec3{0, reach, 0};
+    const Footprint print = FootprintOf(shape, yawDegrees);
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const Object3D& other = *scene.addedObjects[i];
+        const int source = SourceOfInstance(scene, i);
+        const Object3D& shown = source >= 0 ? *scene.addedObjects[source] : other;
+        if (!(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
+            continue;
+        }
+        place.y = std::min(place.y, FirstLevelBelow(shown, ObjectPlacement(other), top, 2 * reach));
+        const std::array<float, 6>& box = other.calcBox;
+        place.x = options.snapsX ? Snapped(place.x, print.x, {box[0], box[1]}) : place.x;
+        place.z = options.snapsZ ? Snapped(place.z, print.z, {box[4], box[5]}) : place.z;
+    }
+}
+
+std::unique_ptr<Object3D> InstanceOf(const Object3D& source) {
+    constexpr float size = 0.5f;
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*box, size, size, size);
+    SetAllFaceTextures(*box, whiteTexture);
+    box->objectText = "IMPOSTORNAME \"" + source.name + "\"";
+    return box;
+}
+
+std::unique_ptr<Object3D> SingleCopyOf(const Object3D& replicate) {
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(replicate);
+    copy->name = "SINGLE";
+    copy->keys.clear();
+    copy->impostorIndex = -1;
+    return copy;
+}
+
+Object3D* GroupOf(SceneRecord& scene, const PlacingSettings& settings) {
+    for (int i = 0; i < AddedObjectCount(scene) && settings.groupToSingle; i++) {
+        if (settings.singleGroup != 0 && scene.addedStates[i].id == settings.singleGroup) {
+            return &MeshOf(scene, {true, i});
+        }
+    }
+    return nullptr;
+}
+
+void JoinGroup(Object3D& group, Object3D& copy) {
+    Mat4 fromWorld, toGroup;
+    Mat4Inverse(fromWorld, ObjectPlacement(group));
+    Mat4Multiply(toGroup, ObjectPlacement(copy), fromWorld);
+    BakeMatricesIntoObject(copy, toGroup, toGroup);
+    MergeObjectInto(group, &copy);
+    group.changed = true;
+}
+
+std::string JournalNumbers(std::initializer_list<float> numbers) {
+    std::string text;
+    for (const float number : numbers) {
+        text += " " + JournalNumber(number);
+    }
+    return text;
+}
+
+} // namespace
+
+float HighestVertexY(const Object3D& object) {
+    float highest = -10000;
+    for (const ObjectVertex& vertex : object.vertices) {
+        highest = std::max(highest, vertex.y);
+    }
+    return highest;
+}
+
+const Object3D* ShapeOfReplicate(const Edit& edit) {
+    const Object3D* replicate = edit.bench.banks->replicateObject.get();
+    const bool isInstance =
+        replicate != nullptr && IsAddedObject(edit.scene, replicate->impostorIndex);
+    return isInstance ? &MeshOf(edit.scene, {true, replicate->impostorIndex}) : replicate;
+}
+
+Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options) {
+    const Object3D& shape = *ShapeOfReplicate(edit);
+    Vec3 place = {std::trunc(point.x * 10) / 10, point.y, std::trunc(point.z * 10) / 10};
+    if (options.minds) {
+        MindNeighbours(edit.scene, shape, edit.bench.shares.Get<PlacingSettings>().placingYaw,
+                       options, place);
+    }
+    if (options.stands && !shape.vertices.empty()) {
+        place.y -= HighestVertexY(shape);
+    }
+    return place;
+}
+
+Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const Object3D* shape = ShapeOfReplicate(edit);
+    if (shape == nullptr) {
+        return NothingToDo();
+    }
+    PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
+    const bool isInstance = shape != edit.bench.banks->replicateObject.get();
+    std::unique_ptr<Object3D> copy = isInstance ? InstanceOf(*shape) : SingleCopyOf(*shape);
+    const Vec3 place = ReplicatePlace(edit, point, options);
+    copy->x = place.x;
+    copy->y = place.y;
+    copy->z = place.z;
+    copy->rx = copy->rz = 0;
+    copy->ry = static_cast<float>(settings.placingYaw);
+
+    if (Object3D* group = isInstance ? nullptr : GroupOf(scene, settings)) {
+        JoinGroup(*group, *copy);
+        return Done("POSE ADDED");
+    }
+    const SceneSelection selection = scene;
+    const std::optional<ObjectRef> placed = AddNewObject(scene, true, std::move(copy));
+    static_cast<SceneSelection&>(scene) = selection;
+    if (!placed) {
+        return TooManyObjects(true);
+    }
+    if (!isInstance) {
+        settings.singleGroup = StateOf(scene, *placed).id;
+    }
+    return Done("POSE ADDED");
+}
+
+Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point) {
+    std::vector<Vegetal>& plants = edit.scene.vegetals;
+    const int count = static_cast<int>(plants.size());
+    if (source < 0 || source >= count) {
+        return NothingToDo();
+    }
+    if (count >= maximumVegetals) {
+        return Refused("A scene holds at most " + std::to_string(maximumVegetals) + " plants.");
+    }
+    VegetationObject plant = *plants[source].displayed;
+    plant.position = point;
+    plant.worldBoxValid = false;
+    plants.push_back(NewVegetal(plant));
+    GrowVegetals(edit.scene, count);
+    return Done("POSE VEGETAL");
+}
+
+Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal) {
+    constexpr float beforeFace = 0.25f, attenuation = 0.4f, range = 12;
+    SceneRecord& scene = edit.scene;
+    if (scene.lightCount >= maximumSceneLights) {
+        return Refused("A scene holds at most " + std::to_string(maximumSceneLights) + " lights.");
+    }
+    const Vec3 place = point + normal * beforeFace;
+    const Vec3 colour = edit.bench.shares.Get<PlacingSettings>().currentLightColour;
+    SceneLight& light = scene.lights[scene.lightCount] = {};
+    light.fixed = {.position = place,
+                   .color = colour,
+                   .attenuation = attenuation,
+                   .range = range,
+                   .active = true};
+    JournalLine(edit, "ADDLIGHT " + std::to_string(scene.lightCount++) + " POSITION" +
+                          JournalNumbers({place.x, place.y, place.z}) + " COLOR" +
+                          JournalNumbers({colour.x, colour.y, colour.z}) + " AR" +
+                          JournalNumbers({attenuation, range}) + " FO" +
+                          JournalNumbers({light.interiorPenumbra}));
+    return Done(scene.editTargetAdded ? "POSE LIGHT ADDED" : "POSE LIGHT");
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+// Puts copies of the replicate, plants and lamps at points that the user clicks.
+
+#include "engine/edit/core/edit.h"
+
+// A share of the workbench.
+struct PlacingSettings {
+    int placingYaw = 0;         // degrees
+    bool groupToSingle = false; // copies join the one that was placed last
+    ObjectId singleGroup = 0;   // that one; 0: none
+    Vec3 currentLightColour = {1, 1, 1};
+};
+
+struct PlacingOptions {
+    bool minds = true;                    // other added objects: it goes on top of them
+    bool snapsX = false, snapsZ = false;  // and touches their sides
+    bool stands = false;                  // on the point, instead of having its origin there
+};
+
+// The y of its lowest point, since y grows downwards; at least -10,000.
+float HighestVertexY(const Object3D& object);
+
+// The replicate, or the added object that it is an instance of. Null: there is none.
+const Object3D* ShapeOfReplicate(const Edit& edit);
+// Where a copy would go after a click on this point. There must be a replicate.
+Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options);
+
+// None of them changes what is selected.
+Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options);
+Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point);
+// A little in front of the face.
+Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal);
