@@ -5,7 +5,7 @@
 #include "editor/history/typed_lines.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
-#include "engine/edit/core/targets.h"
+#include "engine/edit/core/edit.h"
 #include "engine/edit/lines/operation_syntax.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"

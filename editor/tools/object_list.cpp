@@ -128,7 +128,7 @@ std::string TagsOf(const SceneRecord& scene, ObjectRef object) {
 void DrawRow(EditorProgram& program, const PixelBox& row, ObjectRef object, HeldKeys keys) {
     constexpr RgbColour white = {255, 255, 255}, numberColour = {160, 160, 255};
     constexpr RgbColour countColour = {153, 204, 204}, tagColour = {235, 120, 120};
-    constexpr float smallPoints = 10, numberPoints = 30, currentAlpha = 0.15f, markedTint = 0.6f;
+    constexpr float smallPoints = 10, numberPoints = 30, currentAlpha = 0.12f, markedTint = 0.6f;
     const SceneRecord& scene = CurrentScene(program);
     const Object3D& mesh = MeshOf(scene, object);
     Canvas& canvas = program.shares.Get<Canvas>();
@@ -153,7 +153,7 @@ void DrawRow(EditorProgram& program, const PixelBox& row, ObjectRef object, Held
     };
     drawAtEnd(keys.ctrl ? " [" + std::to_string(CountObjectTextures(mesh)) + "]" : "", countColour);
     drawAtEnd(TagsOf(scene, object), tagColour);
-    const RgbColour colour = isCurrent ? AccentColour() : RgbColour{180, 180, 180};
+    const RgbColour colour = isCurrent ? MixColours(AccentColour(), white, 0.4f) : RgbColour{180, 180, 180};
     DrawLabel(canvas, rest, (isMarked ? "*" : "") + mesh.name, StyleOf(program, Look::fontPoints),
               MixColours(colour, white, isMarked ? markedTint : 0));
 }

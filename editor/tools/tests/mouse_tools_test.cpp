@@ -2,33 +2,7 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/tests/view_fixture.h"
 
-namespace {
-
-class MouseToolsTest : public ViewTest {
-protected:
-    void SetUp() override {
-        ViewTest::SetUp();
-        StartWithBoxes();
-    }
-    void Button(int button, bool down, std::span<const MouseTool> tools = MouseToolList()) {
-        program.input.mouseButtons[button] = down;
-        (down ? program.input.pressed : program.input.released)[button] = true;
-        Frame(tools);
-    }
-    void Click(const Vec3& point) {
-        PointAt(point);
-        Button(leftButton, true);
-        Button(leftButton, false);
-        Frame();
-    }
-    void Hold(std::initializer_list<int> keys) {
-        for (const int key : keys) {
-            Keys(program).keyStates[key] = 1;
-        }
-    }
-};
-
-} // namespace
+using MouseToolsTest = MouseTest;
 
 TEST_F(MouseToolsTest, ClicksSelectInBothTables) {
     Click({-3, 0, 0});

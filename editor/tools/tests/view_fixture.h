@@ -78,3 +78,35 @@ protected:
 
     ImageBuffer picture;
 };
+
+// The same with the three boxes, and a hand on mouse and keys.
+class MouseTest : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        StartWithBoxes();
+    }
+    void Button(int button, bool down, std::span<const MouseTool> tools = MouseToolList()) {
+        program.input.mouseButtons[button] = down;
+        (down ? program.input.pressed : program.input.released)[button] = true;
+        Frame(tools);
+    }
+    void Click(const Vec3& point) {
+        PointAt(point);
+        Button(leftButton, true);
+        Button(leftButton, false);
+        Frame();
+    }
+    void Drag(const Vec3& from, const Vec3& to) {
+        PointAt(from);
+        Button(leftButton, true);
+        PointAt(to);
+        Frame();
+        Button(leftButton, false);
+    }
+    void Hold(std::initializer_list<int> keys) {
+        for (const int key : keys) {
+            Keys(program).keyStates[key] = 1;
+        }
+    }
+};

@@ -11,7 +11,6 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/plants/vegetation_generator.h"
 #include "engine/shapes/primitives.h"
 

@@ -1,0 +1,157 @@
+#include "editor/history/typed_lines.h"
+#include "editor/tools/click_pickers.h"
+#include "editor/tools/command_line.h"
+#include "editor/tools/object_list.h"
+#include "editor/tools/selection_regions.h"
+#include "editor/tools/tests/view_fixture.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/placing.h"
+#include "engine/scene/plants/vegetation_generator.h"
+
+namespace {
+
+class EditingTools : public MouseTest {
+protected:
+    void Press(int key, std::u32string text = {}) {
+        EXPECT_TRUE(HandleCommandLineKey(program, {.key = key, .down = true, .text = text}));
+    }
+    void ClickListRow(bool added, int row) {
+        const ObjectListHalf half = LayOutObjectList(program, added);
+        program.input.mouseX = static_cast<int>(half.box.x) + 20;
+        program.input.mouseY =
+            static_cast<int>(half.box.y + (static_cast<float>(row) + 1.5f) * half.rowHeight);
+        program.input.pressed[leftButton] = true;
+        UpdateObjectList(program);
+        Frame();
+    }
+    Vec2 PixelOf(const Vec3& point) {
+        const ScreenPoint seen = FindScreenPoint(program.device, point, {});
+        return {seen.x, seen.y};
+    }
+};
+
+} // namespace
+
+TEST_F(EditingTools, TypedLinesAreCompletedRunAndRecalled) {
+    const std::string& text = program.shares.Get<CommandLine>().commandLineText;
+    ToggleCommandLine(program);
+    Press(0, U" mapper/ s");
+    Press(Key::Right);
+    EXPECT_EQ(text, "MAPPER SPHERICAL");
+    Press(Key::Home);
+    Press(Key::Delete);
+    Press(Key::Backspace); // at the start it goes to the end
+    Press(Key::Backspace);
+    EXPECT_EQ(text, "APPER SPHERICA");
+    Press(Key::Return);
+    EXPECT_TRUE(program.shares.Get<TypedLines>().commandLineError);
+
+    Scene().selectedObjectIndex = {0, 1};
+    Press(0, U"alignx");
+    Press(Key::Return);
+    EXPECT_EQ(UndoStepIds(program).size(), 1u);
+    Press(Key::Up);
+    EXPECT_EQ(text, "ALIGNX");
+}
+
+TEST_F(EditingTools, TheListSelectsAndKeepsMarksInOneTable) {
+    ToggleObjectList(program);
+    Hold({Key::Ctrl, Key::LeftCtrl});
+    ClickListRow(false, 1);
+    EXPECT_EQ(Targets(Scene()), (std::vector{left, right}));
+    ClickListRow(true, 3); // below the last one
+    EXPECT_EQ(Targets(Scene()), std::vector{crate});
+    EXPECT_FALSE(StateOf(Scene(), left).selected);
+}
+
+TEST_F(EditingTools, ARectangleTogglesWithinAMultipleSelection) {
+    Scene().multiSelectMode = StateOf(Scene(), left).selected = true;
+    Hold({Key::Space});
+    Drag({-4.5f, -2, 0}, {1.5f, 2, 0});
+    EXPECT_EQ(Targets(Scene()), std::vector{right});
+}
+
+TEST_F(EditingTools, ClicksPlaceAndSelectLamps) {
+    Scene().lightEditMode = true;
+    program.layout.viewTop = 60;
+    Frame();
+    Click({0, 0, 0});
+    ASSERT_EQ(Scene().lightCount, 1);
+    const Vec3 lamp = Scene().lights[0].fixed.position;
+    EXPECT_NEAR(std::abs(lamp.z), 1.25f, 0.01f);
+    Click(lamp);
+    EXPECT_EQ(Scene().lightCount, 1);
+    EXPECT_EQ(Scene().selectedLightIndex, 0);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Scene().lightCount, 0);
+}
+
+TEST_F(EditingTools, ReplicatesStackSnapAndGroup) {
+    Workbench& bench = *CurrentSession(program).workbench;
+    bench.banks->replicateObject = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*bench.banks->replicateObject, 1, 1, 1);
+    Edit edit = {Scene(), bench};
+    // The crate reaches from 2 to 4 in x, and its top is at -1.
+    EXPECT_EQ(ReplicatePlace(edit, {3.04f, 1, 0.35f}, {.stands = true}), (Vec3{3, -1.5f, 0.3f}));
+    EXPECT_EQ(ReplicatePlace(edit, {1, 1, 0}, {.snapsX = true}), (Vec3{1.5f, 1, 0}));
+    EXPECT_EQ(ReplicatePlace(edit, {3, 1, 0}, {.minds = false}), (Vec3{3, 1, 0}));
+
+    CurrentEditor(program).modes.poseAddedMode = true;
+    bench.shares.Get<PlacingSettings>().groupToSingle = true;
+    Click({0, 0, 0});
+    Click({-3, 0, 0});
+    ASSERT_EQ(AddedObjectCount(Scene()), 2);
+    EXPECT_EQ(FaceCount(*Scene().addedObjects[1]), 24);
+    EXPECT_EQ(CurrentObject(Scene()), left);
+    EXPECT_EQ(UndoStepIds(program).size(), 2u);
+}
+
+TEST_F(EditingTools, RegionsCombineWithTheSavedSelection) {
+    using enum SelectionCombine;
+    Object3D& mesh = MeshOf(Scene(), left);
+    VertexMarking marking;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        marking.savedMarks.push_back(vertex.y < 0);
+    }
+    // Around the side with x = 1.
+    const SelectionRegion region = {RegionShape::Rectangle, PixelOf({0.2f, -2, 0}),
+                                    PixelOf({2, 2, 0})};
+    BeginFrame(program.device);
+    SetEditorView(program);
+    for (const auto& [combine, count] : {std::pair{Replace, 12}, {Intersect, 6}, {Add, 18}, {Remove, 6}}) {
+        marking.combine = combine;
+        MarkVerticesInRegion(program, left, region, marking);
+        EXPECT_EQ(std::ranges::count(mesh.vertices, 1, &ObjectVertex::keyFlag), count);
+    }
+    PresentFrame(program.device);
+
+    const RegionTest circle({RegionShape::Circle, {0, 0}, {20, 10}}, 0);
+    EXPECT_TRUE(circle(19, 5));
+    EXPECT_FALSE(circle(19, 9));
+    EXPECT_FALSE(RegionTest({RegionShape::Circle, {0, 5}, {20, 5}}, 0)(10, 5));
+}
+
+TEST_F(EditingTools, TheNearestVertexMayBeOfTheSecondObject) {
+    Scene().selectedObjectIndex = {0, 1};
+    const Vec2 pixel = PixelOf({-2, 1, 1}), reach = {60, 60};
+    const std::optional<int> pick = PickVertexNearBoxCentre(program, pixel - reach, pixel + reach);
+    ASSERT_TRUE(pick && *pick < 0);
+    EXPECT_EQ(Position(MeshOf(Scene(), right).vertices[~*pick]), (Vec3{1, 1, 1}));
+}
+
+TEST_F(EditingTools, APlacedPlantSharesTheMeshesOfItsSource) {
+    VegetationObject plant;
+    plant.params.depth = 1;
+    plant.position = {0, 0, -50};
+    Scene().vegetals.push_back(NewVegetal(plant));
+    GrowVegetals(Scene());
+    CurrentEditor(program).modes.poseVegetalMode = true;
+    CurrentEditor(program).modes.poseVegetalIndex = 0;
+    Click({3, 0, 1});
+    ASSERT_EQ(Scene().vegetals.size(), 2u);
+    const VegetationObject& placed = *Scene().vegetals[1].displayed;
+    EXPECT_NEAR(placed.position.x, 3, 1);
+    EXPECT_EQ(placed.levelMeshes[0], Scene().vegetals[0].displayed->levelMeshes[0]);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Scene().vegetals.size(), 1u);
+}
