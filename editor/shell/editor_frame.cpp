@@ -22,8 +22,11 @@
 #include "editor/shell/window_layout.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_camera.h"
+#include "editor/tools/command_line.h"
 #include "editor/tools/measuring.h"
 #include "editor/tools/object_clicks.h"
+#include "editor/tools/object_list.h"
+#include "editor/tools/placing_tools.h"
 #include "editor/tools/vertex_probe.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_guides.h"
@@ -39,9 +42,6 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/texture_details.h"
 #include "engine/session/game_run.h"
-#include "editor/tools/command_line.h"
-#include "editor/tools/object_list.h"
-#include "editor/tools/placing_tools.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 
 #include "editor/shell/shortcuts.h"
 #include "editor/shell/window_layout.h"
-#include "platform/system/machine.h"
 #include "editor/tools/command_line.h"
+#include "platform/system/machine.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // The tools of the 3D view, in the order in which they get the mouse.
 
+#include "editor/tools/click_pickers.h"
 #include "editor/tools/free_rotation.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
+#include "editor/tools/placing_tools.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
-#include "editor/tools/click_pickers.h"
-#include "editor/tools/placing_tools.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "editor/tools/selection_regions.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/scene/scene_record.h"
-#include "editor/tools/selection_regions.h"
 
 namespace {
 
@@ -58,8 +58,7 @@ bool MayStart(const MousePass& pass) {
     const bool isOtherMode = modes.mapperEditMode || modes.sprayMode || scene.vertexSelectMode ||
                              scene.faceSelectMode || modes.faceCreationMode ||
                              modes.shapeSelectMode || modes.pathSelectMode ||
-                             modes.tagMappingMode || modes.codeEditorOpen ||
-                             scene.vegetalEditMode;
+                             modes.tagMappingMode || modes.codeEditorOpen || scene.vegetalEditMode;
     return !isOtherMode && pass.mouse.buttonHeld && IsKeyDown(pass, Key::Space) &&
            !IsKeyDown(pass, 'S') && !IsKeyDown(pass, Key::F1 + 3);
 }

@@ -153,7 +153,8 @@ void DrawRow(EditorProgram& program, const PixelBox& row, ObjectRef object, Held
     };
     drawAtEnd(keys.ctrl ? " [" + std::to_string(CountObjectTextures(mesh)) + "]" : "", countColour);
     drawAtEnd(TagsOf(scene, object), tagColour);
-    const RgbColour colour = isCurrent ? MixColours(AccentColour(), white, 0.4f) : RgbColour{180, 180, 180};
+    const RgbColour colour =
+        isCurrent ? MixColours(AccentColour(), white, 0.4f) : RgbColour{180, 180, 180};
     DrawLabel(canvas, rest, (isMarked ? "*" : "") + mesh.name, StyleOf(program, Look::fontPoints),
               MixColours(colour, white, isMarked ? markedTint : 0));
 }

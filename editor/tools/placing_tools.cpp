@@ -1,5 +1,6 @@
 #include "editor/tools/placing_tools.h"
 
+#include "editor/canvas/canvas.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
 #include "editor/tools/click_pickers.h"
@@ -74,10 +75,9 @@ void PlaceLightAtCursor(EditorProgram& program) {
     Mat4RotationPart(DrawnPlacement(MeshOf(scene, object)), turn);
     Vec3 normal = Transformed(shape.faces[picked.pickedFaceIndex].normal, turn);
     normal *= Vec3Dot(normal, ray.end - ray.eye) < 0 ? 1.0f : -1.0f;
-    RunEdit(program, CommandId::AddLightStep,
-            [normal, point = picked.grabPoint](Edit& edit) {
-                return AddLightOnFace(edit, point, normal);
-            });
+    RunEdit(program, CommandId::AddLightStep, [normal, point = picked.grabPoint](Edit& edit) {
+        return AddLightOnFace(edit, point, normal);
+    });
 }
 
 void PlaceVegetalAtCursor(EditorProgram& program) {
@@ -106,7 +106,7 @@ void TakePlacingKeys(EditorProgram& program, ObjectBanks& banks, PlacingSettings
     const auto take = [&program](int key) {
         return std::exchange(Keys(program).keyStates[key], 0) != 0;
     };
-    for (int key = '2'; std::unique_ptr<Object3D>& earlier : banks.replicateHistory) {
+    for (int key = '2'; std::unique_ptr<Object3D> & earlier : banks.replicateHistory) {
         if (take(key++) && earlier != nullptr) {
             std::swap(banks.replicateObject, earlier);
         }
@@ -127,7 +127,7 @@ void Refresh(EditorProgram& program, PreviewBuffer& preview, const Object3D& mes
 // hides it.
 void DrawThumbnail(EditorProgram& program, const PreviewBuffer& preview, int rowsFromBottom) {
     constexpr float sideOfWidth = 0.05f, pitchOfSide = 1.1f, distanceOfNearPlane = 2.5f;
-    constexpr float filledPart = 0.7f, largestOfDistance = 0.55f;
+    constexpr float groundAlpha = 0.75f, filledPart = 0.7f, largestOfDistance = 0.55f;
     RenderDevice& device = program.device;
     const EditorLayout& layout = program.layout;
     const float side = sideOfWidth * static_cast<float>(layout.viewportWidth);
@@ -136,6 +136,12 @@ void DrawThumbnail(EditorProgram& program, const PreviewBuffer& preview, int row
     if (pixels < 1 || y < layout.viewTop || !(preview.radius > 0)) {
         return;
     }
+    Canvas& canvas = program.shares.Get<Canvas>();
+    BeginCanvas(canvas, device);
+    FillBox(canvas, {static_cast<float>(x), static_cast<float>(y), side, side}, Look::frame,
+            side / 10, groundAlpha);
+    EndCanvas(canvas);
+    ResetViewStates(device);
     SetViewport(device, x, y, x + pixels, y + pixels);
     SetProjectionForSize(device, layout.viewportWidth, layout.viewportWidth);
     SetViewMatrix(device, {});

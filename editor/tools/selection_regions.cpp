@@ -75,22 +75,24 @@ struct VertexMark {
 
 VertexMark Combine(SelectionCombine combine, RegionShape shape, bool wasSelected, bool isTaken) {
     switch (combine) {
-    case SelectionCombine::Intersect:
-        return {wasSelected && isTaken, wasSelected, isTaken ? white : magenta};
-    case SelectionCombine::Add:
-        return {wasSelected || isTaken, wasSelected || isTaken, wasSelected ? blue : white};
-    case SelectionCombine::Remove:
-        // The lasso shows what goes, the others show what stays.
-        return {wasSelected && !isTaken, wasSelected && isTaken == (shape == RegionShape::Lasso)};
-    default:
-        return {isTaken, isTaken};
+        case SelectionCombine::Intersect:
+            return {wasSelected && isTaken, wasSelected, isTaken ? white : magenta};
+        case SelectionCombine::Add:
+            return {wasSelected || isTaken, wasSelected || isTaken, wasSelected ? blue : white};
+        case SelectionCombine::Remove:
+            // The lasso shows what goes, the others show what stays.
+            return {wasSelected && !isTaken,
+                    wasSelected && isTaken == (shape == RegionShape::Lasso)};
+        default:
+            return {isTaken, isTaken};
     }
 }
 
 } // namespace
 
 RegionTest::RegionTest(const SelectionRegion& region, int viewHeight)
-    : shape(region.shape), centre((region.start + region.end) * 0.5f),
+    : shape(region.shape),
+      centre((region.start + region.end) * 0.5f),
       halfSize{std::abs(region.end.x - centre.x), std::abs(region.end.y - centre.y)} {
     for (int row = 0; row < viewHeight && shape == RegionShape::Lasso; row++) {
         lassoRows.push_back(

@@ -86,7 +86,8 @@ void UpdateHover(EditorProgram& program) {
     const EditorModes& modes = CurrentEditor(program).modes;
     const bool isTaken = modes.bendAxis != 0 || modes.stretchAxis != 0 || modes.mapperEditMode ||
                          scene.faceSelectMode || scene.vertexSelectMode || modes.codeEditorOpen ||
-                         ViewOf(program).toolDragActive || program.input.panelMouseCapture || modes.gizmoDragActive || IsGameShown(program);
+                         ViewOf(program).toolDragActive || program.input.panelMouseCapture ||
+                         modes.gizmoDragActive || IsGameShown(program);
     if (isTaken || program.input.cursorRegion != CursorRegion::Viewport) {
         ViewOf(program).hover.object = -1;
     } else {

@@ -301,11 +301,19 @@ VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object) {
     return kept.buffer.get();
 }
 
-std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Object3D& mesh, bool isGhost) {
-    std::shared_ptr<VertexBuffer> buffer = CreateVertexBufferFromObject(program.device, mesh, shadedFlags);
+std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Object3D& mesh,
+                                                bool isGhost) {
+    std::shared_ptr<VertexBuffer> buffer =
+        CreateVertexBufferFromObject(program.device, mesh, shadedFlags);
     if (buffer != nullptr) {
-        const float part = isGhost ? 0.5f : 1;
-        Shade(*buffer, mesh, {-CurrentScene(program).lightDirection, part, part});
+        constexpr Shading fromAboveFront = {{0.2f, -0.9f, -0.65f}};
+        Shade(
+            *buffer, mesh,
+            isGhost ? Shading{-CurrentScene(program).lightDirection, 0.5f, 0.5f} : fromAboveFront);
+        for (DrawRange& range : buffer->drawRanges) {
+            range.blendGroup = isGhost ? 1 : range.blendGroup;
+        }
+        buffer->hasTransparentRanges |= isGhost;
     }
     return buffer;
 }

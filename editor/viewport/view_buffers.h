@@ -20,8 +20,9 @@ VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
 // The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
 
-// For a mesh that is in no table, shaded as an added object. A ghost is tinted and translucent.
-std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Object3D& mesh, bool isGhost);
+// For a mesh that is in no table. A ghost is tinted and translucent, and lit as the scene is.
+std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Object3D& mesh,
+                                                bool isGhost);
 
 // Of objects that are drawn as nothing but their edges.
 constexpr LineStyle wireStyle = {.colour = {0.92f, 0.94f, 0.98f}, .alpha = 0.8f};

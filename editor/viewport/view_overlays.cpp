@@ -95,8 +95,8 @@ void DrawLassoPolygon(EditorProgram& program, const std::vector<Vec2>& polygon, 
         const auto y = static_cast<float>(row);
         const std::vector<float> xs = FindLassoScanlineCrossings(polygon, y);
         for (size_t i = 0; i + 1 < xs.size(); i += 2) {
-            DrawQuad2DAlpha(device, xs[i], y, xs[i + 1] - xs[i], 1, 0, 0, 0, 0, fill.x, fill.y, fill.z,
-                            0.5f);
+            DrawQuad2DAlpha(device, xs[i], y, xs[i + 1] - xs[i], 1, 0, 0, 0, 0, fill.x, fill.y,
+                            fill.z, 0.5f);
         }
     }
     constexpr Vec2 pixelMiddle = {0.5f, 0.5f};

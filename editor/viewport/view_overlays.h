@@ -14,7 +14,8 @@ struct EditorProgram;
 void DrawLassoRectangle(EditorProgram& program, Vec2 from, Vec2 to);
 // The point joins the polygon when it is more than four pixels from its last one.
 void ExtendLasso(std::vector<Vec2>& polygon, Vec2 point);
-void DrawLassoPolygon(EditorProgram& program, const std::vector<Vec2>& polygon, const Vec3& fill = {0.5f, 0.65f, 0.65f});
+void DrawLassoPolygon(EditorProgram& program, const std::vector<Vec2>& polygon,
+                      const Vec3& fill = {0.5f, 0.65f, 0.65f});
 // From left to right; the polygon covers what lies between each pair.
 std::vector<float> FindLassoScanlineCrossings(const std::vector<Vec2>& polygon, float y);
 

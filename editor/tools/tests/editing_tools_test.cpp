@@ -118,7 +118,8 @@ TEST_F(EditingTools, RegionsCombineWithTheSavedSelection) {
                                     PixelOf({2, 2, 0})};
     BeginFrame(program.device);
     SetEditorView(program);
-    for (const auto& [combine, count] : {std::pair{Replace, 12}, {Intersect, 6}, {Add, 18}, {Remove, 6}}) {
+    for (const auto& [combine, count] :
+         {std::pair{Replace, 12}, {Intersect, 6}, {Add, 18}, {Remove, 6}}) {
         marking.combine = combine;
         MarkVerticesInRegion(program, left, region, marking);
         EXPECT_EQ(std::ranges::count(mesh.vertices, 1, &ObjectVertex::keyFlag), count);

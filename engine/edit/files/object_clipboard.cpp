@@ -45,7 +45,8 @@ void WriteHeader(MemoryWriteStream& stream, const Object3D& mesh) {
     WriteInt32(stream, FaceCount(mesh));
     WriteVec3(stream, {mesh.x, mesh.y, mesh.z});
     WriteVec3(stream, {mesh.rx, mesh.ry, mesh.rz});
-    for (const int word : {mesh.status3, mesh.status, mesh.status2, mesh.sceneId, mesh.derivedMode}) {
+    for (const int word :
+         {mesh.status3, mesh.status, mesh.status2, mesh.sceneId, mesh.derivedMode}) {
         WriteInt32(stream, word);
     }
     for (const Vec4& plane : mesh.planes) {
@@ -195,7 +196,8 @@ bool ReadHeader(MemoryReadStream& stream, Object3D& mesh) {
     for (float* value : {&mesh.x, &mesh.y, &mesh.z, &mesh.rx, &mesh.ry, &mesh.rz}) {
         *value = ReadFinite(stream);
     }
-    for (int* word : {&mesh.status3, &mesh.status, &mesh.status2, &mesh.sceneId, &mesh.derivedMode}) {
+    for (int* word :
+         {&mesh.status3, &mesh.status, &mesh.status2, &mesh.sceneId, &mesh.derivedMode}) {
         *word = ReadInt32(stream);
     }
     for (Vec4& plane : mesh.planes) {

@@ -13,9 +13,9 @@ struct PlacingSettings {
 };
 
 struct PlacingOptions {
-    bool minds = true;                    // other added objects: it goes on top of them
-    bool snapsX = false, snapsZ = false;  // and touches their sides
-    bool stands = false;                  // on the point, instead of having its origin there
+    bool minds = true;                   // other added objects: it goes on top of them
+    bool snapsX = false, snapsZ = false; // and touches their sides
+    bool stands = false;                 // on the point, instead of having its origin there
 };
 
 // The y of its lowest point, since y grows downwards; at least -10,000.
