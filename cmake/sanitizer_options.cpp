@@ -1,8 +1,10 @@
 // What the sanitizers leave out in tests: memory that graphics drivers and the desktop's message
-// bus keep until the program ends, and races within drivers, whose locks the sanitizer doesn't see.
+// bus and fontconfig keep until the program ends, and races within drivers, whose locks the
+// sanitizer doesn't see.
 
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libdbus-1\n"
+           "leak:libfontconfig\n"
            "leak:libvulkan\n"
            "leak:libVkLayer\n"
            "leak:libLLVM\n";
