@@ -10,7 +10,7 @@
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/scene/drawing/object_visibility.h"

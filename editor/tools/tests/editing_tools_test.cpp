@@ -5,7 +5,7 @@
 #include "editor/tools/selection_regions.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/scene/plants/vegetation_generator.h"
 
 namespace {

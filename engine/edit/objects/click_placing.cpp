@@ -1,4 +1,4 @@
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/click_placing.h"
 
 #include <algorithm>
 #include <cmath>
