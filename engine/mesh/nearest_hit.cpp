@@ -31,6 +31,22 @@ std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& fro
                   .distance = nearest.distance};
 }
 
+std::optional<RayHit> RayNearestFaceHit(const Object3D& object, const Vec3& from, Vec3 direction,
+                                        float side) {
+    constexpr float reach = 1000;
+    Vec3Normalize(direction);
+    std::optional<RayHit> nearest;
+    for (const auto& [face, distance] :
+         FindFacesOnProbe(object, MakeFaceProbe(from, from + direction * reach))) {
+        const Vec3& normal = object.faces[face].calcNormal;
+        if (Vec3Dot(normal, direction) * side < 0 && distance > 0 &&
+            (!nearest || distance < nearest->distance)) {
+            nearest = {face, from + direction * distance, normal, distance / reach, distance};
+        }
+    }
+    return nearest;
+}
+
 bool LineHitsSphere(const Vec3& a, const Vec3& b, const Vec3& centre, float radius) {
     const Vec3 along = b - a;
     return Vec3LengthSquared(Cross(along, centre - a)) <=

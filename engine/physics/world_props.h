@@ -7,6 +7,7 @@
 // The largest unlinked prop that it touches becomes its support. False: the world is full, or the
 // prop is in it already.
 [[nodiscard]] bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop);
+int FindPropIndexInWorld(const PhysicsWorld& world, const Prop& prop); // -1: it isn't there
 bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop);
 // The last prop takes its number. Its links go, and what slept on it wakes.
 void RemovePropFromWorld(PhysicsWorld& world, Prop& prop);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/geometry/shadow_splitting.h"
+#include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
@@ -141,15 +142,5 @@ void PrecalcObjectBump(SceneRecord& scene, int object) {
     if (IsWorldObject(scene, object) && !scene.worldObjects[object]->faces.empty()) {
         ShadowedCopies copies = PrecalcObjectShadowing(scene, object, *scene.worldObjects[object]);
         KeepShadowedCopies(scene, object, copies);
-    }
-}
-
-void LabelConnectedFaceGroups(Object3D& object) {
-    for (ObjectFace& face : object.faces) {
-        face.mark = 0; // marked faces would be the only ones that count
-    }
-    TagConnectedPartsWelded(object);
-    for (ObjectFace& face : object.faces) {
-        face.index = std::exchange(face.tag, 0);
     }
 }

@@ -24,6 +24,3 @@ void KeepShadowedCopies(SceneRecord& scene, int object, ShadowedCopies& copies);
 
 // Both for one object.
 void PrecalcObjectBump(SceneRecord& scene, int object);
-
-// Numbers the connected parts from 1 in the faces' index, and clears their tags.
-void LabelConnectedFaceGroups(Object3D& object);

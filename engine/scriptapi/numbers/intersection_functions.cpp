@@ -2,6 +2,7 @@
 
 #include "engine/mesh/nearest_hit.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/numbers/euler_angles.h"
 
@@ -22,6 +23,7 @@ int32_t IntersectAll(ScriptCall& call) {
     int found = -1;
     for (int i = 0; i < std::ssize(table); i++) {
         const std::optional<RayHit> hit = table[i] ? Intersect(call, 0, *table[i]) : std::nullopt;
+        RememberHit(call, {&table == &CurrentScene(call).addedObjects, i}, hit);
         if (hit && hit->distance < nearest.distance) {
             nearest = *hit;
             found = i;
@@ -38,6 +40,7 @@ int32_t IntersectOne(ScriptCall& call) {
         return 0;
     }
     const std::optional<RayHit> hit = Intersect(call, 1, *object);
+    RememberHit(call, {findMesh == FindAddedMesh, call.Int(0)}, hit);
     call.SetVector(3, hit ? hit->point : Vec3{});
     return hit.has_value();
 }
@@ -50,6 +53,7 @@ float DistanceTo(ScriptCall& call) {
     const Vec3 start = VectorFrom(call, 1);
     const std::optional<RayHit> hit =
         RayHitsObject(*object, start, start + VectorFrom(call, 4), start);
+    RememberHit(call, {false, call.Int(0)}, hit);
     return hit ? hit->distance : -1;
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 
@@ -118,6 +119,7 @@ int32_t DropOnWorld(ScriptCall& call) {
     const Vec3 place = {object->x, object->y, object->z}, reach = {0, call.Float(2), 0};
     const std::optional<RayHit> hit =
         RayHitsObject(*ground, place - reach, place + reach, place - reach);
+    RememberHit(call, {false, call.Int(0)}, hit);
     if (hit) {
         object->y = hit->point.y - (object->vertices.empty() ? 0 : MaxVertexY(*object));
     }

@@ -16,15 +16,6 @@ Object3D* Calculated(Object3D* mesh, const Object3D* placed) {
 
 } // namespace
 
-Object3D* FindShownAddedMesh(const ScriptCall& call, int argument) {
-    SceneRecord& scene = CurrentScene(call);
-    if (!CheckAddedObject(call, argument, scene)) {
-        return nullptr;
-    }
-    const int source = SourceOfInstance(scene, call.Int(argument));
-    return &MeshOf(scene, {true, source >= 0 ? source : call.Int(argument)});
-}
-
 Object3D* FindCalculatedWorldMesh(const ScriptCall& call, int argument) {
     return Calculated(FindWorldMesh(call, argument), WorldObjectAt(call, argument));
 }

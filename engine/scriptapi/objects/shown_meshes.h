@@ -2,7 +2,7 @@
 
 // What the functions on both kinds of objects share. An instance shows the mesh of its source.
 
-#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scriptapi/arguments/object_shares.h"
 
 enum class Table { World, Added };
 
@@ -22,7 +22,6 @@ template <Table table>
 constexpr ObjectFinder findObject = table == Table::Added ? FindAddedObject : FindWorldObject;
 template <Table table>
 constexpr ObjectFinder findMesh = table == Table::Added ? FindAddedMesh : FindWorldMesh;
-Object3D* FindShownAddedMesh(const ScriptCall& call, int argument);
 
 // Also calculates its vertices for where the object's position and rotation put it. So a source's
 // are those of the instance that was asked for last.

@@ -28,6 +28,25 @@ int32_t CountLines(ScriptCall& call) {
     return count;
 }
 
+int32_t SetLine(ScriptCall& call) {
+    RuleLines& rules = SessionShare<RuleLines>(call);
+    const SceneRecord& scene = CurrentScene(call);
+    if (!IsAddedObject(scene, rules.scriptAdded)) {
+        return 0;
+    }
+    const std::string& text = scene.addedObjects[rules.scriptAdded]->objectText;
+    size_t position = 0;
+    for (int number = 0; const auto line = NextTextLine(text, position); number++) {
+        if (number == call.Int(0)) {
+            SetCurrentRuleLine(rules, number, *line);
+            return number + 1;
+        }
+    }
+    rules.currentLineNumber = std::min(call.Int(0), -1);
+    rules.currentLine.reset();
+    return 0;
+}
+
 int32_t TestLine(ScriptCall& call) {
     return CurrentLine(call) && Contains(*CurrentLine(call), call, 0);
 }
@@ -62,6 +81,7 @@ int32_t TestWholeText(ScriptCall& call) {
 
 constexpr ScriptHandler handlers[] = {
     {"getNbLine", CountLines},
+    {"setLine", SetLine},
     {"testString", TestLine},
     {"testStringCondition", TestSide<false>},
     {"testStringAction", TestSide<true>},

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "engine/mesh/object3d.h"
+
+// Gives an open surface a rim: of each face with an open edge, the corner across from that edge
+// moves back along the face's normal. Faces without any neighbour stay.
+void PushBorderVertices(Object3D& object, float offset);

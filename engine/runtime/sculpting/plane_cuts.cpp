@@ -1,0 +1,152 @@
+#include "engine/runtime/sculpting/plane_cuts.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/geometry/boolean_operations.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_reduction.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+void Place(Object3D& object, const Vec3& position) {
+    object.x = position.x;
+    object.y = position.y;
+    object.z = position.z;
+}
+
+void ClearPlacement(Object3D& object) {
+    Place(object, {});
+    object.rx = object.ry = object.rz = 0;
+}
+
+// One triangle that reaches beyond the object on all sides.
+Object3D MakeCutter(const Object3D& object, const Vec3& centre, const Vec3& normal) {
+    constexpr float widerThanObject = 1.732f * 1.322f;
+    Object3D cutter;
+    CreateTriangleMesh(cutter, ObjectRadius(object) * widerThanObject);
+    Mat4 place;
+    Mat4OrientYAlong(place, centre, normal);
+    BakeMatricesIntoObject(cutter, place, place);
+    ComputeVertexNormals(cutter);
+    TransformObjectVertices(cutter);
+    ObjectFace& face = cutter.faces[0];
+    face.nt = object.faces.back().nt;
+    face.nt2 = object.faces.back().nt2;
+    face.ref = object.faces.back().ref;
+    face.index = std::ranges::max(object.faces, {}, &ObjectFace::index).index + 1;
+    return cutter;
+}
+
+// Its origin moves to its mean vertex, which the placement takes into the world.
+void FinishPiece(std::unique_ptr<Object3D>& piece, const Mat4& placement) {
+    piece = ReduceAndWeldObject(*piece);
+    if (piece->faces.empty()) {
+        piece.reset();
+        return;
+    }
+    Vec3 centre;
+    Place(*piece, Transformed(CenterObjectOnCentroid(*piece, centre), placement));
+    for (ObjectFace& face : piece->faces) {
+        face.tag = 0;
+    }
+}
+
+} // namespace
+
+CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Vec3& normal,
+                             float sign) {
+    Vec3 front = sign < 0 ? -normal : normal;
+    Vec3Normalize(front);
+    const float distance = Vec3Dot(point, front);
+    if (object.faces.empty() || !(Vec3Length(front) > 0.5f) ||
+        !(std::abs(distance) < ObjectRadius(object))) {
+        return {DuplicateObject3D(object), nullptr};
+    }
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    ClearPlacement(*copy);
+    LabelConnectedFaceGroups(*copy);
+    TransformObjectVertices(*copy);
+    const Object3D cutter = MakeCutter(*copy, front * distance, front);
+
+    FacePartitionTree tree;
+    const auto cap = BooleanMergeObjects(tree, cutter, *copy, 1, 1, -1, false).object;
+    if (cap == nullptr) {
+        return {DuplicateObject3D(object), nullptr};
+    }
+    ClearFacePartitionTree(tree);
+    CutPieces pieces;
+    SplitObjectByObject(tree, *copy, cutter, 1, 1, 0, pieces[0], pieces[1]);
+    for (int side = 0; side < 2; side++) {
+        if (std::unique_ptr<Object3D>& piece = pieces[side]) {
+            const auto join = side == 0 ? JoinTwoObjects : JoinTwoObjectsFlipFirst;
+            piece = ReduceObjectUntilStable(*join(*cap, *piece));
+            static_cast<ObjectBasics&>(*piece) = object;
+        }
+    }
+    return pieces;
+}
+
+CutPieces SplitObjectInTwo(const Object3D& object, const Vec3& direction) {
+    CutPieces pieces = SplitObjectByPlane(object, {}, direction, 1);
+    if (pieces[0] != nullptr && pieces[1] != nullptr) {
+        for (std::unique_ptr<Object3D>& piece : pieces) {
+            FinishPiece(piece, ObjectPlacement(object));
+        }
+    }
+    return pieces;
+}
+
+CutPieces SplitPlacedObject(const Object3D& object, const Vec3& point, const Vec3& normal,
+                            float sign) {
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    BakeObjectTransform(*copy);
+    ClearPlacement(*copy);
+
+    // It is cut as a cube of the size 1, where the tolerances fit whatever its shape.
+    const auto [low, high] = VertexBounds(*copy);
+    const auto extent = [](float length) { return length > TINY_EPSILON ? length : 1; };
+    const Vec3 size = {extent(high.x - low.x), extent(high.y - low.y), extent(high.z - low.z)};
+    const Vec3 centre = (low + high) * 0.5f;
+    Mat4 toCube, fromCube;
+    Mat4TranslateVec(toCube, -centre);
+    Mat4Scale(toCube, 1 / size.x, 1 / size.y, 1 / size.z);
+    Mat4ScaleVec(fromCube, size);
+    BakeMatricesIntoObject(*copy, toCube, {});
+    LabelConnectedFaceGroups(*copy);
+    CutPieces pieces = SplitObjectByPlane(*ReduceObjectUntilStable(*copy),
+                                          Transformed(point, toCube),
+                                          Transformed(normal, fromCube), sign);
+
+    Mat4 toWorld;
+    Mat4TranslateVec(toWorld, centre);
+    for (std::unique_ptr<Object3D>& piece : pieces) {
+        if (piece != nullptr) {
+            BakeMatricesIntoObject(*piece, fromCube, {});
+            piece->status = 0;
+            piece->status2 = ObjectBasics().status2;
+            FinishPiece(piece, toWorld);
+        }
+    }
+    return pieces;
+}
+
+std::unique_ptr<Object3D> JoinTwoObjects(const Object3D& a, const Object3D& b) {
+    std::unique_ptr<Object3D> joined = DuplicateObject3D(a);
+    MergeObjectInto(*joined, &b);
+    return joined;
+}
+
+std::unique_ptr<Object3D> JoinTwoObjectsFlipFirst(const Object3D& a, const Object3D& b) {
+    std::unique_ptr<Object3D> joined = DuplicateObject3D(a);
+    for (ObjectFace& face : joined->faces) {
+        std::swap(face.n1, face.n2);
+        face.normal = -face.normal;
+    }
+    MergeObjectInto(*joined, &b);
+    return joined;
+}

@@ -1,0 +1,63 @@
+#include "engine/runtime/sculpting/sculpt_brush.h"
+
+#include <algorithm>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/subdivision.h"
+#include "engine/mesh/transforms.h"
+#include "engine/runtime/sculpting/edge_relaxation.h"
+
+namespace {
+
+bool PushVertices(Object3D& object, const BrushStroke& stroke) {
+    const Vec3 axis = object.faces[stroke.face].calcNormal;
+    bool hasMoved = false;
+    for (ObjectVertex& vertex : object.vertices) {
+        const Vec3 way = stroke.point - vertex.calcPosition;
+        if (stroke.radius > 0 && Vec3Length(way) <= stroke.radius) {
+            const float aside = Vec3Length(way - axis * Vec3Dot(way, axis)) / stroke.radius;
+            const float height = stroke.force * (1 - std::min(aside, 1.0f));
+            SetPosition(vertex, Position(vertex) + vertex.normal * height);
+            hasMoved = true;
+        }
+    }
+    return hasMoved;
+}
+
+bool TagVerticesOfLargeFaces(Object3D& object, float largestPerimeter) {
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.tag = 0;
+    }
+    bool hasLarge = false;
+    const std::vector<EdgeLengths> lengths = MeasureEdges(object);
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (lengths[i][0] + lengths[i][1] + lengths[i][2] > largestPerimeter) {
+            for (int corner = 0; corner < 3; corner++) {
+                object.vertices[Corner(object.faces[i], corner)].tag = 1;
+            }
+            hasLarge = true;
+        }
+    }
+    return hasLarge;
+}
+
+} // namespace
+
+StrokeResult ApplySculptBrush(Object3D& object, const BrushStroke& stroke) {
+    constexpr float mostStretch = 1.51f, smallestDivided = 0.01f; // of perimeters
+    TransformObjectVertices(object);
+    const float meanPerimeter = 3 * MeanEdgeLength(object);
+    StrokeResult result;
+    result.hasMoved = PushVertices(object, stroke);
+    if (!result.hasMoved) {
+        return result;
+    }
+    if (TagVerticesOfLargeFaces(object, std::max(mostStretch * meanPerimeter, smallestDivided))) {
+        result.divided = TesselateTaggedVertices(object);
+    }
+    Object3D& sculpted = result.divided != nullptr ? *result.divided : object;
+    ComputeVertexNormals(sculpted);
+    sculpted.changed = true;
+    return result;
+}

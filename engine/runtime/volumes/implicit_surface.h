@@ -1,0 +1,22 @@
+#pragma once
+
+// The surface on which any function of space has a certain value.
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "engine/mesh/object3d.h"
+
+constexpr int maximumImplicitFaces = 4'000'000;
+
+struct ImplicitSurfaceBuilder {
+    Vec3 lowerCorner, upperCorner; // of the box, whose whole cells are sampled
+    float cellSize = 1;
+    float isoLevel = 0;
+    std::function<std::optional<float>(const Vec3&)> surfaceFunction; // no value: give up
+};
+
+// An object named "Surfaces" that stands at its mean vertex. Its normals point to lower values.
+// Null: the function gave up, or there are too many faces.
+std::unique_ptr<Object3D> BuildImplicitSurface(const ImplicitSurfaceBuilder& builder);

@@ -1,0 +1,80 @@
+#include "engine/scriptapi/meshes/added_meshes.h"
+
+#include "engine/mesh/face_tags.h"
+#include "engine/physics/world_props.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
+
+bool HasRoomForAdded(const ScriptCall& call, int count) {
+    return AddedObjectCount(CurrentScene(call)) + count <= maximumSceneObjects ||
+           call.Fail(noSuchAddedObject, false);
+}
+
+int AppendAdded(const ScriptCall& call, std::unique_ptr<Object3D> mesh) {
+    if (!HasRoomForAdded(call, 1)) {
+        return -1;
+    }
+    SceneRecord& scene = CurrentScene(call);
+    const int object = AddAddedObject(scene, std::move(mesh));
+    scene.addedStates[object].createdInRun = true;
+    return object;
+}
+
+void ShowAdded(const ScriptCall& call, int first, int last) {
+    SceneRecord& scene = CurrentScene(call);
+    for (int object = first; object <= last; object++) {
+        CreateAddedVertexBufferDefault(scene, object);
+    }
+    UpdateAddedObjectsFrom(scene, first);
+}
+
+void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
+    SceneRecord& scene = CurrentScene(call);
+    const bool wasShown = scene.addedStates[object].buffer != nullptr;
+    RemoveBodyFromWorld(scene, object, scene.addedStates[object].environment);
+    scene.addedProps[object] = nullptr;
+    ReplaceAddedObject(scene, object, std::move(mesh));
+    if (wasShown) {
+        ShowAdded(call, object, object);
+    }
+}
+
+void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
+    static_cast<KeptObject&>(*mesh) = *CurrentScene(call).addedObjects[object];
+    ReplaceAdded(call, object, std::move(mesh));
+}
+
+void RemoveBodyFromWorld(SceneRecord& scene, int object, int world) {
+    PhysicsWorld* physics =
+        IsWorldObject(scene, world) ? scene.worldStates[world].physicsWorld.get() : nullptr;
+    Prop* body = scene.addedProps[object];
+    if (physics != nullptr && body != nullptr && IsPropInWorld(*physics, *body)) {
+        RemovePropFromWorld(*physics, *body);
+    }
+}
+
+std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
+    const int source = SourceOfInstance(scene, object);
+    auto copy = DuplicateObject3D(MeshOf(scene, {true, source >= 0 ? source : object}));
+    const Object3D& placed = *scene.addedObjects[object];
+    PlaceObject(*copy, {placed.x, placed.y, placed.z}, {placed.rx, placed.ry, placed.rz});
+    copy->name = placed.name;
+    copy->impostorIndex = copy->collisionSource = -1;
+    return copy;
+}
+
+void PlaceObject(Object3D& object, const Vec3& position, const Vec3& rotation) {
+    object.x = position.x;
+    object.y = position.y;
+    object.z = position.z;
+    object.rx = rotation.x;
+    object.ry = rotation.y;
+    object.rz = rotation.z;
+}
+
+void ClearSelections(Object3D& object) {
+    TagObjectFaces(object, tagFaces | tagFaceMarks | tagVertices);
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.keyFlag = 0;
+    }
+}

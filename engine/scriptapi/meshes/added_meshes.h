@@ -1,0 +1,38 @@
+#pragma once
+
+// How the functions of this folder put meshes into the current scene and change them there. All
+// that replace an object or show it need Gate::Device.
+
+#include <memory>
+
+#include "engine/scriptapi/arguments/object_shares.h"
+
+constexpr int maximumScriptElements = 4'000'000; // vertices, and faces, of a mesh that scripts make
+
+inline ObjectId AddedId(const SceneRecord& scene, int object) {
+    return scene.addedStates[object].id;
+}
+
+// Reports a table without room for so many.
+[[nodiscard]] bool HasRoomForAdded(const ScriptCall& call, int count);
+// It lasts until the game stops, and has no buffers yet. Its number; -1: reported.
+int AppendAdded(const ScriptCall& call, std::unique_ptr<Object3D> mesh);
+
+// Makes the buffers and measures of the added objects from `first` to `last`.
+void ShowAdded(const ScriptCall& call, int first, int last);
+
+// The old mesh's body leaves its world. If it had buffers, the new one gets some.
+void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh);
+// The same for a mesh that was made of the old one, which keeps its lamps and matrices.
+void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh);
+
+// Out of the physics world of this world object, if it is in there.
+void RemoveBodyFromWorld(SceneRecord& scene, int object, int world);
+
+// A copy of what the added object shows, that depends on no other: for an instance its source's.
+std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object);
+
+void PlaceObject(Object3D& object, const Vec3& position, const Vec3& rotation);
+
+// Tags and marks of the faces, tags and key flags of the vertices.
+void ClearSelections(Object3D& object);

@@ -1,0 +1,48 @@
+// Pointing the camera at an added object.
+
+#include "engine/game/game_camera.h"
+#include "engine/scriptapi/arguments/scene_arguments.h"
+
+namespace {
+
+int32_t TargetAdded(ScriptCall& call) {
+    if (FindAddedObject(call, 0) != nullptr) {
+        CameraRules& rules = RunShare<CameraRules>(call);
+        rules.followIndex = call.Int(0);
+        rules.focusPoint.reset();
+    }
+    return 0;
+}
+
+template <int axis>
+int32_t LookAlongAxis(ScriptCall& call) {
+    const Object3D* object = FindAddedObject(call, 0);
+    if (object == nullptr) {
+        return 0;
+    }
+    SceneRecord& scene = CurrentScene(call);
+    scene.editTargetAdded = true;
+    scene.selectedObjectIndex[0] = call.Int(0);
+
+    Mat4 turn;
+    Mat4RotateEulerDegrees(turn, object->rx, object->ry, object->rz);
+    CameraRules& rules = RunShare<CameraRules>(call);
+    rules.focusPoint.reset();
+    rules.eyeAddedIndex = rules.followIndex = -1;
+    rules.cameraTrackMode = CameraTrackMode::Track;
+    rules.cameraTrackPoint = -Vec3{turn[4 * axis], turn[4 * axis + 1], turn[4 * axis + 2]};
+    return 0;
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"targetAdded", TargetAdded},
+    {"camerAddedX", LookAlongAxis<0>},
+    {"camerAddedY", LookAlongAxis<1>},
+    {"camerAddedZ", LookAlongAxis<2>},
+};
+
+} // namespace
+
+void BindCameraLinkFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}

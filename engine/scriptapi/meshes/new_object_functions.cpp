@@ -1,0 +1,210 @@
+// New objects: empty ones, simple shapes, surfaces of script functions, and copies from the banks.
+
+#include "engine/edit/core/workbench.h"
+#include "engine/game/run_settings.h"
+#include "engine/runtime/volumes/implicit_surface.h"
+#include "engine/scene/object_tables.h"
+#include "engine/script/gate.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
+#include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/scriptapi/meshes/added_meshes.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
+
+namespace {
+
+// ---- Empty ones
+
+// With the two counts from this argument on. All faces begin at vertex 0, so they need one.
+std::unique_ptr<Object3D> MakeEmpty(const ScriptCall& call, int argument) {
+    const int vertices = call.Int(argument), faces = call.Int(argument + 1);
+    if (std::min(vertices, faces) < 0 || std::max(vertices, faces) > maximumScriptElements) {
+        call.Fail(invalidParameter);
+        return nullptr;
+    }
+    auto object = std::make_unique<Object3D>();
+    AllocateVerticesAndFaces(*object, vertices, vertices > 0 ? faces : 0);
+    return object;
+}
+
+template <bool added>
+int32_t NewEmpty(ScriptCall& call) {
+    std::unique_ptr<Object3D> object = MakeEmpty(call, 0);
+    if (object == nullptr) {
+        return -1;
+    }
+    object->sceneId = CurrentScene(call).currentGroup;
+    if (added) {
+        return AppendAdded(call, std::move(object));
+    }
+    const int number = AddWorldObject(CurrentScene(call), std::move(object));
+    return number >= 0 ? number : call.Fail(noSuchWorldObject);
+}
+
+int32_t ModifyObject(ScriptCall& call) {
+    auto object = FindAddedObject(call, 0) != nullptr ? MakeEmpty(call, 1) : nullptr;
+    if (object == nullptr) {
+        return -1;
+    }
+    ReplaceAdded(call, call.Int(0), std::move(object));
+    return call.Int(0);
+}
+
+// ---- Shapes
+
+template <class Create, class... Sizes>
+int32_t AppendShape(const ScriptCall& call, Create create, Sizes... sizes) {
+    auto object = std::make_unique<Object3D>();
+    create(*object, sizes...);
+    InvertFaceOrientationAndNormals(*object);
+    return AppendAdded(call, std::move(object));
+}
+
+bool CheckSegments(const ScriptCall& call, int argument) {
+    constexpr int mostSegments = 1024;
+    return call.Int(argument) <= mostSegments || call.Fail(invalidParameter, false);
+}
+
+int32_t NewCube(ScriptCall& call) {
+    return AppendShape(call, CreateCubeMesh, call.Float(0), call.Float(1), call.Float(2));
+}
+
+template <auto create>
+int32_t NewOfTwoSizes(ScriptCall& call) {
+    return CheckSegments(call, 2)
+               ? AppendShape(call, create, call.Float(0), call.Float(1), call.Int(2))
+               : -1;
+}
+
+int32_t NewSphere(ScriptCall& call) {
+    return CheckSegments(call, 1)
+               ? AppendShape(call, CreateSphereTriangleMesh, call.Float(0), call.Int(1))
+               : -1;
+}
+
+// ---- Surfaces of script functions
+
+// By the cell, the level and the function from this argument on. Null: reported.
+std::unique_ptr<Object3D> MakeSurface(const ScriptCall& call, int argument) {
+    constexpr float cellOfDivision = 7, smallestCell = 0.1f, widest = 16;
+    const ScriptCallback function = NamedFunction(call, argument + 2);
+    if (!function) {
+        call.Fail("Function not referenced.");
+        return nullptr;
+    }
+    ScriptNames& names = call.context.state.names;
+    float &x = NamedFloat(names, "X"), &y = NamedFloat(names, "Y"), &z = NamedFloat(names, "Z");
+    const float& value = NamedFloat(names, "NURB");
+    const auto sample = [&](const Vec3& point) {
+        x = point.x;
+        y = point.y;
+        z = point.z;
+        RunCallback(*call.session, function);
+        return ScriptGoesOn(call.context) ? std::optional(value) : std::nullopt;
+    };
+    const auto limited = [=](const Vec3& corner) {
+        return Vec3{std::clamp(corner.x, -widest, widest), std::clamp(corner.y, -widest, widest),
+                    std::clamp(corner.z, -widest, widest)};
+    };
+    const NurbsBounds& box = RunShare<NurbsBounds>(call);
+    std::unique_ptr<Object3D> surface = BuildImplicitSurface(
+        {.lowerCorner = limited(box.nurbsBoundsMin),
+         .upperCorner = limited(box.nurbsBoundsMax),
+         .cellSize = std::max(smallestCell, cellOfDivision * call.Float(argument)),
+         .isoLevel = call.Float(argument + 1),
+         .surfaceFunction = sample});
+    if (surface == nullptr) {
+        call.Fail("The surface has too many faces."); // unless the function has failed before
+        return nullptr;
+    }
+    InvertFaceOrientationAndNormals(*surface);
+    return surface;
+}
+
+int32_t NewSurface(ScriptCall& call) {
+    std::unique_ptr<Object3D> surface = MakeSurface(call, 0);
+    return surface != nullptr ? AppendAdded(call, std::move(surface)) : -1;
+}
+
+int32_t ModifySurface(ScriptCall& call) {
+    const int object = call.Int(0);
+    auto surface = AddedObjectAt(call, 0) != nullptr ? MakeSurface(call, 1) : nullptr;
+    if (surface == nullptr || !IsAddedObject(CurrentScene(call), object)) {
+        return -1; // the function may have deleted it
+    }
+    const bool wasShown = CurrentScene(call).addedStates[object].buffer != nullptr;
+    ReplaceAdded(call, object, std::move(surface));
+    if (!wasShown) {
+        ShowAdded(call, object, object);
+    }
+    return object;
+}
+
+// ---- Copies
+
+int32_t NewDuplicate(ScriptCall& call) {
+    const Object3D* source = FindAddedMesh(call, 0);
+    return source != nullptr ? AppendAdded(call, DuplicateObject3D(*source)) : -1;
+}
+
+constexpr int replicate = -1; // in the place of a bank's number
+
+std::unique_ptr<Object3D>& BankOf(const ScriptCall& call, int bank) {
+    ObjectBanks& banks = *call.session->workbench->banks;
+    return bank == replicate ? banks.replicateObject : banks.bankObjects[bank];
+}
+
+template <int bank>
+int32_t NewFromBank(ScriptCall& call) {
+    if (BankOf(call, bank) == nullptr) {
+        return -1;
+    }
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(*BankOf(call, bank));
+    PlaceObject(*copy, {}, {});
+    return AppendAdded(call, std::move(copy));
+}
+
+template <int bank>
+int32_t SetBank(ScriptCall& call) {
+    if (FindAddedMesh(call, 0) != nullptr) {
+        BankOf(call, bank) = CopyShownMesh(CurrentScene(call), call.Int(0));
+        PlaceObject(*BankOf(call, bank), {}, {});
+    }
+    return 0;
+}
+
+int32_t SetPropDefaults(ScriptCall& call) {
+    RunShare<PropDefaults>(call) = {call.Float(0), call.Float(1)};
+    return 0;
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"newObject", NewEmpty<true>},
+    {"newObjectAdded", NewEmpty<true>},
+    {"newObjectWorld", NewEmpty<false>},
+    {"modifyObject", ModifyObject, Gate::Device},
+    {"newCube", NewCube},
+    {"newGrid", NewOfTwoSizes<CreateGridMesh>},
+    {"newTore", NewOfTwoSizes<CreateTorusMesh>},
+    {"newSphere", NewSphere},
+    {"newNurbs", NewSurface},
+    {"modifyNurbs", ModifySurface, Gate::Device},
+    {"newDuplicate", NewDuplicate},
+    {"newObjectBank1", NewFromBank<0>},
+    {"newObjectBank2", NewFromBank<1>},
+    {"newObjectBank3", NewFromBank<2>},
+    {"newObjectBank4", NewFromBank<3>},
+    {"newObjectReplicate", NewFromBank<replicate>},
+    {"setObjectBank1", SetBank<0>, Gate::Device},
+    {"setObjectBank2", SetBank<1>, Gate::Device},
+    {"setObjectBank3", SetBank<2>, Gate::Device},
+    {"setObjectBank4", SetBank<3>, Gate::Device},
+    {"setObjectReplicate", SetBank<replicate>, Gate::Device},
+    {"setObjParams", SetPropDefaults},
+};
+
+} // namespace
+
+void BindNewObjectFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}

@@ -1,0 +1,121 @@
+// Changes to a whole added object: its map, a matrix, welding.
+
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/mapping.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/mapping/map_relaxation.h"
+#include "engine/modeller/mapping/region_mapping.h"
+#include "engine/scriptapi/meshes/added_meshes.h"
+
+namespace {
+
+// ---- Maps, always of all faces
+
+template <auto map>
+int32_t Map(ScriptCall& call) {
+    if (Object3D* object = FindAddedMesh(call, 0)) {
+        TagObjectFaces(*object, tagFaces | tagFaceMarks);
+        if constexpr (std::is_invocable_v<decltype(map), Object3D&>) {
+            map(*object);
+        } else {
+            map(call, *object);
+        }
+        object->changed = true;
+    }
+    return 0;
+}
+
+void MapOntoBox(const ScriptCall& call, Object3D& object) {
+    TransformObjectVertices(object);
+    MapPlanarBoundsBox(object, call.Vector(1), call.Vector(2));
+}
+
+void InvertMap(const ScriptCall& call, Object3D& object) {
+    if (call.Int(1) == 1) {
+        MapInvertU(object);
+    }
+    if (call.Int(2) == 1) {
+        MapInvertV(object);
+    }
+}
+
+void ScaleMap(const ScriptCall& call, Object3D& object) {
+    MapScaleTagged(object, call.Float(1), call.Float(2));
+}
+
+// ---- The mesh
+
+int32_t ApplyMatrix(ScriptCall& call) {
+    if (Object3D* object = FindAddedMesh(call, 0)) {
+        BakeMatricesIntoObject(*object, call.Matrix(1), call.Matrix(1));
+        ComputeVertexNormals(*object);
+        ClearSelections(*object);
+        object->changed = true;
+    }
+    return 0;
+}
+
+template <bool keepsSeams>
+int32_t Weld(ScriptCall& call) {
+    constexpr float anyMap = 100;
+    const Object3D* object = FindAddedMesh(call, 0);
+    const float mapDistance = keepsSeams ? SMALL_EPSILON / 10 : anyMap;
+    auto welded =
+        object != nullptr ? MergeCloseVerticesWith(*object, TINY_EPSILON, mapDistance) : nullptr;
+    if (welded != nullptr) {
+        ClearSelections(*welded);
+        RebuildAdded(call, call.Int(0), std::move(welded));
+    }
+    return 0;
+}
+
+int32_t SetReference(ScriptCall& call) {
+    if (Object3D* object = FindAddedMesh(call, 0)) {
+        TagObjectFaces(*object, tagFaceRefs | static_cast<uint8_t>(call.Int(1)));
+        ClearSelections(*object);
+        object->changed = true;
+    }
+    return 0;
+}
+
+// Those that a physics world still collides with stay.
+int32_t DeletePhysicsCopies(ScriptCall& call) {
+    SceneRecord& scene = CurrentScene(call);
+    for (WorldObjectState& state : scene.worldStates) {
+        if (state.physicsWorld == nullptr) {
+            state.envObject.reset();
+        }
+        if (!IsWorldObject(scene, state.environment) ||
+            scene.worldStates[state.environment].physicsWorld == nullptr) {
+            state.physicObject.reset();
+        }
+    }
+    return 0;
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"mappingPlanar", Map<MapPlanar>},
+    {"mappingPlanarBounds", Map<MapPlanarBounds>},
+    {"mappingPlanarBoundsOrtho", Map<MapPlanarBoundsOrtho>},
+    {"mappingPlanarBoundsXYZ", Map<MapOntoBox>},
+    {"mappingCylindrical", Map<MapCylindrical>},
+    {"mappingSpherical", Map<MapSpherical>},
+    {"mappingParadize", Map<MappingParadize>},
+    {"mappingInvert", Map<InvertMap>},
+    {"mappingRotateLeft", Map<MapRotateTagged90>},
+    {"mappingRotateRight", Map<MapRotateTagged270>},
+    {"mappingScale", Map<ScaleMap>},
+    {"meshApply", ApplyMatrix},
+    {"meshLinear", Weld<true>, Gate::Device},
+    {"meshLinearFull", Weld<false>, Gate::Device},
+    {"meshSetRef", SetReference},
+    {"deleteDuplicates", DeletePhysicsCopies},
+};
+
+} // namespace
+
+void BindReshapingFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}

@@ -1,0 +1,120 @@
+// A place and a direction on a surface: the square where a ray meets it, or a region of its map.
+
+#include "engine/mesh/nearest_hit.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
+
+namespace {
+
+constexpr bool world = false, added = true;
+
+// ---- Squares. From `first` on the arguments are R, ang, base, dir and the four corners.
+
+struct QuadSearch {
+    const ScriptCall& call;
+    int first = 0;
+    RayHit nearest = {.point = {}, .normal = {}, .distance = 100}; // farther ones don't count
+    float side = 1; // -1: its object is stored inside out
+};
+
+void SearchObject(QuadSearch& search, ObjectRef object) {
+    const ScriptCall& call = search.call;
+    const Object3D& mesh = MeshOf(CurrentScene(call), object);
+    const float side = !object.added && mesh.status != roomStatus ? -1 : 1;
+    const std::optional<RayHit> hit =
+        RayNearestFaceHit(mesh, call.Vector(search.first + 2), call.Vector(search.first + 3), side);
+    if (hit && hit->distance < search.nearest.distance) {
+        search.nearest = *hit;
+        search.side = side;
+    }
+}
+
+float AnswerQuad(const QuadSearch& search) {
+    constexpr float noHit = -666;
+    const auto& [call, first, hit, side] = search;
+    if (hit.face < 0) {
+        return noHit;
+    }
+    const Vec3 inward = hit.normal * -side;
+    Vec3 tangent, cotangent;
+    Vec3PerpendicularBasis(tangent, inward, 0);
+    Vec3PerpendicularBasis(cotangent, inward, 1);
+    Mat4 turn;
+    Mat4RotateAxisDegrees(turn, hit.normal, side * call.Float(first + 1));
+    const QuadFrame& frame = RunShare<QuadFrame>(call) = {
+        hit.point, inward, Transformed(tangent, turn), Transformed(cotangent, turn)};
+
+    const Vec3 u = frame.quadTangent * call.Float(first), v = frame.quadCotangent * call.Float(first);
+    int argument = first + 4;
+    for (const Vec3& offset : {u - v, u + v, v - u, -u - v}) {
+        call.SetVector(argument++, hit.point + offset);
+    }
+    return hit.distance * hit.distance;
+}
+
+template <bool isAdded>
+float QuadOnObject(ScriptCall& call) {
+    if ((isAdded ? FindAddedMesh : FindWorldMesh)(call, 0) == nullptr) {
+        return 0;
+    }
+    QuadSearch search = {call, 1};
+    SearchObject(search, {isAdded, call.Int(0)});
+    return AnswerQuad(search);
+}
+
+template <bool isAdded, bool onlyTagged>
+float QuadOnTable(ScriptCall& call) {
+    const SceneRecord& scene = CurrentScene(call);
+    QuadSearch search = {call, 0};
+    for (ObjectRef object = {isAdded, 0}; ObjectExists(scene, object); object.index++) {
+        if (!onlyTagged || StateOf(scene, object).tag != 0) {
+            SearchObject(search, object);
+        }
+    }
+    return AnswerQuad(search);
+}
+
+// ---- Regions of the map
+
+template <ObjectFinder find, bool calculated>
+int32_t GetRegionFrame(ScriptCall& call) {
+    const Object3D* object = find(call, 0);
+    if (object == nullptr) {
+        return 0;
+    }
+    const Vec2 low = {call.Float(1), call.Float(2)}, high = {call.Float(3), call.Float(4)};
+    Vec3 sum, normal;
+    int count = 0;
+    for (const ObjectVertex& vertex : object->vertices) {
+        if (vertex.u > low.x && vertex.u < high.x && vertex.v > low.y && vertex.v < high.y) {
+            sum += calculated ? vertex.calcPosition : Position(vertex);
+            normal += calculated ? vertex.calcNormal : vertex.normal;
+            count++;
+        }
+    }
+    if (count == 0) {
+        return 0;
+    }
+    Vec3Normalize(normal);
+    call.SetVector(5, sum * (1 / static_cast<float>(count)));
+    call.SetVector(6, normal);
+    return 1;
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"calcWorld3DQuad", QuadOnObject<world>},
+    {"calcAllWorld3DQuad", QuadOnTable<world, false>},
+    {"calcTaggedWorld3DQuad", QuadOnTable<world, true>},
+    {"calcAdded3DQuad", QuadOnObject<added>},
+    {"calcAllAdded3DQuad", QuadOnTable<added, false>},
+    {"calcTaggedAdded3DQuad", QuadOnTable<added, true>},
+    {"getLocalWorld", GetRegionFrame<FindWorldMesh, false>},
+    {"getLocalWorldCalc", GetRegionFrame<FindWorldMesh, true>},
+    {"getLocalAdded", GetRegionFrame<FindAddedMesh, false>},
+    {"getLocalAddedCalc", GetRegionFrame<FindAddedMesh, true>},
+};
+
+} // namespace
+
+void BindSurfaceFrameFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}
