@@ -1,5 +1,7 @@
 #include "engine/geometry/point_tests.h"
 
+#include <algorithm>
+
 #include "engine/math/axes.h"
 
 bool PointOverFace(const Object3D& object, int face, const Vec3& point) {
@@ -38,5 +40,8 @@ std::array<Vec3, 2> PrincipalAxesOfPointPairs(std::span<const Vec3> a, std::span
         }
     }
     Mat4SymmetricEigenvectors(vectors, covariance);
-    return {{{vectors[0], vectors[1], vectors[2]}, {vectors[4], vectors[5], vectors[6]}}};
+    const auto row = [&](int i) { return Vec3{vectors[4 * i], vectors[4 * i + 1], vectors[4 * i + 2]}; };
+    std::array<Vec3, 3> axes = {row(0), row(1), row(2)};
+    std::ranges::sort(axes, {}, [&](const Vec3& axis) { return -Vec3Dot(axis, Transformed(axis, covariance)); });
+    return {axes[0], axes[1]};
 }

@@ -51,6 +51,10 @@ bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop) {
     return true;
 }
 
+int FindPropIndexInWorld(const PhysicsWorld& world, const Prop& prop) {
+    return IsPropInWorld(world, prop) ? prop.listIndex : -1;
+}
+
 bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop) {
     const auto index = static_cast<size_t>(prop.listIndex);
     return prop.listIndex >= 0 && index < world.props.size() && world.props[index] == &prop;

@@ -1,5 +1,6 @@
 #include "engine/scriptapi/meshes/added_meshes.h"
 
+#include "engine/game/secondary_scenes.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/physics/world_props.h"
 #include "engine/scene/object_tables.h"
@@ -22,6 +23,7 @@ int AppendAdded(const ScriptCall& call, std::unique_ptr<Object3D> mesh) {
 
 void ShowAdded(const ScriptCall& call, int first, int last) {
     SceneRecord& scene = CurrentScene(call);
+    const SceneLightsScope lights(*call.session, scene);
     for (int object = first; object <= last; object++) {
         CreateAddedVertexBufferDefault(scene, object);
     }

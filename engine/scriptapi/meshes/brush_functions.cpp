@@ -1,6 +1,7 @@
 // Sculpting an added object with a brush. Without one, strokes and picks do nothing.
 
 #include "engine/game/game_camera.h"
+#include "engine/game/scene_switches.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
@@ -142,6 +143,15 @@ int32_t GetPointer(ScriptCall& call) {
     return 0;
 }
 
+// The pointer stays.
+void ResetBrush(Session& session) {
+    const SculptBrush fresh;
+    SculptBrush& brush = RunShare<SculptBrush>(session);
+    brush.brushObject = fresh.brushObject;
+    brush.brushScale = fresh.brushScale;
+    brush.brushForce = fresh.brushForce;
+}
+
 constexpr ScriptHandler handlers[] = {
     {"brushSet", SetObject},
     {"brushSetForce", Set<&SculptBrush::brushForce>},
@@ -161,4 +171,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindBrushFunctions(Session& session) {
     BindHandlers(session, handlers);
+    SessionShare<SettingsResets>(session).resets.push_back(ResetBrush);
 }

@@ -61,7 +61,7 @@ int32_t AppendShape(const ScriptCall& call, Create create, Sizes... sizes) {
 }
 
 bool CheckSegments(const ScriptCall& call, int argument) {
-    constexpr int mostSegments = 1024;
+    constexpr int mostSegments = 1000;
     return call.Int(argument) <= mostSegments || call.Fail(invalidParameter, false);
 }
 

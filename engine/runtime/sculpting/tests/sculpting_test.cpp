@@ -1,1 +1,76 @@
+#include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_reduction.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/mesh/transforms.h"
+#include "engine/runtime/sculpting/border_push.h"
+#include "engine/runtime/sculpting/plane_cuts.h"
+#include "engine/runtime/sculpting/sculpt_brush.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
+TEST(PlaneCuts, PiecesAreClosedAndAddUp) {
+    Object3D box, torus, sphere;
+    CreateBoxMesh(box, 4, 1, 1);
+    CreateTorusMesh(torus, 2, 0.5f, 8);
+    CreateSphereTriangleMesh(sphere, 2, 12);
+    InvertFaceOrientationAndNormals(torus);
+    InvertFaceOrientationAndNormals(sphere);
+    for (Object3D* whole : {&box, &torus, &sphere}) {
+        whole->x = 5;
+        whole->rz = 90;
+        for (const Vec3& normal : {Vec3{0, 1, 0}, Vec3{0, -1, 0}, Vec3{1, 2, 3}}) {
+            SCOPED_TRACE(FormatVec3Plain(normal) + std::to_string(FaceCount(*whole)));
+            for (const CutPieces& pieces : {SplitObjectInTwo(*whole, normal),
+                                            SplitPlacedObject(*whole, {5, 0.2f, 0}, normal, 1)}) {
+                ASSERT_TRUE(pieces[0] && pieces[1]);
+                EXPECT_TRUE(IsClosed(*pieces[0]) && IsClosed(*pieces[1]));
+                EXPECT_NEAR(EnclosedVolume(*pieces[0]) + EnclosedVolume(*pieces[1]),
+                            EnclosedVolume(*whole), 0.01);
+            }
+        }
+    }
+}
+
+TEST(PlaneCuts, CutLiesInThePlaneOfTheWorld) {
+    Object3D box;
+    CreateBoxMesh(box, 4, 1, 1);
+    box.x = 5;
+    const CutPieces pieces = SplitPlacedObject(box, {5, 0, 0}, {1, 1, 0}, -1);
+    EXPECT_NEAR(EnclosedVolume(*pieces[0]), 2, 1e-4);
+    EXPECT_NEAR(pieces[0]->x + VertexBounds(*pieces[0]).min.x, 4.5, 1e-4);
+    EXPECT_EQ(FaceCount(*pieces[0]), 12);
+    EXPECT_EQ(SplitPlacedObject(box, {7.5f, 0, 0}, {1, 0, 0}, 1)[1], nullptr);
+
+    box.rz = 90; // the halves stay where they were
+    const CutPieces halves = SplitObjectInTwo(box, {1, 0, 0});
+    ExpectNear({halves[0]->x, std::abs(halves[0]->y), halves[0]->z}, {5, 1, 0}, 1e-4f);
+}
+
+TEST(MeshReduction, WeldsOnlyWithinGroups) {
+    Object3D cube = MakeSplitCube();
+    EXPECT_EQ(VertexCount(*WeldVerticesWithinGroups(cube, 1e-5f, 0.001f)), 8);
+    cube.faces[0].tag = cube.faces[1].tag = 1;
+    EXPECT_EQ(VertexCount(*WeldVerticesWithinGroups(cube, 1e-5f, 0.001f)), 12);
+}
+
+TEST(SculptBrush, PushesAndDivides) {
+    Object3D grid = MakeGrid(4);
+    ComputeVertexNormals(grid);
+    const float up = grid.faces[0].normal.y;
+    EXPECT_FALSE(ApplySculptBrush(grid, {0, {2, 9, 2}, 2, 0.2f}).hasMoved);
+    EXPECT_EQ(ApplySculptBrush(grid, {0, {2, 0, 2}, 2, 0.2f}).divided, nullptr);
+    EXPECT_NEAR(grid.vertices[12].y * up, 0.2, 1e-6);
+    EXPECT_NEAR(grid.vertices[13].y * up, 0.1, 1e-6);
+    const StrokeResult hard = ApplySculptBrush(grid, {0, {2, 0, 2}, 0.5f, 9});
+    ASSERT_NE(hard.divided, nullptr);
+    EXPECT_GT(FaceCount(*hard.divided), FaceCount(grid));
+}
+
+TEST(BorderPush, MovesCornersAcrossOpenEdges) {
+    Object3D grid = MakeGrid(4);
+    ComputeVertexNormals(grid);
+    PushBorderVertices(grid, 2);
+    EXPECT_EQ(grid.vertices[7].y, -2 * grid.faces[0].normal.y);
+    EXPECT_EQ(grid.vertices[12].y, 0);
+}

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <set>
 
+#include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/scene/baking/lightmap_baking.h"
 #include "engine/scene/baking/lit_buffers.h"

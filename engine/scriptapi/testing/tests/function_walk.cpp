@@ -123,6 +123,11 @@ int32_t WalkFunction(ScriptCall& walk) {
 // A function may have ended the game, or deleted what the others shall find.
 void KeepGameGoing(TestGame& game) {
     const SceneRecord& scene = game.scene;
+    // Large meshes that one has made would slow down all that follow.
+    const auto isLarge = [](const auto& mesh) { return FaceCount(*mesh) > 10000; };
+    if (std::ranges::any_of(scene.addedObjects, isLarge)) {
+        game.Stop();
+    }
     if (game.options.scene == TestScene::Full &&
         (WorldObjectCount(scene) < 2 || AddedObjectCount(scene) < 2 || scene.clones.size() < 2)) {
         game.Stop();

@@ -1,0 +1,53 @@
+#include "engine/physics/world_props.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+
+using testing::ElementsAre;
+
+TEST(Breaking, BodyBreaksIntoPieces) {
+    TestGame game;
+    game.Compile("void LOOP() { destroyAddedSetType(4);"
+                 "LOGall(destroyAdded(0, 1), destroyAdded3Parts(0, 2), nbWOADD()); }");
+    game.Start();
+    SceneRecord& scene = game.scene;
+    const auto world = scene.worldStates[0].physicsWorld = std::make_shared<PhysicsWorld>();
+    for (const int box : {1, 2}) {
+        scene.addedProps[box] = &scene.addedObjects[box]->collision;
+    }
+    ASSERT_TRUE(AddDynamicPropToWorld(*world, *scene.addedProps[1]));
+    game.Frames();
+    EXPECT_THAT(game.logged, ElementsAre("0 0 8"));
+    EXPECT_EQ(FindPropIndexInWorld(*world, *scene.addedProps[1]), -1);
+    EXPECT_FALSE(scene.addedStates[1].visible);
+    EXPECT_EQ(scene.addedStates[7].scriptTag, 4);
+    EXPECT_NEAR(scene.addedObjects[7]->x, 6, 0.5);
+    EXPECT_NE(scene.addedStates[7].buffer, nullptr);
+}
+
+TEST(Breaking, StopBringsTheMeshesBack) {
+    TestGame game;
+    const int faces = FaceCount(*game.scene.addedObjects[0]);
+    game.Run("selectObject(0); tesselate(); modifyObject(1, 3, 1); newObjectWorld(3, 1);"
+             "splitAdded(2, p, n, 1);", "vector p, n;");
+    game.Stop();
+    EXPECT_EQ(AddedObjectCount(game.scene), 3);
+    EXPECT_EQ(WorldObjectCount(game.scene), 2);
+    EXPECT_EQ(FaceCount(*game.scene.addedObjects[0]), faces);
+    EXPECT_EQ(FaceCount(*game.scene.addedObjects[1]), faces);
+}
+
+TEST(CameraLinks, LookAlongAxisAndCopy) {
+    TestGame game;
+    game.Run("camerAddedZ(1); addedCopyToClipboard(1);");
+    game.Frames();
+    EXPECT_EQ(game.scene.camera, (Vec3{3, 0, -1}));
+    EXPECT_THAT(game.clipboard, testing::StartsWith("BRACKFENCOPY"));
+}
+
+TEST(TextLines, AreChosenByNumber) {
+    TestGame game;
+    game.scene.addedObjects[0]->objectText = "one\ntwo\tthree\nfour\n";
+    EXPECT_THAT(game.Run("LOGi(setLine(0)); setScriptAdded(0);"
+                         "LOGall(setLine(1), testString(\"two three\"));"
+                         "LOGall(setLine(3), testString(\"two\"));"),
+                ElementsAre("0", "2 1", "0 0"));
+}
