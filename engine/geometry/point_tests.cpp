@@ -40,8 +40,11 @@ std::array<Vec3, 2> PrincipalAxesOfPointPairs(std::span<const Vec3> a, std::span
         }
     }
     Mat4SymmetricEigenvectors(vectors, covariance);
-    const auto row = [&](int i) { return Vec3{vectors[4 * i], vectors[4 * i + 1], vectors[4 * i + 2]}; };
+    const auto row = [&](int i) {
+        return Vec3{vectors[4 * i], vectors[4 * i + 1], vectors[4 * i + 2]};
+    };
     std::array<Vec3, 3> axes = {row(0), row(1), row(2)};
-    std::ranges::sort(axes, {}, [&](const Vec3& axis) { return -Vec3Dot(axis, Transformed(axis, covariance)); });
+    std::ranges::sort(
+        axes, {}, [&](const Vec3& axis) { return -Vec3Dot(axis, Transformed(axis, covariance)); });
     return {axes[0], axes[1]};
 }

@@ -11,8 +11,8 @@ std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProb
 std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,
                                          const Vec3& through);
 
-// Within 1,000 units, of the faces that show the start their front; with the side -1, their back. One
-// that the start lies on doesn't count.
+// Within 1,000 units, of the faces that show the start their front; with the side -1, their back.
+// One that the start lies on doesn't count.
 std::optional<RayHit> RayNearestFaceHit(const Object3D& object, const Vec3& from, Vec3 direction,
                                         float side);
 

@@ -86,8 +86,8 @@ private:
     std::vector<double> shifts;
 };
 
-void ExpandShortEdges(Object3D& object, const AutoMapPart& part, const std::vector<ObjectEdge>& edges,
-                      float longest) {
+void ExpandShortEdges(Object3D& object, const AutoMapPart& part,
+                      const std::vector<ObjectEdge>& edges, float longest) {
     constexpr double shortShare = 0.9, pace = 0.002, beyond = 1e-5;
     ShiftedAxis u(object, part, &ObjectVertex::u), v(object, part, &ObjectVertex::v);
     for (const auto [a, b] : edges) {
@@ -128,7 +128,8 @@ Vec2 MeanMap(const Object3D& object) {
 
 // Columns and rows.
 std::pair<int, int> GridOfParts(int count) {
-    constexpr std::pair<int, int> grids[] = {{1, 1}, {2, 1}, {2, 2}, {3, 2}, {3, 3}, {4, 3}, {4, 4}};
+    constexpr std::pair<int, int> grids[] = {{1, 1}, {2, 1}, {2, 2}, {3, 2},
+                                             {3, 3}, {4, 3}, {4, 4}};
     for (const auto& [columns, rows] : grids) {
         if (count <= columns * rows) {
             return {columns, rows};
@@ -148,7 +149,8 @@ void LayOutParts(Object3D& object, int iterations) {
         const auto [row, column] = std::div(number - 1, columns);
         RelaxPartMapping(object, part, iterations, usualShrinkPasses);
         FitPartToRect(object, part,
-                      {static_cast<float>(column) * size.x, static_cast<float>(row) * size.y}, size);
+                      {static_cast<float>(column) * size.x, static_cast<float>(row) * size.y},
+                      size);
         for (const int vertex : part.vertices) {
             object.vertices[vertex].tag = number;
         }

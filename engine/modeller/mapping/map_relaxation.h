@@ -11,7 +11,8 @@
 void MappingParadize(Object3D& object);
 // The marked faces, fitted into a square of the size 1.
 void MappingParadizeSelection(Object3D& object);
-// Each connected part by itself, into its cell of a grid. Clears the marks; the tags number the parts.
+// Each connected part by itself, into its cell of a grid. Clears the marks; the tags number the
+// parts.
 void MappingHeavenly(Object3D& object);
 // Only the fitting into the grid.
 void OrganizeMapping(Object3D& object);

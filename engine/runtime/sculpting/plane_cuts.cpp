@@ -118,9 +118,9 @@ CutPieces SplitPlacedObject(const Object3D& object, const Vec3& point, const Vec
     Mat4ScaleVec(fromCube, size);
     BakeMatricesIntoObject(*copy, toCube, {});
     LabelConnectedFaceGroups(*copy);
-    CutPieces pieces = SplitObjectByPlane(*ReduceObjectUntilStable(*copy),
-                                          Transformed(point, toCube),
-                                          Transformed(normal, fromCube), sign);
+    CutPieces pieces =
+        SplitObjectByPlane(*ReduceObjectUntilStable(*copy), Transformed(point, toCube),
+                           Transformed(normal, fromCube), sign);
 
     Mat4 toWorld;
     Mat4TranslateVec(toWorld, centre);

@@ -135,7 +135,8 @@ std::unique_ptr<Object3D> BuildImplicitSurface(const ImplicitSurfaceBuilder& bui
         }
         // No later slab has the edges that begin before this one.
         auto& edges = sweep.vertexOfEdge;
-        edges.erase(edges.begin(), edges.lower_bound({{x, sweep.first[1], sweep.first[2] - 1}, {}}));
+        edges.erase(edges.begin(),
+                    edges.lower_bound({{x, sweep.first[1], sweep.first[2] - 1}, {}}));
     }
     FinishSurface(*sweep.object);
     return std::move(sweep.object);

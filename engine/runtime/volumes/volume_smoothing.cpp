@@ -25,7 +25,8 @@ std::vector<Tap> MakeTaps() {
         const int x = i % side - radius, y = i / side % side - radius, z = i / side / side - radius;
         const double distance = std::sqrt(x * x + y * y + z * z);
         if (distance < radius) {
-            taps.push_back({x, y, z, distance > 0 ? std::sqrt(1 - distance / radius) : centreWeight});
+            taps.push_back(
+                {x, y, z, distance > 0 ? std::sqrt(1 - distance / radius) : centreWeight});
             sum += taps.back().weight;
         }
     }

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "engine/geometry/shadow_splitting.h"
-#include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"

@@ -13,8 +13,10 @@ struct ObjectHits {
     std::map<ObjectId, RayHit> ofObject;
 };
 
-// Whoever tests a ray against an object of the current scene tells the result. A miss changes nothing.
-inline void RememberHit(const ScriptCall& call, ObjectRef object, const std::optional<RayHit>& hit) {
+// Whoever tests a ray against an object of the current scene tells the result. A miss changes
+// nothing.
+inline void RememberHit(const ScriptCall& call, ObjectRef object,
+                        const std::optional<RayHit>& hit) {
     if (hit) {
         SceneRecord& scene = CurrentScene(call);
         SceneRunShare<ObjectHits>(scene).ofObject[StateOf(scene, object).id] = *hit;

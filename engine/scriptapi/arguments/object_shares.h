@@ -14,7 +14,7 @@ struct CollisionResult {
 // What the functions that build and change meshes work on. Each scene has its own.
 struct CurrentObject {
     ObjectId currentObject = 0; // 0: none
-    ObjectRef lastPlace; // where it was found last, which saves the search
+    ObjectRef lastPlace;        // where it was found last, which saves the search
 };
 
 // Null: none was chosen, or it is gone.

@@ -122,7 +122,8 @@ int32_t SetPolygon(ScriptCall& call) {
         }
     }
     for (int i = 0; i < corners - 2; i++) {
-        SetFaceIndices(object->faces[call.Int(0) + i], call.Int(1), call.Int(2 + i), call.Int(3 + i));
+        SetFaceIndices(object->faces[call.Int(0) + i], call.Int(1), call.Int(2 + i),
+                       call.Int(3 + i));
     }
     object->hasNeighbours = false;
     object->rayCache = nullptr;
@@ -141,7 +142,9 @@ int32_t SetBufferNormal(ScriptCall& call) {
 
 int32_t SetBufferTriangle(ScriptCall& call) {
     const auto& buffer = RunShare<LockedBuffer>(call).lockedBuffer;
-    const auto isVertex = [&](int i) { return call.Int(i) >= 0 && call.Int(i) < buffer->vertexCount; };
+    const auto isVertex = [&](int i) {
+        return call.Int(i) >= 0 && call.Int(i) < buffer->vertexCount;
+    };
     if (buffer != nullptr && isVertex(1) && isVertex(2) && isVertex(3)) {
         VertexBufferSetTriangle(*buffer, call.Int(0), call.Int(1), call.Int(2), call.Int(3));
     }

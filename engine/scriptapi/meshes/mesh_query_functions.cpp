@@ -90,7 +90,9 @@ float GetHitCoordinate(ScriptCall& call) {
 
 // The map repeats; 0 itself belongs to the last texel.
 int TexelAt(float coordinate, int size) {
-    const auto inTile = static_cast<unsigned>(TruncateToInt(std::abs(coordinate) * static_cast<float>(size))) % size;
+    const auto inTile =
+        static_cast<unsigned>(TruncateToInt(std::abs(coordinate) * static_cast<float>(size))) %
+        size;
     return static_cast<int>(coordinate > 0 ? inTile : size - 1 - inTile);
 }
 
@@ -115,7 +117,8 @@ int32_t FindMapping(ScriptCall& call) {
     const int x = TexelAt(map.x, std::max(scene.textureSlots[slot].picture->width, 1));
     const int y = TexelAt(map.y, std::max(scene.textureSlots[slot].picture->height, 1));
     for (int channel = 0; channel < 4; channel++) {
-        infos.mappingInfoColor[channel] = std::max(ReadTexturePixel(scene, {slot}, x, y, channel), 0);
+        infos.mappingInfoColor[channel] =
+            std::max(ReadTexturePixel(scene, {slot}, x, y, channel), 0);
     }
     return 1;
 }

@@ -43,7 +43,8 @@ float AnswerQuad(const QuadSearch& search) {
     const QuadFrame& frame = RunShare<QuadFrame>(call) = {
         hit.point, inward, Transformed(tangent, turn), Transformed(cotangent, turn)};
 
-    const Vec3 u = frame.quadTangent * call.Float(first), v = frame.quadCotangent * call.Float(first);
+    const Vec3 u = frame.quadTangent * call.Float(first),
+               v = frame.quadCotangent * call.Float(first);
     int argument = first + 4;
     for (const Vec3& offset : {u - v, u + v, v - u, -u - v}) {
         call.SetVector(argument++, hit.point + offset);

@@ -5,8 +5,9 @@ using testing::ElementsAre;
 
 TEST(Breaking, BodyBreaksIntoPieces) {
     TestGame game;
-    game.Compile("void LOOP() { destroyAddedSetType(4);"
-                 "LOGall(destroyAdded(0, 1), destroyAdded3Parts(0, 2), nbWOADD()); }");
+    game.Compile(
+        "void LOOP() { destroyAddedSetType(4);"
+        "LOGall(destroyAdded(0, 1), destroyAdded3Parts(0, 2), nbWOADD()); }");
     game.Start();
     SceneRecord& scene = game.scene;
     const auto world = scene.worldStates[0].physicsWorld = std::make_shared<PhysicsWorld>();
@@ -26,8 +27,10 @@ TEST(Breaking, BodyBreaksIntoPieces) {
 TEST(Breaking, StopBringsTheMeshesBack) {
     TestGame game;
     const int faces = FaceCount(*game.scene.addedObjects[0]);
-    game.Run("selectObject(0); tesselate(); modifyObject(1, 3, 1); newObjectWorld(3, 1);"
-             "splitAdded(2, p, n, 1);", "vector p, n;");
+    game.Run(
+        "selectObject(0); tesselate(); modifyObject(1, 3, 1); newObjectWorld(3, 1);"
+        "splitAdded(2, p, n, 1);",
+        "vector p, n;");
     game.Stop();
     EXPECT_EQ(AddedObjectCount(game.scene), 3);
     EXPECT_EQ(WorldObjectCount(game.scene), 2);
@@ -35,10 +38,25 @@ TEST(Breaking, StopBringsTheMeshesBack) {
     EXPECT_EQ(FaceCount(*game.scene.addedObjects[1]), faces);
 }
 
+TEST(Breaking, PiecesAreDrawnAtOnce) {
+    TestGame game({.picture = true});
+    game.Run("");
+    game.Frames();
+    const std::array<int, 4> box = game.PixelAt(32, 32);
+    // Objects that have no buffers yet stand beside them.
+    game.Run(
+        "newCube(1, 1, 1); newObject(3, 1); newObjectWorld(3, 1);"
+        "n.y = 1; p.y = -0.4; splitAdded(0, p, n, 1); setAddedXYZ(0, 0, 99, 0);",
+        "vector p, n;");
+    game.Frames();
+    EXPECT_GT(box[0], box[1]);
+    EXPECT_GT(game.PixelAt(32, 32)[0], game.PixelAt(32, 32)[1]);
+}
+
 TEST(CameraLinks, LookAlongAxisAndCopy) {
     TestGame game;
     game.Run("camerAddedZ(1); addedCopyToClipboard(1);");
-    game.Frames();
+    DrawGameView(game.session);
     EXPECT_EQ(game.scene.camera, (Vec3{3, 0, -1}));
     EXPECT_THAT(game.clipboard, testing::StartsWith("BRACKFENCOPY"));
 }
