@@ -20,7 +20,7 @@ struct FileBrowser {
     Form form;
     FileAnswer answer;
 
-    std::vector<Place> places;
+    std::vector<FolderPlace> places;
     int place = -1;
     std::string folder;
     std::string typedPath;
@@ -153,7 +153,7 @@ bool GoToFolder(FileBrowser& browser, std::string_view path) {
     } else {
         browser.hint = "This folder can't be read.";
     }
-    const auto place = std::ranges::find(browser.places, browser.folder, &Place::folder);
+    const auto place = std::ranges::find(browser.places, browser.folder, &FolderPlace::folder);
     browser.place =
         place != browser.places.end() ? static_cast<int>(place - browser.places.begin()) : -1;
     return entries.has_value();
@@ -311,12 +311,12 @@ Field FilesField(FileBrowser& browser, bool tiles) {
 }
 
 Field PlacesField(FileBrowser& browser) {
-    // In the order of PlaceKind.
+    // In the order of FolderPlaceKind.
     static constexpr const char* icons[] = {"place-start",     "place-home",      "place-desktop",
                                             "place-documents", "place-downloads", "place-pictures",
                                             "file-drive"};
     std::vector<ListItem> items;
-    for (const Place& place : browser.places) {
+    for (const FolderPlace& place : browser.places) {
         items.push_back({.text = place.name, .iconName = icons[static_cast<int>(place.kind)]});
     }
     return ListField("", browser.place, [items] { return items; })

@@ -32,8 +32,8 @@ Real3 FindMove(std::span<const Real3> normals) {
     return length > farthestMove ? move * (farthestMove / length) : move;
 }
 
-PointGrid MakeCommonGrid(const Surface& a, const Surface& b) {
-    return MakePointGrid(std::max(FarthestCoordinate(a), FarthestCoordinate(b)));
+RoundingGrid MakeCommonGrid(const Surface& a, const Surface& b) {
+    return MakeRoundingGrid(std::max(FarthestCoordinate(a), FarthestCoordinate(b)));
 }
 
 double MoveLength(const CrossingRules& rules, MovedSurface which) {
@@ -42,7 +42,7 @@ double MoveLength(const CrossingRules& rules, MovedSurface which) {
 
 } // namespace
 
-GridSurface::GridSurface(const Surface& surface, const PointGrid& grid, double moveLength)
+GridSurface::GridSurface(const Surface& surface, const RoundingGrid& grid, double moveLength)
     : surface(surface), grid(grid), moveLength(moveLength) {
     if (moveLength != 0) {
         moved.resize(surface.positions.size());

@@ -27,7 +27,7 @@ using GridFace = std::array<GridPoint, 3>;
 class GridSurface {
 public:
     // Moves by this length along the normals; 0: stays.
-    GridSurface(const Surface& surface, const PointGrid& grid, double moveLength);
+    GridSurface(const Surface& surface, const RoundingGrid& grid, double moveLength);
 
     // One mark for each place of the surface.
     void Prepare(std::vector<char> wanted);
@@ -42,7 +42,7 @@ public:
 
 private:
     const Surface& surface;
-    PointGrid grid;
+    RoundingGrid grid;
     double moveLength;
     PackedArray<GridPoint> moved;
     std::vector<char> isMoved;

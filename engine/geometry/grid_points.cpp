@@ -17,7 +17,7 @@ Wide Product(double a, double b) {
 
 } // namespace
 
-PointGrid MakePointGrid(double farthest) {
+RoundingGrid MakeRoundingGrid(double farthest) {
     constexpr int gridBits = 39; // leaves room for points that are moved a little
     int exponent = 0;
     std::frexp(std::clamp(farthest, 1e-30, 1e38), &exponent);

@@ -21,7 +21,7 @@ constexpr double beyondGrid = 1.0995e12;
 
 // From lengths to steps of the grid. The scale is a power of two: floats of ordinary size keep
 // their exact value, so what is flat stays flat.
-struct PointGrid {
+struct RoundingGrid {
     double stepsPerUnit = 1;
 
     GridPoint Place(const Real3& p) const { return {Step(p.x), Step(p.y), Step(p.z)}; }
@@ -31,7 +31,7 @@ private:
 };
 
 // For coordinates up to this far from the origin.
-PointGrid MakePointGrid(double farthest);
+RoundingGrid MakeRoundingGrid(double farthest);
 
 // The sign of a . (b x c), -1, 0 or 1, for differences of points.
 int SignOfVolume(const GridPoint& a, const GridPoint& b, const GridPoint& c);

@@ -66,27 +66,27 @@ std::string DesktopFolder(std::string_view key) {
     return FolderExists(folder) ? folder : std::string();
 }
 
-std::vector<Place> ListPlaces(std::string_view startFolder) {
-    std::vector<Place> places = {{PlaceKind::Home, "Home", ResolvePath(HomeFolder())}};
+std::vector<FolderPlace> ListPlaces(std::string_view startFolder) {
+    std::vector<FolderPlace> places = {{FolderPlaceKind::Home, "Home", ResolvePath(HomeFolder())}};
     const auto isNew = [&places](const std::string& folder) {
-        return !folder.empty() && std::ranges::count(places, folder, &Place::folder) == 0;
+        return !folder.empty() && std::ranges::count(places, folder, &FolderPlace::folder) == 0;
     };
-    for (const auto& [kind, key] : {std::pair{PlaceKind::Desktop, "DESKTOP"},
-                                    {PlaceKind::Documents, "DOCUMENTS"},
-                                    {PlaceKind::Downloads, "DOWNLOAD"},
-                                    {PlaceKind::Pictures, "PICTURES"}}) {
+    for (const auto& [kind, key] : {std::pair{FolderPlaceKind::Desktop, "DESKTOP"},
+                                    {FolderPlaceKind::Documents, "DOCUMENTS"},
+                                    {FolderPlaceKind::Downloads, "DOWNLOAD"},
+                                    {FolderPlaceKind::Pictures, "PICTURES"}}) {
         if (const std::string folder = ResolvePath(DesktopFolder(key)); isNew(folder)) {
             places.push_back({kind, FileNameOfPath(folder), folder});
         }
     }
-    places.push_back({PlaceKind::Drive, "Computer", "/"});
+    places.push_back({FolderPlaceKind::Drive, "Computer", "/"});
     for (const std::string& folder : MountedDrives()) {
         if (isNew(folder)) {
-            places.push_back({PlaceKind::Drive, FileNameOfPath(folder), folder});
+            places.push_back({FolderPlaceKind::Drive, FileNameOfPath(folder), folder});
         }
     }
     if (const std::string folder = ResolvePath(startFolder); isNew(folder)) {
-        places.insert(places.begin(), {PlaceKind::Start, FileNameOfPath(folder), folder});
+        places.insert(places.begin(), {FolderPlaceKind::Start, FileNameOfPath(folder), folder});
     }
     return places;
 }

@@ -6,10 +6,10 @@
 #include <string_view>
 #include <vector>
 
-enum class PlaceKind { Start, Home, Desktop, Documents, Downloads, Pictures, Drive };
+enum class FolderPlaceKind { Start, Home, Desktop, Documents, Downloads, Pictures, Drive };
 
-struct Place {
-    PlaceKind kind = PlaceKind::Drive;
+struct FolderPlace {
+    FolderPlaceKind kind = FolderPlaceKind::Drive;
     std::string name;
     std::string folder;
 };
@@ -23,4 +23,4 @@ std::string XdgFolder(const char* variable, const char* inHome);
 std::string DesktopFolder(std::string_view key);
 
 // The start folder, the user's folders, the topmost one and mounted drives; each once.
-std::vector<Place> ListPlaces(std::string_view startFolder);
+std::vector<FolderPlace> ListPlaces(std::string_view startFolder);

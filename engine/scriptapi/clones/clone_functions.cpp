@@ -122,7 +122,7 @@ bool IsInView(const ScriptCall& call, Clone& clone) {
 // All clones of an object share what is measured of it, the first time only.
 void TestOwnSphere(const ScriptCall& call, Clone& clone) {
     SceneRecord& scene = CurrentScene(call);
-    const std::optional<ObjectRef> source = SourceOfClone(scene, clone);
+    const std::optional<ObjectRef> source = SourceRefOfClone(scene, clone);
     if (!source) {
         return;
     }

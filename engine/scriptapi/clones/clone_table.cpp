@@ -31,13 +31,13 @@ void ResetClones(SceneRecord& scene) {
     SceneRunShare<ClonesBeyondCount>(scene) = {};
 }
 
-std::optional<ObjectRef> SourceOfClone(const SceneRecord& scene, const Clone& clone) {
+std::optional<ObjectRef> SourceRefOfClone(const SceneRecord& scene, const Clone& clone) {
     const ObjectRef source = {ShowsAddedObject(clone.kind), clone.source};
     return ObjectExists(scene, source) ? std::optional(source) : std::nullopt;
 }
 
 float SourceRadius(SceneRecord& scene, const Clone& clone) {
-    const std::optional<ObjectRef> source = SourceOfClone(scene, clone);
+    const std::optional<ObjectRef> source = SourceRefOfClone(scene, clone);
     if (!source) {
         return 0;
     }

@@ -10,6 +10,6 @@ void SetCloneCount(SceneRecord& scene, int count);
 void ResetClones(SceneRecord& scene);
 
 // No value: the clone is free, or its source is gone.
-std::optional<ObjectRef> SourceOfClone(const SceneRecord& scene, const Clone& clone);
+std::optional<ObjectRef> SourceRefOfClone(const SceneRecord& scene, const Clone& clone);
 // 0 without a source.
 float SourceRadius(SceneRecord& scene, const Clone& clone);
