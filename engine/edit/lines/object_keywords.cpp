@@ -1,0 +1,165 @@
+// Keywords that create, copy, delete, link and select objects and lamps.
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/lines/keyword.h"
+#include "engine/edit/objects/creation.h"
+#include "engine/edit/objects/deletion.h"
+#include "engine/edit/objects/duplication.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/membership.h"
+#include "engine/edit/objects/object_selection.h"
+
+namespace {
+
+// The place of the word behind this one; 0: the line doesn't have it.
+int IndexBehind(const KeywordCall& call, std::string_view word) {
+    const auto found = std::ranges::find(call.words, word);
+    return found != call.words.end() ? static_cast<int>(found - call.words.begin()) + 1 : 0;
+}
+
+template <Primitive kind>
+Outcome Add(Edit& edit, const KeywordCall& call) {
+    PrimitiveOptions options = {.kind = kind,
+                                .bevelled = edit.bench.primitiveStyle == 1 || call.Has("BEVEL"),
+                                .fromMenu = call.Has(menuWord)};
+    for (int i = 0; i < std::ssize(options.numbers); i++) {
+        options.numbers[i] = call.Float(i);
+    }
+    if (const int index = IndexBehind(call, "AT")) {
+        options.position = call.Point(index);
+    }
+    if (const int index = IndexBehind(call, "NAMED")) {
+        options.name = FromOneWord(call.Word(index));
+    }
+    return CreatePrimitive(edit, options);
+}
+
+Outcome SetStyle(Edit& edit, const KeywordCall& call) {
+    edit.bench.primitiveStyle = call.level;
+    return Done();
+}
+
+// Numbers count from 0; the one behind the last lamp makes a new one.
+Outcome AddLight(Edit& edit, const KeywordCall& call) {
+    constexpr float usualAttenuation = 0.4f, usualRange = 12;
+    SceneRecord& scene = edit.scene;
+    const int number = std::min(call.Int(0), scene.lightCount);
+    if (number < 0 || number >= maximumSceneLights) {
+        return Refused(badParametersMessage);
+    }
+    SceneLight& light = scene.lights[number];
+    light.fixed = {.position = call.Point(2),
+                   .color = call.Point(6),
+                   .attenuation = call.Float(10, usualAttenuation),
+                   .range = call.Float(11, usualRange),
+                   .active = true};
+    const float usualPenumbra = KeptLight().interiorPenumbra;
+    light.interiorPenumbra = call.Word(12) == "FO" ? call.Float(13, usualPenumbra) : usualPenumbra;
+    scene.lightCount = std::max(scene.lightCount, number + 1);
+    return Done();
+}
+
+Outcome SelectLight(Edit& edit, const KeywordCall& call) {
+    edit.scene.selectedLightIndex = IsSceneLight(edit.scene, call.Int(0)) ? call.Int(0) : -1;
+    return Done();
+}
+
+Outcome CreateTag(Edit& edit, const KeywordCall& call) {
+    return CreateTagObject(edit, call.Point(0));
+}
+
+Outcome Delete(Edit& edit, const KeywordCall& call) {
+    return DeleteSelection(edit,
+                           {.fromMenu = call.Has(menuWord), .withTextures = call.Has("TEXTURES")});
+}
+
+Outcome Duplicate(Edit& edit, const KeywordCall& call) {
+    return DuplicateObjects(edit, {.stays = call.Has("STAY"), .comesNear = call.Has(menuWord)});
+}
+
+Outcome Link(Edit& edit, const KeywordCall& call) {
+    return LinkAddedObjects(edit, {call.Int(1), call.Int(2), call.Point(4)});
+}
+
+Outcome Unlink(Edit& edit, const KeywordCall& call) {
+    return UnlinkAddedObjects(edit, call.Int(1), call.Int(2));
+}
+
+// The level is the number of its arguments.
+template <Criterion criterion>
+Outcome Select(Edit& edit, const KeywordCall& call) {
+    return SelectObjects(edit, {.criterion = criterion,
+                                .text = FromOneWord(call.Word(0)),
+                                .texture = call.Int(0),
+                                .fromMenu = call.Word(call.level) == menuWord});
+}
+
+Outcome ToggleMark(Edit& edit, const KeywordCall& call) {
+    return ToggleObjectMark(edit, call.Int(0, -1));
+}
+
+Outcome SelectNumber(Edit& edit, const KeywordCall& call) {
+    return SelectObjectByNumber(edit, call.Int(0, edit.scene.selectedObjectIndex[0]));
+}
+
+constexpr std::string_view stairsArguments = "LENGTH THICKNESS WIDTH RISE STEPS RADIUS ANGLE";
+
+constexpr Keyword rows[] = {
+    {"ADD CUBE", "X Y Z", Add<Primitive::Cube>},
+    {"ADD CYLINDER", "HEIGHT RADIUS N", Add<Primitive::Cylinder>},
+    {"ADD TUNNEL", "WIDTH HEIGHT LENGTH N 0/1", Add<Primitive::Tunnel>},
+    {"ADD STAIRS1", stairsArguments, Add<Primitive::Stairs>},
+    {"ADD STAIRS2", stairsArguments, Add<Primitive::TurningStairs>},
+    {"ADD SPHERE", "RADIUS N", Add<Primitive::Sphere>},
+    {"ADD GRID", "X Z N", Add<Primitive::Grid>},
+    {"ADD PRISM", "RADIUS HEIGHT", Add<Primitive::Prism>},
+    {"ADD ARC", "RADIUS THICKNESS N", Add<Primitive::Arc>},
+    {"ADD SPHERETRI", "RADIUS N", Add<Primitive::SphereTriangle>},
+    {"ADD ENVIRO", "RADIUS", Add<Primitive::Enviro>},
+    {"ADD HALFPIPE", "RADIUS N", Add<Primitive::HalfPipe>},
+    {"ADD CONE", "HEIGHT RADIUS N", Add<Primitive::Cone>},
+    {"ADD TORUS", "RING TUBE N", Add<Primitive::Torus>},
+    {"ADD OBJ1", "", Add<Primitive::Bank1>},
+    {"ADD OBJ2", "", Add<Primitive::Bank2>},
+    {"ADD OBJ3", "", Add<Primitive::Bank3>},
+    {"ADD OBJ4", "", Add<Primitive::Bank4>},
+    {"STYLE1", "", SetStyle, 0},
+    {"STYLE2", "", SetStyle, 1},
+    {"ADDLIGHT", "N POSITION X Y Z COLOR R G B AR ATTENUATION RANGE", AddLight},
+    {"SELECTLIGHT", "N", SelectLight},
+    {"CREATETAG", "X Y Z", CreateTag},
+
+    {"DELETE", "", Delete},
+    {"DUPLICATE", "STAY", Duplicate},
+    {"CONVERT TO WORLD", "", ConvertToWorld},
+    {"CONVERT_TO_WORLD", "", ConvertToWorld},
+    {"TAGS RESET", "", ResetAllTags},
+    {"LINK", "OBJS PARENT CHILD VECTOR X Y Z", Link},
+    {"UNLINK", "OBJS PARENT CHILD", Unlink},
+
+    {"ALLWORLD", "", Select<Criterion::AllWorld>},
+    {"SELECTBYNAMES", "TEXT", Select<Criterion::WorldByName>, 1},
+    {"SELECTBYTEXTURE", "NT", Select<Criterion::WorldByTexture>, 1},
+    {"SELECTEXTERIOR", "", Select<Criterion::WorldExterior>},
+    {"ALLINTERIOR", "", Select<Criterion::WorldInterior>},
+    {"ALLADDED", "", Select<Criterion::AllAdded>},
+    {"SELECTADDEDBYNAMES", "TEXT", Select<Criterion::AddedByName>, 1},
+    {"SELECTADDEDSTRICT", "NAME", Select<Criterion::AddedByStrictName>, 1},
+    {"SELECTADDEDBYTEXTURE", "NT", Select<Criterion::AddedByTexture>, 1},
+    {"SELECTADDEDBYSCRIPT", "TEXT", Select<Criterion::AddedByScript>, 1},
+    {"SELECTADDEDBYSCRIPTLESS", "TEXT", Select<Criterion::AddedByScriptLess>, 1},
+    {"SELECTADDEDWITHOUTSCRIPT", "", Select<Criterion::AddedWithoutScript>},
+    {"SELECTADDEDBASE", "", SelectBaseFromImpostor},
+    {"INVSELECTION", "", InvertSelection},
+    {"SELECTED", "N", SelectNumber},
+    {"WOS", "N", ToggleMark},
+    {"XCHG", "", ExchangeObjects},
+};
+
+} // namespace
+
+std::span<const Keyword> ObjectKeywords() {
+    return rows;
+}

@@ -1,0 +1,375 @@
+#include "engine/edit/objects/creation.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/bevel.h"
+#include "engine/scene/name_tags.h"
+#include "engine/shapes/architecture.h"
+#include "engine/shapes/mesh_building.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+struct PrimitiveRow {
+    std::string_view word;    // of its line; empty: it has none
+    std::string_view numbers; // s: a size above 0, f: any float, n: a whole number
+    std::string_view tip;
+    int status;
+    bool hasBevel = true;
+};
+
+// In the order of Primitive.
+constexpr PrimitiveRow primitiveRows[] = {
+    {"CUBE", "sss", "CREATE CUBE", roomStatus},
+    {"CYLINDER", "ssn", "CREATE CYLINDER", roomStatus},
+    {"TUNNEL", "sssnn", "CREATE TUNNEL", roomStatus, false},
+    {"STAIRS1", "sssfnff", "CREATE STAIRS", roomStatus},
+    {"STAIRS2", "sssfnff", "CREATE TURNING STAIRS", roomStatus},
+    {"SPHERE", "sn", "CREATE SPHERE", solidStatus},
+    {"GRID", "ssn", "CREATE GRID", exteriorStatus},
+    {"PRISM", "ss", "CREATE PRISM", roomStatus},
+    {"ARC", "ssn", "CREATE ARC", solidStatus},
+    {"SPHERETRI", "sn", "CREATE SPHERE TRIANGLE", solidStatus},
+    {"ENVIRO", "sn", "CREATE ENVIRO", solidStatus, false},
+    {"HALFPIPE", "sn", "CREATE HALF PIPE", solidStatus},
+    {"CONE", "ssn", "CREATE CONE", solidStatus},
+    {"TORUS", "ssn", "CREATE TORE", solidStatus},
+    {"OBJ1", "", "CREATE FROM BANK 1", exteriorStatus},
+    {"OBJ2", "", "CREATE FROM BANK 2", exteriorStatus},
+    {"OBJ3", "", "CREATE FROM BANK 3", exteriorStatus},
+    {"OBJ4", "", "CREATE FROM BANK 4", exteriorStatus},
+    {"", "", "CREATE FROM REPLICATE", roomStatus},
+    {"", "", "METABALL ADD", positiveBallStatus, false},
+    {"", "", "METABALL SUB", negativeBallStatus, false},
+};
+
+const PrimitiveRow& RowOf(Primitive kind) {
+    return primitiveRows[static_cast<int>(kind)];
+}
+
+bool IsBank(Primitive kind) {
+    return kind >= Primitive::Bank1 && kind <= Primitive::Bank4;
+}
+
+int CountOf(float number) {
+    return static_cast<int>(std::clamp(number, 0.0f, static_cast<float>(maximumSegments)));
+}
+
+bool HasSoundSizes(const PrimitiveOptions& options) {
+    constexpr float largestNumber = 1e9f;
+    const std::string_view kinds = RowOf(options.kind).numbers;
+    for (size_t i = 0; i < kinds.size(); i++) {
+        const float number = options.numbers[i];
+        if (!(std::abs(number) <= largestNumber) || (kinds[i] == 's' && number <= 0)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+Mesh Turned(Mesh mesh) {
+    InvertFaceOrientationAndNormals(*mesh);
+    return mesh;
+}
+
+Mesh BuildHalfPipe(float radius, int segments) {
+    Object3D pipe;
+    CreateHalfPipeMesh(pipe, 0.8f * radius, radius, 2 * radius, segments);
+    Mat4 mirror;
+    Mat4Scale(mirror, 1, -1, 1);
+    BakeMatricesIntoObject(pipe, mirror, mirror);
+    Vec3 centre;
+    CenterObjectOnCentroid(pipe, centre);
+    return Turned(WeldAndCleanFaces(*DuplicateObjectFlipped(pipe)));
+}
+
+// Null: the bank or the replicate is empty.
+Mesh CopyStoredObject(const ObjectBanks& banks, const PrimitiveOptions& options) {
+    if (options.kind == Primitive::Replicate) {
+        return banks.replicateObject ? DuplicateObject3D(*banks.replicateObject) : nullptr;
+    }
+    const Mesh& stored =
+        banks.bankObjects[static_cast<int>(options.kind) - static_cast<int>(Primitive::Bank1)];
+    if (stored == nullptr) {
+        return nullptr;
+    }
+    if (options.fromMenu) {
+        return DuplicateObjectFlipped(*stored);
+    }
+    Mesh copy = DuplicateObject3D(*stored);
+    ClearObjectTags(*copy);
+    return copy;
+}
+
+Mesh BuildShape(const PrimitiveOptions& options) {
+    constexpr int enviroSegments = 32, ballSegments = 6;
+    const std::array<float, 7>& n = options.numbers;
+    auto mesh = std::make_unique<Object3D>();
+    switch (options.kind) {
+    case Primitive::Cube:
+        CreateCubeMesh(*mesh, n[0], n[1], n[2]);
+        return mesh;
+    case Primitive::Cylinder:
+        CreateCylinderMesh(*mesh, n[0], n[1], CountOf(n[2]));
+        return mesh;
+    case Primitive::Tunnel:
+        (n[4] != 0 ? CreateTunnelMesh : CreateTunnelMeshStrip)(*mesh, n[0], n[1], n[2],
+                                                               CountOf(n[3]));
+        return mesh;
+    case Primitive::Stairs:
+    case Primitive::TurningStairs:
+        CreateStairsMesh(*mesh, n[0], n[1], n[2], n[3], CountOf(n[4]), n[5], n[6]);
+        return mesh;
+    case Primitive::Sphere:
+        CreateSphereMesh(*mesh, n[0], CountOf(n[1]));
+        return mesh;
+    case Primitive::Grid:
+        CreateGridMesh(*mesh, n[0], n[1], CountOf(n[2]));
+        return mesh;
+    case Primitive::Prism:
+        CreatePrismMesh(*mesh, n[0], n[1]);
+        return options.fromMenu ? WeldAndCleanFaces(*mesh) : std::move(mesh);
+    case Primitive::Arc:
+        CreateArcMesh(*mesh, n[0], n[1], CountOf(n[2]));
+        return options.fromMenu ? Turned(WeldAndCleanFaces(*mesh))
+                                : WeldAndCleanFaces(*DuplicateObjectFlipped(*mesh));
+    case Primitive::SphereTriangle:
+        CreateSphereTriangleMesh(*mesh, n[0], CountOf(n[1]));
+        return mesh;
+    case Primitive::Enviro:
+        (options.fromMenu ? CreateEnviroMesh : CreateSphereMeshDefault)(*mesh, n[0],
+                                                                        enviroSegments);
+        return Turned(std::move(mesh));
+    case Primitive::HalfPipe:
+        return BuildHalfPipe(n[0], CountOf(n[1]));
+    case Primitive::Cone:
+        CreateConeMesh(*mesh, n[0], n[1], 2 * CountOf(n[2]));
+        return Turned(std::move(mesh));
+    case Primitive::Torus:
+        CreateTorusMesh(*mesh, n[0], n[1], CountOf(n[2]));
+        return mesh;
+    default:
+        CreateSphereTriangleMesh(*mesh, 1, ballSegments);
+        return mesh;
+    }
+}
+
+Mesh Bevelled(Mesh mesh) {
+    constexpr float bevelSize = 0.4f;
+    const Mesh welded = MergeCloseVerticesDefault(*Bevel(*mesh, bevelSize));
+    return welded != nullptr ? WeldAndCleanFaces(*welded) : std::move(mesh);
+}
+
+int StatusOf(const PrimitiveOptions& options, bool isBevelled) {
+    const Primitive kind = options.kind;
+    if (IsBank(kind)) {
+        return options.fromMenu ? exteriorStatus : roomStatus;
+    }
+    const bool becomesRoom = options.fromMenu ? kind != Primitive::Torus : kind >= Primitive::HalfPipe;
+    return isBevelled && becomesRoom ? roomStatus : RowOf(kind).status;
+}
+
+void ResetNewObjectMarks(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.tag = vertex.keyFlag = 0;
+    }
+    for (ObjectFace& face : mesh.faces) {
+        face.tag = face.mark = face.ref = 0;
+    }
+}
+
+void JournalPrimitive(Edit& edit, const PrimitiveOptions& options) {
+    const PrimitiveRow& row = RowOf(options.kind);
+    if (row.word.empty()) {
+        return;
+    }
+    std::string line = "ADD " + std::string(row.word);
+    for (size_t i = 0; i < row.numbers.size(); i++) {
+        const float number = options.numbers[i];
+        line += " " + (row.numbers[i] == 'n' ? std::to_string(CountOf(number))
+                                             : JournalNumber(number));
+    }
+    line += WordIf(options.fromMenu, menuWord) + WordIf(options.bevelled, "BEVEL");
+    if (const std::optional<Vec3>& at = options.position) {
+        line += " AT " + JournalNumber(at->x) + " " + JournalNumber(at->y) + " " +
+                JournalNumber(at->z);
+    }
+    JournalLine(edit, line + WordIf(options.name != "OBJ", "NAMED " + AsOneWord(options.name)));
+}
+
+std::array<float, 7> NumbersOfMenu(Primitive kind, const GenerateParameters& given) {
+    const int number = std::clamp(given.number, 1, maximumSegments);
+    const auto n = static_cast<float>(number);
+    const auto x = static_cast<float>(given.dimX), y = static_cast<float>(given.dimY);
+    const auto z = static_cast<float>(given.dimZ), parameter = static_cast<float>(given.parameter);
+    switch (kind) {
+    case Primitive::Cube:
+        return {x, y, z};
+    case Primitive::Cylinder:
+        return {y, x, 2 * n};
+    case Primitive::Tunnel:
+        return {x / 2, y, z, given.style == 1 ? n : std::floor(n / 2), given.style == 1 ? 1.f : 0};
+    case Primitive::Stairs:
+        return {2 * x, y, z, parameter / 2, n, -1, 0};
+    case Primitive::TurningStairs:
+        return {2 * x, y, z, parameter / 2, n, 0.75f * z,
+                static_cast<float>(given.demiQuarts) * 45 / n};
+    case Primitive::Grid:
+        return {x * n, z * n, n};
+    case Primitive::Prism:
+        return {x, y};
+    case Primitive::Arc:
+        return {x, x / parameter, n};
+    case Primitive::Cone:
+        return {y, x, n};
+    case Primitive::Torus:
+        return {x, z / 2, std::floor(3 * n / 2)};
+    default:
+        return {x, n};
+    }
+}
+
+Vec3 PositionOfCurrent(SceneRecord& scene) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return current ? PlaceOf(MeshOf(scene, *current)).position : Vec3();
+}
+
+Outcome AddMarker(Edit& edit, std::string name, std::string text, const Vec3& position,
+                  std::string_view tip) {
+    constexpr float markerSize = 0.5f, markerOrbitDistance = 8;
+    auto mesh = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*mesh, markerSize, markerSize, markerSize);
+    SetAllFaceTextures(*mesh, noTexture);
+    mesh->name = std::move(name);
+    mesh->objectText = std::move(text);
+    PutObject(*mesh, {position, {}});
+    const std::optional<ObjectRef> marker = AddNewObject(edit.scene, true, std::move(mesh));
+    if (!marker) {
+        return TooManyObjects(true);
+    }
+    ParseObjectNameTags(edit.scene, marker->index);
+    edit.scene.orbitAngles.distance = markerOrbitDistance;
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(edit.scene, added)) {
+            StateOf(edit.scene, object).visible = true;
+        }
+    }
+    return Done(tip);
+}
+
+} // namespace
+
+Vec3 OperationPlacementPoint(Edit& edit) {
+    const GenerateParameters& parameters = edit.bench.generateParameters;
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    Vec3 point = PositionOfCurrent(edit.scene);
+    if (!current || parameters.placement == Placement::Center) {
+        return point;
+    }
+    Object3D& mesh = MeshOf(edit.scene, *current);
+    if (mesh.vertices.empty()) {
+        return point;
+    }
+    TransformObjectVertices(mesh);
+    const auto [top, bottom] = std::ranges::minmax_element(
+        mesh.vertices, {}, [](const ObjectVertex& vertex) { return vertex.calcPosition.y; });
+    const float halfHeight = std::trunc(static_cast<float>(parameters.dimY) / 2);
+    point.y = parameters.placement == Placement::Ground ? bottom->calcPosition.y - halfHeight
+                                                        : top->calcPosition.y + halfHeight;
+    return point;
+}
+
+Vec3 GetPrimitivePlacementPoint(Edit& edit) {
+    return OperationPlacementPoint(edit) + edit.bench.snappedPlacementOffset;
+}
+
+PrimitiveOptions PrimitiveOfMenu(Edit& edit, Primitive kind) {
+    const GenerateParameters& parameters = edit.bench.generateParameters;
+    PrimitiveOptions options = {.kind = kind,
+                                .numbers = NumbersOfMenu(kind, parameters),
+                                .bevelled = parameters.style == 1,
+                                .fromMenu = true,
+                                .position = GetPrimitivePlacementPoint(edit),
+                                .name = edit.bench.objectBaseName};
+    if (kind == Primitive::PositiveBall) {
+        options.name = "BALL +";
+    } else if (kind == Primitive::NegativeBall) {
+        options.name = "BALL -";
+        options.position = PositionOfCurrent(edit.scene);
+    }
+    return options;
+}
+
+Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options) {
+    const PrimitiveRow& row = RowOf(options.kind);
+    const bool isCopy = IsBank(options.kind) || options.kind == Primitive::Replicate;
+    if (!HasSoundSizes(options)) {
+        return Refused(badParametersMessage);
+    }
+    Mesh mesh = isCopy ? CopyStoredObject(*edit.bench.banks, options) : BuildShape(options);
+    if (mesh == nullptr) {
+        return NothingToDo();
+    }
+
+    const bool keepsName = options.kind == Primitive::Replicate || (isCopy && !options.fromMenu);
+    const std::string name = keepsName ? mesh->name : options.name;
+    if (isCopy) {
+        ResetUnloadedTextureNumbers(edit.scene, *mesh);
+    } else {
+        ClearObjectTags(*mesh);
+    }
+    const bool isBevelled = options.bevelled && row.hasBevel && (options.fromMenu || !isCopy);
+    if (isBevelled) {
+        mesh = Bevelled(std::move(mesh));
+    }
+    mesh->name = name;
+    mesh->status = StatusOf(options, isBevelled);
+    PutObject(*mesh, {options.position ? *options.position : OperationPlacementPoint(edit), {}});
+    ResetNewObjectMarks(*mesh);
+
+    if (!AddNewObject(edit.scene, false, std::move(mesh))) {
+        return TooManyObjects(false);
+    }
+    if (options.fromMenu) {
+        edit.scene.orbitAngles.distance = newObjectOrbitDistance;
+    }
+    edit.bench.metaballsDirty |= row.status >= positiveBallStatus;
+    JournalPrimitive(edit, options);
+    return Done(row.tip);
+}
+
+void ResetUnloadedTextureNumbers(const SceneRecord& scene, Object3D& mesh) {
+    for (ObjectFace& face : mesh.faces) {
+        for (int16_t* texture : {&face.nt, &face.nt2}) {
+            if (*texture >= 0 && *texture < textureSlotCount && !scene.textureSlots[*texture].used) {
+                *texture = 0;
+            }
+        }
+    }
+}
+
+Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position) {
+    const Vec3 place = position ? *position : PositionOfCurrent(edit.scene);
+    JournalCommandVec3(edit, "CREATETAG", place);
+    return AddMarker(edit, "TAG", "", place, "CREATE TAG OBJECT");
+}
+
+Outcome CreateImpostor(Edit& edit) {
+    const std::optional<ObjectRef> source = CurrentObject(edit.scene);
+    if (!source || !source->added) {
+        return NothingToDo();
+    }
+    return AddMarker(edit, "IMP" + std::to_string(source->index),
+                     "IMPOSTORNAME \"" + MeshOf(edit.scene, *source).name + "\"",
+                     PositionOfCurrent(edit.scene), "CREATE IMPOSTOR");
+}

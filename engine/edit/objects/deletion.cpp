@@ -1,0 +1,263 @@
+#include "engine/edit/objects/deletion.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/scene_searches.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/vegetation_object.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+constexpr float coplanarPush = 0.088f;
+
+int TableSize(const SceneRecord& scene, bool added) {
+    return added ? AddedObjectCount(scene) : WorldObjectCount(scene);
+}
+
+const VegetationObject* CurrentPlant(const SceneRecord& scene) {
+    const int index = scene.selectedObjectIndex[0];
+    const bool exists = scene.vegetalEditMode && index >= 0 && index < std::ssize(scene.vegetals);
+    return exists ? scene.vegetals[index].displayed.get() : nullptr;
+}
+
+void DeleteSelectedVegetal(SceneRecord& scene, bool selectsNearest) {
+    const Vec3 position = CurrentPlant(scene)->position;
+    std::swap(scene.vegetals[scene.selectedObjectIndex[0]], scene.vegetals.back());
+    scene.vegetals.pop_back();
+    scene.vegetalEditMode = !scene.vegetals.empty();
+    scene.selectedObjectIndex = {selectsNearest ? FindNearestVegetal(scene, position) : 0, -1};
+}
+
+void FreeTexturesOfDeletedObjects(SceneRecord& scene, const std::vector<ObjectRef>& deleted) {
+    std::set<int> textures;
+    for (const ObjectRef object : deleted) {
+        for (const ObjectFace& face : MeshOf(scene, object).faces) {
+            textures.insert(face.nt);
+        }
+    }
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            if (std::ranges::find(deleted, object) != deleted.end()) {
+                continue;
+            }
+            for (const ObjectFace& face : MeshOf(scene, object).faces) {
+                textures.erase(face.nt);
+                textures.erase(face.nt2 > 0 ? face.nt2 : face.nt);
+            }
+        }
+    }
+    for (const Vegetal& plant : scene.vegetals) {
+        for (const int texture : plant.displayed->levelTextures) {
+            textures.erase(texture);
+        }
+    }
+    for (const int texture : textures) {
+        FreeSceneTextureAndBump(scene, texture);
+    }
+}
+
+void DeleteTargets(SceneRecord& scene, const std::vector<ObjectRef>& targets, bool fromMenu) {
+    const bool added = targets.front().added;
+    if (fromMenu && !scene.multiSelectMode) {
+        (added ? DeleteCurrentAddedObject : DeleteCurrentWorldObject)(scene);
+    } else {
+        const std::array<int, 2> selected = scene.selectedObjectIndex;
+        DeleteObjects(scene, targets);
+        const int last = TableSize(scene, added) - 1;
+        scene.selectedObjectIndex = {std::min(selected[0], last), std::min(selected[1], last)};
+    }
+    if (fromMenu) {
+        scene.multiSelectMode = false;
+    }
+    if (TableSize(scene, added) == 0) {
+        scene.editTargetAdded = AddedObjectCount(scene) > 0;
+        scene.selectedObjectIndex = {TableSize(scene, !added) > 0 ? 0 : -1, -1};
+    }
+    if (added) {
+        ParseAllNameTags(scene);
+    }
+}
+
+std::vector<Mesh> ConnectedParts(const Object3D& whole) {
+    const Mesh copy = DuplicateObject3D(whole);
+    ResetFaceMarks(*copy);
+    const int end = TagConnectedPartsWelded(*copy);
+    std::vector<Mesh> parts;
+    // One more than a table holds is enough to refuse.
+    for (int tag = 1; tag < end && tag <= maximumSceneObjects + 1; tag++) {
+        if (Mesh part = ExtractTaggedFaces(*copy, tag)) {
+            ResetFaceMarks(*part);
+            parts.push_back(std::move(part));
+        }
+    }
+    return parts;
+}
+
+// Objects without faces stay as they are.
+Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects,
+                       const char* name) {
+    struct Part {
+        Mesh mesh;
+        std::unique_ptr<Skeleton> skeleton;
+    };
+    const bool added = scene.editTargetAdded;
+    std::vector<ObjectRef> replaced;
+    std::vector<Part> parts;
+    for (const ObjectRef object : objects) {
+        const Skeleton* skeleton = added ? nullptr : scene.worldSkeletons[object.index].get();
+        for (Mesh& mesh : ConnectedParts(MeshOf(scene, object))) {
+            parts.push_back(
+                {std::move(mesh), skeleton ? std::make_unique<Skeleton>(*skeleton) : nullptr});
+        }
+        if (!MeshOf(scene, object).faces.empty()) {
+            replaced.push_back(object);
+        }
+    }
+    if (parts.empty()) {
+        return NothingToDo();
+    }
+    if (TableSize(scene, added) - std::ssize(replaced) + std::ssize(parts) > maximumSceneObjects) {
+        return TooManyObjects(added);
+    }
+
+    DeleteObjects(scene, replaced);
+    ClearObjectMarks(scene);
+    for (Part& part : parts) {
+        part.mesh->name = name;
+        const ObjectRef object = *AddNewObject(scene, added, std::move(part.mesh));
+        StateOf(scene, object).selected = true;
+        if (!added) {
+            scene.worldSkeletons[object.index] = std::move(part.skeleton);
+        }
+    }
+    return Done();
+}
+
+bool ObjectHasCoplanarFace(const Object3D& mesh, const Vec3& point, const Vec3& normal) {
+    constexpr float parallelCosine = 0.97f;
+    return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
+        return Vec3Dot(normal, face.calcNormal) > parallelCosine &&
+               std::abs(Vec3Dot(normal, mesh.vertices[face.n0].calcPosition - point)) <
+                   coplanarPush / 3;
+    });
+}
+
+// The normal of the first face of a that has one of b in its plane.
+std::optional<Vec3> ObjectsTouchCoplanar(const Object3D& a, const Object3D& b) {
+    if (Vec3Length(PlaceOf(a).position - PlaceOf(b).position) >= a.radius + b.radius) {
+        return std::nullopt;
+    }
+    for (const ObjectFace& face : a.faces) {
+        if (ObjectHasCoplanarFace(b, a.vertices[face.n0].calcPosition, face.calcNormal)) {
+            return face.calcNormal;
+        }
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+Outcome DeleteSelection(Edit& edit, const DeleteOptions& options) {
+    SceneRecord& scene = edit.scene;
+    JournalLine(edit, "DELETE" + WordIf(options.fromMenu, menuWord) +
+                          WordIf(options.withTextures, "TEXTURES"));
+    if (scene.lightEditMode) {
+        if (!IsSceneLight(scene, scene.selectedLightIndex)) {
+            return NothingToDo();
+        }
+        DeleteSceneLight(scene, scene.selectedLightIndex);
+        scene.selectedLightIndex = std::min(scene.selectedLightIndex, scene.lightCount - 1);
+        return Done("DELETE");
+    }
+    if (CurrentPlant(scene) != nullptr) {
+        DeleteSelectedVegetal(scene, options.fromMenu);
+        return Done("DELETE");
+    }
+
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (targets.empty()) {
+        return NothingToDo();
+    }
+    if (options.withTextures) {
+        FreeTexturesOfDeletedObjects(scene, targets);
+    }
+    edit.bench.metaballsDirty |= !scene.editTargetAdded;
+    DeleteTargets(scene, targets, options.fromMenu);
+    return options.withTextures
+               ? DoneWithMessage("The selected object(s) and texture(s) have been deleted.")
+               : Done("DELETE");
+}
+
+Outcome DetachLeaves(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    if (CurrentPlant(scene) == nullptr) {
+        return NothingToDo();
+    }
+    if (WorldObjectCount(scene) + maximumVegetationLevels > maximumSceneObjects) {
+        return TooManyObjects(false);
+    }
+    const KeptVegetation plant = *CurrentPlant(scene);
+    DeleteSelectedVegetal(scene, true);
+    for (int level = 0; level < maximumVegetationLevels; level++) {
+        if (plant.levelMeshes[level] == nullptr || plant.levelMeshes[level]->faces.empty()) {
+            continue;
+        }
+        Mesh mesh = DuplicateObjectFlipped(*plant.levelMeshes[level]);
+        PutObject(*mesh, {plant.position, {}});
+        ClearObjectTags(*mesh);
+        SetAllFaceTextures(*mesh, static_cast<int16_t>(plant.levelTextures[level]));
+        mesh->status = exteriorStatus;
+        mesh->sceneId = scene.currentGroup;
+        AddWorldObject(scene, std::move(mesh));
+    }
+    return Done();
+}
+
+Outcome DetachAllClose(Edit& edit) {
+    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), "DETACH");
+}
+
+Outcome DissociateObjectToElements(Edit& edit) {
+    Outcome outcome = ReplaceByParts(edit.scene, Targets(edit.scene), "ELEMENTS");
+    if (!IsDone(outcome)) {
+        return outcome;
+    }
+    edit.scene.multiSelectMode = true;
+    return Done("DISSOCIATE ELEMENTS");
+}
+
+Outcome DissociateCoplanars(Edit& edit) {
+    constexpr int passes = 5;
+    if (!edit.scene.multiSelectMode) {
+        return NothingToDo();
+    }
+    std::vector<Object3D*> meshes;
+    for (const ObjectRef object : MarkedObjects(edit.scene)) {
+        Object3D& mesh = *meshes.emplace_back(&MeshOf(edit.scene, object));
+        TransformObjectVertices(mesh);
+        mesh.radius = ObjectRadius(mesh);
+    }
+    for (int pass = 0; pass < passes; pass++) {
+        for (size_t i = 0; i < meshes.size(); i++) {
+            for (size_t j = i + 1; j < meshes.size(); j++) {
+                if (const auto normal = ObjectsTouchCoplanar(*meshes[i], *meshes[j])) {
+                    ObjectPlace place = PlaceOf(*meshes[j]);
+                    place.position -= *normal * coplanarPush;
+                    PutObject(*meshes[j], place);
+                    TransformObjectVertices(*meshes[j]);
+                }
+            }
+        }
+    }
+    return Done("DISSOCIATE COPLANARS");
+}

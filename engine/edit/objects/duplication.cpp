@@ -1,0 +1,217 @@
+#include "engine/edit/objects/duplication.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/creation.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+std::unique_ptr<Skeleton> CopyOf(const std::unique_ptr<Skeleton>& skeleton) {
+    return skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr;
+}
+
+// The table has room.
+ObjectRef AppendCopy(SceneRecord& scene, ObjectRef source) {
+    Mesh copy = DuplicateObject3D(MeshOf(scene, source));
+    ResetFaceMarks(*copy);
+    if (source.added) {
+        return {true, AddAddedObject(scene, std::move(copy))};
+    }
+    const int index =
+        AddWorldObject(scene, std::move(copy), CopyOf(scene.worldSkeletons[source.index]));
+    scene.worldStates[index].smoothing = scene.worldStates[source.index].smoothing;
+    scene.worldStates[index].boneList = CopyOf(scene.worldStates[source.index].boneList);
+    return {false, index};
+}
+
+Outcome DuplicateFaces(Object3D& mesh) {
+    if (!HasSelectedFaces(mesh)) {
+        return Refused("You must select Faces.");
+    }
+    if (std::ranges::all_of(mesh.faces, &ObjectFace::mark)) {
+        return Refused("Too much faces selected.");
+    }
+    for (ObjectFace& face : mesh.faces) {
+        face.tag = face.mark != 0 ? 1 : 0;
+    }
+    const Mesh copy = ExtractTaggedFaces(mesh, 1);
+    const int firstCopy = FaceCount(mesh);
+    MergeObjectInto(mesh, copy.get());
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        mesh.faces[i].tag = 0;
+        mesh.faces[i].mark = i >= firstCopy ? 1 : 0;
+    }
+    mesh.changed = true;
+    return Done("DUPLICATE FACE(S)");
+}
+
+Outcome DuplicateVertices(Object3D& mesh) {
+    if (!HasSelectedVertices(mesh)) {
+        return Refused("You must select Vertices.");
+    }
+    for (int i = 0, count = VertexCount(mesh); i < count; i++) {
+        if (mesh.vertices[i].keyFlag == 0) {
+            continue;
+        }
+        mesh.vertices.push_back(mesh.vertices[i]);
+        mesh.vertices[i].keyFlag = 0;
+        for (VertexKey& key : mesh.keys) {
+            key.vertices.push_back(key.vertices[i]);
+        }
+    }
+    mesh.changed = true;
+    return Done();
+}
+
+void KeepOnlyKey(Object3D& mesh, int key) {
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        SetPosition(mesh.vertices[i], mesh.keys[key].vertices[i].position);
+    }
+    mesh.keys.clear();
+    ComputeVertexNormals(mesh);
+    mesh.changed = true;
+}
+
+} // namespace
+
+Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (targets.empty()) {
+        return NothingToDo();
+    }
+    if (AllObjects(scene, scene.editTargetAdded).size() + targets.size() > maximumSceneObjects) {
+        return TooManyObjects(scene.editTargetAdded);
+    }
+    for (const ObjectRef source : targets) {
+        const ObjectRef copy = AppendCopy(scene, source);
+        if (!scene.multiSelectMode) {
+            MeshOf(scene, copy).y += options.stays ? 0.0f : 1.0f;
+            MakeCurrent(scene, copy);
+        }
+    }
+    if (options.comesNear && !scene.multiSelectMode) {
+        scene.orbitAngles.distance = newObjectOrbitDistance;
+    }
+    JournalLine(edit,
+                "DUPLICATE" + WordIf(options.stays, "STAY") + WordIf(options.comesNear, menuWord));
+    return Done("DUPLICATE");
+}
+
+Outcome DuplicateSelection(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    if (!scene.faceSelectMode && !scene.vertexSelectMode) {
+        return DuplicateObjects(edit, {.stays = true, .comesNear = true});
+    }
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!current) {
+        return NothingToDo();
+    }
+    return (scene.faceSelectMode ? DuplicateFaces : DuplicateVertices)(MeshOf(scene, *current));
+}
+
+Outcome StoreReplicate(Edit& edit) {
+    ObjectBanks& banks = *edit.bench.banks;
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    for (const ObjectRef object : targets) {
+        const Object3D& mesh = MeshOf(edit.scene, object);
+        const bool isTurned = !object.added && mesh.status != roomStatus;
+        std::shift_right(banks.replicateHistory.begin(), banks.replicateHistory.end(), 1);
+        banks.replicateHistory.front() = std::move(banks.replicateObject);
+        banks.replicateObject = isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+        PutObject(*banks.replicateObject, {});
+    }
+    return targets.empty() ? NothingToDo() : Done();
+}
+
+Outcome CompileToMorphObject(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> shapes = MarkedObjects(scene);
+    if (scene.editTargetAdded) {
+        return NothingToDo();
+    }
+    if (!scene.multiSelectMode || shapes.empty()) {
+        return Refused("You must select the object to be compiled.");
+    }
+    if (shapes.size() > maximumVertexKeys) {
+        return Refused("A morph object has up to " + std::to_string(maximumVertexKeys) + " keys.");
+    }
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    const bool isMarked = current && StateOf(scene, *current).selected;
+    Mesh morph = DuplicateObject3D(MeshOf(scene, isMarked ? *current : shapes.front()));
+    morph->keys.clear();
+    for (const ObjectRef object : shapes) {
+        const Object3D& shape = MeshOf(scene, object);
+        if (VertexCount(shape) != VertexCount(*morph) || FaceCount(shape) != FaceCount(*morph)) {
+            return Refused("Objects must have the same number of vertices and faces.");
+        }
+        VertexKey key = {"KEY" + std::to_string(KeyCount(*morph)), {}};
+        for (const ObjectVertex& vertex : shape.vertices) {
+            key.vertices.push_back({Position(vertex), vertex.normal});
+        }
+        morph->keys.push_back(std::move(key));
+    }
+
+    PutObject(*morph, {});
+    morph->status = roomStatus;
+    DeleteObjects(scene, shapes);
+    scene.multiSelectMode = false;
+    scene.orbitAngles.distance = newObjectOrbitDistance;
+    return AddNewObject(scene, false, std::move(morph)) ? Done("COMPILE TO MORPH")
+                                                        : TooManyObjects(false);
+}
+
+Outcome ExpandMorph(Edit& edit) {
+    constexpr float spacingInRadii = 1.2f;
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> source = SingleTarget(scene);
+    if (source.empty() || MeshOf(scene, source.front()).keys.empty()) {
+        return NothingToDo();
+    }
+    const Mesh morph = DuplicateObject3D(MeshOf(scene, source.front()));
+    if (WorldObjectCount(scene) + KeyCount(*morph) > maximumSceneObjects) {
+        return TooManyObjects(false);
+    }
+
+    DeleteObjects(scene, source);
+    const float spacing = spacingInRadii * ObjectRadius(*morph);
+    const int first = WorldObjectCount(scene);
+    std::vector<VertexKey> keys = std::exchange(morph->keys, {});
+    for (int k = 0; k < std::ssize(keys); k++) {
+        Mesh shape = DuplicateObject3D(*morph);
+        shape->keys.push_back(std::move(keys[k]));
+        InvertFaceOrientationAndNormals(*shape);
+        KeepOnlyKey(*shape, 0);
+        ResetFaceMarks(*shape);
+        shape->name = "MORPH " + std::to_string(k);
+        shape->x += spacing * static_cast<float>(k);
+        shape->status = exteriorStatus;
+        shape->envMapped = false;
+        shape->sceneId = scene.currentGroup;
+        AddWorldObject(scene, std::move(shape));
+    }
+    scene.editTargetAdded = false;
+    scene.selectedObjectIndex = {first, -1};
+    return Done("EXPAND MORPH");
+}
+
+Outcome RemoveVertexKeys(Edit& edit) {
+    if (!edit.scene.editTargetAdded) {
+        return NothingToDo();
+    }
+    return ChangeMeshes(edit, Targets(edit.scene), [](Object3D& mesh) {
+        if (!mesh.keys.empty()) {
+            KeepOnlyKey(mesh, 0);
+        }
+    });
+}

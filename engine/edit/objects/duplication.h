@@ -1,0 +1,24 @@
+#pragma once
+// Copies of what is selected: in the scene, as the replicate, and as the keys of a morph.
+#include "engine/edit/core/edit.h"
+
+struct DuplicateOptions {
+    bool stays = false;     // the copy of a single object stands on it, not a unit further in y
+    bool comesNear = false; // the camera does
+};
+
+// With their bones. The copy of a single object becomes the current one.
+Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options);
+// The selected faces or vertices in their modes, else the objects. The copies stand on the originals
+// and are selected.
+Outcome DuplicateSelection(Edit& edit);
+
+// Each target in turn becomes the replicate; three earlier ones are remembered.
+Outcome StoreReplicate(Edit& edit);
+
+// One object in the place of the marked world objects, with a vertex key for each.
+Outcome CompileToMorphObject(Edit& edit);
+// A world object for each key in the place of the current object, side by side.
+Outcome ExpandMorph(Edit& edit);
+// The targets among the added objects keep the shape of their first key, and lose all keys.
+Outcome RemoveVertexKeys(Edit& edit);

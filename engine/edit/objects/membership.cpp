@@ -1,0 +1,144 @@
+#include "engine/edit/objects/membership.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/derived_data.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+bool AreTwoAddedObjects(const SceneRecord& scene, int a, int b) {
+    return IsAddedObject(scene, a) && IsAddedObject(scene, b) && a != b;
+}
+
+std::string PairWords(int parent, int child) {
+    return "OBJS " + std::to_string(parent) + " " + std::to_string(child);
+}
+
+} // namespace
+
+Outcome ConvertToWorld(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    std::vector<ObjectId> ids;
+    for (const ObjectRef object : Targets(scene)) {
+        ids.push_back(StateOf(scene, object).id);
+    }
+    if (!scene.editTargetAdded || ids.empty()) {
+        return NothingToDo();
+    }
+    if (WorldObjectCount(scene) + ids.size() > maximumSceneObjects) {
+        return TooManyObjects(false);
+    }
+
+    ResetLightmapsAndBsp(scene);
+    ClearObjectMarks(scene);
+    for (const ObjectId id : ids) {
+        const ObjectRef object = *ConvertObject(scene, *FindObjectById(scene, id));
+        Object3D& mesh = MeshOf(scene, object);
+        InvertFaceOrientationAndNormals(mesh);
+        ResetFaceMarks(mesh);
+        mesh.envMapped = false;
+        mesh.status = exteriorStatus;
+        mesh.sceneId = scene.currentGroup;
+        mesh.changed = true;
+        StateOf(scene, object).selected = scene.multiSelectMode;
+    }
+    scene.editTargetAdded = false;
+    scene.selectedObjectIndex.fill(WorldObjectCount(scene) - 1);
+    JournalLine(edit, "CONVERT TO WORLD");
+    return Done(scene.multiSelectMode ? "CONVERT TO WORLD SELECTION" : "CONVERT TO WORLD");
+}
+
+Outcome SetToScene(Edit& edit) {
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    for (const ObjectRef object : targets) {
+        MeshOf(edit.scene, object).sceneId = edit.scene.currentGroup;
+    }
+    return targets.empty() ? NothingToDo() : Done("SET TO SCENE");
+}
+
+Outcome ResetAllTags(Edit& edit) {
+    if (edit.scene.multiSelectMode) {
+        return NothingToDo();
+    }
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(edit.scene, added)) {
+            Object3D& mesh = MeshOf(edit.scene, object);
+            for (ObjectFace& face : mesh.faces) {
+                face.tag = face.mark = 0;
+            }
+            for (ObjectVertex& vertex : mesh.vertices) {
+                vertex.tag = vertex.keyFlag = 0;
+            }
+        }
+    }
+    JournalLine(edit, "TAGS RESET");
+    return Done();
+}
+
+Outcome LinkAddedObjects(Edit& edit, const ObjectLink& link) {
+    SceneRecord& scene = edit.scene;
+    if (!AreTwoAddedObjects(scene, link.parent, link.child)) {
+        return Refused(cannotLinkMessage);
+    }
+    const bool isLinked = std::ranges::any_of(scene.addedLinks, [&](const ObjectLink& other) {
+        return other.parent == link.parent && other.child == link.child;
+    });
+    const bool closesLoop =
+        AssignLinkDepths(scene.addedLinks, AddedObjectCount(scene), link.child)[link.parent] != 0;
+    if (isLinked || closesLoop ||
+        AddAddedObjectLink(scene, link.parent, link.child, link.offset) < 0) {
+        return Refused(cannotLinkMessage);
+    }
+    JournalCommandVec3(edit, "LINK " + PairWords(link.parent, link.child) + " VECTOR", link.offset);
+    return Done();
+}
+
+Outcome UnlinkAddedObjects(Edit& edit, int parent, int child) {
+    if (!IsAddedObject(edit.scene, parent) ||
+        RemoveAddedObjectLink(edit.scene, parent, child) == LinkRemoval::Nothing) {
+        return Refused(cannotLinkMessage);
+    }
+    JournalCommand(edit, "UNLINK", PairWords(parent, child));
+    return Done();
+}
+
+Outcome LinkCurrentToSecond(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    const auto [child, parent] = scene.selectedObjectIndex;
+    if (!scene.editTargetAdded || !AreTwoAddedObjects(scene, parent, child)) {
+        return Refused(cannotLinkMessage);
+    }
+    const Object3D& mesh = MeshOf(scene, {true, child});
+    const std::optional<Vec3> joint = SelectedVerticesCentroid(mesh);
+    if (!scene.vertexSelectMode || !joint) {
+        return Refused(linkNeedsVerticesMessage);
+    }
+    Mat4 intoParent;
+    Mat4Inverse(intoParent, ObjectPlacement(MeshOf(scene, {true, parent})));
+    return LinkAddedObjects(
+        edit, {parent, child, Transformed(Transformed(*joint, ObjectPlacement(mesh)), intoParent)});
+}
+
+Outcome UnlinkCurrentFromSecond(Edit& edit) {
+    const auto [child, parent] = edit.scene.selectedObjectIndex;
+    if (!edit.scene.editTargetAdded || !AreTwoAddedObjects(edit.scene, parent, child)) {
+        return Refused(cannotLinkMessage);
+    }
+    return UnlinkAddedObjects(edit, parent, child);
+}
+
+std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh) {
+    Vec3 sum;
+    int count = 0;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        if (vertex.keyFlag != 0) {
+            sum += Position(vertex);
+            count++;
+        }
+    }
+    return count > 0 ? std::optional(sum * (1 / static_cast<float>(count))) : std::nullopt;
+}

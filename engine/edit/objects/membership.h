@@ -1,0 +1,22 @@
+#pragma once
+// What objects belong to: their table, their group, and the added objects that they follow.
+#include "engine/edit/core/edit.h"
+
+// The targets among the added objects become exterior world objects, and stay selected.
+Outcome ConvertToWorld(Edit& edit);
+
+// The targets join the current group.
+Outcome SetToScene(Edit& edit);
+
+// No face or vertex of any object stays selected or tagged.
+Outcome ResetAllTags(Edit& edit);
+
+// Refused where the parent follows the child, however far.
+Outcome LinkAddedObjects(Edit& edit, const ObjectLink& link);
+Outcome UnlinkAddedObjects(Edit& edit, int parent, int child);
+// The current object is the child of the second one, with the joint at its selected vertices.
+Outcome LinkCurrentToSecond(Edit& edit);
+Outcome UnlinkCurrentFromSecond(Edit& edit);
+
+// The middle of the selected vertices, in the object's space; nothing: there are none.
+std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh);

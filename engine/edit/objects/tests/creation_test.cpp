@@ -1,0 +1,83 @@
+#include "engine/edit/objects/creation.h"
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/deletion.h"
+#include "engine/edit/objects/duplication.h"
+#include "engine/edit/objects/membership.h"
+#include "engine/edit/objects/object_selection.h"
+#include "engine/mesh/measures.h"
+
+using Objects = EditTest;
+
+TEST_F(Objects, EveryPrimitiveHasFacesInBothStyles) {
+    for (const int style : {0, 1}) {
+        bench.generateParameters.style = style;
+        for (int kind = 0; kind <= static_cast<int>(Primitive::NegativeBall); kind++) {
+            SCOPED_TRACE(kind);
+            ASSERT_TRUE(IsDone(CreatePrimitive(edit, PrimitiveOfMenu(edit, Primitive(kind)))));
+            EXPECT_GT(FaceCount(Mesh(*CurrentObject(scene))), 0);
+        }
+    }
+}
+
+TEST_F(Objects, CubeStandsOnTheGroundOfTheRoom) {
+    MakeCurrent(scene, Sample::room);
+    bench.generateParameters.placement = Placement::Ground;
+    bench.generateParameters.dimY = 5;
+    ASSERT_TRUE(IsDone(CreatePrimitive(edit, PrimitiveOfMenu(edit, Primitive::Cube))));
+    const Object3D& cube = Mesh(*CurrentObject(scene));
+    EXPECT_EQ(PlaceOf(cube).position, (Vec3{0, 6, 0}));
+    EXPECT_FLOAT_EQ(ObjectExtentAlongAxis(cube, 1), 5);
+    EXPECT_EQ(SecondObject(scene), Sample::room);
+}
+
+TEST_F(Objects, DeletingKeepsTexturesThatTheOtherTableUses) {
+    Mesh(Sample::crate).faces[0].nt = 1;
+    ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
+    EXPECT_TRUE(scene.textureSlots[1].used);
+    MakeCurrent(scene, Sample::crate);
+    ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
+    EXPECT_FALSE(scene.textureSlots[1].used);
+    EXPECT_TRUE(scene.textureSlots[0].used);
+}
+
+TEST_F(Objects, DetachingLosesNoCloud) {
+    MakeCurrent(scene, Sample::cloud);
+    EXPECT_FALSE(IsDone(DetachAllClose(edit)));
+    EXPECT_EQ(Mesh(Sample::cloud).name, "CLOUD");
+}
+
+TEST_F(Objects, CopiesKeepBonesAndKeys) {
+    MakeCurrent(scene, Sample::figure);
+    ASSERT_TRUE(IsDone(DuplicateSelection(edit)));
+    EXPECT_EQ(CountBones(*scene.worldSkeletons.back()), 3);
+
+    MakeCurrent(scene, Sample::morph);
+    scene.vertexSelectMode = true;
+    const size_t before = Mesh(Sample::morph).vertices.size();
+    ASSERT_TRUE(IsDone(DuplicateSelection(edit)));
+    EXPECT_EQ(Mesh(Sample::morph).keys[1].vertices.size(), before + 4);
+}
+
+TEST_F(Objects, MorphExpandsAndCompilesAgain) {
+    MakeCurrent(scene, Sample::morph);
+    ASSERT_TRUE(IsDone(ExpandMorph(edit)));
+    ASSERT_TRUE(IsDone(SelectObjects(edit, {Criterion::WorldByName, "MORPH"})));
+    ASSERT_TRUE(IsDone(CompileToMorphObject(edit)));
+    const Object3D& morph = Mesh(*CurrentObject(scene));
+    ASSERT_EQ(KeyCount(morph), 2);
+    EXPECT_EQ(morph.keys[1].vertices[0].position.y, 2 * morph.keys[0].vertices[0].position.y);
+}
+
+TEST_F(Objects, LinksMakeNoLoop) {
+    ASSERT_TRUE(IsDone(LinkAddedObjects(edit, {Sample::follower.index, Sample::flag.index, {}})));
+    EXPECT_FALSE(IsDone(LinkAddedObjects(edit, {Sample::flag.index, Sample::crate.index, {}})));
+}
+
+TEST_F(Objects, ExchangingLeavesThoseInBetween) {
+    scene.selectedObjectIndex = {Sample::ground.index, Sample::room.index};
+    ASSERT_TRUE(IsDone(ExchangeObjects(edit)));
+    EXPECT_EQ(Mesh(Sample::room).name, "GROUND");
+    EXPECT_EQ(Mesh(Sample::ball).name, "BALL");
+    EXPECT_EQ(Mesh(Sample::ground).name, "ROOM");
+}
