@@ -1,0 +1,172 @@
+// The arrows of the tool bar, and the popups "Rotation", "Scale", "Flip" and "Twist".
+#include "editor/commands/command.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/path_keys.h"
+#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/transforming.h"
+#include "engine/edit/objects/vertex_motion.h"
+
+namespace {
+
+TransformKeys KeysOf(const CommandCall& call) {
+    return {call.keys.shift, call.keys.ctrl, call.keys.alt, call.keys.enter};
+}
+
+// Levels run through moving, turning and scaling; in each through x, y and z, first the positive.
+void Arrow(EditorProgram& program, const CommandCall& call) {
+    const StepOptions options = {.kind = static_cast<StepKind>(call.level / 6),
+                                 .axis = call.level / 2 % 3,
+                                 .isPositive = call.level % 2 == 0,
+                                 .isCoarse = call.keys.space,
+                                 .keys = KeysOf(call)};
+    EditorState& editor = CurrentEditor(program);
+    if (options.kind != StepKind::Scale && editor.animationPlayState == animationPlaying) {
+        editor.animationPlayState = animationStopAsked;
+    }
+    const EditorModes& modes = editor.modes;
+    const bool movesShape = modes.shapeSelectMode || modes.shapeEditState == 1;
+    const auto step = [options, call, movesShape, movesKeys = modes.pathSelectMode](Edit& edit) {
+        if (movesShape || (movesKeys && options.kind == StepKind::Scale)) {
+            return NothingToDo();
+        }
+        return movesKeys ? NudgeSelectedAnimationKeys(edit, {call.level, options.isCoarse})
+                         : ApplyStep(edit, options);
+    };
+    RunEdit(program, call.id, step, {.refusalAsTip = true});
+}
+
+template <int axis>
+Outcome Rotate(Edit& edit, const CommandCall& call) {
+    return RotateByAngle(edit, {axis, call.level, true, KeysOf(call)});
+}
+
+enum Along { all, horizontal, vertical };
+
+template <Along along, int times, int divisor>
+Outcome Scale(Edit& edit, const CommandCall& call) {
+    constexpr int largestSpread = 10;
+    constexpr float factor = static_cast<float>(times) / divisor;
+    constexpr float across = along == vertical ? 1 : factor, up = along == horizontal ? 1 : factor;
+    const bool spreads = call.keys.ctrl && times <= largestSpread && divisor <= largestSpread;
+    return ScaleByFactors(edit,
+                          {{across, up, across}, true, {.shift = call.keys.shift, .ctrl = spreads}});
+}
+
+Outcome ScaleRadially(Edit& edit) {
+    return ChangeMeshes(edit, CurrentTarget(edit.scene), RadialScale);
+}
+
+template <bool atSide>
+Outcome Flip(Edit& edit, const CommandCall& call) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (edit.scene.vertexSelectMode || !current) {
+        return NothingToDo();
+    }
+    const bool leavesBones = call.keys.shift && SkeletonOf(edit.scene, *current) != nullptr;
+    return FlipObjects(edit, {call.level, atSide && !call.keys.shift, !leavesBones});
+}
+
+template <int highDegrees, int lowDegrees>
+Outcome Twist(Edit& edit, const CommandCall& call) {
+    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        TwistObjectAlongAxis(mesh, highDegrees, lowDegrees, UnitAxis(call.level));
+    });
+}
+
+Outcome Point(Edit& edit, const CommandCall& call) {
+    return PointToSecond(edit, call.level);
+}
+
+Outcome SetToUpper(Edit& edit) {
+    if (!edit.scene.vertexSelectMode) {
+        return NothingToDo();
+    }
+    return ChangeMeshes(edit, CurrentTarget(edit.scene), SetSelectedVerticesToUpper,
+                        "SET TO UPPER");
+}
+
+constexpr Command rows[] = {
+    {CommandId::MoveXPlus, "Translation x positive", Needs::Nothing, Arrow, 0},
+    {CommandId::MoveXMinus, "Translation x negative", Needs::Nothing, Arrow, 1},
+    {CommandId::MoveYPlus, "Translation y positive", Needs::Nothing, Arrow, 2},
+    {CommandId::MoveYMinus, "Translation y negative", Needs::Nothing, Arrow, 3},
+    {CommandId::MoveZPlus, "Translation z positive", Needs::Nothing, Arrow, 4},
+    {CommandId::MoveZMinus, "Translation z negative", Needs::Nothing, Arrow, 5},
+    {CommandId::RotateXPlus, "Rotation x positive", Needs::Nothing, Arrow, 6},
+    {CommandId::RotateXMinus, "Rotation x negative", Needs::Nothing, Arrow, 7},
+    {CommandId::RotateYPlus, "Rotation y positive", Needs::Nothing, Arrow, 8},
+    {CommandId::RotateYMinus, "Rotation y negative", Needs::Nothing, Arrow, 9},
+    {CommandId::RotateZPlus, "Rotation z positive", Needs::Nothing, Arrow, 10},
+    {CommandId::RotateZMinus, "Rotation z negative", Needs::Nothing, Arrow, 11},
+    {CommandId::ScaleXPlus, "Scale x positive", Needs::Nothing, Arrow, 12},
+    {CommandId::ScaleXMinus, "Scale x negative", Needs::Nothing, Arrow, 13},
+    {CommandId::ScaleYPlus, "Scale y positive", Needs::Nothing, Arrow, 14},
+    {CommandId::ScaleYMinus, "Scale y negative", Needs::Nothing, Arrow, 15},
+    {CommandId::ScaleZPlus, "Scale z positive", Needs::Nothing, Arrow, 16},
+    {CommandId::ScaleZMinus, "Scale z negative", Needs::Nothing, Arrow, 17},
+
+    {40024, "Rotation 90° /x", Needs::Object, Rotate<0>, 90},
+    {40020, "Rotation 90° /y", Needs::Object, Rotate<1>, 90},
+    {40022, "Rotation 90° /z", Needs::Object, Rotate<2>, 90},
+    {40112, "Rotation 45° /x", Needs::Object, Rotate<0>, 45},
+    {40092, "Rotation 45° /y", Needs::Object, Rotate<1>, 45},
+    {40093, "Rotation 45° /z", Needs::Object, Rotate<2>, 45},
+    {40195, "Rotation -90° /x", Needs::Object, Rotate<0>, -90},
+    {40196, "Rotation -90° /y", Needs::Object, Rotate<1>, -90},
+    {40197, "Rotation -90° /z", Needs::Object, Rotate<2>, -90},
+    {40198, "Rotation -45° /x", Needs::Object, Rotate<0>, -45},
+    {40199, "Rotation -45° /y", Needs::Object, Rotate<1>, -45},
+    {40200, "Rotation -45° /z", Needs::Object, Rotate<2>, -45},
+    {16067, "Rotation 180° /x", Needs::Object, Rotate<0>, 180},
+    {40026, "Rotation 180° /y", Needs::Object, Rotate<1>, 180},
+    {16068, "Rotation 180° /z", Needs::Object, Rotate<2>, 180},
+    {293, "Reset", Needs::Object, ResetRotations},
+    {15317, "Point /x", Needs::SecondObject, Point, 0},
+    {15318, "Point /y", Needs::SecondObject, Point, 1},
+    {15319, "Point /z", Needs::SecondObject, Point, 2},
+
+    {40038, "Scale x2", Needs::Object, Scale<all, 2, 1>},
+    {661, "Scale /2", Needs::Object, Scale<all, 1, 2>},
+    {16001, "Scale x3", Needs::Object, Scale<all, 3, 1>},
+    {16002, "Scale /3", Needs::Object, Scale<all, 1, 3>},
+    {15113, "Scale x4", Needs::Object, Scale<all, 4, 1>},
+    {15114, "Scale /4", Needs::Object, Scale<all, 1, 4>},
+    {40168, "Scale 3/4", Needs::Object, Scale<all, 3, 4>},
+    {16000, "Scale 3/2", Needs::Object, Scale<all, 3, 2>},
+    {15112, "Scale x10", Needs::Object, Scale<all, 10, 1>},
+    {40123, "Scale /10", Needs::Object, Scale<all, 1, 10>},
+    {40125, "Scale x100", Needs::Object, Scale<all, 100, 1>},
+    {40124, "Scale /100", Needs::Object, Scale<all, 1, 100>},
+    {16084, "Scale Horizontal x2", Needs::Object, Scale<horizontal, 2, 1>},
+    {16085, "Scale Horizontal x3/2", Needs::Object, Scale<horizontal, 3, 2>},
+    {16282, "Scale Horizontal x3/4", Needs::Object, Scale<horizontal, 3, 4>},
+    {16086, "Scale Horizontal /2", Needs::Object, Scale<horizontal, 1, 2>},
+    {16066, "Scale Vertical x2", Needs::Object, Scale<vertical, 2, 1>},
+    {16065, "Scale Vertical /2", Needs::Object, Scale<vertical, 1, 2>},
+    {448, "Radial Scale", Needs::Object, ScaleRadially},
+
+    {246, "Flip /x", Needs::SingleSelection, Flip<true>, 0},
+    {247, "Flip /y", Needs::SingleSelection, Flip<true>, 1},
+    {248, "Flip /z", Needs::SingleSelection, Flip<true>, 2},
+    {16266, "Flip Basic /x", Needs::SingleSelection, Flip<false>, 0},
+    {16267, "Flip Basic /y", Needs::SingleSelection, Flip<false>, 1},
+    {16268, "Flip Basic /z", Needs::SingleSelection, Flip<false>, 2},
+    {15797, "Twist up -90° /x", Needs::Object, Twist<90, 0>, 0},
+    {15798, "Twist up -90° /y", Needs::Object, Twist<90, 0>, 1},
+    {15799, "Twist up -90° /z", Needs::Object, Twist<90, 0>, 2},
+    {15800, "Twist up -45° /x", Needs::Object, Twist<45, 0>, 0},
+    {15801, "Twist up -45° /y", Needs::Object, Twist<45, 0>, 1},
+    {15802, "Twist up -45° /z", Needs::Object, Twist<45, 0>, 2},
+    {15803, "Twist +-25° /x", Needs::Object, Twist<25, -25>, 0},
+    {15804, "Twist +-25° /y", Needs::Object, Twist<25, -25>, 1},
+    {15805, "Twist +-25° /z", Needs::Object, Twist<25, -25>, 2},
+    {15714, "Set To Upper", Needs::Object, SetToUpper},
+};
+
+} // namespace
+
+std::span<const Command> TransformCommands() {
+    return rows;
+}

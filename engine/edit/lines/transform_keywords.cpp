@@ -1,0 +1,160 @@
+// Keywords that move, turn and scale objects, their pivots and whole scenes.
+#include "engine/edit/lines/keyword.h"
+#include "engine/edit/objects/corrections.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/pivots.h"
+#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/scene_scaling.h"
+#include "engine/edit/objects/transforming.h"
+
+namespace {
+
+TransformKeys KeysOf(const KeywordCall& call) {
+    return {.shift = call.Has("SHIFT"),
+            .ctrl = call.Has("CTRL") || call.Has("FACES"),
+            .alt = call.Has("ALT"),
+            .enter = call.Has("RETURN") || call.Has("++")};
+}
+
+// The level is twice the axis, and one more for the negative step.
+template <StepKind kind>
+Outcome Step(Edit& edit, const KeywordCall& call) {
+    return ApplyStep(edit, {.kind = kind,
+                            .axis = call.level / 2,
+                            .isPositive = call.level % 2 == 0,
+                            .isCoarse = call.Has("SPACE") || call.Has("++"),
+                            .keys = KeysOf(call)});
+}
+
+Outcome Rotate(Edit& edit, const KeywordCall& call) {
+    return RotateByAngle(edit, {call.level, call.Int(0), call.Has(menuWord), KeysOf(call)});
+}
+
+Outcome Scale(Edit& edit, const KeywordCall& call) {
+    const float factor = call.Float(0, 1);
+    return ScaleByFactors(edit, {{factor, factor, factor}, call.Has(menuWord), KeysOf(call)});
+}
+
+Outcome Flip(Edit& edit, const KeywordCall& call) {
+    const size_t axis = std::string_view("XYZ").find(call.Word(0).substr(0, 1));
+    if (call.Word(0).empty() || axis == std::string_view::npos) {
+        return Refused("FLIP needs an axis: X, Y or Z.");
+    }
+    return FlipObjects(edit, {static_cast<int>(axis), call.Has("SIDE"), !call.Has("SHIFT")});
+}
+
+template <Pivot pivot>
+Outcome OwnPivot(Edit& edit) {
+    return SetPivots(edit, pivot);
+}
+
+template <Centre centre>
+Outcome SamePivot(Edit& edit) {
+    return SetSamePivot(edit, centre);
+}
+
+Outcome Recenter(Edit& edit, const KeywordCall& call) {
+    return RecenterOnVertices(edit, call.level == 1);
+}
+
+Outcome MoveTo(Edit& edit, const KeywordCall& call) {
+    return SetCoordinates(edit, call.Point(0), std::nullopt);
+}
+
+Outcome TurnTo(Edit& edit, const KeywordCall& call) {
+    return SetCoordinates(edit, std::nullopt, call.Point(0));
+}
+
+Outcome Store(Edit& edit, const KeywordCall& call) {
+    return StorePositions(edit, call.level);
+}
+
+Outcome Read(Edit& edit, const KeywordCall& call) {
+    return ReadPositions(edit, call.level);
+}
+
+Outcome Flatten(Edit& edit, const KeywordCall& call) {
+    return FlattenOntoSecond(edit, static_cast<float>(call.Int(0)) / 1000);
+}
+
+Outcome Rename(Edit& edit, const KeywordCall& call) {
+    return RenameBones(edit, call.Word(0), call.Word(1));
+}
+
+Outcome ScaleScene(Edit& edit, const KeywordCall& call) {
+    return FullSceneScaling(edit, {call.Point(2), call.Int(6) != 0, call.Int(7) != 0});
+}
+
+Outcome Displace(Edit& edit, const KeywordCall& call) {
+    return DisplaceScene(edit, {call.Point(0), call.Int(4) == 1, call.Int(5) != 0});
+}
+
+Outcome ScaleMapping(Edit& edit, const KeywordCall& call) {
+    return ScaleSceneMapping(edit, call.Float(0, 1));
+}
+
+constexpr Keyword rows[] = {
+    {"TPOSX", "SPACE", Step<StepKind::Move>, 0},
+    {"TNEGX", "SPACE", Step<StepKind::Move>, 1},
+    {"TPOSY", "SPACE", Step<StepKind::Move>, 2},
+    {"TNEGY", "SPACE", Step<StepKind::Move>, 3},
+    {"TPOSZ", "SPACE", Step<StepKind::Move>, 4},
+    {"TNEGZ", "SPACE", Step<StepKind::Move>, 5},
+    {"RPOSX", "SPACE", Step<StepKind::Rotate>, 0},
+    {"RNEGX", "SPACE", Step<StepKind::Rotate>, 1},
+    {"RPOSY", "SPACE", Step<StepKind::Rotate>, 2},
+    {"RNEGY", "SPACE", Step<StepKind::Rotate>, 3},
+    {"RPOSZ", "SPACE", Step<StepKind::Rotate>, 4},
+    {"RNEGZ", "SPACE", Step<StepKind::Rotate>, 5},
+    {"SPOSX", "SPACE", Step<StepKind::Scale>, 0},
+    {"SNEGX", "SPACE", Step<StepKind::Scale>, 1},
+    {"SPOSY", "SPACE", Step<StepKind::Scale>, 2},
+    {"SNEGY", "SPACE", Step<StepKind::Scale>, 3},
+    {"SPOSZ", "SPACE", Step<StepKind::Scale>, 4},
+    {"SNEGZ", "SPACE", Step<StepKind::Scale>, 5},
+    {"ROT X", "DEGREES", Rotate, 0},
+    {"ROT Y", "DEGREES", Rotate, 1},
+    {"ROT Z", "DEGREES", Rotate, 2},
+    {"SET POS1", "", Store, 0},
+    {"SET POS2", "", Store, 1},
+    {"SET POS3", "", Store, 2},
+    {"SET POS4", "", Store, 3},
+    {"GET POS1", "", Read, 0},
+    {"GET POS2", "", Read, 1},
+    {"GET POS3", "", Read, 2},
+    {"GET POS4", "", Read, 3},
+    {"SCALE MUL", "FACTOR", Scale},
+    {"FLIP", "X/Y/Z", Flip},
+    {"MOVETO", "X Y Z", MoveTo},
+    {"EULERS", "RX RY RZ", TurnTo},
+    {"CLOSECLOSE", "", SnapToSecond},
+    {"FLATTEN", "SCALE", Flatten},
+    {"ADDTOSELECTED", "", AddSecondToCurrent},
+
+    {"APPLY", "", OwnPivot<Pivot::Apply>},
+    {"APPLY ROTATION", "", OwnPivot<Pivot::ApplyRotation>},
+    {"APPLY ORIGIN", "", OwnPivot<Pivot::Origin>},
+    {"GROUND", "", OwnPivot<Pivot::Ground>},
+    {"TOP", "", OwnPivot<Pivot::Top>},
+    {"CENTER", "", OwnPivot<Pivot::Center>},
+    {"BOUNDING CENTER", "", OwnPivot<Pivot::Bound>},
+    {"BOUNDING CENTER HORIZONTAL", "", OwnPivot<Pivot::BoundHorizontal>},
+    {"CENTERSIMILI", "", SamePivot<Centre::Mean>},
+    {"BOUNDCENTERSIMILI", "", SamePivot<Centre::Box>},
+    {"RECENTERVERTICES", "", Recenter, 0},
+    {"RECENTERVERTICESCLOSE", "", Recenter, 1},
+
+    {"INVNORMALS", "", InvertNormals},
+    {"SMOOTHNORMALS", "", SmoothNormals},
+    {"RENAME NODE", "SRC DEST", Rename},
+
+    {"FULLSCENESCALING", "FACTORS F X Y Z TAGS 0/1 0/1", ScaleScene},
+    {"SCENEDISPLACE", "X Y Z TAG 0/1 0/1", Displace},
+    {"MAPPERFULLSCENESCALING", "FACTOR", ScaleMapping},
+};
+
+} // namespace
+
+std::span<const Keyword> TransformKeywords() {
+    return rows;
+}

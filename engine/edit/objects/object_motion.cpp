@@ -1,0 +1,231 @@
+#include "engine/edit/objects/object_motion.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/creation.h"
+#include "engine/math/axes.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+constexpr float matrixTolerance = 1e-5f;
+
+Mat4 LinearPart(const Mat4& matrix) {
+    Mat4 linear;
+    return Mat4RotationPart(matrix, linear);
+}
+
+// What the matrix turns or mirrors; nothing: it only stretches and shifts.
+std::optional<Mat4> TurnOf(const Mat4& matrix) {
+    const auto near = [&](int a, int b) {
+        return std::abs(matrix[a] - matrix[b]) < matrixTolerance;
+    };
+    if (near(1, 4) && near(2, 8) && near(6, 9) && std::min({matrix[0], matrix[5], matrix[10]}) > 0) {
+        return std::nullopt;
+    }
+    Mat4 turn;
+    for (const int row : {0, 4, 8}) {
+        Vec3 axis = {matrix[row], matrix[row + 1], matrix[row + 2]};
+        Vec3Normalize(axis);
+        for (int column = 0; column < 3; column++) {
+            turn[row + column] = AxisValue(axis, column);
+        }
+    }
+    return turn;
+}
+
+// Afterwards the pose does to turned points what it did to the old ones.
+void TurnPose(BonePose& pose, const Mat4& turn) {
+    if (pose.euler == Vec3() && pose.orientation == Quat()) {
+        return;
+    }
+    Mat4 rotation = TurnMatrix(pose.euler);
+    Mat4RotateQuat(rotation, pose.orientation);
+    rotation = Chained(Chained(Inverted(turn), rotation), turn);
+    pose.euler = {};
+    pose.orientation = {};
+    if (Mat4Determinant3x3(turn) < 0) {
+        Mat4ToEulerDegrees(rotation, pose.euler.x, pose.euler.y, pose.euler.z);
+    } else {
+        QuatFromMatrix(pose.orientation, rotation);
+    }
+}
+
+void NormalizeNormals(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        Vec3Normalize(vertex.normal);
+    }
+    for (ObjectFace& face : mesh.faces) {
+        Vec3Normalize(face.normal);
+    }
+    for (VertexKey& key : mesh.keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            Vec3Normalize(vertex.normal);
+        }
+    }
+}
+
+void TransformMesh(Object3D& mesh, const Mat4& matrix) {
+    Mat4 normalMatrix;
+    Mat4NormalMatrix(normalMatrix, LinearPart(matrix));
+    BakeMatricesIntoObject(mesh, matrix, normalMatrix);
+    if (LinearPart(matrix) != Mat4()) {
+        NormalizeNormals(mesh);
+    }
+    if (Mat4Determinant3x3(matrix) < 0) {
+        InvertFaceOrientation(mesh, false);
+    }
+    if (mesh.lod != nullptr) {
+        TransformMesh(*mesh.lod, matrix);
+    }
+}
+
+std::vector<ObjectRef> WithFollowers(const SceneRecord& scene, std::vector<ObjectRef> objects) {
+    if (objects.empty() || !objects.front().added || scene.addedLinks.empty()) {
+        return objects;
+    }
+    std::vector<bool> isListed(AddedObjectCount(scene));
+    for (const ObjectRef object : objects) {
+        isListed[object.index] = true;
+    }
+    for (size_t i = 0; i < objects.size(); i++) {
+        for (const ObjectLink& link : scene.addedLinks) {
+            if (link.parent == objects[i].index && !isListed[link.child]) {
+                isListed[link.child] = true;
+                objects.push_back({true, link.child});
+            }
+        }
+    }
+    return objects;
+}
+
+} // namespace
+
+Vec3 UnitAxis(int axis) {
+    Vec3 unit;
+    AxisValue(unit, axis) = 1;
+    return unit;
+}
+
+Vec3 ScaledBy(const Vec3& v, const Vec3& factors) {
+    return {v.x * factors.x, v.y * factors.y, v.z * factors.z};
+}
+
+Mat4 ShiftMatrix(const Vec3& shift) {
+    Mat4 matrix;
+    Mat4TranslateVec(matrix, shift);
+    return matrix;
+}
+
+Mat4 ScaleMatrix(const Vec3& factors) {
+    Mat4 matrix;
+    Mat4ScaleVec(matrix, factors);
+    return matrix;
+}
+
+Mat4 TurnMatrix(const Vec3& eulerDegrees) {
+    Mat4 matrix;
+    Mat4RotateEulerDegreesVec(matrix, eulerDegrees);
+    return matrix;
+}
+
+Mat4 AxisTurnMatrix(const Vec3& degrees) {
+    Vec3 axis = degrees;
+    const float angle = Vec3NormalizeReturnLength(axis);
+    Mat4 matrix;
+    if (angle > 0) {
+        Mat4RotateAxisDegrees(matrix, axis, -angle);
+    }
+    return matrix;
+}
+
+Mat4 Chained(const Mat4& first, const Mat4& second) {
+    Mat4 product;
+    return Mat4Multiply(product, first, second);
+}
+
+Mat4 Inverted(const Mat4& matrix) {
+    Mat4 inverse;
+    return Mat4InverseTo(matrix, inverse);
+}
+
+Mat4 AboutPoint(const Mat4& matrix, const Vec3& point) {
+    return Chained(Chained(ShiftMatrix(-point), matrix), ShiftMatrix(point));
+}
+
+void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
+    Object3D& mesh = MeshOf(edit.scene, object);
+    TransformMesh(mesh, matrix);
+    edit.bench.metaballsDirty |= IsMetaball(mesh);
+    for (Skeleton* bones : {SkeletonOf(edit.scene, object), BoneListOf(edit.scene, object)}) {
+        if (bones != nullptr && withBones) {
+            TransformSkeleton(*bones, matrix);
+        }
+    }
+    for (ObjectLink& link : edit.scene.addedLinks) {
+        if (object.added && link.parent == object.index) {
+            link.offset = Transformed(link.offset, matrix);
+        }
+    }
+}
+
+void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion) {
+    const bool turns = LinearPart(motion) != Mat4();
+    for (const ObjectRef object : WithFollowers(edit.scene, objects)) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        const ObjectPlace place = PlaceOf(mesh);
+        PutObject(mesh, {Transformed(place.position, motion), place.rotation});
+        if (turns) {
+            SetObjectRotationFromMatrix(mesh, Chained(TurnMatrix(place.rotation), motion));
+        }
+        edit.bench.metaballsDirty |= IsMetaball(mesh);
+    }
+}
+
+void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
+    Object3D& mesh = MeshOf(edit.scene, object);
+    const ObjectPlace old = PlaceOf(mesh);
+    const Mat4 unturn = Inverted(TurnMatrix(place.rotation));
+    const Mat4 turn =
+        old.rotation == place.rotation ? Mat4() : Chained(TurnMatrix(old.rotation), unturn);
+    const Vec3 shift = Transformed(old.position - place.position, unturn);
+    TransformShape(edit, object, Chained(turn, ShiftMatrix(shift)));
+    PutObject(mesh, place);
+}
+
+void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {
+    const Mat4 linear = LinearPart(matrix);
+    const std::optional<Mat4> turn = TurnOf(matrix);
+    const auto transformPose = [&](BonePose& pose) {
+        pose.translation = Transformed(pose.translation, linear);
+        if (turn) {
+            TurnPose(pose, *turn);
+        }
+    };
+    for (Bone& bone : skeleton.bones) {
+        bone.pivot = Transformed(bone.pivot, matrix);
+        transformPose(bone);
+    }
+    for (std::vector<BonePose>& key : skeleton.keys) {
+        std::ranges::for_each(key, transformPose);
+    }
+    skeleton.poseCursor = -1;
+}
+
+void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix) {
+    Mat4ToEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
+}
+
+Skeleton* SkeletonOf(SceneRecord& scene, ObjectRef object) {
+    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
+}
+
+Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object) {
+    Skeleton* list = object.added ? nullptr : scene.worldStates[object.index].boneList.get();
+    return list != nullptr && !list->bones.empty() ? list : nullptr;
+}
+
+bool IsMetaball(const Object3D& mesh) {
+    return mesh.status == positiveBallStatus || mesh.status == negativeBallStatus;
+}

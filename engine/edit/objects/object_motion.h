@@ -1,0 +1,41 @@
+#pragma once
+// One motion applied to an object. Every move, turn, scale, flip and change of a pivot is one of
+// these three, so that nothing that belongs to the object stays behind.
+#include "engine/edit/core/edit.h"
+
+// ---- Matrices
+
+Vec3 UnitAxis(int axis); // 0 to 2: x, y, z
+Vec3 ScaledBy(const Vec3& v, const Vec3& factors);
+Mat4 ShiftMatrix(const Vec3& shift);
+Mat4 ScaleMatrix(const Vec3& factors);
+Mat4 TurnMatrix(const Vec3& eulerDegrees);
+// The vector is the axis, and its length the angle; it turns as Euler angles about that axis do.
+Mat4 AxisTurnMatrix(const Vec3& degrees);
+Mat4 Chained(const Mat4& first, const Mat4& second);
+Mat4 Inverted(const Mat4& matrix);
+Mat4 AboutPoint(const Mat4& matrix, const Vec3& point);
+
+// ---- The three motions
+
+// Changes the shape in the object's own space: vertices, vertex keys, the level of detail, the
+// joints of its links, and its bones with their poses. Mirrored faces keep their outside. The matrix
+// has an inverse.
+void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones = true);
+
+// Shifts and turns the objects in the world, and once each all that are linked below them.
+void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion);
+
+// The object gets another origin and rotation, and its shape stays where it is in the world.
+void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place);
+
+// ---- Their parts
+
+void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix);
+void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix);
+
+// Null: the object has none. The list is that of the editor's bone tools.
+Skeleton* SkeletonOf(SceneRecord& scene, ObjectRef object);
+Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object);
+
+bool IsMetaball(const Object3D& mesh);

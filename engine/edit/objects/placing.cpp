@@ -1,0 +1,186 @@
+#include "engine/edit/objects/placing.h"
+
+#include <algorithm>
+
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+struct ObjectPair {
+    ObjectRef current, second;
+};
+
+// Nothing: they aren't two objects of that table.
+std::optional<ObjectPair> SelectedPair(const SceneRecord& scene, bool added) {
+    const ObjectPair pair = {{added, scene.selectedObjectIndex[0]},
+                             {added, scene.selectedObjectIndex[1]}};
+    const bool exists = ObjectExists(scene, pair.current) && ObjectExists(scene, pair.second);
+    return exists && pair.current != pair.second ? std::optional(pair) : std::nullopt;
+}
+
+// Those that are linked below it go along.
+void PlaceObject(Edit& edit, ObjectRef object, const ObjectPlace& place) {
+    Object3D& mesh = MeshOf(edit.scene, object);
+    const ObjectPlace old = PlaceOf(mesh);
+    const Mat4 turn = old.rotation == place.rotation
+                          ? Mat4()
+                          : Chained(Inverted(TurnMatrix(old.rotation)), TurnMatrix(place.rotation));
+    MoveObjects(edit, {object},
+                Chained(Chained(ShiftMatrix(-old.position), turn), ShiftMatrix(place.position)));
+    PutObject(mesh, place);
+}
+
+template <typename Use>
+Outcome UseStoredPositions(Edit& edit, int slot, std::string_view verb, Use use) {
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    if (!edit.scene.editTargetAdded || targets.empty()) {
+        return NothingToDo();
+    }
+    for (const ObjectRef object : targets) {
+        use(MeshOf(edit.scene, object), edit.scene.addedStates[object.index].transformSlots[slot]);
+    }
+    JournalLine(edit, std::string(verb) + " POS" + std::to_string(slot + 1));
+    return Done(std::string(verb) + " POSITION " + std::to_string(slot + 1));
+}
+
+} // namespace
+
+Outcome SetCoordinates(Edit& edit, std::optional<Vec3> position, std::optional<Vec3> rotation) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    ObjectPlace place = PlaceOf(MeshOf(edit.scene, target.front()));
+    if (position) {
+        place.position = *position;
+        PlaceObject(edit, target.front(), place);
+        JournalCommandVec3(edit, "MOVETO", *position);
+    }
+    if (rotation) {
+        place.rotation = *rotation;
+        PlaceObject(edit, target.front(), place);
+        JournalCommandVec3(edit, "EULERS", *rotation);
+    }
+    return Done();
+}
+
+Outcome ResetRotations(Edit& edit) {
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    for (const ObjectRef object : targets) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        PutObject(mesh, {PlaceOf(mesh).position, {}});
+    }
+    return targets.empty() ? NothingToDo() : Done();
+}
+
+Outcome PointToSecond(Edit& edit, int axis) {
+    const std::optional<ObjectPair> pair = SelectedPair(edit.scene, edit.scene.editTargetAdded);
+    if (!pair) {
+        return NothingToDo();
+    }
+    ObjectPlace place = PlaceOf(MeshOf(edit.scene, pair->current));
+    Vec3 direction = PlaceOf(MeshOf(edit.scene, pair->second)).position - place.position;
+    if (Vec3Normalize(direction) == 0) {
+        return NothingToDo();
+    }
+    Mat4 turn;
+    std::array{Mat4OrientXAlong, Mat4OrientYAlong, Mat4OrientZAlong}[axis](turn, {}, direction);
+    Mat4ToEulerDegrees(turn, place.rotation.x, place.rotation.y, place.rotation.z);
+    PlaceObject(edit, pair->current, place);
+    return Done();
+}
+
+Outcome StorePositions(Edit& edit, int slot) {
+    return UseStoredPositions(
+        edit, slot, "SET", [](const Object3D& mesh, std::optional<AddedTransformSlot>& stored) {
+            stored = AddedTransformSlot{PlaceOf(mesh).position, PlaceOf(mesh).rotation};
+        });
+}
+
+Outcome ReadPositions(Edit& edit, int slot) {
+    return UseStoredPositions(edit, slot, "GET",
+                              [](Object3D& mesh, const std::optional<AddedTransformSlot>& stored) {
+                                  if (stored) {
+                                      PutObject(mesh, {stored->position, stored->rotation});
+                                  }
+                              });
+}
+
+Outcome SnapToSecond(Edit& edit) {
+    const std::optional<ObjectPair> pair = SelectedPair(edit.scene, false);
+    if (!pair || edit.scene.editTargetAdded || MeshOf(edit.scene, pair->second).vertices.empty()) {
+        return NothingToDo();
+    }
+    const Object3D& moved = MeshOf(edit.scene, pair->current);
+    const auto last = std::find_if(moved.vertices.rbegin(), moved.vertices.rend(),
+                                   [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; });
+    if (last == moved.vertices.rend()) {
+        return NoVerticesSelected();
+    }
+    const Vec3 start = Transformed(Position(*last), ObjectPlacement(moved));
+    Object3D& fixed = MeshOf(edit.scene, pair->second);
+    TransformObjectVertices(fixed);
+    const auto nearest = std::ranges::min_element(fixed.vertices, {}, [&](const ObjectVertex& v) {
+        return Vec3LengthSquared(v.calcPosition - start);
+    });
+    MoveObjects(edit, {pair->current}, ShiftMatrix(nearest->calcPosition - start));
+    JournalLine(edit, "CLOSECLOSE");
+    return Done();
+}
+
+Outcome FlattenOntoSecond(Edit& edit, float gap) {
+    constexpr float reach = 100;
+    const std::optional<ObjectPair> pair = SelectedPair(edit.scene, false);
+    if (!pair) {
+        return NothingToDo();
+    }
+    Object3D &mesh = MeshOf(edit.scene, pair->current), &ground = MeshOf(edit.scene, pair->second);
+    TransformObjectVertices(ground);
+    const Mat4 placement = ObjectPlacement(mesh), intoObject = Inverted(placement);
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        const Vec3 old = Position(mesh.vertices[i]), p = Transformed(old, placement);
+        const std::optional<RayHit> hit =
+            IntersectRayObject(ground, {p.x, p.y - reach, p.z}, {p.x, p.y + reach, p.z});
+        if (!hit || hit->fraction > 1) {
+            continue;
+        }
+        const float height = p.y + reach * (2 * hit->fraction - 1);
+        const Vec3 laid = Transformed({p.x, height > p.y ? height - gap : height, p.z}, intoObject);
+        SetPosition(mesh.vertices[i], laid);
+        for (VertexKey& key : mesh.keys) {
+            key.vertices[i].position += laid - old;
+        }
+    }
+    ComputeVertexNormals(mesh);
+    mesh.changed = true;
+    return Done("FLATTEN");
+}
+
+Outcome AddSecondToCurrent(Edit& edit) {
+    const std::optional<ObjectPair> pair = SelectedPair(edit.scene, edit.scene.editTargetAdded);
+    if (!pair) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(edit.scene, pair->current);
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(edit.scene, pair->second));
+    const Mat4 intoCurrent = Chained(ObjectPlacement(*copy), Inverted(ObjectPlacement(mesh)));
+    BakeMatricesIntoObject(*copy, intoCurrent, intoCurrent);
+    if (!pair->current.added && (mesh.status == roomStatus) != (copy->status == roomStatus)) {
+        InvertFaceOrientationAndNormals(*copy);
+    }
+    // The bones of the second object don't come along.
+    if (SkeletonOf(edit.scene, pair->current) != nullptr) {
+        for (ObjectVertex& vertex : copy->vertices) {
+            vertex.bones = {};
+            vertex.weights = {1, 0, 0, 0};
+        }
+    }
+    MergeObjectInto(mesh, copy.get());
+    mesh.changed = true;
+    JournalLine(edit, "ADDTOSELECTED");
+    return Done();
+}

@@ -1,0 +1,151 @@
+#include "engine/edit/objects/scene_scaling.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/plants/vegetation_generator.h"
+
+namespace {
+
+template <typename Tracks>
+void MoveTracks(Tracks& tracks, const Mat4& matrix) {
+    for (auto& track : tracks) {
+        track.start.position = Transformed(track.start.position, matrix);
+        for (auto& key : track.keys) {
+            key.position = Transformed(key.position, matrix);
+        }
+    }
+}
+
+// All that has a place in the world, but the lamps.
+void MovePlaces(SceneRecord& scene, const Mat4& matrix) {
+    const auto move = [&](Vec3& point) { point = Transformed(point, matrix); };
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& mesh : *table) {
+            ObjectPlace place = PlaceOf(*mesh);
+            move(place.position);
+            PutObject(*mesh, place);
+        }
+    }
+    for (AddedObjectState& state : scene.addedStates) {
+        for (std::optional<AddedTransformSlot>& slot : state.transformSlots) {
+            if (slot) {
+                move(slot->position);
+            }
+        }
+    }
+    for (Vegetal& plant : scene.vegetals) {
+        for (const auto& form : {plant.displayed, plant.traced}) {
+            move(form->position);
+            form->worldBoxValid = false;
+        }
+    }
+    KeyframeTrack& track = scene.keyframeTrack;
+    MoveTracks(track.worldObjects, matrix);
+    MoveTracks(track.addedObjects, matrix);
+    for (CameraKey& key : track.cameraKeys) {
+        move(key.eye);
+        move(key.target);
+    }
+    move(track.startCamera.eye);
+    move(track.startCamera.target);
+}
+
+void MoveLights(SceneRecord& scene, const Mat4& matrix) {
+    for (int i = 0; i < scene.lightCount; i++) {
+        DeviceLight& light = scene.lights[i].fixed;
+        light.position = light.directional ? light.position : Transformed(light.position, matrix);
+    }
+}
+
+void ScaleCameraOrbits(KeyframeTrack& track, const Vec3& factors, float mean) {
+    const auto scale = [&](CameraKey& key) {
+        key.decal = ScaledBy(key.decal, factors);
+        key.zoom *= mean;
+    };
+    std::ranges::for_each(track.cameraKeys, scale);
+    scale(track.startCamera);
+}
+
+// Along the axes of the world, however the object is turned.
+void ScaleShapes(Edit& edit, bool added, const Vec3& factors) {
+    const bool isUniform = factors.x == factors.y && factors.y == factors.z;
+    for (const ObjectRef object : AllObjects(edit.scene, added)) {
+        const Object3D& mesh = MeshOf(edit.scene, object);
+        if (added && (mesh.name == "TAG" || SourceOfInstance(edit.scene, object.index) >= 0)) {
+            continue;
+        }
+        const Mat4 turn = isUniform ? Mat4() : TurnMatrix(PlaceOf(mesh).rotation);
+        TransformShape(edit, object, Chained(Chained(turn, ScaleMatrix(factors)), Inverted(turn)));
+    }
+}
+
+void ScalePlants(SceneRecord& scene, float factor) {
+    for (Vegetal& plant : scene.vegetals) {
+        VegetationObject form = *plant.displayed;
+        form.params.size *= factor;
+        form.params.sizeLeaf *= factor;
+        plant = NewVegetal(form);
+    }
+    GrowVegetals(scene);
+}
+
+bool IsEmpty(const SceneRecord& scene) {
+    return WorldObjectCount(scene) + AddedObjectCount(scene) == 0;
+}
+
+std::string Words(const Vec3& v) {
+    return JournalNumber(v.x) + " " + JournalNumber(v.y) + " " + JournalNumber(v.z);
+}
+
+} // namespace
+
+Outcome FullSceneScaling(Edit& edit, const SceneScaleOptions& options) {
+    constexpr float smallestFactor = 1e-6f;
+    SceneRecord& scene = edit.scene;
+    const Vec3& factors = options.factors;
+    if (IsEmpty(scene)) {
+        return NothingToDo();
+    }
+    if (std::min({factors.x, factors.y, factors.z}) < smallestFactor) {
+        return Refused(badParametersMessage);
+    }
+    const float mean = (factors.x + factors.y + factors.z) / 3;
+    ScaleShapes(edit, false, factors);
+    if (!options.preserveAddedSize) {
+        ScaleShapes(edit, true, factors);
+    }
+    MovePlaces(scene, ScaleMatrix(factors));
+    MoveLights(scene, ScaleMatrix(factors));
+    ScaleCameraOrbits(scene.keyframeTrack, factors, mean);
+    if (!options.preserveVegetalSize && !scene.vegetals.empty()) {
+        ScalePlants(scene, mean);
+    }
+    JournalCommandInt2(edit,
+                       "FULLSCENESCALING FACTORS " + JournalNumber(mean) + " " + Words(factors) +
+                           " TAGS",
+                       options.preserveAddedSize, options.preserveVegetalSize);
+    return Done();
+}
+
+Outcome DisplaceScene(Edit& edit, const DisplaceOptions& options) {
+    if (!options.onlyLights) {
+        MovePlaces(edit.scene, ShiftMatrix(options.offset));
+    }
+    if (options.onlyLights || !options.exceptLights) {
+        MoveLights(edit.scene, ShiftMatrix(options.offset));
+    }
+    JournalCommandInt2(edit, "SCENEDISPLACE " + Words(options.offset) + " TAG", options.onlyLights,
+                       options.exceptLights);
+    return Done();
+}
+
+Outcome ScaleSceneMapping(Edit& edit, float factor) {
+    const SceneRecord& scene = edit.scene;
+    JournalCommandFloat(edit, "MAPPERFULLSCENESCALING", factor);
+    return ChangeMeshes(
+        edit, scene.multiSelectMode ? MarkedObjects(scene) : AllObjects(scene, scene.editTargetAdded),
+        [factor](Object3D& mesh) { ScaleVertexMaps(mesh, factor, factor); });
+}

@@ -1,0 +1,129 @@
+#include "engine/edit/objects/transforming.h"
+
+#include "engine/animation/bone_pose.h"
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/pivots.h"
+#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/scene_scaling.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+class Transforming : public EditTest {
+protected:
+    // In the world: the vertices as key 1 of their bones poses them, their vertex keys, and the
+    // level of detail.
+    std::vector<Vec3> Points(ObjectRef object) {
+        const Object3D& mesh = Mesh(object);
+        Skeleton* skeleton = SkeletonOf(scene, object);
+        if (skeleton != nullptr) {
+            ReadBonesKey(*skeleton, 1);
+            ComputeRestPose(*skeleton);
+        }
+        std::vector<Vec3> points;
+        for (const ObjectVertex& vertex : mesh.vertices) {
+            points.push_back(Transformed(
+                Position(vertex), skeleton ? skeleton->boneMatrices[vertex.bones[0]] : Mat4()));
+        }
+        for (const VertexKey& key : mesh.keys) {
+            points.push_back(key.vertices.back().position);
+        }
+        if (mesh.lod != nullptr) {
+            points.push_back(Position(mesh.lod->vertices.back()));
+        }
+        for (Vec3& point : points) {
+            point = Transformed(point, ObjectPlacement(mesh));
+        }
+        return points;
+    }
+
+    void ExpectMoved(ObjectRef object, const std::vector<Vec3>& before, const Mat4& motion) {
+        const std::vector<Vec3> after = Points(object);
+        for (size_t i = 0; i < before.size(); i++) {
+            ASSERT_LT(Vec3Length(after[i] - Transformed(before[i], motion)), 1e-3f) << i;
+        }
+    }
+};
+
+constexpr ObjectRef richObjects[] = {Sample::figure, Sample::morph, Sample::crate};
+
+} // namespace
+
+TEST_F(Transforming, PivotsLeaveEverythingInPlace) {
+    for (const ObjectRef object : richObjects) {
+        for (int pivot = 0; pivot <= static_cast<int>(Pivot::BoundHorizontal); pivot++) {
+            SCOPED_TRACE(Mesh(object).name + " " + std::to_string(pivot));
+            MakeCurrent(scene, object);
+            PutObject(Mesh(object), {{1, 2, 3}, {20, 50, -30}});
+            const std::vector<Vec3> before = Points(object);
+            ASSERT_TRUE(IsDone(SetPivots(edit, Pivot(pivot))));
+            ExpectMoved(object, before, {});
+        }
+    }
+}
+
+TEST_F(Transforming, FlipMirrorsPosesAndKeepsTheOutside) {
+    for (const ObjectRef object : richObjects) {
+        MakeCurrent(scene, object);
+        const std::vector<Vec3> before = Points(object);
+        ASSERT_TRUE(IsDone(FlipObjects(edit, {.axis = 0})));
+        ExpectMoved(object, before,
+                    AboutPoint(ScaleMatrix({-1, 1, 1}), PlaceOf(Mesh(object)).position));
+        ObjectFace face = Mesh(object).faces[FaceCount(Mesh(object)) / 2];
+        const Vec3 stored = face.normal;
+        ComputeFaceNormal(face, Mesh(object));
+        EXPECT_GT(Vec3Dot(stored, face.normal), 0.99f);
+    }
+}
+
+TEST_F(Transforming, TurnedObjectsTurnWithTheirGroup) {
+    scene.multiSelectMode = true;
+    StateOf(scene, Sample::ball).selected = StateOf(scene, Sample::block).selected = true;
+    const Vec3 centre = *CommonCentre(scene, Targets(scene), Centre::Box);
+    const std::vector<Vec3> before = Points(Sample::ball);
+    ASSERT_TRUE(IsDone(RotateByAngle(edit, {.axis = 0, .degrees = 90, .fromMenu = true})));
+    ExpectMoved(Sample::ball, before, AboutPoint(TurnMatrix({90, 0, 0}), centre));
+}
+
+TEST_F(Transforming, MarkedFollowersMoveOnce) {
+    MakeCurrent(scene, Sample::crate);
+    const std::vector<Vec3> before = Points(Sample::follower);
+    ASSERT_TRUE(IsDone(RotateByAngle(edit, {.axis = 2, .degrees = 90, .fromMenu = true})));
+    const Mat4 turn = AboutPoint(TurnMatrix({0, 0, 90}), PlaceOf(Mesh(Sample::crate)).position);
+    ExpectMoved(Sample::follower, before, turn);
+
+    scene.multiSelectMode = true;
+    StateOf(scene, Sample::crate).selected = StateOf(scene, Sample::follower).selected = true;
+    ASSERT_TRUE(IsDone(ApplyStep(edit, {.isCoarse = true})));
+    ExpectMoved(Sample::follower, before, Chained(turn, ShiftMatrix({-1, 0, 0})));
+    EXPECT_EQ(journal.back(), "TPOSX SPACE");
+}
+
+TEST_F(Transforming, ShrinkingNeverFlattens) {
+    MakeCurrent(scene, Sample::block);
+    for (const bool grows : {false, false, false, true}) {
+        ASSERT_TRUE(IsDone(ApplyStep(edit, {StepKind::Scale, 0, grows, true})));
+    }
+    EXPECT_NEAR(ObjectExtentAlongAxis(Mesh(Sample::block), 0), 2.02f, 1e-3f);
+}
+
+TEST_F(Transforming, SceneScalesAlongTheAxesOfTheWorld) {
+    const std::vector<Vec3> before = Points(Sample::ball);
+    ASSERT_TRUE(IsDone(FullSceneScaling(edit, {.factors = {2, 1, 0.5f}})));
+    ExpectMoved(Sample::ball, before, ScaleMatrix({2, 1, 0.5f}));
+    EXPECT_EQ(scene.lights[0].fixed.position, (Vec3{4, -8, 2}));
+}
+
+TEST_F(Transforming, FlatteningLeavesWhatMissesTheGround) {
+    Mesh(Sample::block).x = 8;
+    MakeCurrent(scene, Sample::ground);
+    MakeCurrent(scene, Sample::block);
+    const std::vector<Vec3> before = Points(Sample::block);
+    ASSERT_TRUE(IsDone(FlattenOntoSecond(edit, 0.5f)));
+    for (size_t i = 0; i < before.size(); i++) {
+        EXPECT_NEAR(Points(Sample::block)[i].y, before[i].x > 8 ? before[i].y : 3.5f, 1e-3f);
+    }
+}

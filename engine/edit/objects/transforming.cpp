@@ -1,0 +1,430 @@
+#include "engine/edit/objects/transforming.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/pivots.h"
+#include "engine/edit/objects/vertex_motion.h"
+#include "engine/math/axes.h"
+#include "engine/mesh/bounding_tree.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/vegetation_object.h"
+
+namespace {
+
+std::string KeyWords(const TransformKeys& keys) {
+    return WordIf(keys.enter, "RETURN") + WordIf(keys.ctrl, "CTRL") + WordIf(keys.shift, "SHIFT") +
+           WordIf(keys.alt, "ALT");
+}
+
+// ---- What is selected
+
+Skeleton* ShiftedBoneList(SceneRecord& scene, const TransformKeys& keys) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return keys.shift && current ? BoneListOf(scene, *current) : nullptr;
+}
+
+template <typename Change>
+Outcome ChangeCurrentSkeleton(SceneRecord& scene, Change change) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    Skeleton* skeleton = current ? SkeletonOf(scene, *current) : nullptr;
+    if (skeleton == nullptr) {
+        return NothingToDo();
+    }
+    change(*skeleton);
+    return Done();
+}
+
+template <typename Change>
+Outcome ChangeSelectedVertices(SceneRecord& scene, Change change) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!current) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(scene, *current);
+    const std::optional<Vec3> centre = SelectedVerticesCentroid(mesh);
+    if (!centre) {
+        return NoVerticesSelected();
+    }
+    if (!std::isfinite(centre->x + centre->y + centre->z)) {
+        return Refused("Nan found in vertices, can not proceed. Clean the mesh.");
+    }
+    change(mesh);
+    return Done();
+}
+
+Vec3 MeanPosition(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    Vec3 sum;
+    for (const ObjectRef object : objects) {
+        sum += PlaceOf(MeshOf(scene, object)).position;
+    }
+    return sum * (1 / static_cast<float>(objects.size()));
+}
+
+void SpreadPositions(SceneRecord& scene, const std::vector<ObjectRef>& objects,
+                     const Vec3& factors) {
+    const Vec3 centre = MeanPosition(scene, objects);
+    for (const ObjectRef object : objects) {
+        ObjectPlace place = PlaceOf(MeshOf(scene, object));
+        place.position = centre + ScaledBy(place.position - centre, factors);
+        PutObject(MeshOf(scene, object), place);
+    }
+}
+
+// ---- Moving
+
+Outcome MoveCurrentObject(Edit& edit, const Vec3& offset) {
+    SceneRecord& scene = edit.scene;
+    if (scene.vegetalEditMode) {
+        const int index = scene.selectedObjectIndex[0];
+        if (index < 0 || index >= std::ssize(scene.vegetals)) {
+            return NothingToDo();
+        }
+        for (const auto& form : {scene.vegetals[index].displayed, scene.vegetals[index].traced}) {
+            form->position += offset;
+            form->worldBoxValid = false;
+        }
+        return Done();
+    }
+    if (scene.lightEditMode) {
+        if (!IsSceneLight(scene, scene.selectedLightIndex)) {
+            return NothingToDo();
+        }
+        scene.lights[scene.selectedLightIndex].fixed.position += offset;
+        return Done();
+    }
+    if (scene.bonesEditMode) {
+        return ChangeCurrentSkeleton(
+            scene, [&](Skeleton& skeleton) { TransformSkeleton(skeleton, ShiftMatrix(offset)); });
+    }
+    const std::vector<ObjectRef> targets = Targets(scene);
+    MoveObjects(edit, targets, ShiftMatrix(offset));
+    return targets.empty() ? NothingToDo() : Done();
+}
+
+// ---- Turning
+
+void AddToAngles(Edit& edit, ObjectRef object, const Vec3& degrees) {
+    Object3D& mesh = MeshOf(edit.scene, object);
+    const ObjectPlace old = PlaceOf(mesh);
+    const Mat4 turn =
+        Chained(Inverted(TurnMatrix(old.rotation)), TurnMatrix(old.rotation + degrees));
+    MoveObjects(edit, {object}, AboutPoint(turn, old.position));
+    PutObject(mesh, {old.position, old.rotation + degrees});
+}
+
+// An added object turns about its joint, if it hangs on another.
+void RotateCurrentObject(Edit& edit, ObjectRef object, const Vec3& degrees, bool aboutWorldAxes) {
+    if (!object.added) {
+        AddToAngles(edit, object, degrees);
+        return;
+    }
+    const ObjectPlace place = PlaceOf(MeshOf(edit.scene, object));
+    Vec3 pivot = place.position;
+    const std::vector<ObjectLink>& links = edit.scene.addedLinks;
+    if (const auto link = std::ranges::find(links, object.index, &ObjectLink::child);
+        link != links.end()) {
+        pivot = Transformed(link->offset, ObjectPlacement(MeshOf(edit.scene, {true, link->parent})));
+    }
+    const Vec3 axis = aboutWorldAxes ? degrees : Transformed(degrees, TurnMatrix(place.rotation));
+    MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), pivot));
+}
+
+void RotateMultiSelection(Edit& edit, std::vector<ObjectRef> objects, const Vec3& degrees,
+                          bool bakes) {
+    std::erase_if(objects, [&](ObjectRef object) { return SkeletonOf(edit.scene, object); });
+    const Vec3 centre = CommonCentre(edit.scene, objects, Centre::Box).value_or(Vec3());
+    MoveObjects(edit, objects, AboutPoint(TurnMatrix(degrees), centre));
+    for (const ObjectRef object : bakes ? objects : std::vector<ObjectRef>()) {
+        MovePivot(edit, object, {PlaceOf(MeshOf(edit.scene, object)).position, {}});
+    }
+}
+
+// ---- Growing
+
+void GrowBones(Skeleton& bones, const Vec3& amounts, bool byWidth) {
+    if (bones.bones.empty()) {
+        return;
+    }
+    Vec3 extents;
+    for (int axis = 0; axis < 3; axis++) {
+        const auto coordinate = [axis](const Bone& bone) { return AxisValue(bone.pivot, axis); };
+        const auto [first, last] = std::ranges::minmax_element(bones.bones, {}, coordinate);
+        const float low = coordinate(*first), high = coordinate(*last);
+        AxisValue(extents, axis) = byWidth ? high - low : std::max(-low, high);
+    }
+    TransformSkeleton(bones, ScaleMatrix(GrowthFactors(extents, amounts)));
+}
+
+// A ball of metaballs stays round.
+Vec3 FactorsFor(const Object3D& mesh, const Vec3& extents, const Vec3& amounts) {
+    const Vec3 factors = GrowthFactors(extents, amounts);
+    const float uniform = factors.z != 1 ? factors.z : factors.y != 1 ? factors.y : factors.x;
+    return IsMetaball(mesh) ? Vec3{uniform, uniform, uniform} : factors;
+}
+
+void GrowGroup(Edit& edit, std::vector<ObjectRef> objects, const Vec3& amounts, bool onlyMoves) {
+    Vec3 extents;
+    for (const ObjectRef object : objects) {
+        const Vec3 own = LargestCoordinates(MeshOf(edit.scene, object));
+        extents = {std::max(extents.x, own.x), std::max(extents.y, own.y),
+                   std::max(extents.z, own.z)};
+    }
+    SpreadPositions(edit.scene, objects, GrowthFactors(extents, amounts));
+    for (const ObjectRef object : onlyMoves ? std::vector<ObjectRef>() : objects) {
+        TransformShape(edit, object,
+                       ScaleMatrix(FactorsFor(MeshOf(edit.scene, object), extents, amounts)));
+    }
+}
+
+// y is the longest axis of the box. Only clearly elongated objects have one.
+Outcome GrowAlongBoxAxes(Edit& edit, ObjectRef object, const Vec3& amounts) {
+    constexpr float elongation = 1.2f;
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(edit.scene, object));
+    for (ObjectFace& face : copy->faces) {
+        face.tag = 0;
+    }
+    const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(*copy, 0);
+    Mat4 outOfBox;
+    Vec3 extents;
+    for (int row = 0; row < 3; row++) {
+        const int axis = (LongestAxis(*box) + 2 + row) % 3;
+        AxisValue(extents, row) = box->maxExtent[axis];
+        for (int column = 0; column < 3; column++) {
+            outOfBox[4 * row + column] = AxisValue(box->axes[axis], column);
+        }
+    }
+    if (!(extents.y > elongation * std::max(extents.x, extents.z))) {
+        return NothingToDo();
+    }
+    const Mat4 scale = ScaleMatrix(GrowthFactors(extents, amounts));
+    TransformShape(edit, object, Chained(Chained(Inverted(outOfBox), scale), outOfBox));
+    return Done();
+}
+
+Outcome SpreadCurrentObjectParts(Object3D& mesh, const Vec3& factors, bool byFoot) {
+    if (!SpreadSelectedParts(mesh, factors, byFoot)) {
+        return NoFacesSelected();
+    }
+    if (mesh.lod != nullptr) {
+        SpreadSelectedParts(*mesh.lod, factors, byFoot);
+    }
+    return Done();
+}
+
+// ---- Steps
+
+Outcome MoveByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
+    constexpr float fineStep = 0.05f, coarseStep = 1, leap = 4;
+    const bool leaps = options.keys.ctrl && !edit.scene.vertexSelectMode &&
+                       ShiftedBoneList(edit.scene, options.keys) == nullptr;
+    const float length = leaps ? leap : options.isCoarse ? coarseStep : fineStep;
+    return MoveSelection(edit, direction * -length, options.keys);
+}
+
+Outcome RotateByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
+    const Vec3 degrees = direction * (options.isCoarse ? 10.0f : 1.0f);
+    const bool turnsVertices =
+        edit.scene.vertexSelectMode && ShiftedBoneList(edit.scene, options.keys) == nullptr;
+    return RotateSelection(edit, turnsVertices ? degrees : -degrees, options.keys);
+}
+
+Outcome GrowByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
+    const bool isHalved = edit.scene.vertexSelectMode && options.keys.shift &&
+                          ShiftedBoneList(edit.scene, options.keys) == nullptr;
+    return GrowSelection(edit, direction * (options.isCoarse ? 1 : isHalved ? 0.05f : 0.1f),
+                         options.keys);
+}
+
+bool AreSoundFactors(const Vec3& factors) {
+    constexpr float smallest = 1e-6f, largest = 1e6f;
+    return std::ranges::all_of(std::array{factors.x, factors.y, factors.z}, [](float factor) {
+        return std::abs(factor) >= smallest && std::abs(factor) <= largest;
+    });
+}
+
+float SideOfMass(const Object3D& mesh, int axis) {
+    Vec3 centroid;
+    ObjectVertexCentroid(mesh, centroid);
+    const ObjectBounds bounds = VertexBounds(mesh);
+    const float low = AxisValue(bounds.min, axis), high = AxisValue(bounds.max, axis);
+    return AxisValue(centroid, axis) <= (low + high) / 2 ? low : high;
+}
+
+} // namespace
+
+Outcome MoveSelection(Edit& edit, const Vec3& offset, const TransformKeys& keys) {
+    if (Skeleton* bones = ShiftedBoneList(edit.scene, keys)) {
+        TransformSkeleton(*bones, ShiftMatrix(offset));
+        return Done();
+    }
+    const Vec3 slowed = keys.shift ? offset * 0.5f : offset;
+    if (!edit.scene.vertexSelectMode) {
+        return MoveCurrentObject(edit, slowed);
+    }
+    return ChangeSelectedVertices(edit.scene, [&](Object3D& mesh) {
+        if (keys.ctrl) {
+            OffsetSelectedFacesLocal(mesh, offset, keys.shift);
+        } else {
+            const Mat4 intoObject = Inverted(TurnMatrix(PlaceOf(mesh).rotation));
+            MoveSelectedVertices(mesh, Transformed(slowed, intoObject), keys.shift);
+        }
+    });
+}
+
+Outcome RotateSelection(Edit& edit, const Vec3& degrees, const TransformKeys& keys) {
+    SceneRecord& scene = edit.scene;
+    if (Skeleton* bones = ShiftedBoneList(scene, keys)) {
+        for (Bone& bone : bones->bones) {
+            bone.pivot = Transformed(bone.pivot, AxisTurnMatrix(degrees));
+        }
+        return Done();
+    }
+    if (scene.vertexSelectMode) {
+        return ChangeSelectedVertices(scene, [&](Object3D& mesh) {
+            TransformSelectedVertices(
+                mesh, TurnMatrix(degrees),
+                keys.shift ? std::optional(TurnMatrix(degrees * 0.5f)) : std::nullopt);
+        });
+    }
+    if (scene.bonesEditMode) {
+        return ChangeCurrentSkeleton(scene, [&](Skeleton& bones) { bones.originExtra += degrees; });
+    }
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (scene.lightEditMode || targets.empty()) {
+        return NothingToDo();
+    }
+    if (scene.multiSelectMode && !keys.ctrl) {
+        RotateMultiSelection(edit, targets, degrees, keys.enter);
+        return Done();
+    }
+    for (const ObjectRef object : targets) {
+        RotateCurrentObject(edit, object, degrees, keys.alt);
+    }
+    return Done();
+}
+
+Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys) {
+    SceneRecord& scene = edit.scene;
+    if (Skeleton* bones = ShiftedBoneList(scene, keys)) {
+        GrowBones(*bones, amounts, true);
+        return Done();
+    }
+    if (scene.vertexSelectMode) {
+        Vec3 direction = amounts;
+        const float length = Vec3NormalizeReturnLength(direction);
+        const float amount = amounts.x + amounts.y + amounts.z < 0 ? -length : length;
+        return ChangeSelectedVertices(
+            scene, [&](Object3D& mesh) { ScaleSelectedVertices(mesh, direction, amount); });
+    }
+    if (scene.bonesEditMode) {
+        return ChangeCurrentSkeleton(scene,
+                                     [&](Skeleton& bones) { GrowBones(bones, amounts, false); });
+    }
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (scene.lightEditMode || targets.empty()) {
+        return NothingToDo();
+    }
+    if (scene.multiSelectMode) {
+        GrowGroup(edit, targets, amounts, keys.enter);
+        return Done();
+    }
+
+    const ObjectRef object = targets.front();
+    Object3D& mesh = MeshOf(scene, object);
+    const Vec3 factors = FactorsFor(mesh, LargestCoordinates(mesh), amounts);
+    if (keys.ctrl) {
+        return SpreadCurrentObjectParts(mesh, factors, keys.shift);
+    }
+    if (keys.shift && !IsMetaball(mesh) && SkeletonOf(scene, object) == nullptr) {
+        return GrowAlongBoxAxes(edit, object, amounts);
+    }
+    TransformShape(edit, object, ScaleMatrix(factors), !keys.shift);
+    return Done();
+}
+
+Outcome ApplyStep(Edit& edit, const StepOptions& options) {
+    JournalLine(edit, "TRS"[static_cast<int>(options.kind)] +
+                          std::string(options.isPositive ? "POS" : "NEG") + "XYZ"[options.axis] +
+                          WordIf(options.isCoarse, "SPACE") + KeyWords(options.keys));
+    const Vec3 direction = UnitAxis(options.axis) * (options.isPositive ? 1.0f : -1.0f);
+    switch (options.kind) {
+    case StepKind::Move:
+        return MoveByStep(edit, direction, options);
+    case StepKind::Rotate:
+        return RotateByStep(edit, direction, options);
+    default:
+        return GrowByStep(edit, direction, options);
+    }
+}
+
+Outcome RotateByAngle(Edit& edit, const RotateOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const TransformKeys keys = {.alt = options.keys.alt, .enter = options.keys.enter};
+    JournalLine(edit, std::string("ROT ") + "XYZ"[options.axis] + " " +
+                          std::to_string(options.degrees) + WordIf(options.fromMenu, menuWord) +
+                          KeyWords(keys));
+    const Vec3 degrees = UnitAxis(options.axis) * static_cast<float>(options.degrees);
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (options.fromMenu || !current || scene.vertexSelectMode || scene.bonesEditMode) {
+        return RotateSelection(edit, degrees, keys);
+    }
+    AddToAngles(edit, *current, degrees);
+    return Done();
+}
+
+Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const Vec3& factors = options.factors;
+    const std::vector<ObjectRef> targets = options.fromMenu ? Targets(scene) : CurrentTarget(scene);
+    if (targets.empty()) {
+        return NothingToDo();
+    }
+    if (!AreSoundFactors(factors)) {
+        return Refused(badParametersMessage);
+    }
+    const bool isUniform = factors.x == factors.y && factors.y == factors.z;
+    const TransformKeys keys = options.fromMenu ? options.keys : TransformKeys();
+    if (isUniform) {
+        JournalLine(edit, "SCALE MUL " + JournalNumber(factors.x) +
+                              WordIf(options.fromMenu, menuWord) + KeyWords(keys));
+    }
+    if (keys.ctrl && !scene.multiSelectMode) {
+        return SpreadCurrentObjectParts(MeshOf(scene, targets.front()), factors, keys.shift);
+    }
+
+    for (const ObjectRef object : targets) {
+        if (options.fromMenu && scene.vertexSelectMode && SkeletonOf(scene, object) == nullptr) {
+            TransformSelectedVertices(MeshOf(scene, object), ScaleMatrix(factors));
+        } else {
+            TransformShape(edit, object, ScaleMatrix(factors), !keys.shift);
+        }
+    }
+    if (targets.size() > 1 && isUniform && !keys.shift) {
+        SpreadPositions(scene, targets, factors);
+    }
+    return Done();
+}
+
+Outcome FlipObjects(Edit& edit, const FlipOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (targets.empty() || scene.lightEditMode || scene.bonesEditMode) {
+        return NothingToDo();
+    }
+    const Vec3 axis = UnitAxis(options.axis);
+    const Mat4 mirror = ScaleMatrix(Vec3{1, 1, 1} - axis * 2);
+    for (const ObjectRef object : targets) {
+        const Object3D& mesh = MeshOf(scene, object);
+        const bool atSide =
+            options.atSide && !mesh.vertices.empty() && SkeletonOf(scene, object) == nullptr;
+        const float plane = atSide ? SideOfMass(mesh, options.axis) : 0;
+        TransformShape(edit, object, AboutPoint(mirror, axis * plane), options.withBones);
+    }
+    JournalLine(edit, std::string("FLIP ") + "XYZ"[options.axis] + WordIf(options.atSide, "SIDE") +
+                          WordIf(!options.withBones, "SHIFT"));
+    return Done();
+}

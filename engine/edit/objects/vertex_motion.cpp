@@ -1,0 +1,280 @@
+#include "engine/edit/objects/vertex_motion.h"
+
+#include <algorithm>
+
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/weld.h"
+
+namespace {
+
+constexpr float vertexStepShare = 0.25f;
+
+// Up, along the normal, and sideways.
+struct NormalFrame {
+    Vec3 up, normal, side;
+};
+
+NormalFrame FrameOf(Vec3 normal) {
+    Vec3Normalize(normal);
+    NormalFrame frame = {{}, normal, {}};
+    if (normal != Vec3()) {
+        Vec3PerpendicularBasis(frame.up, normal, 0);
+        Vec3PerpendicularBasis(frame.side, normal, 1);
+        Vec3Normalize(frame.up);
+        Vec3Normalize(frame.side);
+    }
+    return frame;
+}
+
+Vec3 OutOfFrame(const Vec3& local, const Vec3& normal) {
+    const NormalFrame frame = FrameOf(normal);
+    return frame.up * local.x + frame.normal * local.y + frame.side * local.z;
+}
+
+// The move of a vertex with the first normal, as one with the second has it.
+Vec3 CarriedOver(const Vec3& move, const Vec3& from, const Vec3& to) {
+    if (from == to || from == Vec3() || to == Vec3()) {
+        return move;
+    }
+    const NormalFrame frame = FrameOf(from);
+    return OutOfFrame(
+        {Vec3Dot(frame.up, move), Vec3Dot(frame.normal, move), Vec3Dot(frame.side, move)}, to);
+}
+
+// How far each vertex goes along: 1 if it is selected, a half for soft neighbours, else 0.
+std::vector<float> SharesOfMove(const Object3D& mesh, bool isSoft) {
+    std::vector<float> shares(mesh.vertices.size());
+    const auto isSelected = [&](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
+    if (isSoft && mesh.keys.empty()) {
+        for (const ObjectFace& face : mesh.faces) {
+            if (isSelected(face.n0) || isSelected(face.n1) || isSelected(face.n2)) {
+                shares[face.n0] = shares[face.n1] = shares[face.n2] = 0.5f;
+            }
+        }
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        shares[i] = isSelected(i) ? 1 : shares[i];
+    }
+    return shares;
+}
+
+// For each vertex the normal of a selected face at its place, or zeros. Empty: none is selected.
+std::vector<Vec3> NormalsOfSelectedFaces(const Object3D& mesh) {
+    if (!HasSelectedFaces(mesh)) {
+        return {};
+    }
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON;
+    const std::vector<int> places = FindWeldTargets(mesh, rules);
+    std::vector<Vec3> normals(mesh.vertices.size()), ofPlaces(mesh.vertices.size());
+    for (const ObjectFace& face : mesh.faces) {
+        for (int corner = 0; corner < 3 && face.mark != 0; corner++) {
+            normals[Corner(face, corner)] = ofPlaces[places[Corner(face, corner)]] = face.normal;
+        }
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        if (normals[i] == Vec3() && mesh.vertices[i].keyFlag != 0) {
+            normals[i] = ofPlaces[places[i]];
+        }
+    }
+    return normals;
+}
+
+template <typename Move>
+void MoveWithKeys(Object3D& mesh, int vertex, Move move) {
+    SetPosition(mesh.vertices[vertex], move(Position(mesh.vertices[vertex])));
+    for (VertexKey& key : mesh.keys) {
+        key.vertices[vertex].position = move(key.vertices[vertex].position);
+    }
+}
+
+// Points without faces keep the normals that they came with.
+void FinishMove(Object3D& mesh) {
+    if (!mesh.faces.empty()) {
+        ComputeVertexNormals(mesh);
+    }
+    mesh.changed = true;
+}
+
+template <typename Move>
+void DeformWholeMesh(Object3D& mesh, Move move) {
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        MoveWithKeys(mesh, i, move);
+    }
+    FinishMove(mesh);
+    if (mesh.lod != nullptr) {
+        DeformWholeMesh(*mesh.lod, move);
+    }
+}
+
+} // namespace
+
+std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh) {
+    Vec3 sum;
+    int count = 0;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        if (vertex.keyFlag != 0) {
+            sum += Position(vertex);
+            count++;
+        }
+    }
+    return count > 0 ? std::optional(sum * (1 / static_cast<float>(count))) : std::nullopt;
+}
+
+void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, bool isSoft) {
+    const std::vector<float> shares = SharesOfMove(mesh, isSoft);
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        if (shares[i] == 0) {
+            continue;
+        }
+        ObjectVertex& vertex = mesh.vertices[i];
+        const Vec3 move = offset * (vertexStepShare * shares[i]);
+        SetPosition(vertex, Position(vertex) + move);
+        for (VertexKey& key : mesh.keys) {
+            key.vertices[i].position += CarriedOver(move, vertex.normal, key.vertices[i].normal);
+        }
+    }
+    FinishMove(mesh);
+}
+
+void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, bool isSoft) {
+    const std::vector<float> shares = SharesOfMove(mesh, isSoft);
+    const std::vector<Vec3> ofFaces = NormalsOfSelectedFaces(mesh);
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        if (shares[i] == 0) {
+            continue;
+        }
+        const auto move = [&](const Vec3& ownNormal) {
+            return OutOfFrame(offset * (vertexStepShare * shares[i]),
+                              ofFaces.empty() ? ownNormal : ofFaces[i]);
+        };
+        ObjectVertex& vertex = mesh.vertices[i];
+        SetPosition(vertex, Position(vertex) + move(vertex.normal));
+        for (VertexKey& key : mesh.keys) {
+            key.vertices[i].position += move(key.vertices[i].normal);
+        }
+    }
+    FinishMove(mesh);
+}
+
+void TransformSelectedVertices(Object3D& mesh, const Mat4& matrix,
+                               const std::optional<Mat4>& forNeighbours) {
+    const std::optional<Vec3> centre = SelectedVerticesCentroid(mesh);
+    if (!centre) {
+        return;
+    }
+    const Mat4 whole = AboutPoint(matrix, *centre);
+    const Mat4 half = AboutPoint(forNeighbours.value_or(Mat4()), *centre);
+    const std::vector<float> shares = SharesOfMove(mesh, forNeighbours.has_value());
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        if (shares[i] != 0) {
+            MoveWithKeys(mesh, i,
+                         [&](const Vec3& p) { return Transformed(p, shares[i] == 1 ? whole : half); });
+        }
+    }
+    FinishMove(mesh);
+}
+
+void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount) {
+    const float growth = GrowthFactor(ObjectRadius(mesh), amount) - 1;
+    Mat4 stretch;
+    for (int row = 0; row < 3; row++) {
+        const Vec3 added = direction * (Vec3Dot(direction, UnitAxis(row)) * growth);
+        stretch[4 * row] += added.x;
+        stretch[4 * row + 1] += added.y;
+        stretch[4 * row + 2] += added.z;
+    }
+    TransformSelectedVertices(mesh, stretch);
+}
+
+float GrowthFactor(float extent, float amount) {
+    constexpr float flatExtent = 0.001f, smallestExtent = 0.01f;
+    if (!(extent > flatExtent)) {
+        return 1;
+    }
+    return std::max(extent + amount, std::min(extent, smallestExtent)) / extent;
+}
+
+Vec3 GrowthFactors(const Vec3& extents, const Vec3& amounts) {
+    return {GrowthFactor(extents.x, amounts.x), GrowthFactor(extents.y, amounts.y),
+            GrowthFactor(extents.z, amounts.z)};
+}
+
+Vec3 LargestCoordinates(const Object3D& mesh) {
+    Vec3 largest;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        largest = {std::max(largest.x, std::abs(vertex.x)), std::max(largest.y, std::abs(vertex.y)),
+                   std::max(largest.z, std::abs(vertex.z))};
+    }
+    return largest;
+}
+
+bool SpreadSelectedParts(Object3D& mesh, const Vec3& factors, bool byFoot) {
+    constexpr float footOfMap = 0.05f;
+    if (!HasSelectedFaces(mesh) || std::ranges::all_of(mesh.faces, &ObjectFace::mark)) {
+        return false;
+    }
+    for (ObjectFace& face : mesh.faces) {
+        face.tag = face.mark != 0 ? 1 : 0;
+    }
+    SeparateTaggedFaces(mesh);
+
+    struct Part {
+        Vec3 sum;
+        float count = 0;
+    };
+    std::vector<Part> parts(TagConnectedPartsWelded(mesh));
+    std::vector<int> partOfVertex(mesh.vertices.size());
+    for (ObjectFace& face : mesh.faces) {
+        if (face.mark != 0) {
+            partOfVertex[face.n0] = partOfVertex[face.n1] = partOfVertex[face.n2] = face.tag;
+        }
+        face.tag = 0;
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        if (partOfVertex[i] > 0 && (!byFoot || mesh.vertices[i].v < footOfMap)) {
+            parts[partOfVertex[i]].sum += Position(mesh.vertices[i]);
+            parts[partOfVertex[i]].count++;
+        }
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        mesh.vertices[i].keyFlag = 0;
+        if (const Part& part = parts[partOfVertex[i]]; part.count > 0) {
+            const Vec3 point = part.sum * (1 / part.count);
+            MoveWithKeys(mesh, i, [&](const Vec3& p) { return p + ScaledBy(point, factors) - point; });
+        }
+    }
+    mesh.changed = true;
+    return true;
+}
+
+void TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, const Vec3& axis) {
+    if (mesh.vertices.empty()) {
+        return;
+    }
+    const auto height = [&](const ObjectVertex& vertex) { return Vec3Dot(Position(vertex), axis); };
+    const auto [lowest, highest] = std::ranges::minmax_element(mesh.vertices, {}, height);
+    const float low = height(*lowest), length = height(*highest) - low;
+    const Mat4 highTurn = AxisTurnMatrix(axis * -highDegrees);
+    const Mat4 lowTurn = AxisTurnMatrix(axis * -lowDegrees);
+    DeformWholeMesh(mesh, [&](const Vec3& p) {
+        const float t = length > 0 ? (Vec3Dot(p, axis) - low) / length : 0;
+        return MixKeys(Transformed(p, lowTurn), Transformed(p, highTurn), t);
+    });
+}
+
+void RadialScale(Object3D& mesh) {
+    DeformWholeMesh(mesh, [](const Vec3& p) { return Vec3{p.x, p.y + std::hypot(p.x, p.z), p.z}; });
+}
+
+void SetSelectedVerticesToUpper(Object3D& mesh) {
+    float selectedTop = MaxVertexY(mesh);
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        selectedTop = vertex.keyFlag != 0 ? std::min(selectedTop, vertex.y) : selectedTop;
+    }
+    TransformSelectedVertices(mesh, ShiftMatrix({0, MinVertexY(mesh) - selectedTop, 0}));
+}
