@@ -4,7 +4,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/path_keys.h"
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/edit/objects/vertex_motion.h"
 

@@ -15,6 +15,7 @@
 #include "editor/tools/command_line.h"
 #include "editor/tools/object_list.h"
 #include "engine/edit/objects/bank_objects.h"
+#include "engine/edit/objects/duplication.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -43,6 +44,10 @@ constexpr int F(int number) {
 template <void (*action)(EditorProgram&)>
 void Just(EditorProgram& program, int) {
     action(program);
+}
+
+void DuplicateInPlace(EditorProgram& program) {
+    RunEdit(program, CommandId::Duplicate, DuplicateSelection);
 }
 
 // The modifiers belong to the shortcut: they choose no variant of the command.
@@ -179,6 +184,7 @@ constexpr Shortcut shortcuts[] = {
     {Key::Tab, ctrl, noCycling, Just<SwapSelectedObjects>},
     {'V', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Just<ToggleVertexSelection>},
     {'F', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Just<ToggleFaceSelection>},
+    {'D', ctrl | shift, noPartKeys, Just<DuplicateInPlace>},
     {'R', ctrl | shift, noPartKeys, Just<UnmarkAllParts>, 0, Fires::Once,
      In<Mode::Faces | Mode::Vertices>},
 };

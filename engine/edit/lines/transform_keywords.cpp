@@ -3,7 +3,7 @@
 #include "engine/edit/objects/corrections.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/pivots.h"
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/edit/objects/transforming.h"
 

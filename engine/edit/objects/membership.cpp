@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/vertex_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/derived_data.h"
@@ -129,16 +130,4 @@ Outcome UnlinkCurrentFromSecond(Edit& edit) {
         return Refused(cannotLinkMessage);
     }
     return UnlinkAddedObjects(edit, parent, child);
-}
-
-std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh) {
-    Vec3 sum;
-    int count = 0;
-    for (const ObjectVertex& vertex : mesh.vertices) {
-        if (vertex.keyFlag != 0) {
-            sum += Position(vertex);
-            count++;
-        }
-    }
-    return count > 0 ? std::optional(sum * (1 / static_cast<float>(count))) : std::nullopt;
 }

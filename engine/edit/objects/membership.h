@@ -17,6 +17,3 @@ Outcome UnlinkAddedObjects(Edit& edit, int parent, int child);
 // The current object is the child of the second one, with the joint at its selected vertices.
 Outcome LinkCurrentToSecond(Edit& edit);
 Outcome UnlinkCurrentFromSecond(Edit& edit);
-
-// The middle of the selected vertices, in the object's space; nothing: there are none.
-std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh);

@@ -157,7 +157,7 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point) {
 void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
     Object3D& mesh = MeshOf(edit.scene, object);
     TransformMesh(mesh, matrix);
-    edit.bench.metaballsDirty |= IsMetaball(mesh);
+    edit.bench.metaballsDirty |= IsMetaballPart(mesh);
     for (Skeleton* bones : {SkeletonOf(edit.scene, object), BoneListOf(edit.scene, object)}) {
         if (bones != nullptr && withBones) {
             TransformSkeleton(*bones, matrix);
@@ -179,7 +179,7 @@ void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& 
         if (turns) {
             SetObjectRotationFromMatrix(mesh, Chained(TurnMatrix(place.rotation), motion));
         }
-        edit.bench.metaballsDirty |= IsMetaball(mesh);
+        edit.bench.metaballsDirty |= IsMetaballPart(mesh);
     }
 }
 
@@ -226,6 +226,6 @@ Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object) {
     return list != nullptr && !list->bones.empty() ? list : nullptr;
 }
 
-bool IsMetaball(const Object3D& mesh) {
+bool IsMetaballPart(const Object3D& mesh) {
     return mesh.status == positiveBallStatus || mesh.status == negativeBallStatus;
 }

@@ -38,4 +38,4 @@ void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix);
 Skeleton* SkeletonOf(SceneRecord& scene, ObjectRef object);
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object);
 
-bool IsMetaball(const Object3D& mesh);
+bool IsMetaballPart(const Object3D& mesh);

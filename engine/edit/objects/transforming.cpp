@@ -163,7 +163,7 @@ void GrowBones(Skeleton& bones, const Vec3& amounts, bool byWidth) {
 Vec3 FactorsFor(const Object3D& mesh, const Vec3& extents, const Vec3& amounts) {
     const Vec3 factors = GrowthFactors(extents, amounts);
     const float uniform = factors.z != 1 ? factors.z : factors.y != 1 ? factors.y : factors.x;
-    return IsMetaball(mesh) ? Vec3{uniform, uniform, uniform} : factors;
+    return IsMetaballPart(mesh) ? Vec3{uniform, uniform, uniform} : factors;
 }
 
 void GrowGroup(Edit& edit, std::vector<ObjectRef> objects, const Vec3& amounts, bool onlyMoves) {
@@ -339,7 +339,7 @@ Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys
     if (keys.ctrl) {
         return SpreadCurrentObjectParts(mesh, factors, keys.shift);
     }
-    if (keys.shift && !IsMetaball(mesh) && SkeletonOf(scene, object) == nullptr) {
+    if (keys.shift && !IsMetaballPart(mesh) && SkeletonOf(scene, object) == nullptr) {
         return GrowAlongBoxAxes(edit, object, amounts);
     }
     TransformShape(edit, object, ScaleMatrix(factors), !keys.shift);

@@ -4,7 +4,7 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"

@@ -1,4 +1,4 @@
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/positioning.h"
 
 #include <algorithm>
 

@@ -6,7 +6,7 @@
 #include "engine/edit/objects/corrections.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/pivots.h"
-#include "engine/edit/objects/placing.h"
+#include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/measures.h"
 
@@ -192,6 +192,6 @@ constexpr Command rows[] = {
 
 } // namespace
 
-std::span<const Command> PlacingCommands() {
+std::span<const Command> PositioningCommands() {
     return rows;
 }
