@@ -61,9 +61,9 @@ DialogFlow AskForCoordinates(EditorProgram& program, int id) {
         co_return;
     }
     ObjectPlace place = PlaceOf(*mesh);
-    Form form = {.title = "Object Position and Rotation",
-                 .rows = {VectorField("Position", place.position),
-                          VectorField("Rotation", place.rotation)}};
+    Form form = {
+        .title = "Object Position and Rotation",
+        .rows = {VectorField("Position", place.position), VectorField("Rotation", place.rotation)}};
     if (co_await Ask(form)) {
         RunEdit(program, id, [place](Edit& edit) {
             return SetCoordinates(edit, place.position, place.rotation);
@@ -100,11 +100,11 @@ DialogFlow AskForSceneScale(EditorProgram& program, int id) {
         const float mean = (factors.x + factors.y + factors.z) / 3;
         factors = isLocked ? Vec3{mean, mean, mean} : factors;
     };
-    Form form = {.title = "Full Scene Scaling",
-                 .rows = {slider("Scale Factor (X) :", factors.x),
-                          slider("Scale Factor (Y) :", factors.y),
-                          slider("Scale Factor (Z) :", factors.z),
-                          CheckField("XYZ", isLocked).OnChange(takeMean)}};
+    Form form = {
+        .title = "Full Scene Scaling",
+        .rows = {slider("Scale Factor (X) :", factors.x), slider("Scale Factor (Y) :", factors.y),
+                 slider("Scale Factor (Z) :", factors.z),
+                 CheckField("XYZ", isLocked).OnChange(takeMean)}};
     if (!co_await Ask(form)) {
         co_return;
     }

@@ -9,18 +9,19 @@ namespace {
 
 Form SearchForm(SelectOptions& options) {
     switch (options.criterion) {
-    case Criterion::WorldByTexture:
-    case Criterion::AddedByTexture:
-        return {.title = "Select Objects from Texture",
+        case Criterion::WorldByTexture:
+        case Criterion::AddedByTexture:
+            return {
+                .title = "Select Objects from Texture",
                 .rows = {WholeField("Texture:", options.texture).Range(0, textureSlotCount - 1)},
                 .buttons = {"Get"}};
-    case Criterion::AddedByScript:
-    case Criterion::AddedByScriptLess:
-        return {.title = "Select Object By Script",
-                .rows = {TextField("Select matching name:", options.text).Focused()}};
-    default:
-        return {.title = "Select by Names",
-                .rows = {TextField("Base name:", options.text).Focused()}};
+        case Criterion::AddedByScript:
+        case Criterion::AddedByScriptLess:
+            return {.title = "Select Object By Script",
+                    .rows = {TextField("Select matching name:", options.text).Focused()}};
+        default:
+            return {.title = "Select by Names",
+                    .rows = {TextField("Base name:", options.text).Focused()}};
     }
 }
 

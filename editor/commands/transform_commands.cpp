@@ -42,6 +42,10 @@ Outcome Rotate(Edit& edit, const CommandCall& call) {
     return RotateByAngle(edit, {axis, call.level, true, KeysOf(call)});
 }
 
+void StartFreeRotation(EditorProgram& program, const CommandCall&) {
+    CurrentEditor(program).modes.freeRotationMode = true;
+}
+
 enum Along { all, horizontal, vertical };
 
 template <Along along, int times, int divisor>
@@ -50,8 +54,8 @@ Outcome Scale(Edit& edit, const CommandCall& call) {
     constexpr float factor = static_cast<float>(times) / divisor;
     constexpr float across = along == vertical ? 1 : factor, up = along == horizontal ? 1 : factor;
     const bool spreads = call.keys.ctrl && times <= largestSpread && divisor <= largestSpread;
-    return ScaleByFactors(edit,
-                          {{across, up, across}, true, {.shift = call.keys.shift, .ctrl = spreads}});
+    return ScaleByFactors(
+        edit, {{across, up, across}, true, {.shift = call.keys.shift, .ctrl = spreads}});
 }
 
 Outcome ScaleRadially(Edit& edit) {
@@ -122,6 +126,7 @@ constexpr Command rows[] = {
     {16067, "Rotation 180° /x", Needs::Object, Rotate<0>, 180},
     {40026, "Rotation 180° /y", Needs::Object, Rotate<1>, 180},
     {16068, "Rotation 180° /z", Needs::Object, Rotate<2>, 180},
+    {292, "Free", Needs::Object, StartFreeRotation},
     {293, "Reset", Needs::Object, ResetRotations},
     {15317, "Point /x", Needs::SecondObject, Point, 0},
     {15318, "Point /y", Needs::SecondObject, Point, 1},

@@ -116,51 +116,51 @@ Mesh BuildShape(const PrimitiveOptions& options) {
     const std::array<float, 7>& n = options.numbers;
     auto mesh = std::make_unique<Object3D>();
     switch (options.kind) {
-    case Primitive::Cube:
-        CreateCubeMesh(*mesh, n[0], n[1], n[2]);
-        return mesh;
-    case Primitive::Cylinder:
-        CreateCylinderMesh(*mesh, n[0], n[1], CountOf(n[2]));
-        return mesh;
-    case Primitive::Tunnel:
-        (n[4] != 0 ? CreateTunnelMesh : CreateTunnelMeshStrip)(*mesh, n[0], n[1], n[2],
-                                                               CountOf(n[3]));
-        return mesh;
-    case Primitive::Stairs:
-    case Primitive::TurningStairs:
-        CreateStairsMesh(*mesh, n[0], n[1], n[2], n[3], CountOf(n[4]), n[5], n[6]);
-        return mesh;
-    case Primitive::Sphere:
-        CreateSphereMesh(*mesh, n[0], CountOf(n[1]));
-        return mesh;
-    case Primitive::Grid:
-        CreateGridMesh(*mesh, n[0], n[1], CountOf(n[2]));
-        return mesh;
-    case Primitive::Prism:
-        CreatePrismMesh(*mesh, n[0], n[1]);
-        return options.fromMenu ? WeldAndCleanFaces(*mesh) : std::move(mesh);
-    case Primitive::Arc:
-        CreateArcMesh(*mesh, n[0], n[1], CountOf(n[2]));
-        return options.fromMenu ? Turned(WeldAndCleanFaces(*mesh))
-                                : WeldAndCleanFaces(*DuplicateObjectFlipped(*mesh));
-    case Primitive::SphereTriangle:
-        CreateSphereTriangleMesh(*mesh, n[0], CountOf(n[1]));
-        return mesh;
-    case Primitive::Enviro:
-        (options.fromMenu ? CreateEnviroMesh : CreateSphereMeshDefault)(*mesh, n[0],
-                                                                        enviroSegments);
-        return Turned(std::move(mesh));
-    case Primitive::HalfPipe:
-        return BuildHalfPipe(n[0], CountOf(n[1]));
-    case Primitive::Cone:
-        CreateConeMesh(*mesh, n[0], n[1], 2 * CountOf(n[2]));
-        return Turned(std::move(mesh));
-    case Primitive::Torus:
-        CreateTorusMesh(*mesh, n[0], n[1], CountOf(n[2]));
-        return mesh;
-    default:
-        CreateSphereTriangleMesh(*mesh, 1, ballSegments);
-        return mesh;
+        case Primitive::Cube:
+            CreateCubeMesh(*mesh, n[0], n[1], n[2]);
+            return mesh;
+        case Primitive::Cylinder:
+            CreateCylinderMesh(*mesh, n[0], n[1], CountOf(n[2]));
+            return mesh;
+        case Primitive::Tunnel:
+            (n[4] != 0 ? CreateTunnelMesh : CreateTunnelMeshStrip)(*mesh, n[0], n[1], n[2],
+                                                                   CountOf(n[3]));
+            return mesh;
+        case Primitive::Stairs:
+        case Primitive::TurningStairs:
+            CreateStairsMesh(*mesh, n[0], n[1], n[2], n[3], CountOf(n[4]), n[5], n[6]);
+            return mesh;
+        case Primitive::Sphere:
+            CreateSphereMesh(*mesh, n[0], CountOf(n[1]));
+            return mesh;
+        case Primitive::Grid:
+            CreateGridMesh(*mesh, n[0], n[1], CountOf(n[2]));
+            return mesh;
+        case Primitive::Prism:
+            CreatePrismMesh(*mesh, n[0], n[1]);
+            return options.fromMenu ? WeldAndCleanFaces(*mesh) : std::move(mesh);
+        case Primitive::Arc:
+            CreateArcMesh(*mesh, n[0], n[1], CountOf(n[2]));
+            return options.fromMenu ? Turned(WeldAndCleanFaces(*mesh))
+                                    : WeldAndCleanFaces(*DuplicateObjectFlipped(*mesh));
+        case Primitive::SphereTriangle:
+            CreateSphereTriangleMesh(*mesh, n[0], CountOf(n[1]));
+            return mesh;
+        case Primitive::Enviro:
+            (options.fromMenu ? CreateEnviroMesh : CreateSphereMeshDefault)(*mesh, n[0],
+                                                                            enviroSegments);
+            return Turned(std::move(mesh));
+        case Primitive::HalfPipe:
+            return BuildHalfPipe(n[0], CountOf(n[1]));
+        case Primitive::Cone:
+            CreateConeMesh(*mesh, n[0], n[1], 2 * CountOf(n[2]));
+            return Turned(std::move(mesh));
+        case Primitive::Torus:
+            CreateTorusMesh(*mesh, n[0], n[1], CountOf(n[2]));
+            return mesh;
+        default:
+            CreateSphereTriangleMesh(*mesh, 1, ballSegments);
+            return mesh;
     }
 }
 
@@ -175,7 +175,8 @@ int StatusOf(const PrimitiveOptions& options, bool isBevelled) {
     if (IsBank(kind)) {
         return options.fromMenu ? exteriorStatus : roomStatus;
     }
-    const bool becomesRoom = options.fromMenu ? kind != Primitive::Torus : kind >= Primitive::HalfPipe;
+    const bool becomesRoom =
+        options.fromMenu ? kind != Primitive::Torus : kind >= Primitive::HalfPipe;
     return isBevelled && becomesRoom ? roomStatus : RowOf(kind).status;
 }
 
@@ -196,13 +197,13 @@ void JournalPrimitive(Edit& edit, const PrimitiveOptions& options) {
     std::string line = "ADD " + std::string(row.word);
     for (size_t i = 0; i < row.numbers.size(); i++) {
         const float number = options.numbers[i];
-        line += " " + (row.numbers[i] == 'n' ? std::to_string(CountOf(number))
-                                             : JournalNumber(number));
+        line +=
+            " " + (row.numbers[i] == 'n' ? std::to_string(CountOf(number)) : JournalNumber(number));
     }
     line += WordIf(options.fromMenu, menuWord) + WordIf(options.bevelled, "BEVEL");
     if (const std::optional<Vec3>& at = options.position) {
-        line += " AT " + JournalNumber(at->x) + " " + JournalNumber(at->y) + " " +
-                JournalNumber(at->z);
+        line +=
+            " AT " + JournalNumber(at->x) + " " + JournalNumber(at->y) + " " + JournalNumber(at->z);
     }
     JournalLine(edit, line + WordIf(options.name != "OBJ", "NAMED " + AsOneWord(options.name)));
 }
@@ -213,29 +214,35 @@ std::array<float, 7> NumbersOfMenu(Primitive kind, const GenerateParameters& giv
     const auto x = static_cast<float>(given.dimX), y = static_cast<float>(given.dimY);
     const auto z = static_cast<float>(given.dimZ), parameter = static_cast<float>(given.parameter);
     switch (kind) {
-    case Primitive::Cube:
-        return {x, y, z};
-    case Primitive::Cylinder:
-        return {y, x, 2 * n};
-    case Primitive::Tunnel:
-        return {x / 2, y, z, given.style == 1 ? n : std::floor(n / 2), given.style == 1 ? 1.f : 0};
-    case Primitive::Stairs:
-        return {2 * x, y, z, parameter / 2, n, -1, 0};
-    case Primitive::TurningStairs:
-        return {2 * x, y, z, parameter / 2, n, 0.75f * z,
-                static_cast<float>(given.demiQuarts) * 45 / n};
-    case Primitive::Grid:
-        return {x * n, z * n, n};
-    case Primitive::Prism:
-        return {x, y};
-    case Primitive::Arc:
-        return {x, x / parameter, n};
-    case Primitive::Cone:
-        return {y, x, n};
-    case Primitive::Torus:
-        return {x, z / 2, std::floor(3 * n / 2)};
-    default:
-        return {x, n};
+        case Primitive::Cube:
+            return {x, y, z};
+        case Primitive::Cylinder:
+            return {y, x, 2 * n};
+        case Primitive::Tunnel:
+            return {x / 2, y, z, given.style == 1 ? n : std::floor(n / 2),
+                    given.style == 1 ? 1.f : 0};
+        case Primitive::Stairs:
+            return {2 * x, y, z, parameter / 2, n, -1, 0};
+        case Primitive::TurningStairs:
+            return {2 * x,
+                    y,
+                    z,
+                    parameter / 2,
+                    n,
+                    0.75f * z,
+                    static_cast<float>(given.demiQuarts) * 45 / n};
+        case Primitive::Grid:
+            return {x * n, z * n, n};
+        case Primitive::Prism:
+            return {x, y};
+        case Primitive::Arc:
+            return {x, x / parameter, n};
+        case Primitive::Cone:
+            return {y, x, n};
+        case Primitive::Torus:
+            return {x, z / 2, std::floor(3 * n / 2)};
+        default:
+            return {x, n};
     }
 }
 
@@ -351,7 +358,8 @@ Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options) {
 void ResetUnloadedTextureNumbers(const SceneRecord& scene, Object3D& mesh) {
     for (ObjectFace& face : mesh.faces) {
         for (int16_t* texture : {&face.nt, &face.nt2}) {
-            if (*texture >= 0 && *texture < textureSlotCount && !scene.textureSlots[*texture].used) {
+            if (*texture >= 0 && *texture < textureSlotCount &&
+                !scene.textureSlots[*texture].used) {
                 *texture = 0;
             }
         }

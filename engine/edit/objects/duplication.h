@@ -9,8 +9,8 @@ struct DuplicateOptions {
 
 // With their bones. The copy of a single object becomes the current one.
 Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options);
-// The selected faces or vertices in their modes, else the objects. The copies stand on the originals
-// and are selected.
+// The selected faces or vertices in their modes, else the objects. The copies stand on the
+// originals and are selected.
 Outcome DuplicateSelection(Edit& edit);
 
 // Each target in turn becomes the replicate; three earlier ones are remembered.

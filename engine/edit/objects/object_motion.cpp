@@ -21,7 +21,8 @@ std::optional<Mat4> TurnOf(const Mat4& matrix) {
     const auto near = [&](int a, int b) {
         return std::abs(matrix[a] - matrix[b]) < matrixTolerance;
     };
-    if (near(1, 4) && near(2, 8) && near(6, 9) && std::min({matrix[0], matrix[5], matrix[10]}) > 0) {
+    if (near(1, 4) && near(2, 8) && near(6, 9) &&
+        std::min({matrix[0], matrix[5], matrix[10]}) > 0) {
         return std::nullopt;
     }
     Mat4 turn;

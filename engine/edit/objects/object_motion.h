@@ -19,8 +19,8 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point);
 // ---- The three motions
 
 // Changes the shape in the object's own space: vertices, vertex keys, the level of detail, the
-// joints of its links, and its bones with their poses. Mirrored faces keep their outside. The matrix
-// has an inverse.
+// joints of its links, and its bones with their poses. Mirrored faces keep their outside. The
+// matrix has an inverse.
 void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones = true);
 
 // Shifts and turns the objects in the world, and once each all that are linked below them.

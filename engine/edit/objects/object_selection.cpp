@@ -8,11 +8,18 @@
 namespace {
 
 // In the order of Criterion, as far as they have one.
-constexpr std::string_view keywords[] = {
-    "ALLWORLD",           "SELECTBYNAMES",           "SELECTBYTEXTURE",
-    "SELECTEXTERIOR",     "ALLINTERIOR",             "ALLADDED",
-    "SELECTADDEDBYNAMES", "SELECTADDEDSTRICT",       "SELECTADDEDBYTEXTURE",
-    "SELECTADDEDBYSCRIPT", "SELECTADDEDBYSCRIPTLESS", "SELECTADDEDWITHOUTSCRIPT"};
+constexpr std::string_view keywords[] = {"ALLWORLD",
+                                         "SELECTBYNAMES",
+                                         "SELECTBYTEXTURE",
+                                         "SELECTEXTERIOR",
+                                         "ALLINTERIOR",
+                                         "ALLADDED",
+                                         "SELECTADDEDBYNAMES",
+                                         "SELECTADDEDSTRICT",
+                                         "SELECTADDEDBYTEXTURE",
+                                         "SELECTADDEDBYSCRIPT",
+                                         "SELECTADDEDBYSCRIPTLESS",
+                                         "SELECTADDEDWITHOUTSCRIPT"};
 
 bool IsAmong(Criterion criterion, std::initializer_list<Criterion> criteria) {
     return std::ranges::find(criteria, criterion) != criteria.end();
@@ -23,36 +30,37 @@ bool Fits(const Object3D& mesh, bool hasInstances, const SelectOptions& options)
         return text.find(options.text) != std::string::npos;
     };
     switch (options.criterion) {
-    case Criterion::WorldByName:
-    case Criterion::AddedByName:
-        return holdsText(mesh.name);
-    case Criterion::WorldByTexture:
-    case Criterion::AddedByTexture:
-        return std::ranges::find(mesh.faces, options.texture, &ObjectFace::nt) != mesh.faces.end();
-    case Criterion::WorldExterior:
-        return mesh.status == exteriorStatus;
-    case Criterion::WorldInterior:
-        return mesh.status != exteriorStatus;
-    case Criterion::AddedByStrictName:
-        return mesh.name == options.text;
-    case Criterion::AddedByScript:
-        return !mesh.objectText.empty() && holdsText(mesh.objectText);
-    case Criterion::AddedByScriptLess:
-        return !mesh.objectText.empty() && !holdsText(mesh.objectText);
-    case Criterion::AddedWithoutScript:
-        return mesh.objectText.empty();
-    case Criterion::AddedWithKeys:
-        return !mesh.keys.empty();
-    case Criterion::AddedWithLod:
-        return mesh.lod != nullptr;
-    case Criterion::Referents:
-        return hasInstances;
-    case Criterion::MorphReferents:
-        return hasInstances && !mesh.keys.empty();
-    case Criterion::ReferentsWithLod:
-        return hasInstances && mesh.lod != nullptr;
-    default:
-        return true;
+        case Criterion::WorldByName:
+        case Criterion::AddedByName:
+            return holdsText(mesh.name);
+        case Criterion::WorldByTexture:
+        case Criterion::AddedByTexture:
+            return std::ranges::find(mesh.faces, options.texture, &ObjectFace::nt) !=
+                   mesh.faces.end();
+        case Criterion::WorldExterior:
+            return mesh.status == exteriorStatus;
+        case Criterion::WorldInterior:
+            return mesh.status != exteriorStatus;
+        case Criterion::AddedByStrictName:
+            return mesh.name == options.text;
+        case Criterion::AddedByScript:
+            return !mesh.objectText.empty() && holdsText(mesh.objectText);
+        case Criterion::AddedByScriptLess:
+            return !mesh.objectText.empty() && !holdsText(mesh.objectText);
+        case Criterion::AddedWithoutScript:
+            return mesh.objectText.empty();
+        case Criterion::AddedWithKeys:
+            return !mesh.keys.empty();
+        case Criterion::AddedWithLod:
+            return mesh.lod != nullptr;
+        case Criterion::Referents:
+            return hasInstances;
+        case Criterion::MorphReferents:
+            return hasInstances && !mesh.keys.empty();
+        case Criterion::ReferentsWithLod:
+            return hasInstances && mesh.lod != nullptr;
+        default:
+            return true;
     }
 }
 

@@ -47,8 +47,9 @@ std::optional<Vec3> CentreOfPoints(const std::vector<Vec3>& points, Centre centr
             high = std::max(high, AxisValue(point, axis));
         }
         float& value = AxisValue(result, axis);
-        value = centre == Centre::Mean ? static_cast<float>(sum / static_cast<double>(points.size()))
-                                       : (low + high) / 2;
+        value = centre == Centre::Mean
+                    ? static_cast<float>(sum / static_cast<double>(points.size()))
+                    : (low + high) / 2;
         if (axis == 1 && centre >= Centre::BoxBottom) {
             value = centre == Centre::BoxBottom ? high : low;
         }
@@ -61,7 +62,8 @@ std::vector<Vec3> PointsFor(const SceneRecord& scene, const Object3D& mesh, Pivo
     const bool takesSelected = !scene.multiSelectMode && pivot >= Pivot::Center;
     const Mat4 placement = ObjectPlacement(mesh);
     std::vector<Vec3> points;
-    if (takesSelected && scene.faceSelectMode && !scene.vertexSelectMode && pivot != Pivot::Center) {
+    if (takesSelected && scene.faceSelectMode && !scene.vertexSelectMode &&
+        pivot != Pivot::Center) {
         for (const ObjectFace& face : mesh.faces) {
             for (int corner = 0; corner < 3 && face.mark != 0; corner++) {
                 points.push_back(

@@ -123,10 +123,9 @@ Outcome FullSceneScaling(Edit& edit, const SceneScaleOptions& options) {
     if (!options.preserveVegetalSize && !scene.vegetals.empty()) {
         ScalePlants(scene, mean);
     }
-    JournalCommandInt2(edit,
-                       "FULLSCENESCALING FACTORS " + JournalNumber(mean) + " " + Words(factors) +
-                           " TAGS",
-                       options.preserveAddedSize, options.preserveVegetalSize);
+    JournalCommandInt2(
+        edit, "FULLSCENESCALING FACTORS " + JournalNumber(mean) + " " + Words(factors) + " TAGS",
+        options.preserveAddedSize, options.preserveVegetalSize);
     return Done();
 }
 
@@ -146,6 +145,7 @@ Outcome ScaleSceneMapping(Edit& edit, float factor) {
     const SceneRecord& scene = edit.scene;
     JournalCommandFloat(edit, "MAPPERFULLSCENESCALING", factor);
     return ChangeMeshes(
-        edit, scene.multiSelectMode ? MarkedObjects(scene) : AllObjects(scene, scene.editTargetAdded),
+        edit,
+        scene.multiSelectMode ? MarkedObjects(scene) : AllObjects(scene, scene.editTargetAdded),
         [factor](Object3D& mesh) { ScaleVertexMaps(mesh, factor, factor); });
 }

@@ -127,7 +127,8 @@ void RotateCurrentObject(Edit& edit, ObjectRef object, const Vec3& degrees, bool
     const std::vector<ObjectLink>& links = edit.scene.addedLinks;
     if (const auto link = std::ranges::find(links, object.index, &ObjectLink::child);
         link != links.end()) {
-        pivot = Transformed(link->offset, ObjectPlacement(MeshOf(edit.scene, {true, link->parent})));
+        pivot =
+            Transformed(link->offset, ObjectPlacement(MeshOf(edit.scene, {true, link->parent})));
     }
     const Vec3 axis = aboutWorldAxes ? degrees : Transformed(degrees, TurnMatrix(place.rotation));
     MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), pivot));
@@ -235,7 +236,10 @@ Outcome RotateByStep(Edit& edit, const Vec3& direction, const StepOptions& optio
 Outcome GrowByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
     const bool isHalved = edit.scene.vertexSelectMode && options.keys.shift &&
                           ShiftedBoneList(edit.scene, options.keys) == nullptr;
-    return GrowSelection(edit, direction * (options.isCoarse ? 1 : isHalved ? 0.05f : 0.1f),
+    return GrowSelection(edit,
+                         direction * (options.isCoarse ? 1
+                                      : isHalved       ? 0.05f
+                                                       : 0.1f),
                          options.keys);
 }
 
@@ -352,12 +356,12 @@ Outcome ApplyStep(Edit& edit, const StepOptions& options) {
                           WordIf(options.isCoarse, "SPACE") + KeyWords(options.keys));
     const Vec3 direction = UnitAxis(options.axis) * (options.isPositive ? 1.0f : -1.0f);
     switch (options.kind) {
-    case StepKind::Move:
-        return MoveByStep(edit, direction, options);
-    case StepKind::Rotate:
-        return RotateByStep(edit, direction, options);
-    default:
-        return GrowByStep(edit, direction, options);
+        case StepKind::Move:
+            return MoveByStep(edit, direction, options);
+        case StepKind::Rotate:
+            return RotateByStep(edit, direction, options);
+        default:
+            return GrowByStep(edit, direction, options);
     }
 }
 

@@ -172,8 +172,9 @@ void TransformSelectedVertices(Object3D& mesh, const Mat4& matrix,
     const std::vector<float> shares = SharesOfMove(mesh, forNeighbours.has_value());
     for (int i = 0; i < VertexCount(mesh); i++) {
         if (shares[i] != 0) {
-            MoveWithKeys(mesh, i,
-                         [&](const Vec3& p) { return Transformed(p, shares[i] == 1 ? whole : half); });
+            MoveWithKeys(mesh, i, [&](const Vec3& p) {
+                return Transformed(p, shares[i] == 1 ? whole : half);
+            });
         }
     }
     FinishMove(mesh);
@@ -245,7 +246,8 @@ bool SpreadSelectedParts(Object3D& mesh, const Vec3& factors, bool byFoot) {
         mesh.vertices[i].keyFlag = 0;
         if (const Part& part = parts[partOfVertex[i]]; part.count > 0) {
             const Vec3 point = part.sum * (1 / part.count);
-            MoveWithKeys(mesh, i, [&](const Vec3& p) { return p + ScaledBy(point, factors) - point; });
+            MoveWithKeys(mesh, i,
+                         [&](const Vec3& p) { return p + ScaledBy(point, factors) - point; });
         }
     }
     mesh.changed = true;

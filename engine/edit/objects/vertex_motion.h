@@ -26,7 +26,8 @@ Vec3 GrowthFactors(const Vec3& extents, const Vec3& amounts);
 Vec3 LargestCoordinates(const Object3D& mesh); // without their signs
 
 // Each connected part of the selected faces keeps its shape, and moves as the scale would move its
-// middle, or its foot: the vertices at the top of the map. False: no face or every face is selected.
+// middle, or its foot: the vertices at the top of the map. False: no face or every face is
+// selected.
 bool SpreadSelectedParts(Object3D& mesh, const Vec3& factors, bool byFoot);
 
 // Blends from the turn by the second angle at the low end of the axis to the first at the high end.
