@@ -9,6 +9,7 @@
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
+#include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/unsaved_work.h"
 #include "editor/state/active_modes.h"
@@ -17,6 +18,7 @@
 #include "engine/animation/keyframe_playback.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
 #include "engine/image/picture_limits.h"
 #include "engine/image/png.h"
 #include "engine/mesh/face_tags.h"
@@ -264,6 +266,8 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
                            .splitViewPadMode = describes("SPLITPAD"),
                            .specialPadMode = describes("SPECIALPAD")};
         SetProjectTitle(program, path);
+        const bool isPartial = opening.options.objectsOnly || opening.options.textureDowngrade;
+        SessionShare<PartialFile>(session).path = isPartial ? path : "";
         session.drawing->multiConstant.x = scene.multiFactor;
         session.drawing->multiConstant.y = scene.shadowPenumbra;
         editor.colours.atLoading = LightingOf(scene);

@@ -10,6 +10,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
+#include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
@@ -222,8 +223,9 @@ void ShowSaveDialog(EditorProgram& program, SavingEnded ended) {
 }
 
 void SaveShownProject(EditorProgram& program, SavingEnded ended) {
-    const OpenProject& project = CurrentSession(program).project;
-    if (!HasOwnFile(project)) {
+    Session& session = CurrentSession(program);
+    const OpenProject& project = session.project;
+    if (!HasOwnFile(project) || SessionShare<PartialFile>(session).path == project.path) {
         ShowSaveDialog(program, std::move(ended));
         return;
     }
@@ -246,7 +248,12 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
     const bool saved = SaveProjectFile(scene, path, fitting, error);
     std::swap(scene.thumbnailPng, picture);
     if (saved) {
-        CurrentSession(program).project.hasChanges &= !SavesEverything(options);
+        Session& session = CurrentSession(program);
+        const bool isWhole = SavesEverything(options);
+        // A part that took the place of the project's own file leaves the rest in no file.
+        OpenProject& project = session.project;
+        project.hasChanges = !isWhole && (project.hasChanges || project.path == path);
+        SessionShare<PartialFile>(session).path = isWhole ? "" : path;
         SetProjectTitle(program, path);
     }
     return saved;

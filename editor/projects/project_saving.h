@@ -14,12 +14,19 @@ struct ProjectSaveOptions;
 
 constexpr const char* projectFilePatterns = "*.ovq *.ovqvr *.bank";
 
+// A session share: the file that was last loaded or saved with parts left out or made coarser.
+// Project and file differ by more than the user's edits, so it is never replaced unasked.
+struct PartialFile {
+    std::string path;
+};
+
 // Called at the end with whether the file was written.
 using SavingEnded = std::function<void(bool saved)>;
 
 // Asks for the file and its options.
 void ShowSaveDialog(EditorProgram& program, SavingEnded ended = {});
-// Under its own name. A new project gets the dialog, and so does one that began as a bank.
+// Under its own name. A new project gets the dialog, and so does one that began as a bank or whose
+// file is its own only in part.
 void SaveShownProject(EditorProgram& program, SavingEnded ended = {});
 
 // Without questions; baked light only while it is shown. The thumbnail is a PNG file, or empty for

@@ -2,9 +2,11 @@
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/load_dialog.h"
+#include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/unsaved_work.h"
 #include "engine/scene/projects/project_reader.h"
+#include "engine/scene/projects/project_writer.h"
 
 namespace {
 
@@ -118,6 +120,29 @@ TEST_F(FileCommands, QuittingOffersToSaveEachTab) {
     quit();
     Press("Quit without saving");
     EXPECT_TRUE(quits);
+}
+
+TEST_F(FileCommands, AFileThatWasLoadedInPartIsNotReplacedUnasked) {
+    Choose(CommandId::Save, Path("level"));
+    const auto whole = ReadTextFile(Path("level.ovq"));
+    for (const char* option : {"Objects only", "Textures Downgrade"}) {
+        SCOPED_TRACE(option);
+        Open().hasChanges = false;
+        Choose(CommandId::Load, Path("level.ovq"), {option});
+        TakeMessages();
+        Open().hasChanges = true;
+        AskAboutUnsavedWork(program, "Quit", [] {});
+        Press("Save");
+        EXPECT_TRUE(AnswerFileQuestion({}));
+        EXPECT_TRUE(ReadTextFile(Path("level.ovq")) == whole);
+    }
+}
+
+TEST_F(FileCommands, APartSavedOverTheOwnFileLeavesUnsavedWork) {
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, Path("level.ovq"), {}, error));
+    ASSERT_TRUE(SaveProjectNow(program, Path("level.ovq"), {.objectsOnly = true}, error));
+    EXPECT_TRUE(Open().hasChanges);
 }
 
 TEST_F(FileCommands, NewKeepsWhatIsTicked) {

@@ -1,0 +1,62 @@
+// Small commands of several menus that tidy the current mesh or widen its selection.
+
+#include "editor/commands/command.h"
+#include "editor/dialogs/object_dialogs.h"
+#include "engine/edit/core/edit.h"
+#include "engine/edit/core/targets.h"
+#include "engine/mesh/mesh_repair.h"
+#include "engine/modeller/selecting/face_groups.h"
+
+namespace {
+
+template <class Change>
+Outcome ChangeCurrentMesh(Edit& edit, Change change, std::string_view tip = {}) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!current) {
+        return NothingToDo();
+    }
+    change(MeshOf(edit.scene, *current));
+    return Done(tip);
+}
+
+Outcome SuppressUnusedVertices(Edit& edit) {
+    return edit.scene.multiSelectMode ? TooManyFaces()
+                                      : ChangeCurrentMesh(edit, RemoveUnusedVertices);
+}
+
+Outcome ClampMapping(Edit& edit) {
+    return ChangeCurrentMesh(edit, ClampMappingCoordinates, "CLAMP MAPPING COORD");
+}
+
+Outcome GrowByOneRing(Edit& edit) {
+    return edit.scene.faceSelectMode ? ChangeCurrentMesh(edit, GrowSelectionOneRing)
+                                     : NothingToDo();
+}
+
+// With Shift it also crosses seams, where faces touch without sharing vertices.
+template <void (*grow)(Object3D&, bool welded)>
+Outcome Flood(Edit& edit, const CommandCall& call) {
+    if (!edit.scene.faceSelectMode) {
+        return NothingToDo();
+    }
+    return ChangeCurrentMesh(edit, [&](Object3D& mesh) { grow(mesh, call.keys.shift); });
+}
+
+void Poke(EditorProgram& program, const CommandCall& call) {
+    PokeIndicesDialog(program, call.id);
+}
+
+constexpr Command rows[] = {
+    {284, "Poke", Needs::WorldObject, Poke},
+    {15775, "(CLEAN) Suppress unused Vertices", Needs::Object, SuppressUnusedVertices},
+    {16044, "Clamp to 0..1", Needs::Object | Needs::SingleSelection, ClampMapping},
+    {15766, "Set Tag Closing Faces", Needs::Object, GrowByOneRing},
+    {16425, "Set Tag Closing Groups", Needs::Object, Flood<SelectWholeGroups>},
+    {16597, "Set Tag Closing Forms", Needs::Object, Flood<GrowSelectionBySmoothness>},
+};
+
+} // namespace
+
+std::span<const Command> MeshCareCommands() {
+    return rows;
+}
