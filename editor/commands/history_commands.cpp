@@ -2,18 +2,13 @@
 
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
-#include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/lines/operation_lines.h"
 
 namespace {
 
 void Undo(EditorProgram& program, const CommandCall&) {
-    if (!CanRecordUndoStep(program)) {
-        ShowMessageText(program, animationPlayingMessage);
-    } else if (!UndoLastStep(program)) {
-        ShowStatusText(program, "NOTHING TO UNDO");
-    }
+    UndoForUser(program);
 }
 
 void Replay(EditorProgram& program, const CommandCall& call) {

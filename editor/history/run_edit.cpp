@@ -148,6 +148,16 @@ void RunEdit(EditorProgram& program, int id, Operation operation, EditOptions op
     Attempt(program, {id, std::move(operation), std::move(options)});
 }
 
+void UndoForUser(EditorProgram& program) {
+    if (!program.workerDone) {
+        ShowStatusText(program, workInProgressTip);
+    } else if (!CanRecordUndoStep(program)) {
+        ShowMessageText(program, animationPlayingMessage);
+    } else if (!UndoLastStep(program)) {
+        ShowStatusText(program, "NOTHING TO UNDO");
+    }
+}
+
 Edit CurrentEdit(EditorProgram& program) {
     Session& session = CurrentSession(program);
     session.workbench->projectFolder = ProjectFolder(session.project);

@@ -22,6 +22,9 @@ struct EditOptions {
 // work and while a game runs, every edit is refused.
 void RunEdit(EditorProgram& program, int id, Operation operation, EditOptions options = {});
 
+// Takes the last step back, or tells the user why not.
+void UndoForUser(EditorProgram& program);
+
 // Of the shown project, for those who hold a step open. Use it only for the moment.
 Edit CurrentEdit(EditorProgram& program);
 

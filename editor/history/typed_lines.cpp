@@ -1,7 +1,6 @@
 #include "editor/history/typed_lines.h"
 
 #include "editor/history/run_edit.h"
-#include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
@@ -32,7 +31,7 @@ void NoteTypedLine(EditorProgram& program, const std::string& line, const Outcom
 
 void ExecuteCommandLine(EditorProgram& program, std::string_view line) {
     if (line == "UNDO") {
-        UndoLastStep(program);
+        UndoForUser(program);
         program.shares.Get<TypedLines>().commandLineError = false;
         return;
     }

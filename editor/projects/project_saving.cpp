@@ -266,6 +266,7 @@ std::vector<uint8_t> CaptureViewThumbnail(EditorProgram& program) {
         return {};
     }
     BeginFrame(device);
+    ResetViewport(device); // the frame leaves room for the bar of tabs
     DrawSceneView(CurrentSession(program), device.screenWidth, device.screenHeight);
     ImageBuffer picture;
     if (!ReadBackBuffer(device, picture) || picture.width == 0) {

@@ -60,6 +60,7 @@ TEST_F(CommandTest, AReplayTellsWhatItCouldNotDoAndCanBeUndone) {
     RunCommand(CommandId::ReplayJournal);
     EXPECT_THAT(TakeMessages(), HasSubstr("ALIGNX: There is nothing"));
     EXPECT_EQ(WorldObjectCount(Scene()), 0);
+    EXPECT_GT(CountTextureSlots(Scene()), 1);
     EXPECT_THAT(Journal(), ElementsAre("ALIGNX"));
     RunCommand(CommandId::Undo);
     EXPECT_EQ(SavedBytes(), before);

@@ -1,5 +1,6 @@
 #include "engine/edit/core/edit.h"
 
+#include "engine/mesh/object_swap.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -18,10 +19,17 @@ Outcome PlaceMeshes(Edit& edit, const std::vector<ObjectRef>& objects, Meshes& m
     return replacedAny ? Done(tip) : NothingToDo();
 }
 
+// In a game the object may be asleep, with its contents elsewhere.
+Object3D& WokenMesh(SceneRecord& scene, ObjectRef object) {
+    Object3D& mesh = MeshOf(scene, object);
+    EnsureObjectLoaded(mesh);
+    return mesh;
+}
+
 Meshes CopyMeshes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     Meshes copies;
     for (const ObjectRef object : objects) {
-        copies.push_back(DuplicateObject3D(MeshOf(scene, object)));
+        copies.push_back(DuplicateObject3D(WokenMesh(scene, object)));
     }
     return copies;
 }
@@ -71,7 +79,7 @@ Outcome Then(Edit& edit, Outcome outcome, const std::function<Outcome(Edit&, Out
 Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
                      const std::function<void(Object3D&)>& change, std::string_view tip) {
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = WokenMesh(edit.scene, object);
         change(mesh);
         mesh.changed = true;
     }

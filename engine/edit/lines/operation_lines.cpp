@@ -110,13 +110,13 @@ Outcome ReplayOperationJournal(Edit& edit) {
     CompactOperationJournal(lines);
 
     SceneRecord& scene = edit.scene;
-    ClearSceneObjects(scene);
+    // No line would bring textures or data files back.
+    ClearSceneObjects(scene, {.textures = false, .packedFiles = false});
     static_cast<SceneSelection&>(scene) = {.currentGroup = scene.currentGroup};
-    scene.superRender = false;
     edit.bench.fullBooleanOption = false;
     Edit unwritten = {scene, edit.bench};
     const std::vector<std::string> refusals = RunOperationLines(unwritten, lines);
-    scene.faceSelectMode = scene.vertexSelectMode = false;
+    scene.faceSelectMode = scene.vertexSelectMode = scene.superRender = false;
 
     if (refusals.empty()) {
         return Done();
