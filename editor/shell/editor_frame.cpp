@@ -42,6 +42,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/texture_details.h"
 #include "engine/session/game_run.h"
+#include "editor/tools/gizmo.h"
 
 namespace {
 
@@ -191,6 +192,7 @@ void DrawInterface(EditorProgram& program) {
 void UseMouseInView(EditorProgram& program) {
     Prepare3DDrawing(program);
     if (!InAnyMode(program, Mode::Module)) {
+        ApplyGizmo(program);
         ApplyMouseTool(program);
         CheckHoveredTextures(program);
     }

@@ -17,6 +17,7 @@
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/scene/scene_record.h"
+#include "editor/tools/clipboard_keys.h"
 
 namespace {
 
@@ -149,6 +150,8 @@ constexpr Shortcut shortcuts[] = {
     // Edits.
     {'Z', ctrl, Mode::Locked | Mode::Mapper | Mode::CodeEditor, Post, CommandId::Undo,
      Fires::Repeating},
+    {'C', ctrl, noCtrlKeys | Mode::Vegetals, Just<CopyObjectsToClipboard>},
+    {'V', ctrl, noCtrlKeys | Mode::Vegetals | Mode::Rendered, Just<PasteClipboardObjects>},
     {'0', ctrl, noCtrlKeys, Post, CommandId::Merge},
     {'1', ctrl, noCtrlKeys, Post, 40089}, // Center
     {'2', ctrl, noCtrlKeys, Post, 486},   // Bound

@@ -23,33 +23,6 @@ void AddArrowhead(Lines& lines, const Vec3& base, const Vec3& tip, const LineSty
     }
 }
 
-void DrawHandle(EditorProgram& program, const HandlePoints& points, const HandleLook& look) {
-    constexpr float widest = 8, lightestWithHead = 0.9f;
-    constexpr float overlap = 0.08f; // of a stroke, so that no gap opens where it bends
-    const Projector project(program.device);
-    HandlePoints pixels;
-    for (size_t i = 0; i < points.size(); i++) {
-        const ScreenPoint point = project(points[i]);
-        if (!(point.distance > 0)) {
-            return;
-        }
-        pixels[i] = {point.x, point.y, 0};
-    }
-    const Vec3 colour = look.colour * (1 / look.dimming);
-    Lines lines;
-    for (int i = 1; i < strokeCount; i++) {
-        const auto step = static_cast<float>(i);
-        lines.push_back(
-            {pixels[i] - (pixels[i + 1] - pixels[i]) * overlap,
-             pixels[i + 1],
-             {colour * (0.5f + step / 64), widest * look.weight * (step - 0.5f) / strokeCount}});
-    }
-    if (look.weight > lightestWithHead) {
-        AddArrowhead(lines, pixels[strokeCount], pixels.back(), {colour, widest / 2 * look.weight});
-    }
-    DrawScreenLines(program, lines);
-}
-
 Vec3 CentreOfRings(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
     Skeleton* skeleton = object.added ? nullptr : scene.worldSkeletons[object.index].get();
@@ -85,6 +58,33 @@ HandlePoints MoveHandlePoints(const Vec3& centre, const Vec3& axis, float orbitD
             centre + axis * (static_cast<float>(i) / 16 - 1) * radiusOfDistance * orbitDistance;
     }
     return points;
+}
+
+void DrawHandle(EditorProgram& program, const HandlePoints& points, const HandleLook& look) {
+    constexpr float widest = 8, lightestWithHead = 0.9f;
+    constexpr float overlap = 0.08f; // of a stroke, so that no gap opens where it bends
+    const Projector project(program.device);
+    HandlePoints pixels;
+    for (size_t i = 0; i < points.size(); i++) {
+        const ScreenPoint point = project(points[i]);
+        if (!(point.distance > 0)) {
+            return;
+        }
+        pixels[i] = {point.x, point.y, 0};
+    }
+    const Vec3 colour = look.colour * (1 / look.dimming);
+    Lines lines;
+    for (int i = 1; i < strokeCount; i++) {
+        const auto step = static_cast<float>(i);
+        lines.push_back(
+            {pixels[i] - (pixels[i + 1] - pixels[i]) * overlap,
+             pixels[i + 1],
+             {colour * (0.5f + step / 64), widest * look.weight * (step - 0.5f) / strokeCount}});
+    }
+    if (look.weight > lightestWithHead) {
+        AddArrowhead(lines, pixels[strokeCount], pixels.back(), {colour, widest / 2 * look.weight});
+    }
+    DrawScreenLines(program, lines);
 }
 
 void DrawRotationHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,

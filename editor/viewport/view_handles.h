@@ -20,6 +20,7 @@ struct HandleLook {
     float dimming = 1; // divides the colour
 };
 
+void DrawHandle(EditorProgram& program, const HandlePoints& points, const HandleLook& look);
 void DrawRotationHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,
                         const HandleLook& look);
 void DrawMoveHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,

@@ -17,6 +17,7 @@
 #include "engine/game/game_device.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/shapes/primitives.h"
+#include "editor/tools/gizmo.h"
 
 class ViewTest : public EditorTest {
 protected:
@@ -64,6 +65,7 @@ protected:
         DrawBackgroundPicture(program);
         DrawGroundGrid(program);
         DrawViewport(program, true);
+        ApplyGizmo(program);
         ApplyMouseTools(program, tools);
         ASSERT_TRUE(ReadBackBuffer(program.device, picture));
         PresentFrame(program.device);

@@ -1,0 +1,62 @@
+#include "editor/tools/gizmo.h"
+
+#include "editor/tools/tests/view_fixture.h"
+#include "editor/viewport/view_handles.h"
+
+namespace {
+
+class GizmoTest : public MouseTest {
+protected:
+    // Holds the key, and drags from the point in so many equal moves.
+    void DragHandle(int key, const Vec3& point, Vec2 way, int moves) {
+        Hold({key});
+        PointAt(point);
+        Button(leftButton, true);
+        for (int i = 0; i < moves; i++) {
+            program.input.mouseX += static_cast<int>(way.x) / moves;
+            program.input.mouseY += static_cast<int>(way.y) / moves;
+            Frame();
+        }
+        Button(leftButton, false);
+        Keys(program).keyStates[key] = 0;
+        Frame();
+    }
+    // On the screen, of the x axis.
+    float Rightwards() {
+        return FindScreenPoint(program.device, {1, 0, 0}, {}).x > 160 ? 1 : -1;
+    }
+    float Reach(float ObjectVertex::*coordinate) {
+        return std::ranges::max(Mesh(left).vertices, {}, coordinate).*coordinate;
+    }
+};
+
+} // namespace
+
+TEST_F(GizmoTest, ASlowDragMovesAsFarAsAQuickOne) {
+    for (const int moves : {1, 20}) {
+        DragHandle('T', {1, 0, 0}, {20 * Rightwards(), 0}, moves);
+        EXPECT_NEAR(Mesh(left).x, 0.6f, 1e-4f);
+        EXPECT_EQ(UndoStepIds(program), std::vector<int>{CommandId::MoveXPlus});
+        ASSERT_TRUE(UndoLastStep(program));
+        Frame();
+    }
+    DragHandle('T', {1, 1, 0}, {20, 0}, 1);
+    EXPECT_TRUE(UndoStepIds(program).empty()) << "beside the handles";
+}
+
+TEST_F(GizmoTest, ScalingNeverTurnsAnObjectInsideOut) {
+    DragHandle('S', {0, 1, 0}, {0, 32}, 2);
+    EXPECT_NEAR(Reach(&ObjectVertex::y), 2, 1e-4f);
+    EXPECT_EQ(Reach(&ObjectVertex::x), 1);
+    const float before = Mesh(left).vertices[0].x;
+    Hold({Key::Space});
+    DragHandle('S', {1, 1, 0}, {0, -200}, 1);
+    EXPECT_NEAR(Mesh(left).vertices[0].x / before, 0.21f, 0.01f);
+}
+
+TEST_F(GizmoTest, ARingTurnsAboutItsAxis) {
+    const Vec3 point = RotationHandlePoints({}, {0, 0, -1}, Scene().orbitAngles.distance)[26];
+    DragHandle('R', point, {40, 40}, 2);
+    EXPECT_NEAR(Mesh(left).rz, 10, 1e-3f);
+    EXPECT_EQ(Mesh(left).rx, 0);
+}
