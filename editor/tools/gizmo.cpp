@@ -167,6 +167,9 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
     if (!object || edit.scene.vegetalEditMode || edit.scene.lightEditMode) {
         return NothingToDo();
     }
+    if (edit.scene.superRender && !object->added) {
+        return NothingToDo(); // its baked light wouldn't fit any more
+    }
     const float length = stepLength * drag.speed;
     if (drag.grip.handle != uniformHandle) {
         const bool isInstance = object->added && SourceOfInstance(edit.scene, object->index) >= 0;

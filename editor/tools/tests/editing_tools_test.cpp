@@ -156,3 +156,18 @@ TEST_F(EditingTools, APlacedPlantSharesTheMeshesOfItsSource) {
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Scene().vegetals.size(), 1u);
 }
+
+TEST_F(EditingTools, AClickSelectsABoneBeforeAnObject) {
+    auto skeleton = std::make_unique<Skeleton>();
+    InitBone(*skeleton, -1, 0).children = {1};
+    InitBone(*skeleton, 0, 1).pivot = {0, -2, 0};
+    skeleton->root = 0;
+    Scene().worldSkeletons[left.index] = std::move(skeleton);
+    Scene().boneMarkerSize = 3;
+    Click({0, -2, 0});
+    EXPECT_EQ(ViewOf(program).selectedBoneId, 1);
+    EXPECT_EQ(program.statusTip.statusTipText, "node1");
+    Click({-3, 0, 0});
+    EXPECT_EQ(ViewOf(program).selectedBoneId, -1);
+    EXPECT_EQ(CurrentObject(Scene()), right);
+}
