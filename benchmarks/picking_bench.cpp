@@ -33,7 +33,7 @@ Picked Click(SceneRecord& scene, const PickRay& ray) {
     return ToggleAddedUnderCursor(scene, ray, {}, true, journal);
 }
 
-// A mesh gets its tree of faces after some dozen rays; until then all faces are tested.
+// The first click on the large mesh builds its tree of faces.
 template <Pick pick, int raysBefore>
 void MovePointer(benchmark::State& state) {
     SceneRecord scene;
@@ -59,7 +59,11 @@ void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
 }
 
 BENCHMARK(MovePointer<Hover, 0>)->Name("HoverBesideALargeMesh/Brackfen")->Apply(InMilliseconds);
-BENCHMARK(MovePointer<Click, 0>)->Name("FirstClicksOnALargeMesh/Brackfen")->Apply(InMilliseconds);
-BENCHMARK(MovePointer<Click, 40>)->Name("LaterClicksOnALargeMesh/Brackfen")->Apply(InMilliseconds);
+BENCHMARK(MovePointer<Click, 0>)
+    ->Name("FirstClickOnALargeMesh/Brackfen")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->Iterations(1);
+BENCHMARK(MovePointer<Click, 1>)->Name("LaterClicksOnALargeMesh/Brackfen")->Apply(InMilliseconds);
 
 } // namespace

@@ -23,6 +23,7 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_camera.h"
 #include "editor/tools/command_line.h"
+#include "editor/tools/gizmo.h"
 #include "editor/tools/measuring.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
@@ -42,7 +43,6 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/texture_details.h"
 #include "engine/session/game_run.h"
-#include "editor/tools/gizmo.h"
 
 namespace {
 

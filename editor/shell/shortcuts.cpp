@@ -12,12 +12,12 @@
 #include "editor/shell/view_keys.h"
 #include "editor/shell/window_layout.h"
 #include "editor/state/active_modes.h"
+#include "editor/tools/clipboard_keys.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/object_list.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/scene/scene_record.h"
-#include "editor/tools/clipboard_keys.h"
 
 namespace {
 

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int uniformHandle = 3; // 0 to 2 are those of the axes
+constexpr int uniformHandle = 3;    // 0 to 2 are those of the axes
 constexpr float stepLength = 0.05f; // units or degrees; drags go by whole steps
 
 struct Gizmo {
@@ -48,10 +48,9 @@ Vec2 PointerOf(const EditorInput& input) {
 }
 
 const Gizmo* GizmoOfKeys(EditorProgram& program) {
-    constexpr unsigned withoutGizmo = Mode::Locked | Mode::Typing | Mode::Faces |
-                                      Mode::FaceCreation | Mode::Sculpt | Mode::Shape |
-                                      Mode::Paths | Mode::Spray | Mode::Brush | Mode::Mapper |
-                                      Mode::Deforming;
+    constexpr unsigned withoutGizmo =
+        Mode::Locked | Mode::Typing | Mode::Faces | Mode::FaceCreation | Mode::Sculpt |
+        Mode::Shape | Mode::Paths | Mode::Spray | Mode::Brush | Mode::Mapper | Mode::Deforming;
     const KeyTable& keys = Keys(program);
     const Gizmo* gizmo = std::ranges::find_if(
         gizmos, [&keys](const Gizmo& one) { return keys.keyStates[one.key] != 0; });

@@ -22,9 +22,7 @@ protected:
         Frame();
     }
     // On the screen, of the x axis.
-    float Rightwards() {
-        return FindScreenPoint(program.device, {1, 0, 0}, {}).x > 160 ? 1 : -1;
-    }
+    float Rightwards() { return FindScreenPoint(program.device, {1, 0, 0}, {}).x > 160 ? 1 : -1; }
     float Reach(float ObjectVertex::*coordinate) {
         return std::ranges::max(Mesh(left).vertices, {}, coordinate).*coordinate;
     }

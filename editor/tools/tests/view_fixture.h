@@ -5,6 +5,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "editor/state/editor_camera.h"
+#include "editor/tools/gizmo.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/viewport/editor_buffers.h"
 #include "editor/viewport/highlight_effects.h"
@@ -17,7 +18,6 @@
 #include "engine/game/game_device.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/shapes/primitives.h"
-#include "editor/tools/gizmo.h"
 
 class ViewTest : public EditorTest {
 protected:
