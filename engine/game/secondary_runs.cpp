@@ -89,6 +89,18 @@ void PrepareObjects(Session& session, SceneRecord& scene) {
     MarkAllInView(scene);
 }
 
+// For the rest of this frame it stands in for the main scene's orbit, as a camera key does.
+void LookThroughCameraOf(Session& session, SceneRecord& scene) {
+    CameraRules& rules = RunShare<CameraRules>(session);
+    rules.animated.reset();
+    UpdateSceneCamera(session, scene);
+    rules.animated = CameraKey{.eye = scene.camera, .target = scene.target};
+    SceneRecord& main = *session.scenes->mainScene;
+    main.camera = scene.camera;
+    main.target = scene.target;
+    main.viewMatrix = scene.viewMatrix;
+}
+
 } // namespace
 
 void OpenSecondaryScene(ScriptContext& context, SecondaryScene& secondary) {
@@ -118,11 +130,7 @@ bool RunSecondarySceneLoop(ScriptContext& context, SecondaryScene& secondary,
     const SceneVisit visit(session, secondary);
     SceneRecord& scene = *visit.scene;
     if (step.camera) {
-        UpdateSceneCamera(session, scene);
-        SceneRecord& main = *session.scenes->mainScene;
-        main.camera = scene.camera;
-        main.target = scene.target;
-        main.viewMatrix = scene.viewMatrix;
+        LookThroughCameraOf(session, scene);
     }
     MarkAllInView(scene);
     const ScopedValue clock(session.game->frameDT, SceneRunShare<SecondaryRun>(scene).frameDT);

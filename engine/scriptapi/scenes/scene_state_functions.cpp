@@ -13,6 +13,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/texture_loading.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 
 namespace {
@@ -131,7 +132,8 @@ int32_t FindFloor(ScriptCall& call) {
     ScriptNames& names = call.context.state.names;
     const Vec3 point = call.Vector(0);
     const Vec3 top = point - Vec3{0, NamedFloat(names, "TEST_UP"), 0};
-    const FaceProbe probe = MakeFaceProbe(top, point + Vec3{0, NamedFloat(names, "TEST_DOWN"), 0});
+    const Vec3 end = point + Vec3{0, NamedFloat(names, "TEST_DOWN"), 0};
+    const FaceProbe probe = MakeFaceProbe(top, end);
     const TextureTests& tests = SceneRunShare<TextureTests>(scene);
     const auto isFloor = [&](const Object3D& object, const ObjectFace& face) {
         // The normals of all world objects but rooms point inwards.
@@ -164,10 +166,14 @@ int32_t FindFloor(ScriptCall& call) {
         }
     }
     if (floor >= 0) {
+        const RayHit hit = {.face = highest.face,
+                            .point = top + Vec3{0, highest.distance, 0},
+                            .normal = scene.worldObjects[floor]->faces[highest.face].calcNormal,
+                            .fraction = highest.distance / (end.y - top.y),
+                            .distance = highest.distance};
+        RememberHit(call, {false, floor}, hit);
         RunShare<CollisionResult>(call) = {
-            .lastHitPoint = top + Vec3{0, highest.distance, 0},
-            .lastHitNormal = scene.worldObjects[floor]->faces[highest.face].calcNormal,
-            .lastHitFace = highest.face};
+            .lastHitPoint = hit.point, .lastHitNormal = hit.normal, .lastHitFace = hit.face};
         RunShare<LastHit>(call) = {.lastHitWorldIndex = floor};
     }
     return floor;

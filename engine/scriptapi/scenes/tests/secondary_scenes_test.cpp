@@ -50,6 +50,23 @@ TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
     EXPECT_EQ(FindSecondaryScene(*game.session.scenes, 9)->textureTable, textures);
 }
 
+TEST(SecondaryScenes, TheFrameIsDrawnFromWhereItsLoopPutTheCamera) {
+    TestGame game;
+    SaveLevel(game, "void OPEN() { setAddedXYZ(1, 40, 0, 0); } void LOOP() {} void CLOSE() {}");
+    game.Compile(R"(int frame;
+                    void OPEN() { secondarySceneLoadAsClass(1, "level.ovq"); }
+                    void LOOP() { if (frame == 0) { secondarySceneLOOP(1); } frame++; })");
+    game.Start();
+    SceneRecord& level = *FindSecondaryScene(*game.session.scenes, 1)->scene;
+    level.editTargetAdded = true;
+    level.selectedObjectIndex[0] = 1;
+    for (const bool looksAtLevel : {true, false}) {
+        game.Frames();
+        DrawGameView(game.session);
+        EXPECT_EQ(game.scene.target.x > 30, looksAtLevel);
+    }
+}
+
 TEST(SecondaryScenes, ErrorsNameTheFile) {
     TestGame game;
     SaveLevel(game, "void OPEN() { getAddX(99); } void LOOP() {} void CLOSE() {}");
