@@ -12,6 +12,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scriptapi/all/script_functions.h"
 #include "engine/session/game_host.h"
 #include "engine/session/session.h"
 #include "engine/shapes/spheres.h"
@@ -28,6 +29,7 @@ struct Editor {
         device.gpu = std::make_unique<RecordingGpuDevice>();
         isReady = CreateGameDevice(device, 1920, 1080);
         InitGameSession(session, host);
+        BindScriptFunctions(session);
         SceneRecord& scene = *session.scenes->mainScene;
         CreateEffectSet(device, scene.effectSet, {});
         for (int i = 0; i < objectCount; i++) {
@@ -86,5 +88,28 @@ BENCHMARK_CAPTURE(StartOrStop, stop, false)
     ->Name("StopWith1000Objects/Brackfen")
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+
+// The script alone, without the picture.
+void MoveClones(benchmark::State& state) {
+    Editor editor;
+    editor.session.scenes->mainScene->scripts[0] = R"(
+        float t;
+        void OPEN() { int i; for (i = 0; i < 16384; i++) setCloneWOAsAdditionnal(i, 0); }
+        void LOOP() {
+            int i;
+            t += 0.01;
+            for (i = 0; i < 16384; i++) setClonePosition(i, i % 128, sin(t + i), i / 128);
+        }
+        void CLOSE() {})";
+    const bool hasStarted = editor.Play();
+    for (auto _ : state) {
+        if (!hasStarted || !RunGameFrame(editor.session)) {
+            state.SkipWithError("the game doesn't run");
+            break;
+        }
+    }
+    StopGameRun(editor.session);
+}
+BENCHMARK(MoveClones)->Name("ScriptMoves16384Clones/Brackfen")->Unit(benchmark::kMillisecond);
 
 } // namespace

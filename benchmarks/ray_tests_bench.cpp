@@ -123,6 +123,23 @@ BENCHMARK(BuildTree)
     ->MeasureProcessCPUTime()
     ->UseRealTime();
 
+// As scripts put things down: calls test(from, to) for 10,000 verticals over the ring.
+template <typename Test>
+void DropOnGround(benchmark::State& state, Test test) {
+    for (auto _ : state) {
+        for (int i = 0; i < 10000; i++) {
+            const float x = 2.6f * static_cast<float>(i % 100) - 130, z = 2.6f * static_cast<float>(i / 100) - 130;
+            benchmark::DoNotOptimize(test(Vec3{x, -50, z}, Vec3{x, 50, z}));
+        }
+    }
+}
+
+void GroundDrops(benchmark::State& state) {
+    static const Object3D ground = MakeRing(100000);
+    DropOnGround(state, [](const Vec3& from, const Vec3& to) { return RayHitsObject(ground, from, to, from).has_value(); });
+}
+BENCHMARK(GroundDrops)->Name("10000 ground drops/Brackfen");
+
 #ifdef HAVE_EMBREE
 
 struct EmbreeScene {
@@ -209,6 +226,18 @@ void NearestEmbree(benchmark::State& state) {
     });
 }
 BENCHMARK(NearestEmbree)->Name("RayHitsObject/Embree, nearest face")->Arg(10000)->Arg(1000000);
+
+void GroundDropsEmbree(benchmark::State& state) {
+    const EmbreeScene embree(MakeRing(100000));
+    DropOnGround(state, [&](const Vec3& from, const Vec3& to) {
+        RTCIntersectContext context;
+        rtcInitIntersectContext(&context);
+        RTCRayHit ray = MakeRay(from, to);
+        rtcIntersect1(embree.scene, &context, &ray);
+        return ray.hit.geomID != RTC_INVALID_GEOMETRY_ID;
+    });
+}
+BENCHMARK(GroundDropsEmbree)->Name("10000 ground drops/Embree");
 
 void BuildEmbree(benchmark::State& state) {
     const Object3D& object = SharedRing(static_cast<int>(state.range(0)));

@@ -5,6 +5,7 @@
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libdbus-1\n"
            "leak:libfontconfig\n"
+           "leak:libvorbisenc\n" // only tests encode
            "leak:libvulkan\n"
            "leak:libVkLayer\n"
            "leak:libLLVM\n";
