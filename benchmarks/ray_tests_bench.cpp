@@ -128,7 +128,8 @@ template <typename Test>
 void DropOnGround(benchmark::State& state, Test test) {
     for (auto _ : state) {
         for (int i = 0; i < 10000; i++) {
-            const float x = 2.6f * static_cast<float>(i % 100) - 130, z = 2.6f * static_cast<float>(i / 100) - 130;
+            const float x = 2.6f * static_cast<float>(i % 100) - 130,
+                        z = 2.6f * static_cast<float>(i / 100) - 130;
             benchmark::DoNotOptimize(test(Vec3{x, -50, z}, Vec3{x, 50, z}));
         }
     }
@@ -136,7 +137,9 @@ void DropOnGround(benchmark::State& state, Test test) {
 
 void GroundDrops(benchmark::State& state) {
     static const Object3D ground = MakeRing(100000);
-    DropOnGround(state, [](const Vec3& from, const Vec3& to) { return RayHitsObject(ground, from, to, from).has_value(); });
+    DropOnGround(state, [](const Vec3& from, const Vec3& to) {
+        return RayHitsObject(ground, from, to, from).has_value();
+    });
 }
 BENCHMARK(GroundDrops)->Name("10000 ground drops/Brackfen");
 

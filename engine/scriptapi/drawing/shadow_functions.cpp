@@ -5,9 +5,22 @@
 
 namespace {
 
+// The switch is the editor's too, which gets it back as it was.
+struct ShadowsBeforeRun {
+    std::optional<int> shadowsEnabled;
+};
+
 int32_t SetShadows(ScriptCall& call) {
-    SessionShare<ViewSwitches>(call).shadowsEnabled = call.Int(0);
+    int& enabled = SessionShare<ViewSwitches>(call).shadowsEnabled;
+    std::optional<int>& before = RunShare<ShadowsBeforeRun>(call).shadowsEnabled;
+    before = before.value_or(enabled);
+    enabled = call.Int(0);
     return 0;
+}
+
+void RestoreShadows(Session& session) {
+    int& enabled = SessionShare<ViewSwitches>(session).shadowsEnabled;
+    enabled = RunShare<ShadowsBeforeRun>(session).shadowsEnabled.value_or(enabled);
 }
 
 constexpr ScriptHandler handlers[] = {
@@ -18,4 +31,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindShadowFunctions(Session& session) {
     BindHandlers(session, handlers);
+    AddGameHook(session, GameMoment::Stop, RestoreShadows);
 }
