@@ -8,6 +8,8 @@
 #include <utility>
 
 #include "editor/panel_kit/panel_column.h"
+#include "editor/commands/command.h"
+#include "editor/panels/editor_panels.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/movie_capture.h"
@@ -67,6 +69,7 @@ void Prepare3DDrawing(EditorProgram& program) {
 }
 
 void DrawPanelColumn(EditorProgram& program) {
+    SyncEditorPanels(program);
     const ScopedValue shown(program.layout.panelColumnShown, IsPanelColumnVisible(program));
     CreatePanelTextures(program);
     UpdatePanels(program, {.moduleRuns = InAnyMode(program, Mode::Module)});
@@ -99,6 +102,7 @@ void Advance(EditorProgram& program) {
     if (program.workerDone) {
         RefreshWatchedPackedFiles(CurrentSession(program));
     }
+    ScrollPanelsByKeys(program);
     RunHeldKeys(program);
     UpdateObjectList(program);
     if (!InAnyMode(program, Mode::Locked)) {
@@ -228,6 +232,10 @@ void Draw(EditorProgram& program) {
 }
 
 } // namespace
+
+void AddEditorPanels(EditorProgram& program) {
+    BuildEditorPanels(program, [](int id) { return FindCommand(id) != nullptr; });
+}
 
 bool DrawEditorFrame(EditorProgram& program, int width, int height) {
     StartFrameClock(program);

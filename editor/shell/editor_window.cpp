@@ -149,6 +149,7 @@ bool EditorWindow::PrepareDevice(std::string& error) {
         ShowTroubleshooting(program);
         return false;
     }
+    AddEditorPanels(program);
     return true;
 }
 

@@ -16,6 +16,7 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
         error = device.error;
         return false;
     }
+    AddEditorPanels(program);
     ResetEditorForNewScene(program);
     if (!run.project.empty() && !OpenProjectNow(program, run.project, error)) {
         return false;

@@ -1,0 +1,18 @@
+#pragma once
+
+// The editor's own panels in the column at the right.
+
+#include <functional>
+
+struct EditorProgram;
+
+// Once, before the first frame. The function tells whether a command has a row: see
+// panel_buttons.h.
+void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>& commandExists);
+
+// In each frame, before the column is drawn. Does nothing if no panels were built.
+void SyncEditorPanels(EditorProgram& program);
+
+// Ctrl with the arrows and the page keys steps from panel to panel while the pointer is on the
+// column. It takes these keys.
+void ScrollPanelsByKeys(EditorProgram& program);

@@ -1,0 +1,50 @@
+#pragma once
+
+// What the editor's panels hold, from the top. What their buttons do is in panel_buttons.h.
+
+#include <array>
+#include <span>
+#include <string>
+
+#include "editor/panel_kit/panels.h"
+
+constexpr std::string_view informationsTitle = "Informations";
+constexpr std::string_view scriptOptionsTitle = "Animation Script Options";
+constexpr std::string_view optionsViewerTitle = "Options Viewer";
+constexpr std::string_view modesTitle = "Modes";
+constexpr std::string_view attributesTitle = "Events/Animations/Attribs";
+constexpr std::string_view contextualTitle = "Contextual Informations";
+
+// The program's share: the texts that items show, and frames rewrite.
+struct PanelTexts {
+    std::array<std::string, 31> informationLines; // by item; those of separators stay empty
+    std::string contextualInfoText;
+    std::string scriptDisplayName, scriptCompileSummary;
+    std::string decalText, glowModeText, secondaryScenesText;
+    std::array<std::string, 24> shortcutLines;
+};
+
+struct ItemLabel {
+    constexpr ItemLabel(const char* text) : text(text) {}
+    constexpr ItemLabel(std::string PanelTexts::*line) : line(line) {}
+
+    const char* text = "";
+    std::string PanelTexts::*line = nullptr;
+};
+
+struct ItemRow {
+    int id;
+    ItemLabel label;
+    int kind;
+    int mask = PANEL_VOID;
+    std::array<std::string_view, 3> icons = {};
+    std::array<int, 4> start = {}; // the item's value and its three params
+};
+
+std::span<const ItemRow> ScriptOptionsItems();
+std::span<const ItemRow> OptionsViewerItems();
+std::span<const ItemRow> CreateObjectsItems();
+std::span<const ItemRow> ModesItems();
+std::span<const ItemRow> ObjectFunctionsItems();
+std::span<const ItemRow> MapperPaintingItems();
+std::span<const ItemRow> AttributesItems();

@@ -1,0 +1,173 @@
+// The panel "Modes".
+
+#include <algorithm>
+
+#include "editor/history/run_edit.h"
+#include "editor/panels/panel_buttons.h"
+#include "editor/panels/panel_parts.h"
+#include "editor/state/impostor_modes.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/flattening.h"
+#include "engine/edit/meshes/replicate_edits.h"
+#include "engine/math/axes.h"
+
+namespace {
+
+constexpr int visibilityRow = 1, continuousSwitch = 2, textureModeRow = 4, textureSlider = 5,
+              replicateModeRow = 6, cutRow = 7, formRow = 8, patchRow = 9, pigneRow = 12,
+              segmentLatch = 26;
+
+struct ModeLatch {
+    ImpostorMode mode;
+    int row, part;
+};
+// They exclude each other.
+constexpr ModeLatch modeLatches[] = {
+    {ImpostorMode::SpongeTexture, textureModeRow, 1},    {ImpostorMode::FlatTexture, textureModeRow, 2},
+    {ImpostorMode::Inflate, textureModeRow, 3},          {ImpostorMode::Replicates, replicateModeRow, 1},
+    {ImpostorMode::SillyImpostors, replicateModeRow, 3}, {ImpostorMode::NoAddedWarp, replicateModeRow, 2},
+};
+
+PanelItem& Item(EditorProgram& program, int id) {
+    return ItemOf(program, modesTitle, id);
+}
+
+// A button that was latched takes the place of the chosen one, which is 0 after its release.
+void SyncRadioRow(PanelItem& row, int& chosen) {
+    for (int part = 1; part <= ButtonCount(row); part++) {
+        if (IsLatched(row, part) && chosen != part) {
+            chosen = part;
+            LatchOnly(row, part);
+        }
+    }
+    chosen = chosen != 0 && IsLatched(row, chosen) ? chosen : 0;
+}
+
+void SyncImpostorTexture(EditorProgram& program, ImpostorModes& modes) {
+    const int slot = modes.impostorTextureSlot = Item(program, textureSlider).value;
+    const std::vector<SceneTextureSlot>& slots = CurrentScene(program).textureSlots;
+    modes.selectedStripTexture =
+        slots[slot].used ? static_cast<int>(std::ranges::count_if(slots.begin(), slots.begin() + slot,
+                                                                  &SceneTextureSlot::used))
+                         : -1;
+}
+
+// The program's share. A mode that needs a replicate waits here until there is one.
+struct WantedMode {
+    ImpostorMode mode = ImpostorMode::Replicates;
+};
+
+void SyncImpostorMode(EditorProgram& program, ImpostorMode& mode) {
+    ImpostorMode& wanted = program.shares.Get<WantedMode>().mode;
+    for (const ModeLatch& latch : modeLatches) {
+        if (latch.mode != mode && IsLatched(Item(program, latch.row), latch.part)) {
+            wanted = latch.mode;
+        }
+    }
+    const bool waits = (wanted == ImpostorMode::Replicates || wanted == ImpostorMode::SillyImpostors) &&
+        CurrentSession(program).workbench->banks->replicateObject == nullptr;
+    mode = waits ? ImpostorMode::SpongeTexture : wanted;
+    CurrentEditor(program).modes.placingMode = static_cast<int>(mode);
+    for (const ModeLatch& latch : modeLatches) {
+        SetButtonPressed(Item(program, latch.row), latch.part, latch.mode == mode);
+    }
+}
+
+void SyncPatchRow(EditorProgram& program, ImpostorModes& modes) {
+    PanelItem& row = Item(program, patchRow);
+    const int before = modes.patchMode;
+    SyncRadioRow(row, modes.patchMode);
+    if (modes.impostorTextureMode != ImpostorMode::SillyImpostors) {
+        if (modes.patchMode != 0 && before == 0) {
+            ShowStatusText(program, "NEEDS SILLY IMPOSTORS");
+        }
+        LatchOnly(row, modes.patchMode = 0);
+    }
+}
+
+// ---- Buttons
+
+void SwitchContinuousFaces(EditorProgram& program, int) {
+    CurrentEditor(program).modes.continuousFaceSelection = Item(program, continuousSwitch).value != 0;
+}
+
+void RunReplicateChange(EditorProgram& program, ReplicateChange change, const Vec3& turn = {}) {
+    const ReplicateOptions options = {change, turn, !HeldKeysOf(Keys(program)).shift};
+    RunEdit(program, CommandId::PanelStep, [options](Edit& edit) { return ChangeReplicate(edit, options); });
+}
+
+template <ReplicateChange change>
+void Change(EditorProgram& program, int) {
+    RunReplicateChange(program, change);
+}
+
+template <int degrees>
+void Turn(EditorProgram& program, int part) {
+    Vec3 turn;
+    AxisValue(turn, part - 1) = degrees;
+    RunReplicateChange(program, ReplicateChange::Turn, turn);
+}
+
+void ChangeToImpostor(EditorProgram& program, int) {
+    RunEdit(program, CommandId::PanelStep, ChangeReplicateToImpostor);
+}
+
+void FlattenCurrentObject(EditorProgram& program, int) {
+    RunEdit(program, CommandId::PanelStep,
+            [](Edit& edit) { return ChangeMeshes(edit, CurrentTarget(edit.scene), FlattenVertical); });
+}
+
+} // namespace
+
+std::span<const PanelButton> ModesButtons() {
+    static constexpr PanelButton buttons[] = {
+        {visibilityRow, 1, CommandId::DrawEmptyObjects},
+        {visibilityRow, 2, CommandId::DrawPlainObjects},
+        {visibilityRow, 3, CommandId::DrawCullFaces},
+        {continuousSwitch, 0, SwitchContinuousFaces},
+        {textureModeRow, allParts},
+        {textureSlider, 0},
+        {replicateModeRow, allParts},
+        {cutRow, allParts},
+        {formRow, allParts},
+        {patchRow, allParts},
+        {pigneRow, allParts},
+        {segmentLatch, 0},
+{10, 0, ChangeToImpostor},
+{14, 2, Change<ReplicateChange::ShortFlatten>},
+{16, 1, Change<ReplicateChange::Lower>},
+{16, 2, Change<ReplicateChange::Raise>},
+{16, 3, Change<ReplicateChange::Negate>},
+{18, allParts, Turn<90>},
+{19, allParts, Turn<-90>},
+{21, 1, Change<ReplicateChange::FlipX>},
+{21, 2, Change<ReplicateChange::FlipZ>},
+{28, 0, FlattenCurrentObject},
+    };
+    return buttons;
+}
+
+void SyncVisibilityButtons(EditorProgram& program) {
+    const ViewOptions& options = CurrentEditor(program).viewOptions;
+    PanelItem& row = Item(program, visibilityRow);
+    SetButtonPressed(row, 1, options.drawEmptyObjects);
+    SetButtonPressed(row, 2, options.drawPlainObjects);
+    SetButtonPressed(row, 3, options.drawCullFaces);
+}
+
+void SyncModesPanel(EditorProgram& program) {
+    ImpostorModes& modes = program.shares.Get<ImpostorModes>();
+    Item(program, continuousSwitch).value = CurrentEditor(program).modes.continuousFaceSelection ? 1 : 0;
+    SyncImpostorTexture(program, modes);
+    if (IsLatched(Item(program, segmentLatch), 0)) {
+        modes.segmentPoseMode = 1;
+    } else if (modes.segmentPoseMode == 1) {
+        modes.segmentPoseMode = 0;
+    }
+    SyncRadioRow(Item(program, pigneRow), modes.pigneBosseMode);
+    SyncRadioRow(Item(program, cutRow), modes.cutMode);
+    modes.spouzeFormMode = IsLatched(Item(program, formRow), 1);
+    modes.groupToSingleMode = IsLatched(Item(program, formRow), 2);
+    SyncImpostorMode(program, modes.impostorTextureMode);
+    SyncPatchRow(program, modes);
+}

@@ -1,0 +1,54 @@
+#include "editor/panels/scene_memory.h"
+
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+constexpr double keyVertexBytes = 24;
+
+double KeyBytes(const Object3D& mesh) {
+    return keyVertexBytes * KeyCount(mesh) * VertexCount(mesh);
+}
+
+double SystemBytes(const Object3D& mesh) {
+    constexpr double faceBytes = 144, vertexBytes = 108;
+    return faceBytes * FaceCount(mesh) + vertexBytes * VertexCount(mesh) + KeyBytes(mesh);
+}
+
+// World objects without keys carry the coordinates of baked light.
+double VideoBytes(const Object3D& mesh, bool added) {
+    constexpr double faceBytes = 12, plainVertexBytes = 32, litVertexBytes = 44;
+    return faceBytes * FaceCount(mesh) + KeyBytes(mesh) +
+           (added || !mesh.keys.empty() ? plainVertexBytes : litVertexBytes) * VertexCount(mesh);
+}
+
+} // namespace
+
+MeshMemory EstimateSceneMeshMemory(const SceneRecord& scene) {
+    MeshMemory memory;
+    for (const std::unique_ptr<Object3D>& mesh : scene.worldObjects) {
+        memory.world += SystemBytes(*mesh);
+        memory.video += VideoBytes(*mesh, false);
+    }
+    for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
+        memory.added += SystemBytes(*mesh);
+        memory.video += VideoBytes(*mesh, true);
+        memory.lods += mesh->lod != nullptr ? SystemBytes(*mesh->lod) : 0;
+    }
+    return memory;
+}
+
+TextureMemory EstimateSceneTextureMemory(const SceneRecord& scene) {
+    constexpr double pixelBytes = 4 * 4.0 / 3; // with the smaller levels
+    TextureMemory memory;
+    for (const std::vector<SceneTextureSlot>* slots : {&scene.textureSlots, &scene.bumpSlots}) {
+        for (const SceneTextureSlot& slot : *slots) {
+            if (slot.used) {
+                memory.system += static_cast<double>(slot.picture->pixels.size() +
+                                                     slot.encodedData.size() + slot.jp2Data.size());
+                memory.video += pixelBytes * ShownPicture(slot).width * ShownPicture(slot).height;
+            }
+        }
+    }
+    return memory;
+}

@@ -1,0 +1,85 @@
+// The panel "Animation Script Options".
+
+#include "editor/panels/panel_buttons.h"
+#include "editor/panels/panel_parts.h"
+#include "engine/scene/scene_record.h"
+#include "engine/session/game_run.h"
+#include "platform/basics/joined_text.h"
+#include "platform/ui/application.h"
+
+namespace {
+
+// Null: there is no declaration for it.
+const char* DeclaredType(ScriptKind kind) {
+    switch (kind) {
+        case ScriptKind::Int:
+            return "int";
+        case ScriptKind::Float:
+            return "float";
+        case ScriptKind::IntArray:
+            return "int*";
+        case ScriptKind::FloatArray:
+            return "float*";
+        case ScriptKind::Structure:
+            return "struct";
+        case ScriptKind::String:
+            return "char*";
+        default:
+            return nullptr;
+    }
+}
+
+void CopyGlobalNames(EditorProgram& program, int) {
+    const ProjectScripts& scripts = CurrentSession(program).game->scripts;
+    const ScriptProgram* script = scripts.programs[scripts.shown].get();
+    if (script == nullptr) {
+        ShowStatusText(program, "THE SCRIPT IS NOT COMPILED");
+        return;
+    }
+    std::string text;
+    for (const ScriptVariable& variable : script->globals) {
+        if (const char* type = DeclaredType(variable.kind)) {
+            text += Joined(type, " ", variable.name, ";\n");
+        }
+    }
+    SetClipboardText(text);
+}
+
+std::string ScriptName(std::string_view script) {
+    constexpr std::string_view keyword = "#name ";
+    const size_t start = script.find(keyword);
+    if (start == std::string_view::npos) {
+        return "...";
+    }
+    script.remove_prefix(start + keyword.size());
+    return std::string(script.substr(0, script.find_first_of("\r\n")));
+}
+
+} // namespace
+
+std::span<const PanelButton> AnimationScriptOptionsButtons() {
+    static constexpr PanelButton buttons[] = {
+        {1, 1, SwitchScriptSlot, 0}, {1, 2, SwitchScriptSlot, 1}, {2, 1, SwitchScriptSlot, 2},
+        {2, 2, SwitchScriptSlot, 3}, {7, 0, CopyGlobalNames},
+    };
+    return buttons;
+}
+
+void SwitchScriptSlot(EditorProgram& program, int slot) {
+    ProjectScripts& scripts = CurrentSession(program).game->scripts;
+    if (slot >= 0 && slot < std::ssize(scripts.programs) && slot != scripts.shown) {
+        scripts.shown = slot;
+        CurrentEditor(program).scriptErrors = {};
+    }
+}
+
+void SyncScriptSlotButtons(EditorProgram& program) {
+    const ProjectScripts& scripts = CurrentSession(program).game->scripts;
+    LatchOnly(ItemOf(program, scriptOptionsTitle, 1), scripts.shown + 1);
+    LatchOnly(ItemOf(program, scriptOptionsTitle, 2), scripts.shown - 1);
+    if (FindPanelByTitle(Panels(program), scriptOptionsTitle)->open) {
+        PanelTexts& texts = program.shares.Get<PanelTexts>();
+        texts.scriptDisplayName = ScriptName(CurrentScene(program).scripts[scripts.shown]);
+        texts.scriptCompileSummary = scripts.compileStatus.empty() ? "..." : scripts.compileStatus;
+    }
+}

@@ -1,0 +1,64 @@
+#include "editor/panels/editor_panels.h"
+
+#include <gtest/gtest.h>
+
+#include "editor/history/undo_history.h"
+#include "editor/panels/panel_parts.h"
+#include "editor/projects/tests/editor_fixture.h"
+#include "editor/state/impostor_modes.h"
+
+namespace {
+
+class EditorPanels : public EditorTest {
+protected:
+    EditorPanel& Panel(std::string_view title) { return *FindPanelByTitle(Panels(program), title); }
+
+    void Build(const std::function<bool(int)>& commandExists = [](int) { return true; }) {
+        BuildEditorPanels(program, commandExists);
+        SyncEditorPanels(program);
+    }
+};
+
+} // namespace
+
+TEST_F(EditorPanels, ButtonsWithoutCommandsAreLeftOutAndTheOthersKeepTheirs) {
+    constexpr int tunnel = 40071;
+    Build([](int id) { return id == CommandId::Cube || id == tunnel; });
+    EditorPanel& panel = Panel("Create Objects");
+    ASSERT_EQ(panel.items.size(), 2u);
+    EXPECT_EQ(panel.items[1].label.Text(), "Cube;Tunnel");
+    EXPECT_EQ(panel.items[1].icons[1], "tunnel.png");
+    panel.click(program, PanelButtonCode(1, 2));
+    ASSERT_EQ(program.postedCommands.size(), 1u);
+    EXPECT_EQ(program.postedCommands.front().id, tunnel);
+}
+
+TEST_F(EditorPanels, AnAttributeIsShownAndCanBeUndone) {
+    Build();
+    MakeCurrent(Scene(), {true, 0});
+    const int before = Mesh({true, 0}).status;
+    Panel(attributesTitle).click(program, PanelButtonCode(13, 2));
+    SyncEditorPanels(program);
+    EXPECT_EQ(Mesh({true, 0}).status, 5);
+    EXPECT_TRUE(IsLatched(ItemOf(program, attributesTitle, 13), 2));
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Mesh({true, 0}).status, before);
+}
+
+TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
+    Build();
+    const ImpostorModes& modes = program.shares.Get<ImpostorModes>();
+    const auto latch = [&](int row, int part) {
+        SetButtonPressed(ItemOf(program, modesTitle, row), part, true);
+        SyncEditorPanels(program);
+    };
+    latch(4, 3);
+    EXPECT_EQ(modes.impostorTextureMode, ImpostorMode::Inflate);
+    latch(9, 3);
+    EXPECT_EQ(modes.patchMode, 0);
+    EXPECT_EQ(program.statusTip.statusTipText, "NEEDS SILLY IMPOSTORS");
+    latch(7, 3);
+    latch(7, 1);
+    EXPECT_EQ(modes.cutMode, 1);
+    EXPECT_FALSE(IsLatched(ItemOf(program, modesTitle, 7), 3));
+}

@@ -1,0 +1,221 @@
+// The panel "Options Viewer".
+
+#include <utility>
+
+#include "editor/history/run_edit.h"
+#include "editor/panel_kit/byte_sizes.h"
+#include "editor/panels/panel_buttons.h"
+#include "editor/panels/panel_parts.h"
+#include "editor/panels/scene_memory.h"
+#include "engine/game/game_camera.h"
+#include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
+#include "engine/mesh/mesh_repair.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/session/game_run.h"
+#include "platform/basics/joined_text.h"
+#include "platform/basics/text_numbers.h"
+
+namespace {
+
+constexpr int bumpSwitch = 15, rawDataSwitch = 16, delaySlider = 18, informationsSwitch = 30,
+              classesSwitch = 31, radiusSlider = 100;
+
+struct SceneList {
+    double rewritten = 0; // seconds
+};
+
+PanelItem& Item(EditorProgram& program, int id) {
+    return ItemOf(program, optionsViewerTitle, id);
+}
+
+// ---- Buttons
+
+void ResetDecal(EditorProgram& program, int) {
+    CurrentEditor(program).camera.cameraFocusOffset = {};
+}
+
+void ToggleGlowTextures(EditorProgram& program, int) {
+    SceneRecord& scene = CurrentScene(program);
+    SetGlowTextures(scene, !scene.glowTextures);
+}
+
+void ReactivateRenderer(EditorProgram& program, int) {
+    Session& session = CurrentSession(program);
+    RunShare<RenderSettings>(session).skipDraw = false;
+    CameraRules& rules = RunShare<CameraRules>(session);
+    rules.eyeAddedIndex = rules.followIndex = -1;
+    rules.focusPoint.reset();
+    rules.cameraTrackMode = CameraTrackMode::Free;
+}
+
+void ClearSecondaryScenes(EditorProgram& program, int) {
+    Session& session = CurrentSession(program);
+    if (session.game->gameRunActive) {
+        return;
+    }
+    Scenes& scenes = *session.scenes;
+    for (int slot = 0; slot < std::ssize(scenes.secondaryScenes); slot++) {
+        SecondaryScene* secondary = FindSecondaryScene(scenes, slot);
+        if (secondary != nullptr && secondary != scenes.currentModuleScene) {
+            FreeSecondarySceneScript(session, *secondary);
+            RemoveSecondaryScene(scenes, slot);
+        }
+    }
+}
+
+void SwitchBumpSource(EditorProgram& program, int) {
+    SceneRecord& scene = CurrentScene(program);
+    scene.bumpFromTexture = Item(program, bumpSwitch).value;
+    BindEffectSetTextures(scene.effectSet, scene.bumpFromTexture == 1);
+    CurrentSession(program).project.hasChanges = true;
+}
+
+void SwitchRawData(EditorProgram& program, int) {
+    CurrentScene(program).keepTexturePixels = Item(program, rawDataSwitch).value;
+    CurrentSession(program).project.hasChanges = true;
+}
+
+void SwitchInformations(EditorProgram& program, int) {
+    bool& isOn = CurrentEditor(program).viewOptions.informationsOn;
+    isOn = !isOn;
+}
+
+void SwitchClasses(EditorProgram& program, int) {
+    program.shares.Get<SceneList>().rewritten = 0;
+}
+
+void Clean(EditorProgram& program, int) {
+    RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
+        bool found = false;
+        for (const ObjectRef object : Targets(edit.scene)) {
+            Object3D& mesh = MeshOf(edit.scene, object);
+            if (RemoveInvalidGeometry(mesh)) {
+                mesh.changed = found = true;
+            }
+        }
+        return found ? DoneWithMessage("Found incorrect vertices.(Nan)") : Done();
+    });
+}
+
+// ---- The list of secondary scenes
+
+// The file's name, with its folder's if the line has room for it.
+std::string_view ShortScenePath(std::string_view path, size_t reserved) {
+    constexpr size_t room = 28, none = std::string_view::npos;
+    constexpr const char* separators = "/\\";
+    const size_t last = path.find_last_of(separators);
+    if (last == path.find_first_of(separators)) {
+        return path;
+    }
+    const size_t folderEnd = path.find_last_not_of(separators, last);
+    const size_t before = folderEnd == none ? none : path.find_last_of(separators, folderEnd);
+    const std::string_view tail = before == none ? path : path.substr(before + 1);
+    return tail.size() + reserved > room ? path.substr(last + 1) : tail;
+}
+
+const char* ParameterType(const ScriptParameter& parameter) {
+    constexpr std::array structures = {"vector", "matrix", "pixel", "quaternion"};
+    switch (parameter.kind) {
+        case ScriptKind::Int:
+            return "int";
+        case ScriptKind::Float:
+            return "float";
+        case ScriptKind::String:
+            return "char*";
+        case ScriptKind::Structure:
+            return parameter.structIndex >= 0 && parameter.structIndex < std::ssize(structures)
+                       ? structures[parameter.structIndex]
+                       : "...";
+        default:
+            return "...";
+    }
+}
+
+std::string FunctionLines(const ScriptProgram& script) {
+    std::string text;
+    for (const std::unique_ptr<ScriptFunction>& function : script.functions) {
+        text += Joined("  ", function->name, "(");
+        for (const char* comma = ""; const ScriptParameter& parameter : function->parameters) {
+            text += Joined(std::exchange(comma, ","), ParameterType(parameter), " ", parameter.name);
+        }
+        text += ")\n";
+    }
+    return text.empty() ? "(...)\n" : text + "\n";
+}
+
+std::string ListSecondaryScenes(const Scenes& scenes, bool withFunctions) {
+    constexpr size_t longest = 65536;
+    std::string text;
+    for (const std::unique_ptr<SecondaryScene>& secondary : scenes.secondaryScenes) {
+        if (secondary == nullptr || secondary->scene == nullptr) {
+            continue;
+        }
+        if (text.size() > longest) {
+            return text + "...";
+        }
+        const SceneRecord& scene = *secondary->scene;
+        const MeshMemory meshes = EstimateSceneMeshMemory(scene);
+        const std::string memory = Joined(
+            FormatByteSizeShort(meshes.world + meshes.added + meshes.lods + meshes.video), "/",
+            FormatByteSizeShort(EstimateSceneTextureMemory(scene).video));
+        text += Joined(secondary->fromText ? "@" : "", secondary->slot, "> ...",
+                       ShortScenePath(secondary->path, memory.size()), " ", WorldObjectCount(scene),
+                       "/", AddedObjectCount(scene), " ", memory, "\n");
+        if (withFunctions && secondary->program != nullptr) {
+            text += FunctionLines(*secondary->program);
+        }
+    }
+    return text.empty() ? "   " : text;
+}
+
+// Each tab has its own value.
+void SyncSlider(PanelItem& slider, int& value) {
+    if (std::exchange(slider.changed, false)) {
+        value = slider.value;
+    }
+    slider.value = value;
+}
+
+} // namespace
+
+std::span<const PanelButton> OptionsViewerButtons() {
+    static constexpr PanelButton buttons[] = {
+        {7, 0, ResetDecal},
+        {10, 0, ToggleGlowTextures},
+        {12, 0, ReactivateRenderer},
+        {13, 0, ClearSecondaryScenes},
+        {bumpSwitch, 0, SwitchBumpSource},
+        {rawDataSwitch, 0, SwitchRawData},
+        {delaySlider, 0},
+        {25, 0, Clean},
+        {informationsSwitch, 0, SwitchInformations},
+        {classesSwitch, 0, SwitchClasses},
+        {radiusSlider, 0},
+    };
+    return buttons;
+}
+
+void DrawOptionsViewerPanel(EditorProgram& program) {
+    constexpr int listFrames = 65;
+    const SceneRecord& scene = CurrentScene(program);
+    ViewOptions& options = CurrentEditor(program).viewOptions;
+    Item(program, bumpSwitch).value = scene.bumpFromTexture != 0 ? 1 : 0;
+    Item(program, rawDataSwitch).value = scene.keepTexturePixels != 0 ? 1 : 0;
+    Item(program, informationsSwitch).value = options.informationsOn ? 1 : 0;
+    SyncSlider(Item(program, delaySlider), options.frameDelayMilliseconds);
+    SyncSlider(Item(program, radiusSlider), options.pointCloudRadius);
+
+    PanelTexts& texts = program.shares.Get<PanelTexts>();
+    const Vec3& decal = CurrentEditor(program).camera.cameraFocusOffset;
+    texts.decalText = Joined("Decal: (", FormatFixed(decal.x, 3), ",", FormatFixed(decal.y, 3), ",",
+                             FormatFixed(decal.z, 3), ")");
+    texts.glowModeText = scene.glowTextures ? "Full textures for Glow" : "No Overglow";
+    const Scenes& scenes = *CurrentSession(program).scenes;
+    if (scenes.secondaryScenes.empty() ||
+        IsRewriteDue(program, optionsViewerTitle, listFrames, program.shares.Get<SceneList>().rewritten)) {
+        texts.secondaryScenesText = ListSecondaryScenes(scenes, Item(program, classesSwitch).value == 1);
+    }
+}
