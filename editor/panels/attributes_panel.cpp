@@ -69,10 +69,19 @@ void ToggleEnvMapping(EditorProgram& program, int) {
 std::span<const PanelButton> EventsAnimationsAttribsButtons() {
     static constexpr PanelButton buttons[] = {
         // Storing and reading positions.
-        {1, 1, 40184}, {1, 2, 40185}, {2, 1, 40186}, {2, 2, 40187},
-        {4, 1, 40189}, {4, 2, 40190}, {5, 1, 40191}, {5, 2, 40192},
+        {1, 1, 40184},
+        {1, 2, 40185},
+        {2, 1, 40186},
+        {2, 2, 40187},
+        {4, 1, 40189},
+        {4, 2, 40190},
+        {5, 1, 40191},
+        {5, 2, 40192},
         // Links of physics.
-        {7, 1, 243}, {7, 2, 244}, {8, 1, 281}, {8, 2, 282},
+        {7, 1, 243},
+        {7, 2, 244},
+        {8, 1, 281},
+        {8, 2, 282},
         // Attributes.
         {worldKindRow, allParts, ChooseWorldKind},
         {addedKindRow, allParts, ChooseAddedKind},
@@ -99,6 +108,7 @@ void SyncAttributesPanel(EditorProgram& program) {
     }
     show(addedKindRow, status + 1);
     show(specialKindRow, status - glassStatus + 1);
-    const auto shape = std::ranges::find(collisionShapes, scene.addedStates[object->index].scriptTag);
+    const auto shape =
+        std::ranges::find(collisionShapes, scene.addedStates[object->index].scriptTag);
     show(shapeRow, static_cast<int>(shape - collisionShapes.begin()) + 1);
 }

@@ -30,7 +30,6 @@ std::string_view LabelPart(std::string_view label, int part) {
     return label.substr(0, label.find(';'));
 }
 
-// Of a row of buttons. Latch rows stay whole, as their parts are read by number.
 void DropMissingButtons(ShownItem& shown) {
     constexpr std::array<int, 3> kindOfCount = {PROP_BUTTON, PROP_2BUTTONS, PROP_3BUTTONS};
     PanelItem& item = shown.item;
@@ -64,12 +63,14 @@ ShownItem MakeItem(const ItemRow& row, PanelTexts& texts, std::span<const PanelB
             return button.id == row.id && (button.part == part || button.part == allParts);
         });
         if (found != buttons.end() &&
-            (IsLatch(item) || found->action.command < 0 || commandExists(found->action.command))) {
+            (found->action.command < 0 || commandExists(found->action.command))) {
             shown.buttons.push_back(
                 {row.id, part, found->action, found->part == allParts ? part : found->level});
         }
     }
-    if (count > 1 && !IsLatch(item) && !shown.buttons.empty()) {
+    if (IsLatch(item) && std::ssize(shown.buttons) < count) {
+        shown.buttons.clear(); // their parts are read by number, so they appear together
+    } else if (!shown.buttons.empty() && std::ssize(shown.buttons) < count) {
         DropMissingButtons(shown);
     }
     return shown;
@@ -119,7 +120,8 @@ void BuildPanel(EditorProgram& program, std::string_view title, std::span<const 
     for (ShownItem& shown : DropEmptySections(items)) {
         shown.item.index = static_cast<int>(panel.items.size());
         panel.items.push_back(shown.item);
-        for (int part = shown.buttons.size() > 1 ? 1 : 0; const PanelButton& button : shown.buttons) {
+        for (int part = shown.buttons.size() > 1 ? 1 : 0;
+             const PanelButton& button : shown.buttons) {
             buttonOfCode.emplace(PanelButtonCode(shown.item.id, part++), button);
         }
     }

@@ -61,9 +61,10 @@ void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh
         lines[3] += Joined(std::exchange(gap, " "), group.object);
     }
     const std::string marked =
-        scene.multiSelectMode ? Joined(MarkedObjects(scene).size(),
-                                       scene.editTargetAdded ? " Added Selected" : " World Selected")
-                              : "No Multiple Selection";
+        scene.multiSelectMode
+            ? Joined(MarkedObjects(scene).size(),
+                     scene.editTargetAdded ? " Added Selected" : " World Selected")
+            : "No Multiple Selection";
     if (mesh == nullptr) {
         lines[4] = "Coo: ...   Dim: ...";
         lines[5] = "Selected Faces:0  Vertices:0";
@@ -76,13 +77,14 @@ void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh
                       "   Dim: ", Three(bounds.max - bounds.min, 2, " "));
     lines[5] = Joined("Selected Faces:", std::ranges::count_if(mesh->faces, &ObjectFace::mark),
                       "  Vertices:", std::ranges::count_if(mesh->vertices, &ObjectVertex::keyFlag));
-    lines[6] = scene.editTargetAdded
-                   ? Joined("Selected object added: (", VertexCount(*mesh), ",", FaceCount(*mesh),
-                            mesh->lod != nullptr ? Joined("/", FaceCount(*mesh->lod)) : "", ")")
-                   : Joined("Selected object: (nv=", VertexCount(*mesh), ",nf=", FaceCount(*mesh), ")");
-    lines[7] = Joined(mesh->keys.empty() ? "No Morph/Tree Object"
-                                         : Joined("Morph Keys: ", KeyCount(*mesh)),
-                      " - ", marked);
+    lines[6] =
+        scene.editTargetAdded
+            ? Joined("Selected object added: (", VertexCount(*mesh), ",", FaceCount(*mesh),
+                     mesh->lod != nullptr ? Joined("/", FaceCount(*mesh->lod)) : "", ")")
+            : Joined("Selected object: (nv=", VertexCount(*mesh), ",nf=", FaceCount(*mesh), ")");
+    lines[7] = Joined(
+        mesh->keys.empty() ? "No Morph/Tree Object" : Joined("Morph Keys: ", KeyCount(*mesh)),
+        " - ", marked);
 }
 
 struct Total {
@@ -95,7 +97,8 @@ void Add(Total& total, int count) {
     total.largest = std::max(total.largest, count);
 }
 
-std::string WorldTotal(const SceneRecord& scene, const char* caption, int (*count)(const Object3D&)) {
+std::string WorldTotal(const SceneRecord& scene, const char* caption,
+                       int (*count)(const Object3D&)) {
     Total own, baked;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D* copy = scene.worldStates[i].precalculated.get();
@@ -107,7 +110,8 @@ std::string WorldTotal(const SceneRecord& scene, const char* caption, int (*coun
                                  baked.largest, ")");
 }
 
-std::string AddedTotal(const SceneRecord& scene, const char* caption, int (*count)(const Object3D&)) {
+std::string AddedTotal(const SceneRecord& scene, const char* caption,
+                       int (*count)(const Object3D&)) {
     Total own, full;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const int source = SourceOfInstance(scene, i);
@@ -138,9 +142,10 @@ void WriteDrawing(Lines& lines, EditorProgram& program) {
                                     "Soft Shadows"};
     const RenderDevice& device = program.device;
     const FrameStatistics& drawn = device.statistics;
-    lines[16] = Joined("V:", ShortCount(drawn.vertices), " F:", ShortCount(drawn.trianglesDrawn), "/",
-                       ShortCount(drawn.trianglesAllocated - drawn.trianglesDrawn), " VBs:",
-                       drawn.draws > 9999 ? FormatFixed(drawn.draws / 1e3, 3) + " K" : Joined(drawn.draws));
+    lines[16] =
+        Joined("V:", ShortCount(drawn.vertices), " F:", ShortCount(drawn.trianglesDrawn), "/",
+               ShortCount(drawn.trianglesAllocated - drawn.trianglesDrawn), " VBs:",
+               drawn.draws > 9999 ? FormatFixed(drawn.draws / 1e3, 3) + " K" : Joined(drawn.draws));
     const int mode = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
     lines[17] = Joined(shadows[std::clamp(mode, 0, 2)], " / ",
                        methods[std::clamp(CurrentScene(program).shadersMethod[0], 0, 3)],
@@ -175,18 +180,22 @@ void WriteMemory(Lines& lines, const Scenes& scenes) {
         video += textures.video;
         buffers += EstimateSceneMeshMemory(*scene).video;
     }
-    lines[19] = Joined("RAM: ", MemoryText(system), " VRAM: ", MemoryText(video), " VBs: ", MemoryText(buffers));
+    lines[19] = Joined("RAM: ", MemoryText(system), " VRAM: ", MemoryText(video),
+                       " VBs: ", MemoryText(buffers));
     const MeshMemory meshes = EstimateSceneMeshMemory(*scenes.mainScene);
-    lines[20] = Joined("World: ", MeshMemoryText(meshes.world), " Added: ", MeshMemoryText(meshes.added),
-                       " LODs: ", MeshMemoryText(meshes.lods));
+    lines[20] =
+        Joined("World: ", MeshMemoryText(meshes.world), " Added: ", MeshMemoryText(meshes.added),
+               " LODs: ", MeshMemoryText(meshes.lods));
 }
 
 // The diagonal of their box, after a slash; empty: none is selected.
 std::string SelectedVerticesSize(const Object3D& mesh) {
     Object3D selected;
-    std::ranges::copy_if(mesh.vertices, std::back_inserter(selected.vertices), &ObjectVertex::keyFlag);
+    std::ranges::copy_if(mesh.vertices, std::back_inserter(selected.vertices),
+                         &ObjectVertex::keyFlag);
     const ObjectBounds bounds = VertexBounds(selected);
-    return selected.vertices.empty() ? "" : "/" + FormatFixed(Vec3Length(bounds.max - bounds.min), 6);
+    return selected.vertices.empty() ? ""
+                                     : "/" + FormatFixed(Vec3Length(bounds.max - bounds.min), 6);
 }
 
 void WriteView(Lines& lines, EditorProgram& program, const Object3D* mesh) {
@@ -202,8 +211,8 @@ void WriteView(Lines& lines, EditorProgram& program, const Object3D* mesh) {
         lines[27] += Joined(scene.vertexSelectMode ? SelectedVerticesSize(*mesh) : "", " at ",
                             Three(hover.grabPoint - PositionOf(*mesh), 2, ","));
     }
-    lines[28] = Joined("Virtual: Y=", FormatFixed(GroundLevel(scene), 1), " Textures: ",
-                       hover.pickedTexture, "/", hover.pickedTexture2);
+    lines[28] = Joined("Virtual: Y=", FormatFixed(GroundLevel(scene), 1),
+                       " Textures: ", hover.pickedTexture, "/", hover.pickedTexture2);
     lines[30] = CurrentSession(program).project.hasChanges ? "Scene Modified." : "Scene Saved.";
 }
 
@@ -217,9 +226,10 @@ void WriteQuickLines(Lines& lines, EditorProgram& program, float frameRate) {
     const EditorCamera& camera = CurrentEditor(program).camera;
     const GameRun& game = *CurrentSession(program).game;
     const OrbitAngles& orbit = CurrentScene(program).orbitAngles;
-    lines[23] = Joined("FPS:", FormatFixed(frameRate, 0), " Threads:", threadCount,
-                       game.gameRunActive ? Joined(" Spent:", FormatFixed(game.frameStepFactor / 60, 1), "s") : "",
-                       " Distance:", FormatFixed(Vec3Length(camera.cameraTarget - camera.cameraEye), 1));
+    lines[23] = Joined(
+        "FPS:", FormatFixed(frameRate, 0), " Threads:", threadCount,
+        game.gameRunActive ? Joined(" Spent:", FormatFixed(game.frameStepFactor / 60, 1), "s") : "",
+        " Distance:", FormatFixed(Vec3Length(camera.cameraTarget - camera.cameraEye), 1));
     lines[29] = Joined("Theta=", Degrees(orbit.yaw), " Phi=", Degrees(orbit.pitch),
                        " Z=", FormatFixed(orbit.distance, 1));
 }
@@ -256,13 +266,17 @@ std::string TextureNumbers(const Object3D& mesh, int16_t ObjectFace::*texture) {
 std::string DescribeMarkedObjects(const SceneRecord& scene, RenderDevice& device) {
     const std::vector<ObjectRef> objects = MarkedObjects(scene);
     const bool added = scene.editTargetAdded;
-    std::string text = Joined(added ? "Selection Additionnals: " : "Selection World: ", objects.size(), "\n");
+    std::string text =
+        Joined(added ? "Selection Additionnals: " : "Selection World: ", objects.size(), "\n");
     for (size_t i = 0; i < objects.size() && text.size() <= longestContext; i++) {
         const Object3D& mesh = MeshOf(scene, objects[i]);
         const bool isValid = std::ranges::all_of(
             mesh.faces, [&](const ObjectFace& face) { return TextureExists(device, face.nt); });
         text += Joined("Name: ", mesh.name, " <- ", objects[i].index,
-                       isValid ? "" : added ? " : TEXTURE INVALID" : " TEXTURE INVALID", "\n");
+                       isValid ? ""
+                       : added ? " : TEXTURE INVALID"
+                               : " TEXTURE INVALID",
+                       "\n");
     }
     return text;
 }
@@ -276,15 +290,16 @@ std::string DescribeObject(const SceneRecord& scene, const Object3D& mesh) {
     }
     if (scene.vertexSelectMode) {
         return Joined(text, "Vertices Selection\nVertices list of ", VertexCount(mesh),
-                      "\nAlready selected :\n", SelectedNumbers(mesh.vertices, &ObjectVertex::keyFlag));
+                      "\nAlready selected :\n",
+                      SelectedNumbers(mesh.vertices, &ObjectVertex::keyFlag));
     }
     if (mesh.lod != nullptr) {
         text += Joined("Object with L.O.D.\nVertices: ", VertexCount(*mesh.lod),
                        "\nFaces: ", FaceCount(*mesh.lod), "\n");
     }
-    return Joined(text, "Coo: ", Three(PositionOf(mesh), 3, " "), "\nRot: ",
-                  Three({mesh.rx, mesh.ry, mesh.rz}, 3, " "), "\nTextures: ",
-                  TextureNumbers(mesh, &ObjectFace::nt),
+    return Joined(text, "Coo: ", Three(PositionOf(mesh), 3, " "),
+                  "\nRot: ", Three({mesh.rx, mesh.ry, mesh.rz}, 3, " "),
+                  "\nTextures: ", TextureNumbers(mesh, &ObjectFace::nt),
                   mesh.envMapped ? "Envmaps: " + TextureNumbers(mesh, &ObjectFace::nt2) : "");
 }
 

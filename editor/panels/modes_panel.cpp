@@ -9,6 +9,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/flattening.h"
 #include "engine/edit/meshes/replicate_edits.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/math/axes.h"
 
 namespace {
@@ -23,9 +24,12 @@ struct ModeLatch {
 };
 // They exclude each other.
 constexpr ModeLatch modeLatches[] = {
-    {ImpostorMode::SpongeTexture, textureModeRow, 1},    {ImpostorMode::FlatTexture, textureModeRow, 2},
-    {ImpostorMode::Inflate, textureModeRow, 3},          {ImpostorMode::Replicates, replicateModeRow, 1},
-    {ImpostorMode::SillyImpostors, replicateModeRow, 3}, {ImpostorMode::NoAddedWarp, replicateModeRow, 2},
+    {ImpostorMode::SpongeTexture, textureModeRow, 1},
+    {ImpostorMode::FlatTexture, textureModeRow, 2},
+    {ImpostorMode::Inflate, textureModeRow, 3},
+    {ImpostorMode::Replicates, replicateModeRow, 1},
+    {ImpostorMode::SillyImpostors, replicateModeRow, 3},
+    {ImpostorMode::NoAddedWarp, replicateModeRow, 2},
 };
 
 PanelItem& Item(EditorProgram& program, int id) {
@@ -47,8 +51,8 @@ void SyncImpostorTexture(EditorProgram& program, ImpostorModes& modes) {
     const int slot = modes.impostorTextureSlot = Item(program, textureSlider).value;
     const std::vector<SceneTextureSlot>& slots = CurrentScene(program).textureSlots;
     modes.selectedStripTexture =
-        slots[slot].used ? static_cast<int>(std::ranges::count_if(slots.begin(), slots.begin() + slot,
-                                                                  &SceneTextureSlot::used))
+        slots[slot].used ? static_cast<int>(std::ranges::count_if(
+                               slots.begin(), slots.begin() + slot, &SceneTextureSlot::used))
                          : -1;
 }
 
@@ -64,7 +68,8 @@ void SyncImpostorMode(EditorProgram& program, ImpostorMode& mode) {
             wanted = latch.mode;
         }
     }
-    const bool waits = (wanted == ImpostorMode::Replicates || wanted == ImpostorMode::SillyImpostors) &&
+    const bool waits =
+        (wanted == ImpostorMode::Replicates || wanted == ImpostorMode::SillyImpostors) &&
         CurrentSession(program).workbench->banks->replicateObject == nullptr;
     mode = waits ? ImpostorMode::SpongeTexture : wanted;
     CurrentEditor(program).modes.placingMode = static_cast<int>(mode);
@@ -88,12 +93,14 @@ void SyncPatchRow(EditorProgram& program, ImpostorModes& modes) {
 // ---- Buttons
 
 void SwitchContinuousFaces(EditorProgram& program, int) {
-    CurrentEditor(program).modes.continuousFaceSelection = Item(program, continuousSwitch).value != 0;
+    CurrentEditor(program).modes.continuousFaceSelection =
+        Item(program, continuousSwitch).value != 0;
 }
 
 void RunReplicateChange(EditorProgram& program, ReplicateChange change, const Vec3& turn = {}) {
     const ReplicateOptions options = {change, turn, !HeldKeysOf(Keys(program)).shift};
-    RunEdit(program, CommandId::PanelStep, [options](Edit& edit) { return ChangeReplicate(edit, options); });
+    RunEdit(program, CommandId::PanelStep,
+            [options](Edit& edit) { return ChangeReplicate(edit, options); });
 }
 
 template <ReplicateChange change>
@@ -113,8 +120,9 @@ void ChangeToImpostor(EditorProgram& program, int) {
 }
 
 void FlattenCurrentObject(EditorProgram& program, int) {
-    RunEdit(program, CommandId::PanelStep,
-            [](Edit& edit) { return ChangeMeshes(edit, CurrentTarget(edit.scene), FlattenVertical); });
+    RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
+        return ChangeMeshes(edit, CurrentTarget(edit.scene), FlattenVertical);
+    });
 }
 
 } // namespace
@@ -133,31 +141,34 @@ std::span<const PanelButton> ModesButtons() {
         {patchRow, allParts},
         {pigneRow, allParts},
         {segmentLatch, 0},
-{10, 0, ChangeToImpostor},
-{14, 2, Change<ReplicateChange::ShortFlatten>},
-{16, 1, Change<ReplicateChange::Lower>},
-{16, 2, Change<ReplicateChange::Raise>},
-{16, 3, Change<ReplicateChange::Negate>},
-{18, allParts, Turn<90>},
-{19, allParts, Turn<-90>},
-{21, 1, Change<ReplicateChange::FlipX>},
-{21, 2, Change<ReplicateChange::FlipZ>},
-{28, 0, FlattenCurrentObject},
+        {10, 0, ChangeToImpostor},
+        {14, 2, Change<ReplicateChange::ShortFlatten>},
+        {16, 1, Change<ReplicateChange::Lower>},
+        {16, 2, Change<ReplicateChange::Raise>},
+        {16, 3, Change<ReplicateChange::Negate>},
+        {18, allParts, Turn<90>},
+        {19, allParts, Turn<-90>},
+        {21, 1, Change<ReplicateChange::FlipX>},
+        {21, 2, Change<ReplicateChange::FlipZ>},
+        {28, 0, FlattenCurrentObject},
     };
     return buttons;
 }
 
 void SyncVisibilityButtons(EditorProgram& program) {
     const ViewOptions& options = CurrentEditor(program).viewOptions;
-    PanelItem& row = Item(program, visibilityRow);
-    SetButtonPressed(row, 1, options.drawEmptyObjects);
-    SetButtonPressed(row, 2, options.drawPlainObjects);
-    SetButtonPressed(row, 3, options.drawCullFaces);
+    if (PanelItem* row =
+            FindPanelItem(*FindPanelByTitle(Panels(program), modesTitle), visibilityRow)) {
+        SetButtonPressed(*row, 1, options.drawEmptyObjects);
+        SetButtonPressed(*row, 2, options.drawPlainObjects);
+        SetButtonPressed(*row, 3, options.drawCullFaces);
+    }
 }
 
 void SyncModesPanel(EditorProgram& program) {
     ImpostorModes& modes = program.shares.Get<ImpostorModes>();
-    Item(program, continuousSwitch).value = CurrentEditor(program).modes.continuousFaceSelection ? 1 : 0;
+    Item(program, continuousSwitch).value =
+        CurrentEditor(program).modes.continuousFaceSelection ? 1 : 0;
     SyncImpostorTexture(program, modes);
     if (IsLatched(Item(program, segmentLatch), 0)) {
         modes.segmentPoseMode = 1;
@@ -167,7 +178,8 @@ void SyncModesPanel(EditorProgram& program) {
     SyncRadioRow(Item(program, pigneRow), modes.pigneBosseMode);
     SyncRadioRow(Item(program, cutRow), modes.cutMode);
     modes.spouzeFormMode = IsLatched(Item(program, formRow), 1);
-    modes.groupToSingleMode = IsLatched(Item(program, formRow), 2);
+    CurrentSession(program).workbench->shares.Get<PlacingSettings>().groupToSingle =
+        IsLatched(Item(program, formRow), 2);
     SyncImpostorMode(program, modes.impostorTextureMode);
     SyncPatchRow(program, modes);
 }

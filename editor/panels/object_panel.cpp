@@ -18,7 +18,8 @@ void CloseSelectedFaces(EditorProgram& program, int) {
 
 template <WeldedFaces faces>
 void Linearize(EditorProgram& program, int) {
-    RunEdit(program, CommandId::PanelStep, [](Edit& edit) { return LinearizeAddedObjects(edit, faces); });
+    RunEdit(program, CommandId::PanelStep,
+            [](Edit& edit) { return LinearizeAddedObjects(edit, faces); });
 }
 
 } // namespace
@@ -26,16 +27,41 @@ void Linearize(EditorProgram& program, int) {
 std::span<const PanelButton> ObjectFunctionsButtons() {
     static constexpr PanelButton buttons[] = {
         // A single object.
-        {1, 1, 250}, {1, 2, 40126}, {1, 3, 519}, {2, 1, 40151}, {2, 2, 40210}, {2, 3, 46010},
-        {3, 1, 40153}, {3, 2, 263}, {3, 3, 265}, {4, 1, 40165}, {4, 2, 264}, {4, 3, 40085},
-        {5, 1, 40089}, {5, 2, 486}, {5, 3, 40150}, {6, 1, 704}, {6, 2, 57011}, {6, 3, 57013},
-        {7, 1, 297}, {7, 2, 15729}, {9, 0, 40116},
+        {1, 1, 250},
+        {1, 2, 40126},
+        {1, 3, 519},
+        {2, 1, 40151},
+        {2, 2, 40210},
+        {2, 3, 46010},
+        {3, 1, 40153},
+        {3, 2, 263},
+        {3, 3, 265},
+        {4, 1, 40165},
+        {4, 2, 264},
+        {4, 3, 40085},
+        {5, 1, 40089},
+        {5, 2, 486},
+        {5, 3, 40150},
+        {6, 1, 704},
+        {6, 2, 57011},
+        {6, 3, 57013},
+        {7, 1, 297},
+        {7, 2, 15729},
+        {9, 0, 40116},
         // Two objects.
-        {11, 1, 40119}, {11, 2, 629}, {12, 1, 40034}, {12, 2, 40035}, {13, 0, 324},
+        {11, 1, 40119},
+        {11, 2, 629},
+        {12, 1, 40034},
+        {12, 2, 40035},
+        {13, 0, 324},
         // Faces and vertices.
-        {15, 0, 40152}, {17, 1, 268}, {17, 2, 40208}, {19, 0, CloseSelectedFaces},
-// All added objects.
-{21, 0, Linearize<WeldedFaces::All>}, {23, 0, Linearize<WeldedFaces::WithoutDoubles>},
+        {15, 0, 40152},
+        {17, 1, 268},
+        {17, 2, 40208},
+        {19, 0, CloseSelectedFaces},
+        // All added objects.
+        {21, 0, Linearize<WeldedFaces::All>},
+        {23, 0, Linearize<WeldedFaces::WithoutDoubles>},
     };
     return buttons;
 }

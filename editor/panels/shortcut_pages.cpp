@@ -307,7 +307,7 @@ Page ChoosePage(EditorProgram& program) {
 
 void UpdateKeyboardShortcutsPanel(EditorProgram& program) {
     const Page page = ChoosePage(program);
-    for (size_t i = 0; std::string& line : program.shares.Get<PanelTexts>().shortcutLines) {
+    for (size_t i = 0; std::string & line : program.shares.Get<PanelTexts>().shortcutLines) {
         line = i < page.size() ? page[i] : "";
         i++;
     }

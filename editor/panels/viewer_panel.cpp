@@ -139,7 +139,8 @@ std::string FunctionLines(const ScriptProgram& script) {
     for (const std::unique_ptr<ScriptFunction>& function : script.functions) {
         text += Joined("  ", function->name, "(");
         for (const char* comma = ""; const ScriptParameter& parameter : function->parameters) {
-            text += Joined(std::exchange(comma, ","), ParameterType(parameter), " ", parameter.name);
+            text +=
+                Joined(std::exchange(comma, ","), ParameterType(parameter), " ", parameter.name);
         }
         text += ")\n";
     }
@@ -158,9 +159,9 @@ std::string ListSecondaryScenes(const Scenes& scenes, bool withFunctions) {
         }
         const SceneRecord& scene = *secondary->scene;
         const MeshMemory meshes = EstimateSceneMeshMemory(scene);
-        const std::string memory = Joined(
-            FormatByteSizeShort(meshes.world + meshes.added + meshes.lods + meshes.video), "/",
-            FormatByteSizeShort(EstimateSceneTextureMemory(scene).video));
+        const std::string memory =
+            Joined(FormatByteSizeShort(meshes.world + meshes.added + meshes.lods + meshes.video),
+                   "/", FormatByteSizeShort(EstimateSceneTextureMemory(scene).video));
         text += Joined(secondary->fromText ? "@" : "", secondary->slot, "> ...",
                        ShortScenePath(secondary->path, memory.size()), " ", WorldObjectCount(scene),
                        "/", AddedObjectCount(scene), " ", memory, "\n");
@@ -214,8 +215,9 @@ void DrawOptionsViewerPanel(EditorProgram& program) {
                              FormatFixed(decal.z, 3), ")");
     texts.glowModeText = scene.glowTextures ? "Full textures for Glow" : "No Overglow";
     const Scenes& scenes = *CurrentSession(program).scenes;
-    if (scenes.secondaryScenes.empty() ||
-        IsRewriteDue(program, optionsViewerTitle, listFrames, program.shares.Get<SceneList>().rewritten)) {
-        texts.secondaryScenesText = ListSecondaryScenes(scenes, Item(program, classesSwitch).value == 1);
+    if (scenes.secondaryScenes.empty() || IsRewriteDue(program, optionsViewerTitle, listFrames,
+                                                       program.shares.Get<SceneList>().rewritten)) {
+        texts.secondaryScenesText =
+            ListSecondaryScenes(scenes, Item(program, classesSwitch).value == 1);
     }
 }

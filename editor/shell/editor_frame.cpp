@@ -7,9 +7,10 @@
 #include <thread>
 #include <utility>
 
-#include "editor/panel_kit/panel_column.h"
 #include "editor/commands/command.h"
+#include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
+#include "editor/panels/floating_windows.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/movie_capture.h"
@@ -181,6 +182,7 @@ void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
         DrawObjectListPanel(program);
+        DrawFloatingWindows(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);
         DrawUndoLabel(program);

@@ -4,14 +4,21 @@
 // The program's share; only the panel writes it.
 
 // The tabs have it as their placingMode, by these numbers.
-enum class ImpostorMode { Replicates, SillyImpostors, SpongeTexture, FlatTexture, NoAddedWarp, Inflate };
+enum class ImpostorMode {
+    Replicates,
+    SillyImpostors,
+    SpongeTexture,
+    FlatTexture,
+    NoAddedWarp,
+    Inflate
+};
 
 struct ImpostorModes {
     ImpostorMode impostorTextureMode = ImpostorMode::Replicates;
     int impostorTextureSlot = -1;
     int selectedStripTexture = -1; // its place among the slots in use; -1: it is free
     int segmentPoseMode = 0;       // 1: on; the tool counts on from there
-    bool spouzeFormMode = false, groupToSingleMode = false;
+    bool spouzeFormMode = false;
 
     // The latched button of their row, from 1; 0: none.
     int pigneBosseMode = 0, patchMode = 0, cutMode = 0;

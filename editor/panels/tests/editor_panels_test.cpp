@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/dialogs/object_info.h"
 #include "editor/history/undo_history.h"
+#include "editor/panels/floating_windows.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "editor/state/impostor_modes.h"
@@ -61,4 +63,34 @@ TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
     latch(7, 1);
     EXPECT_EQ(modes.cutMode, 1);
     EXPECT_FALSE(IsLatched(ItemOf(program, modesTitle, 7), 3));
+}
+
+TEST_F(EditorPanels, TheActionListIsDraggedAndClosed) {
+    program.layout = {.screenWidth = 1000, .screenHeight = 800, .viewportWidth = 700};
+    bool& isShown = CurrentEditor(program).modes.actionListShown = true;
+    const FloatingWindows& windows = program.shares.Get<FloatingWindows>();
+    const auto frame = [&](int x, int y, bool pressed) {
+        program.input = {.mouseX = x, .mouseY = y, .mouseButtons = {pressed}, .pressed = {pressed}};
+        BeginFrame(program.device);
+        DrawFloatingWindows(program);
+        PresentFrame(program.device);
+    };
+    frame(20, 15, true);
+    frame(120, 15, false);
+    EXPECT_EQ(windows.actionListPos.x, 105);
+    frame(290, 15, true);
+    frame(290, 15, false);
+    EXPECT_FALSE(isShown);
+    EXPECT_EQ(windows.floatingWindowOrder.front(), noFloatingWindow);
+}
+
+TEST_F(EditorPanels, TheInformationOnAnObjectNamesItsLightsAndRoom) {
+    MakeCurrent(Scene(), {true, 0});
+    Object3D& mesh = Mesh({true, 0});
+    mesh.worldIndex = WorldObjectCount(Scene());
+    mesh.lightSlots = {daylightNumber, 3};
+    EXPECT_NE(BuildObjectInfoText(Scene()).text.find("\nTag:(NO REFERENCE) [DAYLIGHT,LIGHT3]\n"),
+              std::string::npos);
+    Scene().selectedObjectIndex[0] = -1;
+    EXPECT_EQ(BuildObjectInfoText(Scene()).name, "(null)");
 }

@@ -26,8 +26,9 @@ std::unique_ptr<Object3D> Weld(Object3D& mesh, WeldedFaces faces, float mapDista
     if (!isPartial) {
         deselect(mesh);
     }
-    std::unique_ptr<Object3D> welded = isPartial ? WeldMarkedFaces(mesh, TINY_EPSILON, mapDistance)
-                                                 : MergeCloseVerticesWith(mesh, TINY_EPSILON, mapDistance);
+    std::unique_ptr<Object3D> welded =
+        isPartial ? WeldMarkedFaces(mesh, TINY_EPSILON, mapDistance)
+                  : MergeCloseVerticesWith(mesh, TINY_EPSILON, mapDistance);
     if (welded != nullptr) {
         deselect(*welded);
     }
@@ -37,7 +38,8 @@ std::unique_ptr<Object3D> Weld(Object3D& mesh, WeldedFaces faces, float mapDista
 void WeldAll(std::vector<Welding>& weldings, WeldedFaces faces, JobControl& control) {
     for (size_t i = 0; i < weldings.size() && !control.cancelled; i++) {
         const std::unique_ptr<Object3D> source = std::move(weldings[i].mesh);
-        std::unique_ptr<Object3D>& welded = weldings[i].mesh = Weld(*source, faces, SMALL_EPSILON / 10);
+        std::unique_ptr<Object3D>& welded = weldings[i].mesh =
+            Weld(*source, faces, SMALL_EPSILON / 10);
         if (welded != nullptr && source->lod != nullptr) {
             welded->lod = Weld(*source->lod, faces, SMALL_EPSILON);
         }
@@ -59,7 +61,8 @@ Outcome LinearizeAddedObjects(Edit& edit, WeldedFaces faces) {
         return NothingToDo();
     }
     return Later(
-        faces == WeldedFaces::All ? "Linerarize additionnals..." : "Linerarize additionnals with no double faces...",
+        faces == WeldedFaces::All ? "Linerarize additionnals..."
+                                  : "Linerarize additionnals with no double faces...",
         std::move(weldings),
         [faces](std::vector<Welding>& all, JobControl& control) { WeldAll(all, faces, control); },
         [](Edit& later, std::vector<Welding>& all) {
@@ -86,7 +89,8 @@ bool MarkFacesWithoutDoubles(Object3D& object) {
     std::multimap<Corners, ObjectFace*> unpaired;
     bool found = false;
     for (ObjectFace& face : object.faces) {
-        if (const auto back = unpaired.find(key(face.n0, face.n2, face.n1)); back != unpaired.end()) {
+        if (const auto back = unpaired.find(key(face.n0, face.n2, face.n1));
+            back != unpaired.end()) {
             face.mark = back->second->mark = 0;
             unpaired.erase(back);
             found = true;

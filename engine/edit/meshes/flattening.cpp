@@ -29,7 +29,8 @@ std::vector<char> MarkBorderVertices(const Object3D& mesh, bool strict) {
         for (int edge = 0; edge < 3; edge++) {
             const int a = Corner(face, edge), b = Corner(face, (edge + 1) % 3);
             if (face.neighbour[edge] < 0 &&
-                (!strict || IsBorderEdge(mesh, Position(mesh.vertices[a]), Position(mesh.vertices[b]), index))) {
+                (!strict || IsBorderEdge(mesh, Position(mesh.vertices[a]),
+                                         Position(mesh.vertices[b]), index))) {
                 isBorder[a] = isBorder[b] = 1;
             }
         }
@@ -45,7 +46,8 @@ void FlattenEdgesToAxis(Object3D& object, float radiusScale, bool strict) {
     const ObjectBounds bounds = VertexBounds(object);
     const int axis = ThinnestAxis(bounds.max - bounds.min);
     CopyVertexMapsToFaces(object);
-    const std::unique_ptr<Object3D> welded = MergeCloseVertices(object, TINY_EPSILON, anyMapDistance, true);
+    const std::unique_ptr<Object3D> welded =
+        MergeCloseVertices(object, TINY_EPSILON, anyMapDistance, true);
     if (welded == nullptr || axis < 0) {
         return;
     }
@@ -67,7 +69,7 @@ void FlattenEdgesToAxis(Object3D& object, float radiusScale, bool strict) {
     }
 
     const float zone = Vec3Length(bounds.max - bounds.min) * radiusScale * zoneOfDiagonal;
-    for (size_t i = 0; ObjectVertex& vertex : welded->vertices) {
+    for (size_t i = 0; ObjectVertex & vertex : welded->vertices) {
         Vec3 position = Position(vertex), flat = position;
         AxisValue(flat, axis) = level;
         float nearest = zone;
@@ -104,7 +106,8 @@ void FlattenVertical(Object3D& object) {
     const float halfLength = ObjectRadius(object) / 10;
     std::vector<float> heights;
     for (const ObjectVertex& vertex : object.vertices) {
-        heights.push_back(HighestHitOnVerticalSegment(object, Position(vertex), halfLength).value_or(vertex.y));
+        heights.push_back(
+            HighestHitOnVerticalSegment(object, Position(vertex), halfLength).value_or(vertex.y));
     }
     for (size_t i = 0; i < heights.size(); i++) {
         object.vertices[i].y = heights[i];

@@ -85,7 +85,8 @@ Outcome ChangeReplicateToImpostor(Edit& edit) {
 
 bool SameTopology(const Object3D& first, const Object3D& second) {
     return first.envMapped == second.envMapped && VertexCount(first) == VertexCount(second) &&
-           std::ranges::equal(first.faces, second.faces, [](const ObjectFace& a, const ObjectFace& b) {
-               return a.n0 == b.n0 && a.n1 == b.n1 && a.n2 == b.n2 && a.nt == b.nt;
-           });
+           std::ranges::equal(
+               first.faces, second.faces, [](const ObjectFace& a, const ObjectFace& b) {
+                   return a.n0 == b.n0 && a.n1 == b.n1 && a.n2 == b.n2 && a.nt == b.nt;
+               });
 }

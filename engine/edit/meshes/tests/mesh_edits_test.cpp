@@ -28,13 +28,15 @@ constexpr Vec3 a = {0, 0, 0}, b = {8, 0, 0}, c = {8, 0, 6}, d = {0, 1, 6};
 } // namespace
 
 TEST(BatchWelding, FacesBackToBackKeepTheirVertices) {
-    for (const auto& [faces, vertices] : {std::pair(WeldedFaces::All, 5), {WeldedFaces::WithoutDoubles, 10}}) {
+    for (const auto& [faces, vertices] :
+         {std::pair(WeldedFaces::All, 5), {WeldedFaces::WithoutDoubles, 10}}) {
         SceneRecord scene;
         Workbench bench;
         Edit edit = {scene, bench};
         const Vec3 e = {4, 4, 4};
         ASSERT_EQ(AddAddedObject(scene, Triangles({a, b, c, a, c, d, a, b, e, b, a, e})), 0);
-        EXPECT_TRUE(IsDone(RunToEnd(edit, [which = faces](Edit& run) { return LinearizeAddedObjects(run, which); })));
+        EXPECT_TRUE(IsDone(RunToEnd(
+            edit, [which = faces](Edit& run) { return LinearizeAddedObjects(run, which); })));
         EXPECT_EQ(VertexCount(*scene.addedObjects[0]), vertices);
         EXPECT_EQ(FaceCount(*scene.addedObjects[0]), 4);
     }
