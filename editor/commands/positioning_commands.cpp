@@ -5,6 +5,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/corrections.h"
 #include "engine/edit/objects/duplication.h"
+#include "engine/edit/objects/evening_out.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
@@ -166,6 +167,7 @@ constexpr Command rows[] = {
 
     {40126, "Invert Normals", Needs::Object, InvertNormals},
     {250, "Smooth Normals", Needs::Object, SmoothNormals},
+    {16327, "Make Borders Fit Average", Needs::Object, MakeBordersFitAverage},
     {15006, "UnKeys Morph Object(s)", Needs::AddedObject, RemoveVertexKeys},
     {16583, "Invert X Vertices", Needs::WorldObject, WithLevel<InvertVertexCoordinate>, 0},
     {16584, "Invert Y Vertices", Needs::WorldObject, WithLevel<InvertVertexCoordinate>, 1},

@@ -2,6 +2,7 @@
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/corrections.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/evening_out.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
@@ -146,6 +147,8 @@ constexpr Keyword rows[] = {
 
     {"INVNORMALS", "", InvertNormals},
     {"SMOOTHNORMALS", "", SmoothNormals},
+    {"BORDER SMOOTH", "", MakeBordersFitAverage},
+    {"MERGEVERTICES", "", CollapseSmallFaces},
     {"RENAME NODE", "SRC DEST", Rename},
 
     {"FULLSCENESCALING", "FACTORS F X Y Z TAGS 0/1 0/1", ScaleScene},

@@ -1,0 +1,14 @@
+#pragma once
+// Evens out the current object, outside a multiple selection.
+#include "engine/edit/core/edit.h"
+
+// Pulls the vertices at the border of a terrain, or of its selected faces, towards the mean height
+// around them and across the border, so that copies fit side by side.
+Outcome MakeBordersFitAverage(Edit& edit);
+
+// Of the workbench.
+struct MergeSettings {
+    float mergeDistance = 1;
+};
+// Faces with two edges shorter than the mergeDistance fall together, unless they lie at a border.
+Outcome CollapseSmallFaces(Edit& edit);

@@ -1,0 +1,76 @@
+#include "engine/geometry/depth_map.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+// Where the edge crosses the row: the column, and the depth.
+Vec2 CrossingOf(const Vec3& from, const Vec3& to, float row) {
+    const float down = row - from.y, height = to.y - from.y;
+    return {from.x + std::trunc((to.x - from.x) * down / height),
+            from.z + (to.z - from.z) * down / height};
+}
+
+int CellWithin(float coordinate, int size) {
+    return coordinate > 0 ? static_cast<int>(std::min(coordinate, static_cast<float>(size))) : 0;
+}
+
+} // namespace
+
+bool RasterizeTriangleDepth(Vec3 a, Vec3 b, Vec3 c, std::span<float> map, int size, DepthMode mode,
+                            float cullSign) {
+    for (Vec3* corner : {&a, &b, &c}) {
+        *corner = {std::trunc(corner->x), std::trunc(corner->y), corner->z};
+    }
+    if (((b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x)) * cullSign > 0) {
+        return true;
+    }
+    std::array<Vec3, 3> corners = {c, b, a};
+    std::ranges::stable_sort(corners, {}, &Vec3::y);
+    const Vec3 &top = corners[0], &middle = corners[1], &bottom = corners[2];
+
+    double counted = 0, hidden = 0;
+    for (int y = CellWithin(top.y, size); y < CellWithin(bottom.y, size); y++) {
+        const auto row = static_cast<float>(y);
+        Vec2 left = CrossingOf(top, bottom, row);
+        Vec2 right = row < middle.y ? CrossingOf(top, middle, row) : CrossingOf(middle, bottom, row);
+        if (right.x < left.x) {
+            std::swap(left, right);
+        }
+        for (int x = CellWithin(left.x, size); x < CellWithin(right.x, size); x++) {
+            const float depth =
+                left.y + (right.y - left.y) * (static_cast<float>(x) - left.x) / (right.x - left.x);
+            float& stored = map[x + size * y];
+            counted++;
+            hidden += depth > stored ? 1 : 0;
+            if (mode <= DepthMode::KeepLarger) {
+                stored = (depth < stored) == (mode == DepthMode::KeepSmaller) ? depth : stored;
+            }
+        }
+    }
+    switch (mode) {
+    case DepthMode::IsAllHidden:
+        return hidden == counted;
+    case DepthMode::IsPartlySeen:
+        return hidden <= 0.97 * counted;
+    case DepthMode::IsSeenAtAll:
+        return hidden != counted;
+    case DepthMode::IsMostlyHidden:
+        return hidden > 0.9 * counted;
+    default:
+        return true;
+    }
+}
+
+float GridRadialAverageWrapped(std::span<const float> map, int size, int x, int y, int radius) {
+    double sum = 0, weights = 0;
+    for (int j = -radius; j <= radius; j++) {
+        for (int i = -radius; i <= radius; i++) {
+            const double nearness = 1 - std::sqrt((i * i + j * j) / 2.0) / radius;
+            sum += nearness * nearness * map[(x + i + size) % size + size * ((y + j + size) % size)];
+            weights += nearness * nearness;
+        }
+    }
+    return static_cast<float>(sum / weights);
+}
