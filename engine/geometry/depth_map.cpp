@@ -34,7 +34,8 @@ bool RasterizeTriangleDepth(Vec3 a, Vec3 b, Vec3 c, std::span<float> map, int si
     for (int y = CellWithin(top.y, size); y < CellWithin(bottom.y, size); y++) {
         const auto row = static_cast<float>(y);
         Vec2 left = CrossingOf(top, bottom, row);
-        Vec2 right = row < middle.y ? CrossingOf(top, middle, row) : CrossingOf(middle, bottom, row);
+        Vec2 right =
+            row < middle.y ? CrossingOf(top, middle, row) : CrossingOf(middle, bottom, row);
         if (right.x < left.x) {
             std::swap(left, right);
         }
@@ -50,16 +51,16 @@ bool RasterizeTriangleDepth(Vec3 a, Vec3 b, Vec3 c, std::span<float> map, int si
         }
     }
     switch (mode) {
-    case DepthMode::IsAllHidden:
-        return hidden == counted;
-    case DepthMode::IsPartlySeen:
-        return hidden <= 0.97 * counted;
-    case DepthMode::IsSeenAtAll:
-        return hidden != counted;
-    case DepthMode::IsMostlyHidden:
-        return hidden > 0.9 * counted;
-    default:
-        return true;
+        case DepthMode::IsAllHidden:
+            return hidden == counted;
+        case DepthMode::IsPartlySeen:
+            return hidden <= 0.97 * counted;
+        case DepthMode::IsSeenAtAll:
+            return hidden != counted;
+        case DepthMode::IsMostlyHidden:
+            return hidden > 0.9 * counted;
+        default:
+            return true;
     }
 }
 
@@ -68,7 +69,8 @@ float GridRadialAverageWrapped(std::span<const float> map, int size, int x, int 
     for (int j = -radius; j <= radius; j++) {
         for (int i = -radius; i <= radius; i++) {
             const double nearness = 1 - std::sqrt((i * i + j * j) / 2.0) / radius;
-            sum += nearness * nearness * map[(x + i + size) % size + size * ((y + j + size) % size)];
+            sum +=
+                nearness * nearness * map[(x + i + size) % size + size * ((y + j + size) % size)];
             weights += nearness * nearness;
         }
     }

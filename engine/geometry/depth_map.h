@@ -7,7 +7,7 @@
 enum class DepthMode {
     KeepSmaller, // these two draw, and give true
     KeepLarger,
-    IsAllHidden, // a cell hides what has a larger depth
+    IsAllHidden,  // a cell hides what has a larger depth
     IsPartlySeen, // more than 3 % of it
     IsSeenAtAll,
     IsMostlyHidden // more than 90 % of it

@@ -1,8 +1,8 @@
 // Keywords that move, turn and scale objects, their pivots and whole scenes.
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/corrections.h"
-#include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/evening_out.h"
+#include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"

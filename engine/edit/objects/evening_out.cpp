@@ -41,8 +41,8 @@ bool FitBorders(Object3D& mesh, float cullSign) {
 
     for (int i = 0; i < VertexCount(mesh); i++) {
         const Vec3 cell = onMap(mesh.vertices[i]);
-        const float inside = std::trunc(
-            std::min({cell.x, cell.y, side - 1 - std::trunc(std::max(cell.x, cell.y))}));
+        const float inside =
+            std::trunc(std::min({cell.x, cell.y, side - 1 - std::trunc(std::max(cell.x, cell.y))}));
         if (!isUsed[i] || !(inside >= 0 && inside < wideBorder) || std::isnan(cell.x + cell.y)) {
             continue;
         }

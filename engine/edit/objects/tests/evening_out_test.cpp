@@ -9,6 +9,7 @@ TEST_F(EveningOut, BordersOfASlopeComeTogether) {
     MakeCurrent(scene, Sample::ground);
     Object3D& ground = Mesh(Sample::ground);
     CreateGridMesh(ground, 16, 16, 4);
+    ground.status = exteriorStatus;
     for (ObjectVertex& vertex : ground.vertices) {
         vertex.y = vertex.x;
     }

@@ -1,0 +1,97 @@
+#include "engine/mesh/vertex_helpers.h"
+
+#include <algorithm>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
+
+void RecomputeObjectBounds(Object3D& object) {
+    for (ObjectFace& face : object.faces) {
+        face.tag = face.mark = 0;
+    }
+    const ObjectBounds bounds = VertexBounds(object);
+    object.boxMin = bounds.min;
+    object.boxMax = bounds.max;
+    object.changed = true;
+}
+
+void ScaleVertexPositions(Object3D& object, float factor) {
+    Mat4 scale;
+    Mat4Scale(scale, factor, factor, factor);
+    BakeMatricesIntoObject(object, scale, {});
+}
+
+void RemapVToCroppedTexture(Object3D& object, int texture, float firstRow, float rowCount) {
+    if (!(rowCount > firstRow && rowCount > 0)) {
+        return;
+    }
+    std::vector<bool> isDone(object.vertices.size());
+    for (const ObjectFace& face : object.faces) {
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            if (face.nt == texture && !isDone[vertex]) {
+                float& v = object.vertices[vertex].v;
+                v = std::max(std::fmod(rowCount * v, rowCount) - firstRow, 0.0f) /
+                    (rowCount - firstRow);
+                isDone[vertex] = true;
+            }
+        }
+    }
+    object.changed = true;
+}
+
+float MaxVertexProjection(const Object3D& object, const Vec3& direction) {
+    float largest = -1e6f;
+    for (const ObjectVertex& vertex : object.vertices) {
+        largest = std::max(largest, Vec3Dot(direction, vertex.calcPosition));
+    }
+    return largest;
+}
+
+float MinVertexProjection(const Object3D& object, const Vec3& direction) {
+    return -MaxVertexProjection(object, -direction);
+}
+
+float ShortestEdgeLength(const Object3D& object) {
+    float shortest = 1e5f;
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        for (const float length : {Vec3Length(b - a), Vec3Length(c - b), Vec3Length(a - c)}) {
+            shortest = length > TINY_EPSILON ? std::min(shortest, length) : shortest;
+        }
+    }
+    return shortest;
+}
+
+void ApplyVertexKeyByName(Object3D& object, std::string_view name) {
+    const auto key = std::ranges::find(object.keys, name, &VertexKey::name);
+    if (key == object.keys.end()) {
+        return;
+    }
+    for (int i = 0; i < VertexCount(object); i++) {
+        SetPosition(object.vertices[i], key->vertices[i].position);
+        object.vertices[i].normal = key->vertices[i].normal;
+    }
+    object.changed = true;
+}
+
+float ClosedPathLength(std::span<const Vec3> points) {
+    float length = 0;
+    for (size_t i = 0; i < points.size(); i++) {
+        length += Vec3Length(points[(i + 1) % points.size()] - points[i]);
+    }
+    return length;
+}
+
+PathSegment ClosedPathSegment(std::span<const Vec3> points, float fraction) {
+    const float length = ClosedPathLength(points);
+    float walked = 0;
+    for (size_t i = 0; i < points.size(); i++) {
+        const Vec3& end = points[(i + 1) % points.size()];
+        const float reached = walked + Vec3Length(end - points[i]);
+        if (length * fraction < reached) {
+            return {points[i], end, walked / length};
+        }
+        walked = reached;
+    }
+    return {};
+}
