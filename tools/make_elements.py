@@ -2,7 +2,8 @@
 """Writes the ready-made objects of the menu "Elements" into data/elements.
 
 Each is one closed solid around the origin, so that boolean operations can use it. In the files up
-is +y, and faces run anticlockwise when seen from outside.
+is +y. Faces are built anticlockwise as seen from outside, and written the other way round, which is
+how the system runs them.
 """
 
 import math
@@ -111,7 +112,7 @@ ELEMENTS = {
 
 def file_bytes(faces):
     numbers = {}
-    corners = [numbers.setdefault(corner, len(numbers)) for face in faces for corner in face]
+    corners = [numbers.setdefault(corner, len(numbers)) for face in faces for corner in face[::-1]]
     return (struct.pack("<10sii", b"3Dv1.0", len(numbers), len(faces)) +
             b"".join(struct.pack("<5f", x, y, z, u * MAP_SCALE, v * MAP_SCALE)
                      for x, y, z, u, v in numbers) +

@@ -17,7 +17,7 @@ TEST_F(CommandTest, ShippedElementsAreClosedSolids) {
             EXPECT_TRUE(style == 1 || IsClosed(*solid));
             volumes[style] = EnclosedVolume(*solid);
         }
-        EXPECT_GT(volumes[0], 0);
+        EXPECT_LT(volumes[0], 0) << "solids are stored inside out";
         EXPECT_NEAR(volumes[1] / volumes[0], 1, 0.2) << "bevelled";
     }
     EXPECT_EQ(TakeMessages(), "");

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int plainStatus = 1;
-
 // Null: the file can't be read, or has no object.
 std::unique_ptr<Object3D> ReadElement(const std::string& path) {
     const std::vector<uint8_t> bytes = ReadWholeFile(path).value_or(std::vector<uint8_t>());
@@ -34,7 +32,7 @@ std::unique_ptr<Object3D> ReadElement(const std::string& path) {
             vertex.position = turned(vertex.position);
         }
     }
-    InvertFaceOrientationAndNormals(*mesh);
+    InvertFaceOrientationAndNormals(*mesh); // solids are stored inside out
     ClearObjectTags(*mesh);
     ComputeVertexNormals(*mesh);
     return mesh;
@@ -44,7 +42,7 @@ void BevelElement(std::unique_ptr<Object3D>& mesh) {
     constexpr float bevelSize = 0.1f;
     if (const auto welded = MergeCloseVerticesDefault(*Bevel(*mesh, bevelSize))) {
         mesh = WeldAndCleanFaces(*welded);
-        InvertFaceOrientationAndNormals(*mesh); // bevelling has turned the solid inside out
+        InvertFaceOrientationAndNormals(*mesh); // bevelling has turned the faces round
         ResetFaceMarks(*mesh);
         ComputeVertexNormals(*mesh);
     }
@@ -61,7 +59,7 @@ Outcome CreateElement(Edit& edit, const std::string& path) {
         BevelElement(mesh);
     }
     PutObject(*mesh, {GetPrimitivePlacementPoint(edit), {}});
-    mesh->status = plainStatus;
+    mesh->status = solidStatus;
     if (!AddNewObject(edit.scene, false, std::move(mesh))) {
         return TooManyObjects(false);
     }
