@@ -6,6 +6,7 @@
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
+#include "editor/state/window_title.h"
 #include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/workbench.h"
 #include "platform/ui/application.h"
@@ -27,6 +28,7 @@ struct LongEdit {
     StartedEdit started;
     Operation place;
     Job job;
+    std::string title;       // empty: the work has no name
     ProgressDialog progress; // not open without a window
     Timer timer;
 };
@@ -41,6 +43,7 @@ void Attempt(EditorProgram& program, StartedEdit started);
 
 void ShowProgress(EditorProgram& program, LongEdit& edit) {
     SetProgress(edit.progress, edit.job.Progress());
+    SetTitleProgress(program, edit.title, static_cast<int>(100 * edit.job.Progress()));
     if (edit.job.Done() || Keys(program).keyStates[Key::Escape] != 0) {
         RequestFrame(program);
     }
@@ -49,6 +52,7 @@ void ShowProgress(EditorProgram& program, LongEdit& edit) {
 void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome) {
     auto edit = std::make_unique<LongEdit>();
     edit->started = std::move(started);
+    edit->title = outcome.tip;
     edit->place = std::move(outcome.work.place);
     edit->job = StartJob(std::move(outcome.work.compute));
     if (program.window != nullptr) {
@@ -69,6 +73,7 @@ std::unique_ptr<LongEdit> TakeLongEdit(EditorProgram& program) {
     program.workerDone = true;
     if (edit != nullptr) {
         CloseProgressDialog(edit->progress);
+        SetTitleProgress(program, {});
     }
     return edit;
 }

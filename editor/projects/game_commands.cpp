@@ -127,6 +127,17 @@ GameHost& UpdateGameHost(EditorProgram& program) {
     return host;
 }
 
+void ReadGameInput(EditorProgram& program) {
+    GameHost& host = UpdateGameHost(program);
+    HideStopTip(program);
+    const EditorModes& modes = CurrentEditor(program).modes;
+    host.input.codeEditorShown =
+        modes.codeEditorOpen || modes.shaderEditorShown || modes.commandLineOpen;
+    if (program.window != nullptr) {
+        program.shares.Get<GamePadReader>().Read(host.input.pads);
+    }
+}
+
 void DoPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
     const SceneRecord& scene = *session.scenes->mainScene;
@@ -164,21 +175,14 @@ void StopAllGames(EditorProgram& program) {
 }
 
 void PlayGames(EditorProgram& program) {
-    GameHost& host = UpdateGameHost(program);
-    HideStopTip(program);
-    const EditorModes& modes = CurrentEditor(program).modes;
-    host.input.codeEditorShown =
-        modes.codeEditorOpen || modes.shaderEditorShown || modes.commandLineOpen;
+    ReadGameInput(program);
     if (!CurrentSession(program).game->gameRunActive) {
         return;
-    }
-    if (program.window != nullptr) {
-        program.shares.Get<GamePadReader>().Read(host.input.pads);
     }
     PlayFrame(program, CurrentSession(program));
     HideStopTip(program);
     if (CurrentTab(program).borrowedTabs.empty()) {
-        const ScopedValue foreground(host.input.foregroundInput, false);
+        const ScopedValue foreground(program.host->input.foregroundInput, false);
         StepBackgroundGames(program, [&](Session& session) { PlayFrame(program, session); });
     }
 }

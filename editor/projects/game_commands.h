@@ -7,6 +7,8 @@
 // Lends the editor's device, fonts, window and input to its games, as they are now. With each
 // frame, and when the window comes or goes.
 GameHost& UpdateGameHost(EditorProgram& program);
+// The same before each LOOP of a game or a module, with the game pads.
+void ReadGameInput(EditorProgram& program);
 
 // Starts the game of the shown tab, or stops it.
 void DoPlayGame(EditorProgram& program);

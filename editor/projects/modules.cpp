@@ -8,6 +8,7 @@
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
+#include "editor/viewport/view_guides.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
@@ -298,11 +299,13 @@ void RunModuleFrame(EditorProgram& program) {
         StopModule(program);
         return;
     }
-    const ModuleScope scope(program.device, module);
     SceneRecord& scene = *SceneOf(module)->scene;
     scene.orbitAngles.distance = std::max(scene.orbitAngles.distance, smallestDistance);
     SetSceneCamera(scene, ComputeOrbitOffset(scene.orbitAngles), {});
     SetViewMatrix(program.device, scene.viewMatrix);
+    DrawGroundGrid(program, scene); // while the device has the editor's textures and buffers
+
+    const ModuleScope scope(program.device, module);
     MarkAllVisible(scene);
     AdvanceFrameTimer(*module.session);
     RunGameHooks(*module.session, GameMoment::BeforeLoop);

@@ -15,6 +15,7 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/recent_files.h"
+#include "editor/state/window_title.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
@@ -546,9 +547,6 @@ void SetProjectTitle(EditorProgram& program, std::string_view path) {
 }
 
 void ShowProjectTitle(EditorProgram& program) {
-    if (program.window != nullptr) {
-        const std::string& path = CurrentSession(program).project.path;
-        program.window->SetTitle(path.empty() ? "Brackfen" : "Brackfen \"" + path + "\"");
-        program.window->RequestFrame();
-    }
+    SetTitleProgress(program, {});
+    RequestFrame(program);
 }

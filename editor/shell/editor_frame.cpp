@@ -172,7 +172,10 @@ bool DrawAndPlayGame(EditorProgram& program) {
 
 void DrawModule(EditorProgram& program) {
     ClearTarget(program.device, 0, 0, 0, 1);
-    UpdateGameHost(program);
+    program.device.farPlane = farPlaneOfViews;
+    SetEditorView(program);
+    DrawBackgroundPicture(program);
+    ReadGameInput(program);
     RunModuleFrame(program);
     RequestFrame(program);
 }
@@ -197,11 +200,12 @@ void DrawInterface(EditorProgram& program) {
 // What the interface has left of the mouse.
 void UseMouseInView(EditorProgram& program) {
     Prepare3DDrawing(program);
-    if (!InAnyMode(program, Mode::Module)) {
-        ApplyGizmo(program);
-        ApplyMouseTool(program);
-        CheckHoveredTextures(program);
+    if (InAnyMode(program, Mode::Module)) {
+        return; // its script has had it
     }
+    ApplyGizmo(program);
+    ApplyMouseTool(program);
+    CheckHoveredTextures(program);
     if (UpdateEditorCamera(program)) {
         RequestFrame(program);
     }

@@ -1,6 +1,8 @@
 #include "editor/shell/editor_window.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <utility>
 
 #include "editor/commands/command_executor.h"
 #include "editor/commands/menu_tree.h"
@@ -21,6 +23,8 @@
 #include "editor/shell/window_input.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/files/bank_files.h"
 #include "engine/image/picture_files.h"
 #include "platform/basics/version.h"
 #include "platform/settings/settings.h"
@@ -50,6 +54,23 @@ void WriteRegistryFolder(const ProgramFolders& folders) {
     }
 }
 
+void ReadBankFiles(EditorProgram& program) {
+    for (int bank = 0; auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
+        mesh = ReadObjectBank(program.folders.data, bank++);
+    }
+}
+
+// The window is closing: a failure can only be told to the terminal.
+void WriteBankFiles(EditorProgram& program) {
+    for (int bank = 0; const auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
+        if (mesh != nullptr && !WriteObjectBank(program.folders.data, bank, *mesh)) {
+            std::fprintf(stderr, "Bank %d could not be saved in %s\n", bank + 1,
+                         program.folders.data.c_str());
+        }
+        bank++;
+    }
+}
+
 DialogFlow GreetAndOpen(EditorProgram& program, StartOptions options) {
     if (!options.quiet && program.settings.advisesIndex >= 0) {
         co_await ShowAdvises(program);
@@ -74,6 +95,7 @@ EditorWindow::~EditorWindow() {
     program.opening.reset();
     StopModule(program);
     StopAllGames(program);
+    WriteBankFiles(program);
     ShutdownDevice(program.device);
     program.window = nullptr;
     UpdateGameHost(program);
@@ -93,8 +115,10 @@ bool EditorWindow::Open(const StartOptions& options, std::string& error) {
     window.PointerPosition(program.input.mouseX, program.input.mouseY);
     StartEnvironment(program);
     ResetEditorForNewScene(program);
+    ReadBankFiles(program);
     UpdateToolbarButtonStates(program);
-    GreetAndOpen(program, options);
+    start = options;
+    RequestFrame(program);
     return true;
 }
 
@@ -163,6 +187,10 @@ void EditorWindow::RunPass() {
     if (canDraw && !DrawEditorFrame(program, native.width, native.height)) {
         canDraw = false;
         ShowMessageText(program, program.device.error);
+    }
+    // Only now has the window its place, over which dialogs are centred.
+    if (const std::optional<StartOptions> options = std::exchange(start, std::nullopt)) {
+        GreetAndOpen(program, *options);
     }
     RunPostedCommands(program);
     if (!IsSceneBusy(program)) {

@@ -3,6 +3,7 @@
 // The editor's window, from the splash to the shutdown. It hands the user's input on, and after it
 // draws a frame and runs the commands that were posted. While nothing moves, nothing runs.
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -33,6 +34,7 @@ private:
 
     EditorProgram& program;
     MainWindow window;
+    std::optional<StartOptions> start; // until the first frame
     bool canDraw = false;
     bool isInPass = false;
     bool losesChanges = false; // the user agreed to that

@@ -38,7 +38,7 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
             line.picture.width = TakeInt(size).value_or(0);
             size.remove_prefix(size.empty() ? 0 : 1);
             line.picture.height = TakeInt(size).value_or(0);
-            line.understood = line.picture.width > 0 && line.picture.height > 0;
+            line.understood &= line.picture.width > 0 && line.picture.height > 0;
         } else if (argument == "--help" || argument == "-h") {
             line.help = true;
         } else if (argument == "--quiet") {

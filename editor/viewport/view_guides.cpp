@@ -166,6 +166,10 @@ float GroundLevel(const SceneRecord& scene) {
 }
 
 void DrawGroundGrid(EditorProgram& program) {
+    DrawGroundGrid(program, CurrentScene(program));
+}
+
+void DrawGroundGrid(EditorProgram& program, const SceneRecord& scene) {
     constexpr float lightening = 0.2f;
     constexpr Vec3 ground[] = {{-gridReach, 0, -gridReach},
                                {gridReach, 0, -gridReach},
@@ -183,7 +187,7 @@ void DrawGroundGrid(EditorProgram& program) {
     }
     ResetViewStates(device);
     Mat4 world;
-    Mat4Translate(world, 0, GroundLevel(CurrentScene(program)), 0);
+    Mat4Translate(world, 0, GroundLevel(scene), 0);
     SetWorldMatrix(device, world);
     SetRenderState(device, renderCull, cullNone);
     SetRenderState(device, renderDepth, depthNoWrite);

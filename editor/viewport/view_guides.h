@@ -17,6 +17,7 @@ void DrawBackgroundPicture(EditorProgram& program, int texture = -1);
 float GroundLevel(const SceneRecord& scene);
 // It leaves no depth, so the scene covers it.
 void DrawGroundGrid(EditorProgram& program);
+void DrawGroundGrid(EditorProgram& program, const SceneRecord& scene); // below another one
 
 // ---- Arrows. They take their colour from a texture, and only their direction from `to`.
 

@@ -1,0 +1,138 @@
+#include "engine/edit/files/bank_files.h"
+
+#include <algorithm>
+
+#include "engine/io/memory_stream.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+constexpr int64_t storedVertexSize = 20, storedKeyVertexSize = 12, storedFaceSize = 32;
+
+std::string BankPath(std::string_view folder, int bank) {
+    return JoinPath(folder, "bank" + std::to_string(bank) + ".tmp");
+}
+
+// Empty if no key has a name.
+std::vector<uint8_t> JoinKeyNames(const Object3D& mesh) {
+    std::vector<uint8_t> names;
+    if (std::ranges::all_of(mesh.keys, &std::string::empty, &VertexKey::name)) {
+        return names;
+    }
+    for (const VertexKey& key : mesh.keys) {
+        names.insert(names.end(), key.name.begin(), key.name.end());
+        names.push_back(0);
+    }
+    names.pop_back();
+    return names;
+}
+
+void NameKeys(Object3D& mesh, std::span<const uint8_t> names) {
+    size_t key = 0;
+    for (const uint8_t letter : names) {
+        if (letter == 0) {
+            key++;
+        } else if (key < mesh.keys.size()) {
+            mesh.keys[key].name += static_cast<char>(letter);
+        }
+    }
+}
+
+void ReadVertices(MemoryReadStream& stream, Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        for (float* value : {&vertex.x, &vertex.y, &vertex.z, &vertex.u, &vertex.v}) {
+            *value = ReadFloat(stream);
+        }
+    }
+    for (VertexKey& key : mesh.keys) {
+        key.vertices.resize(mesh.vertices.size());
+        for (KeyVertex& vertex : key.vertices) {
+            vertex.position = ReadVec3(stream);
+        }
+    }
+}
+
+// False: a corner is no vertex.
+bool ReadFaces(MemoryReadStream& stream, Object3D& mesh) {
+    for (ObjectFace& face : mesh.faces) {
+        for (int* corner : {&face.n0, &face.n1, &face.n2}) {
+            *corner = ReadInt32(stream);
+            if (*corner < 0 || *corner >= std::ssize(mesh.vertices)) {
+                return false;
+            }
+        }
+        face.nt = static_cast<int16_t>(ReadInt32(stream));
+        face.nt2 = static_cast<int16_t>(ReadInt32(stream));
+        face.ref = static_cast<uint8_t>(ReadInt32(stream));
+        face.tag = ReadInt32(stream);
+        face.mark = static_cast<int16_t>(ReadInt32(stream));
+    }
+    return true;
+}
+
+} // namespace
+
+bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh) {
+    MemoryWriteStream stream;
+    const auto writeAll = [&](std::initializer_list<int64_t> values) {
+        for (const int64_t value : values) {
+            WriteInt32(stream, value);
+        }
+    };
+    const std::vector<uint8_t> names = JoinKeyNames(mesh);
+    writeAll({std::ssize(mesh.vertices), std::ssize(mesh.faces), std::ssize(mesh.keys), mesh.status,
+              mesh.status2, mesh.envMapped ? 1 : 0, mesh.status3, std::ssize(names)});
+    WriteBytes(stream, names);
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        WriteVec3(stream, {vertex.x, vertex.y, vertex.z});
+        WriteVec2(stream, {vertex.u, vertex.v});
+    }
+    for (const VertexKey& key : mesh.keys) {
+        for (const KeyVertex& vertex : key.vertices) {
+            WriteVec3(stream, vertex.position);
+        }
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        writeAll({face.n0, face.n1, face.n2, face.nt, face.nt2, face.ref, face.tag, face.mark});
+    }
+    return SaveWholeFile(BankPath(folder, bank), stream.bytes);
+}
+
+std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {
+    std::optional<ByteSource> source = OpenFileSource(BankPath(folder, bank));
+    MemoryReadStream stream;
+    if (!source || !MemoryReadStreamLoadFile(stream, *source, BytesLeft(*source))) {
+        return nullptr;
+    }
+    auto mesh = std::make_unique<Object3D>();
+    const int vertexCount = ReadInt32(stream);
+    const int faceCount = ReadInt32(stream);
+    const int keyCount = ReadInt32(stream);
+    mesh->status = ReadInt32(stream);
+    mesh->status2 = ReadInt32(stream);
+    mesh->envMapped = ReadInt32(stream) == 1;
+    mesh->status3 = ReadInt32(stream);
+    const int namesLength = std::max(ReadInt32(stream), 0);
+    if (stream.failed || std::min({vertexCount, faceCount, keyCount}) < 0 ||
+        keyCount > maximumVertexKeys) {
+        return nullptr;
+    }
+    const int64_t size = namesLength + faceCount * storedFaceSize +
+                         vertexCount * (storedVertexSize + keyCount * storedKeyVertexSize);
+    if (static_cast<uint64_t>(size) > BytesLeft(stream)) {
+        return nullptr;
+    }
+
+    AllocateVerticesAndFaces(*mesh, vertexCount, faceCount);
+    mesh->keys.resize(keyCount);
+    NameKeys(*mesh, ReadBytesAlloc(stream, namesLength));
+    ReadVertices(stream, *mesh);
+    if (!ReadFaces(stream, *mesh)) {
+        return nullptr;
+    }
+    ComputeVertexNormals(*mesh);
+    return mesh;
+}

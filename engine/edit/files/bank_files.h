@@ -1,0 +1,19 @@
+#pragma once
+
+// The banks outlive the program in the files bank0.tmp to bank3.tmp of a folder. All numbers have
+// 32 bits, little-endian:
+//
+//   vertices V | faces F | keys K | status | status2 | envMapped | status3 | length L of the names
+//   L bytes: the names of the keys, with zeros between them
+//   V times x, y, z, u, v
+//   K times V times x, y, z
+//   F times n0, n1, n2, nt, nt2, ref, tag, mark
+
+#include <memory>
+#include <string_view>
+
+struct Object3D;
+
+[[nodiscard]] bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh);
+// Null: the file is missing or damaged.
+std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank);
