@@ -101,8 +101,8 @@ void RunScript(RunningModule& module, std::unique_ptr<ScriptFunction> ScriptProg
     }
     ScriptContext& context = *module.context;
     RunScriptFunctionFloat(context, *((*SceneOf(module)->program).*function));
-    if (context.failed && context.scriptErrorMessage == stoppedMessage) {
-        module.session->game->runStopRequest = stopModule; // its next LOOP would be as endless
+    if (context.failed) {
+        module.session->game->runStopRequest = stopModule; // its next LOOP would fare no better
     }
     if (context.failed && context.scriptErrorMessage != module.shownError) {
         module.shownError = context.scriptErrorMessage;

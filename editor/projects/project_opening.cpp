@@ -92,8 +92,11 @@ void ShowLoadProgress(ProjectOpening& opening, std::string_view text, float frac
 void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
     Scenes& scenes = *first.session->scenes;
     for (const std::unique_ptr<SecondaryScene>& secondary : scenes.secondaryScenes) {
-        if (secondary != nullptr && secondary->path == path &&
-            secondary.get() != scenes.currentModuleScene && secondary->scene.use_count() > 0) {
+        if (secondary == nullptr || secondary->path != path) {
+            continue;
+        }
+        const bool isBorrowedTab = secondary->scene != nullptr && secondary->scene.use_count() == 0;
+        if (!isBorrowedTab && secondary.get() != scenes.currentModuleScene) {
             RemoveSecondaryScene(scenes, secondary->slot);
         }
     }

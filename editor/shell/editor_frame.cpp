@@ -154,9 +154,19 @@ void DrawEditedScene(EditorProgram& program) {
     Flush2DBatch(program.device);
 }
 
+// Also those that the script has shown or made.
+void HideTagObjects(SceneRecord& scene) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        if (scene.addedObjects[i]->name == "TAG") {
+            scene.addedStates[i].visible = false;
+        }
+    }
+}
+
 // What LOOP draws lies over the scene. False: the script has presented the frame itself.
 bool DrawAndPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
+    HideTagObjects(CurrentScene(program));
     // A script that drew the last frame will draw this one, too.
     const bool drawsFirst = !session.game->scriptFramePresented;
     if (drawsFirst) {

@@ -118,6 +118,15 @@ TEST_F(ShellTest, KnowHowLongAFrameTook) {
     EXPECT_GE(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 15);
 }
 
+TEST_F(ShellTest, EndAtAnErrorOfTheirScript) {
+    Save("a.ovq", "", "void OPEN() {} void LOOP() { secondarySceneDraw(5); } void CLOSE() {}");
+    Load(0);
+    RunModuleFrame(program);
+    EXPECT_NE(TakeMessage(), "");
+    RunModuleFrame(program);
+    EXPECT_FALSE(Runs());
+}
+
 TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
     Save("a.ovq", "", "void OPEN() { nonsense");
     Load(0);

@@ -1,27 +1,10 @@
 #include "engine/edit/objects/bank_objects.h"
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/creation.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/bevel.h"
-
-namespace {
-
-// Up is -y.
-Vec3 PlacementPoint(Edit& edit) {
-    Vec3 point = edit.bench.snappedPlacementOffset;
-    if (const std::optional<ObjectRef> current = CurrentObject(edit.scene)) {
-        const Object3D& mesh = MeshOf(edit.scene, *current);
-        const Placement placement = edit.bench.generateParameters.placement;
-        point = point + Vec3{mesh.x, mesh.y, mesh.z};
-        point.y += placement == Placement::Ground ? mesh.boxMax.y
-                   : placement == Placement::Up   ? mesh.boxMin.y
-                                                  : 0;
-    }
-    return point;
-}
-
-} // namespace
 
 Outcome StoreIntoBank(Edit& edit, int bank) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
@@ -54,7 +37,7 @@ Outcome CreateFromBank(Edit& edit, int bank) {
         mesh = WeldAndCleanFaces(*MergeCloseVerticesDefault(*Bevel(*mesh, bevelSize)));
     }
     mesh->status = exteriorStatus;
-    PutObject(*mesh, {.position = PlacementPoint(edit), .rotation = {}});
+    PutObject(*mesh, {.position = GetPrimitivePlacementPoint(edit), .rotation = {}});
     for (ObjectFace& face : mesh->faces) {
         face.tag = face.mark = 0;
     }
