@@ -183,3 +183,17 @@ void SyncModesPanel(EditorProgram& program) {
     SyncImpostorMode(program, modes.impostorTextureMode);
     SyncPatchRow(program, modes);
 }
+
+void TogglePoseReplicates(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    // The replicate may have come since the last frame, so the wanted mode counts.
+    const ImpostorMode mode = program.shares.Get<WantedMode>().mode;
+    if (scene.editTargetAdded || !CurrentObject(scene)) {
+        ShowMessageText(program, "You must select a World Objects in order to *Pose* replicates.");
+    } else if (mode == ImpostorMode::SpongeTexture || mode == ImpostorMode::FlatTexture) {
+        ShowMessageText(program, "Actual settings *Pose* Texture Patches.");
+    } else {
+        bool& isOn = CurrentEditor(program).modes.poseAddedMode;
+        isOn = !isOn;
+    }
+}

@@ -11,6 +11,7 @@
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
 #include "editor/panels/floating_windows.h"
+#include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/movie_capture.h"
@@ -104,6 +105,7 @@ void Advance(EditorProgram& program) {
         RefreshWatchedPackedFiles(CurrentSession(program));
     }
     ScrollPanelsByKeys(program);
+    ScrollTextureStrip(program);
     RunHeldKeys(program);
     UpdateObjectList(program);
     if (!InAnyMode(program, Mode::Locked)) {

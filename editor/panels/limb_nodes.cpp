@@ -1,0 +1,40 @@
+#include "editor/panels/limb_nodes.h"
+
+#include <algorithm>
+
+#include "editor/state/editor_program.h"
+#include "engine/scene/scene_record.h"
+
+void StoreLimbNodeIndices(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    const int object = scene.selectedObjectIndex[0];
+    if (!scene.editTargetAdded && IsWorldObject(scene, object) &&
+        scene.worldSkeletons[object] != nullptr) {
+        LimbNodes& limbs = CurrentEditor(program).shares.Get<LimbNodes>();
+        limbs.limbNodeTables[scene.worldStates[object].id] = limbs.limbNodeIndices;
+    }
+}
+
+void FindLimbNodeIndices(EditorProgram& program) {
+    constexpr std::array<std::string_view, 4> names = {"L_elbow", "R_elbow", "L_knee", "R_knee"};
+    const SceneRecord& scene = CurrentScene(program);
+    const int object = scene.selectedObjectIndex[0];
+    if (scene.editTargetAdded || !IsWorldObject(scene, object)) {
+        return;
+    }
+    LimbNodes& limbs = CurrentEditor(program).shares.Get<LimbNodes>();
+    LimbIndices& stored = limbs.limbNodeTables[scene.worldStates[object].id];
+    const Skeleton* skeleton = scene.worldSkeletons[object].get();
+    if (skeleton == nullptr) {
+        limbs.limbNodeIndices = stored = {};
+        return;
+    }
+    limbs.limbNodeIndices = stored;
+    for (int id = 0; id < CountBones(*skeleton); id++) {
+        const Bone* bone = FindBoneById(*skeleton, id);
+        const auto limb = bone != nullptr ? std::ranges::find(names, bone->name) : names.end();
+        if (limb != names.end()) {
+            limbs.limbNodeIndices[limb - names.begin()] = id;
+        }
+    }
+}
