@@ -141,9 +141,26 @@ void WaitForDeferredTextures(SceneRecord& scene) {
     }
 }
 
+void RebuildPlacementMatrices(Object3D& object) {
+    object.placementMatrix = ObjectPlacement(object);
+    Mat4RotationPart(object.placementMatrix, object.placementRotation);
+}
+
+// Draws keep only the matrices of what they show, and OPEN may ask for any of them.
+void UpdatePlacementMatrices(SceneRecord& scene) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            if (!object->placedByMatrix) {
+                RebuildPlacementMatrices(*object);
+            }
+        }
+    }
+}
+
 } // namespace
 
 void PrepareObjectsForRun(SceneRecord& scene) {
+    UpdatePlacementMatrices(scene);
     StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
     scene.keyframeTrack.currentKey = scene.keyframeTrack.loopCount = 0;
     for (const auto& skeleton : scene.worldSkeletons) {
@@ -214,9 +231,7 @@ void ResetSceneRunState(SceneRecord& scene) {
     constexpr int noDaylightGlow = 33, noReflectionMode = 31; // of SetSceneOption
     const auto reset = [](const auto& objects, auto& states, std::vector<uint8_t>& animated) {
         for (size_t i = 0; i < objects.size(); i++) {
-            Object3D& object = *objects[i];
-            object.placementMatrix = ObjectPlacement(object);
-            Mat4RotationPart(object.placementMatrix, object.placementRotation);
+            RebuildPlacementMatrices(*objects[i]);
             states[i].visible = true;
             states[i].onlyShadows = false;
             animated[i] = 1;

@@ -27,7 +27,7 @@ int32_t SelectTree(ScriptCall& call) {
 template <ObjectFinder find>
 int32_t TakeObjectMatrix(ScriptCall& call) {
     if (const Object3D* object = find(call, 0)) {
-        DrawOf(call).drawMatrix = DrawnMatrix(call, *object);
+        DrawOf(call).drawMatrix = object->placementMatrix;
     }
     return 0;
 }

@@ -90,7 +90,7 @@ void AnswerForObject(const ScriptCall& call, Skeleton& tree) {
     }
     Joint joint = {tree, call.Int(1)};
     if (space == Space::Placed) {
-        joint.place = joint.placeWithoutScale = DrawnMatrix(call, *WorldObjectAt(call, 0));
+        joint.place = joint.placeWithoutScale = WorldObjectAt(call, 0)->placementMatrix;
     } else if (const Clone* clone = CloneAt(call, 0); clone != nullptr && space != Space::Tree) {
         joint.place = clone->matrix;
     }

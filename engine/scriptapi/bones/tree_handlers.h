@@ -43,12 +43,6 @@ inline void PoseByTwoPairs(const ScriptCall& call, Skeleton& tree, int first) {
                             call.Float(first + 6));
 }
 
-// Only the draws of baked scenes keep the matrices of their objects.
-inline Mat4 DrawnMatrix(const ScriptCall& call, const Object3D& object) {
-    return CurrentScene(call).superRender || object.placedByMatrix ? object.placementMatrix
-                                                                   : ObjectPlacement(object);
-}
-
 inline Vec3 EulersOfMatrix(const Mat4& matrix) {
     Vec3 degrees;
     Mat4ToEulerDegrees(matrix, degrees.x, degrees.y, degrees.z);

@@ -46,6 +46,19 @@ TEST(KeyframeFunctions, InterpolateUntilAWrittenKeyHolds) {
     EXPECT_EQ(StaticKeyFlag(game.scene.keyframeTrack, 3), 0);
 }
 
+// The scene isn't baked. The figure's own position stays (-4, 4, 0).
+TEST(JointFunctions, FollowTheMatrixThatAScriptHasSet) {
+    TestGame game;
+    EXPECT_THAT(game.Run(R"(
+        matrix m; vector local; vector v;
+        getAddedMatrix(2, m); setWorldMatrix(1, m);
+        getLocalXYZPivotBonesTree(1, 1, local);
+        getXYZPivotBonesTree(1, 1, v); LOGf(v.x - local.x);
+        drawTreeSetWO(1); drawTreeAnimMatrix(1);
+        drawTreeGetPositionPivotBone(1, v); LOGf(v.x - local.x);)"),
+                ElementsAre("6", "6"));
+}
+
 TEST(TextSlotFunctions, SequencesFollowTheWrappedClock) {
     TestGame game;
     GiveAnimation(game.scene);
