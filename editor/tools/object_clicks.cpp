@@ -10,6 +10,7 @@
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/object_selection.h"
 #include "engine/mesh/measures.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
@@ -158,9 +159,8 @@ void ChooseObject(EditorProgram& program, ObjectRef object) {
     Edit edit = CurrentEdit(program);
     SceneRecord& scene = edit.scene;
     if (object.added != scene.editTargetAdded) {
-        if (std::exchange(scene.multiSelectMode, false)) {
-            JournalLine(edit, "SETSEL NOSELECTION");
-            ClearObjectMarks(scene);
+        if (scene.multiSelectMode) {
+            (void)ToggleMultiSelection(edit);
         }
         JournalLine(edit, "TOGGLE ADDED");
     }

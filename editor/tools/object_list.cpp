@@ -8,6 +8,7 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/edit/objects/object_selection.h"
 
 namespace {
 
@@ -41,8 +42,7 @@ void Slide(EditorProgram& program, ObjectList& list) {
 
 void StartMultiSelection(EditorProgram& program) {
     Edit edit = CurrentEdit(program);
-    JournalLine(edit, "SETSEL SELECTION");
-    edit.scene.multiSelectMode = true;
+    (void)ToggleMultiSelection(edit);
     if (const std::optional<ObjectRef> current = CurrentObject(edit.scene)) {
         ToggleMark(program, *current);
     }

@@ -139,6 +139,8 @@ constexpr Keyword rows[] = {
     {"LINK", "OBJS PARENT CHILD VECTOR X Y Z", Link},
     {"UNLINK", "OBJS PARENT CHILD", Unlink},
 
+    {"TOGGLE ADDED", "", ToggleEditedTable},
+    {"TOGGLE SELECTION", "", ToggleMultiSelection},
     {"ALLWORLD", "", Select<Criterion::AllWorld>},
     {"SELECTBYNAMES", "TEXT", Select<Criterion::WorldByName>, 1},
     {"SELECTBYTEXTURE", "NT", Select<Criterion::WorldByTexture>, 1},

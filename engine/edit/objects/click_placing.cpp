@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/pivots.h"
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -95,13 +97,13 @@ std::unique_ptr<Object3D> SingleCopyOf(const Object3D& replicate) {
     return copy;
 }
 
-Object3D* GroupOf(SceneRecord& scene, const PlacingSettings& settings) {
+std::optional<ObjectRef> GroupOf(const SceneRecord& scene, const PlacingSettings& settings) {
     for (int i = 0; i < AddedObjectCount(scene) && settings.groupToSingle; i++) {
         if (settings.singleGroup != 0 && scene.addedStates[i].id == settings.singleGroup) {
-            return &MeshOf(scene, {true, i});
+            return ObjectRef{true, i};
         }
     }
-    return nullptr;
+    return std::nullopt;
 }
 
 void JoinGroup(Object3D& group, Object3D& copy) {
@@ -167,8 +169,8 @@ Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& opti
     copy->rx = copy->rz = 0;
     copy->ry = static_cast<float>(settings.placingYaw);
 
-    if (Object3D* group = isInstance ? nullptr : GroupOf(scene, settings)) {
-        JoinGroup(*group, *copy);
+    if (const std::optional<ObjectRef> group = GroupOf(scene, settings); group && !isInstance) {
+        JoinGroup(MeshOf(scene, *group), *copy);
         return Done("POSE ADDED");
     }
     const SceneSelection selection = scene;
@@ -181,6 +183,17 @@ Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& opti
         settings.singleGroup = StateOf(scene, *placed).id;
     }
     return Done("POSE ADDED");
+}
+
+Outcome FinishPlacedGroup(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    if (const auto group = GroupOf(scene, edit.bench.shares.Get<PlacingSettings>())) {
+        const std::optional<ObjectRef> current = CurrentObject(scene);
+        const Vec3 origin = current ? PlaceOf(MeshOf(scene, *current)).position
+                                    : CommonCentre(scene, {*group}, Centre::Box).value_or(Vec3());
+        MovePivot(edit, *group, {origin, {}});
+    }
+    return Done();
 }
 
 Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point) {

@@ -28,6 +28,8 @@ Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options
 
 // None of them changes what is selected.
 Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options);
+// The group that copies have joined gets the current object's origin, or else its own middle.
+Outcome FinishPlacedGroup(Edit& edit);
 Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point);
 // A little in front of the face.
 Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal);

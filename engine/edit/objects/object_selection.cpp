@@ -201,3 +201,16 @@ Outcome ExchangeObjects(Edit& edit) {
     JournalLine(edit, "XCHG");
     return Done();
 }
+
+Outcome ToggleEditedTable(Edit& edit) {
+    JournalLine(edit, "TOGGLE ADDED");
+    edit.scene.editTargetAdded = !edit.scene.editTargetAdded;
+    return Done();
+}
+
+Outcome ToggleMultiSelection(Edit& edit) {
+    JournalLine(edit, "TOGGLE SELECTION");
+    ClearObjectMarks(edit.scene);
+    edit.scene.multiSelectMode = !edit.scene.multiSelectMode;
+    return Done();
+}

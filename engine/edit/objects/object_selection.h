@@ -43,3 +43,8 @@ Outcome ToggleObjectMark(Edit& edit, int index);
 Outcome SelectObjectByNumber(Edit& edit, int index);
 // The current and the second object change places in their table.
 Outcome ExchangeObjects(Edit& edit);
+
+// Between world and added objects. The numbers of the current and the second object stay.
+Outcome ToggleEditedTable(Edit& edit);
+// Nothing is marked afterwards.
+Outcome ToggleMultiSelection(Edit& edit);

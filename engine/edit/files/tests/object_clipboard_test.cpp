@@ -98,3 +98,20 @@ TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
         }
     }
 }
+
+TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
+    auto skeleton = std::make_unique<Skeleton>();
+    InitBone(*skeleton, -1, 0).children = {1};
+    InitBone(*skeleton, 0, 1).pivot = {0, -2, 0};
+    skeleton->root = 0;
+    source->worldSkeletons[1] = std::move(skeleton);
+    source->worldObjects[1]->vertices[3].bones[0] = 1;
+    source->bumpSlots[5].used = true;
+    source->bumpSlots[5].picture = ImageBuffer{std::vector<uint8_t>(64, 77), 8, 8, false, true};
+
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, std::array{ObjectRef{false, 1}}))));
+    ASSERT_NE(target->worldSkeletons[0], nullptr);
+    EXPECT_EQ(target->worldSkeletons[0]->bones.at(1).pivot, (Vec3{0, -2, 0}));
+    EXPECT_EQ(target->worldObjects[0]->vertices[3].bones[0], 1);
+    EXPECT_EQ(target->bumpSlots[1].picture->pixels, source->bumpSlots[5].picture->pixels);
+}

@@ -1,0 +1,146 @@
+// The buttons of the tool bar that switch what clicks and arrows work on. They show their states by
+// themselves.
+
+#include <limits>
+
+#include "editor/commands/command.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/object_selection.h"
+#include "engine/edit/objects/scene_searches.h"
+
+namespace {
+
+// A tab's share: the current and the second world object, while added ones are edited.
+struct LeftWorldSelection {
+    std::array<int, 2> indices = {0, 0};
+};
+
+// Of the modes that exclude each other, the one that is on can always be switched off.
+bool MaySwitch(EditorProgram& program, bool isOn) {
+    if (!isOn && MultiSelectLatch(CurrentEditor(program).modes, CurrentScene(program))) {
+        ShowStatusText(program, "SWITCH THE OTHER MODE OFF FIRST");
+        return false;
+    }
+    return true;
+}
+
+void NoteSwitch(EditorProgram& program, bool isOn, std::string_view tip) {
+    CurrentEditor(program).modes.shapeEditState = -1;
+    if (isOn) {
+        ShowStatusText(program, tip);
+    }
+}
+
+void ModifyLights(EditorProgram& program, const CommandCall&) {
+    bool& isOn = CurrentScene(program).lightEditMode;
+    if (MaySwitch(program, isOn)) {
+        NoteSwitch(program, isOn = !isOn, "MODIFY LIGHTS");
+    }
+}
+
+void MultipleSelection(EditorProgram& program, const CommandCall& call) {
+    const bool wasOn = CurrentScene(program).multiSelectMode;
+    if (MaySwitch(program, wasOn)) {
+        RunEdit(program, call.id, ToggleMultiSelection);
+        NoteSwitch(program, !wasOn, "MULTIPLE SELECTION");
+    }
+}
+
+int NearestAddedObject(const SceneRecord& scene) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    const Vec3 place = current ? PlaceOf(MeshOf(scene, *current)).position : Vec3();
+    int nearest = 0;
+    float best = std::numeric_limits<float>::infinity();
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const float distance = Vec3Length(PlaceOf(*scene.addedObjects[i]).position - place);
+        if (distance < best) {
+            best = distance;
+            nearest = i;
+        }
+    }
+    return nearest;
+}
+
+void AddedSelection(EditorProgram& program, const CommandCall& call) {
+    const SceneRecord& scene = CurrentScene(program);
+    const bool toAdded = !scene.editTargetAdded;
+    if (!MaySwitch(program, !toAdded && !scene.multiSelectMode && !scene.vegetalEditMode)) {
+        return;
+    }
+    std::array<int, 2>& left = CurrentEditor(program).shares.Get<LeftWorldSelection>().indices;
+    if (toAdded) {
+        left = scene.selectedObjectIndex;
+    }
+    const int nearest = NearestAddedObject(scene);
+    const std::array<int, 2> indices = toAdded ? std::array{nearest, nearest} : left;
+    RunEdit(program, call.id,
+            [toAdded, indices](Edit& edit) {
+                if (toAdded && AddedObjectCount(edit.scene) == 0) {
+                    return NothingToDo();
+                }
+                (void)ToggleEditedTable(edit);
+                for (const int index : {indices[1], indices[0]}) {
+                    if (ObjectExists(edit.scene, {toAdded, index})) {
+                        (void)SelectObjectByNumber(edit, index);
+                    }
+                }
+                return Done("ADDED SELECTION");
+            },
+            {.refusalAsTip = true});
+}
+
+void LeaveVegetalEditing(SceneRecord& scene) {
+    if (std::exchange(scene.vegetalEditMode, false)) {
+        scene.editTargetAdded = false;
+        scene.selectedObjectIndex.fill(WorldObjectCount(scene) > 0 ? 0 : -1);
+    }
+}
+
+void GreenSelection(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    if (scene.vegetalEditMode) {
+        LeaveVegetalEditing(scene);
+    } else if (scene.vegetals.empty()) {
+        ShowStatusText(program, NothingToDo().message);
+    } else if (MaySwitch(program, false)) {
+        scene.vegetalEditMode = true;
+        scene.selectedObjectIndex.fill(
+            FindNearestVegetal(scene, CurrentEditor(program).camera.cameraTarget));
+    }
+    NoteSwitch(program, scene.vegetalEditMode, "GREEN SELECTION");
+}
+
+void PasteGreen(EditorProgram& program, const CommandCall&) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    if (modes.poseVegetalIndex < 0 && !modes.poseVegetalMode) {
+        ShowStatusText(program, NothingToDo().message);
+        return;
+    }
+    LeaveVegetalEditing(CurrentScene(program));
+    NoteSwitch(program, modes.poseVegetalMode = !modes.poseVegetalMode, "PASTE GREEN");
+}
+
+void PasteAdded(EditorProgram& program, const CommandCall& call) {
+    bool& isOn = CurrentEditor(program).modes.poseAddedMode;
+    if (isOn) {
+        RunEdit(program, call.id, FinishPlacedGroup);
+    }
+    NoteSwitch(program, isOn = !isOn, "PASTE IMPOSTOR/ADDED");
+}
+
+constexpr Command rows[] = {
+    {CommandId::ModifyLights, "Modify Lights", Needs::Nothing, ModifyLights},
+    {CommandId::AddedSelection, "Added Selection", Needs::Nothing, AddedSelection},
+    {CommandId::GreenSelection, "Green Selection", Needs::Nothing, GreenSelection},
+    {CommandId::PasteGreen, "Paste Green", Needs::Nothing, PasteGreen},
+    {CommandId::PasteAdded, "Paste Impostor/Added", Needs::Nothing, PasteAdded},
+    {CommandId::MultipleSelection, "Multiple Selection", Needs::Nothing, MultipleSelection},
+};
+
+} // namespace
+
+std::span<const Command> ModeCommands() {
+    return rows;
+}
