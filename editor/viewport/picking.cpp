@@ -215,13 +215,6 @@ struct ScenePick {
     std::vector<PickHit> hits;
 };
 
-// The pointer's way over an object asks its cache often enough for a tree. One that is too large to
-// be hovered gets its tree with the first click.
-void EnsureFaceTree(const Object3D& mesh) {
-    while (mesh.storedRayCache.TreeOf(mesh, FacePositions::Stored) == nullptr) {
-    }
-}
-
 void TryObject(ScenePick& pick, const PickFilter& filter, int object, bool isAdded) {
     constexpr int tooManyToHover = 524288;
     const Object3D& mesh = *(isAdded ? pick.scene.addedObjects : pick.scene.worldObjects)[object];
@@ -230,9 +223,6 @@ void TryObject(ScenePick& pick, const PickFilter& filter, int object, bool isAdd
         return;
     }
     const PickTarget target = TargetOf(pick.scene, object, isAdded);
-    if (FaceCount(*target.mesh) >= tooManyToHover && !target.isPosed) {
-        EnsureFaceTree(*target.mesh);
-    }
     std::vector<FaceHit> hits = FindFaceHits(target, pick.ray);
     if (hits.empty()) {
         return;
