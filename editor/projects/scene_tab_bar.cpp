@@ -9,6 +9,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/unsaved_work.h"
+#include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
@@ -121,8 +122,11 @@ void AdvanceSceneTabBar(EditorProgram& program) {
     constexpr float slideIn = 0.1f, slideOut = -0.05f; // in a sixtieth of a second
     float& slide = program.tabBar->tabBarSlide;
     const EditorInput& input = program.input;
-    if (!CurrentSession(program).game->gameRunActive) {
+    if (!InAnyMode(program, Mode::Game)) {
         ReturnBorrowedTabs(CurrentTab(program));
+    }
+    // Scripts draw from the window's top edge on, so the bar makes way for them.
+    if (!InAnyMode(program, Mode::Game | Mode::Module)) {
         slide = 1;
     } else {
         const bool isNear =

@@ -118,6 +118,18 @@ TEST_F(ShellTest, KnowHowLongAFrameTook) {
     EXPECT_GE(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 15);
 }
 
+// Else the pointer and what they draw would lie apart by the bar's height.
+TEST_F(ShellTest, HaveTheViewWithoutTheTabs) {
+    Save("a.ovq", "", countingScript);
+    program.input.mouseY = 60;
+    program.input.frameStepFactor = 30;
+    AdvanceSceneTabBar(program);
+    EXPECT_GT(program.layout.viewTop, 0);
+    Load(0);
+    AdvanceSceneTabBar(program);
+    EXPECT_EQ(program.layout.viewTop, 0);
+}
+
 TEST_F(ShellTest, EndAtAnErrorOfTheirScript) {
     Save("a.ovq", "", "void OPEN() {} void LOOP() { secondarySceneDraw(5); } void CLOSE() {}");
     Load(0);
