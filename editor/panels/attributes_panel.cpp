@@ -3,6 +3,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
+#include "engine/edit/objects/attributes.h"
 
 namespace {
 
@@ -16,13 +17,9 @@ void SetStatus(EditorProgram& program, bool added, int status) {
         if (objects.empty() || edit.scene.editTargetAdded != added) {
             return NothingToDo();
         }
-        for (const ObjectRef object : objects) {
-            MeshOf(edit.scene, object).status = status;
-        }
-        if (!edit.scene.multiSelectMode) {
-            JournalCommandInt(edit, "ATTR", status);
-        }
-        return Done();
+        return edit.scene.multiSelectMode
+                   ? ChangeMeshes(edit, objects, [&](Object3D& mesh) { mesh.status = status; })
+                   : SetObjectAttribute(edit, status);
     });
 }
 
@@ -52,15 +49,14 @@ void ChooseShape(EditorProgram& program, int part) {
 
 void ToggleEnvMapping(EditorProgram& program, int) {
     RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
-        if (!edit.scene.editTargetAdded) {
+        const std::vector<ObjectRef> objects = Targets(edit.scene);
+        if (objects.empty() || !edit.scene.editTargetAdded) {
             return NothingToDo();
         }
-        return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
-            mesh.envMapped = !mesh.envMapped;
-            if (!edit.scene.multiSelectMode) {
-                JournalCommandInt(edit, "ENV", mesh.envMapped ? 1 : 0);
-            }
-        });
+        return edit.scene.multiSelectMode
+                   ? ChangeMeshes(edit, objects,
+                                  [](Object3D& mesh) { mesh.envMapped = !mesh.envMapped; })
+                   : SetObjectEnvMapping(edit, !MeshOf(edit.scene, objects.front()).envMapped);
     });
 }
 
