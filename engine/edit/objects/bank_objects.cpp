@@ -2,9 +2,6 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
-#include "engine/mesh/face_cleaning.h"
-#include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/bevel.h"
 
 Outcome StoreIntoBank(Edit& edit, int bank) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
@@ -26,7 +23,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
 }
 
 Outcome CreateFromBank(Edit& edit, int bank) {
-    constexpr float bevelSize = 0.4f, viewDistance = 10;
+    constexpr float viewDistance = 10;
     ObjectBanks& banks = *edit.bench.banks;
     banks.bankChoice = bank;
     if (banks.bankObjects[bank] == nullptr) {
@@ -34,7 +31,7 @@ Outcome CreateFromBank(Edit& edit, int bank) {
     }
     std::unique_ptr<Object3D> mesh = DuplicateObjectFlipped(*banks.bankObjects[bank]);
     if (edit.bench.generateParameters.style != 0) {
-        mesh = WeldAndCleanFaces(*MergeCloseVerticesDefault(*Bevel(*mesh, bevelSize)));
+        mesh = BevelledShape(std::move(mesh));
     }
     mesh->status = exteriorStatus;
     PutObject(*mesh, {.position = GetPrimitivePlacementPoint(edit), .rotation = {}});

@@ -164,12 +164,6 @@ Mesh BuildShape(const PrimitiveOptions& options) {
     }
 }
 
-Mesh Bevelled(Mesh mesh) {
-    constexpr float bevelSize = 0.4f;
-    const Mesh welded = MergeCloseVerticesDefault(*Bevel(*mesh, bevelSize));
-    return welded != nullptr ? WeldAndCleanFaces(*welded) : std::move(mesh);
-}
-
 int StatusOf(const PrimitiveOptions& options, bool isBevelled) {
     const Primitive kind = options.kind;
     if (IsBank(kind)) {
@@ -317,6 +311,15 @@ PrimitiveOptions PrimitiveOfMenu(Edit& edit, Primitive kind) {
     return options;
 }
 
+std::unique_ptr<Object3D> BevelledShape(std::unique_ptr<Object3D> mesh) {
+    constexpr float bevelSize = 0.4f;
+    const Mesh welded = MergeCloseVerticesDefault(*Bevel(*mesh, bevelSize));
+    if (welded == nullptr || welded->faces.empty()) {
+        return mesh;
+    }
+    return Turned(WeldAndCleanFaces(*welded));
+}
+
 Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options) {
     const PrimitiveRow& row = RowOf(options.kind);
     const bool isCopy = IsBank(options.kind) || options.kind == Primitive::Replicate;
@@ -336,11 +339,16 @@ Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options) {
         ClearObjectTags(*mesh);
     }
     const bool isBevelled = options.bevelled && row.hasBevel && (options.fromMenu || !isCopy);
+    const int status = StatusOf(options, isBevelled);
     if (isBevelled) {
-        mesh = Bevelled(std::move(mesh));
+        mesh = BevelledShape(std::move(mesh));
+        // Bevelled primitives are seen from outside, also those with the status of a room.
+        if (status == roomStatus && !isCopy) {
+            InvertFaceOrientationAndNormals(*mesh);
+        }
     }
     mesh->name = name;
-    mesh->status = StatusOf(options, isBevelled);
+    mesh->status = status;
     PutObject(*mesh, {options.position ? *options.position : OperationPlacementPoint(edit), {}});
     ResetNewObjectMarks(*mesh);
 

@@ -61,3 +61,6 @@ void ResetUnloadedTextureNumbers(const SceneRecord& scene, Object3D& mesh);
 // Added objects that only mark a place. Without a position the tag stands at the current object.
 Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position);
 Outcome CreateImpostor(Edit& edit); // an instance of the current added object
+
+// The mesh with its edges cut off and its faces turned as they were. A cloud of points stays.
+std::unique_ptr<Object3D> BevelledShape(std::unique_ptr<Object3D> mesh);

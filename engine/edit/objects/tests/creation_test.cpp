@@ -1,6 +1,7 @@
 #include "engine/edit/objects/creation.h"
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/deletion.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/membership.h"
@@ -8,6 +9,47 @@
 #include "engine/mesh/measures.h"
 
 using Objects = EditTest;
+
+namespace {
+
+// Above 0 if the object is seen from outside: all but rooms are drawn turned round.
+float ShownVolume(const Object3D& mesh) {
+    float volume = 0;
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [p0, p1, p2] = FaceCorners(mesh, face);
+        volume += Vec3Dot(p0, Cross(p2, p1)) / 6;
+    }
+    return mesh.status == roomStatus ? volume : -volume;
+}
+
+} // namespace
+
+TEST_F(Objects, BevelledShapesAreSeenFromOutside) {
+    using enum Primitive;
+    ASSERT_TRUE(IsDone(CreatePrimitive(edit, PrimitiveOfMenu(edit, Sphere))));
+    ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)));
+    ASSERT_TRUE(IsDone(StoreReplicate(edit)));
+    bench.generateParameters.style = 1;
+    for (const Primitive kind : {Cube, Sphere, Arc, Cone, Torus, Bank1, Replicate}) {
+        for (const bool fromMenu : {true, false}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(kind) << " " << fromMenu);
+            PrimitiveOptions options = PrimitiveOfMenu(edit, kind);
+            options.fromMenu = fromMenu;
+            ASSERT_TRUE(IsDone(CreatePrimitive(edit, options)));
+            EXPECT_GT(ShownVolume(Mesh(*CurrentObject(scene))), 1);
+        }
+    }
+    ASSERT_TRUE(IsDone(CreateFromBank(edit, 0)));
+    EXPECT_GT(ShownVolume(Mesh(*CurrentObject(scene))), 1);
+}
+
+TEST_F(Objects, CloudFromBankSurvivesBevelling) {
+    MakeCurrent(scene, Sample::cloud);
+    ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)));
+    bench.generateParameters.style = 1;
+    ASSERT_TRUE(IsDone(CreateFromBank(edit, 0)));
+    EXPECT_EQ(VertexCount(Mesh(*CurrentObject(scene))), VertexCount(Mesh(Sample::cloud)));
+}
 
 TEST_F(Objects, EveryPrimitiveHasFacesInBothStyles) {
     for (const int style : {0, 1}) {
