@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
 
 namespace {
@@ -22,15 +23,6 @@ void ShiftKey(VertexKey& key, const Vec3& shift) {
     }
 }
 
-void ShiftBones(Skeleton* skeleton, const Vec3& shift) {
-    if (skeleton == nullptr) {
-        return;
-    }
-    for (Bone& bone : skeleton->bones) {
-        bone.pivot += shift;
-    }
-}
-
 } // namespace
 
 Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
@@ -41,22 +33,14 @@ Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
         return NothingToDo();
     }
     const Object3D& fixed = MeshOf(scene, current);
-    Object3D& moved = MeshOf(scene, second);
+    const Object3D& moved = MeshOf(scene, second);
     if (fixed.vertices.empty() || moved.vertices.empty()) {
         return NothingToDo();
     }
 
     Vec3 shift;
     AxisValue(shift, options.axis) = SideOf(fixed, options) - SideOf(moved, options);
-    for (ObjectVertex& vertex : moved.vertices) {
-        SetPosition(vertex, Position(vertex) + shift);
-    }
-    for (VertexKey& key : moved.keys) {
-        ShiftKey(key, shift);
-    }
-    ShiftBones(scene.worldSkeletons[second.index].get(), shift);
-    ShiftBones(scene.worldStates[second.index].boneList.get(), shift);
-    moved.changed = true;
+    TransformShape(edit, second, ShiftMatrix(shift));
 
     const std::string axis(1, "XYZ"[options.axis]);
     JournalLine(edit, (options.largest ? "ALIGNM" : "ALIGN") + axis);
