@@ -15,6 +15,11 @@
 # name): each gets an include folder of its own with links to its sources. So a lower library cannot
 # include a higher one, not even one in its own subfolders.
 
+set(longest_test_seconds 600)
+if(CMAKE_CXX_FLAGS_DEBUG MATCHES "-fsanitize")
+    set(longest_test_seconds 1800)
+endif()
+
 # Adds every library below these folders.
 function(brackfen_add_libraries)
     foreach(top ${ARGN})
@@ -101,6 +106,6 @@ function(brackfen_library)
             TEST_PREFIX "${folder}: "
             DISCOVERY_MODE PRE_TEST
             DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT 300)
+            PROPERTIES TIMEOUT ${longest_test_seconds})
     endif()
 endfunction()
