@@ -19,8 +19,7 @@ std::vector<PlacedPoint> PlacedPoints(const Object3D& object, const Mat4& place)
     std::vector<PlacedPoint> points;
     points.reserve(object.vertices.size());
     for (const ObjectVertex& vertex : object.vertices) {
-        points.push_back({Transformed(Position(vertex), place),
-                          Transformed(vertex.normal, turn)});
+        points.push_back({Transformed(Position(vertex), place), Transformed(vertex.normal, turn)});
     }
     return points;
 }

@@ -5,8 +5,9 @@
 #include "engine/scene/scene_record.h"
 
 struct AccessoryOptions {
-    bool allVertices = false; // of the figure may lend their bones; else those in the accessory's box
-    bool bothSides = false;   // also those in front of the accessory's surface
+    bool allVertices =
+        false;              // of the figure may lend their bones; else those in the accessory's box
+    bool bothSides = false; // also those in front of the accessory's surface
     const ObjectPlace* place = nullptr; // where the accessory is worn; null: where it is
 };
 

@@ -156,9 +156,7 @@ void LinkBonesTreeProps(SceneRecord& scene, const std::shared_ptr<PhysicsEnviron
         bodies.push_back(body);
         top = std::min(top, body->position.y + layer);
     }
-    const auto isHigh = [&](const Prop& body) {
-        return rules.fixedUp && body.position.y < top;
-    };
+    const auto isHigh = [&](const Prop& body) { return rules.fixedUp && body.position.y < top; };
     PartLinks links(environment, deformable, rules,
                     rules.realLinks && !HasSharedChildren(skeleton));
     for (const int bone : CollectSkeletonBones(skeleton, skeleton.root)) {
@@ -259,9 +257,8 @@ MadeDeformable MakeDeformableFromClone(SceneRecord& scene, ScenePhysics& physics
     Skeleton& skeleton = *scene.worldSkeletons[figure];
     InterpolateBonesKeys(skeleton, clone.keyA, clone.keyB, clone.t);
     ComputeRestPose(skeleton);
-    const MadeDeformable made =
-        MakeDeformable(scene, physics, environment, figure, place, {.ofClone = true}, rules,
-                       bodies);
+    const MadeDeformable made = MakeDeformable(scene, physics, environment, figure, place,
+                                               {.ofClone = true}, rules, bodies);
     if (made.refusal == DeformableRefusal::None) {
         clone.shader = clone.shadowShader = noScriptShader;
         clone.palette = skeleton.boneMatrices;

@@ -9,8 +9,8 @@
 constexpr int maximumDeformables = 1024;
 
 struct DeformableRules {
-    float springStiffness = -1; // not positive: the parts hang on joints
-    bool fixedUp = false;       // the highest parts stay in the air
+    float springStiffness = -1;                        // not positive: the parts hang on joints
+    bool fixedUp = false;                              // the highest parts stay in the air
     float normalFriction = 0.9f, fixedFriction = 0.1f; // the second while fixedUp
     bool collisions = false;                           // between parts of one figure
     int propShape = 0;                                 // see ObjectBodyShape
@@ -30,8 +30,7 @@ struct MadeDeformable {
 // Refused: the figure is deformable already, or was so before in this game.
 MadeDeformable MakeDeformableFromWorldObject(SceneRecord& scene, ScenePhysics& physics,
                                              int environment, int figure,
-                                             const DeformableRules& rules,
-                                             const BodyRules& bodies);
+                                             const DeformableRules& rules, const BodyRules& bodies);
 // The bones are those of the figure. Refused: it has vertex keys, or the clone is deformable.
 MadeDeformable MakeDeformableFromClone(SceneRecord& scene, ScenePhysics& physics, int environment,
                                        int figure, Clone& clone, const DeformableRules& rules,

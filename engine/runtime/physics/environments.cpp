@@ -13,7 +13,8 @@ namespace {
 int NumberOfChain(const PhysicsEnvironment* environment, int id) {
     if (environment != nullptr) {
         const auto& links = environment->world.links;
-        const auto found = std::ranges::find(links, id, [](const auto& chain) { return chain->id; });
+        const auto found =
+            std::ranges::find(links, id, [](const auto& chain) { return chain->id; });
         return found != links.end() ? static_cast<int>(found - links.begin()) : -1;
     }
     return -1;

@@ -20,9 +20,10 @@ struct PhysicsEnvironment {
     std::vector<std::shared_ptr<Object3D>> meshes; // of the world's static meshes, in their order
     bool hasOwnMesh = false;                       // the first one; it was made with the world
 
-    int mover = -1;    // world object whose keyframes its own mesh follows; -1: none
-    float keyTime = 0; // in that animation, in keys
+    ObjectId mover = 0; // world object whose keyframes its own mesh follows; 0: none
+    float keyTime = 0;  // in that animation, in keys
     float stepAccumulator = 0;
+    bool owesCallback = false; // for a step that was started on another thread
 
     PhysicsWorld world; // last: a running step ends before the rest goes
 };

@@ -24,7 +24,7 @@ float MassOf(const Object3D& mesh, const BodyRules& rules) {
 
 void GiveMesh(Prop& body, std::shared_ptr<Object3D> mesh, const BodyRules& rules) {
     constexpr int fewFaces = 32, mostCells = 4;
-    const int degree = rules.cellsDegree >= 0 ? std::min(rules.cellsDegree, mostCells)
+    const int degree = rules.cellsDegree >= 0         ? std::min(rules.cellsDegree, mostCells)
                        : FaceCount(*mesh) <= fewFaces ? 3
                                                       : mostCells;
     ComputeFaceBoundingSpheres(*mesh);

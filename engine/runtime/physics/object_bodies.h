@@ -8,8 +8,8 @@ struct BodyRules {
     float mulMass = 1, kMass = 10; // factors of the mass, which grows with the root of the volume
     float restitution = 0.5f;
     float friction = 0.3f;
-    int cellsDegree = -1; // of the cells that speed up the tests of meshes, up to 4; 0: none; -1: by
-                          // the number of faces
+    int cellsDegree = -1; // of the cells that speed up the tests of meshes, up to 4; 0: none; -1:
+                          // by the number of faces
     bool lodForPhysics = false; // an object's lower detail gives the shape
 };
 

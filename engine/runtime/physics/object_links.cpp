@@ -51,12 +51,8 @@ struct LinkKeyword {
 constexpr LinkKeyword pivotToWorld = {"SPIVOT", LinkWord::Pivot, false};
 constexpr LinkKeyword pivotToObject = {"DPIVOT", LinkWord::Pivot, true};
 constexpr LinkKeyword keywords[] = {
-    {"SLINK", LinkWord::Link, false},
-    pivotToWorld,
-    {"SSPRING", LinkWord::Spring, false},
-    {"DLINK", LinkWord::Link, true},
-    pivotToObject,
-    {"DBALL", LinkWord::Ball, true},
+    {"SLINK", LinkWord::Link, false},    pivotToWorld,  {"SSPRING", LinkWord::Spring, false},
+    {"DLINK", LinkWord::Link, true},     pivotToObject, {"DBALL", LinkWord::Ball, true},
     {"DSPRING", LinkWord::Spring, true},
 };
 

@@ -217,8 +217,8 @@ void SolveBonesTreePhysics(Skeleton& skeleton, int key, int stateKey, const Skel
         bone.turn = ToDouble(isRoot ? step.move : state.euler);
         bone.move = ToDouble(isRoot ? step.gravity : state.translation + step.gravity);
         if (!isRoot) {
-            bone.arm = ToDouble(ArmOf(skeleton, parent, id,
-                                      KeyPose(skeleton, stateKey, parent).orientation, step));
+            bone.arm = ToDouble(
+                ArmOf(skeleton, parent, id, KeyPose(skeleton, stateKey, parent).orientation, step));
             bones[parent].barred.Add(bone.arm);
         }
         order.push_back(id);
@@ -228,12 +228,12 @@ void SolveBonesTreePhysics(Skeleton& skeleton, int key, int stateKey, const Skel
     for (const int id : order) {
         const Vec3 angularVelocity = ToFloat(bones[id].angularVelocity);
         const Vec3 velocity = ToFloat(bones[id].velocity);
-        if (skeleton.bones[id].children.size() > 1 || !IsFinite(angularVelocity) ||
-            !IsFinite(velocity)) {
+        const Vec3 turn = angularVelocity * step.time;
+        if (skeleton.bones[id].children.size() > 1 || !IsFinite(turn) || !IsFinite(velocity)) {
             continue;
         }
         Quat orientation = KeyPose(skeleton, key, id).orientation;
-        TurnOrientation(orientation, angularVelocity, step.time);
+        TurnOrientation(orientation, turn, 1);
         StorePose(skeleton, key, id, orientation, step);
         BonePose& state = EditKeyPose(skeleton, stateKey, id);
         state.orientation = orientation;

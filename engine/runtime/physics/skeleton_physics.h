@@ -11,7 +11,7 @@ enum class SkeletonBase {
 };
 
 struct SkeletonStep {
-    Vec3 move;     // turns the root
+    Vec3 move; // turns the root
     float time = 1;
     int base = static_cast<int>(SkeletonBase::Upright);
     float momentum = 1, velocity = 1; // how much a bone resists turning and moving
