@@ -40,6 +40,7 @@
 #include "editor/viewport/viewport.h"
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_services.h"
@@ -140,7 +141,7 @@ void DrawEditedScene(EditorProgram& program) {
     program.device.farPlane = farPlaneOfViews;
     SetEditorView(program);
 
-    DrawBackgroundPicture(program);
+    DrawBackgroundPicture(program, RunShare<GameBackground>(session).backgroundTexture);
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);

@@ -33,3 +33,8 @@ struct QuadColor {
 struct ReflectionMatrices {
     Mat4 scriptReflection, builtInReflection;
 };
+
+// Fills the view behind the scene, in the place of the usual background.
+struct GameBackground {
+    int backgroundTexture = -1; // of the device; -1: none
+};
