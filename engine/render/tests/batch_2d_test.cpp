@@ -1,6 +1,7 @@
 #include "engine/render/batch_2d.h"
 
 #include "engine/mesh/object3d.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/quad_states.h"
 #include "engine/render/tests/device_test.h"
@@ -373,6 +374,7 @@ TEST_F(Batches, ScopedQuadsKeepTheirStates) {
 }
 
 TEST_F(Batches, ThickLinesHaveTheirEnds) {
+    MakeTexture(whiteTexture, {255, 255, 255, 255});
     ClearTargetBlack(device);
     DrawThickLine2D(device, {.from = {20, 32},
                              .to = {44, 32},

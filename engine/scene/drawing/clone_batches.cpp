@@ -140,7 +140,7 @@ bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4>
         }
         FillIndices(buffer, source, clones);
         buffer.drawFilterOn = true;
-        buffer.hasTransparentRanges = false;
+        buffer.hasTransparentRanges = source.hasTransparentRanges;
         buffer.effect = source.effect;
         buffer.effectId = source.effectId;
         buffer.textureNames = source.textureNames;
@@ -163,11 +163,11 @@ VertexBuffer* SourceBuffer(const SceneRecord& scene, const CloneLook& look) {
 }
 
 bool IsSimple(const VertexBuffer& buffer) {
-    return buffer.drawFilterOn && !buffer.hasTransparentRanges && buffer.keys.empty() &&
+    return buffer.drawFilterOn && buffer.keys.empty() &&
            (buffer.flags & (bufferMorph | bufferBones)) == 0 && buffer.vertexCount > 0 &&
            buffer.vertexCount <= mostVertices && buffer.mappedVertices == nullptr &&
            std::ranges::all_of(buffer.drawRanges, [&buffer](const DrawRange& range) {
-               return range.rangeId < 0 && range.indexStart >= 0 &&
+               return range.blendGroup == 0 && range.rangeId < 0 && range.indexStart >= 0 &&
                       range.indexStart <= range.indexEnd && range.indexEnd <= buffer.indexCount;
            });
 }

@@ -113,14 +113,15 @@ int32_t DrawGradient(ScriptCall& call) {
     return 0;
 }
 
-// With the texture and the states that are set.
-template <int sizeArgument>
+// With the texture and the states that are set. The second name has one argument more, before the
+// size.
 int32_t DrawDepthRectangle(ScriptCall& call) {
+    constexpr int fewestArguments = 5;
+    const int size = call.count > fewestArguments ? 4 : 3;
+    const auto number = [&call](int i) { return static_cast<float>(call.Int(i)); };
     const Vec4& c = RunShare<QuadColor>(call).quadColor;
-    DrawQuad2DDepthAlpha(
-        DeviceOf(call), call.Float(2), 1, static_cast<float>(call.Int(0)),
-        static_cast<float>(call.Int(1)), static_cast<float>(call.Int(sizeArgument)),
-        static_cast<float>(call.Int(sizeArgument + 1)), 0, 0, 1, 1, c.x, c.y, c.z, c.w);
+    DrawQuad2DDepthAlpha(DeviceOf(call), call.Float(2), 1, number(0), number(1), number(size),
+                         number(size + 1), 0, 0, 1, 1, c.x, c.y, c.z, c.w);
     return 0;
 }
 
@@ -204,8 +205,8 @@ constexpr ScriptHandler handlers[] = {
     {"quadBlendZ", quadBlendZ},
     {"QuadBlendColorZ", quadBlendColorZ},
     {"quadBlendColorZ", quadBlendColorZ},
-    {"QuadBlendZNoMapNoTex", DrawDepthRectangle<3>},
-    {"quadBlendZNoMapNoTex", DrawDepthRectangle<4>},
+    {"QuadBlendZNoMapNoTex", DrawDepthRectangle},
+    {"quadBlendZNoMapNoTex", DrawDepthRectangle},
     {"quadBase", DrawBase},
     {"QuadRotBlendColor", quadRot},
     {"quadRotBlendColor", quadRot},
