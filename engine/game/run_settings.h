@@ -38,3 +38,8 @@ struct ReflectionMatrices {
 struct GameBackground {
     int backgroundTexture = -1; // of the device; -1: none
 };
+
+// For scenes that the game loads from now on; the others keep theirs.
+struct NewSceneShadows {
+    float shadowLengthSetting = 25; // how far shadow volumes reach beyond their objects
+};
