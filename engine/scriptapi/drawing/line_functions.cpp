@@ -9,6 +9,7 @@
 #include "engine/render/thick_lines.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scriptapi/arguments/stroke_buffer.h"
 
 namespace {
 
@@ -74,6 +75,22 @@ int32_t DrawThickLine(ScriptCall& call) {
 template <bool isTurned, bool hasSquareEnds>
 int32_t DrawTexturedLine(ScriptCall& call) {
     DrawThickLine2DTextured(DeviceOf(call), LineFrom(call, false), {isTurned, hasSquareEnds});
+    return 0;
+}
+
+// The drawing that was recognised last. Its places are parts of half the target.
+int32_t DrawStrokes(ScriptCall& call) {
+    constexpr float halfWidth = 5;
+    RenderDevice& device = DeviceOf(call);
+    const auto width = static_cast<float>(CurrentTargetWidth(device) / 2);
+    const auto height = static_cast<float>(CurrentTargetHeight(device) / 2);
+    for (const auto& [start, end] : RunShare<StrokeBuffer>(call).strokeBuffer) {
+        DrawThickLine2D(device, {.from = {width * start.x, height * start.y},
+                                 .to = {width * end.x, height * end.y},
+                                 .fromHalfWidth = halfWidth,
+                                 .toHalfWidth = halfWidth,
+                                 .color = {0, 0, 0, 1}});
+    }
     return 0;
 }
 
@@ -148,6 +165,7 @@ constexpr ScriptHandler handlers[] = {
     {"drawLineStrengthTextureCW", DrawTexturedLine<true, false>},
     {"drawLineStrengthTextureR", DrawTexturedLine<false, true>},
     {"drawLineStrengthTextureRCW", DrawTexturedLine<true, true>},
+    {"patternDrawlines", DrawStrokes},
     {"drawTriangle", DrawFlatTriangle},
     {"draw3DQuad", DrawQuadInScene<false>},
     {"draw3DQuadUV", DrawQuadInScene<true>},
