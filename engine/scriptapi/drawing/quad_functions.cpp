@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "engine/game/quad_flip.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/sharpening.h"
 #include "engine/render/quad_states.h"
@@ -72,7 +73,7 @@ int32_t DrawQuad(ScriptCall& call) {
     next += kind.hasDepth ? 2 : 0;
     const int w = call.Int(next++), h = call.Int(next++);
     const float angle = kind.isRotated ? call.Float(next++) : 0;
-    const Vec4 map = kind.hasMap ? ColorFrom(call, next) : Vec4{0, 0, 1, 1};
+    Vec4 map = kind.hasMap ? ColorFrom(call, next) : Vec4{0, 0, 1, 1};
     next += kind.hasMap ? 4 : 0;
     const Vec4 c = kind.hasColor ? ColorFrom(call, next) : RunShare<QuadColor>(call).quadColor;
 
@@ -80,6 +81,10 @@ int32_t DrawQuad(ScriptCall& call) {
         return 0;
     }
     RenderDevice& device = DeviceOf(call);
+    if (!kind.isRotated && !kind.hasDepth && DeviceTexture(call, 0) < 0 &&
+        RunShare<QuadFlip>(call).showsTargetsFlipped) {
+        map = {map.x, 1 - map.y, map.z, 1 - map.w};
+    }
     const UsualStates states(call, kind.states);
     SetCurrentTexture(device, DeviceTexture(call, 0));
     const auto left = static_cast<float>(x), top = static_cast<float>(y);
