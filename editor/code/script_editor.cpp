@@ -104,7 +104,8 @@ void FindHints(EditorProgram& program) {
     ScriptEditorView& view = View(program);
     const std::string_view word = WordAtCursor(ShownScript(program));
     view.hints.clear();
-    if (view.hintsEnabled && !view.hintsDismissed && !word.empty()) {
+    if (view.hintsEnabled && !view.hintsDismissed && !word.empty() &&
+        !ShownScript(program).findActive) {
         view.hints = FindCompletions(view.completions, word);
     }
     view.hintScroll = std::clamp(view.hintScroll, 0, static_cast<int>(view.hints.size()));
