@@ -1,8 +1,47 @@
 #pragma once
 
-// What kind of thing the current object is. Both refuse when there is none.
+// What kind of thing an object is: how it is drawn, lit, and met by others.
 
 #include "engine/edit/core/edit.h"
 
+// Of the current object.
 Outcome SetObjectAttribute(Edit& edit, int status);
 Outcome SetObjectEnvMapping(Edit& edit, bool isOn);
+
+// What a world object is. Rooms look inward, so their faces turn round when they become something
+// else. Of an added object it says what light it gets.
+enum class ObjectKind { Empty, Plain, Exterior };
+
+Outcome SetObjectKind(Edit& edit, ObjectKind kind); // of all targets
+Outcome SetAllExterior(Edit& edit);                 // all world objects
+
+// The sign of a metaball's part: it adds to the surface or takes away from it.
+Outcome SetMetaballSign(Edit& edit, bool isPositive);
+
+// What added objects have beside their kind. Markers named "TAG" have none of it.
+enum class AddedProperty {
+    Dynamic,
+    Unbreakable,
+    Fixed,
+    Glass,
+    NoGlass,
+    EnvMapping,
+    NoEnvMapping,
+    FullNormals,
+    NoFullNormals,
+    CastsShadows,
+    NoShadows,
+    // The shape that others meet.
+    Box,
+    Sphere,
+    Mesh,
+    FullMesh
+};
+Outcome SetAddedProperty(Edit& edit, AddedProperty property);
+
+// Of world objects: see KeptWorldState.
+Outcome SetWorldSmoothing(Edit& edit, int smoothing);
+
+// No face keeps its reference value, and every vertex gets white; skinned ones have no colour. Of
+// the current object, or of the whole edited table.
+Outcome ResetFacesAndColours(Edit& edit, bool wholeTable);

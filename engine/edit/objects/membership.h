@@ -5,6 +5,10 @@
 // The targets among the added objects become exterior world objects, and stay selected.
 Outcome ConvertToWorld(Edit& edit);
 
+// The targets among the world objects become the last added objects, or the first ones, with the
+// last target at the front. They stay selected, and lose their bones.
+Outcome ConvertToAdded(Edit& edit, bool toFirst);
+
 // The targets join the current group.
 Outcome SetToScene(Edit& edit);
 
