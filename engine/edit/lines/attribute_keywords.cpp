@@ -2,6 +2,7 @@
 
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
+#include "engine/edit/objects/face_references.h"
 #include "engine/edit/objects/script_lines.h"
 
 namespace {
@@ -45,6 +46,10 @@ Outcome SetDrawing(Edit& edit, const KeywordCall& call) {
     return AddDrawingWord(edit, drawingWords[call.level]);
 }
 
+Outcome SetTexture(Edit& edit, const KeywordCall& call) {
+    return SetTextureReferences(edit, call.Int(0, -1));
+}
+
 constexpr Keyword rows[] = {
     {"ATTR", "N", SetAttribute},
     {"ENV", "N", SetEnvMapping},
@@ -79,6 +84,9 @@ constexpr Keyword rows[] = {
     {"NOCOLLIDE", "", SetDrawing, 4},
     {"ONLYSHADOW", "", SetDrawing, 5},
     {"NOLODDRAW", "", SetDrawing, 6},
+
+    {"FACES SETTEXREF", "NT", SetTexture},
+    {"REFLECTION RESET", "", ResetFaceReferences},
 };
 
 } // namespace

@@ -4,7 +4,6 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
-#include "engine/edit/objects/object_motion.h"
 
 namespace {
 
@@ -166,23 +165,4 @@ Outcome SetWorldSmoothing(Edit& edit, int smoothing) {
     }
     JournalCommandInt(edit, "SMOOTHING", smoothing);
     return Done();
-}
-
-Outcome ResetFacesAndColours(Edit& edit, bool wholeTable) {
-    SceneRecord& scene = edit.scene;
-    const std::vector<ObjectRef> objects =
-        wholeTable ? AllObjects(scene, scene.editTargetAdded) : CurrentTarget(scene);
-    for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(scene, object);
-        for (ObjectFace& face : mesh.faces) {
-            face.ref = 0;
-        }
-        for (ObjectVertex& vertex : mesh.vertices) {
-            if (SkeletonOf(scene, object) == nullptr) {
-                SetVertexColour(vertex, {1, 1, 1, 1});
-            }
-        }
-        mesh.changed = true;
-    }
-    return objects.empty() ? NothingToDo() : Done();
 }

@@ -41,7 +41,3 @@ Outcome SetAddedProperty(Edit& edit, AddedProperty property);
 
 // Of world objects: see KeptWorldState.
 Outcome SetWorldSmoothing(Edit& edit, int smoothing);
-
-// No face keeps its reference value, and every vertex gets white; skinned ones have no colour. Of
-// the current object, or of the whole edited table.
-Outcome ResetFacesAndColours(Edit& edit, bool wholeTable);

@@ -111,10 +111,7 @@ Outcome SetToScene(Edit& edit) {
     return targets.empty() ? NothingToDo() : Done("SET TO SCENE");
 }
 
-Outcome ResetAllTags(Edit& edit) {
-    if (edit.scene.multiSelectMode) {
-        return NothingToDo();
-    }
+Outcome ClearAllTags(Edit& edit) {
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
             Object3D& mesh = MeshOf(edit.scene, object);
@@ -126,7 +123,15 @@ Outcome ResetAllTags(Edit& edit) {
             }
         }
     }
+    return Done("CLEAR TAGS");
+}
+
+Outcome ResetAllTags(Edit& edit) {
+    if (edit.scene.multiSelectMode) {
+        return NothingToDo();
+    }
     JournalLine(edit, "TAGS RESET");
+    (void)ClearAllTags(edit);
     return Done();
 }
 

@@ -12,7 +12,9 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst);
 // The targets join the current group.
 Outcome SetToScene(Edit& edit);
 
-// No face or vertex of any object stays selected or tagged.
+// No face or vertex of any object stays selected or tagged. The second one is refused in a multiple
+// selection.
+Outcome ClearAllTags(Edit& edit);
 Outcome ResetAllTags(Edit& edit);
 
 // Refused where the parent follows the child, however far.
