@@ -8,6 +8,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/derived_data.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -48,6 +49,7 @@ Outcome ConvertToWorld(Edit& edit) {
         mesh.changed = true;
         StateOf(scene, object).selected = scene.multiSelectMode;
     }
+    ParseAllNameTags(scene);
     scene.editTargetAdded = false;
     scene.selectedObjectIndex.fill(WorldObjectCount(scene) - 1);
     JournalLine(edit, "CONVERT TO WORLD");
@@ -96,6 +98,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst) {
             MoveObjectInTable(scene, object, 0);
         }
     }
+    ParseAllNameTags(scene);
     scene.editTargetAdded = true;
     scene.selectedObjectIndex = toFirst ? std::array{0, 0} : selected;
     JournalLine(edit, toFirst ? "CONVERT TO ADDED FIRST" : "CONVERT TO ADDED");

@@ -11,6 +11,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/scene/derived_data.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -94,6 +95,7 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     ClearObjectMarks(scene);
     scene.multiSelectMode = false;
     (void)AddNewObject(scene, added, std::move(merged)); // others have just left their places
+    ParseAllNameTags(scene);
 }
 
 } // namespace
