@@ -3,7 +3,7 @@
 
 #include "editor/commands/command.h"
 #include "engine/edit/core/edit.h"
-#include "engine/edit/objects/attributes.h"
+#include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/script_lines.h"
 
 namespace {

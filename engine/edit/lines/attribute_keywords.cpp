@@ -3,6 +3,8 @@
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/face_references.h"
+#include "engine/edit/objects/naming.h"
+#include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/script_lines.h"
 
 namespace {
@@ -46,6 +48,15 @@ Outcome SetDrawing(Edit& edit, const KeywordCall& call) {
     return AddDrawingWord(edit, drawingWords[call.level]);
 }
 
+// The name may have blanks.
+Outcome SetNames(Edit& edit, const KeywordCall& call) {
+    std::string name;
+    for (const std::string& word : call.words) {
+        name += (name.empty() ? "" : " ") + word;
+    }
+    return NameObjects(edit, {.name = name});
+}
+
 Outcome SetTexture(Edit& edit, const KeywordCall& call) {
     return SetTextureReferences(edit, call.Int(0, -1));
 }
@@ -53,6 +64,7 @@ Outcome SetTexture(Edit& edit, const KeywordCall& call) {
 constexpr Keyword rows[] = {
     {"ATTR", "N", SetAttribute},
     {"ENV", "N", SetEnvMapping},
+    {"SETNAMES", "NAME", SetNames},
 
     {"SET EMPTY", "", SetKind<ObjectKind::Empty>},
     {"SETEMPTY", "", SetKind<ObjectKind::Empty>},

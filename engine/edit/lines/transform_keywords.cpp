@@ -1,6 +1,7 @@
 // Keywords that move, turn and scale objects, their pivots and whole scenes.
 #include <algorithm>
 
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/meshes/part_scattering.h"
 #include "engine/edit/objects/corrections.h"
@@ -37,6 +38,13 @@ Outcome Rotate(Edit& edit, const KeywordCall& call) {
 Outcome Scale(Edit& edit, const KeywordCall& call) {
     const float factor = call.Float(0, 1);
     return ScaleByFactors(edit, {{factor, factor, factor}, call.Has(menuWord), KeysOf(call)});
+}
+
+// The distance stays for the next lines.
+Outcome MergeVertices(Edit& edit, const KeywordCall& call) {
+    float& distance = edit.bench.shares.Get<MergeSettings>().mergeDistance;
+    distance = call.Float(0, distance);
+    return CollapseSmallFaces(edit);
 }
 
 Outcome Flip(Edit& edit, const KeywordCall& call) {
@@ -170,7 +178,7 @@ constexpr Keyword rows[] = {
     {"INVNORMALS", "", InvertNormals},
     {"SMOOTHNORMALS", "", SmoothNormals},
     {"BORDER SMOOTH", "", MakeBordersFitAverage},
-    {"MERGEVERTICES", "", CollapseSmallFaces},
+    {"MERGEVERTICES", "", MergeVertices},
     {"RENAME NODE", "SRC DEST", Rename},
 
     {"FULLSCENESCALING", "FACTORS F X Y Z TAGS 0/1 0/1", ScaleScene},

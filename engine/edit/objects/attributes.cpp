@@ -2,88 +2,36 @@
 
 #include <algorithm>
 
-#include "engine/edit/core/workbench.h"
-#include "engine/edit/objects/creation.h"
+#include "engine/edit/objects/naming.h"
+#include "engine/scene/dynamic_objects.h"
+#include "engine/scene/name_tags.h"
 
 namespace {
 
-constexpr int glassStatus = 4;                                        // a bit, too
-constexpr int daylightBits = 3, noShadowBit = 8, fullNormalsBit = 16; // of status2
-constexpr int boxShape = 0, sphereShape = 4, meshShape = 5, fullMeshShape = 6;
+constexpr int noShadowBit = 8, fullNormalsBit = 16; // of status2
 
-struct PropertyTarget {
-    Object3D& mesh;
-    AddedObjectState& state;
-    bool isOneOfMany;
-};
-
-struct PropertyRow {
-    std::string_view tip;
-    std::string_view keyword; // empty: the journal has none
-    void (*apply)(PropertyTarget& object);
-    bool markersToo = false;
-};
-
-template <int status>
-void SetStatus(PropertyTarget& object) {
-    object.mesh.status = status;
+void SetBit(int& word, int bit, bool isSet) {
+    word = isSet ? word | bit : word & ~bit;
 }
 
-void SetGlass(PropertyTarget& object) {
-    object.mesh.status = glassStatus;
-    object.mesh.envMapped = false;
-}
-
-void SetNoGlass(PropertyTarget& object) {
-    object.mesh.status &= ~glassStatus;
-}
-
-template <bool isOn>
-void SetEnvMapped(PropertyTarget& object) {
-    object.mesh.envMapped = isOn;
-}
-
-template <bool isOn>
-void SetFullNormals(PropertyTarget& object) {
-    object.mesh.status2 =
-        isOn ? object.mesh.status2 | fullNormalsBit : object.mesh.status2 & ~fullNormalsBit;
-    object.mesh.envMapped = object.mesh.envMapped && !object.isOneOfMany;
-}
-
-template <bool throwsShadow>
-void SetShadow(PropertyTarget& object) {
-    object.mesh.status2 = (object.mesh.status2 & daylightBits) | (throwsShadow ? 0 : noShadowBit);
-}
-
-template <int shape>
-void SetShape(PropertyTarget& object) {
-    object.state.scriptTag = shape;
-}
-
-// In the order of AddedProperty.
-constexpr PropertyRow properties[] = {
-    {"SET EMPTY", "", SetStatus<0>},
-    {"SET PLAIN", "", SetStatus<1>},
-    {"SET EXTERIOR", "", SetStatus<2>},
-    {"SET GLASS", "SETGLASS", SetGlass},
-    {"SET NON GLASS", "SETNONGLASS", SetNoGlass},
-    {"SET TO ENV MAPPING", "SETENVMAPPING", SetEnvMapped<true>},
-    {"SET TO NON ENV MAPPING", "SETNONENVMAPPING", SetEnvMapped<false>},
-    {"SET TO FULL NORMALS", "", SetFullNormals<true>},
-    {"SET OFF FULL NORMALS", "", SetFullNormals<false>},
-    {"SET CAST SHADOWS", "SETCASTSHADOW", SetShadow<true>, true},
-    {"SET NO CAST SHADOWS", "SETDONOTCASTSHADOW", SetShadow<false>, true},
-    {"SET TO BOX", "SETBOX", SetShape<boxShape>},
-    {"SET TO SPHERE", "SETSPHERE", SetShape<sphereShape>},
-    {"SET TO MESH", "SETMESH", SetShape<meshShape>},
-    {"SET TO FULLMESH", "SETFULLMESH", SetShape<fullMeshShape>},
-};
-
-void SetWorldStatus(Object3D& mesh, int status) {
-    if ((mesh.status == roomStatus) != (status == roomStatus)) {
-        InvertFaceOrientationAndNormals(mesh);
+void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attributes) {
+    constexpr std::array<const char*, 7> shapes = {"SETBOX",    nullptr,   nullptr,      nullptr,
+                                                   "SETSPHERE", "SETMESH", "SETFULLMESH"};
+    constexpr std::array<const char*, 3> kinds = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
+    const auto writeWord = [&](const auto& words, int number) {
+        if (number >= 0 && number < std::ssize(words) && words[number] != nullptr) {
+            JournalLine(edit, words[number]);
+        }
+    };
+    // It comes first, so that the words of the kinds find it set and leave the faces alone.
+    JournalCommandInt(edit, "ATTR", attributes.status);
+    if (added) {
+        writeWord(shapes, attributes.shape);
+        JournalCommandInt(edit, "ENVMAPPING", attributes.envMapped ? 1 : 0);
+    } else {
+        writeWord(kinds, attributes.status);
+        JournalCommandInt(edit, "SMOOTHING", attributes.isSmooth ? 1 : 0);
     }
-    mesh.status = status;
 }
 
 } // namespace
@@ -100,69 +48,73 @@ Outcome SetObjectEnvMapping(Edit& edit, bool isOn) {
                         [&](Object3D& mesh) { mesh.envMapped = isOn; });
 }
 
-Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
-    constexpr std::string_view keywords[] = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
-    constexpr std::string_view tips[] = {"SET EMPTY", "SET PLAIN", "SET EXTERIOR"};
-    const int value = static_cast<int>(kind);
-    JournalLine(edit, keywords[value]);
-    const auto set = [&](Object3D& mesh) {
-        if (edit.scene.editTargetAdded) {
-            mesh.status2 = (mesh.status2 & noShadowBit) | value;
-        } else {
-            SetWorldStatus(mesh, value);
-        }
-    };
-    return ChangeMeshes(edit, Targets(edit.scene), set, tips[value]);
-}
-
-Outcome SetAllExterior(Edit& edit) {
-    JournalLine(edit, "ALLEXTERIOR");
-    return ChangeMeshes(edit, AllObjects(edit.scene, false),
-                        [](Object3D& mesh) { SetWorldStatus(mesh, exteriorStatus); });
-}
-
-Outcome SetMetaballSign(Edit& edit, bool isPositive) {
-    JournalLine(edit, isPositive ? "METABALLS POSITIVE" : "METABALLS NEGATIVE");
-    edit.bench.metaballsDirty = true;
-    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
-        mesh.status = isPositive ? positiveBallStatus : negativeBallStatus;
-    });
-}
-
-Outcome SetAddedProperty(Edit& edit, AddedProperty property) {
-    SceneRecord& scene = edit.scene;
-    const PropertyRow& row = properties[static_cast<int>(property)];
-    const std::vector<ObjectRef> targets = Targets(scene);
-    if (targets.empty() || !scene.editTargetAdded) {
-        return NothingToDo();
+void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh) {
+    const auto first = std::ranges::find_if(scene.textureSlots, &SceneTextureSlot::used);
+    if (first == scene.textureSlots.end()) {
+        return;
     }
-    // Among many, markers may be fixed.
-    const bool markersToo =
-        row.markersToo || (property == AddedProperty::Fixed && scene.multiSelectMode);
-    for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(scene, object);
-        if (mesh.name != "TAG" || markersToo) {
-            PropertyTarget target = {mesh, scene.addedStates[object.index], scene.multiSelectMode};
-            row.apply(target);
-            mesh.changed = true;
+    const auto slot = static_cast<int16_t>(first - scene.textureSlots.begin());
+    for (ObjectFace& face : mesh.faces) {
+        if (!IsTextureSlot(face.nt2) || !scene.textureSlots[face.nt2].used) {
+            face.nt2 = slot;
         }
     }
-    if (!row.keyword.empty()) {
-        JournalLine(edit, row.keyword);
-    }
-    return Done(row.tip);
 }
 
-Outcome SetWorldSmoothing(Edit& edit, int smoothing) {
+ObjectAttributes AttributesOf(const SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    ObjectAttributes attributes = {.name = mesh.name, .status = mesh.status};
+    if (!object.added) {
+        attributes.isSmooth = scene.worldStates[object.index].smoothing != 0;
+        return attributes;
+    }
+    attributes.text = mesh.objectText;
+    attributes.envMapped = mesh.envMapped;
+    attributes.castsShadows = (mesh.status2 & noShadowBit) == 0;
+    attributes.fullNormals = (mesh.status2 & fullNormalsBit) != 0;
+    attributes.shape = scene.addedStates[object.index].scriptTag;
+    return attributes;
+}
+
+Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
     SceneRecord& scene = edit.scene;
-    const std::vector<ObjectRef> targets = Targets(scene);
-    if (targets.empty() || scene.editTargetAdded) {
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    if (!object) {
         return NothingToDo();
     }
-    for (const ObjectRef object : targets) {
-        scene.worldStates[object.index].smoothing = static_cast<uint8_t>(smoothing);
-        MeshOf(scene, object).changed = true;
+    const ObjectAttributes old = AttributesOf(scene, *object);
+    if (attributes == old) {
+        return Done();
     }
-    JournalCommandInt(edit, "SMOOTHING", smoothing);
+    Object3D& mesh = MeshOf(scene, *object);
+    mesh.status = attributes.status;
+    mesh.changed = true;
+    if (!object->added) {
+        if (attributes.isSmooth != old.isSmooth) {
+            scene.worldStates[object->index].smoothing = attributes.isSmooth ? 1 : 0;
+        }
+        if (mesh.status == dynamicStatus && old.status != dynamicStatus) {
+            PrepareDynamicWorldObject(scene, object->index);
+        }
+    } else {
+        SetBit(mesh.status2, noShadowBit, !attributes.castsShadows);
+        SetBit(mesh.status2, fullNormalsBit, attributes.fullNormals);
+        scene.addedStates[object->index].scriptTag = static_cast<uint8_t>(attributes.shape);
+        mesh.envMapped = attributes.envMapped;
+        if (mesh.envMapped && !old.envMapped) {
+            FillEnvironmentMaps(scene, mesh);
+        }
+        mesh.objectText = attributes.text;
+        ParseAllNameTags(scene);
+    }
+    if (attributes.name != old.name) {
+        RenameObject(scene, *object, attributes.name);
+    }
+    ObjectAttributes unnamed = attributes;
+    unnamed.name = old.name;
+    unnamed.text = old.text;
+    if (unnamed != old) {
+        JournalAttributes(edit, object->added, attributes);
+    }
     return Done();
 }

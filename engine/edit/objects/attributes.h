@@ -1,43 +1,32 @@
 #pragma once
 
-// What kind of thing an object is: how it is drawn, lit, and met by others.
+// What kind of thing the current object is. Both refuse when there is none.
 
 #include "engine/edit/core/edit.h"
 
-// Of the current object.
 Outcome SetObjectAttribute(Edit& edit, int status);
 Outcome SetObjectEnvMapping(Edit& edit, bool isOn);
 
-// What a world object is. Rooms look inward, so their faces turn round when they become something
-// else. Of an added object it says what light it gets.
-enum class ObjectKind { Empty, Plain, Exterior };
+// Faces without an environment map get the scene's first texture.
+void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh);
 
-Outcome SetObjectKind(Edit& edit, ObjectKind kind); // of all targets
-Outcome SetAllExterior(Edit& edit);                 // all world objects
+// What the dialog "Attributes" sets. Each kind of object has its own.
+struct ObjectAttributes {
+    std::string name;
+    int status = 0;
 
-// The sign of a metaball's part: it adds to the surface or takes away from it.
-Outcome SetMetaballSign(Edit& edit, bool isPositive);
+    bool isSmooth = false; // of world objects
 
-// What added objects have beside their kind. Markers named "TAG" have none of it.
-enum class AddedProperty {
-    Dynamic,
-    Unbreakable,
-    Fixed,
-    Glass,
-    NoGlass,
-    EnvMapping,
-    NoEnvMapping,
-    FullNormals,
-    NoFullNormals,
-    CastsShadows,
-    NoShadows,
-    // The shape that others meet.
-    Box,
-    Sphere,
-    Mesh,
-    FullMesh
+    // Of added ones.
+    std::string text; // its tags
+    bool envMapped = false;
+    bool castsShadows = true;
+    bool fullNormals = false;
+    int shape = 0; // for physics: 0 box, 1 to 3 cylinders, 4 sphere, 5 mesh, 6 full mesh
+
+    bool operator==(const ObjectAttributes&) const = default;
 };
-Outcome SetAddedProperty(Edit& edit, AddedProperty property);
 
-// Of world objects: see KeptWorldState.
-Outcome SetWorldSmoothing(Edit& edit, int smoothing);
+ObjectAttributes AttributesOf(const SceneRecord& scene, ObjectRef object);
+// Of the current object. Those that are as they were write no line.
+Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes);

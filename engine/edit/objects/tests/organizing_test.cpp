@@ -2,10 +2,10 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
-#include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/deletion.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
+#include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/edit/objects/script_lines.h"
