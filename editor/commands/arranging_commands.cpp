@@ -10,6 +10,7 @@
 #include "engine/edit/objects/face_references.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/mapping.h"
@@ -27,6 +28,15 @@ Outcome WithFlag(Edit& edit, const CommandCall& call) {
 Outcome Exchange(Edit& edit) {
     return edit.scene.multiSelectMode ? Refused("Can not be applied to selection.")
                                       : ExchangeObjects(edit);
+}
+
+Outcome MoveToStart(Edit& edit) {
+    return MoveCurrentToIndex(edit, 0);
+}
+
+Outcome MoveToEnd(Edit& edit) {
+    const auto count = AllObjects(edit.scene, edit.scene.editTargetAdded).size();
+    return MoveCurrentToIndex(edit, static_cast<int>(count) - 1);
 }
 
 // In a multiple selection each name has a line of its own.
@@ -100,6 +110,8 @@ void SetTextureTransparency(EditorProgram& program, const CommandCall& call) {
     AskForTransparentTexture(program, call.id);
 }
 
+constexpr unsigned single = Needs::SingleSelection;
+
 constexpr Command rows[] = {
     {261, "To Last Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 0},
     {378, "To First Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 1},
@@ -107,6 +119,11 @@ constexpr Command rows[] = {
     {15669, "Merge", Needs::AddedObject, MergeAddedObjects},
     {514, "Join", Needs::WorldObject, JoinToRoom},
     {57278, "Exchange World Object Index", Needs::Object, Exchange},
+    {382, "Change World Object Index to First", Needs::WorldObject | single, MoveToStart},
+    {383, "Change World Object Index to Last", Needs::WorldObject | single, MoveToEnd},
+    {385, "Change Additionnal Index to First", Needs::AddedObject | single, MoveToStart},
+    {386, "Change Additionnal Index to Last", Needs::AddedObject | single, MoveToEnd},
+    {233, "Name objects by number", Needs::Nothing, NameObjectsByNumber},
     {15003, "Get Edit Names", Needs::Nothing, CopyNames},
 
     {46012, "Set Texture Transparency", Needs::Nothing, SetTextureTransparency},

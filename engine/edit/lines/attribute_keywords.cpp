@@ -6,6 +6,7 @@
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/script_lines.h"
+#include "engine/edit/textures/reflections.h"
 
 namespace {
 
@@ -61,6 +62,12 @@ Outcome SetTexture(Edit& edit, const KeywordCall& call) {
     return SetTextureReferences(edit, call.Int(0, -1));
 }
 
+Outcome Reflect(Edit& edit, const KeywordCall& call) {
+    return SetReflection(
+        edit,
+        {.texture = call.Int(0, -1), .opacity = call.Int(1, 100), .isWater = call.level == 1});
+}
+
 constexpr Keyword rows[] = {
     {"ATTR", "N", SetAttribute},
     {"ENV", "N", SetEnvMapping},
@@ -98,6 +105,8 @@ constexpr Keyword rows[] = {
     {"NOLODDRAW", "", SetDrawing, 6},
 
     {"FACES SETTEXREF", "NT", SetTexture},
+    {"FACES SETREFLECT", "NT OPACITY", Reflect, 0},
+    {"FACES SETWATERREFLECT", "NT OPACITY", Reflect, 1},
     {"REFLECTION RESET", "", ResetFaceReferences},
 };
 
