@@ -33,3 +33,8 @@ struct QuadColor {
 struct ReflectionMatrices {
     Mat4 scriptReflection, builtInReflection;
 };
+
+// For scenes that the game loads from now on; the others keep theirs.
+struct NewSceneShadows {
+    float shadowLengthSetting = 25; // how far shadow volumes reach beyond their objects
+};
