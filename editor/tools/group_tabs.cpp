@@ -80,7 +80,7 @@ void ClickTabs(EditorProgram& program, const std::array<GroupTab, groupCount>& t
 
 } // namespace
 
-std::array<GroupTab, groupCount> LayOutGroupTabs(const EditorProgram& program) {
+std::array<GroupTab, groupCount> LayOutGroupTabs(EditorProgram& program) {
     constexpr float shownPart = 137.0f / 437, otherPart = 100.0f / 437;
     constexpr float cellPoints = 12, cellStep = 14, cellMargin = 3;
     const EditorLayout& layout = program.layout;

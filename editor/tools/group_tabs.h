@@ -21,7 +21,7 @@ struct GroupTab {
     std::array<PixelBox, groupCount> cells; // for each group, on the shown tab
 };
 // Where they are when the strip is out.
-std::array<GroupTab, groupCount> LayOutGroupTabs(const EditorProgram& program);
+std::array<GroupTab, groupCount> LayOutGroupTabs(EditorProgram& program);
 
 // In each frame: slides, draws, and takes clicks.
 void DrawGroupTabs(EditorProgram& program);
