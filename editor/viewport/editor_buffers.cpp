@@ -8,7 +8,6 @@
 #include "engine/shapes/mesh_building.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
-#include "platform/basics/random.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 

@@ -14,9 +14,7 @@ struct EditorBuffers {
     // White in the middle, or on the inner circle, and clear at the rim.
     std::shared_ptr<VertexBuffer> gizmoDiscBuffer; // radius 1
     std::shared_ptr<VertexBuffer> gizmoRingBuffer; // radius 1 to 2; see FillRingVertexBuffer
-};                                                 // the same at each start; bends lightning
-}
-;
+};
 
 // Does nothing when they are there.
 void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers);
