@@ -29,3 +29,19 @@ struct ParticleScales {
     float petalsSizeScale = 1;
     float particleStepFar = -1; // beyond it from the eye they rest; not positive: nowhere
 };
+
+// Of the quads, ribbons and lines that scripts draw. setColorQuad and its relatives set it.
+struct QuadColor {
+    Vec4 quadColor = {1, 1, 1, 1};
+};
+
+// Mirrors that scripts have set up, as matrices behind the world matrix: one for their own effects,
+// the other for objects that they draw with the built-in ones.
+struct ReflectionMatrices {
+    Mat4 scriptReflection, builtInReflection;
+};
+
+// For scenes that the game loads from now on; the others keep theirs.
+struct NewSceneShadows {
+    float shadowLengthSetting = 25; // how far shadow volumes reach beyond their objects
+};

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 
 #include "engine/mesh/measures.h"
 #include "engine/scene/scene_project.h"
 #include "platform/basics/convert.h"
+#include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 
@@ -233,6 +235,55 @@ AttachedLight ReadLight(const Object3D& mesh, std::string_view value, bool isFir
     return light;
 }
 
+bool DescribesLight(const TagLine& line) {
+    return line.hasValue && Has(line.key, "INIT") &&
+           (Has(line.value, "LIGHT") || Has(line.value, "SPOTMAP"));
+}
+
+// Words of a light's line that AttachedLight doesn't hold apart from others.
+std::string OffsetWords(std::string_view value) {
+    const size_t start = value.find(" COORD"), end = value.find(')');
+    return start != value.npos && end != value.npos && start < end
+               ? std::string(value.substr(start + 1, end - start)) + " "
+               : "";
+}
+
+std::string LightTag(const AttachedLight& light, std::string_view oldValue) {
+    constexpr std::array anchors = {"", "TOP ", "CENTER ", "BOTTOM "};
+    constexpr std::array details = {"HIGHD ", "MEDIUMD ", "LOWD "};
+    constexpr int spotMapKind = 666, distantBit = 8;
+    const int kind = std::abs(light.kind);
+    const bool isSpotMap = kind == spotMapKind;
+    std::string text = Joined("INIT : ", light.notSelf ? "" : "SELF",
+                              isSpotMap   ? "SPOTMAP "
+                              : kind == 1 ? "SPOTLIGHT "
+                                          : "LIGHT ",
+                              anchors[std::clamp(light.anchor, 0, 3)]);
+    if (!isSpotMap) {
+        text += OffsetWords(oldValue);
+    }
+    text += Joined(FormatFixed(light.color.x, 2), " ", FormatFixed(light.color.y, 2), " ",
+                   FormatFixed(light.color.z, 2), " RANGE ", FormatFixed(light.range, 2), " ATT ",
+                   FormatFixed(light.attenuation, 3), " ");
+    if (isSpotMap) {
+        text += Joined("NT ", light.spotMapTexture, " RAD ", FormatFixed(light.scale, 3), " ");
+    }
+    text += Joined(details[std::clamp(light.detail & ~distantBit, 0, 2)], "PENUMBRA",
+                   light.penumbraClass);
+    for (const char* word : {" NO SHADOW", " DISTANT", " NOTTHIS", " NOT THIS"}) {
+        text += Has(oldValue, word) ? word : "";
+    }
+    return text;
+}
+
+std::string JoinLines(const std::vector<std::string>& lines) {
+    std::string text;
+    for (const std::string& line : lines) {
+        text += (&line == lines.data() ? "" : "\n") + line;
+    }
+    return text;
+}
+
 void AddLight(AddedObjectState& state, const Object3D& mesh, std::string_view value) {
     for (AttachedLight& light : state.attachedLights) {
         if (light.attenuation >= 0) {
@@ -325,6 +376,53 @@ void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renu
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text) {
     return IsAddedObject(scene, object) && !scene.addedObjects[object]->objectText.empty() &&
            !Has(text, "\n") && Has(scene.addedObjects[object]->objectText, text);
+}
+
+std::vector<AttachedLight> ReadLightTags(const Object3D& mesh, std::string_view text) {
+    std::vector<AttachedLight> lights;
+    ForEachTag(text, [&](const TagLine& line) {
+        if (DescribesLight(line)) {
+            lights.push_back(ReadLight(mesh, line.value, lights.empty()));
+        }
+    });
+    return lights;
+}
+
+void WriteLightTag(std::string& text, int number, const AttachedLight& light) {
+    std::vector<std::string> lines;
+    int lightCount = 0;
+    size_t behindLights = 0;
+    bool isWritten = false;
+    ForEachTag(text, [&](const TagLine& line) {
+        lines.emplace_back(line.whole);
+        if (DescribesLight(line)) {
+            behindLights = lines.size();
+            if (lightCount++ == number) {
+                lines.back() = LightTag(light, line.value);
+                isWritten = true;
+            }
+        }
+    });
+    if (!isWritten) {
+        lines.insert(lines.begin() + static_cast<ptrdiff_t>(behindLights), LightTag(light, ""));
+    }
+    text = JoinLines(lines);
+}
+
+void WriteSourceTag(std::string& text, std::string_view tag) {
+    std::vector<std::string> lines;
+    bool isWritten = false;
+    ForEachTag(text, [&](const TagLine& line) {
+        if (!Has(line.whole, "IMPOSTORNAME") && SourceNumberText(line).empty()) {
+            lines.emplace_back(line.whole);
+        } else if (!std::exchange(isWritten, true)) {
+            lines.emplace_back(tag);
+        }
+    });
+    if (!isWritten) {
+        lines.emplace_back(tag);
+    }
+    text = JoinLines(lines);
 }
 
 std::string RemoveEmptyLines(std::string_view text) {

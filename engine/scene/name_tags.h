@@ -28,5 +28,15 @@ void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renu
 // Whether a line of the object's text contains this one.
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text);
 
+// ---- Writing lines of the text. All others stay.
+
+// The lights that it describes, where the mesh has them. Only the first two shine.
+std::vector<AttachedLight> ReadLightTags(const Object3D& mesh, std::string_view text);
+// Describes the light in the line of the light with this number; beyond the last one, in a new
+// line.
+void WriteLightTag(std::string& text, int number, const AttachedLight& light);
+// Names the object's source in the place of the line that did so until now.
+void WriteSourceTag(std::string& text, std::string_view tag);
+
 // Where some were removed, the last line ends in a line feed, too.
 std::string RemoveEmptyLines(std::string_view text);

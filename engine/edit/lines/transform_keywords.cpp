@@ -1,4 +1,5 @@
 // Keywords that move, turn and scale objects, their pivots and whole scenes.
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/corrections.h"
 #include "engine/edit/objects/evening_out.h"
@@ -34,6 +35,13 @@ Outcome Rotate(Edit& edit, const KeywordCall& call) {
 Outcome Scale(Edit& edit, const KeywordCall& call) {
     const float factor = call.Float(0, 1);
     return ScaleByFactors(edit, {{factor, factor, factor}, call.Has(menuWord), KeysOf(call)});
+}
+
+// The distance stays for the next lines.
+Outcome MergeVertices(Edit& edit, const KeywordCall& call) {
+    float& distance = edit.bench.shares.Get<MergeSettings>().mergeDistance;
+    distance = call.Float(0, distance);
+    return CollapseSmallFaces(edit);
 }
 
 Outcome Flip(Edit& edit, const KeywordCall& call) {
@@ -148,7 +156,7 @@ constexpr Keyword rows[] = {
     {"INVNORMALS", "", InvertNormals},
     {"SMOOTHNORMALS", "", SmoothNormals},
     {"BORDER SMOOTH", "", MakeBordersFitAverage},
-    {"MERGEVERTICES", "", CollapseSmallFaces},
+    {"MERGEVERTICES", "", MergeVertices},
     {"RENAME NODE", "SRC DEST", Rename},
 
     {"FULLSCENESCALING", "FACTORS F X Y Z TAGS 0/1 0/1", ScaleScene},

@@ -1,5 +1,55 @@
 #include "engine/edit/objects/attributes.h"
 
+#include <algorithm>
+
+#include "engine/edit/objects/naming.h"
+#include "engine/scene/dynamic_objects.h"
+#include "engine/scene/name_tags.h"
+
+namespace {
+
+constexpr int noShadowBit = 8, fullNormalsBit = 16; // of status2
+
+// Faces without an environment map get the scene's first texture.
+void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh) {
+    const auto first = std::ranges::find_if(scene.textureSlots, &SceneTextureSlot::used);
+    if (first == scene.textureSlots.end()) {
+        return;
+    }
+    const auto slot = static_cast<int16_t>(first - scene.textureSlots.begin());
+    for (ObjectFace& face : mesh.faces) {
+        if (!IsTextureSlot(face.nt2) || !scene.textureSlots[face.nt2].used) {
+            face.nt2 = slot;
+        }
+    }
+}
+
+void SetBit(int& word, int bit, bool isSet) {
+    word = isSet ? word | bit : word & ~bit;
+}
+
+void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attributes) {
+    constexpr std::array<const char*, 7> shapes = {"SETBOX",    nullptr,   nullptr,      nullptr,
+                                                   "SETSPHERE", "SETMESH", "SETFULLMESH"};
+    constexpr std::array<const char*, 3> kinds = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
+    const auto writeWord = [&](const auto& words, int number) {
+        if (number >= 0 && number < std::ssize(words) && words[number] != nullptr) {
+            JournalLine(edit, words[number]);
+        }
+    };
+    // It comes first, so that the words of the kinds find it set and leave the faces alone.
+    JournalCommandInt(edit, "ATTR", attributes.status);
+    if (added) {
+        writeWord(shapes, attributes.shape);
+        JournalCommandInt(edit, "ENVMAPPING", attributes.envMapped ? 1 : 0);
+    } else {
+        writeWord(kinds, attributes.status);
+        JournalCommandInt(edit, "SMOOTHING", attributes.isSmooth ? 1 : 0);
+    }
+}
+
+} // namespace
+
 Outcome SetObjectAttribute(Edit& edit, int status) {
     JournalCommandInt(edit, "ATTR", status);
     return ChangeMeshes(edit, CurrentTarget(edit.scene),
@@ -10,4 +60,62 @@ Outcome SetObjectEnvMapping(Edit& edit, bool isOn) {
     JournalCommandInt(edit, "ENV", isOn ? 1 : 0);
     return ChangeMeshes(edit, CurrentTarget(edit.scene),
                         [&](Object3D& mesh) { mesh.envMapped = isOn; });
+}
+
+ObjectAttributes AttributesOf(const SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    ObjectAttributes attributes = {.name = mesh.name, .status = mesh.status};
+    if (!object.added) {
+        attributes.isSmooth = scene.worldStates[object.index].smoothing != 0;
+        return attributes;
+    }
+    attributes.text = mesh.objectText;
+    attributes.envMapped = mesh.envMapped;
+    attributes.castsShadows = (mesh.status2 & noShadowBit) == 0;
+    attributes.fullNormals = (mesh.status2 & fullNormalsBit) != 0;
+    attributes.shape = scene.addedStates[object.index].scriptTag;
+    return attributes;
+}
+
+Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    if (!object) {
+        return NothingToDo();
+    }
+    const ObjectAttributes old = AttributesOf(scene, *object);
+    if (attributes == old) {
+        return Done();
+    }
+    Object3D& mesh = MeshOf(scene, *object);
+    mesh.status = attributes.status;
+    mesh.changed = true;
+    if (!object->added) {
+        if (attributes.isSmooth != old.isSmooth) {
+            scene.worldStates[object->index].smoothing = attributes.isSmooth ? 1 : 0;
+        }
+        if (mesh.status == dynamicStatus && old.status != dynamicStatus) {
+            PrepareDynamicWorldObject(scene, object->index);
+        }
+    } else {
+        SetBit(mesh.status2, noShadowBit, !attributes.castsShadows);
+        SetBit(mesh.status2, fullNormalsBit, attributes.fullNormals);
+        scene.addedStates[object->index].scriptTag = static_cast<uint8_t>(attributes.shape);
+        mesh.envMapped = attributes.envMapped;
+        if (mesh.envMapped && !old.envMapped) {
+            FillEnvironmentMaps(scene, mesh);
+        }
+        mesh.objectText = attributes.text;
+        ParseAllNameTags(scene);
+    }
+    if (attributes.name != old.name) {
+        RenameObject(scene, *object, attributes.name);
+    }
+    ObjectAttributes unnamed = attributes;
+    unnamed.name = old.name;
+    unnamed.text = old.text;
+    if (unnamed != old) {
+        JournalAttributes(edit, object->added, attributes);
+    }
+    return Done();
 }

@@ -1,8 +1,20 @@
 #include "engine/edit/objects/included_files.h"
 
+#include <algorithm>
+
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/packed_files.h"
+#include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+bool IsAmong(const std::vector<std::string>& names, const PackedFile& file) {
+    return std::ranges::find(names, FileNameOfPath(file.path)) != names.end();
+}
+
+} // namespace
 
 Outcome ClearIncludedFiles(Edit& edit) {
     std::vector<PackedFile>& files = edit.scene.packedFiles;
@@ -31,4 +43,46 @@ Outcome IncludeScriptDataFiles(Edit& edit) {
     PackQuotedFiles(scene, scene.scripts[0], folder);
     return DoneWithMessage(std::to_string(scene.packedFiles.size()) +
                            " Files Included in OVQ File.");
+}
+
+Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
+    std::string unreadable;
+    bool wasIncluded = false;
+    for (const std::string& path : paths) {
+        const std::string name = FileNameOfPath(path);
+        if (FindPackedFile(edit.scene, name) != nullptr) {
+            wasIncluded = true;
+        } else if (std::optional<SharedBytes> data = ReadLargeFile(path)) {
+            edit.scene.packedFiles.push_back({name, std::move(*data)});
+        } else {
+            unreadable += "\n" + name;
+        }
+    }
+    return DoneWithMessage(
+        Joined(wasIncluded ? "Some files are already in the list." : "",
+               unreadable.empty() ? "" : "These files can't be read:", unreadable));
+}
+
+Outcome RemoveIncludedFiles(Edit& edit, const std::vector<std::string>& names) {
+    const size_t removed = std::erase_if(
+        edit.scene.packedFiles, [&](const PackedFile& file) { return IsAmong(names, file); });
+    return removed > 0 ? Done() : Refused("You must selected Files.");
+}
+
+Outcome UpdateIncludedFiles(Edit& edit, const std::vector<std::string>& names,
+                            const std::string& folder) {
+    if (names.empty()) {
+        return Refused("You must selected Files.");
+    }
+    int updated = 0;
+    for (PackedFile& file : edit.scene.packedFiles) {
+        const std::string path = ResolvePathInside(folder, FileNameOfPath(file.path));
+        std::optional<SharedBytes> data =
+            IsAmong(names, file) && !path.empty() ? ReadLargeFile(path) : std::nullopt;
+        if (data) {
+            file.data = std::move(*data);
+            updated++;
+        }
+    }
+    return DoneWithMessage(Joined(updated, " files of ", names.size(), " updated."));
 }

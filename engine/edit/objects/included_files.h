@@ -10,3 +10,12 @@ Outcome ClearIncludedFiles(Edit& edit);
 // The project then holds the files that its main script names between double quotes, as they are in
 // the project's folder now. Of the others, those stay that exist nowhere else.
 Outcome IncludeScriptDataFiles(Edit& edit);
+
+// ---- Single ones, which go by their names without folders.
+
+// Those whose names are taken already stay out, and the user is told.
+Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths);
+Outcome RemoveIncludedFiles(Edit& edit, const std::vector<std::string>& names);
+// Reads them again, as far as the folder has them.
+Outcome UpdateIncludedFiles(Edit& edit, const std::vector<std::string>& names,
+                            const std::string& folder);

@@ -147,3 +147,37 @@ TEST(NameTags, SourcesKeepTheirInstancesWhenNumbersChange) {
     EXPECT_EQ(text(2), "IMPOSTORNAME \"added11\"");
     EXPECT_EQ(text(3), "IMPOSTOR :  105 NOIMPOSTORBASED");
 }
+
+// Whoever edits one line must not lose the others.
+TEST(NameTags, WritingALightKeepsTheOtherLines) {
+    Object3D mesh;
+    std::string text =
+        "DRAWLAST\nINIT: SPOTLIGHT COORD(1 2 3) 1 0.9 0.8 RANGE 30 NO SHADOW\nNOCOLLIDE";
+    std::vector<AttachedLight> lights = ReadLightTags(mesh, text);
+    ASSERT_EQ(lights.size(), 1U);
+    lights[0].kind = 0;
+    lights[0].range = 8;
+    WriteLightTag(text, 0, lights[0]);
+    EXPECT_EQ(text,
+              "DRAWLAST\nINIT : LIGHT COORD(1 2 3) 1.00 0.90 0.80 RANGE 8.00 ATT 0.500 MEDIUMD "
+              "PENUMBRA0 NO SHADOW\nNOCOLLIDE");
+
+    AttachedLight map = lights[0];
+    map.kind = 666;
+    map.anchor = 1;
+    map.notSelf = false;
+    map.spotMapTexture = 5;
+    WriteLightTag(text, 1, map);
+    lights = ReadLightTags(mesh, text);
+    ASSERT_EQ(lights.size(), 2U);
+    EXPECT_EQ(lights[0].range, 8);
+    EXPECT_EQ(lights[1].kind, 666);
+    EXPECT_EQ(lights[1].anchor, 1);
+    EXPECT_FALSE(lights[1].notSelf);
+    EXPECT_EQ(lights[1].spotMapTexture, 5);
+    EXPECT_THAT(text, testing::EndsWith("\nNOCOLLIDE"));
+
+    std::string none;
+    WriteLightTag(none, 0, lights[0]);
+    EXPECT_EQ(ReadLightTags(mesh, none).size(), 1U);
+}

@@ -1,8 +1,6 @@
 // The particles of physics worlds: drops that fall, keep apart and flow.
 
-#include "engine/physics/physics_world.h"
-#include "engine/scriptapi/arguments/scene_arguments.h"
-#include "engine/scriptapi/particles/particle_worlds.h"
+#include "engine/scriptapi/bodies/physics_arguments.h"
 
 namespace {
 
@@ -12,11 +10,11 @@ constexpr int mostParticles = 1 << 20;
 
 template <void (*change)(const ScriptCall&, PhysicsWorld&)>
 int32_t Change(ScriptCall& call) {
-    PhysicsWorld* world = FindParticleWorld(call, 0);
-    if (world == nullptr) {
+    const auto environment = FindEnvironment(call, 0);
+    if (environment == nullptr) {
         return -1;
     }
-    change(call, *world);
+    change(call, environment->world);
     return 0;
 }
 
@@ -110,11 +108,11 @@ void SetWind(const ScriptCall& call, PhysicsWorld& world) {
 
 template <void (*use)(const ScriptCall&, PhysicsParticle&)>
 int32_t Use(ScriptCall& call) {
-    PhysicsWorld* world = FindParticleWorld(call, 0);
-    if (world == nullptr) {
+    const auto environment = FindEnvironment(call, 0);
+    if (environment == nullptr) {
         return -1;
     }
-    if (PhysicsParticle* particle = ElementAt(call, 1, world->particles)) {
+    if (PhysicsParticle* particle = ElementAt(call, 1, environment->world.particles)) {
         use(call, *particle);
     }
     return 0;
@@ -137,30 +135,30 @@ void SetAge(const ScriptCall& call, PhysicsParticle& particle) {
 }
 
 int32_t IsActive(ScriptCall& call) {
-    PhysicsWorld* world = FindParticleWorld(call, 0);
-    if (world == nullptr) {
+    const auto environment = FindEnvironment(call, 0);
+    if (environment == nullptr) {
         return -1;
     }
-    const PhysicsParticle* particle = ElementAt(call, 1, world->particles);
+    const PhysicsParticle* particle = ElementAt(call, 1, environment->world.particles);
     return particle != nullptr && particle->active ? 1 : 0;
 }
 
 float GetAge(ScriptCall& call) {
-    PhysicsWorld* world = FindParticleWorld(call, 0);
-    if (world == nullptr) {
+    const auto environment = FindEnvironment(call, 0);
+    if (environment == nullptr) {
         return -1;
     }
-    const PhysicsParticle* particle = ElementAt(call, 1, world->particles);
+    const PhysicsParticle* particle = ElementAt(call, 1, environment->world.particles);
     return particle != nullptr ? particle->age : 0;
 }
 
 // How many touched the static mesh in a sub-step, and the box in which they did.
 int32_t IsAnyCollidingMesh(ScriptCall& call) {
-    PhysicsWorld* world = FindParticleWorld(call, 0);
-    if (world == nullptr) {
+    const auto environment = FindEnvironment(call, 0);
+    if (environment == nullptr) {
         return -1;
     }
-    const ParticleHitRecord* record = ElementAt(call, 1, world->particleHits);
+    const ParticleHitRecord* record = ElementAt(call, 1, environment->world.particleHits);
     if (record == nullptr || !record->hit) {
         return 0;
     }

@@ -2,7 +2,7 @@
 
 #include "engine/game/game_particles.h"
 #include "engine/scene/drawing/drawing_state.h"
-#include "engine/scriptapi/particles/particle_worlds.h"
+#include "engine/scriptapi/bodies/physics_arguments.h"
 
 namespace {
 
@@ -32,11 +32,11 @@ int32_t AddVector(ScriptCall& call) {
 }
 
 int32_t AddParticles(ScriptCall& call) {
-    const PhysicsWorld* world = FindParticleWorld(call, 0);
-    if (world == nullptr) {
+    const auto environment = FindEnvironment(call, 0);
+    if (environment == nullptr) {
         return -1;
     }
-    for (const PhysicsParticle& particle : world->particles) {
+    for (const PhysicsParticle& particle : environment->world.particles) {
         if (particle.active) {
             AddBall(call, particle.position, call.Float(1));
         }

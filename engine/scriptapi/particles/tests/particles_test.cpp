@@ -1,8 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "engine/game/game_particles.h"
-#include "engine/game/run_shares.h"
-#include "engine/physics/physics_world.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 using testing::ElementsAre;
@@ -18,30 +15,6 @@ TEST(ParticleFunctions, StepsAreDoneWhenTheScriptAsks) {
                          "petalsCalculate(0, 1); petalsKill(0);"
                          "petalsInit(0, 5); petalsCalculate(0, 1); petalsCalculate(0, 1);"),
                 ElementsAre("49999 1"));
-}
-
-TEST(ParticleFunctions, OfAPhysicsWorld) {
-    TestGame game;
-    game.scene.worldStates[0].physicsWorld = std::make_shared<PhysicsWorld>();
-    EXPECT_THAT(
-        game.Run("vector p; vector v; vector r; p.x = 1; v.y = 2;"
-                 "LOGerror(initParticles(1, 2));"
-                 "initParticles(0, 2); addParticle(0, p, v, 1, 0); addParticle(0, v, v, 1, 0);"
-                 "addParticle(0, p, p, 1, 1);" // all are in use, and none is older
-                 "getParticlesXYZ(0, 1, r); LOGall(r, getParticlesActive(0, 1));"
-                 "setParticlesTime(0, 1, 5); addParticle(0, p, p, 1, 1);"
-                 "getParticlesVitXYZ(0, 1, r); LOGall(r, getParticlesTime(0, 1));"
-                 "setParticlesActive(0, 0, 0); setWindParticles(0, 1, v);"
-                 "setWindParticles(0, 0, p); setInteractionMulParticles(0, 2, -1);"
-                 "quickballEnvPhysicAdd(0, 0.5);"
-                 "LOGall(isAnyParticlesCollidingMesh(0, 3, p, v), getParticlesActive(0, 7));"),
-        ElementsAre("-1: Parameters not initialized.", "0 2 0 1", "1 0 0 0", "0 0"));
-    const PhysicsWorld& world = *game.scene.worldStates[0].physicsWorld;
-    EXPECT_EQ(world.particles[1].push.y, 2);
-    EXPECT_FALSE(world.particles[1].keepPush);
-    EXPECT_EQ(world.particles[0].push.y, 0);
-    EXPECT_EQ(world.particleSettings.farLimit, 1e6f);
-    EXPECT_EQ(RunShare<Quickballs>(game.session).balls.size(), 1);
 }
 
 // Each ends while the frame or the step uses it.

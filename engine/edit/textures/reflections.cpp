@@ -1,0 +1,88 @@
+#include "engine/edit/textures/reflections.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+// Null: world objects aren't edited, or there is none.
+Object3D* CurrentWorldMesh(SceneRecord& scene) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return current && !current->added ? &MeshOf(scene, *current) : nullptr;
+}
+
+Vec4 PlaneOfFace(const Object3D& mesh, const ObjectFace& face) {
+    const Vec3& normal = face.calcNormal;
+    return {normal.x, normal.y, normal.z, -Vec3Dot(normal, mesh.vertices[face.n0].calcPosition)};
+}
+
+bool SetTextureOpacity(SceneRecord& scene, int texture, int opacity) {
+    TextureSettings settings = TextureSettingsOf(scene.textureSlots[texture]);
+    settings.opacity = std::clamp(opacity, 0, 100);
+    return TextureImageUploadStored(scene, texture, settings);
+}
+
+void MirrorWhole(Object3D& mesh, const Vec4& plane) {
+    for (ObjectFace& face : mesh.faces) {
+        face.ref = 1;
+    }
+    mesh.planes[0] = plane;
+    mesh.planeCount = 1;
+    mesh.changed = true;
+}
+
+} // namespace
+
+int TextureOfReflection(const SceneRecord& scene, bool isWater) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!current || current->added || MeshOf(scene, *current).faces.empty()) {
+        return -1;
+    }
+    const std::vector<ObjectFace>& faces = MeshOf(scene, *current).faces;
+    const auto face = isWater ? std::prev(faces.end())
+                              : std::ranges::find_if(faces, [](const ObjectFace& candidate) {
+                                    return candidate.mark != 0;
+                                });
+    return face != faces.end() && IsTextureSlot(face->nt) ? face->nt : -1;
+}
+
+Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
+    SceneRecord& scene = edit.scene;
+    Object3D* mesh = CurrentWorldMesh(scene);
+    if (mesh == nullptr || mesh->faces.empty() || !IsTextureSlot(options.texture)) {
+        return NothingToDo();
+    }
+    if (!options.isWater && !HasSelectedFaces(*mesh)) {
+        return NoFacesSelected();
+    }
+    if (!options.isWater && mesh->planeCount >= maximumObjectPlanes) {
+        return Refused("The object has " + std::to_string(maximumObjectPlanes) +
+                       " reflection planes, and can't have more.");
+    }
+    if (scene.textureSlots[options.texture].used &&
+        !SetTextureOpacity(scene, options.texture, options.opacity)) {
+        return Refused(badParametersMessage);
+    }
+    TransformObjectVertices(*mesh);
+    if (options.isWater) {
+        const Vec4 plane = PlaneOfFace(*mesh, mesh->faces.back());
+        MirrorWhole(*mesh, plane);
+        for (const ObjectRef object :
+             scene.multiSelectMode ? MarkedObjects(scene) : AllObjects(scene, false)) {
+            MirrorWhole(MeshOf(scene, object), plane);
+        }
+        return Done();
+    }
+    JournalCommandInt2(edit, "FACES SETREFLECT", options.texture, options.opacity);
+    for (ObjectFace& face : mesh->faces) {
+        if (face.mark != 0) {
+            face.ref = 1;
+            mesh->planes[mesh->planeCount] = PlaneOfFace(*mesh, face);
+        }
+    }
+    mesh->planeCount++;
+    mesh->changed = true;
+    return Done();
+}
