@@ -7,6 +7,7 @@
 #include <thread>
 #include <utility>
 
+#include "editor/code/script_editor.h"
 #include "editor/commands/command.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
@@ -196,6 +197,7 @@ void DrawModule(EditorProgram& program) {
 void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
+        DrawScriptEditor(program);
         DrawObjectListPanel(program);
         DrawFloatingWindows(program);
         DrawCommandLine(program);

@@ -1,6 +1,7 @@
 #include "engine/runtime/collisions/collision_move.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/animation/keyframe_track.h"
 #include "engine/mesh/bounding_tree.h"
@@ -112,11 +113,26 @@ struct Obstructed {
     }
     // A long move could jump over a thin wall.
     bool CrossesFace(const Vec3& from, const Vec3& to) const {
+        constexpr float atEdges = -1e-4f;
         return std::ranges::any_of(collider->worldMesh.faces, [&](const WorldFace& face) {
             const float start = FaceDistance(face, from), end = FaceDistance(face, to);
             return start > 0 && end <= 0 &&
-                   FaceHolds(face, from + (to - from) * (start / (start - end)), 0);
+                   FaceHolds(face, from + (to - from) * (start / (start - end)), atEdges);
         });
+    }
+    // Contacts show only while the middle of the body is in front of the faces: so on the way, too.
+    bool IsWayFree(Prop& prop, const Vec3& way) {
+        constexpr float partsOfRadius = 4, mostParts = 64;
+        const Vec3 start = prop.position;
+        const float parts =
+            std::clamp(std::ceil(partsOfRadius * Vec3Length(way) / prop.radius), 1.0f, mostParts);
+        for (float part = 1; part <= parts; part++) {
+            prop.position = start + way * (part / parts);
+            if (Touches(prop, CollisionMode::Test)) {
+                return false;
+            }
+        }
+        return !CrossesFace(start, start + way);
     }
 };
 
@@ -199,8 +215,7 @@ void MovePhysicCollision(SceneRecord& scene, int addedObject, const Vec3& displa
     obstructed.collider = AddStaticMeshToWorld(obstructed.world, obstacles, 0.5f, 0.1f);
     obstructed.world.props = {&prop};
 
-    prop.position = end;
-    if (!obstructed.Touches(prop, CollisionMode::Test) && !obstructed.CrossesFace(start, end)) {
+    if (obstructed.IsWayFree(prop, displacement)) {
         PutObject(object, {end, place.rotation});
         return;
     }
