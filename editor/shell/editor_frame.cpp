@@ -29,6 +29,7 @@
 #include "editor/state/editor_camera.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/gizmo.h"
+#include "editor/tools/group_tabs.h"
 #include "editor/tools/measuring.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
@@ -41,6 +42,7 @@
 #include "editor/viewport/viewport.h"
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_services.h"
@@ -141,7 +143,7 @@ void DrawEditedScene(EditorProgram& program) {
     program.device.farPlane = farPlaneOfViews;
     SetEditorView(program);
 
-    DrawBackgroundPicture(program);
+    DrawBackgroundPicture(program, RunShare<GameBackground>(session).backgroundTexture);
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);
@@ -199,6 +201,7 @@ void DrawInterface(EditorProgram& program) {
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
         DrawScriptEditor(program);
         DrawObjectListPanel(program);
+        DrawGroupTabs(program);
         DrawFloatingWindows(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);
