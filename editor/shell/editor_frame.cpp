@@ -30,6 +30,7 @@
 #include "editor/state/editor_camera.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/gizmo.h"
+#include "editor/tools/group_tabs.h"
 #include "editor/tools/measuring.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
@@ -42,6 +43,7 @@
 #include "editor/viewport/viewport.h"
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_services.h"
@@ -142,7 +144,7 @@ void DrawEditedScene(EditorProgram& program) {
     program.device.farPlane = farPlaneOfViews;
     SetEditorView(program);
 
-    DrawBackgroundPicture(program);
+    DrawBackgroundPicture(program, RunShare<GameBackground>(session).backgroundTexture);
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);
@@ -201,6 +203,7 @@ void DrawInterface(EditorProgram& program) {
         DrawScriptEditor(program);
         DrawShaderEditor(program);
         DrawObjectListPanel(program);
+        DrawGroupTabs(program);
         DrawFloatingWindows(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);
