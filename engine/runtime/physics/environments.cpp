@@ -6,6 +6,7 @@
 #include "engine/physics/physics_step.h"
 #include "engine/physics/static_meshes.h"
 #include "engine/physics/world_props.h"
+#include "engine/scene/object_tables.h"
 
 namespace {
 
@@ -87,7 +88,13 @@ void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
     RemoveBody(*environment, *body);
 }
 
-void ForgetBodies(SceneRecord& scene) {
+void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics) {
+    for (const Deformable& deformable : physics.deformables) {
+        const auto figure = FindObjectById(scene, deformable.figure);
+        if (figure && !figure->added && scene.worldSkeletons[figure->index] != nullptr) {
+            scene.worldSkeletons[figure->index]->poseCursor = -1; // it follows its own pose again
+        }
+    }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         scene.addedProps[i] = nullptr;
         scene.addedStates[i].impostor.reset();
@@ -95,6 +102,10 @@ void ForgetBodies(SceneRecord& scene) {
     }
     for (Clone& clone : scene.clones) {
         clone.prop.reset();
+        if (clone.deformable >= 0) {
+            clone.deformable = clone.deformablePivot = -1;
+            clone.paletteMode = ClonePose::Keys;
+        }
     }
 }
 

@@ -89,8 +89,8 @@ void RemoveForsakenBodies(PhysicsEnvironment& environment);
 
 // The added object stays where its body has brought it, and the body leaves its environment.
 void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object);
-// Ends the physics of a scene's objects and clones, for when the environments go.
-void ForgetBodies(SceneRecord& scene);
+// Ends the physics of a scene's objects, clones and figures, for when the environments go.
+void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics);
 
 // Moves the objects where the last finished step has brought their bodies.
 void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int number);

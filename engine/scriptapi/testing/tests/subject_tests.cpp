@@ -40,6 +40,16 @@ std::vector<std::string> FileNames(std::string_view folder, std::string_view sta
     return names;
 }
 
+// "clones.md" and "clones-drawing.md" of clones, but not "clones2.md".
+std::vector<std::string> PagesOf(const TestedSubject& subject) {
+    std::vector<std::string> pages = FileNames(pagesFolder, subject.name, ".md");
+    std::erase_if(pages, [&](const std::string& page) {
+        const char next = page[subject.name.size()];
+        return next != '.' && next != '-';
+    });
+    return pages;
+}
+
 std::string PageText(const std::string& page) {
     return ReadTextFile(JoinPath(pagesFolder, page)).value_or("");
 }
@@ -64,7 +74,7 @@ std::vector<MarkedText> MarkedTexts(const std::string& text, std::string_view ma
 
 void CheckPagesNameAll(const TestedSubject& subject) {
     std::string text;
-    for (const std::string& page : FileNames(pagesFolder, subject.name, ".md")) {
+    for (const std::string& page : PagesOf(subject)) {
         text += PageText(page);
     }
     const ScriptApi api = MakeGameScriptApi();
@@ -100,7 +110,7 @@ bool RegisterSubjectTests(const TestedSubject& subject) {
     }
     AddTest("Pages", "Examples", [] {
         int count = 0;
-        for (const std::string& page : FileNames(pagesFolder, Tested().name, ".md")) {
+        for (const std::string& page : PagesOf(Tested())) {
             count += CheckPageExamples(page, BindTestedFunctions);
         }
         EXPECT_GT(count, 0) << "docs/script-functions/" << Tested().name << "*.md have no example";
