@@ -95,7 +95,7 @@ RgbaPicture RoundedSquare(int radius) {
 }
 
 std::string KeyOfText(std::string_view text, TextStyle style) {
-    return std::to_string(style.pixels) + "rbc"[static_cast<int>(style.face)] + std::string(text);
+    return std::to_string(style.pixels) + "rbcs"[static_cast<int>(style.face)] + std::string(text);
 }
 
 std::string KeyOfColour(RgbColour colour) {

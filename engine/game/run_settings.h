@@ -34,6 +34,11 @@ struct ReflectionMatrices {
     Mat4 scriptReflection, builtInReflection;
 };
 
+// Fills the view behind the scene, in the place of the usual background.
+struct GameBackground {
+    int backgroundTexture = -1; // of the device; -1: none
+};
+
 // For scenes that the game loads from now on; the others keep theirs.
 struct NewSceneShadows {
     float shadowLengthSetting = 25; // how far shadow volumes reach beyond their objects

@@ -1,7 +1,9 @@
 #include "engine/scriptapi/testing/tests/subject_tests.h"
 
+#include <cstdlib>
 #include <sstream>
 
+#include "engine/image/png.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 
@@ -121,6 +123,26 @@ bool RegisterSubjectTests(const TestedSubject& subject) {
     return true;
 }
 
+// What a player sees after the frames, as a file in the folder.
+void SavePicture(TestGameOptions options, const std::string& text, int frames,
+                 const std::string& folder) {
+    static int number = 0;
+    options.width = 480;
+    options.height = 320;
+    TestGame game(options);
+    game.Compile(text);
+    game.Start();
+    for (int i = 0; i < frames; i++) {
+        BeginFrame(game.device);
+        DrawGameView(game.session);
+        EXPECT_TRUE(RunGameFrame(game.session)) << game.session.game->error;
+        Flush2DBatch(game.device);
+    }
+    ImageBuffer picture;
+    const std::string path = JoinPath(folder, "script_" + std::to_string(++number) + ".png");
+    EXPECT_TRUE(ReadBackBuffer(game.device, picture) && SavePngRgb(path, picture, -1));
+}
+
 void CheckTestScript(const std::string& text, SessionBinder bind) {
     TestGameOptions options = {.bind = bind};
     int frames = 1;
@@ -136,6 +158,10 @@ void CheckTestScript(const std::string& text, SessionBinder bind) {
         } else {
             ADD_FAILURE() << "Line " << line << ": \"" << wish << "\" is not known.";
         }
+    }
+    if (const char* folder = std::getenv("SCRIPT_PICTURES"); folder != nullptr && options.picture) {
+        SavePicture(options, text, frames, folder);
+        return;
     }
     TestGame game(options);
     const std::vector<std::string> logged = game.Play(text, frames);
