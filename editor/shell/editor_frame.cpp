@@ -29,6 +29,7 @@
 #include "editor/state/editor_camera.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/gizmo.h"
+#include "editor/tools/group_tabs.h"
 #include "editor/tools/measuring.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
@@ -200,6 +201,7 @@ void DrawInterface(EditorProgram& program) {
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
         DrawScriptEditor(program);
         DrawObjectListPanel(program);
+        DrawGroupTabs(program);
         DrawFloatingWindows(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);
