@@ -33,3 +33,19 @@ TEST(Environments, EndWithTheGame) {
     EXPECT_EQ(game.scene.clones[0].prop, nullptr);
     EXPECT_LT(game.scene.worldSkeletons[1]->poseCursor, 0);
 }
+
+// From key 0 to key 1 in 100 steps.
+TEST(Environments, GroundFollowsKeyframes) {
+    TestGame game;
+    SceneRecord& scene = game.scene;
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 2));
+    scene.keyframeTrack.worldObjects[1].keys[1].position = {0, -10, 0};
+    game.Compile(
+        "void OPEN() { createEnvPhysicWOParams(0, 1, 0, 0); setEnvTransformationWO(0, 1); }"
+        "void LOOP() { calculateEnvPhysic(0, 1); }");
+    game.Start();
+    game.Frames(51);
+    const Object3D& ground = *SceneRunShare<ScenePhysics>(scene).environments[0]->meshes[0];
+    EXPECT_NEAR(ground.y, -3, 0.1f); // from y = 4
+    EXPECT_EQ(ground.y, scene.worldObjects[1]->y);
+}
