@@ -4,6 +4,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
+
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/editor_start.h"
@@ -15,6 +17,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 #include "platform/gpu/recording_gpu.h"
+#include "platform/ui/application.h"
 
 namespace {
 
@@ -50,6 +53,8 @@ struct Editor {
         isReady = isReady && DrawEditorFrame(program, width, height);
     }
 
+    // The interface draws its texts with it.
+    const Application application{(setenv("QT_QPA_PLATFORM", "offscreen", 1), "benchmark")};
     EditorProgram program;
     bool isReady = false;
 };

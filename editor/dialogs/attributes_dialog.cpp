@@ -10,6 +10,7 @@
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/scene/name_tags.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -37,7 +38,8 @@ Field ScaledSlider(std::string caption, float& value, const SliderScale& scale) 
     value = OnScale(value, scale);
     return SliderField(std::move(caption), value, scale.least,
                        scale.least + scale.step * scale.positions)
-        .Step(scale.step);
+        .Step(scale.step)
+        .Shown([&value] { return FormatFixed(value, 2); });
 }
 
 AttachedLight NewLight() {
@@ -135,11 +137,13 @@ std::vector<Field> AddedFields(EditorProgram& program, const Object3D& mesh,
             "Props", attributes.shape,
             {"Box", "Cylinder x", "Cylinder y", "Cylinder z", "Sphere", "Mesh", "Full Mesh"}),
         TextBoxField("Script", tags).Lines(5),
-        FieldRow(
+        FieldGroup(
             "Dynamic Lights",
-            {ButtonField("1", [&program, &mesh, &tags] { EditLight(program, mesh, tags, 0); }),
-             ButtonField("2", [&program, &mesh, &tags] { EditLight(program, mesh, tags, 1); }),
-             ButtonField("New...", [&program, &mesh, &tags] { AddLight(program, mesh, tags); })})};
+            {FieldRow(
+                {ButtonField("1", [&program, &mesh, &tags] { EditLight(program, mesh, tags, 0); }),
+                 ButtonField("2", [&program, &mesh, &tags] { EditLight(program, mesh, tags, 1); }),
+                 ButtonField("New...",
+                             [&program, &mesh, &tags] { AddLight(program, mesh, tags); })})})};
 }
 
 } // namespace

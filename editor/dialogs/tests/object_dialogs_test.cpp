@@ -42,6 +42,12 @@ TEST_F(ObjectDialogsTest, AllOpenAndCanBeLeft) {
     EXPECT_EQ(CheckDialog([&] { ReflectionDialog(program, 1, false); }), "");
     EXPECT_EQ(CheckDialog([&] { ObjectNamesDialog(program, 1); }), "");
     EXPECT_EQ(CheckDialog([&] { DestinationIndexDialog(program, 1); }), "");
+    const auto openLight = [&] {
+        AttributesDialog(program, 1);
+        Press("New...");
+    };
+    MakeCurrent(Scene(), Sample::crate);
+    EXPECT_EQ(CheckDialog(openLight), "");
     MakeCurrent(Scene(), Sample::figure);
     EXPECT_EQ(CheckDialog([&] { PivotNameDialog(program, 1, 1); }), "");
 }

@@ -239,7 +239,7 @@ void BuildRoom(User& user, EditorProgram& program) {
     create("Cylindre");
     DragCurrent(user, program, "t", 2, 120);
     create("Sphere");
-    DragCurrent(user, program, "t", 1, 90);
+    DragCurrent(user, program, "t", 1, -90); // up
     create("Cone");
     DragCurrent(user, program, "t", 0, 150);
 
@@ -256,9 +256,9 @@ void BuildRoom(User& user, EditorProgram& program) {
     user.PointAt({300, 300});
     user.Type("F8");
     user.Expect("command line", [&] { return CurrentEditor(program).modes.commandLineOpen; });
-    user.Write("add torus");
+    user.Write("add sphere 1 12");
     user.Type("Return");
-    user.Expect("typed torus", [&] { return WorldObjectCount(scene) == count + 2; });
+    user.Expect("typed sphere", [&] { return WorldObjectCount(scene) == count + 2; });
     user.Type("F8");
     user.Expect("closed line", [&] { return !CurrentEditor(program).modes.commandLineOpen; });
 
@@ -278,7 +278,7 @@ void LightRoom(User& user, EditorProgram& program) {
     const int count = scene.lightCount;
     user.ClickTool(CommandId::ModifyLights);
     user.Expect("lights mode", [&] { return scene.lightEditMode; });
-    user.Click(user.PlaceOnScreen(PlaceOf(*scene.worldObjects[1]).position));
+    user.Click(user.PlaceOnScreen(PlaceOf(MeshOf(scene, *CurrentObject(scene))).position));
     user.Expect("lamp", [&] { return scene.lightCount == count + 1; });
     user.ClickTool(CommandId::ModifyLights);
     user.Expect("objects again", [&] { return !scene.lightEditMode; });
