@@ -215,8 +215,8 @@ void DragCurrent(User& user, EditorProgram& program, const char* key, int axis, 
     const Vec2 start = user.PlaceOnScreen(handle[2 * handle.size() / 3]);
     const Vec2 root = user.PlaceOnScreen(handle[0]);
     Vec2 way = start - root;
-    way = std::abs(way.x) > std::abs(way.y) ? Vec2{std::copysign(pixels, way.x), 0}
-                                            : Vec2{0, std::copysign(pixels, way.y)};
+    way = std::abs(way.x) > std::abs(way.y) ? Vec2{std::copysign(1.0f, way.x) * pixels, 0}
+                                            : Vec2{0, std::copysign(1.0f, way.y) * pixels};
     user.Drag(start, way);
     user.Release(key);
     user.Expect(std::string("drag with ") + key, [&] {
@@ -352,7 +352,7 @@ int main(int argumentCount, char** arguments) {
     user.Look(1000);
     TakeBackTenSteps(user, editor.program);
     user.Photograph(JoinPath(folder, "opened.png"));
-    std::printf("A room with %zu things and %d lamps was built, saved, opened and edited.\n",
+    std::printf("A room (things: %zu, lamps: %d) was built, saved, opened and edited.\n",
                 built.size(), lights);
     return 0;
 }
