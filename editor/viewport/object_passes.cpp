@@ -10,12 +10,13 @@
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
-#include "engine/physics/physics_world.h"
+#include "engine/game/run_shares.h"
 #include "engine/physics/props.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/object_buffers.h"
+#include "engine/runtime/physics/environments.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/scene_record.h"
@@ -266,10 +267,10 @@ void DrawObjectPasses(EditorProgram& program) {
     if (CurrentEditor(program).modes.faceCreationMode) {
         DrawFaceCreationMarkers(program);
     }
-    for (const WorldObjectState& state : CurrentScene(program).worldStates) {
-        if (state.physicsWorld != nullptr) {
-            DrawLinkAnchors(program, *state.physicsWorld);
-        }
+    for (const auto& [number, environment] :
+         SceneRunShare<ScenePhysics>(CurrentScene(program)).environments) {
+        WaitPhysicsStep(environment->world);
+        DrawLinkAnchors(program, environment->world);
     }
     ResetViewStates(device);
 }

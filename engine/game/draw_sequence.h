@@ -8,6 +8,9 @@
 
 enum class DrawObjectMode { Added, Diffuse, World, Tree, Edges, EdgesSimple, Clone, CloneEdges };
 
+// The drawObjectIndex that means a scene's voxelObject. Whoever draws it makes its voxelBuffer.
+constexpr int drawnVoxelObject = 123456;
+
 // A run share.
 struct DrawSequence {
     int drawObjectIndex = 0; // unchecked: the object may be gone by the time of the draw

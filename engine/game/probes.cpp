@@ -163,32 +163,6 @@ struct BorrowedCamera {
     ScopedValue<Mat4> view;
 };
 
-void DrawFace(Session& session, const ProbeRequest& request, Vec3 direction,
-              float projectionDistance) {
-    RenderDevice& device = *session.host->device;
-    const DeviceScope scope(device);
-    OpenTarget(device, request.faceTarget);
-    ClearTargetBlack(device);
-    device.projectionWidth = CurrentTargetWidth(device);
-    device.projectionHeight = CurrentTargetHeight(device);
-    device.projectionDistance = projectionDistance * static_cast<float>(device.projectionHeight);
-    SetProjectionForSize(device, device.projectionWidth, device.projectionHeight);
-
-    Vec3Normalize(direction);
-    Mat4 view;
-    Mat4LookAlong(view, request.position, direction, 0);
-    SetViewMatrix(device, view);
-    const Vec3 target = request.position + direction;
-    const std::shared_ptr<SceneRecord> current = KeepCurrentScene(session);
-    const BorrowedCamera ofMain(*session.scenes->mainScene, request.position, target, view);
-    const BorrowedCamera ofCurrent(*current, request.position, target, view);
-    if (request.draw) {
-        RunCallback(session, request.draw);
-    } else {
-        DrawSceneToTarget(session, true);
-    }
-}
-
 void CompositeFace(Session& session, const ProbeRequest& request, VertexBuffer* mesh) {
     RenderDevice& device = *session.host->device;
     const DeviceScope scope(device);
@@ -216,7 +190,7 @@ void RenderProbe(Session& session, const ProbeRequest& request, const ProbeLayou
     OpenTarget(device, request.probeTarget);
     ClearTargetBlack(device);
     for (const Vec3& direction : layout.directions) {
-        DrawFace(session, request, direction, layout.projectionDistance);
+        DrawProbeFace(session, request, direction, layout.projectionDistance);
         std::shared_ptr<VertexBuffer>& mesh = EnsureProbeBuffers(session).meshes[&direction];
         if (mesh == nullptr) {
             mesh = MakeFaceMesh(device, layout, direction);
@@ -226,6 +200,32 @@ void RenderProbe(Session& session, const ProbeRequest& request, const ProbeLayou
 }
 
 } // namespace
+
+void DrawProbeFace(Session& session, const ProbeRequest& request, Vec3 direction,
+                   float projectionDistance) {
+    RenderDevice& device = *session.host->device;
+    const DeviceScope scope(device);
+    OpenTarget(device, request.faceTarget);
+    ClearTargetBlack(device);
+    device.projectionWidth = CurrentTargetWidth(device);
+    device.projectionHeight = CurrentTargetHeight(device);
+    device.projectionDistance = projectionDistance * static_cast<float>(device.projectionHeight);
+    SetProjectionForSize(device, device.projectionWidth, device.projectionHeight);
+
+    Vec3Normalize(direction);
+    Mat4 view;
+    Mat4LookAlong(view, request.position, direction, 0);
+    SetViewMatrix(device, view);
+    const Vec3 target = request.position + direction;
+    const std::shared_ptr<SceneRecord> current = KeepCurrentScene(session);
+    const BorrowedCamera ofMain(*session.scenes->mainScene, request.position, target, view);
+    const BorrowedCamera ofCurrent(*current, request.position, target, view);
+    if (request.draw) {
+        RunCallback(session, request.draw);
+    } else {
+        DrawSceneToTarget(session, true);
+    }
+}
 
 void RenderTetraProbe(Session& session, const ProbeRequest& request) {
     RenderProbe(session, request, tetraLayout);

@@ -21,6 +21,11 @@ struct ProbeRequest {
 void RenderTetraProbe(Session& session, const ProbeRequest& request);
 void RenderCubeProbe(Session& session, const ProbeRequest& request);
 
+// One of their views into the faceTarget, seen along a direction. The distance to the picture is
+// given in heights of the target: 0.5 sees 90 degrees.
+void DrawProbeFace(Session& session, const ProbeRequest& request, Vec3 direction,
+                   float projectionDistance);
+
 // ---- For pictures of six views that lie in a cross of three columns and four rows
 
 struct ProbeFace {

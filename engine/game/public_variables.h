@@ -25,3 +25,16 @@ struct PublicVariable {
 struct PublicVariables {
     std::vector<PublicVariable> list; // each variable once, in the order of the calls
 };
+
+// A constant of one of the main scene's effects, which the editor can change as well.
+struct PublicShaderValue {
+    int shader = 0; // slot
+    std::string name;
+    Vec4 value, startValue;
+};
+
+// A run share.
+struct PublicShaderValues {
+    std::vector<PublicShaderValue> list; // each constant once
+    bool allArePublic = false;           // also those that a script doesn't offer by itself
+};

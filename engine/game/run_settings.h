@@ -22,3 +22,19 @@ struct TimeMachine {
 struct QuadStates {
     bool quadStatesEnabled = true; // the functions that draw quads set their own render states
 };
+
+// Of the quads, ribbons and lines that scripts draw. setColorQuad and its relatives set it.
+struct QuadColor {
+    Vec4 quadColor = {1, 1, 1, 1};
+};
+
+// Mirrors that scripts have set up, as matrices behind the world matrix: one for their own effects,
+// the other for objects that they draw with the built-in ones.
+struct ReflectionMatrices {
+    Mat4 scriptReflection, builtInReflection;
+};
+
+// For scenes that the game loads from now on; the others keep theirs.
+struct NewSceneShadows {
+    float shadowLengthSetting = 25; // how far shadow volumes reach beyond their objects
+};

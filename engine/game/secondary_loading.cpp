@@ -4,6 +4,7 @@
 
 #include "engine/game/edited_scene.h"
 #include "engine/game/game_device.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/render/builtin_textures.h"
@@ -49,6 +50,7 @@ SecondaryScene& CreateSecondaryScene(Session& session, int slot) {
     SceneRecord& scene = *secondary.scene;
     InitEditorDefaults(scene, device);
     SetSceneOption(scene, volumesWithEnds);
+    scene.shadowVolumeExtent = RunShare<NewSceneShadows>(session).shadowLengthSetting;
     SetSceneCamera(scene, main.camera, main.target);
     TakeEffectsOfMainScene(session, scene);
     scene.isSecondaryScene = true;

@@ -31,6 +31,13 @@ struct ProbeBox {
     std::array<float, 3> min, max;
 };
 ProbeBox BoxOfFace(const std::array<Vec3, 3>& corners);
+inline bool DoBoxesMeet(const ProbeBox& a, const ProbeBox& b) {
+    bool meet = true;
+    for (int axis = 0; axis < 3; axis++) {
+        meet &= a.min[axis] <= b.max[axis] && b.min[axis] <= a.max[axis];
+    }
+    return meet;
+}
 
 // Whether the segment comes into the box, or nearly does.
 bool MeetsBox(const FaceProbe& probe, const ProbeBox& box);

@@ -448,3 +448,36 @@ std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& pro
     std::ranges::sort(found, {}, &FaceMeeting::face);
     return found;
 }
+
+std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box) {
+    std::vector<int> found;
+    std::vector<int> waiting = {0};
+    while (!waiting.empty()) {
+        const int child = waiting.back();
+        waiting.pop_back();
+        if (child >= 0) {
+            const FaceTree::Node& node = tree.nodes[child];
+            for (int i = 0; i < FaceTree::width; i++) {
+                const ProbeBox ofChild = {{node.box[0][i], node.box[1][i], node.box[2][i]},
+                                          {node.box[3][i], node.box[4][i], node.box[5][i]}};
+                if (node.lowestFace[i] != noFace && DoBoxesMeet(ofChild, box)) {
+                    waiting.push_back(node.child[i]);
+                }
+            }
+            continue;
+        }
+        const FaceTree::Leaf& leaf = tree.leaves[~child];
+        for (int i = 0; i < FaceTree::width && leaf.face[i] != noFace; i++) {
+            std::array<Vec3, 3> corners;
+            for (int corner = 0; corner < 3; corner++) {
+                const auto* axes = &leaf.corners[3 * corner];
+                corners[corner] = {axes[0][i], axes[1][i], axes[2][i]};
+            }
+            if (DoBoxesMeet(BoxOfFace(corners), box)) {
+                found.push_back(leaf.face[i]);
+            }
+        }
+    }
+    std::ranges::sort(found);
+    return found;
+}

@@ -30,3 +30,6 @@ FaceTree BuildFaceTree(const Object3D& object, FacePositions positions = FacePos
 // The same faces and distances that a search of the whole object finds.
 FaceMeeting FindFirstFace(const FaceTree& tree, const FaceProbe& probe);
 std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& probe);
+
+// The faces whose boxes reach into this one, in the order of their numbers.
+std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box);

@@ -10,6 +10,23 @@ std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProb
                            : FindAllFaces(object, probe, FacePositions::Calculated);
 }
 
+std::vector<int> FindFacesInBox(const Object3D& object, const Vec3& min, const Vec3& max,
+                                FacePositions positions) {
+    const ProbeBox box = {{min.x, min.y, min.z}, {max.x, max.y, max.z}};
+    const RayCache& cache =
+        positions == FacePositions::Stored ? object.storedRayCache : object.rayCache;
+    if (const FaceTree* tree = cache.TreeOf(object, positions)) {
+        return FindFacesInBox(*tree, box);
+    }
+    std::vector<int> found;
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (DoBoxesMeet(BoxOfFace(FaceCornersBy(object, object.faces[i], positions)), box)) {
+            found.push_back(i);
+        }
+    }
+    return found;
+}
+
 std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,
                                          const Vec3& through) {
     constexpr float farthestFraction = 100000;

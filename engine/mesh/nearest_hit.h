@@ -7,6 +7,10 @@
 // All that the probe meets, in the order of their numbers; by the object's tree once it has one.
 std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProbe& probe);
 
+// The same of a box: all faces whose own boxes reach into it.
+std::vector<int> FindFacesInBox(const Object3D& object, const Vec3& min, const Vec3& max,
+                                FacePositions positions);
+
 // The ray goes on beyond `through`, where the hit's fraction is 1. Of equally near faces the first.
 std::optional<RayHit> IntersectRayObject(const Object3D& object, const Vec3& from,
                                          const Vec3& through);

@@ -35,6 +35,7 @@ LinkChain& AddChain(PhysicsWorld& world) {
     WaitPhysicsStep(world);
     LinkChain& chain = *world.links.emplace_back(std::make_unique<LinkChain>());
     chain.world = &world;
+    chain.id = ++world.lastChainId;
     return chain;
 }
 

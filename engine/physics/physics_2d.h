@@ -93,7 +93,7 @@ struct Physics2DWorld {
     std::vector<Contact2D> contacts; // of the body that is being tested
 };
 
-using Physics2DWorlds = std::array<Physics2DWorld, physics2DWorldCount>;
+struct Physics2DWorlds : std::array<Physics2DWorld, physics2DWorldCount> {};
 
 void InitPhysics2DWorld(Physics2DWorld& world);
 // Deletes all bodies and joints; the settings stay.

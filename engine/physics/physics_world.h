@@ -59,6 +59,7 @@ struct PhysicsLink {
 // Links that were made for each other. Chains may share props.
 struct LinkChain {
     PhysicsWorld* world = nullptr;
+    int id = 0; // no other chain of this world has or had it
     std::vector<std::unique_ptr<PhysicsLink>> links; // empty when their props left the world
     bool relaxed = false; // the links hold the places of their bodies firmly, their speeds loosely
 };
@@ -137,6 +138,7 @@ struct PhysicsWorld {
     std::vector<StaticMeshCollider> staticMeshes;
     std::vector<PhysicsPlane> planes;
     std::vector<std::unique_ptr<LinkChain>> links; // a chain keeps its place when it gets empty
+    int lastChainId = 0;
     std::vector<PhysicsParticle> particles;
 
     // Settings.

@@ -23,6 +23,20 @@ void WakeNeighbours(PhysicsWorld& world, const Prop& prop) {
     }
 }
 
+// The last step's contacts, for scripts.
+void RenumberContacts(std::vector<PhysicsContact>& contacts, int removed, int last) {
+    const auto isPair = [](const PhysicsContact& contact) {
+        return contact.kind == PhysicsContact::Kind::Prop;
+    };
+    std::erase_if(contacts, [&](const PhysicsContact& contact) {
+        return contact.prop == removed || (isPair(contact) && contact.other == removed);
+    });
+    for (PhysicsContact& contact : contacts) {
+        contact.prop = contact.prop == last ? removed : contact.prop;
+        contact.other = isPair(contact) && contact.other == last ? removed : contact.other;
+    }
+}
+
 } // namespace
 
 bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop) {
@@ -76,6 +90,7 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
     world.props.pop_back();
     prop.listIndex = -1;
     world.contactPushes.clear(); // they name props by number
+    RenumberContacts(world.contacts, removed, last);
     for (Prop* other : world.props) {
         if (other->support == removed) {
             other->support = -1;

@@ -101,7 +101,6 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
         renumber(object->worldIndex);
     }
     for (AddedObjectState& state : scene.addedStates) {
-        renumber(state.environment);
         renumber(state.foundRoom.room);
     }
     for (Clone& clone : scene.clones) {

@@ -9,6 +9,10 @@
 // Version 1.1 has no colours. Version 1.0 has unused words in their place, and a byte more behind
 // a column's first crossing.
 
+#include <optional>
+#include <span>
+#include <vector>
+
 #include "engine/formats/model/model_files.h"
 
 constexpr std::string_view erlMark = "ERLv1.2(c)GUX";
@@ -22,6 +26,14 @@ struct ErlSettings {
 // One smooth object around its centroid. Colours become a small texture, which lies around it as
 // around a sphere.
 ModelResult ReadErlFile(const ModelSource& source, int erlDivision = ErlSettings().erlDivision);
+
+// The volume itself. Files with another mark are read as version 1.1. No value: it is damaged.
+struct ErlVolume {
+    int n = 0;
+    Vec3 min, max;
+    std::vector<uint8_t> filled; // n * n * n, 0 or 255; x runs fastest, then y
+};
+std::optional<ErlVolume> ReadErlVolume(std::span<const uint8_t> bytes);
 
 // The faces name textures with pixels by their ids. The resolution is kept within its limits.
 std::vector<uint8_t> WriteErlFile(const ModelScene& scene, int resolution);

@@ -22,9 +22,7 @@ struct ColouredVoxel {
     uint16_t colour = 0;
 };
 
-struct Volume {
-    int n = 0;
-    std::vector<uint8_t> filled;        // 0 or 255; x runs fastest, then y
+struct Volume : ErlVolume {
     std::vector<ColouredVoxel> colours; // where columns enter and leave
 };
 
@@ -155,26 +153,46 @@ ImageBuffer PaintColourMap(const Volume& volume, const Mat4& voxelToObject) {
     return UpscaleImage2x(UpscaleImage2x(map));
 }
 
+// Behind the file's mark. Why it is refused; empty: it isn't.
+std::string_view ReadVolume(ByteReader& file, std::string_view mark, Volume& volume) {
+    const int n = volume.n = file.Read<int32_t>();
+    volume.min = file.ReadVec3();
+    volume.max = file.ReadVec3();
+    if (n < 2 || n > maximumErlResolution) {
+        return "The file is no ERL file, or its resolution is above 512.";
+    }
+    if (!file.Holds(n * n, sizeof(uint16_t))) {
+        return fileCutShort;
+    }
+    volume.filled.resize(static_cast<size_t>(n) * n * n);
+    for (int column = 0; column < n * n; column++) {
+        ReadColumn(file, mark, column / n, column % n, volume);
+    }
+    return file.failed ? fileCutShort : std::string_view();
+}
+
 } // namespace
+
+std::optional<ErlVolume> ReadErlVolume(std::span<const uint8_t> bytes) {
+    ByteReader file = {bytes};
+    const std::string_view mark = file.ReadText(erlMark.size());
+    const bool isKnown = mark == erlMark || mark == markOfVersion10;
+    Volume volume;
+    if (!ReadVolume(file, isKnown ? mark : markOfVersion11, volume).empty()) {
+        return std::nullopt;
+    }
+    return std::move(static_cast<ErlVolume&>(volume));
+}
 
 ModelResult ReadErlFile(const ModelSource& source, int erlDivision) {
     ByteReader file = {source.bytes};
     const std::string_view mark = file.ReadText(erlMark.size());
-    const int n = file.Read<int32_t>();
-    const Vec3 min = file.ReadVec3(), max = file.ReadVec3();
-    if (n < 2 || n > maximumErlResolution) {
-        return RefuseModel("The file is no ERL file, or its resolution is above 512.");
+    Volume volume;
+    if (const std::string_view problem = ReadVolume(file, mark, volume); !problem.empty()) {
+        return RefuseModel(std::string(problem));
     }
-    if (!file.Holds(n * n, sizeof(uint16_t))) {
-        return RefuseModel(fileCutShort);
-    }
-    Volume volume = {n, std::vector<uint8_t>(static_cast<size_t>(n) * n * n)};
-    for (int column = 0; column < n * n; column++) {
-        ReadColumn(file, mark, column / n, column % n, volume);
-    }
-    if (file.failed) {
-        return RefuseModel(fileCutShort);
-    }
+    const int n = volume.n;
+    const Vec3 min = volume.min, max = volume.max;
 
     const std::vector<uint8_t> field = BlurVolume(volume);
     const std::unique_ptr<Object3D> surface =

@@ -49,6 +49,11 @@ struct DrawingState {
     float zfarWaterDivisor = 1.5f;
     float viewRangeScale = 1; // of the distance up to which objects are seen; players: 2
 
+    // Of the shadow maps that were built last: the texture of the first one, and where their light
+    // stands.
+    int shadowMapTexture = -9;
+    Vec3 shadowMapLight;
+
     // For scripts and the information line.
     DrawingStage drawingStage = DrawingStage::DayLight;
     int lightPassCount = 0; // lamps of objects in this frame, and those with shadows

@@ -308,6 +308,9 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     light.mapTexture = -1 - maps->format.firstTarget;
     light.mapViews = maps->views;
     light.mapEye = maps->eye;
+    pass.state.shadowMapTexture = light.mapTexture;
+    pass.state.shadowMapLight =
+        isSun ? scene.target - light.direction * pass.state.daylightDistance : light.position;
     (isSun ? scene.shadowMapOneSize : scene.shadowMapFourtySize) = maps->format.side;
     const auto end = maps->holdsCasters.begin() + maps->format.count;
     if (std::find(maps->holdsCasters.begin(), end, true) == end) {

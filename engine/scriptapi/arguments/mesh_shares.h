@@ -4,6 +4,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 
 #include "engine/mesh/ray_tests.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
@@ -30,6 +31,12 @@ inline RayHit LastHitOn(const ScriptCall& call, ObjectRef object) {
     const auto found = hits.find(StateOf(scene, object).id);
     return found != hits.end() ? found->second : RayHit();
 }
+
+// Each scene has its own: the objects whose calculated vertices a script has bent or put elsewhere.
+// Rays and collisions meet those; of all others they meet the mesh as it is and where it stands.
+struct PosedMeshes {
+    std::set<ObjectId> posedMeshes;
+};
 
 // What getMappingInfos has found under a hit.
 struct MappingInfos {

@@ -5,6 +5,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/morphs.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/bones/tree_handlers.h"
 
 namespace {
@@ -51,7 +52,8 @@ int32_t CalculatePose(ScriptCall& call) {
     }
     SceneRecord& scene = CurrentScene(call);
     const int source = added ? SourceOfInstance(scene, call.Int(0)) : -1;
-    Object3D& mesh = MeshOf(scene, {added, source >= 0 ? source : call.Int(0)});
+    const ObjectRef calculated = {added, source >= 0 ? source : call.Int(0)};
+    Object3D& mesh = MeshOf(scene, calculated);
     const Mat4 placement =
         hasPlace ? PlaceMatrix(call.Vector(1), call.Vector(2)) : ObjectPlacement(*object);
     const int keys = hasPlace ? 3 : 1;
@@ -67,6 +69,7 @@ int32_t CalculatePose(ScriptCall& call) {
     } else {
         return -1;
     }
+    SceneRunShare<PosedMeshes>(scene).posedMeshes.insert(StateOf(scene, calculated).id);
     return 0;
 }
 

@@ -2,9 +2,9 @@
 
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/face_tags.h"
-#include "engine/physics/world_props.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scriptapi/bodies/physics_arguments.h"
 
 bool HasRoomForAdded(const ScriptCall& call, int count) {
     return AddedObjectCount(CurrentScene(call)) + count <= maximumSceneObjects ||
@@ -33,8 +33,9 @@ void ShowAdded(const ScriptCall& call, int first, int last) {
 void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
     SceneRecord& scene = CurrentScene(call);
     const bool wasShown = scene.addedStates[object].buffer != nullptr;
-    RemoveBodyFromWorld(scene, object, scene.addedStates[object].environment);
+    ReleaseObjectBody(scene, PhysicsOf(call), object);
     scene.addedProps[object] = nullptr;
+    scene.addedStates[object].impostor.reset();
     ReplaceAddedObject(scene, object, std::move(mesh));
     if (wasShown) {
         ShowAdded(call, object, object);
@@ -44,15 +45,6 @@ void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> 
 void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
     static_cast<KeptObject&>(*mesh) = *CurrentScene(call).addedObjects[object];
     ReplaceAdded(call, object, std::move(mesh));
-}
-
-void RemoveBodyFromWorld(SceneRecord& scene, int object, int world) {
-    PhysicsWorld* physics =
-        IsWorldObject(scene, world) ? scene.worldStates[world].physicsWorld.get() : nullptr;
-    Prop* body = scene.addedProps[object];
-    if (physics != nullptr && body != nullptr && IsPropInWorld(*physics, *body)) {
-        RemovePropFromWorld(*physics, *body);
-    }
 }
 
 std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {

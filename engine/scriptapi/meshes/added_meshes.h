@@ -26,9 +26,6 @@ void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> 
 // The same for a mesh that was made of the old one, which keeps its lamps and matrices.
 void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh);
 
-// Out of the physics world of this world object, if it is in there.
-void RemoveBodyFromWorld(SceneRecord& scene, int object, int world);
-
 // A copy of what the added object shows, that depends on no other: for an instance its source's.
 std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object);
 

@@ -2,6 +2,7 @@
 
 #include "engine/runtime/sculpting/plane_cuts.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
 #include "platform/basics/random_table.h"
 
@@ -85,23 +86,41 @@ std::vector<std::unique_ptr<Object3D>> BreakMesh(const Object3D& mesh, const Vec
     return pieces;
 }
 
+// The pieces go on as the whole did, and are driven apart where it was hit.
+void GiveBodies(const ScriptCall& call, int first, int count, const Prop& whole,
+                const Vec3& normal) {
+    SceneRecord& scene = CurrentScene(call);
+    for (int i = first; i < first + count; i++) {
+        AddPropFromAdded(scene, PhysicsOf(call), call.Int(0), i, BodyRulesOf(call));
+        Prop& piece = *scene.addedProps[i];
+        piece.velocity = whole.velocity;
+        piece.angularVelocity = whole.angularVelocity;
+        piece.resting = false;
+        piece.restCountdown = RunShare<PhysicsSettings>(call).staticIterations;
+        piece.forcePoint = RunShare<LastImpact>(call).lastImpactPoint;
+    }
+    // The last two come from the same cut.
+    Prop& before = *scene.addedProps[first + count - 1];
+    Prop& behind = *scene.addedProps[first + count - 2];
+    before.force = normal * -behind.mass;
+    behind.force = normal * before.mass;
+}
+
 template <int count>
 int32_t DestroyAdded(ScriptCall& call) {
     Object3D* whole = FindAddedMesh(call, 1);
-    const WorldObjectState* world = whole != nullptr ? FindWorldState(call, 0) : nullptr;
-    if (world == nullptr || !HasRoomForAdded(call, count)) {
+    const auto environment = whole != nullptr ? FindEnvironment(call, 0) : nullptr;
+    if (environment == nullptr || !HasRoomForAdded(call, count)) {
         return whole == nullptr ? 0 : -1;
     }
     SceneRecord& scene = CurrentScene(call);
     const int object = call.Int(1);
-    const Prop* body = scene.addedProps[object];
-    if (world->physicsWorld == nullptr || body == nullptr) {
+    const std::shared_ptr<Prop> body = scene.addedStates[object].impostor;
+    if (body == nullptr) {
         return call.Fail(notInitialized);
     }
     if (whole->placedByMatrix) {
-        Vec3 rotation;
-        Mat4ToEulerDegrees(whole->placementMatrix, rotation.x, rotation.y, rotation.z);
-        PlaceObject(*whole, TranslationOf(whole->placementMatrix), rotation);
+        PutObject(*whole, PlaceOfMatrix(whole->placementMatrix));
     }
     RandomCursor& cursor = RunShare<RandomCursor>(call);
     const Vec3 normal = ChooseBreak(*body, cursor);
@@ -112,13 +131,14 @@ int32_t DestroyAdded(ScriptCall& call) {
 
     scene.addedStates[object].visible = false;
     whole->placedByMatrix = false;
-    RemoveBodyFromWorld(scene, object, call.Int(0));
+    ReleaseObjectBody(scene, PhysicsOf(call), object);
     const int first = AddedObjectCount(scene);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         piece->sceneId = scene.currentGroup;
         AppendLoose(call, std::move(piece), RunShare<BreakOptions>(call).destroyShapeKind);
     }
     ShowAdded(call, first, first + count - 1);
+    GiveBodies(call, first, count, *body, normal);
     return 0;
 }
 
@@ -131,7 +151,7 @@ int32_t DropCreatedObjects(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (scene.addedStates[i].createdInRun) {
-            RemoveBodyFromWorld(scene, i, scene.addedStates[i].environment);
+            ReleaseObjectBody(scene, PhysicsOf(call), i);
         }
     }
     RestoreBaseAdded(scene);

@@ -7,6 +7,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/map_relaxation.h"
 #include "engine/modeller/mapping/region_mapping.h"
+#include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
 
 namespace {
@@ -80,18 +81,10 @@ int32_t SetReference(ScriptCall& call) {
     return 0;
 }
 
-// Those that a physics world still collides with stay.
+// Those that an environment still collides with stay.
 int32_t DeletePhysicsCopies(ScriptCall& call) {
-    SceneRecord& scene = CurrentScene(call);
-    for (WorldObjectState& state : scene.worldStates) {
-        if (state.physicsWorld == nullptr) {
-            state.envObject.reset();
-        }
-        if (!IsWorldObject(scene, state.environment) ||
-            scene.worldStates[state.environment].physicsWorld == nullptr) {
-            state.physicObject.reset();
-        }
-    }
+    std::erase_if(PhysicsOf(call).copies,
+                  [](const auto& copy) { return copy.second.mesh.use_count() == 1; });
     return 0;
 }
 

@@ -1,4 +1,4 @@
-#include "engine/physics/world_props.h"
+#include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 using testing::ElementsAre;
@@ -10,14 +10,16 @@ TEST(Breaking, BodyBreaksIntoPieces) {
         "LOGall(destroyAdded(0, 1), destroyAdded3Parts(0, 2), nbWOADD()); }");
     game.Start();
     SceneRecord& scene = game.scene;
-    const auto world = scene.worldStates[0].physicsWorld = std::make_shared<PhysicsWorld>();
+    ScenePhysics& physics = SceneRunShare<ScenePhysics>(scene);
+    const PhysicsEnvironment& environment = MakeEnvironment(physics, 0);
     for (const int box : {1, 2}) {
-        scene.addedProps[box] = &scene.addedObjects[box]->collision;
+        AddPropFromAdded(scene, physics, 0, box, {});
+        scene.addedProps[box]->velocity = {0, 0, 7};
     }
-    ASSERT_TRUE(AddDynamicPropToWorld(*world, *scene.addedProps[1]));
     game.Frames();
     EXPECT_THAT(game.logged, ElementsAre("0 0 8"));
-    EXPECT_EQ(FindPropIndexInWorld(*world, *scene.addedProps[1]), -1);
+    EXPECT_EQ(environment.bodies.size(), 5u); // without the two that broke
+    EXPECT_EQ(scene.addedProps[7]->velocity.z, 7);
     EXPECT_FALSE(scene.addedStates[1].visible);
     EXPECT_EQ(scene.addedStates[7].scriptTag, 4);
     EXPECT_NEAR(scene.addedObjects[7]->x, 6, 0.5);

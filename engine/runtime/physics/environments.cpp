@@ -1,0 +1,140 @@
+#include "engine/runtime/physics/environments.h"
+
+#include <algorithm>
+
+#include "engine/physics/links.h"
+#include "engine/physics/physics_step.h"
+#include "engine/physics/static_meshes.h"
+#include "engine/physics/world_props.h"
+
+namespace {
+
+// -1: the chain is gone.
+int NumberOfChain(const PhysicsEnvironment* environment, int id) {
+    if (environment != nullptr) {
+        const auto& links = environment->world.links;
+        const auto found =
+            std::ranges::find(links, id, [](const auto& chain) { return chain->id; });
+        return found != links.end() ? static_cast<int>(found - links.begin()) : -1;
+    }
+    return -1;
+}
+
+} // namespace
+
+std::shared_ptr<PhysicsEnvironment> FindEnvironment(const ScenePhysics& physics, int number) {
+    const auto found = physics.environments.find(number);
+    return found != physics.environments.end() ? found->second : nullptr;
+}
+
+PhysicsEnvironment& MakeEnvironment(ScenePhysics& physics, int number) {
+    std::shared_ptr<PhysicsEnvironment>& environment = physics.environments[number];
+    environment = std::make_shared<PhysicsEnvironment>();
+    ResetPhysicsWorld(environment->world);
+    return *environment;
+}
+
+int AddEnvironmentMesh(PhysicsEnvironment& environment, std::shared_ptr<Object3D> mesh,
+                       float restitution, float friction) {
+    AddStaticMeshToWorld(environment.world, *mesh, restitution, friction);
+    environment.meshes.push_back(std::move(mesh));
+    return static_cast<int>(environment.meshes.size()) - 1;
+}
+
+void WaitPhysicsSteps(ScenePhysics& physics) {
+    for (const auto& [number, environment] : physics.environments) {
+        WaitPhysicsStep(environment->world);
+    }
+}
+
+bool AddBody(PhysicsEnvironment& environment, const std::shared_ptr<Prop>& body) {
+    if (!AddDynamicPropToWorld(environment.world, *body)) {
+        return false;
+    }
+    environment.bodies.push_back(body);
+    return true;
+}
+
+void RemoveBody(PhysicsEnvironment& environment, Prop& body) {
+    RemovePropFromWorld(environment.world, body);
+    std::erase_if(environment.bodies, [&](const auto& held) { return held.get() == &body; });
+}
+
+void RemoveForsakenBodies(PhysicsEnvironment& environment) {
+    std::erase_if(environment.bodies, [&](const std::shared_ptr<Prop>& body) {
+        const bool isForsaken = body.use_count() == 1;
+        if (isForsaken) {
+            RemovePropFromWorld(environment.world, *body);
+        }
+        return isForsaken;
+    });
+}
+
+void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
+    AddedObjectState& state = scene.addedStates[object];
+    Prop* body = scene.addedProps[object];
+    const auto environment = FindEnvironment(physics, state.environment);
+    state.environment = -1;
+    if (environment == nullptr || body == nullptr || !IsPropInWorld(environment->world, *body)) {
+        return;
+    }
+    Object3D& mesh = *scene.addedObjects[object];
+    if (mesh.placedByMatrix) {
+        mesh.placedByMatrix = false;
+        WaitPhysicsStep(environment->world);
+        PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
+    }
+    RemoveBody(*environment, *body);
+}
+
+void ForgetBodies(SceneRecord& scene) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        scene.addedProps[i] = nullptr;
+        scene.addedStates[i].impostor.reset();
+        scene.addedStates[i].environment = -1;
+    }
+    for (Clone& clone : scene.clones) {
+        clone.prop.reset();
+    }
+}
+
+void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int number) {
+    const auto environment = FindEnvironment(physics, number);
+    if (environment == nullptr) {
+        return;
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const Prop* body = scene.addedProps[i];
+        if (scene.addedStates[i].environment == number && body != nullptr) {
+            Object3D& object = *scene.addedObjects[i];
+            object.placedByMatrix = true;
+            object.placementMatrix = body->displayMatrix;
+            object.placementRotation = body->displayRotation;
+        }
+    }
+}
+
+ObjectPlace PlaceOfMatrix(const Mat4& matrix) {
+    ObjectPlace place = {.position = TranslationOf(matrix)};
+    Mat4ToEulerDegrees(matrix, place.rotation.x, place.rotation.y, place.rotation.z);
+    return place;
+}
+
+ChainHandle HandleOf(const std::shared_ptr<PhysicsEnvironment>& environment,
+                     const LinkChain& chain) {
+    return {environment, chain.id};
+}
+
+LinkChain* FindChain(const ChainHandle& handle) {
+    const auto environment = handle.environment.lock();
+    const int number = NumberOfChain(environment.get(), handle.id);
+    return number >= 0 ? environment->world.links[number].get() : nullptr;
+}
+
+void RemoveChain(const ChainHandle& handle) {
+    const auto environment = handle.environment.lock();
+    const int number = NumberOfChain(environment.get(), handle.id);
+    if (number >= 0) {
+        RemoveLinkChain(environment->world, number);
+    }
+}

@@ -1,0 +1,167 @@
+#include "engine/runtime/physics/object_bodies.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/mesh/bounding_tree.h"
+#include "engine/mesh/collision_shapes.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/physics/props.h"
+#include "engine/physics/world_props.h"
+
+namespace {
+
+constexpr float thinnest = 0.01f; // that a body counts as, so that flat ones have a mass
+
+float MassOf(const Object3D& mesh, const BodyRules& rules) {
+    float volume = 1;
+    for (int axis = 0; axis < 3; axis++) {
+        volume *= std::max(mesh.vertices.empty() ? 0 : ObjectExtentAlongAxis(mesh, axis), thinnest);
+    }
+    return std::sqrt(volume) * rules.mulMass * rules.kMass;
+}
+
+void GiveMesh(Prop& body, std::shared_ptr<Object3D> mesh, const BodyRules& rules) {
+    constexpr int fewFaces = 32, mostCells = 4;
+    const int degree = rules.cellsDegree >= 0         ? std::min(rules.cellsDegree, mostCells)
+                       : FaceCount(*mesh) <= fewFaces ? 3
+                                                      : mostCells;
+    ComputeFaceBoundingSpheres(*mesh);
+    if (degree > 0 && !mesh->vertices.empty()) {
+        body.meshCells = BuildCollisionCells(*mesh, degree);
+    }
+    body.reducedMesh = std::move(mesh);
+}
+
+std::shared_ptr<Prop> MakeBody(const Object3D& source, const ObjectPlace& place,
+                               ObjectBodyShape shape, const BodyRules& rules) {
+    std::shared_ptr<Object3D> mesh = DuplicateObject3D(source);
+    PutObject(*mesh, place);
+    TagObjectFaces(*mesh, tagFaces);
+    auto body = std::make_shared<Prop>();
+    body->boundingTree = BuildBoundingTree(*mesh, 0, 0);
+    SetPropRadius(*body, ObjectRadius(*mesh));
+    SetPropMass(*body, MassOf(*mesh, rules));
+    SetPropRestitution(*body, rules.restitution);
+    body->friction = rules.friction;
+    body->position = place.position;
+    QuatFromEulerDegrees(body->orientation, place.rotation.x, place.rotation.y, place.rotation.z);
+    switch (shape) {
+        case ObjectBodyShape::Box:
+            SetPropShapeTreeBox(*body);
+            break;
+        case ObjectBodyShape::Sphere:
+            SetPropShapeSphere(*body);
+            break;
+        case ObjectBodyShape::CylinderX:
+        case ObjectBodyShape::CylinderY:
+        case ObjectBodyShape::CylinderZ:
+        case ObjectBodyShape::Mesh:
+            SetPropShapeMesh(*body);
+            break;
+        case ObjectBodyShape::FullMesh:
+            SetPropShapeFullMesh(*body);
+            break;
+    }
+    if (body->shapeKind == PropShape::Mesh) {
+        GiveMesh(*body, std::move(mesh), rules);
+    }
+    ResetPropMotion(*body);
+    ComputePropInertia(*body);
+    StorePropDisplayMatrices(*body);
+    return body;
+}
+
+const Object3D& ShapeMesh(SceneRecord& scene, int object, bool takesLod) {
+    Object3D& mesh = MeshOf(scene, {true, object});
+    if (takesLod && mesh.lod != nullptr) {
+        EnsureObjectLoaded(*mesh.lod);
+        return *mesh.lod;
+    }
+    return mesh;
+}
+
+void TakeOut(std::shared_ptr<Prop>& body, ScenePhysics& physics) {
+    for (const auto& [number, environment] : physics.environments) {
+        if (body != nullptr && IsPropInWorld(environment->world, *body)) {
+            RemoveBody(*environment, *body);
+        }
+    }
+    body.reset();
+}
+
+ObjectBodyShape ShapeOfClone(int shape) {
+    constexpr std::array shapes = {ObjectBodyShape::Box, ObjectBodyShape::Sphere,
+                                   ObjectBodyShape::Mesh, ObjectBodyShape::FullMesh};
+    constexpr auto none = static_cast<ObjectBodyShape>(-1); // it meets nothing
+    return static_cast<size_t>(shape) < shapes.size() ? shapes[shape] : none;
+}
+
+// Of a clone or impostor of this added object.
+void AddBodyOfCopy(SceneRecord& scene, ScenePhysics& physics, int environment,
+                   std::shared_ptr<Prop>& body, const ObjectPlace& place, int source, int shape,
+                   const BodyRules& rules) {
+    constexpr int waitOfCopies = 10;
+    const auto target = FindEnvironment(physics, environment);
+    if (target == nullptr || !IsAddedObject(scene, source)) {
+        return;
+    }
+    const int shown = SourceOfInstance(scene, source);
+    TakeOut(body, physics);
+    body = MakeBody(ShapeMesh(scene, shown >= 0 ? shown : source, rules.lodForPhysics), place,
+                    ShapeOfClone(shape), rules);
+    body->restCountdown = waitOfCopies;
+    physics.objectLinks.erase(scene.addedStates[source].id);
+    (void)AddBody(*target, body); // a full environment leaves it where it is
+}
+
+} // namespace
+
+int StandInOf(const SceneRecord& scene, int object) {
+    const auto marker = [&](int of) {
+        const int source = scene.addedObjects[of]->collisionSource;
+        return IsAddedObject(scene, source) ? source : -1;
+    };
+    const int own = marker(object), shown = SourceOfInstance(scene, object);
+    if (own >= 0 || shown < 0) {
+        return own;
+    }
+    return marker(shown) >= 0 ? marker(shown) : shown;
+}
+
+int CollisionSourceOf(const SceneRecord& scene, int object) {
+    const int standIn = StandInOf(scene, object);
+    return standIn >= 0 ? standIn : object;
+}
+
+void AddPropFromAdded(SceneRecord& scene, ScenePhysics& physics, int environment, int object,
+                      const BodyRules& rules) {
+    const auto target = FindEnvironment(physics, environment);
+    if (target == nullptr || !IsAddedObject(scene, object)) {
+        return;
+    }
+    const int source = CollisionSourceOf(scene, object);
+    const int shown = SourceOfInstance(scene, object);
+    const bool isMarker = source != object && source != shown;
+    AddedObjectState& state = scene.addedStates[object];
+    TakeOut(state.impostor, physics);
+    state.impostor = MakeBody(ShapeMesh(scene, source, rules.lodForPhysics && !isMarker),
+                              PlaceOf(*scene.addedObjects[object]),
+                              static_cast<ObjectBodyShape>(state.scriptTag), rules);
+    scene.addedProps[object] = state.impostor.get();
+    physics.objectLinks.erase(state.id);
+    state.environment = AddBody(*target, state.impostor) ? environment : -1;
+}
+
+void AddPropFromClone(SceneRecord& scene, ScenePhysics& physics, int environment, Clone& clone,
+                      int shape, const BodyRules& rules) {
+    AddBodyOfCopy(scene, physics, environment, clone.prop, {clone.position, clone.rotation},
+                  clone.source, shape, rules);
+}
+
+void AddPropFromImpostor(SceneRecord& scene, ScenePhysics& physics, int environment,
+                         ImpostorBody& impostor, int source, int shape, const BodyRules& rules) {
+    AddBodyOfCopy(scene, physics, environment, impostor.body,
+                  {impostor.position, impostor.rotation}, source, shape, rules);
+}

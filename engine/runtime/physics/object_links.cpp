@@ -1,0 +1,352 @@
+#include "engine/runtime/physics/object_links.h"
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "engine/physics/links.h"
+#include "engine/physics/world_props.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
+
+namespace {
+
+// ---- Places
+
+// Where the object stood when the scene was made. Games make others, which stand where they are.
+ObjectPlace StartOf(const SceneRecord& scene, int object) {
+    const auto& tracks = scene.keyframeTrack.addedObjects;
+    const bool isKnown = object < std::ssize(tracks) && !scene.addedStates[object].createdInRun;
+    return isKnown ? tracks[object].start : PlaceOf(*scene.addedObjects[object]);
+}
+
+Mat4 RotationOf(const ObjectPlace& place) {
+    Mat4 rotation;
+    Mat4RotateEulerDegreesVec(rotation, place.rotation);
+    return rotation;
+}
+
+Vec3 AnchorAt(const Vec3& point, const ObjectPlace& place) {
+    Mat4 back;
+    Mat4Inverse(back, RotationOf(place));
+    return Transformed(point - place.position, back);
+}
+
+Vec3 InSpaceOf(const Vec3& point, const Mat4& place) {
+    Mat4 back;
+    Mat4Inverse(back, place);
+    return Transformed(point, back);
+}
+
+// ---- Words and numbers of a line
+
+enum class LinkWord { Link, Pivot, Spring, Ball };
+
+struct LinkKeyword {
+    std::string_view word;
+    LinkWord kind;
+    bool toObject; // else to the world
+};
+
+constexpr LinkKeyword pivotToWorld = {"SPIVOT", LinkWord::Pivot, false};
+constexpr LinkKeyword pivotToObject = {"DPIVOT", LinkWord::Pivot, true};
+constexpr LinkKeyword keywords[] = {
+    {"SLINK", LinkWord::Link, false},    pivotToWorld,  {"SSPRING", LinkWord::Spring, false},
+    {"DLINK", LinkWord::Link, true},     pivotToObject, {"DBALL", LinkWord::Ball, true},
+    {"DSPRING", LinkWord::Spring, true},
+};
+
+bool Contains(std::string_view text, std::string_view word) {
+    return text.find(word) != std::string_view::npos;
+}
+
+bool IsLetter(char character) {
+    return character >= 'A' && character <= 'Z';
+}
+
+// As a word of its own, to which only an axis may be joined. Its end; npos: it isn't there.
+size_t FindKeyword(std::string_view line, const LinkKeyword& keyword) {
+    for (size_t at = line.find(keyword.word); at != line.npos;
+         at = line.find(keyword.word, at + 1)) {
+        const size_t end = at + keyword.word.size();
+        const bool hasAxis = keyword.kind == LinkWord::Pivot && end < line.size() &&
+                             line[end] >= 'X' && line[end] <= 'Z';
+        const size_t behind = end + (hasAxis ? 1 : 0);
+        const bool begins = at == 0 || !IsLetter(line[at - 1]);
+        if (begins && (behind == line.size() || !IsLetter(line[behind]))) {
+            return end;
+        }
+    }
+    return line.npos;
+}
+
+std::optional<Vec3> ThreeNumbers(std::string_view text) {
+    std::array<float, 3> numbers;
+    for (float& number : numbers) {
+        const std::optional<double> taken = TakeDouble(text);
+        if (!taken) {
+            return std::nullopt;
+        }
+        number = static_cast<float>(*taken);
+    }
+    return Vec3{numbers[0], numbers[1], numbers[2]};
+}
+
+std::string_view GroupOf(std::string_view text) {
+    return TextInsideParentheses(text).value_or(std::string_view());
+}
+
+// What follows the first group.
+std::string_view BehindGroup(std::string_view text) {
+    const auto group = TextInsideParentheses(text);
+    return group ? text.substr(group->data() + group->size() + 1 - text.data())
+                 : std::string_view();
+}
+
+// The mean of the listed vertices, where the object stands. Numbers of no vertex don't count, and
+// without any left it is the object's own place.
+Vec3 MeanVertex(Object3D& object, const ObjectPlace& place, std::string_view list) {
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.tag = 0;
+    }
+    Vec3 sum;
+    int listed = 0;
+    while (const std::optional<int> number = TakeInt(list)) {
+        if (*number >= 0 && *number < VertexCount(object)) {
+            ObjectVertex& vertex = object.vertices[*number];
+            sum += vertex.tag == 0 ? Position(vertex) : Vec3();
+            vertex.tag = 1;
+            listed++;
+        }
+    }
+    if (listed == 0) {
+        return place.position;
+    }
+    return Transformed(sum * (1.0f / listed), RotationOf(place)) + place.position;
+}
+
+// ---- One link
+
+struct LinkAnchors {
+    Vec3 point; // in the world
+    Vec3 ofOwner, ofOther;
+    Vec3 axisOfOwner = {1, 0, 0}, axisOfOther = {1, 0, 0};
+    float stiffness = 1;
+};
+
+// A link like the one that was made first in a new chain, but in the given one.
+class LinkMaker {
+public:
+    LinkMaker(PhysicsWorld& world, LinkChain* chain) : world(world), chain(chain) {}
+
+    PhysicsLink& ToWorld(LinkWord kind, const LinkAnchors& at, Prop& body) const {
+        switch (kind) {
+            case LinkWord::Pivot:
+                return chain ? AppendFixedHingeLink(*chain, at.point, body, at.ofOwner,
+                                                    at.axisOfOwner)
+                             : NewFixedHingeLink(world, at.point, body, at.ofOwner, at.axisOfOwner);
+            case LinkWord::Spring:
+                return chain
+                           ? AppendFixedSpringLink(*chain, at.point, body, at.ofOwner, at.stiffness)
+                           : NewFixedSpringLink(world, at.point, body, at.ofOwner, at.stiffness);
+            default:
+                return chain ? AppendFixedLink(*chain, at.point, body, at.ofOwner)
+                             : NewFixedLink(world, at.point, body, at.ofOwner);
+        }
+    }
+
+    PhysicsLink& ToObject(LinkWord kind, const LinkAnchors& at, Prop& body, Prop& other) const {
+        switch (kind) {
+            case LinkWord::Pivot:
+                return chain ? AppendHingeLink(*chain, body, other, at.ofOwner, at.ofOther,
+                                               at.axisOfOwner, at.axisOfOther)
+                             : NewHingeLink(world, body, other, at.ofOwner, at.ofOther,
+                                            at.axisOfOwner, at.axisOfOther);
+            case LinkWord::Spring:
+                return chain ? AppendSpringLink(*chain, body, other, at.ofOwner, at.ofOther,
+                                                at.stiffness)
+                             : NewSpringLink(world, body, other, at.ofOwner, at.ofOther,
+                                             at.stiffness);
+            case LinkWord::Ball:
+                return chain ? AppendPointLink(*chain, body, other, at.ofOwner, at.ofOther)
+                             : NewPointLink(world, body, other, at.ofOwner, at.ofOther);
+            default:
+                return chain ? AppendJointLink(*chain, body, other, at.ofOwner, at.ofOther)
+                             : NewJointLink(world, body, other, at.ofOwner, at.ofOther);
+        }
+    }
+
+private:
+    PhysicsWorld& world;
+    LinkChain* chain; // null: a new one
+};
+
+// The chain of the handle, if it still is one of this environment.
+LinkChain* ChainIn(const std::shared_ptr<PhysicsEnvironment>& environment,
+                   const ChainHandle& handle) {
+    return handle.environment.lock() == environment ? FindChain(handle) : nullptr;
+}
+
+struct LinksText {
+    SceneRecord& scene;
+    ScenePhysics& physics;
+    std::shared_ptr<PhysicsEnvironment> environment;
+    int owner;
+    LinksMerge& merge;
+    const LinksTextOptions& options;
+
+    LinksTextResult MakeLink(std::string_view line, const LinkKeyword& keyword,
+                             size_t keywordEnd) const;
+};
+
+struct LinkLine {
+    std::optional<Vec3> axis; // of a pivot
+    std::string_view value, points;
+};
+
+bool IsAxis(char letter) {
+    return letter >= 'X' && letter <= 'Z';
+}
+
+char LetterAt(std::string_view line, size_t position) {
+    return position < line.size() ? line[position] : ' ';
+}
+
+// A word such as DPIVOTY behind SPIVOT only names the axis.
+bool IsAxisOfOther(std::string_view line, const LinkKeyword& keyword, size_t keywordEnd) {
+    const size_t fixed = FindKeyword(line, pivotToWorld);
+    return keyword.kind == LinkWord::Pivot && keyword.toObject && fixed != line.npos &&
+           !IsAxis(LetterAt(line, fixed)) && IsAxis(LetterAt(line, keywordEnd));
+}
+
+LinkLine ReadLine(std::string_view line, const LinkKeyword& keyword, size_t keywordEnd) {
+    LinkLine read = {.points = GroupOf(line)};
+    char letter = LetterAt(line, keywordEnd);
+    if (keyword.kind == LinkWord::Pivot && !keyword.toObject && !IsAxis(letter)) {
+        letter = LetterAt(line, FindKeyword(line, pivotToObject));
+    }
+    if (keyword.kind == LinkWord::Pivot && IsAxis(letter)) {
+        read.axis = Vec3{letter == 'X' ? 1.0f : 0.0f, letter == 'Y' ? 1.0f : 0.0f,
+                         letter == 'Z' ? 1.0f : 0.0f};
+    } else if (keyword.kind == LinkWord::Pivot || keyword.kind == LinkWord::Spring) {
+        read.value = read.points;
+        read.points = GroupOf(BehindGroup(line));
+        read.axis = ThreeNumbers(read.value);
+    }
+    return read;
+}
+
+LinksTextResult LinksText::MakeLink(std::string_view line, const LinkKeyword& keyword,
+                                    size_t keywordEnd) const {
+    int other = owner;
+    if (keyword.toObject) {
+        other = ParseInt(TextInsideBrackets(line).value_or(std::string_view()), -1);
+        if (!IsAddedObject(scene, other)) {
+            return LinksTextResult::NoSuchObject;
+        }
+    }
+    Prop* body = BodyInEnvironment(scene, *environment, owner);
+    Prop* otherBody = BodyInEnvironment(scene, *environment, other);
+    if (body == nullptr || otherBody == nullptr || (keyword.toObject && other == owner)) {
+        return LinksTextResult::NoBody;
+    }
+
+    // Where it acts.
+    const LinkLine read = ReadLine(line, keyword, keywordEnd);
+    const ObjectPlace place = StartOf(scene, owner), otherPlace = StartOf(scene, other);
+    LinkAnchors at = {.point = place.position};
+    if (Contains(line, "XYZ")) {
+        at.point = ThreeNumbers(read.points).value_or(at.point);
+    } else if (Contains(read.points, "MIDDLE")) {
+        at.point = (place.position + otherPlace.position) * 0.5f;
+    } else if (!Contains(read.points, "THIS")) {
+        at.point = MeanVertex(MeshOf(scene, {true, owner}), place, read.points);
+    }
+    at.ofOwner = AnchorAt(at.point, place);
+    at.ofOther = AnchorAt(at.point, otherPlace);
+
+    // What it is.
+    at.axisOfOwner = at.axisOfOther = read.axis.value_or(Vec3{1, 0, 0});
+    if (keyword.kind == LinkWord::Pivot && !Contains(line, "REL")) { // it stands in the world
+        at.axisOfOwner = AnchorAt(place.position + at.axisOfOwner, place);
+        at.axisOfOther = AnchorAt(otherPlace.position + at.axisOfOther, otherPlace);
+    }
+    at.stiffness = ParseFloat(read.value, 1);
+    LinkWord kind = keyword.kind;
+    if (kind == LinkWord::Link && options.mode == LinksTextMode::Spring &&
+        (keyword.toObject || !merge.linksMergeOpen)) {
+        constexpr float ofWorldSprings = 2.5f;
+        kind = LinkWord::Spring;
+        at.stiffness = keyword.toObject ? options.stiffness : ofWorldSprings;
+    } else if (kind == LinkWord::Link && options.mode == LinksTextMode::Ball && keyword.toObject) {
+        kind = LinkWord::Pivot;
+        at.axisOfOwner = at.axisOfOther = {1, 0, 0};
+    }
+
+    ChainHandle& handle = merge.linksMergeOpen ? merge.linksMergeChain
+                                               : physics.objectLinks[scene.addedStates[other].id];
+    const LinkMaker maker(environment->world, ChainIn(environment, handle));
+    const PhysicsLink& link = keyword.toObject ? maker.ToObject(kind, at, *body, *otherBody)
+                                               : maker.ToWorld(kind, at, *body);
+    handle = HandleOf(environment, *link.chain);
+    for (const auto& [linked, number] : {std::pair{body, owner}, std::pair{otherBody, other}}) {
+        linked->angularDamping = options.friction;
+        linked->linkGroup = number;
+    }
+    return LinksTextResult::Done;
+}
+
+} // namespace
+
+Prop* BodyInEnvironment(const SceneRecord& scene, const PhysicsEnvironment& environment,
+                        int object) {
+    Prop* body = IsAddedObject(scene, object) ? scene.addedProps[object] : nullptr;
+    return body != nullptr && IsPropInWorld(environment.world, *body) ? body : nullptr;
+}
+
+LinksTextResult ProcessLinksInScript(SceneRecord& scene, ScenePhysics& physics, int environment,
+                                     int owner, std::string_view text, LinksMerge& merge,
+                                     const LinksTextOptions& options) {
+    const LinksText links = {scene, physics, FindEnvironment(physics, environment),
+                             owner, merge,   options};
+    size_t position = 0;
+    while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
+        for (const LinkKeyword& keyword : keywords) {
+            const size_t end = FindKeyword(*line, keyword);
+            if (end == line->npos || IsAxisOfOther(*line, keyword, end)) {
+                continue;
+            }
+            if (links.environment == nullptr) {
+                return LinksTextResult::NoBody;
+            }
+            const LinksTextResult result = links.MakeLink(*line, keyword, end);
+            if (result != LinksTextResult::Done) {
+                return result;
+            }
+        }
+    }
+    return LinksTextResult::Done;
+}
+
+PhysicsLink& LinkObjects(ScenePhysics& physics,
+                         const std::shared_ptr<PhysicsEnvironment>& environment, ObjectId owner,
+                         Prop& a, Prop& b, const Vec3& point, const Mat4& placeOfA,
+                         const Mat4& placeOfB) {
+    ChainHandle& handle = physics.objectLinks[owner];
+    const LinkAnchors at = {point, InSpaceOf(point, placeOfA), InSpaceOf(point, placeOfB)};
+    PhysicsLink& link = LinkMaker(environment->world, ChainIn(environment, handle))
+                            .ToObject(LinkWord::Link, at, a, b);
+    handle = HandleOf(environment, *link.chain);
+    return link;
+}
+
+PhysicsLink& FixObject(ScenePhysics& physics,
+                       const std::shared_ptr<PhysicsEnvironment>& environment, ObjectId owner,
+                       Prop& body, const Vec3& point, const Mat4& place) {
+    ChainHandle& handle = physics.objectLinks[owner];
+    const LinkAnchors at = {point, InSpaceOf(point, place)};
+    PhysicsLink& link = LinkMaker(environment->world, ChainIn(environment, handle))
+                            .ToWorld(LinkWord::Link, at, body);
+    handle = HandleOf(environment, *link.chain);
+    return link;
+}

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "engine/runtime/recognition/stroke_samples.h"
+#include "engine/runtime/recognition/stroke_text.h"
+
+namespace {
+
+constexpr int fewProbes = 500;
+
+const SymbolTemplates& Templates() {
+    static const SymbolTemplates templates = BuildSymbolTemplates(fewProbes);
+    return templates;
+}
+
+// As on a screen, each symbol 60 wide.
+std::vector<StrokeLine> Write(std::string_view text, int hand) {
+    constexpr float size = 60, apart = 90;
+    std::vector<StrokeLine> lines;
+    for (size_t i = 0; i < text.size(); i++) {
+        for (const StrokeLine& line : WriteSymbol(text[i], hand, 20)) {
+            const Vec3 place = {apart * static_cast<float>(i), 100, 0};
+            lines.push_back({line.start * size + place, line.end * size + place});
+        }
+    }
+    return lines;
+}
+
+std::string Read(const std::vector<StrokeLine>& lines, std::string_view format, bool plausibly) {
+    return RecogniseStrokeText(lines, Templates().templates, Templates().signatures,
+                               {format, plausibly, fewProbes});
+}
+
+// Hands that wrote no samples.
+TEST(Recognition, ReadsOtherHands) {
+    struct Case {
+        std::string_view format, symbols;
+        int fewestRight; // per cent
+    };
+    for (const Case& c : {Case{"AZ", symbolAlphabet.substr(0, 26), 90},
+                          Case{"AZ09", symbolAlphabet.substr(52, 10), 85}}) {
+        SCOPED_TRACE(c.format);
+        int right = 0, all = 0;
+        std::string misread;
+        for (int hand = 1000; hand < 1020; hand++) {
+            for (const char symbol : c.symbols) {
+                const std::string read = Read(Write({&symbol, 1}, hand), c.format, false);
+                right += read[0] == symbol ? 1 : 0;
+                misread += read[0] == symbol ? "" : std::string{symbol, read[0], ' '};
+                all++;
+            }
+        }
+        EXPECT_GE(100 * right, c.fewestRight * all) << misread;
+    }
+}
+
+TEST(Recognition, Samples) {
+    for (int i = 0; i < symbolSampleCount; i++) {
+        const int count = static_cast<int>(SymbolSample(i).size());
+        EXPECT_TRUE(count >= 1 && count <= 32) << i;
+    }
+    int lines = 0;
+    for (int i = 0; i < digitSampleCount; i++) {
+        lines += static_cast<int>(DigitSample(i).size());
+    }
+    EXPECT_EQ(lines, 751);
+}
+
+TEST(Recognition, SymbolsOfDrawing) {
+    const std::vector<StrokeLine> lines = Write("AB", 3);
+    EXPECT_EQ(SplitStrokeSymbols(lines).size(), 2u);
+    EXPECT_EQ(FindLastSymbolStart(lines), 20);
+    EXPECT_EQ(FindLastSymbolStart(std::span(lines).first(20)), 0);
+    EXPECT_EQ(FindLastSymbolStart({}), 0);
+    const auto twoStrokes = [](float gap) {
+        return std::vector<StrokeLine>{
+            {{0, 0, 0}, {0, 5, 0}}, {{0, 5, 0}, {0, 9, 0}}, {{gap, 0, 0}, {gap, 9, 0}}};
+    };
+    EXPECT_EQ(SplitStrokeSymbols(twoStrokes(9)).size(), 1u);
+    EXPECT_EQ(SplitStrokeSymbols(twoStrokes(11)).size(), 2u);
+}
+
+TEST(Recognition, PlausibleLetters) {
+    struct Case {
+        std::string_view text, accepted, refused;
+    };
+    for (const Case& c : {Case{"", "BZ4", ""}, Case{"B", "SLAa4", "CZ"}, Case{"ST", "SA", "RT"},
+                          Case{"NT", "RS", "T"}, Case{"NL", "SP", "L"}, Case{"A", "QXE", ""},
+                          Case{"Q", "A", "Z"}, Case{"7", "ZQ", ""}}) {
+        SCOPED_TRACE(c.text);
+        for (const char next : c.accepted) {
+            EXPECT_TRUE(IsPlausibleNextLetter(c.text, next)) << next;
+        }
+        for (const char next : c.refused) {
+            EXPECT_FALSE(IsPlausibleNextLetter(c.text, next)) << next;
+        }
+    }
+}
+
+// Dots and straight lines have no width or height to divide by.
+TEST(Recognition, FlatDrawings) {
+    const std::vector<StrokeLine> dot = {{{5, 5, 0}, {5, 5, 0}}}, line = {{{5, 5, 0}, {9, 5, 0}}};
+    for (const auto& drawing : {dot, line, std::vector<StrokeLine>()}) {
+        const CrossingSignature signature =
+            StrokeCrossingSignature(drawing, fewProbes, StrokeScale::Stretched);
+        EXPECT_EQ(std::accumulate(signature.begin(), signature.end(), 0), 11 * fewProbes);
+        EXPECT_EQ(SignatureDistance(signature, signature), 0);
+        EXPECT_EQ(Read(drawing, "AZ", true).size(), drawing.size());
+    }
+    EXPECT_EQ(StrokeFeatureCodes(line).selfCrossings, 0);
+}
+
+TEST(Recognition, Features) {
+    const std::vector<StrokeLine> plus = {{{4, 0, 0}, {4, 8, 0}}, {{0, 4, 0}, {8, 4, 0}}};
+    EXPECT_EQ(CountStrokeCrossings(plus), 1);
+    EXPECT_EQ(StrokeFeatureCodes(plus).lifts, 1);
+    EXPECT_EQ(StrokeFeatureCodes(plus).selfCrossings, 1);
+    const std::vector<StrokeLine> corner = {{{0, 0, 0}, {0, 8, 0}}, {{0, 8, 0}, {3, 8, 0}}};
+    EXPECT_EQ(CountStrokeCrossings(corner), 0);
+    EXPECT_EQ(StrokeFeatureCodes(corner).corners, 2 | 8 | 32);
+    const std::vector<StrokeLine> back = {
+        {{0, 0, 0}, {0, 10, 0}}, {{0, 10, 0}, {6, 10, 0}}, {{6, 10, 0}, {1, 9.9f, 0}}};
+    EXPECT_EQ(StrokeFeatureCodes(back).selfCrossings, 16);
+    EXPECT_EQ(StrokeFeatureCodes(back).lifts, 16);
+}
+
+} // namespace

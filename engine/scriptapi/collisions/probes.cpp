@@ -1,0 +1,150 @@
+#include "engine/scriptapi/collisions/probes.h"
+
+#include <cmath>
+
+#include "engine/game/scene_switches.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+Mat4 PlacementNow(const Object3D& object) {
+    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
+}
+
+// Whoever wants a sleeping object awake has woken it before.
+const Object3D& AsItIs(const SceneRecord& scene, ObjectRef object) {
+    return MeshOf(scene, object);
+}
+
+int MarkerOf(const SceneRecord& scene, int addedObject) {
+    const int marker = scene.addedObjects[addedObject]->collisionSource;
+    return IsAddedObject(scene, marker) ? marker : -1;
+}
+
+} // namespace
+
+Probe ProbeOf(const ScriptCall& call, int pointArgument, int directionArgument) {
+    const BallReach reach = BallReachOf(call);
+    Probe probe = {.point = call.Vector(pointArgument),
+                   .direction = call.Vector(directionArgument),
+                   .from = {},
+                   .to = {}};
+    Vec3Normalize(probe.direction);
+    probe.from = probe.point - probe.direction * reach.front;
+    probe.to = probe.point + probe.direction * reach.behind;
+    return probe;
+}
+
+BallReach BallReachOf(const ScriptCall& call) {
+    ScriptNames& names = call.context.state.names;
+    return {NamedFloat(names, "TEST_UP"), NamedFloat(names, "TEST_DOWN")};
+}
+
+const IgnoredTextures* IgnoredTexturesOf(const ScriptCall& call) {
+    return &SceneRunShare<TextureTests>(CurrentScene(call)).textureTestOff;
+}
+
+FaceRules FacingRules(const ScriptCall& call, const Probe& probe) {
+    return {.ignoredTextures = IgnoredTexturesOf(call), .direction = probe.direction, .facing = 1};
+}
+
+FaceRules NearRules(const ScriptCall& call, const Probe& probe) {
+    FaceRules rules = FacingRules(call, probe);
+    rules.nearPoint = probe.point;
+    rules.margin = SessionShare<FaceMargin>(call).faceMargin;
+    return rules;
+}
+
+int ShownSide(const Object3D& worldObject) {
+    return worldObject.status == roomStatus ? 1 : -1;
+}
+
+SceneMesh StandingMesh(const ScriptCall& call, ObjectRef object) {
+    SceneRecord& scene = CurrentScene(call);
+    const Object3D& mesh = AsItIs(scene, object);
+    const bool isPosed =
+        SceneRunShare<PosedMeshes>(scene).posedMeshes.contains(StateOf(scene, object).id);
+    return {object, {&mesh, isPosed ? std::nullopt : std::optional(PlacementNow(mesh)), {}, {}}};
+}
+
+SceneMesh ShownMesh(const ScriptCall& call, int addedObject) {
+    const SceneRecord& scene = CurrentScene(call);
+    const int source = SourceOfInstance(scene, addedObject);
+    return source < 0
+               ? StandingMesh(call, {true, addedObject})
+               : MeshPlacedBy(call, {true, source}, PlacementNow(*scene.addedObjects[addedObject]));
+}
+
+SceneMesh ShownToProbes(const ScriptCall& call, int addedObject) {
+    const SceneRecord& scene = CurrentScene(call);
+    SceneMesh shown = ShownMesh(call, addedObject);
+    if (const int marker = MarkerOf(scene, addedObject); marker >= 0) {
+        shown = StandingMesh(call, {true, marker});
+        shown.isMarker = true;
+    } else if (const int ofSource = MarkerOf(scene, shown.object.index); ofSource >= 0) {
+        shown =
+            MeshPlacedBy(call, {true, ofSource}, PlacementNow(*scene.addedObjects[addedObject]));
+        shown.isMarker = true;
+    }
+    return shown;
+}
+
+SceneMesh MeshPlacedBy(const ScriptCall& call, ObjectRef object, const Mat4& placement,
+                       bool lowDetail) {
+    const Object3D& mesh = AsItIs(CurrentScene(call), object);
+    return {object, {lowDetail && mesh.lod ? mesh.lod.get() : &mesh, placement, {}, {}}};
+}
+
+Mat4 PlacementBy(const Vec3& position, const Vec3& rotation) {
+    Mat4 placement;
+    Mat4RotateEulerDegreesVec(placement, rotation);
+    Mat4TranslateVec(placement, position);
+    return placement;
+}
+
+float RadiusOf(Object3D& object) {
+    if (object.radius < 0) {
+        object.radius = ObjectRadius(object);
+    }
+    return object.radius;
+}
+
+bool IsInSquare(const Vec3& point, const Vec3& middle, float halfSide) {
+    return std::abs(point.x - middle.x) <= halfSide && std::abs(point.z - middle.z) <= halfSide;
+}
+
+std::vector<RayHit> HitsOf(const ScriptCall& call, const SceneMesh& mesh, const Probe& probe,
+                           const FaceRules& rules) {
+    std::vector<RayHit> hits = FindProbeHits(mesh.probed, probe.from, probe.to, rules);
+    if (!hits.empty()) {
+        RememberHit(call, mesh.object, hits.back());
+    }
+    return hits;
+}
+
+void ReportHit(const ScriptCall& call, const RayHit& hit, const LastHit& objects) {
+    RunShare<CollisionResult>(call) = {
+        .lastHitPoint = hit.point, .lastHitNormal = hit.normal, .lastHitFace = hit.face};
+    RunShare<LastHit>(call) = objects;
+}
+
+bool ReportLast(const ScriptCall& call, const std::vector<RayHit>& hits, const LastHit& objects) {
+    if (!hits.empty()) {
+        ReportHit(call, hits.back(), objects);
+    }
+    return !hits.empty();
+}
+
+bool ReportTopmost(const ScriptCall& call, const std::vector<RayHit>& hits, const LastHit& objects,
+                   float& best) {
+    bool found = false;
+    for (const RayHit& hit : hits) {
+        if (hit.point.y < best) {
+            best = hit.point.y;
+            ReportHit(call, hit, objects);
+            found = true;
+        }
+    }
+    return found;
+}

@@ -1,0 +1,266 @@
+// The scene's voxel object: a surface of heights, which scripts reshape while the game runs.
+
+#include "engine/game/draw_sequence.h"
+#include "engine/game/scene_switches.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/ray_tests.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scriptapi/arguments/object_shares.h"
+#include "engine/scriptapi/arguments/variable_arguments.h"
+
+namespace {
+
+constexpr int maximumHeights = 4'000'000;
+
+// A run share.
+struct HeightFieldOptions {
+    bool keepVoxelObject = true; // those that become ground are also the scene's voxel object
+    bool updatesPartly = false;  // only within these limits, which belong to it
+    float x1 = 0, z1 = 0, x2 = 0, z2 = 0;
+};
+
+// ---- Heights, from a text's bytes or from a function. The arguments are its name, the size, and
+// the corners of the box.
+
+struct HeightField {
+    int columns = 0, rows = 0; // vertices along x and z
+    Vec3 min, max;
+    std::span<const uint8_t> heights;         // of each column in turn
+    const ScriptFunction* function = nullptr; // y of x and z
+
+    Vec3 Place(int column, int row) const {
+        const auto share = [](int index, int count) {
+            return static_cast<float>(index) / static_cast<float>(std::max(count - 1, 1));
+        };
+        return {min.x + (max.x - min.x) * share(column, columns), min.y,
+                min.z + (max.z - min.z) * share(row, rows)};
+    }
+};
+
+std::optional<HeightField> ReadHeights(const ScriptCall& call) {
+    HeightField field = {call.Int(1), call.Int(2), call.Vector(3), call.Vector(4),
+                         NamedBytes(call, 0)};
+    const size_t count = ByteCount(field.columns, field.rows);
+    const bool isSound = count > 0 && count <= maximumHeights && field.heights.size() >= count;
+    return isSound ? std::optional(field) : std::nullopt;
+}
+
+// The size counts the cells between the vertices.
+std::optional<HeightField> ReadFunction(const ScriptCall& call) {
+    const int64_t columns = int64_t{1} + call.Int(1), rows = int64_t{1} + call.Int(2);
+    const size_t count = ByteCount(columns, rows);
+    const ScriptFunction* function = NamedFunction(call, 0);
+    if (function == nullptr || columns < 2 || rows < 2 || count > maximumHeights) {
+        return std::nullopt;
+    }
+    return HeightField{static_cast<int>(columns),
+                       static_cast<int>(rows),
+                       call.Vector(3),
+                       call.Vector(4),
+                       {},
+                       function};
+}
+
+using FieldReader = std::optional<HeightField> (*)(const ScriptCall&);
+
+float HeightAt(const ScriptCall& call, const HeightField& field, int column, int row) {
+    const Vec3 place = field.Place(column, row);
+    if (field.function != nullptr) {
+        const ScriptArgument arguments[] = {place.x, place.z};
+        return RunScriptFunctionFloat(call.context, *field.function, arguments);
+    }
+    const uint8_t height = field.heights[static_cast<size_t>(column) * field.rows + row];
+    return field.min.y + static_cast<float>(height) * (field.max.y - field.min.y) / 255;
+}
+
+// ---- The mesh
+
+// Collisions see the new heights, too.
+void FinishHeights(Object3D& object) {
+    ComputeVertexNormals(object);
+    TransformObjectVertices(object);
+    ComputeFaceCentres(object);
+    ComputeFaceCalcNormals(object);
+    for (ObjectFace& face : object.faces) {
+        face.faceRadius = 0;
+        for (const Vec3& corner : FaceCalcCorners(object, face)) {
+            face.faceRadius = std::max(face.faceRadius, Vec3Length(corner - face.centre));
+        }
+    }
+    object.changed = true;
+}
+
+std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call, const HeightField& field) {
+    auto object = std::make_unique<Object3D>();
+    const int columns = field.columns, rows = field.rows;
+    AllocateVerticesAndFaces(*object, columns * rows, 2 * (columns - 1) * (rows - 1));
+    for (int i = 0; i < columns; i++) {
+        for (int j = 0; j < rows; j++) {
+            Vec3 place = field.Place(i, j);
+            place.y = HeightAt(call, field, i, j);
+            SetPosition(object->vertices[i * rows + j], place);
+        }
+    }
+    ObjectFace* face = object->faces.data();
+    for (int i = 0; i + 1 < columns; i++) {
+        for (int j = 0; j + 1 < rows; j++) {
+            const int corner = i * rows + j;
+            SetFaceIndices(*face++, corner, corner + 1, corner + rows + 1);
+            SetFaceIndices(*face++, corner, corner + rows + 1, corner + rows);
+        }
+    }
+    FinishHeights(*object);
+    return object;
+}
+
+void KeepMesh(SceneRecord& scene, std::unique_ptr<Object3D> object) {
+    scene.voxelObject = std::move(object);
+    scene.voxelBuffer.reset();
+}
+
+template <FieldReader Read>
+int32_t AddGround(ScriptCall& call) {
+    const std::optional<HeightField> field = Read(call);
+    if (!field) {
+        return -1;
+    }
+    std::unique_ptr<Object3D> object = BuildMesh(call, *field);
+    MeshMergerAddObjectWorld(RunShare<FixedObjects>(call).fixedObjects, *object);
+    if (RunShare<HeightFieldOptions>(call).keepVoxelObject) {
+        KeepMesh(CurrentScene(call), std::move(object));
+    }
+    return 0;
+}
+
+template <FieldReader Read>
+int32_t SetVoxelObject(ScriptCall& call) {
+    const std::optional<HeightField> field = Read(call);
+    if (!field) {
+        return -1;
+    }
+    std::unique_ptr<Object3D> object = BuildMesh(call, *field);
+    KeepMesh(CurrentScene(call), std::move(object));
+    return 0;
+}
+
+template <FieldReader Read>
+int32_t UpdateVoxelObject(ScriptCall& call) {
+    const std::optional<HeightField> field = Read(call);
+    const auto hasMesh = [&](const SceneRecord& scene) {
+        return scene.voxelObject != nullptr &&
+               VertexCount(*scene.voxelObject) == field->columns * field->rows;
+    };
+    if (!field || !hasMesh(CurrentScene(call))) {
+        return -1;
+    }
+    const HeightFieldOptions options = RunShare<HeightFieldOptions>(call);
+    for (int i = 0; i < field->columns; i++) {
+        for (int j = 0; j < field->rows; j++) {
+            const Vec3 place = field->Place(i, j);
+            if (options.updatesPartly && !(place.x >= options.x1 && place.x <= options.x2 &&
+                                           place.z >= options.z1 && place.z <= options.z2)) {
+                continue;
+            }
+            const float height = HeightAt(call, *field, i, j);
+            if (!hasMesh(CurrentScene(call))) {
+                return -1; // the function has changed it
+            }
+            CurrentScene(call).voxelObject->vertices[i * field->rows + j].y = height;
+        }
+    }
+    FinishHeights(*CurrentScene(call).voxelObject);
+    return 0;
+}
+
+int32_t SetLimits(ScriptCall& call) {
+    HeightFieldOptions& options = RunShare<HeightFieldOptions>(call);
+    options.updatesPartly = call.Int(0) == 1;
+    if (options.updatesPartly) {
+        options.x1 = call.Float(1);
+        options.z1 = call.Float(2);
+        options.x2 = call.Float(3);
+        options.z2 = call.Float(4);
+    }
+    return 0;
+}
+
+int32_t SetKeeps(ScriptCall& call) {
+    RunShare<HeightFieldOptions>(call).keepVoxelObject = call.Int(0) != 0;
+    return 0;
+}
+
+int32_t AddVoxelObjectToGround(ScriptCall& call) {
+    if (const auto& object = CurrentScene(call).voxelObject) {
+        MeshMergerAddObjectWorld(RunShare<FixedObjects>(call).fixedObjects, *object);
+    }
+    return 0;
+}
+
+// ---- Collisions and drawing
+
+// The last face in their order counts.
+int32_t Collide(ScriptCall& call) {
+    constexpr float reachBesideFace = 3;
+    constexpr int voxelObjectNumber = -666; // in the place of an added object's
+    const auto& object = CurrentScene(call).voxelObject;
+    if (object == nullptr) {
+        return 0;
+    }
+    ScriptNames& names = call.context.state.names;
+    const Vec3 point = call.Vector(0);
+    Vec3 way = call.Vector(1);
+    Vec3Normalize(way);
+    const Vec3 from = point - way * NamedFloat(names, "TEST_UP");
+    const Vec3 to = point + way * NamedFloat(names, "TEST_DOWN");
+    std::optional<RayHit> last;
+    for (int i = 0; i < FaceCount(*object); i++) {
+        const ObjectFace& face = object->faces[i];
+        const Vec3 away = face.centre - point;
+        const float farthest = std::max({std::abs(away.x), std::abs(away.y), std::abs(away.z)});
+        if (Vec3Dot(way, face.calcNormal) < 0 && farthest <= face.faceRadius + reachBesideFace) {
+            if (std::optional<RayHit> hit = RayHitsFace(*object, from, to, face)) {
+                hit->face = i;
+                last = hit;
+            }
+        }
+    }
+    if (!last) {
+        return 0;
+    }
+    RunShare<CollisionResult>(call) = {last->point, last->normal, {}, last->face};
+    RunShare<LastHit>(call) = {-1, voxelObjectNumber};
+    return 1;
+}
+
+template <bool ofMainScene>
+int32_t SelectForDrawing(ScriptCall& call) {
+    constexpr int mainScene = -666, currentScene = -1; // of drawSceneSelector
+    const SceneRecord& scene = ofMainScene ? *call.session->scenes->mainScene : CurrentScene(call);
+    if (scene.voxelObject == nullptr) {
+        return call.Fail("No voxel calculated");
+    }
+    SelectDrawObject(RunShare<DrawSequence>(call), DrawObjectMode::Added, drawnVoxelObject,
+                     ofMainScene ? mainScene : currentScene);
+    return 0;
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"addVoxelObjectFromCharPtr", AddGround<ReadHeights>, Gate::Device},
+    {"addVoxelObjectFromFunction", AddGround<ReadFunction>, Gate::Device},
+    {"setupVoxelObjectFromCharPtr", SetVoxelObject<ReadHeights>, Gate::Device},
+    {"setupVoxelObjectFromFunction", SetVoxelObject<ReadFunction>, Gate::Device},
+    {"updateVoxelObjectFromCharPtr", UpdateVoxelObject<ReadHeights>},
+    {"updateVoxelObjectFromFunction", UpdateVoxelObject<ReadFunction>},
+    {"updateVoxelObjectPartial", SetLimits},
+    {"keepVoxelObject", SetKeeps},
+    {"addVoxel", AddVoxelObjectToGround},
+    {"collideVoxel", Collide},
+    {"drawAddedSetVoxel", SelectForDrawing<false>},
+    {"drawMainSceneAddedSetVoxel", SelectForDrawing<true>},
+};
+
+} // namespace
+
+void BindHeightFieldFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}
