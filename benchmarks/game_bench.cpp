@@ -112,4 +112,31 @@ void MoveClones(benchmark::State& state) {
 }
 BENCHMARK(MoveClones)->Name("ScriptMoves16384Clones/Brackfen")->Unit(benchmark::kMillisecond);
 
+// With one texture, as a game draws its interface or a 2D world.
+void DrawQuads(benchmark::State& state) {
+    Editor editor;
+    editor.session.scenes->mainScene->scripts[0] = R"(
+        void OPEN() {}
+        void LOOP() {
+            int i;
+            for (i = 0; i < 10000; i++)
+                QuadBlendColor(TEXTURE_WHITE, i % 1900, i / 10, 16, 16, 1, 1, 1, 0.5);
+        }
+        void CLOSE() {})";
+    const bool hasStarted = editor.Play();
+    for (auto _ : state) {
+        static_cast<RecordingGpuDevice&>(*editor.device.gpu).calls.clear();
+        BeginFrame(editor.device);
+        if (!hasStarted || !RunGameFrame(editor.session)) {
+            state.SkipWithError("the game doesn't run");
+            break;
+        }
+        Flush2DBatch(editor.device);
+        state.counters["draws"] = editor.device.statistics.draws;
+        PresentFrame(editor.device);
+    }
+    StopGameRun(editor.session);
+}
+BENCHMARK(DrawQuads)->Name("ScriptDraws10000Quads/Brackfen")->Unit(benchmark::kMillisecond);
+
 } // namespace

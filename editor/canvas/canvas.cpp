@@ -71,6 +71,18 @@ void DrawCentred(Canvas& canvas, float x, float y, const PixelBox& from, RgbColo
              from, colour, alpha);
 }
 
+RgbaPicture TurnedLeft(const RgbaPicture& picture) {
+    RgbaPicture turned = {picture.height, picture.width, {}};
+    turned.pixels.reserve(picture.pixels.size());
+    for (int x = picture.width - 1; x >= 0; x--) {
+        for (int y = 0; y < picture.height; y++) {
+            const auto pixel = picture.pixels.begin() + 4 * (ptrdiff_t{1} * picture.width * y + x);
+            turned.pixels.insert(turned.pixels.end(), pixel, pixel + 4);
+        }
+    }
+    return turned;
+}
+
 constexpr int flatMiddle = 3; // pixels between the corners of a rounded square
 
 RgbaPicture RoundedSquare(int radius) {
@@ -95,7 +107,7 @@ RgbaPicture RoundedSquare(int radius) {
 }
 
 std::string KeyOfText(std::string_view text, TextStyle style) {
-    return std::to_string(style.pixels) + "rbc"[static_cast<int>(style.face)] + std::string(text);
+    return std::to_string(style.pixels) + "rbcs"[static_cast<int>(style.face)] + std::string(text);
 }
 
 std::string KeyOfColour(RgbColour colour) {
@@ -170,6 +182,19 @@ void DrawLabel(Canvas& canvas, const PixelBox& box, std::string_view text, TextS
                     : align == TextAlign::Right ? box.width - half
                                                 : box.width / 2;
     DrawCentred(canvas, box.x + x, box.y + box.height / 2, from, colour, alpha);
+}
+
+void DrawUprightLabel(Canvas& canvas, const PixelBox& box, std::string_view text, TextStyle style,
+                      RgbColour colour) {
+    constexpr float longest = textureSide - 2 * spacing;
+    const auto limit = static_cast<int>(std::min(std::ceil(box.height), longest));
+    if (text.empty() || limit < 1) {
+        return;
+    }
+    const PixelBox from =
+        FindPicture(canvas, "^" + std::to_string(limit) + ' ' + KeyOfText(text, style),
+                    [&] { return TurnedLeft(MakeTextPicture(text, style, limit)); });
+    DrawCentred(canvas, box.x + box.width / 2, box.y + box.height / 2, from, colour, 1);
 }
 
 float TextWidth(Canvas& canvas, std::string_view text, TextStyle style) {

@@ -61,6 +61,9 @@ enum class TextAlign { Left, Centre, Right };
 // One line in the middle of the box's height. What is wider than the box ends in dots.
 void DrawLabel(Canvas& canvas, const PixelBox& box, std::string_view text, TextStyle style,
                RgbColour colour, TextAlign align = TextAlign::Left, float alpha = 1);
+// In the middle of the box, from the bottom up.
+void DrawUprightLabel(Canvas& canvas, const PixelBox& box, std::string_view text, TextStyle style,
+                      RgbColour colour);
 // MeasureText, remembered. Also outside of BeginCanvas.
 float TextWidth(Canvas& canvas, std::string_view text, TextStyle style);
 

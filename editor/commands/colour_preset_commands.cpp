@@ -3,6 +3,7 @@
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/colour_presets.h"
+#include "editor/state/editor_program.h"
 #include "editor/state/requests.h"
 
 namespace {
@@ -25,7 +26,30 @@ void SaveColours(EditorProgram& program, const CommandCall& call) {
     ShowStatusText(program, "SAVE COLOR PRESET");
 }
 
+// The tab's share: colours that the user has put aside.
+struct SceneColorBackup {
+    std::optional<LightingPreset> colours;
+};
+
+void BackupSceneColors(EditorProgram& program, const CommandCall&) {
+    CurrentEditor(program).shares.Get<SceneColorBackup>().colours =
+        LightingOf(CurrentScene(program));
+}
+
+void RestoreSceneColors(EditorProgram& program, const CommandCall& call) {
+    const auto backup = CurrentEditor(program).shares.Get<SceneColorBackup>().colours;
+    RunEdit(program, call.id, [backup](Edit& edit) {
+        if (!backup) {
+            return NothingToDo();
+        }
+        ApplyLighting(edit.scene, *backup, false);
+        return Done();
+    });
+}
+
 constexpr Command rows[] = {
+    {15811, "Backup Colors", Needs::Nothing, BackupSceneColors},
+    {15812, "Restore Colors", Needs::Nothing, RestoreSceneColors},
     {16375, "Color Default", Needs::Nothing, LoadColours, colourPresetAtStart},
     {16376, "Color at Loading", Needs::Nothing, LoadColours, colourPresetAtLoading},
     {16100, "Color Preset 1", Needs::Nothing, LoadColours, 0},

@@ -20,6 +20,7 @@
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/texture_panel.h"
 #include "engine/image/picture_limits.h"
 #include "engine/image/png.h"
 #include "engine/mesh/face_tags.h"
@@ -272,6 +273,8 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         SetProjectTitle(program, path);
         const bool isPartial = opening.options.objectsOnly || opening.options.textureDowngrade;
         SessionShare<PartialFile>(session).path = isPartial ? path : "";
+        SessionShare<TexturePanel>(session).textureLoadMode =
+            opening.options.textureDowngrade ? halvePictures : 0;
         session.drawing->multiConstant.x = scene.multiFactor;
         session.drawing->multiConstant.y = scene.shadowPenumbra;
         editor.colours.atLoading = LightingOf(scene);

@@ -13,6 +13,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/game/texture_panel.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -76,6 +77,9 @@ bool CreateScene(EditorProgram& program) {
     BindScriptFunctions(session);
     SessionShare<TabLender>(session).lend = [&program](int slot, std::string_view path) {
         return UseEditorSceneAsSecondary(program, slot, path);
+    };
+    SessionShare<TexturePanel>(session).selectedTexture = [&editor = *session.editor] {
+        return editor.modes.currentTexture;
     };
     SceneRecord& scene = *session.scenes->mainScene;
     scene.orbitAngles = startOrbit;

@@ -7,6 +7,7 @@
 #include <thread>
 #include <utility>
 
+#include "editor/code/script_editor.h"
 #include "editor/commands/command.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
@@ -28,6 +29,7 @@
 #include "editor/state/editor_camera.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/gizmo.h"
+#include "editor/tools/group_tabs.h"
 #include "editor/tools/measuring.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
@@ -40,6 +42,7 @@
 #include "editor/viewport/viewport.h"
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_services.h"
@@ -140,7 +143,7 @@ void DrawEditedScene(EditorProgram& program) {
     program.device.farPlane = farPlaneOfViews;
     SetEditorView(program);
 
-    DrawBackgroundPicture(program);
+    DrawBackgroundPicture(program, RunShare<GameBackground>(session).backgroundTexture);
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);
@@ -196,7 +199,9 @@ void DrawModule(EditorProgram& program) {
 void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
+        DrawScriptEditor(program);
         DrawObjectListPanel(program);
+        DrawGroupTabs(program);
         DrawFloatingWindows(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);

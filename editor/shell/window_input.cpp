@@ -5,6 +5,7 @@
 #include <numbers>
 #include <utility>
 
+#include "editor/code/script_editor.h"
 #include "editor/shell/shortcuts.h"
 #include "editor/shell/window_layout.h"
 #include "editor/tools/command_line.h"
@@ -58,7 +59,7 @@ void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
     WindowInput& window = program.shares.Get<WindowInput>();
     window.hasNews = true;
     RequestFrame(program);
-    if (HandleCommandLineKey(program, event)) {
+    if (HandleCommandLineKey(program, event) || HandleScriptEditorKey(program, event)) {
         Keys(program).keyStates[event.key] = 0;
         return;
     }

@@ -3,13 +3,27 @@
 // Scripts draw an object themselves in steps: they select it, give it a matrix and an effect, and
 // draw. This is what they have set so far.
 
+#include <map>
+#include <memory>
+
 #include "engine/game/script_callbacks.h"
 #include "engine/math/vectors.h"
 
-enum class DrawObjectMode { Added, Diffuse, World, Tree, Edges, EdgesSimple, Clone, CloneEdges };
+struct VertexBuffer;
 
 // The drawObjectIndex that means a scene's voxelObject. Whoever draws it makes its voxelBuffer.
 constexpr int drawnVoxelObject = 123456;
+
+// Meshes that scripts make are drawn by these numbers. Whoever makes one puts its buffer here.
+constexpr int drawnText = -777, drawnTextEdges = -778, drawnWholeTextEdges = -779;
+constexpr int drawnMetaballs = -999, drawnVolume = -666;
+
+// A run share.
+struct DrawnMeshes {
+    std::map<int, std::shared_ptr<VertexBuffer>> meshes;
+};
+
+enum class DrawObjectMode { Added, Diffuse, World, Tree, Edges, EdgesSimple, Clone, CloneEdges };
 
 // A run share.
 struct DrawSequence {

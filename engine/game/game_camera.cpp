@@ -28,9 +28,10 @@ Vec3 OffsetOf(const FreeOrbit& orbit) {
 } // namespace
 
 void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& eye, Vec3& target) {
-    if (rules.animated) {
-        eye = rules.animated->eye;
-        target = rules.animated->target;
+    const std::optional<CameraKey>& given = rules.placed ? rules.placed : rules.animated;
+    if (given) {
+        eye = given->eye;
+        target = given->target;
     }
     TakeAddedPosition(scene, rules.eyeAddedIndex, eye);
     TakeAddedPosition(scene, rules.focusedAddedIndex, target);

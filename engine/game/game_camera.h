@@ -32,6 +32,7 @@ struct CameraFocus {
 struct CameraRules {
     std::optional<FreeOrbit> freeOrbit;
     std::optional<CameraKey> animated; // by the keyframes in this frame, in the place of the orbit
+    std::optional<CameraKey> placed;   // by a script, in the place of both
     int eyeAddedIndex = -1;            // added object whose position is the eye
     int focusedAddedIndex = -1;        // and the target
     int followIndex = -1;              // the target: an added object, or clone n as -2 - n

@@ -7,10 +7,12 @@
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
 #include "engine/game/object_methods.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/render/quad_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/morphs.h"
@@ -241,6 +243,12 @@ void DrawGameView(Session& session) {
     ClearTarget(device, 0, 0, 0, 1);
     device.farPlane = farPlaneOfViews;
     SetProjectionForSize(device, ViewportWidth(session), ViewportHeight(session));
+    if (const int texture = RunShare<GameBackground>(session).backgroundTexture; texture >= 0) {
+        const GpuViewport& view = device.activeViewport;
+        const QuadStatesScope states(device, {});
+        SetCurrentTexture(device, texture);
+        DrawQuad2D(device, view.x, view.y, view.width, view.height, 0, 0, 1, 1, 1, 1, 1);
+    }
     SetViewMatrix(device, scene.viewMatrix);
     if (!RunShare<RenderSettings>(session).skipDraw) {
         DrawSceneToTarget(session, true);

@@ -93,7 +93,7 @@ void DrawObjectForShot(Session& session, const SceneRecord& scene, const Object3
 // Around all of them, with their origins.
 void FitEye(const SceneRecord& scene, const ObjectShot& shot, float distanceOfUnit, Vec3& eye,
             Vec3& target) {
-    constexpr float margin = 1.3f;
+    constexpr float margin = 1.05f;
     std::vector<Vec3> points;
     for (const ObjectRef& place : shot.objects) {
         if (const Object3D* object = ObjectOf(scene, place)) {
@@ -112,11 +112,18 @@ void FitEye(const SceneRecord& scene, const ObjectShot& shot, float distanceOfUn
         low = {std::min(low.x, point.x), std::min(low.y, point.y), std::min(low.z, point.z)};
         high = {std::max(high.x, point.x), std::max(high.y, point.y), std::max(high.z, point.z)};
     }
-    const Vec3 size = high - low;
+    target = (low + high) * 0.5f;
     Vec3 away = shot.eye - shot.target;
     Vec3Normalize(away);
-    target = (low + high) * 0.5f;
-    eye = target + away * (std::max({size.x, size.y, size.z}) * distanceOfUnit * margin);
+    Mat4 view;
+    Mat4LookAlong(view, target, away * -1, 0);
+    float distance = 0;
+    for (const Vec3& point : points) {
+        const Vec3 seen = Transformed(point, view);
+        const float aside = std::max(std::abs(seen.x), std::abs(seen.y));
+        distance = std::max(distance, 2 * aside * distanceOfUnit * margin - seen.z);
+    }
+    eye = target + away * distance;
 }
 
 } // namespace

@@ -55,12 +55,6 @@ struct ProbeBuffers {
 
 constexpr float longitudeOfX = 4 * pi / 3;
 
-Vec3 DirectionAt(float longitude, float latitude) {
-    const float heading = longitudeOfX - longitude;
-    return {std::cos(heading) * std::cos(latitude), std::sin(latitude),
-            std::sin(heading) * std::cos(latitude)};
-}
-
 // The latitudes between which a view is used.
 std::pair<float, float> LatitudesOfView(const ProbeLayout& layout, const Vec3& direction,
                                         float longitude) {
@@ -76,7 +70,7 @@ std::pair<float, float> LatitudesOfView(const ProbeLayout& layout, const Vec3& d
 bool HasLongitude(const ProbeLayout& layout, const Vec3& direction, float longitude) {
     const Vec3 level = {direction.x, 0, direction.z};
     const float cosine = std::cos(pi / static_cast<float>(layout.sideCount));
-    return Vec3Dot(DirectionAt(longitude, 0), level) >= cosine * Vec3Length(level);
+    return Vec3Dot(ProbeDirection(longitude, 0), level) >= cosine * Vec3Length(level);
 }
 
 // A grid of longitudes and latitudes, whose columns meet the edges between the side views.
@@ -100,7 +94,7 @@ std::shared_ptr<VertexBuffer> MakeFaceMesh(RenderDevice& device, const ProbeLayo
         const auto [from, to] = LatitudesOfView(layout, direction, longitude);
         for (int row = 0; row <= rows; row++) {
             const float latitude = std::lerp(from, to, static_cast<float>(row) / rows);
-            const Vec3 seen = Transformed(DirectionAt(longitude, latitude), view);
+            const Vec3 seen = Transformed(ProbeDirection(longitude, latitude), view);
             // Points behind the view belong to no triangle.
             const float scale = layout.projectionDistance / std::max(seen.z, 0.1f);
             const int vertex = vertexAt(column, row);
@@ -200,6 +194,12 @@ void RenderProbe(Session& session, const ProbeRequest& request, const ProbeLayou
 }
 
 } // namespace
+
+Vec3 ProbeDirection(float longitude, float latitude) {
+    const float heading = longitudeOfX - longitude;
+    return {std::cos(heading) * std::cos(latitude), std::sin(latitude),
+            std::sin(heading) * std::cos(latitude)};
+}
 
 void DrawProbeFace(Session& session, const ProbeRequest& request, Vec3 direction,
                    float projectionDistance) {

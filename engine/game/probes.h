@@ -21,6 +21,10 @@ struct ProbeRequest {
 void RenderTetraProbe(Session& session, const ProbeRequest& request);
 void RenderCubeProbe(Session& session, const ProbeRequest& request);
 
+// What a probe's picture shows at a place, in radians: the longitude runs from 0 at the left to 2
+// pi, the latitude from -pi / 2 at the top to pi / 2.
+Vec3 ProbeDirection(float longitude, float latitude);
+
 // One of their views into the faceTarget, seen along a direction. The distance to the picture is
 // given in heights of the target: 0.5 sees 90 degrees.
 void DrawProbeFace(Session& session, const ProbeRequest& request, Vec3 direction,

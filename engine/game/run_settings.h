@@ -23,6 +23,13 @@ struct QuadStates {
     bool quadStatesEnabled = true; // the functions that draw quads set their own render states
 };
 
+// Of petals, the particles that scripts draw.
+struct ParticleScales {
+    float particleRenderScale = 1; // of their whole picture; each new render target sets it to 1
+    float petalsSizeScale = 1;
+    float particleStepFar = -1; // beyond it from the eye they rest; not positive: nowhere
+};
+
 // Of the quads, ribbons and lines that scripts draw. setColorQuad and its relatives set it.
 struct QuadColor {
     Vec4 quadColor = {1, 1, 1, 1};
@@ -32,6 +39,11 @@ struct QuadColor {
 // the other for objects that they draw with the built-in ones.
 struct ReflectionMatrices {
     Mat4 scriptReflection, builtInReflection;
+};
+
+// Fills the view behind the scene, in the place of the usual background.
+struct GameBackground {
+    int backgroundTexture = -1; // of the device; -1: none
 };
 
 // For scenes that the game loads from now on; the others keep theirs.

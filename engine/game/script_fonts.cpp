@@ -1,6 +1,7 @@
 #include "engine/game/script_fonts.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/game/run_shares.h"
 #include "engine/render/program_fonts.h"
@@ -79,6 +80,45 @@ std::string FontText(std::string_view text) {
         bytes += character <= lastOfLatin1 ? static_cast<char>(character) : '?';
     }
     return bytes;
+}
+
+void DrawPlainText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,
+                   float scale, const Vec3& colour) {
+    RenderDevice& device = *session.host->device;
+    const BitmapFont& font = session.host->fonts->defaultTextFont;
+    SetRenderState(device, renderDepth, depthOff);
+    SetRenderState(device, renderBlend, blendAlpha);
+    if (anchor == TextAnchor::Middle) {
+        DrawFontTextCentered(font, place.x, place.y, text, scale, colour.x, colour.y, colour.z);
+    } else {
+        const float width =
+            anchor == TextAnchor::Right ? std::trunc(MeasureFontTextScaled(font, text, scale)) : 0;
+        DrawFontText(font, place.x - width, place.y, text, scale, colour.x, colour.y, colour.z);
+    }
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderDepth, depthOn);
+}
+
+float DrawScriptCharacter(Session& session, Vec2 place, char character, float scale,
+                          const Vec3& colour) {
+    const BitmapFont& font = CurrentScriptFont(session);
+    if (character == ' ') {
+        return font.blankWidth * scale;
+    }
+    ScriptFonts& fonts = RunShare<ScriptFonts>(session);
+    RenderDevice& device = *session.host->device;
+    SetRenderState(device, renderDepth, depthOff);
+    SetRenderState(device, renderBlend, blendAlpha);
+    float width = 0;
+    {
+        const ScopedTextureTable table(
+            device, ChosenFont(fonts) != nullptr ? PagesOf(fonts) : device.textures);
+        width =
+            DrawFontGlyph(font, place.x, place.y, character, scale, colour.x, colour.y, colour.z);
+    }
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderDepth, depthOn);
+    return width + font.letterSpacing * scale;
 }
 
 void DrawScriptText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,

@@ -35,9 +35,15 @@ void SetScriptFontAlpha(Session& session, float alpha);
 // Fonts have the characters of Latin-1, and a script's file may be UTF-8.
 std::string FontText(std::string_view text);
 
-enum class TextAnchor { Left, Middle };
+enum class TextAnchor { Left, Middle, Right };
 
 // Over all that is drawn. A colour with a part above 1 is added to the picture, less 1 in each
 // part.
 void DrawScriptText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,
                     float scale, Vec3 colour);
+// The same with the program's font, whatever the game has chosen.
+void DrawPlainText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,
+                   float scale, const Vec3& colour);
+// One character of the chosen font; a blank draws nothing. Gives the way to the next one.
+float DrawScriptCharacter(Session& session, Vec2 place, char character, float scale,
+                          const Vec3& colour);

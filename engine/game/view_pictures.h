@@ -21,8 +21,8 @@ struct CaptureRequest {
 [[nodiscard]] bool RenderReflectionTexture(Session& session, const CaptureRequest& request,
                                            const Vec3& direction, ImageBuffer& picture);
 
-// Six views in a cross, and a square map of them with a column for each longitude and a row for
-// each latitude, upright. False: there is no target, or no such size.
+// Six views in a cross, and a square map of all directions, which lie as in probes.h. False: there
+// is no target, or no such size.
 [[nodiscard]] bool RenderProbeTexture(Session& session, const CaptureRequest& request, int size,
                                       ImageBuffer& map, ImageBuffer& cross);
 

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "engine/mesh/object3d.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
 
 namespace {
@@ -36,6 +38,25 @@ struct ExtendedVertex {
     Vec2 map2, map3;
 };
 
+// The states that queued quads have brought along.
+struct ScopedStates {
+    DrawStates drawStates;
+    bool alphaTestEnabled = false;
+    float alphaReference = 0;
+
+    bool operator==(const ScopedStates&) const = default;
+};
+
+// The quads' buffer.
+struct QuadBuffer : VertexBuffer {
+    std::optional<ScopedStates> states; // of all that are queued; none: the device's
+    bool isScopeOpen = false;
+};
+
+QuadBuffer* QuadsOf(const RenderDevice& device) {
+    return static_cast<QuadBuffer*>(device.batch2D.quadBatch.get());
+}
+
 constexpr int coloredFlags = bufferPosition | bufferColor | bufferEveryFrame;
 constexpr int texturedFlags = coloredFlags | bufferMap;
 constexpr int extendedFlags = texturedFlags | bufferVectors;
@@ -49,8 +70,9 @@ void WriteVertices(VertexBuffer& buffer, int first, const std::array<Vertex, cou
 }
 
 // Null: no memory.
+template <class Buffer = VertexBuffer>
 std::shared_ptr<VertexBuffer> MakeBatch(RenderDevice& device, int flags, int vertices, int quads) {
-    auto buffer = std::make_shared<VertexBuffer>();
+    auto buffer = std::make_shared<Buffer>();
     VertexBufferSetDevice(*buffer, device);
     buffer->flags = flags;
     if (!VertexBufferAllocate(*buffer, vertices, 6 * quads)) {
@@ -117,12 +139,14 @@ void DrawLines(RenderDevice& device, VertexBuffer& lines, int& count, VertexBuff
 
 // ---- Quads
 
-struct MapArea {
-    float u0, v0, u1, v1;
-};
-
 // From the upper left one on, clockwise.
 using Corners = std::array<Vec2, 4>;
+
+struct MapArea {
+    float u0, v0, u1, v1;
+
+    operator Corners() const { return {{{u0, v0}, {u1, v0}, {u1, v1}, {u0, v1}}}; }
+};
 
 Corners RectangleCorners(float x, float y, float w, float h) {
     return {{{x, y}, {x + w, y}, {x + w, y + h}, {x, y + h}}};
@@ -150,15 +174,14 @@ Vec2 ViewportCentre(const RenderDevice& device) {
 }
 
 std::array<TexturedVertex, 4> QuadVertices(const RenderDevice& device, const Corners& corners,
-                                           float z, const MapArea& map,
+                                           float z, const Corners& map,
                                            const std::array<PackedColor, 4>& colors) {
     const Vec2 offset = device.batch2D.origin2D - ViewportCentre(device);
-    const auto vertex = [&](int i, float u, float v) {
+    const auto vertex = [&](int i) {
         const Vec2 place = corners[i] + offset;
-        return TexturedVertex{{place.x, place.y, z}, colors[i], {u, v}};
+        return TexturedVertex{{place.x, place.y, z}, colors[i], map[i]};
     };
-    return {vertex(0, map.u0, map.v0), vertex(1, map.u1, map.v0), vertex(2, map.u1, map.v1),
-            vertex(3, map.u0, map.v1)};
+    return {vertex(0), vertex(1), vertex(2), vertex(3)};
 }
 
 std::array<PackedColor, 4> OneColor(float r, float g, float b, float a) {
@@ -172,10 +195,13 @@ bool IsReady(const Batch2D& batch) {
 
 // A batch holds quads of one kind: flat ones lie over everything, the others have a depth.
 void AddQuad(RenderDevice& device, const Corners& corners, bool hasDepth, float z,
-             const MapArea& map, const std::array<PackedColor, 4>& colors) {
+             const Corners& map, const std::array<PackedColor, 4>& colors) {
     Batch2D& batch = device.batch2D;
     if (!IsReady(batch)) {
         return;
+    }
+    if (!QuadsOf(device)->isScopeOpen) {
+        FinishScopedQuads(device);
     }
     if (batch.extQuadCount > 0 || batch.quadCount == batchQuadCount ||
         (batch.quadCount > 0 && batch.quadBatchDepth != hasDepth)) {
@@ -206,6 +232,7 @@ void AddLine(RenderDevice& device, VertexBuffer* lines, int& count, const Vec3& 
     if (!device.batch2D.output2DEnabled || lines == nullptr) {
         return;
     }
+    FinishScopedQuads(device);
     WriteVertices(*lines, count, std::array<ColoredVertex, 2>{{{from, color}, {to, color}}});
     count += 2;
     if (count == batchLineVertices) {
@@ -221,8 +248,8 @@ void AddLine2D(RenderDevice& device, const Vec3& from, const Vec3& to, const Vec
             to + move3, color);
 }
 
-// Turns the ends of a segment in the space of the world matrix into pixels. What lies behind the eye
-// is cut off; false: that is all of it.
+// Turns the ends of a segment in the space of the world matrix into pixels. What lies behind the
+// eye is cut off; false: that is all of it.
 bool ProjectSegment(const RenderDevice& device, Vec3& from, Vec3& to) {
     Mat4 worldView, matrix;
     Mat4Multiply(worldView, device.worldMatrix, device.viewMatrix);
@@ -262,6 +289,7 @@ bool BeginShape(RenderDevice& device) {
     if (!IsReady(device.batch2D)) {
         return false;
     }
+    FinishScopedQuads(device);
     FlushLineBatch(device);
     return true;
 }
@@ -313,7 +341,8 @@ void DrawGlow(RenderDevice& device, DeviceEffect glow, float x, float y, float w
 
 void CreateBatch2D(RenderDevice& device) {
     Batch2D& batch = device.batch2D;
-    batch.quadBatch = MakeBatch(device, texturedFlags, 4 * batchQuadCount, batchQuadCount);
+    batch.quadBatch =
+        MakeBatch<QuadBuffer>(device, texturedFlags, 4 * batchQuadCount, batchQuadCount);
     batch.extQuadBatch = MakeBatch(device, extendedFlags, 4 * batchQuadCount, batchQuadCount);
     batch.lineBatch2D = MakeBatch(device, coloredFlags, batchLineVertices, 0);
     batch.lineBatch3D = MakeBatch(device, coloredFlags, batchLineVertices, 0);
@@ -333,16 +362,80 @@ void Flush2DBatch(RenderDevice& device) {
     if (batch.quadCount == 0) {
         return;
     }
-    if (batch.custom2DEffect != nullptr) {
-        DrawQuads(device, *batch.quadBatch, batch.quadCount, *batch.custom2DEffect);
+    QuadBuffer& quads = *QuadsOf(device);
+    ScopedStates states = quads.states.value_or(
+        ScopedStates{device.drawStates, device.alphaTestEnabled, device.alphaReference});
+    if (!quads.isScopeOpen) {
+        quads.states.reset();
+    }
+    if (!batch.quadBatchDepth && batch.custom2DEffect == nullptr) {
+        states.drawStates.pipeline.depthTest = states.drawStates.pipeline.depthWrite = false;
+    }
+    const ScopedValue keepStates(device.drawStates, states.drawStates);
+    const ScopedValue keepTest(device.alphaTestEnabled, states.alphaTestEnabled);
+    const ScopedValue keepReference(device.alphaReference, states.alphaReference);
+    DrawQuads(device, quads, batch.quadCount,
+              batch.custom2DEffect != nullptr ? *batch.custom2DEffect : ChooseQuadEffect(device));
+}
+
+void FinishScopedQuads(RenderDevice& device) {
+    const QuadBuffer* quads = QuadsOf(device);
+    if (device.batch2D.quadCount > 0 && quads->states) {
+        Flush2DBatch(device);
+    }
+}
+
+QuadStatesScope::QuadStatesScope(RenderDevice& device, const OwnQuadStates& states)
+    : device(device), states(states) {
+    QuadBuffer* quads = QuadsOf(device);
+    if (quads == nullptr) {
         return;
     }
-    DrawStates states = device.drawStates;
-    if (!batch.quadBatchDepth) {
-        states.pipeline.depthTest = states.pipeline.depthWrite = false;
+    constexpr float leastAlpha = 16.0f / 255;
+    ScopedStates wanted = {device.drawStates, states.alphaTest, states.alphaTest ? leastAlpha : 0};
+    wanted.drawStates.pipeline.depthTest = wanted.drawStates.pipeline.depthWrite = states.depthTest;
+    if (states.blend) {
+        ApplyBlendMode(wanted.drawStates, 1);
     }
-    const ScopedValue keepStates(device.drawStates, states);
-    DrawQuads(device, *batch.quadBatch, batch.quadCount, ChooseQuadEffect(device));
+    FlushLineBatch(device);
+    if (device.batch2D.quadCount > 0 && quads->states != wanted) {
+        Flush2DBatch(device);
+    }
+    quads->states = wanted;
+    quads->isScopeOpen = true;
+}
+
+QuadStatesScope::~QuadStatesScope() {
+    QuadBuffer* quads = QuadsOf(device);
+    if (quads == nullptr) {
+        return;
+    }
+    quads->isScopeOpen = false;
+    if (device.batch2D.quadCount == 0) {
+        quads->states.reset();
+    } else if (device.batch2D.custom2DEffect != nullptr) {
+        Flush2DBatch(device); // scripts set its parameters for each quad
+    }
+    // Without a flush: what is queued has its states.
+    GpuPipelineState& pipeline = device.drawStates.pipeline;
+    pipeline.depthTest = pipeline.depthWrite = !states.leavesDepthOff;
+    device.renderStateCache[cachedDepth] = states.leavesDepthOff ? depthOff : depthOn;
+    device.alphaTestEnabled = false;
+    device.alphaReference = 0;
+    if (states.blend) {
+        ApplyBlendMode(device.drawStates, 0);
+        device.renderStateCache[cachedBlend] = 0;
+    }
+}
+
+void DrawQuad2DCorners(RenderDevice& device, std::span<const QuadCorner, 4> corners,
+                       const Vec4& color) {
+    Corners places, map;
+    for (size_t i = 0; i < corners.size(); i++) {
+        places[i] = corners[i].place;
+        map[i] = corners[i].map;
+    }
+    AddQuad(device, places, false, flatDepth, map, OneColor(color.x, color.y, color.z, color.w));
 }
 
 void FlushLineBatch(RenderDevice& device) {
@@ -393,7 +486,7 @@ void DrawQuad2DRotated(RenderDevice& device, float cx, float cy, float hw, float
                        float angleDegrees, float u0, float v0, float u1, float v1, float r, float g,
                        float b, float a) {
     AddQuad(device, RotatedCorners(cx, cy, hw, hh, angleDegrees), false, flatDepth,
-            {u0, v0, u1, v1}, OneColor(r, g, b, a));
+            MapArea{u0, v0, u1, v1}, OneColor(r, g, b, a));
 }
 
 void DrawQuad2DSlanted(RenderDevice& device, float x, float y, float slant, float w, float h,
@@ -402,14 +495,14 @@ void DrawQuad2DSlanted(RenderDevice& device, float x, float y, float slant, floa
         Corners corners = RectangleCorners(x, y, w, h);
         corners[0].x += slant;
         corners[1].x += slant;
-        AddQuad(device, corners, false, flatDepth, {u0, v0, u1, v1}, OneColor(r, g, b, a));
+        AddQuad(device, corners, false, flatDepth, MapArea{u0, v0, u1, v1}, OneColor(r, g, b, a));
     }
 }
 
 void DrawQuad2DDepth(RenderDevice& device, float z, float, float x, float y, float w, float h,
                      float u0, float v0, float u1, float v1, float r, float g, float b) {
     if (w != 0 && h != 0 && !IsOutside(device, x, y, w, h)) {
-        AddQuad(device, RectangleCorners(x, y, w, h), true, z, {u0, v0, u1, v1},
+        AddQuad(device, RectangleCorners(x, y, w, h), true, z, MapArea{u0, v0, u1, v1},
                 OneColor(r, g, b, 1));
     }
 }
@@ -418,7 +511,7 @@ void DrawQuad2DDepthAlpha(RenderDevice& device, float z, float, float x, float y
                           float u0, float v0, float u1, float v1, float r, float g, float b,
                           float a) {
     if (std::abs(w) >= 1 && std::abs(h) >= 1 && !IsOutside(device, x, y, w, h)) {
-        AddQuad(device, RectangleCorners(x, y, w, h), true, z, {u0, v0, u1, v1},
+        AddQuad(device, RectangleCorners(x, y, w, h), true, z, MapArea{u0, v0, u1, v1},
                 OneColor(r, g, b, a));
     }
 }
@@ -426,14 +519,14 @@ void DrawQuad2DDepthAlpha(RenderDevice& device, float z, float, float x, float y
 void DrawQuad2DRotatedDepth(RenderDevice& device, float z, float, float cx, float cy, float hw,
                             float hh, float angleDegrees, float u0, float v0, float u1, float v1,
                             float r, float g, float b, float a) {
-    AddQuad(device, RotatedCorners(cx, cy, hw, hh, angleDegrees), true, z, {u0, v0, u1, v1},
+    AddQuad(device, RotatedCorners(cx, cy, hw, hh, angleDegrees), true, z, MapArea{u0, v0, u1, v1},
             OneColor(r, g, b, a));
 }
 
 void DrawQuad2DNow(RenderDevice& device, int x, int y, float w, float h, float u0, float v0,
                    float u1, float v1, float r, float g, float b) {
     AddQuad(device, RectangleCorners(static_cast<float>(x), static_cast<float>(y), w, h), true, 1,
-            {u0, v0, u1, v1}, OneColor(r, g, b, 1));
+            MapArea{u0, v0, u1, v1}, OneColor(r, g, b, 1));
     Flush2DBatch(device);
 }
 
@@ -448,7 +541,7 @@ void DrawQuad2DWithVector(RenderDevice& device, const Vec3& vector, float s, flo
     if (batch.quadCount > 0 || batch.extQuadCount == batchQuadCount) {
         Flush2DBatch(device);
     }
-    const auto quad = QuadVertices(device, RectangleCorners(x, y, w, h), z, {u0, v0, u1, v1},
+    const auto quad = QuadVertices(device, RectangleCorners(x, y, w, h), z, MapArea{u0, v0, u1, v1},
                                    OneColor(r, g, b, a));
     std::array<ExtendedVertex, 4> vertices;
     for (size_t i = 0; i < vertices.size(); i++) {

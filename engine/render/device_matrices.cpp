@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
 
 namespace {
@@ -102,6 +103,7 @@ void SetProjectionFov(RenderDevice& device, float fovDegrees) {
 }
 
 void SetProjectionForSize(RenderDevice& device, int width, int height) {
+    FinishScopedQuads(device);
     float wide = static_cast<float>(width);
     if (IsScreenCurrent(device)) {
         device.projectionWidth = width;
@@ -133,6 +135,7 @@ void SetOrthoProjection(RenderDevice& device, float width, float height) {
 }
 
 void SetViewport(RenderDevice& device, int left, int top, int right, int bottom) {
+    FinishScopedQuads(device);
     FlushLineBatch(device);
     const int margin =
         IsScreenCurrent(device) ? static_cast<int>(std::trunc(device.viewportMargin)) : 0;

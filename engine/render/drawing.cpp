@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/render/automatic_effects.h"
+#include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
 #include "engine/shader/effect_state.h"
 #include "platform/shaders/hlsl.h"
@@ -207,6 +208,7 @@ void CountDraw(FrameStatistics& statistics, const VertexBuffer& buffer) {
 } // namespace
 
 void DrawVertexBuffer(RenderDevice& device) {
+    FinishScopedQuads(device); // they lie below
     VertexBuffer* buffer = device.selection.currentVertexBuffer;
     if (!device.batch2D.output2DEnabled || buffer == nullptr || device.gpu == nullptr ||
         (buffer->drawFilterOn && !HasDrawnRange(device, *buffer))) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/render/quad_states.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 
@@ -102,6 +103,7 @@ bool RestoreDevice(RenderDevice& device) {
 
 // Stencil, too.
 void ClearAll(RenderDevice& device, const std::array<float, 4>& color) {
+    FinishScopedQuads(device);
     if (GpuTarget* target = CurrentTarget(device)) {
         device.gpu->Clear(*target, {.color = color, .depth = 1, .stencil = uint8_t{0}});
     }
@@ -190,12 +192,14 @@ void ClearTargetBlack(RenderDevice& device) {
 }
 
 void ClearDepth(RenderDevice& device) {
+    FinishScopedQuads(device);
     if (GpuTarget* target = CurrentTarget(device)) {
         device.gpu->Clear(*target, {.depth = 1});
     }
 }
 
 void ClearStencil(RenderDevice& device) {
+    FinishScopedQuads(device);
     if (GpuTarget* target = CurrentTarget(device)) {
         device.gpu->Clear(*target, {.stencil = uint8_t{0}});
     }

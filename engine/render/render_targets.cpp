@@ -1,5 +1,6 @@
 #include "engine/render/render_targets.h"
 
+#include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
 
 namespace {
@@ -38,6 +39,7 @@ bool ReadTarget(RenderDevice& device, const GpuTarget* target, ImageBuffer& imag
     if (target == nullptr || device.gpu == nullptr) {
         return false;
     }
+    FinishScopedQuads(device);
     std::optional<std::vector<uint8_t>> pixels = device.gpu->ReadTexture(*target->color);
     if (!pixels) {
         return false;

@@ -8,6 +8,7 @@
 
 #include "engine/image/image_buffer.h"
 #include "engine/image/texture_slots.h"
+#include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
 
 namespace {
@@ -187,6 +188,7 @@ void ShareTexture(RenderDevice& device, int index, int source) {
 }
 
 void FreeTexture(RenderDevice& device, int index) {
+    FinishScopedQuads(device);
     FreeTextureSlot(*device.textures, index);
 }
 
@@ -271,6 +273,7 @@ void CreateTextureSlot(RenderDevice& device, TextureManager& table, int index, i
     if (!IsTextureIndex(index) || device.gpu == nullptr) {
         return;
     }
+    FinishScopedQuads(device);
     TextureSlot slot;
     if (!FillSlot(*device.gpu, slot, width, height, rgba, dataWidth, dataHeight, flags)) {
         ReportTexture(device, index, width, height);
@@ -301,6 +304,7 @@ void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int inde
     if (slot == nullptr || w <= 0 || h <= 0 || rgba.size() / 4 / w < static_cast<size_t>(h)) {
         return;
     }
+    FinishScopedQuads(device);
     const int width = slot->texture->width;
     const int height = slot->texture->height;
     const int left = std::max(x, 0);

@@ -1,5 +1,7 @@
 #include "platform/basics/utf8.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr char32_t damagedByte = 0xDC00;
@@ -110,6 +112,20 @@ std::string Utf8FromWindows1252(std::string_view text) {
     for (const char c : text) {
         const auto byte = static_cast<unsigned char>(c);
         AppendUtf8(result, byte >= 0x80 && byte < 0xA0 ? windows1252[byte - 0x80] : byte);
+    }
+    return result;
+}
+
+std::string Windows1252FromUtf8(std::string_view text) {
+    std::string result;
+    while (!text.empty()) {
+        const char32_t character = TakeUtf8(text);
+        const auto special = std::ranges::find(windows1252, character);
+        if (special != std::end(windows1252)) {
+            result += static_cast<char>(0x80 + (special - std::begin(windows1252)));
+        } else {
+            result += character < 0x100 ? static_cast<char>(character) : '?';
+        }
     }
     return result;
 }

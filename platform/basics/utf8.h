@@ -14,6 +14,8 @@ bool IsUtf8(std::string_view text);
 
 // Every byte of the code page 1252 has a character, so this can't fail.
 std::string Utf8FromWindows1252(std::string_view text);
+// Characters that it lacks become '?'.
+std::string Windows1252FromUtf8(std::string_view text);
 
 // Two texts that differ only in letter case (Latin, Greek and Cyrillic letters) fold to the same.
 std::string FoldCase(std::string_view text);

@@ -10,7 +10,7 @@
 // text. A text wider than the limit is cut and ends in dots. Empty texts give an empty picture.
 RgbaPicture MakeTextPicture(std::string_view text, int height, int maximumWidth);
 
-enum class Typeface { Regular, Bold, Code };
+enum class Typeface { Regular, Bold, Code, CodeSlanted };
 
 struct TextStyle {
     int pixels = 13; // height of the letters' square

@@ -1,6 +1,7 @@
 #include "editor/history/typed_lines.h"
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/command_line.h"
+#include "editor/tools/group_tabs.h"
 #include "editor/tools/object_list.h"
 #include "editor/tools/selection_regions.h"
 #include "editor/tools/tests/view_fixture.h"
@@ -62,6 +63,29 @@ TEST_F(EditingTools, TheListSelectsAndKeepsMarksInOneTable) {
     ClickListRow(true, 3); // below the last one
     EXPECT_EQ(Targets(Scene()), std::vector{crate});
     EXPECT_FALSE(StateOf(Scene(), left).selected);
+}
+
+TEST_F(EditingTools, GroupsRememberWhatWasSelected) {
+    const auto click = [&](float x, float y) {
+        program.input.mouseX = static_cast<int>(x);
+        program.input.mouseY = static_cast<int>(y);
+        program.input.pressed[leftButton] = true;
+        DrawGroupTabs(program);
+        EXPECT_FALSE(program.input.pressed[leftButton]);
+    };
+    const auto middle = [&](int group) {
+        const PixelBox box = LayOutGroupTabs(program)[group].box;
+        return box.y + box.height - 4;
+    };
+    MakeCurrent(Scene(), crate);
+    click(5, middle(2));
+    EXPECT_EQ(Scene().currentGroup, 2);
+    EXPECT_EQ(CurrentObject(Scene()), left);
+    const PixelBox cell = LayOutGroupTabs(program)[2].cells[3];
+    click(cell.x + 3, cell.y + 3);
+    EXPECT_EQ(Scene().partitionCells[2], 7);
+    click(5, middle(0));
+    EXPECT_EQ(CurrentObject(Scene()), crate);
 }
 
 TEST_F(EditingTools, ARectangleTogglesWithinAMultipleSelection) {

@@ -9,7 +9,9 @@
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/membership.h"
+#include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/object_selection.h"
+#include "engine/shapes/clouds.h"
 
 namespace {
 
@@ -79,6 +81,24 @@ Outcome Duplicate(Edit& edit, const KeywordCall& call) {
     return DuplicateObjects(edit, {.stays = call.Has("STAY"), .comesNear = call.Has(menuWord)});
 }
 
+Outcome AddClouds(Edit& edit, const KeywordCall& call) {
+    const int index = IndexBehind(call, "AT");
+    const CloudOptions usual;
+    return CreateClouds(edit,
+                        {.width = call.Int(1, usual.width),
+                         .height = call.Int(2, usual.height),
+                         .low = call.Int(3, usual.low),
+                         .high = call.Int(4, usual.high),
+                         .seed = call.Int(6, usual.seed),
+                         .isRepeatable = call.Int(7, usual.isRepeatable) != 0,
+                         .isFramed = call.Int(8, usual.isFramed) != 0},
+                        index > 0 ? std::optional(call.Point(index)) : std::nullopt);
+}
+
+Outcome Convert(Edit& edit, const KeywordCall& call) {
+    return ConvertToAdded(edit, call.level == 1);
+}
+
 Outcome Link(Edit& edit, const KeywordCall& call) {
     return LinkAddedObjects(edit, {call.Int(1), call.Int(2), call.Point(4)});
 }
@@ -125,6 +145,7 @@ constexpr Keyword rows[] = {
     {"ADD OBJ2", "", Add<Primitive::Bank2>},
     {"ADD OBJ3", "", Add<Primitive::Bank3>},
     {"ADD OBJ4", "", Add<Primitive::Bank4>},
+    {"CLOUDS", "DIM W H MIN MAX PARAMS SEED REPEAT FRAME", AddClouds},
     {"STYLE1", "", SetStyle, 0},
     {"STYLE2", "", SetStyle, 1},
     {"ADDLIGHT", "N POSITION X Y Z COLOR R G B AR ATTENUATION RANGE", AddLight},
@@ -135,6 +156,12 @@ constexpr Keyword rows[] = {
     {"DUPLICATE", "STAY", Duplicate},
     {"CONVERT TO WORLD", "", ConvertToWorld},
     {"CONVERT_TO_WORLD", "", ConvertToWorld},
+    {"CONVERT TO ADDED", "", Convert, 0},
+    {"CONVERT_TO_ADDED", "", Convert, 0},
+    {"CONVERT TO ADDED FIRST", "", Convert, 1},
+    {"CONVERT_TO_ADDED_FIRST", "", Convert, 1},
+    {"MERGE", "", MergeWorldObjects},
+    {"MERGEADDED", "", MergeAddedObjects},
     {"TAGS RESET", "", ResetAllTags},
     {"LINK", "OBJS PARENT CHILD VECTOR X Y Z", Link},
     {"UNLINK", "OBJS PARENT CHILD", Unlink},

@@ -1,6 +1,9 @@
 // Keywords that move, turn and scale objects, their pivots and whole scenes.
+#include <algorithm>
+
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
+#include "engine/edit/meshes/part_scattering.h"
 #include "engine/edit/objects/corrections.h"
 #include "engine/edit/objects/evening_out.h"
 #include "engine/edit/objects/line_words.h"
@@ -90,6 +93,23 @@ Outcome Rename(Edit& edit, const KeywordCall& call) {
     return RenameBones(edit, call.Word(0), call.Word(1));
 }
 
+// Only the current object takes a plain number for a length.
+Outcome Alter(Edit& edit, const KeywordCall& call) {
+    constexpr std::pair<std::string_view, float> amounts[] = {
+        {"OBJECT", 0.025f}, {"DIV", 0.01f}, {"MUL", 0.05f}};
+    ScatterOptions options = {.scales = call.Word(0).starts_with("SCALE")};
+    const std::string_view axis = call.Word(0).substr(options.scales ? 5 : 0);
+    const size_t number = std::string_view("XYZ").find(axis);
+    options.axis = axis.size() == 1 && number != axis.npos ? static_cast<int>(number) : -1;
+    const auto* const named =
+        std::ranges::find(amounts, call.Word(1), &std::pair<std::string_view, float>::first);
+    options.isRelative = named != std::end(amounts) || edit.scene.multiSelectMode;
+    options.amount = named != std::end(amounts)
+                         ? named->second
+                         : call.Float(1, edit.scene.multiSelectMode ? 1.0f : 0.0f);
+    return ScatterObjects(edit, options);
+}
+
 Outcome ScaleScene(Edit& edit, const KeywordCall& call) {
     return FullSceneScaling(edit, {call.Point(2), call.Int(6) != 0, call.Int(7) != 0});
 }
@@ -139,6 +159,8 @@ constexpr Keyword rows[] = {
     {"CLOSECLOSE", "", SnapToSecond},
     {"FLATTEN", "SCALE", Flatten},
     {"ADDTOSELECTED", "", AddSecondToCurrent},
+    {"ALTER", "XYZ VALUE", Alter},
+    {"SET TO CALC", "", SetToCalculated},
 
     {"APPLY", "", OwnPivot<Pivot::Apply>},
     {"APPLY ROTATION", "", OwnPivot<Pivot::ApplyRotation>},

@@ -10,20 +10,6 @@ namespace {
 
 constexpr int noShadowBit = 8, fullNormalsBit = 16; // of status2
 
-// Faces without an environment map get the scene's first texture.
-void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh) {
-    const auto first = std::ranges::find_if(scene.textureSlots, &SceneTextureSlot::used);
-    if (first == scene.textureSlots.end()) {
-        return;
-    }
-    const auto slot = static_cast<int16_t>(first - scene.textureSlots.begin());
-    for (ObjectFace& face : mesh.faces) {
-        if (!IsTextureSlot(face.nt2) || !scene.textureSlots[face.nt2].used) {
-            face.nt2 = slot;
-        }
-    }
-}
-
 void SetBit(int& word, int bit, bool isSet) {
     word = isSet ? word | bit : word & ~bit;
 }
@@ -60,6 +46,19 @@ Outcome SetObjectEnvMapping(Edit& edit, bool isOn) {
     JournalCommandInt(edit, "ENV", isOn ? 1 : 0);
     return ChangeMeshes(edit, CurrentTarget(edit.scene),
                         [&](Object3D& mesh) { mesh.envMapped = isOn; });
+}
+
+void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh) {
+    const auto first = std::ranges::find_if(scene.textureSlots, &SceneTextureSlot::used);
+    if (first == scene.textureSlots.end()) {
+        return;
+    }
+    const auto slot = static_cast<int16_t>(first - scene.textureSlots.begin());
+    for (ObjectFace& face : mesh.faces) {
+        if (!IsTextureSlot(face.nt2) || !scene.textureSlots[face.nt2].used) {
+            face.nt2 = slot;
+        }
+    }
 }
 
 ObjectAttributes AttributesOf(const SceneRecord& scene, ObjectRef object) {

@@ -7,6 +7,9 @@
 Outcome SetObjectAttribute(Edit& edit, int status);
 Outcome SetObjectEnvMapping(Edit& edit, bool isOn);
 
+// Faces without an environment map get the scene's first texture.
+void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh);
+
 // What the dialog "Attributes" sets. Each kind of object has its own.
 struct ObjectAttributes {
     std::string name;

@@ -12,6 +12,7 @@
 #include "engine/modeller/modelling/bevel.h"
 #include "engine/scene/name_tags.h"
 #include "engine/shapes/architecture.h"
+#include "engine/shapes/clouds.h"
 #include "engine/shapes/mesh_building.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
@@ -372,6 +373,30 @@ void ResetUnloadedTextureNumbers(const SceneRecord& scene, Object3D& mesh) {
             }
         }
     }
+}
+
+Outcome CreateClouds(Edit& edit, const CloudOptions& clouds, std::optional<Vec3> position) {
+    auto mesh = std::make_unique<Object3D>();
+    CreateCloudMesh(*mesh, clouds);
+    if (mesh->faces.empty()) {
+        return Refused(badParametersMessage);
+    }
+    PutObject(*mesh, {position ? *position : OperationPlacementPoint(edit), {}});
+    std::string line = "CLOUDS DIM";
+    for (const int number : {clouds.width, clouds.height, clouds.low, clouds.high}) {
+        line += " " + std::to_string(number);
+    }
+    line += " PARAMS " + std::to_string(clouds.seed) + (clouds.isRepeatable ? " 1" : " 0") +
+            (clouds.isFramed ? " 1" : " 0");
+    if (position) {
+        JournalCommandVec3(edit, line + " AT", *position);
+    } else {
+        JournalLine(edit, line);
+    }
+    edit.scene.orbitAngles.distance =
+        position ? newObjectOrbitDistance : edit.scene.orbitAngles.distance;
+    return AddNewObject(edit.scene, false, std::move(mesh)) ? Done("CREATE CLOUDS")
+                                                            : TooManyObjects(false);
 }
 
 Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position) {

@@ -4,6 +4,7 @@
 
 #include "engine/edit/core/edit.h"
 
+struct CloudOptions; // engine/shapes
 struct GenerateParameters;
 
 constexpr int positiveBallStatus = 666, negativeBallStatus = 667; // of the balls of metaballs
@@ -54,6 +55,9 @@ PrimitiveOptions PrimitiveOfMenu(Edit& edit, Primitive kind);
 
 // A new world object, which becomes the current one.
 Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options);
+
+// The same from a random height field. Without a position it stands as for PrimitiveOptions.
+Outcome CreateClouds(Edit& edit, const CloudOptions& clouds, std::optional<Vec3> position);
 
 // Faces whose textures name empty slots get texture 0.
 void ResetUnloadedTextureNumbers(const SceneRecord& scene, Object3D& mesh);

@@ -5,6 +5,8 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/scene_searches.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -88,10 +90,13 @@ void DeleteTargets(SceneRecord& scene, const std::vector<ObjectRef>& targets, bo
     }
 }
 
-std::vector<Mesh> ConnectedParts(const Object3D& whole) {
+// Tags a mesh's faces with the numbers of their parts, from 1, and returns the next free one.
+using PartNumbering = int (*)(Object3D& mesh);
+
+std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
     const Mesh copy = DuplicateObject3D(whole);
     ResetFaceMarks(*copy);
-    const int end = TagConnectedPartsWelded(*copy);
+    const int end = number(*copy);
     std::vector<Mesh> parts;
     // One more than a table holds is enough to refuse.
     for (int tag = 1; tag < end && tag <= maximumSceneObjects + 1; tag++) {
@@ -103,9 +108,18 @@ std::vector<Mesh> ConnectedParts(const Object3D& whole) {
     return parts;
 }
 
-// Objects without faces stay as they are.
+int NumberQuarters(Object3D& mesh) {
+    for (ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        const Vec3 sum = a + b + c;
+        face.tag = 1 + (sum.x > 0 ? 1 : 0) + (sum.z > 0 ? 2 : 0);
+    }
+    return 5;
+}
+
+// Objects without faces stay as they are. The parts keep their names unless they get one.
 Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects,
-                       const char* name) {
+                       PartNumbering number, const char* name) {
     struct Part {
         Mesh mesh;
         std::unique_ptr<Skeleton> skeleton;
@@ -115,7 +129,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
         const Skeleton* skeleton = added ? nullptr : scene.worldSkeletons[object.index].get();
-        for (Mesh& mesh : ConnectedParts(MeshOf(scene, object))) {
+        for (Mesh& mesh : PartsOf(MeshOf(scene, object), number)) {
             parts.push_back(
                 {std::move(mesh), skeleton ? std::make_unique<Skeleton>(*skeleton) : nullptr});
         }
@@ -133,7 +147,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     DeleteObjects(scene, replaced);
     ClearObjectMarks(scene);
     for (Part& part : parts) {
-        part.mesh->name = name;
+        part.mesh->name = name != nullptr ? name : part.mesh->name;
         const ObjectRef object = *AddNewObject(scene, added, std::move(part.mesh));
         StateOf(scene, object).selected = true;
         if (!added) {
@@ -224,11 +238,24 @@ Outcome DetachLeaves(Edit& edit) {
 }
 
 Outcome DetachAllClose(Edit& edit) {
-    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), "DETACH");
+    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), TagConnectedPartsWelded, "DETACH");
+}
+
+Outcome SplitIntoQuarters(Edit& edit) {
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    for (const ObjectRef object : targets) {
+        if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
+            MovePivot(edit, object, {*centre, {}});
+        }
+    }
+    Outcome outcome = ReplaceByParts(edit.scene, targets, NumberQuarters, nullptr);
+    edit.scene.multiSelectMode |= IsDone(outcome);
+    return outcome;
 }
 
 Outcome DissociateObjectToElements(Edit& edit) {
-    Outcome outcome = ReplaceByParts(edit.scene, Targets(edit.scene), "ELEMENTS");
+    Outcome outcome =
+        ReplaceByParts(edit.scene, Targets(edit.scene), TagConnectedPartsWelded, "ELEMENTS");
     if (!IsDone(outcome)) {
         return outcome;
     }

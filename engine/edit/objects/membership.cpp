@@ -1,12 +1,14 @@
 #include "engine/edit/objects/membership.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/vertex_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/derived_data.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -47,10 +49,61 @@ Outcome ConvertToWorld(Edit& edit) {
         mesh.changed = true;
         StateOf(scene, object).selected = scene.multiSelectMode;
     }
+    ParseAllNameTags(scene);
     scene.editTargetAdded = false;
     scene.selectedObjectIndex.fill(WorldObjectCount(scene) - 1);
     JournalLine(edit, "CONVERT TO WORLD");
     return Done(scene.multiSelectMode ? "CONVERT TO WORLD SELECTION" : "CONVERT TO WORLD");
+}
+
+Outcome ConvertToAdded(Edit& edit, bool toFirst) {
+    constexpr int fixedStatus = 2;
+    SceneRecord& scene = edit.scene;
+    const bool areMany = scene.multiSelectMode;
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (scene.editTargetAdded || targets.empty()) {
+        return NothingToDo();
+    }
+    if (AddedObjectCount(scene) + targets.size() > maximumSceneObjects) {
+        return TooManyObjects(true);
+    }
+    std::set<ObjectId> waiting;
+    for (const ObjectRef object : targets) {
+        waiting.insert(StateOf(scene, object).id);
+    }
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    const ObjectId currentId = current ? StateOf(scene, *current).id : 0;
+
+    ResetLightmapsAndBsp(scene);
+    ClearObjectMarks(scene);
+    std::array<int, 2> selected = {-1, 0};
+    // The last object takes the place of a converted one, and comes next.
+    for (int i = 0; i < WorldObjectCount(scene);) {
+        const ObjectId id = scene.worldStates[i].id;
+        if (waiting.erase(id) == 0) {
+            i++;
+            continue;
+        }
+        const ObjectRef object = *ConvertObject(scene, {false, i});
+        Object3D& mesh = MeshOf(scene, object);
+        if (mesh.status != roomStatus) {
+            InvertFaceOrientationAndNormals(mesh);
+        }
+        mesh.status = areMany ? fixedStatus : 0;
+        mesh.sceneId = scene.currentGroup;
+        mesh.changed = true;
+        StateOf(scene, object).selected = areMany;
+        selected = {id == currentId ? object.index : selected[0], object.index};
+        if (toFirst) {
+            MoveObjectInTable(scene, object, 0);
+        }
+    }
+    ParseAllNameTags(scene);
+    scene.editTargetAdded = true;
+    scene.selectedObjectIndex = toFirst ? std::array{0, 0} : selected;
+    JournalLine(edit, toFirst ? "CONVERT TO ADDED FIRST" : "CONVERT TO ADDED");
+    return Done(std::string("CONVERT TO ADDED") + (areMany ? " SELECTION" : "") +
+                (toFirst ? " FIRST" : ""));
 }
 
 Outcome SetToScene(Edit& edit) {
@@ -61,10 +114,7 @@ Outcome SetToScene(Edit& edit) {
     return targets.empty() ? NothingToDo() : Done("SET TO SCENE");
 }
 
-Outcome ResetAllTags(Edit& edit) {
-    if (edit.scene.multiSelectMode) {
-        return NothingToDo();
-    }
+Outcome ClearAllTags(Edit& edit) {
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
             Object3D& mesh = MeshOf(edit.scene, object);
@@ -76,7 +126,15 @@ Outcome ResetAllTags(Edit& edit) {
             }
         }
     }
+    return Done("CLEAR TAGS");
+}
+
+Outcome ResetAllTags(Edit& edit) {
+    if (edit.scene.multiSelectMode) {
+        return NothingToDo();
+    }
     JournalLine(edit, "TAGS RESET");
+    (void)ClearAllTags(edit);
     return Done();
 }
 

@@ -5,10 +5,16 @@
 // The targets among the added objects become exterior world objects, and stay selected.
 Outcome ConvertToWorld(Edit& edit);
 
+// The targets among the world objects become the last added objects, or the first ones, with the
+// last target at the front. They stay selected, and lose their bones.
+Outcome ConvertToAdded(Edit& edit, bool toFirst);
+
 // The targets join the current group.
 Outcome SetToScene(Edit& edit);
 
-// No face or vertex of any object stays selected or tagged.
+// No face or vertex of any object stays selected or tagged. The second one is refused in a multiple
+// selection.
+Outcome ClearAllTags(Edit& edit);
 Outcome ResetAllTags(Edit& edit);
 
 // Refused where the parent follows the child, however far.

@@ -105,6 +105,18 @@ Outcome NameObjects(Edit& edit, const NameOptions& options) {
     return Done();
 }
 
+Outcome NameObjectsByNumber(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<int> sources = SourcesOfInstances(scene);
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            MeshOf(scene, object).name = (added ? "WOA " : "WO ") + std::to_string(object.index);
+        }
+    }
+    KeepSources(scene, sources);
+    return sources.empty() && scene.worldObjects.empty() ? NothingToDo() : Done();
+}
+
 Outcome SetBoneName(Edit& edit, int boneId, std::string_view name) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     Skeleton* skeleton =

@@ -17,6 +17,9 @@ struct NameOptions {
 };
 Outcome NameObjects(Edit& edit, const NameOptions& options);
 
+// All objects are called after their numbers: "WO 0", "WOA 0".
+Outcome NameObjectsByNumber(Edit& edit);
+
 // Of the current world object.
 Outcome SetBoneName(Edit& edit, int boneId, std::string_view name);
 

@@ -4,6 +4,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/pivots.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/plants/vegetation_generator.h"
 
@@ -139,6 +140,25 @@ Outcome DisplaceScene(Edit& edit, const DisplaceOptions& options) {
     JournalCommandInt2(edit, "SCENEDISPLACE " + Words(options.offset) + " TAG", options.onlyLights,
                        options.exceptLights);
     return Done();
+}
+
+Outcome CentreScene(Edit& edit, bool byBox) {
+    std::vector<ObjectRef> objects = AllObjects(edit.scene, false);
+    std::ranges::copy(AllObjects(edit.scene, true), std::back_inserter(objects));
+    if (objects.empty()) {
+        return NothingToDo();
+    }
+    Vec3 centre;
+    if (byBox) {
+        centre = CommonCentre(edit.scene, objects, Centre::Box).value_or(Vec3());
+    } else {
+        for (const ObjectRef object : objects) {
+            centre += PlaceOf(MeshOf(edit.scene, object)).position;
+        }
+        centre = centre * (1 / static_cast<float>(objects.size()));
+    }
+    const Outcome outcome = DisplaceScene(edit, {.offset = -centre});
+    return IsDone(outcome) && !byBox ? Done("RECENTER") : outcome;
 }
 
 Outcome ScaleSceneMapping(Edit& edit, float factor) {

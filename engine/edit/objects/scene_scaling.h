@@ -14,6 +14,9 @@ struct DisplaceOptions {
     bool onlyLights = false, exceptLights = false;
 };
 Outcome DisplaceScene(Edit& edit, const DisplaceOptions& options);
+// Moves everything until the origin is in the middle of all vertices' box, or else of all objects'
+// positions.
+Outcome CentreScene(Edit& edit, bool byBox);
 
 // The map coordinates of the marked objects, else of all in the edited table.
 Outcome ScaleSceneMapping(Edit& edit, float factor);

@@ -11,6 +11,7 @@
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/runtime/collisions/collision_move.h"
 #include "engine/scene/vegetation_object.h"
 
 namespace {
@@ -218,7 +219,35 @@ Outcome SpreadCurrentObjectParts(Object3D& mesh, const Vec3& factors, bool byFoo
 
 // ---- Steps
 
+// It stops at what is in its way, or slides along it.
+Outcome MoveAddedObjectWithCollision(Edit& edit, ObjectRef object, const Vec3& offset) {
+    Object3D& mesh = MeshOf(edit.scene, object);
+    const ObjectPlace place = PlaceOf(mesh);
+    const Mat4 before = ObjectPlacement(mesh);
+    std::unique_ptr<CollisionMoveBody> body;
+    MovePhysicCollision(edit.scene, object.index, offset, body);
+    const Mat4 motion = Chained(Inverted(before), ObjectPlacement(mesh));
+    PutObject(mesh, place);
+    MoveObjects(edit, {object}, motion); // with all that is linked to it
+    return Done();
+}
+
+// The added object that an arrow moves with shift held.
+std::optional<ObjectRef> FindCollidingObject(const SceneRecord& scene, const TransformKeys& keys) {
+    const std::vector<ObjectRef> targets = Targets(scene);
+    const bool movesObject = !scene.vertexSelectMode && !scene.vegetalEditMode &&
+                             !scene.lightEditMode && !scene.bonesEditMode;
+    return keys.shift && movesObject && targets.size() == 1 && targets[0].added
+               ? std::optional(targets[0])
+               : std::nullopt;
+}
+
 Outcome MoveByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
+    if (const std::optional<ObjectRef> object = FindCollidingObject(edit.scene, options.keys)) {
+        constexpr float fine = 0.1f, coarse = 1;
+        return MoveAddedObjectWithCollision(edit, *object,
+                                            direction * -(options.isCoarse ? coarse : fine));
+    }
     constexpr float fineStep = 0.05f, coarseStep = 1, leap = 4;
     const bool leaps = options.keys.ctrl && !edit.scene.vertexSelectMode &&
                        ShiftedBoneList(edit.scene, options.keys) == nullptr;

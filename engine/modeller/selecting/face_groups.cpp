@@ -85,3 +85,16 @@ void GrowSelectionOneRing(Object3D& object) {
     SelectNeighbours(object, SelectedFaces(object), AlwaysJoins);
     object.changed = true;
 }
+
+void SelectSmallFaceParts(Object3D& object, int largest) {
+    const std::unique_ptr<Object3D> parts = DuplicateObject3D(object);
+    ResetFaceMarks(*parts);
+    std::vector<int> sizes(TagConnectedPartsWelded(*parts));
+    for (const ObjectFace& face : parts->faces) {
+        sizes[face.tag]++;
+    }
+    for (int i = 0; i < FaceCount(object); i++) {
+        object.faces[i].mark = sizes[parts->faces[i].tag] <= largest ? 1 : 0;
+    }
+    object.changed = true;
+}

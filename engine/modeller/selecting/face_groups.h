@@ -15,3 +15,6 @@ int LabelFaceGroupsRecursive(Object3D& object);
 void GrowSelectionBySmoothness(Object3D& object, bool welded);
 void SelectWholeGroups(Object3D& object, bool welded);
 void GrowSelectionOneRing(Object3D& object);
+
+// Selects the connected parts with at most this many faces, and no others.
+void SelectSmallFaceParts(Object3D& object, int largest);

@@ -1,8 +1,11 @@
 #include "engine/render/batch_2d.h"
 
 #include "engine/mesh/object3d.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/render/object_buffers.h"
+#include "engine/render/quad_states.h"
 #include "engine/render/tests/device_test.h"
+#include "engine/render/thick_lines.h"
 
 namespace {
 
@@ -343,4 +346,45 @@ TEST_F(Batches, ShapesAndPointsInSpace) {
     EXPECT_EQ(At(32, 37), blue); // it is a triangle
     EXPECT_EQ(At(22, 32), noPixel);
     EXPECT_EQ(At(32, 41), noPixel);
+}
+
+// Quads that bring their states are drawn as if each was drawn at once, but with few draws.
+TEST_F(Batches, ScopedQuadsKeepTheirStates) {
+    const auto blended = [&](float x, float r, float g, float b) {
+        const QuadStatesScope scope(device, {.blend = true});
+        DrawQuad2DAlpha(device, x, 0, 16, 16, 0, 0, 1, 1, r, g, b, 0.5f);
+    };
+    ClearTargetBlack(device);
+    device.statistics = {};
+    blended(0, 1, 0, 0);
+    blended(16, 0, 1, 0);
+    EXPECT_EQ(device.statistics.draws, 0);
+    EXPECT_TRUE(device.drawStates.pipeline.depthTest);
+    SetRenderState(device, renderBlend, blendOff);
+    Square(8, 0, 0, 0, 1); // opaque, over both
+    Flush2DBatch(device);
+    EXPECT_EQ(device.statistics.draws, 2);
+    EXPECT_EQ(At(2, 2)[0], 127);
+    EXPECT_EQ(At(30, 2)[1], 127);
+    EXPECT_EQ(At(12, 2), blue);
+
+    blended(0, 1, 1, 1);
+    ClearTargetBlack(device); // comes after the quad
+    EXPECT_EQ(Drawn(2, 2), noPixel);
+}
+
+TEST_F(Batches, ThickLinesHaveTheirEnds) {
+    MakeTexture(whiteTexture, {255, 255, 255, 255});
+    ClearTargetBlack(device);
+    DrawThickLine2D(device, {.from = {20, 32},
+                             .to = {44, 32},
+                             .fromHalfWidth = 2,
+                             .toHalfWidth = 8,
+                             .color = {1, 0, 0, 1}});
+    EXPECT_EQ(Drawn(18, 32), red);
+    EXPECT_EQ(Drawn(16, 32), noPixel);
+    EXPECT_EQ(Drawn(50, 32), red);
+    EXPECT_EQ(Drawn(50, 38), noPixel); // the corner is round
+    DrawThickLine2D(device, {.from = {8, 8}, .to = {8, 8}, .fromHalfWidth = 4, .toHalfWidth = 4});
+    EXPECT_EQ(Drawn(8, 8), white); // a line without length is a dot
 }

@@ -1,26 +1,23 @@
 #include "engine/runtime/collisions/collision_move.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/animation/keyframe_track.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
-#include "engine/mesh/transforms.h"
 #include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
+#include "engine/runtime/collisions/mesh_probe.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
 
-Mat4 PlacementNow(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
-
-Object3D& ShownMesh(SceneRecord& scene, int addedObject) {
+ObjectRef ShownObject(const SceneRecord& scene, int addedObject) {
     const int source = SourceOfInstance(scene, addedObject);
-    return MeshOf(scene, {true, source >= 0 ? source : addedObject});
+    return {true, source >= 0 ? source : addedObject};
 }
 
 // ---- The body
@@ -74,16 +71,17 @@ void GatherFaces(const Object3D& mesh, const Mat4& placement, bool inward, const
     }
 }
 
-Object3D GatherObstacles(SceneRecord& scene, int addedObject, const Region& region) {
+// Sleeping objects have no faces, and stay asleep.
+Object3D GatherObstacles(const SceneRecord& scene, int addedObject, const Region& region) {
     std::vector<Triangle> triangles;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = MeshOf(scene, {false, i});
-        GatherFaces(mesh, PlacementNow(mesh), mesh.status != roomStatus, region, triangles);
+        GatherFaces(mesh, StandingPlacement(mesh), mesh.status != roomStatus, region, triangles);
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (i != addedObject && !scene.addedStates[i].noCollide) {
-            GatherFaces(ShownMesh(scene, i), PlacementNow(*scene.addedObjects[i]), false, region,
-                        triangles);
+            GatherFaces(MeshOf(scene, ShownObject(scene, i)),
+                        StandingPlacement(*scene.addedObjects[i]), false, region, triangles);
         }
     }
     Object3D obstacles;
@@ -112,11 +110,26 @@ struct Obstructed {
     }
     // A long move could jump over a thin wall.
     bool CrossesFace(const Vec3& from, const Vec3& to) const {
+        constexpr float atEdges = -1e-4f;
         return std::ranges::any_of(collider->worldMesh.faces, [&](const WorldFace& face) {
             const float start = FaceDistance(face, from), end = FaceDistance(face, to);
             return start > 0 && end <= 0 &&
-                   FaceHolds(face, from + (to - from) * (start / (start - end)), 0);
+                   FaceHolds(face, from + (to - from) * (start / (start - end)), atEdges);
         });
+    }
+    // Contacts show only while the middle of the body is in front of the faces: so on the way, too.
+    bool IsWayFree(Prop& prop, const Vec3& way) {
+        constexpr float partsOfRadius = 4, mostParts = 64;
+        const Vec3 start = prop.position;
+        const float parts =
+            std::clamp(std::ceil(partsOfRadius * Vec3Length(way) / prop.radius), 1.0f, mostParts);
+        for (float part = 1; part <= parts; part++) {
+            prop.position = start + way * (part / parts);
+            if (Touches(prop, CollisionMode::Test)) {
+                return false;
+            }
+        }
+        return !CrossesFace(start, start + way);
     }
 };
 
@@ -177,7 +190,7 @@ void PushStep(Obstructed& obstructed, Prop& prop, const Vec3& push) {
 void MovePhysicCollision(SceneRecord& scene, int addedObject, const Vec3& displacement,
                          std::unique_ptr<CollisionMoveBody>& body) {
     Object3D& object = *scene.addedObjects[addedObject];
-    const Object3D& mesh = ShownMesh(scene, addedObject);
+    const Object3D& mesh = MeshOf(scene, ShownObject(scene, addedObject));
     if (!body || body->meshStamp != mesh.changed.Stamp()) {
         body = MakeBody(mesh);
     }
@@ -199,8 +212,7 @@ void MovePhysicCollision(SceneRecord& scene, int addedObject, const Vec3& displa
     obstructed.collider = AddStaticMeshToWorld(obstructed.world, obstacles, 0.5f, 0.1f);
     obstructed.world.props = {&prop};
 
-    prop.position = end;
-    if (!obstructed.Touches(prop, CollisionMode::Test) && !obstructed.CrossesFace(start, end)) {
+    if (obstructed.IsWayFree(prop, displacement)) {
         PutObject(object, {end, place.rotation});
         return;
     }

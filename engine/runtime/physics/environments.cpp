@@ -6,6 +6,7 @@
 #include "engine/physics/physics_step.h"
 #include "engine/physics/static_meshes.h"
 #include "engine/physics/world_props.h"
+#include "engine/scene/object_tables.h"
 
 namespace {
 
@@ -71,23 +72,29 @@ void RemoveForsakenBodies(PhysicsEnvironment& environment) {
 }
 
 void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
-    AddedObjectState& state = scene.addedStates[object];
     Prop* body = scene.addedProps[object];
-    const auto environment = FindEnvironment(physics, state.environment);
-    state.environment = -1;
-    if (environment == nullptr || body == nullptr || !IsPropInWorld(environment->world, *body)) {
-        return;
-    }
     Object3D& mesh = *scene.addedObjects[object];
-    if (mesh.placedByMatrix) {
-        mesh.placedByMatrix = false;
+    scene.addedStates[object].environment = -1;
+    for (const auto& [number, environment] : physics.environments) {
+        if (body == nullptr || !IsPropInWorld(environment->world, *body)) {
+            continue;
+        }
         WaitPhysicsStep(environment->world);
-        PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
+        if (mesh.placedByMatrix) {
+            mesh.placedByMatrix = false;
+            PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
+        }
+        RemoveBody(*environment, *body);
     }
-    RemoveBody(*environment, *body);
 }
 
-void ForgetBodies(SceneRecord& scene) {
+void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics) {
+    for (const Deformable& deformable : physics.deformables) {
+        const auto figure = FindObjectById(scene, deformable.figure);
+        if (figure && !figure->added && scene.worldSkeletons[figure->index] != nullptr) {
+            scene.worldSkeletons[figure->index]->poseCursor = -1; // it follows its own pose again
+        }
+    }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         scene.addedProps[i] = nullptr;
         scene.addedStates[i].impostor.reset();
@@ -95,6 +102,10 @@ void ForgetBodies(SceneRecord& scene) {
     }
     for (Clone& clone : scene.clones) {
         clone.prop.reset();
+        if (clone.deformable >= 0) {
+            clone.deformable = clone.deformablePivot = -1;
+            clone.paletteMode = ClonePose::Keys;
+        }
     }
 }
 
@@ -105,7 +116,8 @@ void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int n
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const Prop* body = scene.addedProps[i];
-        if (scene.addedStates[i].environment == number && body != nullptr) {
+        if (scene.addedStates[i].environment == number && body != nullptr &&
+            IsPropInWorld(environment->world, *body)) {
             Object3D& object = *scene.addedObjects[i];
             object.placedByMatrix = true;
             object.placementMatrix = body->displayMatrix;

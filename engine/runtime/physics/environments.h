@@ -52,7 +52,7 @@ struct Deformable {
     int firstPart = -1;          // where they stood last in their table
     ObjectId figure = 0;         // world object with the bones
     bool ofClone = false;
-    Mat4 turn; // and scale of the figure when the parts were made
+    std::vector<Mat4> turns; // and scales of the bones when the parts were made, in the world
     std::vector<ChainHandle> links;
 };
 
@@ -89,8 +89,8 @@ void RemoveForsakenBodies(PhysicsEnvironment& environment);
 
 // The added object stays where its body has brought it, and the body leaves its environment.
 void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object);
-// Ends the physics of a scene's objects and clones, for when the environments go.
-void ForgetBodies(SceneRecord& scene);
+// Ends the physics of a scene's objects, clones and figures, for when the environments go.
+void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics);
 
 // Moves the objects where the last finished step has brought their bodies.
 void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int number);

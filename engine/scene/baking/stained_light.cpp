@@ -1,7 +1,7 @@
 #include "engine/scene/baking/stained_light.h"
 
+#include "engine/image/texture_texels.h"
 #include "engine/mesh/ray_tests.h"
-#include "engine/scene/baking/texture_texels.h"
 #include "engine/scene/light_shadows.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <array>
 #include <utility>
 
+#include "engine/image/texture_texels.h"
 #include "engine/mesh/packed_mesh.h"
-#include "engine/scene/baking/texture_texels.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/convert.h"
 

@@ -5,6 +5,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/clone_batches.h"
 #include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -367,11 +368,12 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
     Clone look; // scripts may move the clones within a draw
     ScenePass drawing = pass;
     drawing.clone = &look;
+    CloneBatches batches(drawing, scene);
     bool isAnyDrawn = false;
     const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::Clones, i); };
     for (int i = after(-1); i < static_cast<int>(scene.clones.size()); i = after(i)) {
         const Clone& clone = scene.clones[i];
-        if (!IsDrawn(pass, scene, clone)) {
+        if (!IsDrawn(pass, scene, clone) || batches.Take(i)) {
             continue;
         }
         look.vsParams = clone.vsParams;
@@ -386,7 +388,8 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
             SetPassStates(pass);
         }
     }
-    return isAnyDrawn;
+    look = {};
+    return batches.Finish() || isAnyDrawn;
 }
 
 void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object) {

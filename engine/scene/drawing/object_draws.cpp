@@ -159,20 +159,6 @@ bool HasKeys(const VertexBuffer& buffer) {
 
 // ---- Added objects
 
-bool HasLowerDetail(const ScenePass& pass, const SceneRecord& scene, int object,
-                    const Vec3& place) {
-    const AddedObjectState& state = scene.addedStates[object];
-    const SceneRecord& settings = pass.scene;
-    const bool isCaster = DrawsCasters(pass);
-    if (isCaster && (pass.light->kind == LightKind::Daylight ? settings.shadowsLOD
-                                                             : settings.shadowsInteriorLOD)) {
-        return true;
-    }
-    const float distance = Vec3Length(place - settings.camera) * (isCaster ? 1 : state.lodFactor);
-    return scene.lodRedirectIndex == object ||
-           (settings.zfarLOD >= 0 && !state.lodOff && distance > settings.zfarLOD);
-}
-
 SurfaceKind KindOfAdded(const ScenePass& pass, const VertexBuffer& buffer, bool reflects) {
     // Lamps that move light reflecting objects as if they were plain.
     const bool isPlain =
@@ -246,6 +232,20 @@ bool DrawKeyed(ScenePass& pass, ObjectDraw draw, int keyCount, const MorphPose& 
 } // namespace
 
 // ---- Added objects
+
+bool HasLowerDetail(const ScenePass& pass, const SceneRecord& scene, int object,
+                    const Vec3& place) {
+    const AddedObjectState& state = scene.addedStates[object];
+    const SceneRecord& settings = pass.scene;
+    const bool isCaster = DrawsCasters(pass);
+    if (isCaster && (pass.light->kind == LightKind::Daylight ? settings.shadowsLOD
+                                                             : settings.shadowsInteriorLOD)) {
+        return true;
+    }
+    const float distance = Vec3Length(place - settings.camera) * (isCaster ? 1 : state.lodFactor);
+    return scene.lodRedirectIndex == object ||
+           (settings.zfarLOD >= 0 && !state.lodOff && distance > settings.zfarLOD);
+}
 
 bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame) {
     if (!IsAddedObject(scene, object)) {

@@ -13,6 +13,8 @@
 // ---- Added objects
 
 bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame);
+// Whether it is drawn by its version with fewer faces when it stands there.
+bool HasLowerDetail(const ScenePass& pass, const SceneRecord& scene, int object, const Vec3& place);
 
 // Without light: objects that their tags say so of, those that come last or all others. Both walk
 // over all objects of the pass's scene.

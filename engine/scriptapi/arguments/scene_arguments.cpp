@@ -148,10 +148,8 @@ SceneTextureSlot* BumpAt(const ScriptCall& call, int argument) {
 }
 
 int DeviceTexture(const ScriptCall& call, int argument) {
-    constexpr int targetsOfScripts = 21;
     const int number = call.Int(argument);
-    const int target = RenderTargetIndex(number);
-    return target >= 0 && target < targetsOfScripts ? RenderTargetTextureIndex(number) : number;
+    return RenderTargetIndex(number) >= 0 ? RenderTargetTextureIndex(number) : number;
 }
 
 ScriptShader* FindShaderSlot(const ScriptCall& call, int argument) {

@@ -156,6 +156,12 @@ void SetEye(const ScriptCall& call, CameraKey& key) {
     HoldKey(call);
 }
 
+void SetTarget(const ScriptCall& call, CameraKey& key) {
+    key.target = VectorFrom(call, 1);
+    key.decal = {};
+    HoldKey(call);
+}
+
 void SetZoom(const ScriptCall& call, CameraKey& key) {
     key.zoom = call.Float(1);
     key.decal = {};
@@ -164,6 +170,10 @@ void SetZoom(const ScriptCall& call, CameraKey& key) {
 
 void GetEye(const ScriptCall& call, CameraKey& key) {
     call.SetVector(1, key.eye);
+}
+
+void GetTarget(const ScriptCall& call, CameraKey& key) {
+    call.SetVector(1, key.target);
 }
 
 // ---- Between two keys. Keys that don't exist leave all as it is.
@@ -252,6 +262,8 @@ constexpr ScriptHandler handlers[] = {
     {"setAnimCamera", OfCameraKey<SetEye>},
     {"setAnimZoom", OfCameraKey<SetZoom>},
     {"getAnimCamera", OfCameraKey<GetEye>},
+    {"setAnimTarget", OfCameraKey<SetTarget>},
+    {"getAnimTarget", OfCameraKey<GetTarget>},
     {"getAnimPositions", GetPlace<world, position>},
     {"getAnimRotations", GetPlace<world, rotation>},
     {"getAnimPositionsAdded", GetPlace<added, position>},

@@ -7,6 +7,7 @@
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/lights/setting_handlers.h"
 #include "engine/scriptapi/lights/texture_stages.h"
+#include "engine/session/game_host.h"
 
 namespace {
 
@@ -145,6 +146,10 @@ int32_t SoftenAllReflections(ScriptCall& call) {
     return 0;
 }
 
+void EndMirror(Session& session) {
+    SetReflectionMatrix(*session.host->device, {});
+}
+
 constexpr ScriptHandler handlers[] = {
     {"renderSetReflection", SetMatrix<&ReflectionMatrices::scriptReflection, PlaneAtPoint>},
     {"renderSetReflectionABCD", SetMatrix<&ReflectionMatrices::scriptReflection, PlaneOfNumbers>},
@@ -172,4 +177,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindReflectionFunctions(Session& session) {
     BindHandlers(session, handlers);
+    AddGameHook(session, GameMoment::Stop, EndMirror);
 }

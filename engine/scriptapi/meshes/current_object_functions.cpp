@@ -76,6 +76,19 @@ void Centre(const ScriptCall&, Object3D& object) {
     CenterObjectOnBounds(object, centre);
 }
 
+void CentreOnCentroid(const ScriptCall&, Object3D& object) {
+    Vec3 centre;
+    CenterObjectOnCentroid(object, centre);
+}
+
+void SetPlace(const ScriptCall& call, Object3D& object) {
+    PlaceObject(object, VectorFrom(call, 0), {object.rx, object.ry, object.rz});
+}
+
+void SetTurn(const ScriptCall& call, Object3D& object) {
+    PlaceObject(object, {object.x, object.y, object.z}, VectorFrom(call, 0));
+}
+
 void Backup(const ScriptCall& call, Object3D& object) {
     std::vector<Vec3>& backup = RecordOfCurrent(call).backup;
     backup.resize(object.vertices.size());
@@ -180,6 +193,9 @@ constexpr ScriptHandler handlers[] = {
     {"prepareObject", Change<Prepare>},
     {"calculateNormals", Change<SmoothNormals>},
     {"boundCentered", Change<Centre>},
+    {"centered", Change<CentreOnCentroid>},
+    {"setCoo", Change<SetPlace>},
+    {"setRot", Change<SetTurn>},
     {"backupObject", Change<Backup>},
     {"retrieveObject", Change<Retrieve>},
     {"initKeys", InitKeys},

@@ -232,7 +232,7 @@ struct SteppedEnvironment {
     // Steps of one frame each, as many as have passed. Ground that moves comes nearer to its place
     // with each of them.
     void StepFrames(float time) const {
-        constexpr float mostFrames = 600; // of a call; the rest of a longer pause is dropped
+        constexpr float mostFrames = 60; // of a call; the rest of a longer pause is dropped
         float& left = environment->stepAccumulator;
         left = std::isfinite(time) ? std::min(left + time, mostFrames) : left;
         const auto steps = std::floor(left);
@@ -330,10 +330,13 @@ int32_t UnsetCollisionFunction(ScriptCall& call) {
 // ---- The end of a game
 
 void EndBodies(Session& session) {
-    ForgetBodies(*session.scenes->mainScene);
+    const auto end = [](SceneRecord& scene) {
+        ForgetBodies(scene, SceneRunShare<ScenePhysics>(scene));
+    };
+    end(*session.scenes->mainScene);
     for (const auto& secondary : session.scenes->secondaryScenes) {
         if (secondary != nullptr && secondary->scene != nullptr) {
-            ForgetBodies(*secondary->scene);
+            end(*secondary->scene);
         }
     }
 }

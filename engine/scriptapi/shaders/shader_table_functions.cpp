@@ -2,6 +2,7 @@
 // scripts draw themselves.
 
 #include "engine/game/draw_sequence.h"
+#include "engine/game/quad_flip.h"
 #include "engine/game/scene_services.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
@@ -126,6 +127,11 @@ int32_t ResetQuadShader(ScriptCall& call) {
     return 0;
 }
 
+int32_t SetQuadFlip(ScriptCall& call) {
+    RunShare<QuadFlip>(call).showsTargetsFlipped = call.Int(0) == 0;
+    return 0;
+}
+
 int32_t ShareEqualShaders(ScriptCall& call) {
     DeviceOf(call).autoCloneShaders = call.Int(0) == 1;
     return 0;
@@ -171,6 +177,7 @@ constexpr ScriptHandler deviceHandlers[] = {
 };
 
 constexpr ScriptHandler handlers[] = {
+    {"setQuadFlip", SetQuadFlip},
     {"drawAddedSetShader", SetDrawShader<NamedFunction>},
     {"drawTreeSetShader", SetDrawShader<NamedFunction>},
     {"drawWorldSetShader", SetDrawShader<NamedFunction>},

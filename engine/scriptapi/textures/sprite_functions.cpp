@@ -1,5 +1,6 @@
 // Named parts of textures as pictures on the screen, and thick lines with a texture.
 
+#include "engine/game/quad_flip.h"
 #include "engine/game/text_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
@@ -44,8 +45,13 @@ int32_t DrawSprite(ScriptCall& call) {
     }
     const auto side = [&call](int argument) { return static_cast<float>(call.Int(argument)); };
     ShowTextureOf(DeviceOf(call), *sprite);
-    DrawQuad2DAlpha(DeviceOf(call), side(1), side(2), side(3), side(4), sprite->xm1, sprite->ym1,
-                    sprite->xm2, sprite->ym2, call.Float(5), call.Float(6), call.Float(7),
+    float top = sprite->ym1, bottom = sprite->ym2;
+    if (RenderTargetIndex(sprite->texture) >= 0 && RunShare<QuadFlip>(call).showsTargetsFlipped) {
+        top = 1 - top;
+        bottom = 1 - bottom;
+    }
+    DrawQuad2DAlpha(DeviceOf(call), side(1), side(2), side(3), side(4), sprite->xm1, top,
+                    sprite->xm2, bottom, call.Float(5), call.Float(6), call.Float(7),
                     call.Float(8));
     return 0;
 }

@@ -119,7 +119,7 @@ const std::vector<int>& DetailSlotsOf(SceneRecord& scene, int object) {
 
 // The lists are made again, for objects and textures that changed.
 void BuildAddedTextureDetails(SceneRecord& scene) {
-    SceneRunShare<TextureDetails>(scene).slotsOfObjects.clear();
+    SceneRunShare<TextureDetails>(scene) = {};
 }
 
 int32_t SetObjectDetails(ScriptCall& call) {

@@ -7,6 +7,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/scriptapi/voxels/height_water.h"
 
 namespace {
 
@@ -169,6 +170,9 @@ int32_t UpdateVoxelObject(ScriptCall& call) {
         }
     }
     FinishHeights(*CurrentScene(call).voxelObject);
+    if (SceneRunShare<HeightWater>(CurrentScene(call)).followsVoxelObject) {
+        UpdateHeightWater(call);
+    }
     return 0;
 }
 

@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/batch_welding.h"
 #include "engine/edit/meshes/flattening.h"
+#include "engine/edit/meshes/grid_snapping.h"
+#include "engine/edit/meshes/part_scattering.h"
 #include "engine/edit/meshes/replicate_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -67,4 +71,39 @@ TEST(ReplicateEdits, TheHistoryHoldsTheThreeVersionsBefore) {
     }
     EXPECT_FLOAT_EQ(MaxVertexY(*bench.banks->replicateHistory.back()), 0.75f);
     EXPECT_FLOAT_EQ(MaxVertexY(*bench.banks->replicateObject), std::pow(0.75f, 5.0f));
+}
+
+// Two squares that nearly meet: afterwards they do, and no sound face is selected.
+TEST(GridSnapping, OpenEdgesMeet) {
+    const Vec3 nearB = {8.02f, 0, 0.01f}, nearC = {8.01f, 0.02f, 6};
+    const auto mesh = Triangles(
+        {a, b, c, a, c, {0, 0, 6}, nearB, {15, 1, 1}, nearC, nearC, {15, 1, 1}, {16, 1, 7}});
+    ASSERT_TRUE(SnapMeshToEdgeGrid(*mesh));
+    int meeting = 0;
+    for (const ObjectVertex& vertex : mesh->vertices) {
+        for (const ObjectVertex& other : mesh->vertices) {
+            meeting += &vertex != &other && Position(vertex) == Position(other) ? 1 : 0;
+        }
+    }
+    EXPECT_GE(meeting, 10);
+    for (const ObjectVertex& vertex : mesh->vertices) {
+        EXPECT_TRUE(std::isfinite(vertex.x + vertex.y + vertex.z));
+    }
+    const auto flat = Triangles({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}});
+    EXPECT_FALSE(SnapMeshToEdgeGrid(*flat));
+}
+
+TEST(PartScattering, EachPartMovesAsAWhole) {
+    SceneRecord scene;
+    Workbench bench;
+    Edit edit = {scene, bench};
+    const auto up = [](Vec3 v) { return Vec3{v.x, v.y - 9, v.z}; };
+    ASSERT_TRUE(AddNewObject(scene, false, Triangles({a, b, c, up(a), up(b), up(c)})));
+    ASSERT_TRUE(IsDone(ScatterObjects(edit, {.axis = 0, .amount = 2, .isRelative = false})));
+    const Object3D& mesh = *scene.worldObjects[0];
+    EXPECT_NE(mesh.vertices[0].x, mesh.vertices[3].x);
+    for (const int first : {0, 3}) {
+        EXPECT_LE(std::abs(mesh.vertices[first].x), 2);
+        EXPECT_NEAR(mesh.vertices[first + 1].x - mesh.vertices[first].x, 8, 1e-5);
+    }
 }

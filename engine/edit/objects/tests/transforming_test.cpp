@@ -127,3 +127,19 @@ TEST_F(Transforming, FlatteningLeavesWhatMissesTheGround) {
         EXPECT_NEAR(Points(Sample::block)[i].y, before[i].x > 8 ? before[i].y : 3.5f, 1e-3f);
     }
 }
+
+// The follower comes along, and the instance, a ball of the same size, is in the way.
+TEST_F(Transforming, ArrowsWithShiftStopAtObstacles) {
+    MakeCurrent(scene, Sample::crate);
+    PutObject(Mesh(Sample::crate), {{500, 0, 0}, {}});
+    PutObject(Mesh(Sample::instance), {{496, 0, 0}, {}});
+    const Vec3 follower = PlaceOf(Mesh(Sample::follower)).position;
+    const StepOptions step = {.isCoarse = true, .keys = {.shift = true}};
+    ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
+    EXPECT_NEAR(Mesh(Sample::crate).x, 499, 1e-3f);
+    EXPECT_NEAR(PlaceOf(Mesh(Sample::follower)).position.x, follower.x - 1, 1e-3f);
+    for (int i = 0; i < 5; i++) {
+        ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
+    }
+    EXPECT_GT(Mesh(Sample::crate).x, 497.5f);
+}

@@ -242,3 +242,40 @@ TEST_F(CloneDraws, ScriptsChooseWhatIsDrawn) {
     EXPECT_EQ(CountLit(Draw()), 0);
     EXPECT_EQ(scene.currentCloneIndex, -1);
 }
+
+// Small clones without lamps share buffers, which follow them and their source.
+TEST_F(CloneDraws, ManyAreDrawnTogether) {
+    scene.lightCount = device.lightCount = 0;
+    scene.ambient2 = {0.8f, 0.4f, 0.2f, 1};
+    const int cube = AddAddedCube({0, 50, 0}, 0.3f);
+    for (int i = 0; i < 100; i++) {
+        Clone& clone =
+            AddClone(CloneKind::AddedObject, cube,
+                     {static_cast<float>(i % 10) - 4.5f, static_cast<float>(i / 10) - 4.5f, 6});
+        clone.rotation = {static_cast<float>(i), 2.0f * static_cast<float>(i), 0};
+        clone.scale = {1, 1 + 0.02f * static_cast<float>(i), 1};
+    }
+    static constexpr char script = 0; // clones with a script are drawn one by one
+    const auto drawEach = [&](bool alone) {
+        for (Clone& clone : scene.clones) {
+            clone.preShader = alone ? reinterpret_cast<const ScriptFunction*>(&script) : nullptr;
+        }
+        device.statistics = {};
+        ImageBuffer picture = Draw();
+        EXPECT_EQ(device.statistics.draws > 50, alone) << device.statistics.draws;
+        return picture.pixels;
+    };
+    const std::vector<uint8_t> first = drawEach(false);
+    EXPECT_EQ(first, drawEach(true));
+    scene.clones[42].position.x += 0.5f;
+    EXPECT_NE(first, drawEach(false));
+    EXPECT_EQ(drawEach(false), drawEach(true));
+    scene.clones.resize(60);
+    EXPECT_EQ(drawEach(false), drawEach(true));
+    for (ObjectVertex& vertex : scene.addedObjects[cube]->vertices) {
+        vertex.x *= 2;
+    }
+    FreeAddedVertexBuffers(scene, cube);
+    CreateAddedVertexBufferDefault(scene, cube);
+    EXPECT_EQ(drawEach(false), drawEach(true));
+}

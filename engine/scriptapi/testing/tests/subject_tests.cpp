@@ -1,7 +1,9 @@
 #include "engine/scriptapi/testing/tests/subject_tests.h"
 
+#include <cstdlib>
 #include <sstream>
 
+#include "engine/image/png.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 
@@ -40,6 +42,16 @@ std::vector<std::string> FileNames(std::string_view folder, std::string_view sta
     return names;
 }
 
+// "clones.md" and "clones-drawing.md" of clones, but not "clones2.md".
+std::vector<std::string> PagesOf(const TestedSubject& subject) {
+    std::vector<std::string> pages = FileNames(pagesFolder, subject.name, ".md");
+    std::erase_if(pages, [&](const std::string& page) {
+        const char next = page[subject.name.size()];
+        return next != '.' && next != '-';
+    });
+    return pages;
+}
+
 std::string PageText(const std::string& page) {
     return ReadTextFile(JoinPath(pagesFolder, page)).value_or("");
 }
@@ -64,7 +76,7 @@ std::vector<MarkedText> MarkedTexts(const std::string& text, std::string_view ma
 
 void CheckPagesNameAll(const TestedSubject& subject) {
     std::string text;
-    for (const std::string& page : FileNames(pagesFolder, subject.name, ".md")) {
+    for (const std::string& page : PagesOf(subject)) {
         text += PageText(page);
     }
     const ScriptApi api = MakeGameScriptApi();
@@ -100,7 +112,7 @@ bool RegisterSubjectTests(const TestedSubject& subject) {
     }
     AddTest("Pages", "Examples", [] {
         int count = 0;
-        for (const std::string& page : FileNames(pagesFolder, Tested().name, ".md")) {
+        for (const std::string& page : PagesOf(Tested())) {
             count += CheckPageExamples(page, BindTestedFunctions);
         }
         EXPECT_GT(count, 0) << "docs/script-functions/" << Tested().name << "*.md have no example";
@@ -109,6 +121,26 @@ bool RegisterSubjectTests(const TestedSubject& subject) {
     AddTest("Walk", "EmptyScene", [] { WalkScriptFunctions(Tested(), TestScene::Empty); });
     AddTest("Walk", "FullScene", [] { WalkScriptFunctions(Tested(), TestScene::Full); });
     return true;
+}
+
+// What a player sees after the frames, as a file in the folder.
+void SavePicture(TestGameOptions options, const std::string& text, int frames,
+                 const std::string& folder) {
+    static int number = 0;
+    options.width = 480;
+    options.height = 320;
+    TestGame game(options);
+    game.Compile(text);
+    game.Start();
+    for (int i = 0; i < frames; i++) {
+        BeginFrame(game.device);
+        DrawGameView(game.session);
+        EXPECT_TRUE(RunGameFrame(game.session)) << game.session.game->error;
+        Flush2DBatch(game.device);
+    }
+    ImageBuffer picture;
+    const std::string path = JoinPath(folder, "script_" + std::to_string(++number) + ".png");
+    EXPECT_TRUE(ReadBackBuffer(game.device, picture) && SavePngRgb(path, picture, -1));
 }
 
 void CheckTestScript(const std::string& text, SessionBinder bind) {
@@ -126,6 +158,10 @@ void CheckTestScript(const std::string& text, SessionBinder bind) {
         } else {
             ADD_FAILURE() << "Line " << line << ": \"" << wish << "\" is not known.";
         }
+    }
+    if (const char* folder = std::getenv("SCRIPT_PICTURES"); folder != nullptr && options.picture) {
+        SavePicture(options, text, frames, folder);
+        return;
     }
     TestGame game(options);
     const std::vector<std::string> logged = game.Play(text, frames);

@@ -1,4 +1,4 @@
-#include "engine/scene/baking/texture_texels.h"
+#include "engine/image/texture_texels.h"
 
 #include "platform/basics/convert.h"
 

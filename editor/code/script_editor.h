@@ -1,0 +1,72 @@
+#pragma once
+
+// The editor of the project's four scripts, which lies over the 3D view. Its texts are the scene's:
+// what is typed is there with the next frame, and what others write there is shown.
+
+#include <array>
+#include <string>
+#include <string_view>
+
+#include "editor/code/text_pane.h"
+#include "engine/text/completion_list.h"
+#include "engine/text/script_structure.h"
+#include "engine/text/script_templates.h"
+
+struct EditorProgram;
+struct KeyEvent;
+
+constexpr int scriptSlotCount = 4;
+
+// The tab's share. Each script keeps its cursor and its way back.
+struct ScriptEditor {
+    std::array<TextEditor, scriptSlotCount> slots;
+    std::array<int, scriptSlotCount> savedRevisions = {-1, -1, -1, -1}; // that the scene has
+    ScriptStructure structure;                                          // of the shown script
+    int structuredSlot = -1;
+
+    std::string definitionWord; // that was clicked twice
+    bool sectionListOpen = false;
+    int sectionListTop = 0;
+};
+
+// The program's share.
+struct ScriptEditorView {
+    TextPane pane;
+    ScriptWords words;
+    CompletionList completions;
+    bool hintsEnabled = true, hintsDismissed = false;
+    int hintScroll = 0;
+    std::vector<const CompletionEntry*> hints; // for the word at the cursor
+    float shownPart = 0;                       // 0 hidden to 1 shown
+};
+
+// The text of the script that is shown.
+TextEditor& ShownScript(EditorProgram& program);
+
+// Before scripts are read or compiled, so that the scene has what was typed. Each frame does it.
+void SyncScriptTexts(EditorProgram& program);
+
+void ToggleScriptEditor(EditorProgram& program);
+void ShowScriptLine(EditorProgram& program, int line); // counted from 0; opens the editor
+
+// 0 to 3.
+void SelectScriptSlot(EditorProgram& program, int slot);
+
+// As F7, or F8 for a program that is checked while it runs. During a game only the function at the
+// cursor is compiled, and the game goes on with it.
+void CompileFromEditor(EditorProgram& program, bool isDebug);
+
+// For the menu of the editor.
+void PasteScriptTemplate(EditorProgram& program, const ScriptTemplate& parts,
+                         std::string_view sectionName);
+void PasteIntoScript(EditorProgram& program, std::string_view text);
+void GoToScriptDefinition(EditorProgram& program);
+
+// For every key event, before the shortcuts. True: the editor has taken it.
+bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event);
+// In every frame, with the other flat drawing. It also serves the mouse.
+void DrawScriptEditor(EditorProgram& program);
+
+// The same for all editors of code: what a key event means for a text. Nothing: it means nothing.
+std::vector<TextKeyPress> TextKeysOf(const KeyEvent& event, bool shift, bool ctrl);
+TextClipboard EditorClipboard();

@@ -1,0 +1,394 @@
+#include "editor/code/text_pane.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/state/editor_input.h"
+#include "engine/render/render_device.h"
+#include "platform/basics/utf8.h"
+
+namespace {
+
+constexpr int letterPoints = 13;
+constexpr float rowOfLetters = 1.45f; // height of a row in heights of its letters
+constexpr float barPoints = 12;
+constexpr int tabColumns = 3;
+constexpr int wheelLines = 5;
+constexpr double blinkSeconds = 1, blinkingSeconds = 8;
+constexpr float spareColumns = 16; // behind the longest line
+
+constexpr RgbColour white = {255, 255, 255}, black = {0, 0, 0};
+constexpr RgbColour selectionColour = {255, 0, 255}, numberColour = {0, 255, 0};
+constexpr RgbColour errorColour = {255, 0, 0}, completionColour = {128, 128, 128};
+constexpr RgbColour findText = {0, 255, 255}, findBox = {0, 102, 128}, findLabel = {26, 128, 153};
+
+RgbColour ColourOf(const TextColour& colour) {
+    const auto level = [](float part) { return static_cast<int>(std::lround(255 * part)); };
+    return {level(colour.r), level(colour.g), level(colour.b)};
+}
+
+int NextColumn(int column, char character) {
+    return character == '\t' ? (column / tabColumns + 1) * tabColumns : column + 1;
+}
+
+// Where the character of this index stands on its line, in cells.
+int CellOf(std::string_view line, int index) {
+    int cell = 0;
+    for (int i = 0; i < index; i++) {
+        cell = NextColumn(cell, line[i]);
+    }
+    return cell;
+}
+
+float WidestLine(const TextEditor& editor) {
+    int widest = 0;
+    for (int line = 0; line < LineCount(editor.document); line++) {
+        widest = std::max(widest, LineLength(editor.document, line));
+    }
+    return static_cast<float>(widest) + spareColumns;
+}
+
+// A track with the part of a whole that is seen.
+struct ScrollBar {
+    PixelBox track;
+    float length = 0;          // of the track
+    float first = 0, seen = 0; // in parts of the whole
+};
+
+ScrollBar VerticalBar(const TextPane& pane, const TextEditor& editor) {
+    const PixelBox track = {pane.box.x + pane.box.width - pane.barWidth, pane.box.y, pane.barWidth,
+                            pane.box.height - pane.barWidth};
+    const auto count = static_cast<float>(LineCount(editor.document) + editor.extraRows);
+    return {track, track.height, static_cast<float>(editor.topLine) / count,
+            static_cast<float>(editor.visibleLines) / count};
+}
+
+ScrollBar HorizontalBar(const TextPane& pane, const TextEditor& editor) {
+    const PixelBox track = {pane.textBox.x, pane.box.y + pane.box.height - pane.barWidth,
+                            pane.textBox.width, pane.barWidth};
+    const float whole = WidestLine(editor) * pane.cellWidth;
+    return {track, track.width, pane.scrollX / whole, pane.textBox.width / whole};
+}
+
+void DrawBar(Canvas& canvas, const ScrollBar& bar, float alpha) {
+    FillBox(canvas, bar.track, white, 0, 0.2f * alpha);
+    if (bar.seen >= 1) {
+        return;
+    }
+    PixelBox thumb = bar.track;
+    const bool isVertical = thumb.height > thumb.width;
+    (isVertical ? thumb.y : thumb.x) += bar.first * bar.length;
+    (isVertical ? thumb.height : thumb.width) = std::max(bar.seen * bar.length, bar.length / 40);
+    FillBox(canvas, thumb, AccentColour(), 3, 0.7f * alpha);
+}
+
+void ScrollTo(TextPane& pane, TextEditor& editor, float x, float y) {
+    if (pane.drag == PaneDrag::VerticalBar) {
+        const ScrollBar bar = VerticalBar(pane, editor);
+        const float part = (y - bar.track.y - pane.grabbedAt) / bar.length;
+        editor.topLine = static_cast<int>(part * static_cast<float>(LineCount(editor.document)));
+        KeepViewInText(editor);
+    } else if (pane.drag == PaneDrag::HorizontalBar) {
+        const ScrollBar bar = HorizontalBar(pane, editor);
+        const float whole = WidestLine(editor) * pane.cellWidth;
+        const float place = (x - bar.track.x - pane.grabbedAt) / bar.length * whole;
+        pane.scrollX = std::clamp(place, 0.0f, std::max(whole - pane.textBox.width, 0.0f));
+    }
+}
+
+// A press beside the thumb brings its start there.
+bool GrabBar(TextPane& pane, const TextEditor& editor, float x, float y) {
+    const ScrollBar vertical = VerticalBar(pane, editor);
+    const ScrollBar horizontal = HorizontalBar(pane, editor);
+    const auto grab = [&](const ScrollBar& bar, float place, PaneDrag drag) {
+        const float offset = place - bar.first * bar.length;
+        pane.grabbedAt = offset >= 0 && offset < bar.seen * bar.length ? offset : 0;
+        pane.drag = drag;
+        return true;
+    };
+    if (Contains(vertical.track, x, y)) {
+        return grab(vertical, y - vertical.track.y, PaneDrag::VerticalBar);
+    }
+    return Contains(horizontal.track, x, y) &&
+           grab(horizontal, x - horizontal.track.x, PaneDrag::HorizontalBar);
+}
+
+const TextPaneRow* RowAt(const TextPane& pane, float y) {
+    const auto index = static_cast<int>(std::floor((y - pane.textBox.y) / pane.rowHeight));
+    return index >= 0 && index < std::ssize(pane.rows) ? &pane.rows[index] : nullptr;
+}
+
+struct RowPainter {
+    const TextPane& pane;
+    Canvas& canvas;
+    const TextEditor& editor;
+    float alpha;
+    std::vector<TextColour> colours = {};
+
+    PixelBox CellBox(int cell, float y) const {
+        const float x = pane.textBox.x - pane.scrollX + static_cast<float>(cell) * pane.cellWidth;
+        return {x, y, pane.cellWidth, pane.rowHeight};
+    }
+
+    // Glyphs are a little wider than their cells.
+    void DrawCharacter(int cell, float y, char character, RgbColour colour, bool isSlanted,
+                       float strength = 1) const {
+        PixelBox box = CellBox(cell, y);
+        if (character == ' ' || character == '\t' || box.x + box.width < pane.textBox.x ||
+            box.x > pane.textBox.x + pane.textBox.width) {
+            return;
+        }
+        box = Inset(box, -pane.cellWidth, 0);
+        TextStyle style = pane.style;
+        style.face = isSlanted ? Typeface::CodeSlanted : Typeface::Code;
+        const std::string text = Utf8FromWindows1252({&character, 1});
+        DrawLabel(canvas, box, text, style, colour, TextAlign::Centre, alpha * strength);
+    }
+
+    void DrawGutter(int line, float y) const {
+        const PixelBox gutter = {pane.box.x, y, pane.gutterWidth, pane.rowHeight};
+        if (pane.content.hasError && pane.content.hasError(line)) {
+            FillBox(canvas, gutter, errorColour, 0, 0.6f * alpha);
+        }
+        DrawLabel(canvas, Inset(gutter, pane.cellWidth / 2, 0), std::to_string(line + 1),
+                  pane.style, numberColour, TextAlign::Right, alpha);
+    }
+
+    void DrawLine(int line, float y, bool isCursorShown) {
+        const std::string_view text = LineText(editor.document, line);
+        const int start = LineStart(editor.document, line);
+        const PixelBox row = {pane.textBox.x, y, pane.textBox.width, pane.rowHeight};
+        if (pane.content.bandBehind) {
+            const PaneBand band = pane.content.bandBehind(line);
+            FillBox(canvas, row, band.colour, 0, band.alpha * alpha);
+        }
+        colours.assign(text.size(), {});
+        if (pane.content.colourLine) {
+            pane.content.colourLine(line, colours);
+        }
+
+        const auto selection = GetSelectionRange(editor);
+        int cell = 0;
+        for (size_t i = 0; i <= text.size(); i++) {
+            const int place = start + static_cast<int>(i);
+            const char character = i < text.size() ? text[i] : ' ';
+            const int next = NextColumn(cell, character);
+            if (selection && place >= selection->start && place < selection->end) {
+                PixelBox mark = CellBox(cell, y);
+                mark.width *= i < text.size() ? static_cast<float>(next - cell) : 0.3f;
+                FillBox(canvas, mark, selectionColour, 0, 0.5f * alpha);
+            }
+            if (place == editor.cursor && isCursorShown) {
+                DrawCursor(cell, y);
+            }
+            if (i < text.size()) {
+                DrawCharacter(cell, y, character, ColourOf(colours[i]), colours[i].isSlanted);
+                cell = next;
+            }
+        }
+        if (line == CursorLine(editor)) {
+            for (const char character : pane.content.completion) {
+                DrawCharacter(cell++, y, character, completionColour, false, 0.6f);
+            }
+        }
+    }
+
+    void DrawCursor(int cell, float y) const {
+        PixelBox bar = CellBox(cell, y);
+        bar.width = editor.insertMode ? std::max(pane.cellWidth / 6, 1.0f) : bar.width;
+        FillBox(canvas, bar, white, 0, (editor.insertMode ? 1 : 0.5f) * alpha);
+    }
+
+    void DrawNote(const PaneNote& note, float y) const {
+        const PixelBox row = {pane.textBox.x, y, pane.textBox.width, pane.rowHeight};
+        FillBox(canvas, row, note.band, 0, note.bandAlpha * alpha);
+        DrawLabel(canvas, Inset(row, pane.cellWidth, 0), note.text, pane.style, note.colour,
+                  note.isAtRight ? TextAlign::Right : TextAlign::Left, alpha);
+    }
+};
+
+} // namespace
+
+void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const PixelBox& box,
+                    float zoom, float pixelsPerPoint) {
+    const float letters = letterPoints * zoom * pixelsPerPoint;
+    pane.box = box;
+    pane.style = {static_cast<int>(std::lround(letters)), Typeface::Code};
+    pane.rowHeight = std::round(letters * rowOfLetters);
+    pane.cellWidth = std::max(std::round(TextWidth(canvas, "0", pane.style)), 1.0f);
+    pane.barWidth = std::round(barPoints * pixelsPerPoint);
+    constexpr float gutterColumns = 6;
+    pane.gutterWidth = editor.rules.isReadOnly ? 0 : gutterColumns * pane.cellWidth;
+    const float margin = pane.cellWidth / 2;
+    pane.textBox = {box.x + pane.gutterWidth + margin, box.y,
+                    box.width - pane.gutterWidth - pane.barWidth - margin,
+                    box.height - pane.barWidth};
+    editor.visibleLines = std::max(static_cast<int>(pane.textBox.height / pane.rowHeight), 1);
+    KeepViewInText(editor);
+
+    pane.rows.clear();
+    editor.extraRows = 0;
+    std::vector<PaneNote> notes;
+    for (int line = editor.topLine; std::ssize(pane.rows) <= editor.visibleLines; line++) {
+        if (line >= LineCount(editor.document)) {
+            break;
+        }
+        pane.rows.push_back({line});
+        notes.clear();
+        if (pane.content.notesBelow) {
+            pane.content.notesBelow(line, notes);
+        }
+        for (PaneNote& note : notes) {
+            if (std::ssize(pane.rows) < editor.visibleLines) {
+                pane.rows.push_back({-1, std::move(note)});
+                editor.extraRows++;
+            }
+        }
+    }
+}
+
+std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y) {
+    const TextPaneRow* row = RowAt(pane, y);
+    if (row == nullptr || row->line < 0 || row->line >= LineCount(editor.document)) {
+        return std::nullopt;
+    }
+    const std::string_view line = LineText(editor.document, row->line);
+    const float place = (x - pane.textBox.x + pane.scrollX) / pane.cellWidth;
+    int cell = 0, index = 0;
+    for (; index < std::ssize(line); index++) {
+        const int next = NextColumn(cell, line[index]);
+        if (place < static_cast<float>(cell + next) / 2) {
+            break;
+        }
+        cell = next;
+    }
+    return LineStart(editor.document, row->line) + index;
+}
+
+PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input) {
+    const auto x = static_cast<float>(input.mouseX), y = static_cast<float>(input.mouseY);
+    PaneClick click;
+    const bool isOver = Contains(pane.box, x, y);
+    if (isOver && input.wheelStep != 0) {
+        editor.topLine += static_cast<int>(std::lround(input.wheelStep * wheelLines));
+        KeepViewInText(editor);
+        input.wheelStep = 0;
+    }
+
+    const std::optional<int> place = PositionAt(pane, editor, x, y);
+    if (isOver && input.pressed[leftButton]) {
+        input.pressed[leftButton] = false;
+        const TextPaneRow* row = RowAt(pane, y);
+        if (GrabBar(pane, editor, x, y)) {
+            click = {};
+        } else if (row != nullptr && row->line < 0) {
+            click.clickedNote = row->note.id;
+        } else if (place) {
+            pane.drag = PaneDrag::Text;
+            pane.lastKeySeconds = input.seconds;
+            editor.cursor = *place;
+            SelectText(editor, *place, *place);
+            click.isDouble = input.doubleClicked;
+        }
+    } else if (pane.drag == PaneDrag::Text && place && !input.doubleClicked) {
+        editor.cursor = editor.selectionEnd = *place;
+    }
+    ScrollTo(pane, editor, x, y);
+    if (!input.mouseButtons[leftButton]) {
+        if (pane.drag == PaneDrag::Text && !GetSelectionRange(editor)) {
+            ClearSelection(editor);
+        }
+        pane.drag = PaneDrag::None;
+    }
+    input.panelMouseCapture = input.panelMouseCapture || isOver || pane.drag != PaneDrag::None;
+    return click;
+}
+
+void ShowCursorColumn(TextPane& pane, const TextEditor& editor) {
+    const std::string_view line = LineText(editor.document, CursorLine(editor));
+    const float place = static_cast<float>(CellOf(line, CursorColumn(editor))) * pane.cellWidth;
+    const float room = pane.textBox.width - 2 * pane.cellWidth;
+    if (place < pane.scrollX) {
+        pane.scrollX = std::max(place - pane.cellWidth, 0.0f);
+    } else if (place > pane.scrollX + room) {
+        constexpr float spare = 0.3f; // of the width, so that it doesn't move with each letter
+        pane.scrollX = place - room + spare * room;
+    }
+}
+
+bool IsCursorBlinking(const TextPane& pane, double seconds) {
+    return seconds - pane.lastKeySeconds < blinkingSeconds;
+}
+
+void DrawTextPane(const TextPane& pane, Canvas& canvas, const TextEditor& editor, double seconds,
+                  float alpha) {
+    FillBox(canvas, pane.box, black, 0, 0.75f * alpha);
+    FillBox(canvas, {pane.box.x, pane.box.y, pane.gutterWidth, pane.box.height}, white, 0,
+            0.12f * alpha);
+
+    const double age = seconds - pane.lastKeySeconds;
+    const bool isCursorShown =
+        !editor.rules.isReadOnly &&
+        (!IsCursorBlinking(pane, seconds) || std::fmod(age, blinkSeconds) < blinkSeconds / 2);
+    RowPainter painter = {pane, canvas, editor, alpha};
+    float y = pane.textBox.y;
+    if (!editor.rules.isReadOnly) {
+        for (const TextPaneRow& row : pane.rows) {
+            if (row.line >= 0) {
+                painter.DrawGutter(row.line, y);
+            }
+            y += pane.rowHeight;
+        }
+    }
+    RenderDevice& device = *canvas.device;
+    Flush2DBatch(device);
+    {
+        const PixelBox& box = pane.textBox;
+        const GpuRect inside = {static_cast<int>(box.x), static_cast<int>(box.y),
+                                static_cast<int>(box.width), static_cast<int>(box.height)};
+        const ScopedValue clip(device.activeScissor, inside);
+        y = box.y;
+        for (const TextPaneRow& row : pane.rows) {
+            if (row.line >= 0) {
+                painter.DrawLine(row.line, y, isCursorShown && !editor.findActive);
+            } else {
+                painter.DrawNote(row.note, y);
+            }
+            y += pane.rowHeight;
+        }
+        Flush2DBatch(device);
+    }
+    DrawBar(canvas, VerticalBar(pane, editor), alpha);
+    DrawBar(canvas, HorizontalBar(pane, editor), alpha);
+}
+
+void DrawFindBar(const TextPane& pane, Canvas& canvas, const TextEditor& editor,
+                 std::string_view completion, float alpha) {
+    constexpr float part = 0.6f; // of the text's width
+    const float width = pane.textBox.width * part;
+    const PixelBox bar = {pane.textBox.x + pane.textBox.width - width, pane.box.y, width,
+                          pane.rowHeight + 4};
+    const PixelBox label = {bar.x - 6 * pane.cellWidth, bar.y, 6 * pane.cellWidth, bar.height};
+    FillBox(canvas, bar, findBox, 0, 0.9f * alpha);
+    FillBox(canvas, label, findLabel, 0, alpha);
+    DrawLabel(canvas, label, "FIND>", pane.style, findText, TextAlign::Centre, alpha);
+
+    RowPainter painter = {pane, canvas, editor, alpha};
+    const PixelBox text = Inset(bar, pane.cellWidth / 2, 0);
+    const std::string shown = Utf8FromWindows1252(editor.findText);
+    DrawLabel(canvas, text, shown, pane.style, findText, TextAlign::Left, alpha);
+    const auto widthOf = [&](std::string_view of) {
+        return TextWidth(canvas, Utf8FromWindows1252(of), pane.style);
+    };
+    FillBox(canvas,
+            {text.x + widthOf(std::string_view(editor.findText).substr(0, editor.findCursor)),
+             text.y + 2, std::max(pane.cellWidth / 6, 1.0f), text.height - 4},
+            white, 0, alpha);
+    const float behind = widthOf(editor.findText);
+    DrawLabel(canvas, {text.x + behind, text.y, text.width - behind, text.height}, completion,
+              pane.style, findText, TextAlign::Left, 0.4f * alpha);
+    if (!editor.findText.empty()) {
+        DrawLabel(canvas, text, "x" + std::to_string(editor.findMatchCount), pane.style, findText,
+                  TextAlign::Right, alpha);
+    }
+}

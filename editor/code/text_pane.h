@@ -1,0 +1,89 @@
+#pragma once
+
+// Draws a text that is edited, with line numbers, colours and scroll bars, and moves its cursor and
+// selection with the mouse. Editors of scripts and effects fill in what they show besides.
+//
+//     LayoutTextPane(pane, canvas, editor, box, zoom, pixelsPerPoint);
+//     UseMouseInTextPane(pane, editor, input);
+//     DrawTextPane(pane, canvas, editor, content);
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "editor/canvas/canvas.h"
+#include "engine/text/script_colouring.h"
+#include "engine/text/text_editing.h"
+
+struct EditorInput;
+
+// A row that belongs to no line, such as an error below the line that it speaks of.
+struct PaneNote {
+    std::string text;
+    RgbColour colour, band;
+    float bandAlpha = 0.3f;
+    bool isAtRight = true;
+    int id = -1; // tells the pane's owner which one is clicked; -1: it can't be
+};
+
+struct PaneBand {
+    RgbColour colour;
+    float alpha = 0;
+};
+
+// What the pane asks its owner while it lays out and draws. Those that aren't set add nothing.
+struct TextPaneContent {
+    std::function<void(int line, std::vector<TextColour>& colours)> colourLine; // each character
+    std::function<void(int line, std::vector<PaneNote>& notes)> notesBelow;
+    std::function<PaneBand(int line)> bandBehind;
+    std::function<bool(int line)> hasError; // marks the number
+    std::string completion;                 // faint text behind the line of the cursor
+};
+
+struct TextPaneRow {
+    int line = -1; // -1: a note
+    PaneNote note;
+};
+
+enum class PaneDrag { None, Text, VerticalBar, HorizontalBar };
+
+struct TextPane {
+    TextPaneContent content;
+    float scrollX = 0;
+    double lastKeySeconds = 0; // the cursor blinks for a while after it
+    PaneDrag drag = PaneDrag::None;
+    float grabbedAt = 0; // of the thumb that is dragged
+
+    // Calculated by LayoutTextPane.
+    PixelBox box, textBox;
+    float rowHeight = 16, cellWidth = 8, gutterWidth = 0, barWidth = 0;
+    TextStyle style;
+    std::vector<TextPaneRow> rows; // that are seen
+};
+
+// `points`: height of the letters at zoom 1.
+void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const PixelBox& box,
+                    float zoom, float pixelsPerPoint);
+
+struct PaneClick {
+    bool isDouble = false; // the cursor stands in the clicked word
+    int clickedNote = -1;  // id
+};
+// Takes the presses and the wheel over the pane.
+PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input);
+// The line and column under a point; none beside the text.
+std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y);
+
+// Also scrolls sideways to the cursor after keys.
+void ShowCursorColumn(TextPane& pane, const TextEditor& editor);
+
+// Within BeginCanvas. `seconds` is the clock of the frame.
+void DrawTextPane(const TextPane& pane, Canvas& canvas, const TextEditor& editor, double seconds,
+                  float alpha = 1);
+// Until then the pane needs frames for its cursor.
+bool IsCursorBlinking(const TextPane& pane, double seconds);
+
+// The bar that edits the searched text, at the pane's top.
+void DrawFindBar(const TextPane& pane, Canvas& canvas, const TextEditor& editor,
+                 std::string_view completion, float alpha = 1);

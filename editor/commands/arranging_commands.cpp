@@ -1,0 +1,172 @@
+// Conversions, merging and the order of objects, and the loose items and accessories of the popup
+// "Miscellaneous".
+
+#include "editor/commands/command.h"
+#include "editor/dialog_kit/form.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/objects/arrangement.h"
+#include "engine/edit/objects/deletion.h"
+#include "engine/edit/objects/face_references.h"
+#include "engine/edit/objects/membership.h"
+#include "engine/edit/objects/merging.h"
+#include "engine/edit/objects/naming.h"
+#include "engine/edit/objects/object_selection.h"
+#include "engine/edit/objects/scene_scaling.h"
+#include "engine/mesh/mapping.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/modeller/selecting/face_groups.h"
+#include "platform/ui/application.h"
+
+namespace {
+
+template <Outcome (*operation)(Edit&, bool)>
+Outcome WithFlag(Edit& edit, const CommandCall& call) {
+    return operation(edit, call.level == 1);
+}
+
+Outcome Exchange(Edit& edit) {
+    return edit.scene.multiSelectMode ? Refused("Can not be applied to selection.")
+                                      : ExchangeObjects(edit);
+}
+
+Outcome MoveToStart(Edit& edit) {
+    return MoveCurrentToIndex(edit, 0);
+}
+
+Outcome MoveToEnd(Edit& edit) {
+    const auto count = AllObjects(edit.scene, edit.scene.editTargetAdded).size();
+    return MoveCurrentToIndex(edit, static_cast<int>(count) - 1);
+}
+
+// In a multiple selection each name has a line of its own.
+void CopyNames(EditorProgram& program, const CommandCall&) {
+    const SceneRecord& scene = CurrentScene(program);
+    std::string text;
+    for (const ObjectRef object : Targets(scene)) {
+        text += (scene.multiSelectMode ? "\n" : "") + MeshOf(scene, object).name;
+    }
+    if (!text.empty()) {
+        SetClipboardText(text);
+    }
+}
+
+// With Shift up to twice as large ones.
+Outcome SelectIsolatedFaces(Edit& edit, const CommandCall& call) {
+    return ChangeMeshes(
+        edit, SingleTarget(edit.scene),
+        [&](Object3D& mesh) {
+            SelectSmallFaceParts(mesh, call.keys.shift ? 2 * call.level : call.level);
+        },
+        "ISOLATED FACES SELECTION");
+}
+
+Outcome Flatten(Edit& edit, const CommandCall& call) {
+    return FlattenToBounds(edit, call.keys.shift);
+}
+
+void MakeDirty(EditorProgram& program, const CommandCall& call) {
+    const int texture = CurrentEditor(program).modes.currentTexture;
+    RunEdit(program, call.id,
+            [texture](Edit& edit) { return MakeDirtyWithTexture(edit, texture); });
+}
+
+void FixDecalage(EditorProgram& program, const CommandCall& call) {
+    RunEdit(program, call.id, FixPlacementOffset);
+    CurrentEditor(program).camera.cameraFocusOffset = {};
+}
+
+// With Shift the selected faces are parted from the others first.
+Outcome InvertV(Edit& edit, const CommandCall& call) {
+    const bool parts = call.keys.shift && !edit.scene.multiSelectMode;
+    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        if (parts && CopyFaceMarksToTags(mesh) > 0) {
+            for (ObjectFace& face : mesh.faces) {
+                face.tag = face.tag != 0 ? 1 : 0;
+            }
+            SeparateTaggedFaces(mesh);
+        }
+        MapInvertV(mesh);
+    });
+}
+
+DialogFlow AskForTransparentTexture(EditorProgram& program, int id) {
+    const SceneRecord& scene = CurrentScene(program);
+    if (WorldObjectCount(scene) + AddedObjectCount(scene) == 0) {
+        ShowMessageText(program, nothingToDoMessage);
+        co_return;
+    }
+    int texture = 0;
+    Form form = {
+        .title = "Set Selected Texture to transparency",
+        .rows = {WholeField("Texture number :", texture).Range(0, textureSlotCount - 1).Focused()},
+        .buttons = {"Set"}};
+    if (co_await Ask(form)) {
+        RunEdit(program, id, [texture](Edit& edit) { return SetTextureReferences(edit, texture); });
+    }
+}
+
+void SetTextureTransparency(EditorProgram& program, const CommandCall& call) {
+    AskForTransparentTexture(program, call.id);
+}
+
+constexpr unsigned single = Needs::SingleSelection;
+
+constexpr Command rows[] = {
+    {261, "To Last Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 0},
+    {378, "To First Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 1},
+    {40119, "Merge", Needs::WorldObject, MergeWorldObjects},
+    {15669, "Merge", Needs::AddedObject, MergeAddedObjects},
+    {514, "Join", Needs::WorldObject, JoinToRoom},
+    {57278, "Exchange World Object Index", Needs::Object, Exchange},
+    {382, "Change World Object Index to First", Needs::WorldObject | single, MoveToStart},
+    {383, "Change World Object Index to Last", Needs::WorldObject | single, MoveToEnd},
+    {385, "Change Additionnal Index to First", Needs::AddedObject | single, MoveToStart},
+    {386, "Change Additionnal Index to Last", Needs::AddedObject | single, MoveToEnd},
+    {233, "Name objects by number", Needs::Nothing, NameObjectsByNumber},
+    {15003, "Get Edit Names", Needs::Nothing, CopyNames},
+
+    {46012, "Set Texture Transparency", Needs::Nothing, SetTextureTransparency},
+    {40156, "Reset Ref Face Tag of Object", Needs::Object, ResetFaceReferences},
+    {40166, "Reset Reflexion Planes", Needs::WorldObject, ResetReflectionPlanes},
+    {15658, "Create Grid of Partials", Needs::Object, SplitIntoQuarters},
+    {57140, "Recenter Scene", Needs::Nothing, WithFlag<CentreScene>, 0},
+    {667, "Bounding Scene", Needs::Nothing, WithFlag<CentreScene>, 1},
+    {15641, "Re-organize to grid", Needs::AddedObject, ArrangeOnGrid},
+    {15640, "Re-organize to grid", Needs::WorldObject, ArrangeOnGrid},
+
+    {16470, "Select Isolated Faces", Needs::Object, SelectIsolatedFaces, 1},
+    {16471, "Select Isolated Faces (x2)", Needs::Object, SelectIsolatedFaces, 4},
+    {16472, "Select Isolated Faces (x4)", Needs::Object, SelectIsolatedFaces, 12},
+    {16018, "Interpolate two Objects", Needs::Object, InterpolateObjects},
+    {16035, "Booby Flatten", Needs::Object, Flatten},
+    {16412, "Make Dirty with Texture", Needs::Object, MakeDirty},
+    {16449, "Fit Previous Object Vertices", Needs::Object, FitToPreviousOrigin},
+    {16606, "Fix Decalage", Needs::Nothing, FixDecalage},
+
+    {16270, "Trouble Position Object", Needs::Object, "ALTER XYZ OBJECT"},
+    {16271, "Trouble Position Div", Needs::Object, "ALTER XYZ DIV"},
+    {16272, "Trouble Position Mul", Needs::Object, "ALTER XYZ MUL"},
+    {16273, "Trouble Position /y Object", Needs::Object, "ALTER Y OBJECT"},
+    {16274, "Trouble Position /y Div", Needs::Object, "ALTER Y DIV"},
+    {16275, "Trouble Position /y Mul", Needs::Object, "ALTER Y MUL"},
+    {16276, "Trouble Scale Object", Needs::Object, "ALTER SCALE OBJECT"},
+    {16277, "Trouble Scale Div", Needs::Object, "ALTER SCALE DIV"},
+    {16278, "Trouble Scale Mul", Needs::Object, "ALTER SCALE MUL"},
+    {16279, "Trouble Scale /y Object", Needs::Object, "ALTER SCALEY OBJECT"},
+    {16280, "Trouble Scale /y Div", Needs::Object, "ALTER SCALEY DIV"},
+    {16281, "Trouble Scale /y Mul", Needs::Object, "ALTER SCALEY MUL"},
+
+    {234, "Reset faces and colours", Needs::Object, WithFlag<ResetFacesAndColours>, 0},
+    {235, "Reset faces and colours", Needs::Nothing, WithFlag<ResetFacesAndColours>, 1},
+    {359, "Clear Tags", Needs::Nothing, ClearAllTags},
+    {40209, "Ghost", Needs::Nothing, "GHOST"},
+    {40211, "Full Boolean", Needs::Nothing, "FULLBOOL"},
+    {57172, "Invert V", Needs::Object, InvertV},
+};
+
+} // namespace
+
+std::span<const Command> ArrangingCommands() {
+    return rows;
+}

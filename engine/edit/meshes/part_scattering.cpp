@@ -1,0 +1,149 @@
+#include "engine/edit/meshes/part_scattering.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/meshes/grid_snapping.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/pivots.h"
+#include "engine/math/axes.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_bounds.h"
+#include "platform/basics/random.h"
+#include "platform/basics/random_table.h"
+
+namespace {
+
+// Another start for each shape, and the same one whenever the line is replayed.
+RandomCursor CursorFor(const Object3D& mesh) {
+    uint32_t sum = 0;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        sum = std::rotl(sum, 1) ^ std::bit_cast<uint32_t>(vertex.x) ^
+              std::bit_cast<uint32_t>(vertex.y) ^ std::bit_cast<uint32_t>(vertex.z);
+    }
+    return {static_cast<uint16_t>(sum ^ sum >> 16)};
+}
+
+int ShortestAxis(const Vec3& size) {
+    const int axis = size.x <= size.y ? 0 : 1;
+    return size.z < AxisValue(size, axis) ? 2 : axis;
+}
+
+float ShortestSide(const Vec3& size) {
+    return std::min({size.x, size.y, size.z});
+}
+
+Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
+    constexpr float partOfAmount = 0.1f;
+    const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
+    int axis = options.axis;
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        if (mesh.vertices.empty()) {
+            continue;
+        }
+        const ObjectBounds box =
+            options.scales ? ComputeObjectLocalBounds(mesh) : ComputeObjectWorldBounds(mesh);
+        const Vec3 size = box.max - box.min;
+        axis = axis < 0 ? ShortestAxis(size) : axis;
+        const float step = ShortestSide(size) * options.amount;
+        if (options.scales) {
+            Vec3 factors = {1, 1, 1};
+            AxisValue(factors, axis) = std::max(1 + step * partOfAmount, SMALL_EPSILON);
+            TransformShape(edit, object, ScaleMatrix(factors));
+            mesh.changed = true;
+        } else {
+            RandomCursor random = CursorFor(mesh);
+            random.position = static_cast<uint16_t>(random.position + object.index);
+            const int draw = NextTableRandom(random) % 20 - 10;
+            MoveObjects(edit, {object}, ShiftMatrix(UnitAxis(axis) * (step * draw)));
+        }
+    }
+    return objects.empty() ? NothingToDo() : Done();
+}
+
+// The vertices of each connected part, by the numbers of the parts.
+std::vector<std::vector<int>> VerticesOfParts(const Object3D& mesh) {
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(mesh);
+    ResetFaceMarks(*copy);
+    std::vector<std::vector<int>> parts(TagConnectedPartsWelded(*copy));
+    std::vector<bool> isTaken(mesh.vertices.size());
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            const int vertex = Corner(mesh.faces[i], corner);
+            if (!isTaken[vertex]) {
+                isTaken[vertex] = true;
+                parts[copy->faces[i].tag].push_back(vertex);
+            }
+        }
+    }
+    return parts;
+}
+
+void ScatterParts(Object3D& mesh, float amount, const Vec3& direction, bool scales) {
+    RandomCursor random = CursorFor(mesh);
+    for (const std::vector<int>& part : VerticesOfParts(mesh)) {
+        if (part.empty()) {
+            continue;
+        }
+        const float share =
+            2 * static_cast<float>(NextTableRandom(random)) / randomMaximum - 1; // from -1 to 1
+        Vec3 middle;
+        for (const int vertex : part) {
+            middle += Position(mesh.vertices[vertex]) * (1 / static_cast<float>(part.size()));
+        }
+        for (const int vertex : part) {
+            const Vec3 place = Position(mesh.vertices[vertex]);
+            const float length =
+                scales ? Vec3Dot(place - middle, direction) * std::max(share * amount, -0.9f)
+                       : share * amount;
+            SetPosition(mesh.vertices[vertex], place + direction * length);
+            for (VertexKey& key : mesh.keys) {
+                key.vertices[vertex].position += direction * length;
+            }
+        }
+    }
+    ComputeVertexNormals(mesh);
+}
+
+Vec3 MeanNormal(Object3D& mesh) {
+    ComputeVertexNormals(mesh);
+    Vec3 sum;
+    for (const ObjectFace& face : mesh.faces) {
+        sum += face.normal;
+    }
+    return Vec3NormalizeReturnLength(sum) > SMALL_EPSILON ? sum : UnitAxis(1);
+}
+
+} // namespace
+
+Outcome ScatterObjects(Edit& edit, const ScatterOptions& options) {
+    constexpr float largest = 1e6f;
+    if (!(std::abs(options.amount) < largest)) {
+        return Refused(badParametersMessage);
+    }
+    if (edit.scene.multiSelectMode) {
+        return ScatterMarked(edit, options);
+    }
+    return ChangeMeshes(edit, CurrentTarget(edit.scene), [&](Object3D& mesh) {
+        const ObjectBounds box = VertexBounds(mesh);
+        if (mesh.faces.empty()) {
+            return;
+        }
+        const bool isShare = options.isRelative && !options.scales;
+        ScatterParts(mesh, options.amount * (isShare ? ShortestSide(box.max - box.min) : 1),
+                     options.axis < 0 ? MeanNormal(mesh) : UnitAxis(options.axis), options.scales);
+    });
+}
+
+Outcome SetToCalculated(Edit& edit) {
+    if (edit.scene.multiSelectMode) {
+        return SetPivots(edit, Pivot::Origin);
+    }
+    return RebuildMeshes(edit, CurrentTarget(edit.scene), [](Object3D& mesh) {
+        return SnapMeshToEdgeGrid(mesh) ? DuplicateObject3D(mesh) : nullptr;
+    });
+}

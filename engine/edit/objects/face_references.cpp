@@ -1,0 +1,67 @@
+#include "engine/edit/objects/face_references.h"
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/object_motion.h"
+
+namespace {
+
+void ClearReferences(Object3D& mesh) {
+    for (ObjectFace& face : mesh.faces) {
+        face.ref = 0;
+    }
+}
+
+} // namespace
+
+Outcome SetTextureReferences(Edit& edit, int texture) {
+    if (texture < 0 || texture >= textureSlotCount) {
+        return Refused(badParametersMessage);
+    }
+    JournalCommandInt(edit, "FACES SETTEXREF", texture);
+    bool isDone = false;
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(edit.scene, added)) {
+            Object3D& mesh = MeshOf(edit.scene, object);
+            for (ObjectFace& face : mesh.faces) {
+                if (face.nt == texture && face.ref != 1) {
+                    face.ref = 1;
+                    mesh.changed = isDone = true;
+                }
+            }
+        }
+    }
+    return isDone ? Done() : NothingToDo();
+}
+
+Outcome ResetFaceReferences(Edit& edit) {
+    JournalLine(edit, "REFLECTION RESET");
+    return ChangeMeshes(edit, Targets(edit.scene), ClearReferences);
+}
+
+Outcome ResetReflectionPlanes(Edit& edit) {
+    if (edit.scene.editTargetAdded) {
+        return NothingToDo();
+    }
+    return ChangeMeshes(edit, Targets(edit.scene), [](Object3D& mesh) {
+        mesh.planeCount = 0;
+        mesh.planes = {};
+        ClearReferences(mesh);
+    });
+}
+
+Outcome ResetFacesAndColours(Edit& edit, bool wholeTable) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> objects =
+        wholeTable ? AllObjects(scene, scene.editTargetAdded) : CurrentTarget(scene);
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(scene, object);
+        ClearReferences(mesh);
+        for (ObjectVertex& vertex : mesh.vertices) {
+            if (SkeletonOf(scene, object) == nullptr) {
+                SetVertexColour(vertex, {1, 1, 1, 1});
+            }
+        }
+        mesh.changed = true;
+    }
+    return objects.empty() ? NothingToDo() : Done();
+}

@@ -1,0 +1,223 @@
+#include "engine/edit/objects/merging.h"
+
+#include <algorithm>
+
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/mapping.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+#include "engine/scene/derived_data.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+// Without bones their weights would be read as colours.
+void DropBones(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.bones = {};
+        SetVertexColour(vertex, {1, 1, 1, 1});
+    }
+}
+
+// What the object shows, where it stands in the world, with its faces on their true side.
+Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
+    Mesh shape = DuplicateObject3D(source >= 0 ? MeshOf(scene, {true, source}) : mesh);
+    PutObject(*shape, PlaceOf(mesh));
+    BakeObjectTransform(*shape);
+    if (SkeletonOf(scene, object) != nullptr) {
+        DropBones(*shape);
+    }
+    if (!object.added && mesh.status != roomStatus) {
+        InvertFaceOrientationAndNormals(*shape);
+    }
+    return shape;
+}
+
+// Neighbours in the list are joined first, so that few vertices are copied often.
+Mesh Joined(std::vector<Mesh> shapes) {
+    for (size_t step = 1; step < shapes.size(); step *= 2) {
+        for (size_t i = 0; i + step < shapes.size(); i += 2 * step) {
+            MergeObjectInto(*shapes[i], shapes[i + step].get());
+            shapes[i + step] = nullptr;
+        }
+    }
+    return std::move(shapes.front());
+}
+
+// A room among them makes all of it a room, and else anything outside all of it exterior.
+int CommonStatus(const SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    int status = solidStatus;
+    for (const ObjectRef object : objects) {
+        const int own = MeshOf(scene, object).status;
+        if (own == roomStatus) {
+            return roomStatus;
+        }
+        status = own == exteriorStatus ? exteriorStatus : status;
+    }
+    return status;
+}
+
+void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
+                     std::string_view name) {
+    SceneRecord& scene = edit.scene;
+    const bool added = objects.front().added;
+    std::vector<Mesh> shapes;
+    for (const ObjectRef object : objects) {
+        shapes.push_back(ShapeInWorld(scene, object));
+    }
+    const Mesh joined = Joined(std::move(shapes));
+    if (!added && status != roomStatus) {
+        InvertFaceOrientationAndNormals(*joined);
+    }
+
+    // Nothing else of the first object comes along, such as its script.
+    auto merged = std::make_unique<Object3D>();
+    merged->vertices = std::move(joined->vertices);
+    merged->faces = std::move(joined->faces);
+    merged->keys = std::move(joined->keys);
+    merged->name = name;
+    merged->status = status;
+    ResetFaceMarks(*merged);
+    Vec3 middle;
+    PutObject(*merged, {CenterObjectOnCentroid(*merged, middle), {}});
+
+    ResetLightmapsAndBsp(scene);
+    DeleteObjects(scene, objects);
+    ClearObjectMarks(scene);
+    scene.multiSelectMode = false;
+    (void)AddNewObject(scene, added, std::move(merged)); // others have just left their places
+    ParseAllNameTags(scene);
+}
+
+} // namespace
+
+Outcome MergeObjects(Edit& edit, bool added) {
+    SceneRecord& scene = edit.scene;
+    std::vector<ObjectRef> objects = MarkedObjects(scene);
+    if (!scene.multiSelectMode) {
+        const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
+        if (!current || !second || current == second) {
+            return NothingToDo();
+        }
+        objects = {*current, *second};
+        std::ranges::sort(objects, {}, &ObjectRef::index);
+    }
+    if (objects.empty() || scene.editTargetAdded != added) {
+        return NothingToDo();
+    }
+    ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects), "MERGED");
+    JournalLine(edit, added ? "MERGEADDED" : "MERGE");
+    return Done("MERGE");
+}
+
+Outcome MergeWorldObjects(Edit& edit) {
+    return MergeObjects(edit, false);
+}
+
+Outcome MergeAddedObjects(Edit& edit) {
+    return MergeObjects(edit, true);
+}
+
+Outcome JoinToRoom(Edit& edit) {
+    const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
+    if (edit.scene.editTargetAdded || objects.empty()) {
+        return NothingToDo();
+    }
+    ReplaceByJoined(edit, objects, roomStatus, "OBJ");
+    return Done();
+}
+
+Outcome InterpolateObjects(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    if (scene.multiSelectMode) {
+        return NothingToDo();
+    }
+    const std::optional<ObjectRef> first = CurrentObject(scene), second = SecondObject(scene);
+    if (!first || !second || first == second) {
+        return Refused("You must select two different objects.");
+    }
+    const Object3D& a = MeshOf(scene, *first);
+    const Object3D& b = MeshOf(scene, *second);
+    if (VertexCount(a) != VertexCount(b) || FaceCount(a) != FaceCount(b)) {
+        return Refused("The interpolation can not be applied to such different meshes.");
+    }
+    Mesh between = DuplicateObject3D(a);
+    between->keys.clear();
+    for (int i = 0; i < VertexCount(a); i++) {
+        SetPosition(between->vertices[i],
+                    (Position(a.vertices[i]) + Position(b.vertices[i])) * 0.5f);
+    }
+    if (SkeletonOf(scene, *first) != nullptr) {
+        DropBones(*between);
+    }
+    ComputeVertexNormals(*between);
+    ResetFaceMarks(*between);
+    PutObject(*between, {(PlaceOf(a).position + PlaceOf(b).position) * 0.5f, PlaceOf(a).rotation});
+    return AddNewObject(scene, first->added, std::move(between)) ? Done("INTERPOLATE")
+                                                                 : TooManyObjects(first->added);
+}
+
+Outcome MakeDirtyWithTexture(Edit& edit, int texture) {
+    constexpr float thickness = 0.01f, anyMapDistance = 1000;
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> source = SingleTarget(scene);
+    if (source.empty()) {
+        return NothingToDo();
+    }
+    if (texture < 0) {
+        return Refused("You must Select a Texture.");
+    }
+    Object3D& mesh = MeshOf(scene, source.front());
+    const Mesh copy = DuplicateObject3D(mesh);
+    if (CopyFaceMarksToTags(*copy) == 0) {
+        return Refused("You must select Faces to Dirt.");
+    }
+    for (ObjectFace& face : copy->faces) {
+        face.tag = face.tag != 0 ? 1 : 0;
+    }
+    const Mesh selected = ExtractTaggedFaces(*copy, 1);
+    // World objects that are no rooms are stored inside out.
+    const bool isTurned = !source.front().added && mesh.status != roomStatus;
+    for (ObjectVertex& vertex : selected->vertices) {
+        SetPosition(vertex, Position(vertex) + vertex.normal * (isTurned ? -thickness : thickness));
+    }
+    selected->keys.clear();
+    ResetFaceMarks(*selected);
+    SetAllFaceTextures(*selected, static_cast<int16_t>(texture));
+    Mesh dirt = MergeCloseVerticesWith(*selected, TINY_EPSILON, anyMapDistance);
+    if (dirt == nullptr) {
+        return NothingToDo();
+    }
+    if (isTurned) {
+        InvertFaceOrientationAndNormals(*dirt);
+    }
+    if (SkeletonOf(scene, source.front()) != nullptr) {
+        DropBones(*dirt);
+    }
+    MapPlanarBounds(*dirt);
+    for (ObjectFace& face : dirt->faces) {
+        face.ref = 1;
+    }
+    dirt->name = "DIRT";
+    dirt->objectText = "DRAW AFTER";
+    dirt->status = 0;
+    dirt->sceneId = scene.currentGroup;
+    dirt->changed = true;
+    if (AddAddedObject(scene, std::move(dirt)) < 0) {
+        return TooManyObjects(true);
+    }
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = 0;
+    }
+    mesh.changed = true;
+    return Done("DIRTY");
+}

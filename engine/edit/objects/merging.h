@@ -1,0 +1,17 @@
+#pragma once
+// Makes one object of several, or a new one from two.
+#include "engine/edit/core/edit.h"
+
+// The marked objects of that table, or else the current and the second one, become one object named
+// "MERGED". It has the faces that instances show, and stands at its middle.
+Outcome MergeObjects(Edit& edit, bool added);
+Outcome MergeWorldObjects(Edit& edit);
+Outcome MergeAddedObjects(Edit& edit);
+// The marked world objects become one room.
+Outcome JoinToRoom(Edit& edit);
+
+// A new object halfway between the current and the second one, which have the same vertices.
+Outcome InterpolateObjects(Edit& edit);
+
+// The selected faces get a layer with this texture, a little before them, as an added object.
+Outcome MakeDirtyWithTexture(Edit& edit, int texture);

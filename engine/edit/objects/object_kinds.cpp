@@ -1,0 +1,160 @@
+#include "engine/edit/objects/object_kinds.h"
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/attributes.h"
+#include "engine/edit/objects/creation.h"
+
+namespace {
+
+constexpr int glassStatus = 4;                                        // a bit, too
+constexpr int daylightBits = 3, noShadowBit = 8, fullNormalsBit = 16; // of status2
+constexpr int boxShape = 0, sphereShape = 4, meshShape = 5, fullMeshShape = 6;
+
+struct PropertyTarget {
+    const SceneRecord& scene;
+    Object3D& mesh;
+    AddedObjectState& state;
+    bool isOneOfMany;
+};
+
+struct PropertyRow {
+    std::string_view tip;
+    std::string_view keyword; // empty: the journal has none
+    void (*apply)(PropertyTarget& object);
+    bool markersToo = false;
+};
+
+template <int status>
+void SetStatus(PropertyTarget& object) {
+    object.mesh.status = status;
+}
+
+void SetGlass(PropertyTarget& object) {
+    object.mesh.status = glassStatus;
+    object.mesh.envMapped = false;
+}
+
+void SetNoGlass(PropertyTarget& object) {
+    object.mesh.status &= ~glassStatus;
+}
+
+template <bool isOn>
+void SetEnvMapped(PropertyTarget& object) {
+    object.mesh.envMapped = isOn;
+    if (isOn) {
+        FillEnvironmentMaps(object.scene, object.mesh);
+    }
+}
+
+template <bool isOn>
+void SetFullNormals(PropertyTarget& object) {
+    object.mesh.status2 =
+        isOn ? object.mesh.status2 | fullNormalsBit : object.mesh.status2 & ~fullNormalsBit;
+    object.mesh.envMapped = object.mesh.envMapped && !object.isOneOfMany;
+}
+
+template <bool throwsShadow>
+void SetShadow(PropertyTarget& object) {
+    object.mesh.status2 = (object.mesh.status2 & daylightBits) | (throwsShadow ? 0 : noShadowBit);
+}
+
+template <int shape>
+void SetShape(PropertyTarget& object) {
+    object.state.scriptTag = shape;
+}
+
+// In the order of AddedProperty.
+constexpr PropertyRow properties[] = {
+    {"SET EMPTY", "", SetStatus<0>},
+    {"SET PLAIN", "", SetStatus<1>},
+    {"SET EXTERIOR", "", SetStatus<2>},
+    {"SET GLASS", "SETGLASS", SetGlass},
+    {"SET NON GLASS", "SETNONGLASS", SetNoGlass},
+    {"SET TO ENV MAPPING", "SETENVMAPPING", SetEnvMapped<true>},
+    {"SET TO NON ENV MAPPING", "SETNONENVMAPPING", SetEnvMapped<false>},
+    {"SET TO FULL NORMALS", "", SetFullNormals<true>},
+    {"SET OFF FULL NORMALS", "", SetFullNormals<false>},
+    {"SET CAST SHADOWS", "SETCASTSHADOW", SetShadow<true>, true},
+    {"SET NO CAST SHADOWS", "SETDONOTCASTSHADOW", SetShadow<false>, true},
+    {"SET TO BOX", "SETBOX", SetShape<boxShape>},
+    {"SET TO SPHERE", "SETSPHERE", SetShape<sphereShape>},
+    {"SET TO MESH", "SETMESH", SetShape<meshShape>},
+    {"SET TO FULLMESH", "SETFULLMESH", SetShape<fullMeshShape>},
+};
+
+void SetWorldStatus(Object3D& mesh, int status) {
+    if ((mesh.status == roomStatus) != (status == roomStatus)) {
+        InvertFaceOrientationAndNormals(mesh);
+    }
+    mesh.status = status;
+}
+
+} // namespace
+
+Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
+    constexpr std::string_view keywords[] = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
+    constexpr std::string_view tips[] = {"SET EMPTY", "SET PLAIN", "SET EXTERIOR"};
+    const int value = static_cast<int>(kind);
+    JournalLine(edit, keywords[value]);
+    const auto set = [&](Object3D& mesh) {
+        if (edit.scene.editTargetAdded) {
+            mesh.status2 = (mesh.status2 & noShadowBit) | value;
+        } else {
+            SetWorldStatus(mesh, value);
+        }
+    };
+    return ChangeMeshes(edit, Targets(edit.scene), set, tips[value]);
+}
+
+Outcome SetAllExterior(Edit& edit) {
+    JournalLine(edit, "ALLEXTERIOR");
+    return ChangeMeshes(edit, AllObjects(edit.scene, false),
+                        [](Object3D& mesh) { SetWorldStatus(mesh, exteriorStatus); });
+}
+
+Outcome SetMetaballSign(Edit& edit, bool isPositive) {
+    JournalLine(edit, isPositive ? "METABALLS POSITIVE" : "METABALLS NEGATIVE");
+    edit.bench.metaballsDirty = true;
+    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        mesh.status = isPositive ? positiveBallStatus : negativeBallStatus;
+    });
+}
+
+Outcome SetAddedProperty(Edit& edit, AddedProperty property) {
+    SceneRecord& scene = edit.scene;
+    const PropertyRow& row = properties[static_cast<int>(property)];
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (targets.empty() || !scene.editTargetAdded) {
+        return NothingToDo();
+    }
+    // Among many, markers may be fixed.
+    const bool markersToo =
+        row.markersToo || (property == AddedProperty::Fixed && scene.multiSelectMode);
+    for (const ObjectRef object : targets) {
+        Object3D& mesh = MeshOf(scene, object);
+        if (mesh.name != "TAG" || markersToo) {
+            PropertyTarget target = {scene, mesh, scene.addedStates[object.index],
+                                     scene.multiSelectMode};
+            row.apply(target);
+            mesh.changed = true;
+        }
+    }
+    if (!row.keyword.empty()) {
+        JournalLine(edit, row.keyword);
+    }
+    return Done(row.tip);
+}
+
+Outcome SetWorldSmoothing(Edit& edit, int smoothing) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (targets.empty() || scene.editTargetAdded) {
+        return NothingToDo();
+    }
+    for (const ObjectRef object : targets) {
+        scene.worldStates[object.index].smoothing = static_cast<uint8_t>(smoothing);
+        MeshOf(scene, object).changed = true;
+    }
+    JournalCommandInt(edit, "SMOOTHING", smoothing);
+    return Done();
+}

@@ -1,0 +1,22 @@
+#pragma once
+// Writes lines into the texts of added objects, which the scene and scripts read.
+#include "engine/edit/core/edit.h"
+
+// Ties the selected vertices of the current object to the world, or to the second object.
+struct PhysicsLine {
+    std::string_view word; // such as "LINK" or "PIVOTX"
+    bool toSecond = false;
+    bool isSpring = false;
+};
+Outcome AddPhysicsLine(Edit& edit, const PhysicsLine& line);
+
+// The current object bends, and in the wind, too.
+Outcome AddDeformableLine(Edit& edit, bool inWind);
+
+// The targets stand in the way from the start on.
+Outcome SetBlockingScript(Edit& edit);
+
+// One of the words about drawing, such as "DRAWAFTER", for the current object.
+Outcome AddDrawingWord(Edit& edit, std::string_view word);
+// The word "DRAWFLAT" of each target.
+Outcome ToggleDrawFlat(Edit& edit);

@@ -1,0 +1,206 @@
+#include <gmock/gmock.h>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/arrangement.h"
+#include "engine/edit/objects/deletion.h"
+#include "engine/edit/objects/membership.h"
+#include "engine/edit/objects/merging.h"
+#include "engine/edit/objects/object_kinds.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/scene_scaling.h"
+#include "engine/edit/objects/script_lines.h"
+#include "engine/math/axes.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_bounds.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Organizing : public EditTest {
+protected:
+    std::vector<std::string> Names(bool added) {
+        std::vector<std::string> names;
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            names.push_back(Mesh(object).name);
+        }
+        return names;
+    }
+
+    void Mark(std::initializer_list<ObjectRef> objects) {
+        MakeCurrent(scene, *objects.begin());
+        scene.multiSelectMode = true;
+        for (const ObjectRef object : objects) {
+            StateOf(scene, object).selected = true;
+        }
+    }
+
+    // How far the faces look away from the middle of their object: negative for rooms.
+    static float Outwardness(Object3D& mesh) {
+        ComputeVertexNormals(mesh);
+        Vec3 middle;
+        ObjectBoundsCenter(mesh, middle);
+        float sum = 0;
+        for (const ObjectFace& face : mesh.faces) {
+            const auto [a, b, c] = FaceCorners(mesh, face);
+            sum += Vec3Dot(face.normal, (a + b + c) * (1 / 3.0f) - middle);
+        }
+        return sum;
+    }
+};
+
+} // namespace
+
+TEST_F(Organizing, MarkedWorldObjectsComeToTheFrontOfTheAddedOnes) {
+    const size_t addedBefore = scene.addedObjects.size();
+    Mark({Sample::ball, Sample::ground, Sample::cloud});
+    ASSERT_TRUE(IsDone(ConvertToAdded(edit, true)));
+    EXPECT_THAT(Names(false), ElementsAre("ROOM", "FIGURE", "BLOCK", "MORPH"));
+    EXPECT_EQ(scene.addedObjects.size(), addedBefore + 3);
+    EXPECT_EQ(MarkedObjects(scene).size(), 3u);
+    EXPECT_THAT(journal, ElementsAre("CONVERT TO ADDED FIRST"));
+
+    // The crate's instance and its follower still know it.
+    const int crate = 3;
+    EXPECT_EQ(Names(true)[crate], "CRATE");
+    EXPECT_EQ(SourceOfInstance(scene, crate + 1), crate);
+    EXPECT_EQ(scene.addedLinks.front().parent, crate);
+}
+
+TEST_F(Organizing, AConvertedSolidKeepsItsOutsideAndItsKeys) {
+    MakeCurrent(scene, Sample::morph);
+    ASSERT_TRUE(IsDone(ConvertToAdded(edit, false)));
+    const ObjectRef converted = *CurrentObject(scene);
+    EXPECT_TRUE(converted.added);
+    EXPECT_GT(Outwardness(Mesh(converted)), 0);
+    EXPECT_EQ(Mesh(converted).keys.size(), 2u);
+    ASSERT_TRUE(IsDone(ConvertToWorld(edit)));
+    EXPECT_LT(Outwardness(Mesh(*CurrentObject(scene))), 0);
+}
+
+TEST_F(Organizing, KindsOfWorldObjectsTurnTheirFacesOnce) {
+    Object3D& ball = Mesh(Sample::ball);
+    const float before = Outwardness(ball);
+    for (const ObjectKind kind : {ObjectKind::Exterior, ObjectKind::Plain}) {
+        ASSERT_TRUE(IsDone(SetObjectKind(edit, kind)));
+        EXPECT_FLOAT_EQ(Outwardness(ball), before);
+    }
+    ASSERT_TRUE(IsDone(SetObjectKind(edit, ObjectKind::Empty)));
+    EXPECT_FLOAT_EQ(Outwardness(ball), -before);
+    ASSERT_TRUE(IsDone(SetAllExterior(edit)));
+    EXPECT_FLOAT_EQ(Outwardness(ball), before);
+}
+
+TEST_F(Organizing, PropertiesOfAddedObjectsLeaveMarkersAlone) {
+    Mark({Sample::crate, Sample::tag});
+    for (const ObjectRef object : {Sample::crate, Sample::tag}) {
+        Mesh(object).status2 = 8 + 16 + 2;
+    }
+    ASSERT_TRUE(IsDone(SetAddedProperty(edit, AddedProperty::Box)));
+    ASSERT_TRUE(IsDone(SetAddedProperty(edit, AddedProperty::Glass)));
+    EXPECT_EQ(scene.addedStates[Sample::crate.index].scriptTag, 0);
+    EXPECT_EQ(Mesh(Sample::crate).status, 4);
+    EXPECT_EQ(scene.addedStates[Sample::tag.index].scriptTag, KeptAddedState().scriptTag);
+    EXPECT_EQ(Mesh(Sample::tag).status, 0);
+    ASSERT_TRUE(IsDone(SetObjectKind(edit, ObjectKind::Plain)));
+    EXPECT_EQ(Mesh(Sample::crate).status2, 9);
+    ASSERT_TRUE(IsDone(SetAddedProperty(edit, AddedProperty::CastsShadows)));
+    EXPECT_EQ(Mesh(Sample::crate).status2, 1);
+}
+
+TEST_F(Organizing, MergedObjectsStayWhereTheyWere) {
+    ObjectBounds before = ComputeObjectWorldBounds(Mesh(Sample::ball));
+    const ObjectBounds block = ComputeObjectWorldBounds(Mesh(Sample::block));
+    const int faces = FaceCount(Mesh(Sample::ball)) + FaceCount(Mesh(Sample::block));
+    for (int axis = 0; axis < 3; axis++) {
+        float &low = AxisValue(before.min, axis), &high = AxisValue(before.max, axis);
+        low = std::min(low, AxisValue(block.min, axis));
+        high = std::max(high, AxisValue(block.max, axis));
+    }
+    ASSERT_TRUE(IsDone(MergeWorldObjects(edit)));
+    Object3D& merged = Mesh(*CurrentObject(scene));
+    EXPECT_EQ(merged.name, "MERGED");
+    EXPECT_EQ(merged.status, solidStatus);
+    EXPECT_EQ(FaceCount(merged), faces);
+    EXPECT_LT(Outwardness(merged), 0); // stored inside out
+    const ObjectBounds after = ComputeObjectWorldBounds(merged);
+    EXPECT_LT(Vec3Length(after.min - before.min) + Vec3Length(after.max - before.max), 1e-4f);
+
+    // An instance counts with the shape that it shows.
+    Mark({Sample::crate, Sample::instance});
+    const int shown = FaceCount(Mesh(Sample::crate));
+    ASSERT_TRUE(IsDone(MergeAddedObjects(edit)));
+    EXPECT_EQ(FaceCount(Mesh(*CurrentObject(scene))), 2 * shown);
+}
+
+TEST_F(Organizing, LinesOfTextsNameSelectedVerticesAndTheSecondObject) {
+    MakeCurrent(scene, Sample::flag);
+    MakeCurrent(scene, Sample::crate);
+    std::string& text = Mesh(Sample::crate).objectText;
+    ASSERT_TRUE(IsDone(AddPhysicsLine(edit, {.word = "LINK"})));
+    EXPECT_EQ(text, "INIT : SLINK ( 0 1 2 3)");
+    ASSERT_TRUE(
+        IsDone(AddPhysicsLine(edit, {.word = "SPRING", .toSecond = true, .isSpring = true})));
+    EXPECT_EQ(text, "INIT : SLINK ( 0 1 2 3)\r\nINIT : [3] DSPRING (1.0) ( 0 1 2 3)");
+    scene.selectedObjectIndex[1] = -1;
+    EXPECT_FALSE(IsDone(AddPhysicsLine(edit, {.word = "LINK", .toSecond = true})));
+
+    text = "DRAWFLATAFTER";
+    ASSERT_TRUE(IsDone(ToggleDrawFlat(edit)));
+    EXPECT_EQ(text, "DRAWFLATAFTER\r\nDRAWFLAT\r\n");
+    ASSERT_TRUE(IsDone(ToggleDrawFlat(edit)));
+    EXPECT_EQ(text, "DRAWFLATAFTER\r\n");
+    MakeCurrent(scene, Sample::ball);
+    EXPECT_FALSE(IsDone(AddDeformableLine(edit, true)));
+}
+
+TEST_F(Organizing, QuartersKeepTheFacesAndThePlace) {
+    const ObjectBounds before = ComputeObjectWorldBounds(Mesh(Sample::ball));
+    const int faces = FaceCount(Mesh(Sample::ball));
+    ASSERT_TRUE(IsDone(SplitIntoQuarters(edit)));
+    const std::vector<ObjectRef> parts = MarkedObjects(scene);
+    ASSERT_EQ(parts.size(), 4u);
+    int sum = 0;
+    for (const ObjectRef part : parts) {
+        sum += FaceCount(Mesh(part));
+        const ObjectBounds box = ComputeObjectWorldBounds(Mesh(part));
+        EXPECT_NEAR(box.max.y, before.max.y, 1e-4);
+    }
+    EXPECT_EQ(sum, faces);
+}
+
+TEST_F(Organizing, TheSceneMovesAsAWhole) {
+    const Vec3 apart = scene.lights[0].fixed.position - PlaceOf(Mesh(Sample::ball)).position;
+    ASSERT_TRUE(IsDone(CentreScene(edit, false)));
+    Vec3 sum;
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            sum += PlaceOf(Mesh(object)).position;
+        }
+    }
+    EXPECT_LT(Vec3Length(sum), 1e-4f);
+    EXPECT_LT(
+        Vec3Length(scene.lights[0].fixed.position - PlaceOf(Mesh(Sample::ball)).position - apart),
+        1e-5f);
+}
+
+TEST_F(Organizing, AccessoriesMakeNewShapes) {
+    const float y = Mesh(Sample::ball).y;
+    EXPECT_EQ(InterpolateObjects(edit).kind, OutcomeKind::Refused); // other vertices
+    (void)MakeDirtyWithTexture(edit, 1);
+    const Object3D& dirt = *scene.addedObjects.back();
+    EXPECT_EQ(dirt.name, "DIRT");
+    EXPECT_EQ(FaceCount(dirt), 2);
+    EXPECT_FALSE(HasSelectedFaces(Mesh(Sample::ball)));
+
+    // The origin moves, and the shape stays.
+    const ObjectBounds before = ComputeObjectWorldBounds(Mesh(Sample::ball));
+    ASSERT_TRUE(IsDone(FitToPreviousOrigin(edit)));
+    EXPECT_NE(Mesh(Sample::ball).y, y);
+    EXPECT_LT(Vec3Length(ComputeObjectWorldBounds(Mesh(Sample::ball)).min - before.min), 1e-4f);
+
+    Mark({Sample::ball, Sample::block, Sample::ground});
+    ASSERT_TRUE(IsDone(ArrangeOnGrid(edit)));
+    EXPECT_EQ(Mesh(Sample::ground).x, 2 * Mesh(Sample::block).x);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+// What the functions on the camera share.
+
+#include "engine/scriptapi/arguments/scene_arguments.h"
+
+// Products of the device's matrices. A run share: scripts ask for them by matricesLoad, and
+// functions that settle the camera renew them.
+struct DerivedMatrices {
+    Mat4 worldView, worldViewProjection, worldToScreen;
+    Mat4 viewProjection, viewToScreen;
+};
+
+void LoadDerivedMatrices(const ScriptCall& call);
+
+Mat4 LookMatrix(const Vec3& eye, const Vec3& target, float rollDegrees);
+
+// Settles the camera of the current scene by all rules, and gives the device its view.
+void ApplyCameraSettings(const ScriptCall& call);

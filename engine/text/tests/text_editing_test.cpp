@@ -1,0 +1,148 @@
+#include "engine/text/text_editing.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/basics/random.h"
+
+namespace {
+
+struct TextEditingTest : testing::Test {
+    TextEditor editor;
+    std::string clipboardText;
+    TextClipboard clipboard = {[this] { return clipboardText; },
+                               [this](std::string_view text) { clipboardText = text; }};
+
+    void Press(TextKey key, bool shift = false, bool ctrl = false) {
+        PressTextKey(editor, {key, 0, shift, ctrl}, clipboard);
+    }
+    void PressCtrl(char letter) {
+        PressTextKey(editor, {TextKey::Character, letter, false, true}, clipboard);
+    }
+    void Type(std::string_view text) {
+        for (const char c : text) {
+            if (c == '\n') {
+                Press(TextKey::Return);
+            } else {
+                PressTextKey(editor, {TextKey::Character, c}, clipboard);
+            }
+        }
+    }
+    const std::string& Text() const { return editor.document.text; }
+};
+
+TEST_F(TextEditingTest, UndoGoesBackByWordsToTheLoadedText) {
+    SetEditorText(editor, "");
+    Type("ab cd");
+    PressCtrl('z');
+    EXPECT_EQ(Text(), "ab");
+    EXPECT_EQ(editor.cursor, 2);
+    PressCtrl('z');
+    PressCtrl('z');
+    EXPECT_EQ(Text(), "");
+}
+
+TEST_F(TextEditingTest, LastLineCanBeBegun) {
+    SetEditorText(editor, "");
+    Type("a\nb");
+    EXPECT_EQ(Text(), "a\nb");
+    PressCtrl('a');
+    PressCtrl('x');
+    EXPECT_EQ(clipboardText, "a\nb");
+    clipboardText = "~\r\n\xFC\x01";
+    PressCtrl('v');
+    EXPECT_EQ(Text(), "~\n\xFC");
+}
+
+TEST_F(TextEditingTest, ShiftSelectsAndCursorKeysForget) {
+    SetEditorText(editor, "abcdef");
+    for (int i = 0; i < 3; i++) {
+        Press(TextKey::Right, true);
+    }
+    EXPECT_EQ(SelectedText(editor), "abc");
+    Press(TextKey::Right);
+    EXPECT_EQ(SelectedText(editor), "");
+    EXPECT_EQ(editor.cursor, 4);
+    Press(TextKey::Home, true);
+    EXPECT_EQ(SelectedText(editor), "abcd");
+    Press(TextKey::Delete);
+    EXPECT_EQ(Text(), "ef");
+}
+
+TEST_F(TextEditingTest, TabMovesSelectedLines) {
+    SetEditorText(editor, "a\nb\nc\nd");
+    SelectText(editor, 0, 6); // up to the start of the fourth line
+    Press(TextKey::Tab);
+    EXPECT_EQ(Text(), "\ta\n\tb\n\tc\nd");
+    EXPECT_EQ(SelectedText(editor), "\ta\n\tb\n\tc\n");
+    Press(TextKey::Tab, true);
+    EXPECT_EQ(Text(), "a\nb\nc\nd");
+    PressCtrl('z');
+    PressCtrl('z');
+    EXPECT_EQ(Text(), "a\nb\nc\nd");
+}
+
+TEST_F(TextEditingTest, SearchWrapsAndFindsTheLastWord) {
+    SetEditorText(editor, "xAbyab");
+    PressCtrl('f');
+    editor.findText.clear();
+    editor.findCursor = 0;
+    Type("ab");
+    EXPECT_EQ(editor.findMatchCount, 2);
+    for (const int start : {1, 4, 1}) {
+        EXPECT_EQ(GetSelectionRange(editor)->start, start);
+        Press(TextKey::Return);
+    }
+    editor.rules.searchMindsCase = true;
+    ShowMatch(editor);
+    EXPECT_EQ(editor.findMatchCount, 1);
+}
+
+TEST_F(TextEditingTest, OverwritingEndsWithTheLine) {
+    SetEditorText(editor, "ab\nc");
+    Press(TextKey::Insert);
+    Press(TextKey::End);
+    Type("x");
+    EXPECT_EQ(Text(), "abx\nc");
+    Press(TextKey::Home);
+    Type("y");
+    EXPECT_EQ(Text(), "ybx\nc");
+    EXPECT_EQ(editor.cursor, 0);
+}
+
+TEST_F(TextEditingTest, PositionsLeadBackAndForth) {
+    SetEditorText(editor, "void a()\n{\n}\nvoid LOOP()\n{\n  a();\n}\n");
+    editor.visibleLines = 3;
+    MoveCursorTo(editor, 5, 2);
+    GoToDefinition(editor, "a");
+    EXPECT_EQ(CursorLine(editor), 0);
+    Press(TextKey::PageUp, false, true);
+    EXPECT_EQ(CursorLine(editor), 5);
+    Press(TextKey::PageDown, false, true);
+    EXPECT_EQ(CursorLine(editor), 0);
+}
+
+// The line table follows every edit, and undo leads back through all of them.
+TEST(TextDocument, RandomEdits) {
+    RandomGenerator random;
+    TextDocument document;
+    SetDocumentText(document, "one\r\ntwo\n");
+    std::vector<std::string> texts;
+    const auto number = [&](int below) { return NextRandom(random) % below; };
+    for (int i = 0; i < 500; i++) {
+        if (number(4) == 0 || i == 0) {
+            MarkUndo(document, i);
+            texts.push_back(document.text);
+        }
+        const std::string pieces[] = {"", "a", "\n", "b\nc\n\n"};
+        ReplaceText(document, number(40) - 2, number(5), pieces[number(4)]);
+        TextDocument fresh;
+        SetDocumentText(fresh, document.text);
+        ASSERT_EQ(document.lineStarts, fresh.lineStarts);
+    }
+    for (; !texts.empty(); texts.pop_back()) {
+        UndoToMark(document);
+        ASSERT_EQ(document.text, texts.back());
+    }
+}
+
+} // namespace

@@ -1,0 +1,561 @@
+#include "engine/text/text_editing.h"
+
+#include <algorithm>
+
+#include "engine/text/text_words.h"
+
+namespace {
+
+constexpr int pageLines = 16;
+constexpr size_t longestHistory = 128;
+constexpr size_t longestFindText = 1026;
+
+int TextLength(const TextEditor& editor) {
+    return static_cast<int>(editor.document.text.size());
+}
+
+// What is behind the edit moves with it.
+void ReplaceAt(TextEditor& editor, int position, int removedLength, std::string_view inserted) {
+    ReplaceText(editor.document, position, removedLength, inserted);
+    for (int* place : {&editor.cursor, &editor.selectionStart, &editor.selectionEnd}) {
+        if (*place >= position + removedLength) {
+            *place += static_cast<int>(inserted.size()) - removedLength;
+        } else if (*place > position) {
+            *place = position;
+        }
+    }
+}
+
+void ShowCursorLine(TextEditor& editor) {
+    const int line = CursorLine(editor);
+    if (line < editor.topLine) {
+        editor.topLine = line;
+    } else if (line + editor.extraRows >= editor.topLine + editor.visibleLines) {
+        editor.topLine = line + editor.extraRows - editor.visibleLines + 1;
+    }
+    KeepViewInText(editor);
+}
+
+void EditFindText(TextEditor& editor, int removedLength, std::string_view inserted) {
+    if (editor.findText.size() + inserted.size() > longestFindText) {
+        return;
+    }
+    editor.findText.replace(editor.findCursor, removedLength, inserted);
+    editor.findCursor += static_cast<int>(inserted.size());
+    ShowMatch(editor);
+}
+
+// From this position on; -1: there is none.
+int FindMatch(const TextEditor& editor, int from) {
+    const std::string& text = editor.document.text;
+    const std::string& word = editor.findText;
+    const auto start = text.begin() + std::clamp(from, 0, TextLength(editor));
+    const auto match =
+        editor.rules.searchMindsCase
+            ? std::search(start, text.end(), word.begin(), word.end())
+            : std::search(start, text.end(), word.begin(), word.end(), EqualIgnoringCase);
+    return match == text.end() ? -1 : static_cast<int>(match - text.begin());
+}
+
+void MoveByLines(TextEditor& editor, int lines) {
+    const int line = CursorLine(editor) + lines;
+    MoveCursorTo(editor, std::clamp(line, 0, LineCount(editor.document) - 1), CursorColumn(editor));
+}
+
+// Of the searched text, while it has the keys.
+bool MoveInFindText(TextEditor& editor, const TextKeyPress& press) {
+    const int end = static_cast<int>(editor.findText.size());
+    switch (press.key) {
+        case TextKey::Home:
+            editor.findCursor = 0;
+            return true;
+        case TextKey::End:
+            editor.findCursor = end;
+            return true;
+        case TextKey::Left:
+            editor.findCursor = press.ctrl ? 0 : std::max(editor.findCursor - 1, 0);
+            return true;
+        case TextKey::Right:
+            editor.findCursor = press.ctrl ? end : std::min(editor.findCursor + 1, end);
+            return true;
+        case TextKey::Up:
+        case TextKey::Down:
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool MoveWithCtrl(TextEditor& editor, TextKey key) {
+    const int line = CursorLine(editor);
+    switch (key) {
+        case TextKey::Home:
+            MoveCursor(editor, 0);
+            return true;
+        case TextKey::End:
+            MoveCursor(editor, TextLength(editor));
+            return true;
+        case TextKey::PageUp:
+            NavigatePositionHistory(editor, true);
+            return true;
+        case TextKey::PageDown:
+            NavigatePositionHistory(editor, false);
+            return true;
+        case TextKey::Left:
+        case TextKey::Right:
+        case TextKey::Up:
+        case TextKey::Down:
+            break;
+        default:
+            return false;
+    }
+    if (editor.rules.ctrlArrowsMove) {
+        if (key == TextKey::Left) {
+            MoveCursorTo(editor, line, 0);
+        } else if (key == TextKey::Right) {
+            MoveCursorTo(editor, line, LineLength(editor.document, line));
+        } else {
+            MoveByLines(editor, key == TextKey::Up ? -1 : 1);
+        }
+    }
+    return true;
+}
+
+bool Move(TextEditor& editor, const TextKeyPress& press) {
+    if (press.ctrl) {
+        return MoveWithCtrl(editor, press.key);
+    }
+    const int line = CursorLine(editor);
+    switch (press.key) {
+        case TextKey::Left:
+            MoveCursor(editor, editor.cursor - 1);
+            return true;
+        case TextKey::Right:
+            MoveCursor(editor, editor.cursor + 1);
+            return true;
+        case TextKey::Up:
+            MoveByLines(editor, -1);
+            return true;
+        case TextKey::Down:
+            MoveByLines(editor, 1);
+            return true;
+        case TextKey::PageUp:
+            MoveByLines(editor, -pageLines);
+            return true;
+        case TextKey::PageDown:
+            MoveByLines(editor, pageLines);
+            return true;
+        case TextKey::Home:
+            MoveCursorTo(editor, line, 0);
+            return true;
+        case TextKey::End:
+            MoveCursorTo(editor, line, LineLength(editor.document, line));
+            return true;
+        default:
+            return false;
+    }
+}
+
+// With Shift the selection goes from where the cursor was to where it is.
+bool MoveAndSelect(TextEditor& editor, const TextKeyPress& press) {
+    if (editor.findActive && MoveInFindText(editor, press)) {
+        return true;
+    }
+    const int before = editor.cursor;
+    if (!Move(editor, press)) {
+        return false;
+    }
+    if (!press.shift) {
+        editor.isExtending = false;
+        if (!press.ctrl) {
+            ClearSelection(editor);
+        }
+        return true;
+    }
+    if (!editor.isExtending) {
+        editor.isExtending = true;
+        editor.selectionStart = before;
+    }
+    editor.selectionEnd = editor.cursor;
+    return true;
+}
+
+bool PressWithCtrl(TextEditor& editor, char letter, const TextClipboard& clipboard) {
+    switch (letter) {
+        case 'a':
+            SelectText(editor, 0, TextLength(editor));
+            return true;
+        case 'c':
+            CopySelection(editor, clipboard);
+            return true;
+        case 'f':
+            ToggleFind(editor);
+            return true;
+        case 'v':
+            PasteClipboard(editor, clipboard);
+            return true;
+        case 'x':
+            CutSelection(editor, clipboard);
+            return true;
+        case 'z':
+            UndoEdit(editor);
+            return true;
+        default:
+            return false;
+    }
+}
+
+} // namespace
+
+void SetEditorText(TextEditor& editor, std::string_view text) {
+    SetDocumentText(editor.document, text);
+    editor.cursor = 0;
+    editor.topLine = 0;
+    ClearSelection(editor);
+    editor.positionHistory.clear();
+    editor.positionHistoryIndex = 0;
+    PushUndoSnapshot(editor);
+}
+
+int CursorLine(const TextEditor& editor) {
+    return LineOfPosition(editor.document, editor.cursor);
+}
+
+int CursorColumn(const TextEditor& editor) {
+    return editor.cursor - LineStart(editor.document, CursorLine(editor));
+}
+
+void MoveCursor(TextEditor& editor, int position) {
+    editor.cursor = std::clamp(position, 0, TextLength(editor));
+    ShowCursorLine(editor);
+}
+
+void MoveCursorTo(TextEditor& editor, int line, int column) {
+    const TextDocument& document = editor.document;
+    line = std::clamp(line, 0, LineCount(document) - 1);
+    MoveCursor(editor, LineStart(document, line) + std::min(column, LineLength(document, line)));
+}
+
+void KeepViewInText(TextEditor& editor) {
+    const int last = LineCount(editor.document) - editor.visibleLines + editor.extraRows;
+    editor.topLine = std::clamp(editor.topLine, 0, std::max(last, 0));
+}
+
+std::optional<TextRange> GetSelectionRange(const TextEditor& editor) {
+    const auto [start, end] = std::minmax(editor.selectionStart, editor.selectionEnd);
+    if (start < 0 || start == end) {
+        return std::nullopt;
+    }
+    return TextRange{start, end};
+}
+
+std::string_view SelectedText(const TextEditor& editor) {
+    const auto range = GetSelectionRange(editor);
+    const std::string_view text = editor.document.text;
+    return range ? text.substr(range->start, range->end - range->start) : std::string_view();
+}
+
+void SelectText(TextEditor& editor, int start, int end) {
+    editor.selectionStart = std::clamp(start, 0, TextLength(editor));
+    editor.selectionEnd = std::clamp(end, 0, TextLength(editor));
+    editor.isExtending = false;
+}
+
+void ClearSelection(TextEditor& editor) {
+    editor.selectionStart = -1;
+    editor.selectionEnd = -1;
+    editor.isExtending = false;
+}
+
+void PushUndoSnapshot(TextEditor& editor) {
+    MarkUndo(editor.document, editor.cursor);
+}
+
+void UndoEdit(TextEditor& editor) {
+    const int cursor = UndoToMark(editor.document);
+    if (cursor >= 0) {
+        ClearSelection(editor);
+        MoveCursor(editor, cursor);
+    }
+}
+
+void TypeCharacter(TextEditor& editor, char character) {
+    const std::string_view typed(&character, 1);
+    if (editor.findActive) {
+        const bool isInside = editor.findCursor < static_cast<int>(editor.findText.size());
+        EditFindText(editor, !editor.insertMode && isInside ? 1 : 0, typed);
+        return;
+    }
+    if (character == ' ' || editor.document.undoMarks.empty()) {
+        PushUndoSnapshot(editor);
+    }
+    // At the end of a line there is nothing to write over.
+    const int line = CursorLine(editor);
+    const bool isInside = CursorColumn(editor) < LineLength(editor.document, line);
+    if (editor.insertMode || !isInside) {
+        ReplaceAt(editor, editor.cursor, 0, typed);
+    } else {
+        ReplaceText(editor.document, editor.cursor, 1, typed);
+    }
+    ShowCursorLine(editor);
+}
+
+void TypeLineEnd(TextEditor& editor) {
+    PushUndoSnapshot(editor);
+    ReplaceAt(editor, editor.cursor, 0, "\n");
+    ShowCursorLine(editor);
+}
+
+void DeleteAtCursor(TextEditor& editor, bool isBackward) {
+    if (editor.findActive) {
+        const int place = editor.findCursor - (isBackward ? 1 : 0);
+        if (place >= 0 && place < static_cast<int>(editor.findText.size())) {
+            editor.findCursor = place;
+            EditFindText(editor, 1, "");
+        }
+        return;
+    }
+    const int place = editor.cursor - (isBackward ? 1 : 0);
+    const auto selection = GetSelectionRange(editor);
+    if (!selection && (place < 0 || place >= TextLength(editor))) {
+        return;
+    }
+    PushUndoSnapshot(editor);
+    const TextRange range = selection.value_or(TextRange{place, place + 1});
+    ReplaceAt(editor, range.start, range.end - range.start, "");
+    ClearSelection(editor);
+    MoveCursor(editor, range.start);
+}
+
+void InsertTextAtCursor(TextEditor& editor, std::string_view text) {
+    PushUndoSnapshot(editor);
+    if (const auto range = GetSelectionRange(editor)) {
+        ReplaceAt(editor, range->start, range->end - range->start, "");
+        editor.cursor = range->start;
+        ClearSelection(editor);
+    }
+    ReplaceAt(editor, editor.cursor, 0, text);
+    ShowCursorLine(editor);
+}
+
+void IndentSelection(TextEditor& editor, bool isBackward) {
+    const auto range = GetSelectionRange(editor);
+    if (editor.findActive || !range) {
+        if (editor.findActive) {
+            EditFindText(editor, 0, "\t");
+        } else {
+            InsertTextAtCursor(editor, "\t");
+        }
+        return;
+    }
+    PushUndoSnapshot(editor);
+    // A line that is selected only up to its start is left alone.
+    const TextDocument& document = editor.document;
+    const int last = LineOfPosition(document, range->end - 1);
+    for (int line = LineOfPosition(document, range->start); line <= last; line++) {
+        const int start = LineStart(document, line);
+        if (!isBackward) {
+            // A selection that begins there takes the tab in.
+            const auto [first, second] = std::pair(editor.selectionStart, editor.selectionEnd);
+            ReplaceAt(editor, start, 0, "\t");
+            editor.selectionStart = first == start ? first : editor.selectionStart;
+            editor.selectionEnd = second == start ? second : editor.selectionEnd;
+        } else if (LineText(document, line).starts_with('\t')) {
+            ReplaceAt(editor, start, 1, "");
+        }
+    }
+}
+
+void CompleteWord(TextEditor& editor, std::string_view name) {
+    const std::string_view text = editor.document.text;
+    int start = editor.cursor, end = editor.cursor;
+    while (start > 0 && IsWordCharacter(text[start - 1])) {
+        start--;
+    }
+    while (end < TextLength(editor) && IsWordCharacter(text[end])) {
+        end++;
+    }
+    PushUndoSnapshot(editor);
+    ReplaceAt(editor, start, end - start, name);
+    MoveCursor(editor, start + static_cast<int>(name.size()));
+}
+
+void CopySelection(TextEditor& editor, const TextClipboard& clipboard) {
+    if (GetSelectionRange(editor)) {
+        editor.copyBuffer = SelectedText(editor);
+    }
+    clipboard.write(editor.copyBuffer);
+}
+
+void CutSelection(TextEditor& editor, const TextClipboard& clipboard) {
+    CopySelection(editor, clipboard);
+    if (GetSelectionRange(editor) && !editor.rules.isReadOnly) {
+        const bool findActive = std::exchange(editor.findActive, false);
+        DeleteAtCursor(editor, true);
+        editor.findActive = findActive;
+    }
+}
+
+void PasteClipboard(TextEditor& editor, const TextClipboard& clipboard) {
+    const std::string text = CleanPastedText(clipboard.read());
+    if (editor.findActive) {
+        EditFindText(editor, 0, text.substr(0, text.find('\n')));
+    } else if (!text.empty()) {
+        editor.copyBuffer = text;
+        InsertTextAtCursor(editor, text);
+    }
+}
+
+std::string CleanPastedText(std::string_view text) {
+    constexpr char firstPrintable = ' ', deletion = 127;
+    std::string kept;
+    for (const char c : text) {
+        const bool isPrintable = static_cast<unsigned char>(c) >= firstPrintable && c != deletion;
+        if (isPrintable || c == '\t' || c == '\n') {
+            kept += c;
+        }
+    }
+    return kept;
+}
+
+void ToggleFind(TextEditor& editor) {
+    PushPosition(editor);
+    editor.findActive = !editor.findActive;
+    if (!editor.findActive) {
+        return;
+    }
+    const std::string_view text = editor.document.text;
+    const std::string_view word = editor.rules.searchTakesLetters
+                                      ? LetterWordAt(text, editor.cursor)
+                                      : IdentifierAtIndex(text, editor.cursor);
+    if (static_cast<int>(word.size()) >= editor.rules.shortestFoundWord) {
+        editor.findText = word.substr(0, longestFindText);
+    }
+    editor.findCursor = static_cast<int>(editor.findText.size());
+    ShowMatch(editor);
+}
+
+void ShowMatch(TextEditor& editor) {
+    editor.findMatchCount = 0;
+    if (editor.findText.empty()) {
+        return;
+    }
+    for (int match = FindMatch(editor, 0); match >= 0; match = FindMatch(editor, match + 1)) {
+        editor.findMatchCount++;
+    }
+    const int length = static_cast<int>(editor.findText.size());
+    int match = FindMatch(editor, editor.cursor - length);
+    if (match < 0) {
+        match = FindMatch(editor, 0);
+    }
+    if (match >= 0) {
+        SelectText(editor, match, match + length);
+        editor.topLine = LineOfPosition(editor.document, match) - 2;
+        MoveCursor(editor, match + length);
+    }
+}
+
+void ShowNextMatch(TextEditor& editor) {
+    // The search begins a match's length before the cursor.
+    editor.cursor += static_cast<int>(editor.findText.size());
+    if (editor.cursor > TextLength(editor)) {
+        editor.cursor = 0;
+    }
+    ShowMatch(editor);
+}
+
+void PushPosition(TextEditor& editor) {
+    auto& history = editor.positionHistory;
+    const int newer = std::min(editor.positionHistoryIndex, static_cast<int>(history.size()));
+    history.erase(history.begin(), history.begin() + newer);
+    history.push_front({editor.cursor, editor.topLine});
+    if (history.size() > longestHistory) {
+        history.pop_back();
+    }
+    editor.positionHistoryIndex = 0;
+}
+
+void NavigatePositionHistory(TextEditor& editor, bool isBack) {
+    if (isBack && editor.positionHistoryIndex == 0) {
+        PushPosition(editor); // where the way forward leads back to
+    }
+    const int index = editor.positionHistoryIndex + (isBack ? 1 : -1);
+    if (index < 0 || index >= static_cast<int>(editor.positionHistory.size())) {
+        return;
+    }
+    editor.positionHistoryIndex = index;
+    const TextPosition position = editor.positionHistory[index];
+    editor.topLine = position.topLine;
+    MoveCursor(editor, position.cursor);
+}
+
+int FindDefinition(const TextEditor& editor, std::string_view name) {
+    const std::string_view text = editor.document.text;
+    int first = -1;
+    for (size_t i = text.find(name); i != text.npos && !name.empty(); i = text.find(name, i + 1)) {
+        const size_t before = text.substr(0, i).find_last_not_of(" \t");
+        const std::string_view head = text.substr(0, before == text.npos ? 0 : before + 1);
+        const bool hasType =
+            head.ends_with("void") || head.ends_with("int") || head.ends_with("float");
+        if (hasType && head.size() < i && text.substr(i + name.size()).starts_with('(')) {
+            const int place = static_cast<int>(i);
+            if (place >= editor.cursor) {
+                return place;
+            }
+            first = first < 0 ? place : first;
+        }
+    }
+    return first;
+}
+
+void GoToDefinition(TextEditor& editor, std::string_view name) {
+    PushPosition(editor);
+    const int place = FindDefinition(editor, name);
+    if (place >= 0) {
+        const int line = LineOfPosition(editor.document, place);
+        editor.topLine = line - 2;
+        MoveCursorTo(editor, line, 0);
+    }
+}
+
+bool PressTextKey(TextEditor& editor, const TextKeyPress& press, const TextClipboard& clipboard) {
+    if (press.key == TextKey::Escape) {
+        return std::exchange(editor.findActive, false);
+    }
+    if (editor.rules.isReadOnly) {
+        return false;
+    }
+    if (MoveAndSelect(editor, press)) {
+        return true;
+    }
+    switch (press.key) {
+        case TextKey::Insert:
+            editor.insertMode = !editor.insertMode;
+            return true;
+        case TextKey::Tab:
+            IndentSelection(editor, press.shift);
+            return true;
+        case TextKey::Return:
+            if (editor.findActive) {
+                ShowNextMatch(editor);
+            } else {
+                TypeLineEnd(editor);
+            }
+            return true;
+        case TextKey::Backspace:
+        case TextKey::Delete:
+            DeleteAtCursor(editor, press.key == TextKey::Backspace);
+            return true;
+        case TextKey::Character:
+            if (press.ctrl) {
+                return PressWithCtrl(editor, press.character, clipboard);
+            }
+            if (press.shift) {
+                ClearSelection(editor);
+            }
+            TypeCharacter(editor, press.character);
+            return true;
+        default:
+            return false;
+    }
+}
