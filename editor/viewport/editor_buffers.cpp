@@ -8,7 +8,6 @@
 #include "engine/shapes/mesh_building.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
-#include "platform/basics/random.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -59,35 +58,6 @@ std::shared_ptr<VertexBuffer> MakeRing(RenderDevice& device) {
     return ring;
 }
 
-std::shared_ptr<VertexBuffer> MakeBillboardStrip(RenderDevice& device) {
-    constexpr int flags =
-        bufferPosition | bufferColor | bufferMap | bufferVertexMaps | bufferEveryFrame;
-    constexpr int vertexCount = 24;
-    constexpr int faceCount = 44;
-    Object3D strip;
-    BeginMesh(strip, vertexCount, faceCount);
-    for (int i = 2, f = 0; i < vertexCount; i += 2, f += 4) {
-        SetQuadFaces(strip, f, i - 2, i - 1, i + 1, i);
-        SetQuadFaces(strip, f + 2, i - 1, i - 2, i, i + 1);
-    }
-    std::shared_ptr<VertexBuffer> buffer = MakeEditorBuffer(device, flags, vertexCount, faceCount);
-    if (buffer == nullptr) {
-        return nullptr;
-    }
-    VertexBufferLock(*buffer);
-    for (int i = 0; i < vertexCount; i++) {
-        VertexBufferSetUV(*buffer, i, static_cast<float>(i % 2), 1.0f / 3);
-    }
-    VertexBufferUnlock(*buffer);
-    VertexBufferCreateIndexResource(*buffer);
-    for (int i = 0; i < faceCount; i++) {
-        const ObjectFace& face = strip.faces[i];
-        VertexBufferSetTriangle(*buffer, i, face.n0, face.n1, face.n2);
-    }
-    VertexBufferUnlockIndices(*buffer);
-    return buffer;
-}
-
 std::shared_ptr<VertexBuffer> BufferOfMesh(RenderDevice& device, const Object3D& mesh) {
     constexpr int flags =
         bufferPosition | bufferMap | bufferNormal | bufferVertexMaps | bufferStatic;
@@ -114,14 +84,6 @@ void BuildCircleVertexBuffer(RenderDevice& device, EditorBuffers& buffers) {
     buffers.gizmoRingBuffer = MakeRing(device);
 }
 
-void InitBillboardStrip(RenderDevice& device, EditorBuffers& buffers) {
-    RandomGenerator generator;
-    for (int& number : buffers.editorRandomTable) {
-        number = NextRandom(generator);
-    }
-    buffers.billboardStripBuffer = MakeBillboardStrip(device);
-}
-
 } // namespace
 
 void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers) {
@@ -133,7 +95,6 @@ void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers) {
     CreateArrowMesh(arrow, 1.5f, 0.025f, 8);
     buffers.arrow = BufferOfMesh(device, arrow);
     BuildCircleVertexBuffer(device, buffers);
-    InitBillboardStrip(device, buffers);
 }
 
 void FillRingVertexBuffer(VertexBuffer& ring, const RingEdge& inner, const RingEdge& outer) {

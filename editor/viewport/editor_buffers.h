@@ -2,7 +2,6 @@
 
 // What the editor draws over and around scenes: the sky and the shapes of its marks.
 
-#include <array>
 #include <memory>
 #include <string_view>
 
@@ -15,9 +14,6 @@ struct EditorBuffers {
     // White in the middle, or on the inner circle, and clear at the rim.
     std::shared_ptr<VertexBuffer> gizmoDiscBuffer; // radius 1
     std::shared_ptr<VertexBuffer> gizmoRingBuffer; // radius 1 to 2; see FillRingVertexBuffer
-    // Eleven quads in a row, seen from both sides, whose 24 vertices are placed with each draw.
-    std::shared_ptr<VertexBuffer> billboardStripBuffer;
-    std::array<int, 1024> editorRandomTable = {}; // the same at each start; bends lightning
 };
 
 // Does nothing when they are there.

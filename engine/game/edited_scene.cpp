@@ -249,8 +249,10 @@ void ClearObjectSlotBindings(SceneRecord& scene) {
     scene.materialShaderContexts.clear();
     for (WorldObjectState& object : scene.worldStates) {
         object.shaderContexts.reset();
+        object.ambientPass = true;
     }
     for (AddedObjectState& object : scene.addedStates) {
         object.shaderContexts.reset();
+        object.ambientPass = true;
     }
 }

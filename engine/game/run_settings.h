@@ -23,6 +23,13 @@ struct QuadStates {
     bool quadStatesEnabled = true; // the functions that draw quads set their own render states
 };
 
+// Of petals, the particles that scripts draw.
+struct ParticleScales {
+    float particleRenderScale = 1; // of their whole picture; each new render target sets it to 1
+    float petalsSizeScale = 1;
+    float particleStepFar = -1; // beyond it from the eye they rest; not positive: nowhere
+};
+
 // Of the quads, ribbons and lines that scripts draw. setColorQuad and its relatives set it.
 struct QuadColor {
     Vec4 quadColor = {1, 1, 1, 1};

@@ -1,6 +1,7 @@
 #include "engine/game/scene_render.h"
 
 #include "engine/game/fog_layers.h"
+#include "engine/game/game_particles.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_services.h"
 #include "engine/game/script_callbacks.h"
@@ -128,6 +129,7 @@ void DrawReflection(Session& session, SceneRecord& scene, const SceneRender& ren
         fog.fogMode = fogKeepsDepth;
         DrawFogLayers(device, fog, HeadingAngle(scene.camera, scene.target));
     }
+    DrawGameParticles(session, scene, true);
     SetRenderState(device, renderCull, cullBack);
     RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
     if (scene.dayLightGlowOn) {
@@ -264,8 +266,11 @@ void FinishSceneRender(Session& session, SceneRecord& scene, const SceneRender& 
     SetRenderState(device, renderDepthBias, 0);
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderCull, cullBack);
-    const DeviceScope scope(device); // the script may draw with another view
-    RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
+    {
+        const DeviceScope scope(device); // the script may draw with another view
+        RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
+    }
+    DrawGameParticles(session, scene);
 }
 
 void DrawSceneVegetation(Session& session, SceneRecord& scene, bool wireframe) {

@@ -1,6 +1,7 @@
 #include "engine/game/view_pictures.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 #include <span>
 
@@ -54,29 +55,33 @@ struct CapturedFace {
     ImageBuffer picture;
 };
 
-// Each of the six faces has the directions that are nearest to its own.
-void ReadDirection(std::span<const CapturedFace> faces, const Vec3& direction, uint8_t* pixel) {
-    constexpr size_t channels = 4;
-    float depth = 0;
-    for (const CapturedFace& face : faces) {
-        const Vec3 seen = Transformed(direction, face.place.view);
-        if (seen.z <= depth) {
-            continue;
-        }
-        depth = seen.z;
-        const auto placeIn = [&seen](float across, int count) {
-            const float share = 0.5f + 0.5f * across / seen.z;
-            return std::clamp(static_cast<int>(share * static_cast<float>(count)), 0, count - 1);
-        };
-        const ImageBuffer& picture = face.picture;
-        const size_t row = placeIn(seen.y, picture.height);
-        std::copy_n(
-            &picture.pixels[channels * (row * picture.width + placeIn(seen.x, picture.width))],
-            channels, pixel);
+// Of those in the order of ProbeFaceView.
+int FaceNearest(const Vec3& direction) {
+    const float x = std::abs(direction.x), y = std::abs(direction.y), z = std::abs(direction.z);
+    if (z >= x && z >= y) {
+        return direction.z >= 0 ? 0 : 1;
     }
+    if (x >= y) {
+        return direction.x >= 0 ? 2 : 3;
+    }
+    return direction.y >= 0 ? 4 : 5;
 }
 
-ImageBuffer MapOfFaces(std::span<const CapturedFace> faces, int size) {
+void ReadDirection(std::span<const CapturedFace, 6> faces, const Vec3& direction, uint8_t* pixel) {
+    constexpr size_t channels = 4;
+    const CapturedFace& face = faces[FaceNearest(direction)];
+    const Vec3 seen = Transformed(direction, face.place.view);
+    const auto placeIn = [&seen](float across, int count) {
+        const float share = 0.5f + 0.5f * across / seen.z;
+        return std::clamp(static_cast<int>(share * static_cast<float>(count)), 0, count - 1);
+    };
+    const size_t row = placeIn(seen.y, face.picture.height);
+    const size_t column = placeIn(seen.x, face.picture.width);
+    std::copy_n(&face.picture.pixels[channels * (row * face.picture.width + column)], channels,
+                pixel);
+}
+
+ImageBuffer MapOfFaces(std::span<const CapturedFace, 6> faces, int size) {
     constexpr float pi = std::numbers::pi_v<float>;
     constexpr int rowsOfJob = 32;
     ImageBuffer map;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/image/png.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/bump_maps.h"
@@ -168,7 +167,6 @@ bool SetTextureSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t>
     filled.used = true;
     filled.picture.Edit().hasAlpha = true;
     filled.storedFlags = scene.textureSlots[slot].storedFlags; // fog stays fog
-    filled.encodedData = EncodePngRgba(*filled.picture, 2);
     scene.textureSlots[slot] = std::move(filled);
     scene.slotExtras[slot].pixelsChanged = true;
     return true;

@@ -1,39 +1,17 @@
 #pragma once
 
-// The lightning that a game's scripts draw, as far as they read it back.
+// The lightning that a game's scripts draw.
 
 #include <array>
 #include <vector>
 
-#include "engine/math/vectors.h"
+#include "engine/scene/drawing/thunder_bolts.h"
 
-constexpr int lightningRecordCount = 16;
-constexpr int maximumLightningSegments = 512; // of each record
-
-struct LightningSegment {
-    Vec3 start, end;
-    float alpha = 0;
-};
+constexpr int thunderBankCount = 16;
+constexpr int maximumThunderBolts = 512; // of each bank
 
 struct LightningState {
-    std::array<std::vector<LightningSegment>, lightningRecordCount> lightningRecords;
-    int currentLightning = 0; // that scripts read and add to; whoever sets it checks the number
+    std::array<std::vector<ThunderBolt>, thunderBankCount> thunderBanks;
+    int currentThunderBank = 0;    // that scripts edit and the frame draws
+    int thunderRandomPosition = 0; // where the shape of the next new bolt begins
 };
-
-inline int LightningSegmentCount(const LightningState& state) {
-    return static_cast<int>(state.lightningRecords[state.currentLightning].size());
-}
-// Scripts ask for any number: one that doesn't exist has zeros.
-inline LightningSegment GetLightningSegment(const LightningState& state, int segment) {
-    const bool exists = segment >= 0 && segment < LightningSegmentCount(state);
-    return exists ? state.lightningRecords[state.currentLightning][segment] : LightningSegment();
-}
-inline Vec3 LightningSegmentStart(const LightningState& state, int segment) {
-    return GetLightningSegment(state, segment).start;
-}
-inline Vec3 LightningSegmentEnd(const LightningState& state, int segment) {
-    return GetLightningSegment(state, segment).end;
-}
-inline float LightningSegmentAlpha(const LightningState& state, int segment) {
-    return GetLightningSegment(state, segment).alpha;
-}

@@ -327,7 +327,7 @@ std::unique_ptr<Object3D> Build3DTextMesh(TextMeshFont& font, std::string_view t
     if (!mesh->vertices.empty()) {
         Vec3 centre;
         CenterObjectOnBounds(*mesh, centre);
-        ComputeSmoothVertexNormals(*mesh);
+        ComputeVertexNormals(*mesh);
     }
     return mesh;
 }

@@ -90,13 +90,13 @@ TEST_F(ProjectOpeningTest, ReadsWhatNamesAndTheDescriptionSay) {
 TEST_F(ProjectOpeningTest, NothingOfTheLastGameStays) {
     Session& session = CurrentSession(program);
     session.project.splitViewPadMode = true;
-    session.lightning->currentLightning = 3;
-    session.lightning->lightningRecords[0].push_back({.alpha = 1});
+    session.lightning->currentThunderBank = 3;
+    session.lightning->thunderBanks[0].push_back({});
     Scene().dayLightGlowOn = Scene().reflectionMode = true;
     ASSERT_TRUE(Show(MakeProject({})));
     EXPECT_FALSE(session.project.splitViewPadMode);
-    EXPECT_EQ(session.lightning->currentLightning, 0);
-    EXPECT_EQ(LightningSegmentAlpha(*session.lightning, 0), 0);
+    EXPECT_EQ(session.lightning->currentThunderBank, 0);
+    EXPECT_TRUE(session.lightning->thunderBanks[0].empty());
     EXPECT_FALSE(Scene().dayLightGlowOn || Scene().reflectionMode);
 }
 

@@ -8,20 +8,16 @@
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
-#include "engine/mesh/transforms.h"
 #include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
+#include "engine/runtime/collisions/mesh_probe.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
 
-Mat4 PlacementNow(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
-
-Object3D& ShownMesh(SceneRecord& scene, int addedObject) {
+ObjectRef ShownObject(const SceneRecord& scene, int addedObject) {
     const int source = SourceOfInstance(scene, addedObject);
-    return MeshOf(scene, {true, source >= 0 ? source : addedObject});
+    return {true, source >= 0 ? source : addedObject};
 }
 
 // ---- The body
@@ -75,16 +71,17 @@ void GatherFaces(const Object3D& mesh, const Mat4& placement, bool inward, const
     }
 }
 
-Object3D GatherObstacles(SceneRecord& scene, int addedObject, const Region& region) {
+// Sleeping objects have no faces, and stay asleep.
+Object3D GatherObstacles(const SceneRecord& scene, int addedObject, const Region& region) {
     std::vector<Triangle> triangles;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = MeshOf(scene, {false, i});
-        GatherFaces(mesh, PlacementNow(mesh), mesh.status != roomStatus, region, triangles);
+        GatherFaces(mesh, StandingPlacement(mesh), mesh.status != roomStatus, region, triangles);
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (i != addedObject && !scene.addedStates[i].noCollide) {
-            GatherFaces(ShownMesh(scene, i), PlacementNow(*scene.addedObjects[i]), false, region,
-                        triangles);
+            GatherFaces(MeshOf(scene, ShownObject(scene, i)),
+                        StandingPlacement(*scene.addedObjects[i]), false, region, triangles);
         }
     }
     Object3D obstacles;
@@ -193,7 +190,7 @@ void PushStep(Obstructed& obstructed, Prop& prop, const Vec3& push) {
 void MovePhysicCollision(SceneRecord& scene, int addedObject, const Vec3& displacement,
                          std::unique_ptr<CollisionMoveBody>& body) {
     Object3D& object = *scene.addedObjects[addedObject];
-    const Object3D& mesh = ShownMesh(scene, addedObject);
+    const Object3D& mesh = MeshOf(scene, ShownObject(scene, addedObject));
     if (!body || body->meshStamp != mesh.changed.Stamp()) {
         body = MakeBody(mesh);
     }

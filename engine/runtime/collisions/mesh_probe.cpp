@@ -5,6 +5,7 @@
 
 #include "engine/math/axes.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -126,6 +127,10 @@ std::vector<int> FindFacesNearBall(const ProbedMesh& probed, const Vec3& centre,
 }
 
 } // namespace
+
+Mat4 StandingPlacement(const Object3D& object) {
+    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
+}
 
 std::vector<RayHit> FindProbeHits(const ProbedMesh& probed, const Vec3& from, const Vec3& to,
                                   const FaceRules& rules) {

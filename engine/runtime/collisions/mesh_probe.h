@@ -18,6 +18,9 @@ struct ProbedMesh {
     std::optional<Mat4> turn;    // of its normals; none: that of the placement
 };
 
+// From the object's own space to where it stands now.
+Mat4 StandingPlacement(const Object3D& object);
+
 using IgnoredTextures = std::bitset<8192>;
 
 // Which faces take part.

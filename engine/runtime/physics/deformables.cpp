@@ -56,6 +56,9 @@ void AddParts(SceneRecord& scene, ScenePhysics& physics, int environment, Deform
     const int first = AddedObjectCount(scene);
     for (int bone = 0; bone < CountBones(skeleton); bone++) {
         const Vec3 pivot = Transformed(skeleton.bones[bone].pivot, skeleton.boneMatrices[bone]);
+        Mat4 turn;
+        Mat4PostMultiply(Mat4RotationPart(skeleton.boneMatrices[bone], turn), place.turn);
+        deformable.turns.push_back(turn);
         const int part =
             AddAddedObject(scene, MakePart(sphere, Transformed(pivot, place.whole), bone));
         AddedObjectState& state = scene.addedStates[part];
@@ -192,7 +195,6 @@ MadeDeformable MakeDeformable(SceneRecord& scene, ScenePhysics& physics, int num
         return {.refusal = DeformableRefusal::TableFull};
     }
     deformable.firstPart = first;
-    deformable.turn = place.turn;
     deformable.figure = scene.worldStates[figure].id;
     AddParts(scene, physics, number, deformable, skeleton, MeshOf(scene, {false, figure}), place,
              rules, bodies);
@@ -213,7 +215,7 @@ void FollowParts(const SceneRecord& scene, const Deformable& deformable, const S
         if (body != nullptr) {
             Mat4 matrix;
             Mat4TranslateVec(matrix, -skeleton.bones[bone].pivot);
-            Mat4PostMultiply(matrix, deformable.turn);
+            Mat4PostMultiply(matrix, deformable.turns[bone]);
             Mat4PostMultiply(matrix, body->displayMatrix);
             matrices[bone] = matrix;
         }

@@ -72,20 +72,20 @@ void RemoveForsakenBodies(PhysicsEnvironment& environment) {
 }
 
 void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
-    AddedObjectState& state = scene.addedStates[object];
     Prop* body = scene.addedProps[object];
-    const auto environment = FindEnvironment(physics, state.environment);
-    state.environment = -1;
-    if (environment == nullptr || body == nullptr || !IsPropInWorld(environment->world, *body)) {
-        return;
-    }
     Object3D& mesh = *scene.addedObjects[object];
-    if (mesh.placedByMatrix) {
-        mesh.placedByMatrix = false;
+    scene.addedStates[object].environment = -1;
+    for (const auto& [number, environment] : physics.environments) {
+        if (body == nullptr || !IsPropInWorld(environment->world, *body)) {
+            continue;
+        }
         WaitPhysicsStep(environment->world);
-        PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
+        if (mesh.placedByMatrix) {
+            mesh.placedByMatrix = false;
+            PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
+        }
+        RemoveBody(*environment, *body);
     }
-    RemoveBody(*environment, *body);
 }
 
 void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics) {
@@ -116,7 +116,8 @@ void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int n
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const Prop* body = scene.addedProps[i];
-        if (scene.addedStates[i].environment == number && body != nullptr) {
+        if (scene.addedStates[i].environment == number && body != nullptr &&
+            IsPropInWorld(environment->world, *body)) {
             Object3D& object = *scene.addedObjects[i];
             object.placedByMatrix = true;
             object.placementMatrix = body->displayMatrix;

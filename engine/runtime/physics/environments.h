@@ -52,7 +52,7 @@ struct Deformable {
     int firstPart = -1;          // where they stood last in their table
     ObjectId figure = 0;         // world object with the bones
     bool ofClone = false;
-    Mat4 turn; // and scale of the figure when the parts were made
+    std::vector<Mat4> turns; // and scales of the bones when the parts were made, in the world
     std::vector<ChainHandle> links;
 };
 

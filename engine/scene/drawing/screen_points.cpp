@@ -5,18 +5,28 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_settings.h"
 
-ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
-                            float depthOffset) {
-    const Vec3 seen = Transformed(Transformed(point, world), device.viewMatrix);
-    Mat4 toPixels;
-    Mat4Multiply(toPixels, device.projectionMatrix, device.viewportMatrix);
-    const Vec4 pixel = ProjectPointToScreen({seen.x, seen.y, seen.z, 1}, toPixels);
-    const Vec4 moved = ProjectPointToScreen({seen.x, seen.y, seen.z - depthOffset, 1}, toPixels);
+ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
+    ScreenPlaces places = {.projectionDistance = device.projectionDistance};
+    Mat4Multiply(places.toView, world, device.viewMatrix);
+    Mat4Multiply(places.toPixels, device.projectionMatrix, device.viewportMatrix);
+    return places;
+}
+
+ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float depthOffset) {
+    const Vec3 seen = Transformed(point, places.toView);
+    const Vec4 pixel = ProjectPointToScreen({seen.x, seen.y, seen.z, 1}, places.toPixels);
+    const Vec4 moved =
+        ProjectPointToScreen({seen.x, seen.y, seen.z - depthOffset, 1}, places.toPixels);
     return {.x = pixel.x,
             .y = pixel.y,
             .depth = moved.z,
             .distance = seen.z,
-            .unitSize = seen.z > 0 ? device.projectionDistance / seen.z : 0};
+            .unitSize = seen.z > 0 ? places.projectionDistance / seen.z : 0};
+}
+
+ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
+                            float depthOffset) {
+    return FindScreenPoint(ScreenPlacesOf(device, world), point, depthOffset);
 }
 
 bool IsSphereInDeviceView(const RenderDevice& device, const Vec3& centre, float radius) {

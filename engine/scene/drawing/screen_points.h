@@ -13,6 +13,14 @@ struct ScreenPoint {
     float unitSize = 0; // pixels that a length of 1 takes there
 };
 
+// For many points with one world matrix.
+struct ScreenPlaces {
+    Mat4 toView, toPixels;
+    float projectionDistance = 0;
+};
+ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world);
+ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float depthOffset = 0);
+
 // The world matrix places the point. The offset moves its depth towards the eye, nothing else.
 ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
                             float depthOffset = 0);

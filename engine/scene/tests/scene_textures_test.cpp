@@ -89,6 +89,7 @@ TEST_F(SceneTexturesTest, MissingBumpMaps) {
 // every reload.
 TEST_F(SceneTexturesTest, ReloadedWithoutPixels) {
     Fill(3, 20);
+    scene.textureSlots[3].encodedData = EncodeStoredPicture(*scene.textureSlots[3].picture);
     ShowChangedSlots(scene);
     const Widths shown = widths;
     ReleaseLoadData(scene);

@@ -173,6 +173,9 @@ constexpr ScriptHandler deviceHandlers[] = {
 };
 
 constexpr ScriptHandler handlers[] = {
+    // These two once chose how meshes are divided for searches, which now find that by themselves.
+    {"setOrthoDimension2D", Answer<0>},
+    {"setOrthoLimit", Answer<0>},
     {"zfar", SetFarDistance},           {"zfarLOD", SetDetailDistance},
     {"zfarShadows", SetShadowDistance}, {"zfarGlow", SetGlowDistance},
     {"zfarWaterDiv", SetWaterDivisor},

@@ -4,13 +4,8 @@
 
 #include "engine/game/scene_switches.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/transforms.h"
 
 namespace {
-
-Mat4 PlacementNow(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
 
 // Whoever wants a sleeping object awake has woken it before.
 const Object3D& AsItIs(const SceneRecord& scene, ObjectRef object) {
@@ -65,15 +60,16 @@ SceneMesh StandingMesh(const ScriptCall& call, ObjectRef object) {
     const Object3D& mesh = AsItIs(scene, object);
     const bool isPosed =
         SceneRunShare<PosedMeshes>(scene).posedMeshes.contains(StateOf(scene, object).id);
-    return {object, {&mesh, isPosed ? std::nullopt : std::optional(PlacementNow(mesh)), {}, {}}};
+    return {object,
+            {&mesh, isPosed ? std::nullopt : std::optional(StandingPlacement(mesh)), {}, {}}};
 }
 
 SceneMesh ShownMesh(const ScriptCall& call, int addedObject) {
     const SceneRecord& scene = CurrentScene(call);
     const int source = SourceOfInstance(scene, addedObject);
-    return source < 0
-               ? StandingMesh(call, {true, addedObject})
-               : MeshPlacedBy(call, {true, source}, PlacementNow(*scene.addedObjects[addedObject]));
+    return source < 0 ? StandingMesh(call, {true, addedObject})
+                      : MeshPlacedBy(call, {true, source},
+                                     StandingPlacement(*scene.addedObjects[addedObject]));
 }
 
 SceneMesh ShownToProbes(const ScriptCall& call, int addedObject) {
@@ -83,8 +79,8 @@ SceneMesh ShownToProbes(const ScriptCall& call, int addedObject) {
         shown = StandingMesh(call, {true, marker});
         shown.isMarker = true;
     } else if (const int ofSource = MarkerOf(scene, shown.object.index); ofSource >= 0) {
-        shown =
-            MeshPlacedBy(call, {true, ofSource}, PlacementNow(*scene.addedObjects[addedObject]));
+        shown = MeshPlacedBy(call, {true, ofSource},
+                             StandingPlacement(*scene.addedObjects[addedObject]));
         shown.isMarker = true;
     }
     return shown;

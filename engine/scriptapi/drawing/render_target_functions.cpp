@@ -39,6 +39,7 @@ int32_t SetTarget(ScriptCall& call) {
         return 0;
     }
     RunShare<ScriptRenderTarget>(call) = {target, scale > 0};
+    RunShare<ParticleScales>(call).particleRenderScale = 1;
     SetRenderState(device, renderDepth, depthOn);
     SetRenderState(device, renderTarget, target);
     SetRenderState(device, renderTargetSetup,

@@ -1,7 +1,7 @@
 // Ways over the triangles of an object.
 
 #include "engine/mesh/face_neighbours.h"
-#include "engine/mesh/transforms.h"
+#include "engine/runtime/collisions/mesh_probe.h"
 #include "engine/runtime/searching/navigation_mesh.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -25,8 +25,7 @@ NavMesh NavMeshOf(const ScriptCall& call, ObjectFinder find) {
     if (nav.mesh == nullptr) {
         return nav;
     }
-    nav.placement =
-        nav.mesh->placedByMatrix ? nav.mesh->placementMatrix : ObjectPlacement(*nav.mesh);
+    nav.placement = StandingPlacement(*nav.mesh);
     Mat4Inverse(nav.toObject, nav.placement);
     if (!nav.mesh->hasNeighbours) {
         BuildFaceNeighbours(*nav.mesh);

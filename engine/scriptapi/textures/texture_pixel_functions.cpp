@@ -35,20 +35,20 @@ int32_t Peek(ScriptCall& call) {
 // The values of the channels follow the place.
 template <int firstChannel, int count, bool isBump = false>
 int32_t Poke(ScriptCall& call) {
-    const int slot = call.Int(0), x = call.Int(1), y = call.Int(2);
-    const SceneTextureSlot* texture = isBump ? BumpAt(call, 0) : TextureAt(call, 0);
-    if (texture == nullptr || x < 0 || y < 0 || x >= texture->picture->width ||
-        y >= texture->picture->height) {
+    const int x = call.Int(1), y = call.Int(2);
+    SceneTextureSlot* slot = isBump ? BumpAt(call, 0) : TextureAt(call, 0);
+    if (slot == nullptr || x < 0 || y < 0 || x >= slot->picture->width ||
+        y >= slot->picture->height) {
         return 0;
     }
-    SceneRecord& scene = TextureScene(call);
-    if (!isBump && texture->picture->pixels.empty()) {
-        PixelsToFill(scene.textureSlots[slot]);
+    ImageBuffer& picture = PixelsToFill(*slot);
+    const size_t pixel = static_cast<size_t>(y) * picture.width + x;
+    for (int i = 0; i < count && !picture.pixels.empty(); i++) {
+        picture.pixels[isBump ? pixel : channelCount * pixel + firstChannel + i] =
+            static_cast<uint8_t>(call.Int(3 + i));
     }
-    for (int i = 0; i < count; i++) {
-        FillTexturePixels(scene, {slot, isBump}, {x, y, x + 1, y + 1}, firstChannel + i,
-                          call.Int(3 + i) & 255);
-    }
+    TextureSlotExtra& extra = TextureScene(call).slotExtras[call.Int(0)];
+    (isBump ? extra.heightsChanged : extra.pixelsChanged) = true;
     return 0;
 }
 

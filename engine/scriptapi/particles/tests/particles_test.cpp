@@ -1,0 +1,59 @@
+#include <gmock/gmock.h>
+
+#include "engine/scriptapi/testing/tests/test_game.h"
+
+using testing::ElementsAre;
+
+// The steps run beside the script: what it asks next waits for them.
+TEST(ParticleFunctions, StepsAreDoneWhenTheScriptAsks) {
+    TestGame game;
+    EXPECT_THAT(game.Run("int i; vector p; petalsInit(0, 50000);"
+                         "for (i = 0; i < 50000; i++) petalsAddParticule(0, i, 0, 0, 0, 0, 0, 1, "
+                         "1, 1, 1, 0);"
+                         "for (i = 0; i < 20; i++) petalsCalculate(0, 1);"
+                         "petalsGetPrevXYZParticle(0, 49999, p); LOGall(p.x, p.y > 0);"
+                         "petalsCalculate(0, 1); petalsKill(0);"
+                         "petalsInit(0, 5); petalsCalculate(0, 1); petalsCalculate(0, 1);"),
+                ElementsAre("49999 1"));
+}
+
+// Each ends while the frame or the step uses it.
+TEST(ParticleFunctions, CallbacksMayEndTheirSystem) {
+    TestGame game({.picture = true});
+    EXPECT_THAT(game.Play("int calls;"
+                          "float Move(vector p, vector v, vector c, vector a, vector b, float t, "
+                          "float d) { calls++; if (calls == 1) petalsKill(0); return 0; }"
+                          "void OPEN() { petalsInit(0, 9); petalsAddFire(0, 0, 0, 0, 1, 1, 1, 0);"
+                          "petalsAddFire(0, 0, 0, 0, 1, 1, 1, 0); petalsSetAnimFunction(0, "
+                          "\"Move\"); petalsCalculate(0, 1); LOGerror(petalsKill(0));"
+                          "LOGi(calls); }"),
+                ElementsAre("-1: Parameters not initialized.", "2"));
+}
+
+// From one end to the other, in another shape each time.
+TEST(ParticleFunctions, LightningReachesBothEnds) {
+    constexpr int side = 200;
+    TestGame game({.scene = TestScene::Empty, .picture = true, .width = side, .height = side});
+    game.Compile(
+        "void OPEN() { vector a; vector b; camera(0, 0, 8); a.y = -3; b.y = 3;"
+        "thunderNew(a, b, 1023); }");
+    game.Start();
+    std::vector<uint8_t> last;
+    for (int frame = 0; frame < 3; frame++) {
+        game.Frames();
+        ImageBuffer image;
+        ASSERT_TRUE(ReadTarget(game.device, CurrentTarget(game.device), image));
+        int first = side, end = 0;
+        for (int i = 0; i < side * side; i++) {
+            if (image.pixels[size_t{4} * i] > 100) {
+                first = std::min(first, i / side);
+                end = std::max(end, i / side);
+            }
+        }
+        const float unit = game.device.projectionDistance / 8;
+        EXPECT_NEAR(static_cast<float>(first), side / 2 - 3 * unit, 2);
+        EXPECT_NEAR(static_cast<float>(end), side / 2 + 3 * unit, 2);
+        EXPECT_NE(image.pixels, last);
+        last = image.pixels;
+    }
+}
