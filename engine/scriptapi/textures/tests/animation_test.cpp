@@ -70,16 +70,22 @@ struct Animations : testing::Test {
 TEST_F(Animations, GifFramesFollowTheClock) {
     Save("a.gif", MakeGif({10, 20, 30}, {5, 20, 10}));
     EXPECT_THAT(game.Run(R"(
+        pixel a; pixel b; pixel c; pixel d;
         LOGall(loadGIF(0, "a.gif"), loadGIF(0, "a.gif"));
         LOGall(numframeGIF(0, 5), numframeGIF(0, 16), numframeGIF(0, 22), numframeGIF(1, 0));
         LOGall(frameGIF(0, 1, 1), peekR(1, 9, 9), peekA(1, 9, 9));
         LOGall(frameAlphaDarkGIF(0, 1, 2), peekA(1, 0, 0));
         LOGall(frameGIFAlpha(0, 1, 0, 1.7), peekA(1, 0, 0), frameGIFAlpha(0, 1, 0, -0.2), peekA(1, 0, 0));
         LOGall(frameGIF(0, 1, 3), peekG(1, 0, 0), frameGIF(0, 40, 0), frameGIF(31, 1, 0));
+        frameClear(1); a.x = 64; b.x = 127; b.y = 64; a.y = 0;
+        c.x = 64; c.y = 64; d.x = 127; d.y = 0;
+        LOGall(frameGIFMap(0, 1, 2, a, d, b, c, 0), peekR(1, 90, 30), peekR(1, 60, 30));
+        b.x = 1; b.y = 1; c.x = 0; c.y = 1; d.x = 1; d.y = 0; a.x = 0;
+        LOGall(frameGIFMapFloats(0, 1, 2, a, d, b, c, 0), peekR(1, 60, 30));
         freeAllGIFs();
         LOGerror(loadGIF(0, "none.gif"));)"),
                 ElementsAre("3 -1", "1 2 0 -1", "20 20 255", "10 9", "5 255 5 0", "0 255 -1 -1",
-                            "-1: Error reading file."));
+                            "10 29 0", "10 29", "-1: Error reading file."));
 }
 
 // The first frame comes at once, others when they are decoded, and once more from the cache.
