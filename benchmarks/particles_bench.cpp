@@ -30,17 +30,17 @@ PetalSystem MakeSparks(PetalKind kind) {
     return system;
 }
 
-void BM_StepParticles(benchmark::State& state) {
+void StepParticles(benchmark::State& state) {
     PetalSystem system = MakeSparks(PetalKind::Particule);
     for (auto _ : state) {
         UpdatePetals(system, {.time = 0.0001f}); // so that none ends
     }
     state.counters["particles"] = static_cast<double>(system.petals.size());
 }
-BENCHMARK(BM_StepParticles)->Unit(benchmark::kMillisecond);
+BENCHMARK(StepParticles)->Name("Step of 100000 particles/Brackfen")->Unit(benchmark::kMillisecond);
 
 // In a full system, where each takes the place of another.
-void BM_EmitIntoFullSystem(benchmark::State& state) {
+void EmitIntoFullSystem(benchmark::State& state) {
     PetalSystem system = MakeSparks(PetalKind::Particule);
     for (auto _ : state) {
         UpdatePetals(system, {.time = 0.0001f});
@@ -49,7 +49,9 @@ void BM_EmitIntoFullSystem(benchmark::State& state) {
         }
     }
 }
-BENCHMARK(BM_EmitIntoFullSystem)->Unit(benchmark::kMillisecond);
+BENCHMARK(EmitIntoFullSystem)
+    ->Name("Step, and 1000 new ones in a full system/Brackfen")
+    ->Unit(benchmark::kMillisecond);
 
 struct Screen {
     RenderDevice device;
@@ -78,20 +80,22 @@ struct Screen {
     }
 };
 
-void BM_DrawParticles(benchmark::State& state) {
+void DrawParticles(benchmark::State& state) {
     Screen screen;
     const PetalSystem system = MakeSparks(PetalKind::Groove);
     screen.Measure(state, [&] { DrawPetalQuads(screen.device, system, screen.view); });
 }
-BENCHMARK(BM_DrawParticles)->Unit(benchmark::kMillisecond);
+BENCHMARK(DrawParticles)->Name("Frame of 100000 particles/Brackfen")->Unit(benchmark::kMillisecond);
 
-void BM_DrawRestingParticles(benchmark::State& state) {
+void DrawRestingParticles(benchmark::State& state) {
     Screen screen;
     PetalSystem system = MakeSparks(PetalKind::Impostor);
     const PetalCards cards = MakePetalCards(screen.device, system);
     std::shared_ptr<VertexBuffer> effect;
     screen.Measure(state, [&] { DrawPetalCards(screen.device, effect, system, cards); });
 }
-BENCHMARK(BM_DrawRestingParticles)->Unit(benchmark::kMillisecond);
+BENCHMARK(DrawRestingParticles)
+    ->Name("Frame of 100000 resting particles/Brackfen")
+    ->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -16,6 +16,8 @@
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/selecting/face_groups.h"
+#include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_textures.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -110,6 +112,18 @@ void SetTextureTransparency(EditorProgram& program, const CommandCall& call) {
     AskForTransparentTexture(program, call.id);
 }
 
+void ToggleBumpMaps(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    for (int slot = 0; slot < textureSlotCount && scene.bumpMapping; slot++) {
+        if (scene.bumpSlots[slot].used) {
+            SetBumpMapFromHeights(scene, slot, {}); // frees the device's
+        }
+    }
+    scene.bumpMapping = !scene.bumpMapping;
+    RebuildAllBumpMaps(scene);
+    RequestFrame(program);
+}
+
 constexpr unsigned single = Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -160,6 +174,7 @@ constexpr Command rows[] = {
     {234, "Reset faces and colours", Needs::Object, WithFlag<ResetFacesAndColours>, 0},
     {235, "Reset faces and colours", Needs::Nothing, WithFlag<ResetFacesAndColours>, 1},
     {359, "Clear Tags", Needs::Nothing, ClearAllTags},
+    {40182, "Bump maps", Needs::Nothing, ToggleBumpMaps},
     {40209, "Ghost", Needs::Nothing, "GHOST"},
     {40211, "Full Boolean", Needs::Nothing, "FULLBOOL"},
     {57172, "Invert V", Needs::Object, InvertV},

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
+#include "editor/code/shader_editor.h"
 #include "editor/commands/command.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
@@ -200,6 +201,7 @@ void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
         DrawScriptEditor(program);
+        DrawShaderEditor(program);
         DrawObjectListPanel(program);
         DrawGroupTabs(program);
         DrawFloatingWindows(program);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
+#include "editor/code/shader_editor.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/game_commands.h"
 #include "editor/shell/key_stepping.h"
@@ -124,6 +125,7 @@ constexpr int wholeWay = 1 << 20;
 constexpr Shortcut shortcuts[] = {
     // The window and the view.
     {F(2), alone, Mode::None, Just<TogglePanelColumn>},
+    {F(4), alone, Mode::Module | Mode::Working, Just<ToggleShaderEditor>},
     {F(5), alone, Mode::CodeEditor | Mode::Working, Just<CycleDisplayMode>},
     {F(6), alone, Mode::Module | Mode::Working, Just<ToggleScriptEditor>},
     {F(7), alone, Mode::CodeEditor | Mode::Working, StepShadingMethod, 1},

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
+#include "editor/code/shader_editor.h"
 #include "editor/shell/shortcuts.h"
 #include "editor/shell/window_layout.h"
 #include "editor/tools/command_line.h"
@@ -59,7 +60,8 @@ void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
     WindowInput& window = program.shares.Get<WindowInput>();
     window.hasNews = true;
     RequestFrame(program);
-    if (HandleCommandLineKey(program, event) || HandleScriptEditorKey(program, event)) {
+    if (HandleCommandLineKey(program, event) || HandleScriptEditorKey(program, event) ||
+        HandleShaderEditorKey(program, event)) {
         Keys(program).keyStates[event.key] = 0;
         return;
     }

@@ -11,7 +11,6 @@
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/game/run_shares.h"
-#include "engine/physics/props.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
@@ -227,8 +226,8 @@ void DrawLinkAnchors(EditorProgram& program, const PhysicsWorld& world) {
                              .isAlwaysSeen = true};
     for (const std::unique_ptr<LinkChain>& chain : world.links) {
         for (const std::unique_ptr<PhysicsLink>& link : chain->links) {
-            Mat4 body;
-            GetPropMatrix(*link->propA, body);
+            // A running step leaves this matrix alone.
+            const Mat4& body = link->propA->displayMatrix;
             DrawViewIcon(program.device, FindScreenPoint(program.device, link->anchorA, body),
                          square);
         }
@@ -256,7 +255,6 @@ void DrawObjectPasses(EditorProgram& program) {
     }
     for (const auto& [number, environment] :
          SceneRunShare<ScenePhysics>(CurrentScene(program)).environments) {
-        WaitPhysicsStep(environment->world);
         DrawLinkAnchors(program, environment->world);
     }
     ResetViewStates(device);

@@ -46,54 +46,6 @@ void ReadBetween(const FrameView& frame, const Sample& x, const Sample& y, uint8
     }
 }
 
-// Where an edge of the quad crosses a row, and what lies there in the frame, from 0 to 1.
-struct Crossing {
-    float x = 0, u = 0, v = 0;
-};
-
-// From the left one to the right one. False: the row lies outside.
-bool CrossRow(const std::array<PicturePoint, 4>& corners, float row, Crossing& left,
-              Crossing& right) {
-    constexpr std::array<PicturePoint, 4> ofFrame = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}};
-    int count = 0;
-    for (size_t i = 0; i < corners.size(); i++) {
-        const size_t next = (i + 1) % corners.size();
-        const PicturePoint &a = corners[i], &b = corners[next];
-        if ((a.y <= row) == (b.y <= row)) {
-            continue;
-        }
-        const float t = (row - a.y) / (b.y - a.y);
-        const Crossing crossing = {std::lerp(a.x, b.x, t),
-                                   std::lerp(ofFrame[i].x, ofFrame[next].x, t),
-                                   std::lerp(ofFrame[i].y, ofFrame[next].y, t)};
-        if (count == 0 || crossing.x < left.x) {
-            left = crossing;
-        }
-        if (count == 0 || crossing.x > right.x) {
-            right = crossing;
-        }
-        count++;
-    }
-    return count > 0;
-}
-
-void Cover(uint8_t* pixel, const uint8_t* by, int weight) {
-    const auto mix = [weight](int from, int to) {
-        return static_cast<uint8_t>((weight * from + (255 - weight) * to) >> 8);
-    };
-    for (int i = 0; i < 3; i++) {
-        pixel[i] = mix(by[i], pixel[i]);
-    }
-    pixel[3] = mix(weight, pixel[3]);
-}
-
-// The first and the last of `count` places between two numbers, which may lie far outside.
-std::pair<int, int> PlacesBetween(float from, float to, int count) {
-    const auto limit = static_cast<float>(count);
-    return {static_cast<int>(std::ceil(std::clamp(from, 0.0f, limit))),
-            static_cast<int>(std::ceil(std::clamp(to, 0.0f, limit)))};
-}
-
 struct ProbeTexel {
     int column = 0, row = 0; // of the cell
     float across = 0, down = 0;
@@ -137,38 +89,6 @@ std::vector<uint8_t> ScaleFrame(const FrameView& frame, int width, int height) {
 
 uint8_t BrightnessOf(const uint8_t* rgba) {
     return static_cast<uint8_t>((3 * rgba[0] + 6 * rgba[1] + rgba[2]) / 10);
-}
-
-void MapFrameToQuad(ImageBuffer& picture, const FrameView& frame,
-                    const std::array<PicturePoint, 4>& corners, bool byBrightness) {
-    const auto isPlace = [](const PicturePoint& point) {
-        return std::isfinite(point.x) && std::isfinite(point.y);
-    };
-    if (!HasArea(frame) || picture.grey || picture.pixels.empty() ||
-        !std::ranges::all_of(corners, isPlace)) {
-        return;
-    }
-    const auto [top, bottom] = std::ranges::minmax(corners, {}, &PicturePoint::y);
-    const auto [firstRow, endRow] = PlacesBetween(top.y, bottom.y, picture.height);
-    for (int row = firstRow; row < endRow; row++) {
-        Crossing left, right;
-        if (!CrossRow(corners, static_cast<float>(row), left, right)) {
-            continue;
-        }
-        const auto [first, end] = PlacesBetween(left.x, right.x, picture.width);
-        for (int column = first; column < end; column++) {
-            const float t = (static_cast<float>(column) - left.x) / (right.x - left.x);
-            uint8_t sample[channels];
-            ReadBetween(
-                frame,
-                {std::lerp(left.u, right.u, t) * static_cast<float>(frame.width - 1), frame.width},
-                {std::lerp(left.v, right.v, t) * static_cast<float>(frame.height - 1),
-                 frame.height},
-                sample);
-            Cover(&picture.pixels[size_t{channels} * (size_t(row) * picture.width + column)],
-                  sample, byBrightness ? BrightnessOf(sample) : sample[3]);
-        }
-    }
 }
 
 bool ResizeImageBuffer(ImageBuffer& picture, int width, int height) {

@@ -2,7 +2,6 @@
 
 // Frames of animations and views of probes on their way into textures. All pixels are RGBA.
 
-#include <array>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -25,16 +24,6 @@ std::vector<uint8_t> ScaleFrame(const FrameView& frame, int width, int height);
 
 // How bright a pixel is, from 0 to 255.
 uint8_t BrightnessOf(const uint8_t* rgba);
-
-struct PicturePoint {
-    float x = 0;
-    float y = 0;
-};
-
-// Lays the frame over a part of the picture: its upper left corner at the first of these points,
-// the others clockwise. It covers by its alpha or, with `byBrightness`, where it is bright.
-void MapFrameToQuad(ImageBuffer& picture, const FrameView& frame,
-                    const std::array<PicturePoint, 4>& corners, bool byBrightness);
 
 // Each new pixel is the mean of four old ones. False: there is no such size, or no picture.
 [[nodiscard]] bool ResizeImageBuffer(ImageBuffer& picture, int width, int height);

@@ -26,30 +26,6 @@ TEST(PictureMapping, ScaledFramesKeepTheirFirstPixel) {
     EXPECT_TRUE(ScaleFrame({}, 4, 4).empty());
 }
 
-// Only the pixels inside are covered, also when most of the quad lies outside the picture.
-TEST(PictureMapping, QuadsAreClipped) {
-    const ImageBuffer frame = Filled(2, 2, {255, 255, 255, 255});
-    struct Case {
-        const char* name;
-        std::array<PicturePoint, 4> corners;
-        int covered;
-    };
-    for (const Case& c : {Case{"inside", {{{2, 2}, {6, 2}, {6, 6}, {2, 6}}}, 16},
-                          Case{"turned", {{{6, 6}, {2, 6}, {2, 2}, {6, 2}}}, 16},
-                          Case{"partly", {{{-4, -1e9f}, {4, -1e9f}, {4, 1e9f}, {-4, 1e9f}}}, 32},
-                          Case{"flat", {{{2, 2}, {6, 2}, {6, 2}, {2, 2}}}, 0},
-                          Case{"not a number", {{{NAN, 2}, {6, 2}, {6, 6}, {2, 6}}}, 0}}) {
-        SCOPED_TRACE(c.name);
-        ImageBuffer picture = Filled(8, 8, {0, 0, 0, 0});
-        MapFrameToQuad(picture, ViewOf(frame), c.corners, true);
-        int covered = 0;
-        for (size_t i = 0; i < picture.pixels.size(); i += 4) {
-            covered += picture.pixels[i] == 254;
-        }
-        EXPECT_EQ(covered, c.covered);
-    }
-}
-
 TEST(PictureMapping, ResizingTakesMeans) {
     ImageBuffer picture = {{0, 100, 20, 80}, 2, 2, false, true};
     ASSERT_TRUE(ResizeImageBuffer(picture, 3, 3));

@@ -32,6 +32,7 @@ struct PetalQuads {
     float unitSize = 0; // of a petal at distance 1
     float aspect = 1;
     bool givesPlaces = false;
+    bool isUpsideDown = false; // seen in water
 };
 
 // Sizes are those of a picture of 1920 x 1080, whatever the screen has.
@@ -70,8 +71,9 @@ bool DrawPetal(const PetalQuads& quads, const Petal& petal, const Vec3& position
     const float w = h * quads.aspect;
     const Vec3& colour = petal.colour;
     if (petal.kind == PetalKind::Impostor) {
-        DrawQuad2DDepth(device, point.depth, 1, x - w / 2, y - 2 * h, w, 2 * h, 0, 0, 1, 1,
-                        colour.x, colour.y, colour.z);
+        const bool isUp = !quads.isUpsideDown;
+        DrawQuad2DDepth(device, point.depth, 1, x - w / 2, isUp ? y - 2 * h : y, w, 2 * h, 0,
+                        isUp ? 0.0f : 1.0f, 1, isUp ? 1.0f : 0.0f, colour.x, colour.y, colour.z);
         return true;
     }
     const float first = petal.isUpright ? 0.0f : 1.0f, last = 1 - first;
@@ -230,6 +232,7 @@ void DrawPetalQuads(RenderDevice& device, const PetalSystem& system, const Petal
     Mat4 toSystem;
     Mat4Inverse(toSystem, world);
     quads.eye = Transformed(view.eye, toSystem);
+    quads.isUpsideDown = device.reflectionMatrix[5] < 0;
     MeasureTarget(quads);
     if (view.effect != nullptr) {
         Set2DBatchEffect(device, view.effect);
@@ -331,6 +334,8 @@ void DrawPetalCards(RenderDevice& device, std::shared_ptr<VertexBuffer>& effect,
     Vec3 tangent, binormal;
     Vec3PerpendicularBasis(tangent, direction, 1);
     Vec3PerpendicularBasis(binormal, direction, 0);
+    binormal =
+        Transformed(binormal, device.reflectionMatrix) - TranslationOf(device.reflectionMatrix);
     SetEffectConstant(effect.get(), "tangent", tangent);
     SetEffectConstant(effect.get(), "binormal", binormal);
     SetEffectFloat(effect.get(), "scale", cardScale);

@@ -1,25 +1,20 @@
 // Objects that are worn by figures, and bones that swing by themselves.
 
 #include "engine/game/bones_physics_settings.h"
-#include "engine/game/secondary_scenes.h"
 #include "engine/runtime/physics/accessories.h"
 #include "engine/runtime/physics/skeleton_physics.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scriptapi/arguments/bone_arguments.h"
+#include "engine/scriptapi/physics/all_scenes.h"
 
 namespace {
 
 // ---- Accessories. They have a copy of their figure's bones, which follows them once a frame.
 
-struct WornAccessory {
-    std::weak_ptr<SceneRecord> scene;
-    ObjectId accessory = 0, figure = 0;
-};
-
-// A run share.
+// A run share of each scene: the figure that each accessory is worn by.
 struct WornAccessories {
-    std::vector<WornAccessory> worn;
+    std::map<ObjectId, ObjectId> figures;
 };
 
 Skeleton* SkeletonById(const SceneRecord& scene, ObjectId id) {
@@ -28,15 +23,15 @@ Skeleton* SkeletonById(const SceneRecord& scene, ObjectId id) {
 }
 
 void PoseAccessories(Session& session) {
-    for (const WornAccessory& each : RunShare<WornAccessories>(session).worn) {
-        if (const auto scene = each.scene.lock()) {
-            Skeleton* accessory = SkeletonById(*scene, each.accessory);
-            const Skeleton* figure = SkeletonById(*scene, each.figure);
+    ForEachScene(session, [](SceneRecord& scene) {
+        for (const auto& [worn, wearer] : SceneRunShare<WornAccessories>(scene).figures) {
+            Skeleton* accessory = SkeletonById(scene, worn);
+            const Skeleton* figure = SkeletonById(scene, wearer);
             if (accessory != nullptr && figure != nullptr) {
                 *accessory = *figure;
             }
         }
-    }
+    });
 }
 
 bool HaveBones(const ScriptCall& call) {
@@ -49,10 +44,8 @@ int32_t ShowBound(const ScriptCall& call, bool isBound) {
     SceneRecord& scene = CurrentScene(call);
     const int accessory = call.Int(0);
     if (isBound) {
-        auto& worn = RunShare<WornAccessories>(call).worn;
-        const ObjectId id = scene.worldStates[accessory].id;
-        std::erase_if(worn, [&](const WornAccessory& each) { return each.accessory == id; });
-        worn.push_back({KeepScene(*call.session, &scene), id, scene.worldStates[call.Int(1)].id});
+        SceneRunShare<WornAccessories>(scene).figures[scene.worldStates[accessory].id] =
+            scene.worldStates[call.Int(1)].id;
         FreeWorldVertexBuffers(scene, accessory);
         CreateWorldVertexBuffer(scene, accessory);
     }

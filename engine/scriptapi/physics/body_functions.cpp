@@ -274,8 +274,9 @@ int32_t TakeImpostor(ScriptCall& call) {
         return call.Fail(notInitialized);
     }
     ImpostorBody& impostor = PhysicsOf(call).impostors[call.Int(1)];
-    ReleaseCopy(call, impostor, impostor.body);
-    impostor.body.reset();
+    if (ReleaseCopy(call, impostor, impostor.body)) {
+        impostor.body.reset();
+    }
     return 0;
 }
 

@@ -10,6 +10,7 @@
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
+#include "engine/scriptapi/physics/all_scenes.h"
 
 namespace {
 
@@ -330,15 +331,9 @@ int32_t UnsetCollisionFunction(ScriptCall& call) {
 // ---- The end of a game
 
 void EndBodies(Session& session) {
-    const auto end = [](SceneRecord& scene) {
+    ForEachScene(session, [](SceneRecord& scene) {
         ForgetBodies(scene, SceneRunShare<ScenePhysics>(scene));
-    };
-    end(*session.scenes->mainScene);
-    for (const auto& secondary : session.scenes->secondaryScenes) {
-        if (secondary != nullptr && secondary->scene != nullptr) {
-            end(*secondary->scene);
-        }
-    }
+    });
 }
 
 void ResetStepSettings(Session& session) {

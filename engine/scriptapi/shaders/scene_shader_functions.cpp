@@ -3,6 +3,7 @@
 
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/lightmap_textures.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 
@@ -74,6 +75,7 @@ int32_t ResetShaders(ScriptCall& call) {
         SceneRecord& scene = *call.session->scenes->mainScene;
         FreeEffectSet(DeviceOf(call), scene.effectSet);
         CreateEffectSet(DeviceOf(call), scene.effectSet, EffectOptionsOf(scene));
+        ShowLightmapTiles(scene); // they went with the effects
     }
     return 0;
 }

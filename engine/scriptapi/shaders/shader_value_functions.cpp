@@ -14,9 +14,16 @@
 
 namespace {
 
+// Queued quads get the values that it has now.
 VertexBuffer* FindShaderBuffer(const ScriptCall& call) {
     const ScriptShader* shader = FindShader(call, 0);
-    return shader != nullptr ? shader->buffer.get() : nullptr;
+    if (shader == nullptr) {
+        return nullptr;
+    }
+    if (shader->buffer == DeviceOf(call).batch2D.custom2DEffect) {
+        Flush2DBatch(DeviceOf(call));
+    }
+    return shader->buffer.get();
 }
 
 SavedEffectParameter& Remember(const ScriptCall& call, VertexBuffer& buffer, SavedKind kind) {

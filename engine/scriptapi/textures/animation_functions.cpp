@@ -1,9 +1,9 @@
 // Animated GIF pictures and videos on textures.
 
 #include <cmath>
-#include <set>
 
 #include "engine/image/gif.h"
+#include "engine/image/image_in_quad.h"
 #include "engine/image/jp2.h"
 #include "engine/image/picture_mapping.h"
 #include "engine/scene/scene_textures.h"
@@ -55,21 +55,17 @@ std::optional<std::vector<uint8_t>> ReadAnimation(const ScriptCall& call, const 
 // ---- Laying a frame over a part of the texture
 
 template <bool areShares>
-std::array<PicturePoint, 4> CornersFrom(const ScriptCall& call, const ImageBuffer& picture) {
-    std::array<PicturePoint, 4> corners;
-    for (int i = 0; i < 4; i++) {
-        const Vec2 corner = call.Pixel(3 + i);
-        corners[i] = {corner.x * (areShares ? static_cast<float>(picture.width) : 1),
-                      corner.y * (areShares ? static_cast<float>(picture.height) : 1)};
-    }
-    return corners;
-}
-
-template <bool areShares>
-void MapFrame(const ScriptCall& call, SceneTextureSlot& slot, const FrameView& frame,
+void MapFrame(const ScriptCall& call, SceneTextureSlot& slot, const ImageBuffer& frame,
               bool byBrightness) {
     ImageBuffer& picture = PixelsToFill(slot);
-    MapFrameToQuad(picture, frame, CornersFrom<areShares>(call, picture), byBrightness);
+    std::array<PixelPlace, 4> corners;
+    for (int i = 0; i < 4; i++) {
+        const Vec2 corner = call.Pixel(3 + i);
+        const auto width = static_cast<float>(areShares ? picture.width : 1);
+        const auto height = static_cast<float>(areShares ? picture.height : 1);
+        corners[i] = {TruncateToInt(corner.x * width), TruncateToInt(corner.y * height)};
+    }
+    MapImageToQuad(corners, picture, frame, byBrightness);
     TextureScene(call).slotExtras[call.Int(1)].pixelsChanged = true;
 }
 
@@ -163,7 +159,8 @@ int32_t MapGifFrame(ScriptCall& call) {
     if (ElementAt(call, 2, gif->frames) == nullptr) {
         return 0;
     }
-    MapFrame<areShares>(call, *slot, GifFrame(*gif, call.Int(2)), call.Int(7) == 1);
+    const ImageBuffer frame = {gif->frames[call.Int(2)], gif->width, gif->height, true};
+    MapFrame<areShares>(call, *slot, frame, call.Int(7) == 1);
     return gif->delays[call.Int(2)];
 }
 
@@ -275,7 +272,7 @@ int32_t MapVideoFrame(ScriptCall& call) {
         ExpandGreyImage(picture);
         FillImageAlpha(picture, 255);
     }
-    MapFrame<areShares>(call, *slot, ViewOf(picture), false);
+    MapFrame<areShares>(call, *slot, picture, false);
     return 0;
 }
 

@@ -1,5 +1,6 @@
 // Balls and tubes that melt into each other.
 
+#include "engine/game/draw_sequence.h"
 #include "engine/render/drawing.h"
 #include "engine/render/render_device.h"
 #include "engine/runtime/volumes/metaball_field.h"
@@ -70,6 +71,7 @@ int32_t MakeSurface(ScriptCall& call) {
     field.envmap = call.Int(2) == 1;
     field.device = &DeviceOf(call);
     CalculateMetaballs(field);
+    RunShare<DrawnMeshes>(call).meshes[drawnMetaballs] = field.buffer;
     return 0;
 }
 
@@ -99,6 +101,7 @@ int32_t AddMetaballsToScene(ScriptCall& call) {
 
 int32_t FreeSurface(ScriptCall& call) {
     FreeMetaballObject(RunShare<ScriptMetaballs>(call).field);
+    RunShare<DrawnMeshes>(call).meshes.erase(drawnMetaballs);
     return 0;
 }
 

@@ -1,6 +1,7 @@
 // Volumes of voxels: filled, combined and loaded.
 
 #include "engine/formats/erl/erl_files.h"
+#include "engine/game/draw_sequence.h"
 #include "engine/render/vertex_buffer.h"
 #include "engine/runtime/volumes/volume_smoothing.h"
 #include "engine/scriptapi/arguments/script_paths.h"
@@ -75,6 +76,7 @@ int32_t FreeAll(ScriptCall& call) {
     volumes.workField = {};
     volumes.surface = {};
     volumes.buffer.reset();
+    RunShare<DrawnMeshes>(call).meshes.erase(drawnVolume);
     return 0;
 }
 

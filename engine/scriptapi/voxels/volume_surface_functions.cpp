@@ -1,5 +1,6 @@
 // Surfaces of volumes, also on the way from one volume to another.
 
+#include "engine/game/draw_sequence.h"
 #include "engine/geometry/iso_surface.h"
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/normals.h"
@@ -53,6 +54,7 @@ void MakeSurface(const ScriptCall& call, const MorphedVolumes& volumes, float mo
     ScriptVolumes& state = RunShare<ScriptVolumes>(call);
     state.surface = {};
     state.buffer.reset();
+    RunShare<DrawnMeshes>(call).meshes.erase(drawnVolume);
     std::unique_ptr<Object3D> surface = PolygonizeIsoSurface({.field = state.workField,
                                                               .n = volumes.from->dimension,
                                                               .level = state.isoLevel,
@@ -74,6 +76,7 @@ void MakeSurface(const ScriptCall& call, const MorphedVolumes& volumes, float mo
     }
     state.surface = std::move(*surface);
     state.buffer = CreateVertexBufferFromObject(DeviceOf(call), state.surface, flags);
+    RunShare<DrawnMeshes>(call).meshes[drawnVolume] = state.buffer;
 }
 
 constexpr int morphFlags = bufferPosition | bufferNormal | bufferMap | bufferVertexMaps |

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "engine/image/png.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
+#include "platform/files/path_names.h"
 
 using testing::ElementsAre;
 
@@ -15,6 +17,31 @@ TEST(ParticleFunctions, StepsAreDoneWhenTheScriptAsks) {
                          "petalsCalculate(0, 1); petalsKill(0);"
                          "petalsInit(0, 5); petalsCalculate(0, 1); petalsCalculate(0, 1);"),
                 ElementsAre("49999 1"));
+}
+
+// Only where the picture is bright, whose upper left corner lies at the largest x and z.
+TEST(ParticleFunctions, CloudsFollowAPicture) {
+    TestGame game;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 64, 64));
+    const auto save = [&](const char* name) {
+        ASSERT_TRUE(SavePngRgb(JoinPath(game.folder.Path(), name), picture, 0));
+    };
+    save("dark.png");
+    for (int i = 0; i < 32; i++) {
+        std::fill_n(&picture.pixels[size_t{4} * 64 * i], 4 * 16, uint8_t{240});
+    }
+    save("sky.png");
+    EXPECT_THAT(game.Run("int i; int wrong; vector p;"
+                         "LOGerror(petalsCreateClouds(0, \"none.png\", 1022, 10, -30));"
+                         "petalsCreateClouds(0, \"dark.png\", 1022, 10, -30);"
+                         "LOGi(petalsGetNbParticles(0));"
+                         "petalsCreateClouds(0, \"sky.png\", 1022, 10, -30);"
+                         "LOGi(petalsGetNbParticles(0));"
+                         "for (i = 0; i < 4096; i++) { petalsGetXYZParticle(0, i, p);"
+                         "if (p.x < 40) wrong++; if (p.x > 80) wrong++; if (p.z < 0) wrong++; }"
+                         "LOGall(wrong, p.y, petalsGetRadiusParticle(0, 7));"),
+                ElementsAre("-1: Error file none.png not found.", "0", "4096", "0 -30 14"));
 }
 
 // Each ends while the frame or the step uses it.

@@ -20,7 +20,7 @@ std::vector<std::array<int, 4>> PictureOfGame(TestGame& game, const std::string&
 } // namespace
 
 // The next game looks as if the one before had set nothing.
-TEST(GameEnd, BringsLightBack) {
+TEST(LightSettings, EndWithTheGame) {
     TestGame game({.picture = true});
     const auto before = PictureOfGame(game, "");
     for (const char* statements :
@@ -34,4 +34,15 @@ TEST(GameEnd, BringsLightBack) {
         EXPECT_EQ(SessionShare<ViewSwitches>(game.session).shadowsEnabled, 0);
         EXPECT_FALSE(game.scene.glowTextures);
     }
+}
+
+TEST(LightSettings, WavesMoveWhileGamesRun) {
+    TestGame game;
+    game.Compile("");
+    game.Start();
+    const float start = game.scene.aspect.z; // seconds
+    game.Frames(120);
+    EXPECT_NEAR(game.scene.aspect.z, start + 2, 0.01f);
+    game.Stop();
+    EXPECT_EQ(game.scene.aspect.z, start);
 }

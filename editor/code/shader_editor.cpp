@@ -1,0 +1,327 @@
+#include "editor/code/shader_editor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "editor/code/script_editor.h"
+#include "editor/projects/effect_files.h"
+#include "editor/state/editor_program.h"
+#include "engine/game/scene_services.h"
+#include "engine/scene/scene_record.h"
+#include "engine/session/game_run.h"
+#include "engine/text/shader_colouring.h"
+#include "engine/text/text_words.h"
+#include "platform/basics/joined_text.h"
+#include "platform/files/files.h"
+#include "platform/input/keyboard.h"
+
+namespace {
+
+constexpr float slideFrames = 6; // 60ths of a second that it takes to come and to go
+constexpr double checkDelaySeconds = 200.0 / 60;
+constexpr float messageRows = 3.5f;
+
+constexpr RgbColour nameBar = {0, 77, 153}, hoveredNameBar = {0, 102, 179};
+constexpr RgbColour nameText = {0, 255, 255}, white = {255, 255, 255};
+constexpr RgbColour errorBand = {128, 0, 0};
+
+// The program's share.
+struct ShaderEditorView {
+    TextPane source, message;
+    PixelBox nameBox;
+    float shownPart = 0; // 0 hidden to 1 shown
+};
+
+ShaderEditorView& View(EditorProgram& program) {
+    return program.shares.Get<ShaderEditorView>();
+}
+
+ShaderEditor& Shader(EditorProgram& program) {
+    ShaderEditor& editor = CurrentEditor(program).shares.Get<ShaderEditor>();
+    editor.source.rules = {
+        .searchMindsCase = true, .ctrlArrowsMove = false, .searchTakesLetters = true};
+    editor.message.rules.isReadOnly = true;
+    return editor;
+}
+
+EffectEditor& File(EditorProgram& program) {
+    return *CurrentEditor(program).effects;
+}
+
+bool IsShown(EditorProgram& program) {
+    return CurrentEditor(program).modes.shaderEditorShown;
+}
+
+// What was typed goes to the file's record, and what others put there is shown.
+void SyncText(EditorProgram& program) {
+    ShaderEditor& editor = Shader(program);
+    EffectEditor& file = File(program);
+    if (editor.savedRevision >= 0 && editor.source.document.revision != editor.savedRevision) {
+        file.text = editor.source.document.text;
+        editor.checkAtSeconds = program.input.seconds + checkDelaySeconds;
+    } else if (file.text != editor.source.document.text || editor.savedRevision < 0) {
+        SetEditorText(editor.source, file.text);
+        file.text = editor.source.document.text;
+        editor.nameCursor = file.currentEffectFilePath.size();
+    }
+    editor.savedRevision = editor.source.document.revision;
+    if (editor.shownMessage != file.shaderMessageText) {
+        editor.shownMessage = file.shaderMessageText;
+        SetEditorText(editor.message, editor.shownMessage);
+    }
+}
+
+// A while after the last edit.
+void CheckText(EditorProgram& program) {
+    ShaderEditor& editor = Shader(program);
+    if (editor.checkAtSeconds > 0 && program.input.seconds >= editor.checkAtSeconds) {
+        CompileShownShader(program);
+    }
+    if (editor.checkAtSeconds > 0) {
+        RequestFrame(program);
+    }
+}
+
+void FillContent(EditorProgram& program) {
+    ShaderEditorView& view = View(program);
+    const TextEditor& editor = Shader(program).source;
+    const int errorLine = File(program).errorLine;
+    const auto colour = [](const TextEditor& of) {
+        return [&of](int line, std::vector<TextColour>& colours) {
+            std::vector<ShaderColour> classes;
+            ColourShaderLine(LineText(of.document, line), classes);
+            for (size_t i = 0; i < classes.size(); i++) {
+                const ShaderColour shown = of.rules.isReadOnly ? ShaderColour::Message : classes[i];
+                colours[i] = shaderColours[static_cast<size_t>(shown)];
+            }
+        };
+    };
+    view.source.content.colourLine = colour(editor);
+    view.message.content.colourLine = colour(Shader(program).message);
+    view.source.content.bandBehind = [errorLine](int line) {
+        return line == errorLine ? PaneBand{errorBand, 0.5f}
+                                 : PaneBand{white, line % 2 == 1 ? 0.02f : 0};
+    };
+    view.source.content.hasError = [errorLine](int line) { return line == errorLine; };
+
+    const std::string_view line = LineText(editor.document, CursorLine(editor));
+    const int column = CursorColumn(editor);
+    view.source.content.completion.clear();
+    if (column > 0 && column == std::ssize(line) && CommentStart(line) == line.size()) {
+        const std::string_view word = LetterWordAt(line, column - 1);
+        const std::string_view whole = ShaderWordCompletion(word);
+        view.source.content.completion = whole.substr(std::min(word.size(), whole.size()));
+    }
+}
+
+bool IsOverName(EditorProgram& program) {
+    return Contains(View(program).nameBox, static_cast<float>(program.input.mouseX),
+                    static_cast<float>(program.input.mouseY));
+}
+
+void DrawNameBar(EditorProgram& program, Canvas& canvas) {
+    const ShaderEditorView& view = View(program);
+    ShaderEditor& editor = Shader(program);
+    const std::string& name = File(program).currentEffectFilePath;
+    const bool isHovered = IsOverName(program);
+    FillBox(canvas, view.nameBox, isHovered ? hoveredNameBar : nameBar, 0, view.shownPart);
+    const PixelBox text = Inset(view.nameBox, view.source.cellWidth / 2, 0);
+    constexpr std::string_view label = "FILE: ";
+    const std::string shown = Joined(label, name);
+    DrawLabel(canvas, text, shown, view.source.style, nameText, TextAlign::Left, view.shownPart);
+    if (!isHovered) {
+        return;
+    }
+    editor.nameCursor = std::min(editor.nameCursor, name.size());
+    const auto widthOf = [&](size_t characters) {
+        return TextWidth(canvas, std::string_view(shown).substr(0, characters), view.source.style);
+    };
+    if (std::exchange(program.input.pressed[leftButton], false)) {
+        const float x = static_cast<float>(program.input.mouseX) - text.x;
+        editor.nameCursor = 0;
+        while (editor.nameCursor < name.size() &&
+               widthOf(label.size() + editor.nameCursor + 1) < x) {
+            editor.nameCursor++;
+        }
+    }
+    FillBox(canvas,
+            {text.x + widthOf(label.size() + editor.nameCursor), text.y + 2, 2, text.height - 4},
+            white);
+}
+
+// False: the key isn't for the name.
+bool EditName(EditorProgram& program, const KeyEvent& event) {
+    std::string& name = File(program).currentEffectFilePath;
+    size_t& cursor = Shader(program).nameCursor;
+    cursor = std::min(cursor, name.size());
+    if (event.key == Key::Backspace) {
+        if (cursor > 0) {
+            name.erase(--cursor, 1);
+        }
+    } else if (event.key == Key::Delete) {
+        name.erase(cursor, 1);
+    } else if (event.key == Key::Left) {
+        cursor -= cursor > 0 ? 1 : 0;
+    } else if (event.key == Key::Right) {
+        cursor += cursor < name.size() ? 1 : 0;
+    } else {
+        bool isTaken = false;
+        for (const char32_t typed : event.text) {
+            const char c = typed < 128 ? static_cast<char>(typed) : '\0';
+            isTaken = isTaken || typed != 0;
+            if (IsWordCharacter(c) ||
+                (c != 0 && std::string_view(" -./\\").find(c) != std::string_view::npos)) {
+                name.insert(cursor++, 1, c);
+            }
+        }
+        return isTaken;
+    }
+    return true;
+}
+
+bool Slide(EditorProgram& program) {
+    float& shownPart = View(program).shownPart;
+    const float target = IsShown(program) ? 1 : 0;
+    const float step = program.input.frameStepFactor / slideFrames;
+    shownPart = shownPart < target ? std::min(shownPart + step, target)
+                                   : std::max(shownPart - step, target);
+    return shownPart != target;
+}
+
+void LayoutPanes(EditorProgram& program, Canvas& canvas) {
+    ShaderEditorView& view = View(program);
+    ShaderEditor& editor = Shader(program);
+    const EditorLayout& layout = program.layout;
+    const float zoom = program.settings.codeEditorScale;
+    const auto top = static_cast<float>(layout.viewTop);
+    const auto width = static_cast<float>(layout.viewportWidth);
+    const auto bottom = static_cast<float>(layout.viewportHeight);
+    // The heights of rows are known once the source has been laid out.
+    const auto layOut = [&](float sourceHeight) {
+        LayoutTextPane(view.source, canvas, editor.source, {0, top, width, sourceHeight}, zoom,
+                       layout.pixelsPerPoint);
+    };
+    layOut(bottom - top);
+    const float messageHeight = std::round(messageRows * view.source.rowHeight);
+    const float nameHeight = view.source.rowHeight + 4;
+    view.nameBox = {0, bottom - messageHeight - nameHeight, width, nameHeight};
+    layOut(view.nameBox.y - top);
+    LayoutTextPane(view.message, canvas, editor.message,
+                   {0, bottom - messageHeight, width, messageHeight}, 1, layout.pixelsPerPoint);
+}
+
+} // namespace
+
+TextEditor& ShownShader(EditorProgram& program) {
+    return Shader(program).source;
+}
+
+void ToggleShaderEditor(EditorProgram& program) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    const bool isShown = modes.shaderEditorShown;
+    modes.codeEditorOpen = modes.shaderEditorShown = !isShown;
+    Shader(program).openedInGame = !isShown && CurrentSession(program).game->gameRunActive;
+    Keys(program).typedText.clear();
+    RequestFrame(program);
+}
+
+void CompileShownShader(EditorProgram& program) {
+    SyncText(program);
+    CompileShaderEditorSource(program.device, File(program));
+    Shader(program).checkAtSeconds = 0;
+    RequestFrame(program);
+}
+
+void SaveShownShader(EditorProgram& program) {
+    SyncText(program);
+    EffectEditor& file = File(program);
+    std::string text;
+    for (const char c : file.text) {
+        text += c == '\n' ? "\r\n" : std::string(1, c);
+    }
+    const std::string& path = file.currentEffectFilePath;
+    const bool isSaved = !path.empty() && SaveTextFile(path, text);
+    file.shaderMessageText =
+        Joined("FILE: \"", path, isSaved ? "\"\nSaved..." : "\"\nThe file can't be written.");
+    RequestFrame(program);
+    if (!isSaved) {
+        return;
+    }
+    Session& session = CurrentSession(program);
+    RefreshWatchedPackedFiles(session);
+    if (session.game->gameRunActive) {
+        ReloadShader(session, path);
+    }
+}
+
+void StepShownShader(EditorProgram& program, int direction) {
+    StepEffectFile(CurrentSession(program), ShownScript(program).document.text, direction);
+    RequestFrame(program);
+}
+
+bool HandleShaderEditorKey(EditorProgram& program, const KeyEvent& event) {
+    if (!IsShown(program) || !event.down) {
+        return false;
+    }
+    const HeldKeys held = HeldKeysOf(Keys(program));
+    const bool ctrl = held.ctrl && Keys(program).keyStates[Key::RightAlt] == 0;
+    RequestFrame(program);
+    if (event.key == Key::F1 + 6) {
+        CompileShownShader(program);
+        return true;
+    }
+    if (event.key == Key::F1 + 7) {
+        StepShownShader(program, held.shift ? -1 : 1);
+        return true;
+    }
+    if (ctrl && event.key == 'S') {
+        SaveShownShader(program);
+        return true;
+    }
+    if (IsOverName(program) && !ctrl && EditName(program, event)) {
+        return true;
+    }
+    TextPane& pane = View(program).source;
+    TextEditor& editor = ShownShader(program);
+    const std::vector<TextKeyPress> presses = TextKeysOf(event, held.shift, ctrl);
+    for (const TextKeyPress& press : presses) {
+        PressTextKey(editor, press, EditorClipboard());
+    }
+    if (!presses.empty()) {
+        pane.lastKeySeconds = program.input.seconds;
+        ShowCursorColumn(pane, editor);
+    }
+    return !presses.empty();
+}
+
+void DrawShaderEditor(EditorProgram& program) {
+    const bool isMoving = Slide(program);
+    ShaderEditorView& view = View(program);
+    if (view.shownPart <= 0) {
+        return;
+    }
+    SyncText(program);
+    CheckText(program);
+    ShaderEditor& editor = Shader(program);
+    FillContent(program);
+    Canvas& canvas = program.shares.Get<Canvas>();
+    BeginCanvas(canvas, program.device);
+    LayoutPanes(program, canvas);
+    const double seconds = program.input.seconds;
+    DrawTextPane(view.source, canvas, editor.source, seconds, view.shownPart);
+    DrawTextPane(view.message, canvas, editor.message, seconds, view.shownPart);
+    DrawNameBar(program, canvas);
+    if (editor.source.findActive) {
+        DrawFindBar(view.source, canvas, editor.source, "", view.shownPart);
+    }
+    if (IsShown(program)) {
+        UseMouseInTextPane(view.source, editor.source, program.input);
+        UseMouseInTextPane(view.message, editor.message, program.input);
+    }
+    EndCanvas(canvas);
+    view.source.content = view.message.content = {}; // they speak of records that may go
+    if (isMoving || IsCursorBlinking(view.source, seconds) || view.source.drag != PaneDrag::None) {
+        RequestFrame(program);
+    }
+}

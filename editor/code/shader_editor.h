@@ -1,0 +1,36 @@
+#pragma once
+
+// The editor of effect files, which lies over the 3D view: the source, a bar with the file's name,
+// and what the compiler says. The text and the file belong to EffectEditor.
+
+#include <string>
+
+#include "editor/code/text_pane.h"
+
+struct EditorProgram;
+struct KeyEvent;
+
+// The tab's share.
+struct ShaderEditor {
+    TextEditor source, message;
+    int savedRevision = -1; // that EffectEditor has
+    std::string shownMessage;
+    size_t nameCursor = 0;     // in the file's name, which is edited while the pointer is over it
+    double checkAtSeconds = 0; // 0: the text was checked as it is
+    bool openedInGame = false; // saving gives the running game the new effect
+};
+
+void ToggleShaderEditor(EditorProgram& program);
+
+// Tells the result in the message pane.
+void CompileShownShader(EditorProgram& program);
+void SaveShownShader(EditorProgram& program);
+// Opens the effect that the script names after this one, or before.
+void StepShownShader(EditorProgram& program, int direction);
+
+// The source pane's, for menus.
+TextEditor& ShownShader(EditorProgram& program);
+
+// As for the editor of scripts.
+bool HandleShaderEditorKey(EditorProgram& program, const KeyEvent& event);
+void DrawShaderEditor(EditorProgram& program);

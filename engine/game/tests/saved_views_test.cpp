@@ -1,0 +1,41 @@
+#include "engine/game/saved_views.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/image/png.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+TEST(SavedViews, FilesAndSlots) {
+    TestGame game({.picture = true});
+    const std::string folder = game.folder.Path();
+    const auto load = [&folder](std::string_view name) {
+        ImageBuffer picture;
+        EXPECT_TRUE(LoadPngFile(JoinPath(folder, name), picture)) << name;
+        return picture;
+    };
+
+    // The red box is in the middle, and nothing around it.
+    const ObjectShot shot = {
+        .objects = {{true, 0}}, .eye = {0, 0, 10}, .shade = ShotShade::None, .fits = true};
+    EXPECT_EQ(SaveDirectionShot(game.session, shot, folder), 2);
+    const ImageBuffer box = load("shot(0_0_-255).png");
+    const auto pixel = [](const ImageBuffer& picture, int x, int y) {
+        const uint8_t* found = &picture.pixels[size_t{4} * (size_t(y) * picture.width + x)];
+        return std::vector<int>(found, found + 4);
+    };
+    EXPECT_THAT(pixel(box, box.width / 2, box.height / 2), testing::ElementsAre(255, 0, 0, 255));
+    EXPECT_EQ(pixel(box, 1, 1)[3], 0);
+
+    EXPECT_EQ(SaveProbe(game.session, {0, 0, 4}, folder), 3);
+    EXPECT_EQ(load("probe_polaris.png").width, 2048);
+    const ImageBuffer cross = load("probe_crux.png");
+    EXPECT_EQ(cross.width, 3 * box.width);
+    EXPECT_EQ(cross.height, 4 * box.width);
+
+    EXPECT_EQ(SaveReflection(game.session, {0, 0, 4}, {0, 0, -1}, folder), 4);
+    EXPECT_EQ(load("probe_relfection.png").width, box.width);
+    EXPECT_EQ(SaveReflection(game.session, {}, {}, folder), -1); // looks nowhere
+    EXPECT_EQ(game.messages, "");
+}

@@ -1,0 +1,51 @@
+#include "engine/scriptapi/bodies/physics_arguments.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+
+// The accessory has bones of its own, which take the figure's pose in each frame.
+TEST(Accessories, FollowTheirFigure) {
+    TestGame game;
+    game.scene.worldSkeletons[0] = std::make_unique<Skeleton>();
+    game.scene.worldSkeletons[0]->root = 0;
+    InitBone(*game.scene.worldSkeletons[0], -1, 0);
+    game.Run("createPropNodeBonesTree(0, 1, 2);");
+    game.scene.worldSkeletons[1]->bones[2].euler.z = 40;
+    game.Frames();
+    EXPECT_EQ(game.scene.worldSkeletons[0]->bones[2].euler.z, 40);
+    game.Stop();
+    EXPECT_EQ(CountBones(*game.scene.worldSkeletons[0]), 1);
+}
+
+TEST(Environments, EndWithTheGame) {
+    TestGame game;
+    game.Compile(
+        "void OPEN() { createEnvPhysicVoid(0); addProp(0, 1); addPropClone(0, 0, 0);"
+        "propDynamic(1); setWOtoDeformable(0, 1); }"
+        "void LOOP() { calculateThreadedEnvPhysic(0, 1); waitThreadedEnvPhysic(0);"
+        "calculateThreadedEnvPhysic(0, 1); setDeformableMatrices(1); }");
+    game.Start();
+    game.Frames(3);
+    EXPECT_TRUE(game.scene.addedObjects[1]->placedByMatrix);
+    EXPECT_GT(game.scene.addedObjects[1]->placementMatrix[13], 0.5f);
+    game.Stop();
+    EXPECT_EQ(AddedObjectCount(game.scene), 3);
+    EXPECT_FALSE(game.scene.addedObjects[1]->placedByMatrix);
+    EXPECT_EQ(game.scene.addedProps[1], nullptr);
+    EXPECT_EQ(game.scene.clones[0].prop, nullptr);
+    EXPECT_LT(game.scene.worldSkeletons[1]->poseCursor, 0);
+}
+
+// From key 0 to key 1 in 100 steps.
+TEST(Environments, GroundFollowsKeyframes) {
+    TestGame game;
+    SceneRecord& scene = game.scene;
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 2));
+    scene.keyframeTrack.worldObjects[1].keys[1].position = {0, -10, 0};
+    game.Compile(
+        "void OPEN() { createEnvPhysicWOParams(0, 1, 0, 0); setEnvTransformationWO(0, 1); }"
+        "void LOOP() { calculateEnvPhysic(0, 1); }");
+    game.Start();
+    game.Frames(51);
+    const Object3D& ground = *SceneRunShare<ScenePhysics>(scene).environments[0]->meshes[0];
+    EXPECT_NEAR(ground.y, -3, 0.1f); // from y = 4
+    EXPECT_EQ(ground.y, scene.worldObjects[1]->y);
+}
