@@ -113,6 +113,7 @@ TEST_F(Shell, TabGoesRoundAndArrowsStop) {
 TEST_F(Shell, TextureOfSelectedFacesFollowsTheMouseAsOneStep) {
     PointAt(100, 100);
     Type({Key::LeftCtrl, Key::LeftShift, 'F'});
+    FinishCommands();
     Type({Key::LeftCtrl, 'A'});
     const float u = Mesh({false, 0}).vertices[0].u;
     Type({'T'});
