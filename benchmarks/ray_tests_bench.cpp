@@ -11,8 +11,10 @@
 #include <vector>
 
 #include "engine/mesh/face_tree.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
+#include "engine/runtime/collisions/mesh_probe.h"
 
 #ifdef HAVE_EMBREE
 #include <embree3/rtcore.h>
@@ -143,6 +145,27 @@ void GroundDrops(benchmark::State& state) {
 }
 BENCHMARK(GroundDrops)->Name("10000 ground drops/Brackfen");
 
+// What collideWorld asks: of all faces that turn to the probe and are near its point, the last one.
+void Collisions(benchmark::State& state) {
+    static const Object3D ring = [] {
+        Object3D made = MakeRing(100000);
+        ComputeVertexNormals(made);
+        return made;
+    }();
+    const ProbedMesh mesh = {&ring, Mat4(), {}, {}};
+    for (int i = 0; i < 100; i++) { // until the object has its tree
+        FindProbeHits(mesh, {}, {0, 1, 0});
+    }
+    TestSegments(state, [&](const Vec3& from, const Vec3& to) {
+        FaceRules rules = {.direction = to - from, .facing = -1}; // the ring is inside out
+        rules.nearPoint = from;
+        rules.margin = 1000;
+        const std::vector<RayHit> hits = FindProbeHits(mesh, from, to, rules);
+        return !hits.empty() && hits.back().face >= 0;
+    });
+}
+BENCHMARK(Collisions)->Name("Collision query, 100000 faces/Brackfen");
+
 #ifdef HAVE_EMBREE
 
 struct EmbreeScene {
@@ -193,6 +216,18 @@ RTCRayHit MakeRay(const Vec3& from, const Vec3& to) {
     return ray;
 }
 
+void CollisionsEmbree(benchmark::State& state) {
+    const EmbreeScene embree(MakeRing(100000));
+    TestSegments(state, [&](const Vec3& from, const Vec3& to) {
+        RTCIntersectContext context;
+        rtcInitIntersectContext(&context);
+        RTCRayHit ray = MakeRay(from, to);
+        rtcIntersect1(embree.scene, &context, &ray);
+        return ray.hit.geomID != RTC_INVALID_GEOMETRY_ID;
+    });
+}
+BENCHMARK(CollisionsEmbree)->Name("Collision query, 100000 faces/Embree, nearest face");
+
 // Takes no hit, so that Embree shows all of them, and keeps the lowest face.
 struct LowestFace {
     RTCIntersectContext context; // first: Embree hands it back
@@ -204,6 +239,19 @@ struct LowestFace {
         arguments->valid[0] = 0;
     }
 };
+
+void AllFacesEmbree(benchmark::State& state) {
+    const EmbreeScene embree(MakeRing(100000));
+    TestSegments(state, [&](const Vec3& from, const Vec3& to) {
+        LowestFace lowest;
+        rtcInitIntersectContext(&lowest.context);
+        lowest.context.filter = LowestFace::Note;
+        RTCRayHit ray = MakeRay(from, to);
+        rtcIntersect1(embree.scene, &lowest.context, &ray);
+        return lowest.face != RTC_INVALID_GEOMETRY_ID;
+    });
+}
+BENCHMARK(AllFacesEmbree)->Name("Collision query, 100000 faces/Embree, all faces");
 
 void RayHitsEmbree(benchmark::State& state) {
     const EmbreeScene embree(SharedRing(static_cast<int>(state.range(0))));

@@ -1,4 +1,4 @@
-// Conversions, merging and the order of objects, and the loose items and accessories of the popup
+// Conversions and merging of objects, and the loose items and accessories of the popup
 // "Miscellaneous".
 
 #include "editor/commands/command.h"
@@ -10,45 +10,18 @@
 #include "engine/edit/objects/face_references.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
-#include "engine/edit/objects/naming.h"
-#include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/selecting/face_groups.h"
-#include "platform/ui/application.h"
+#include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_textures.h"
 
 namespace {
 
 template <Outcome (*operation)(Edit&, bool)>
 Outcome WithFlag(Edit& edit, const CommandCall& call) {
     return operation(edit, call.level == 1);
-}
-
-Outcome Exchange(Edit& edit) {
-    return edit.scene.multiSelectMode ? Refused("Can not be applied to selection.")
-                                      : ExchangeObjects(edit);
-}
-
-Outcome MoveToStart(Edit& edit) {
-    return MoveCurrentToIndex(edit, 0);
-}
-
-Outcome MoveToEnd(Edit& edit) {
-    const auto count = AllObjects(edit.scene, edit.scene.editTargetAdded).size();
-    return MoveCurrentToIndex(edit, static_cast<int>(count) - 1);
-}
-
-// In a multiple selection each name has a line of its own.
-void CopyNames(EditorProgram& program, const CommandCall&) {
-    const SceneRecord& scene = CurrentScene(program);
-    std::string text;
-    for (const ObjectRef object : Targets(scene)) {
-        text += (scene.multiSelectMode ? "\n" : "") + MeshOf(scene, object).name;
-    }
-    if (!text.empty()) {
-        SetClipboardText(text);
-    }
 }
 
 // With Shift up to twice as large ones.
@@ -110,7 +83,17 @@ void SetTextureTransparency(EditorProgram& program, const CommandCall& call) {
     AskForTransparentTexture(program, call.id);
 }
 
-constexpr unsigned single = Needs::SingleSelection;
+void ToggleBumpMaps(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    for (int slot = 0; slot < textureSlotCount && scene.bumpMapping; slot++) {
+        if (scene.bumpSlots[slot].used) {
+            SetBumpMapFromHeights(scene, slot, {}); // frees the device's
+        }
+    }
+    scene.bumpMapping = !scene.bumpMapping;
+    RebuildAllBumpMaps(scene);
+    RequestFrame(program);
+}
 
 constexpr Command rows[] = {
     {261, "To Last Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 0},
@@ -118,13 +101,6 @@ constexpr Command rows[] = {
     {40119, "Merge", Needs::WorldObject, MergeWorldObjects},
     {15669, "Merge", Needs::AddedObject, MergeAddedObjects},
     {514, "Join", Needs::WorldObject, JoinToRoom},
-    {57278, "Exchange World Object Index", Needs::Object, Exchange},
-    {382, "Change World Object Index to First", Needs::WorldObject | single, MoveToStart},
-    {383, "Change World Object Index to Last", Needs::WorldObject | single, MoveToEnd},
-    {385, "Change Additionnal Index to First", Needs::AddedObject | single, MoveToStart},
-    {386, "Change Additionnal Index to Last", Needs::AddedObject | single, MoveToEnd},
-    {233, "Name objects by number", Needs::Nothing, NameObjectsByNumber},
-    {15003, "Get Edit Names", Needs::Nothing, CopyNames},
 
     {46012, "Set Texture Transparency", Needs::Nothing, SetTextureTransparency},
     {40156, "Reset Ref Face Tag of Object", Needs::Object, ResetFaceReferences},
@@ -160,6 +136,7 @@ constexpr Command rows[] = {
     {234, "Reset faces and colours", Needs::Object, WithFlag<ResetFacesAndColours>, 0},
     {235, "Reset faces and colours", Needs::Nothing, WithFlag<ResetFacesAndColours>, 1},
     {359, "Clear Tags", Needs::Nothing, ClearAllTags},
+    {40182, "Bump maps", Needs::Nothing, ToggleBumpMaps},
     {40209, "Ghost", Needs::Nothing, "GHOST"},
     {40211, "Full Boolean", Needs::Nothing, "FULLBOOL"},
     {57172, "Invert V", Needs::Object, InvertV},

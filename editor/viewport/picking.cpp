@@ -5,12 +5,12 @@
 #include <limits>
 
 #include "editor/viewport/view_space.h"
+#include "engine/image/texture_texels.h"
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
-#include "engine/scene/baking/texture_texels.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/skinned_vertices.h"
 #include "engine/scene/vegetation_object.h"

@@ -427,22 +427,29 @@ FaceMeeting FindFirstFace(const FaceTree& tree, const FaceProbe& probe) {
 std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& probe) {
     const WideProbe wide = Widen(probe);
     std::vector<FaceMeeting> found;
-    std::vector<int> waiting = {0};
-    while (!waiting.empty()) {
-        const int child = waiting.back();
-        waiting.pop_back();
-        if (child >= 0) {
-            const FaceTree::Node& node = tree.nodes[child];
-            for (unsigned met = ChildrenMet(node, wide); met != 0; met &= met - 1) {
-                const int i = std::countr_zero(met);
-                if (node.lowestFace[i] != noFace) { // else there is no such child
-                    waiting.push_back(node.child[i]);
-                }
-            }
-        } else {
+    std::array<int, FaceTree::width * deepestLevel> stack;
+    int stackSize = 0;
+    stack[stackSize++] = 0;
+    while (stackSize > 0) {
+        const int child = stack[--stackSize];
+        if (child < 0) {
             VisitMetFaces(tree.leaves[~child], probe, wide, [&](int face, float distance) {
                 found.push_back({face, distance});
             });
+            continue;
+        }
+        const FaceTree::Node& node = tree.nodes[child];
+        for (unsigned met = ChildrenMet(node, wide); met != 0; met &= met - 1) {
+            const int i = std::countr_zero(met);
+            if (node.lowestFace[i] == noFace) { // there is no such child
+                continue;
+            }
+            if (node.child[i] >= 0) {
+                Prefetch(tree.nodes[node.child[i]]);
+            } else {
+                Prefetch(tree.leaves[~node.child[i]]);
+            }
+            stack[stackSize++] = node.child[i];
         }
     }
     std::ranges::sort(found, {}, &FaceMeeting::face);

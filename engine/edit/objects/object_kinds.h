@@ -4,8 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
-// What a world object is. Rooms look inward, so their faces turn round when they become something
-// else. Of an added object it says what light it gets.
+// What a world object is. Those that are no rooms are stored inside out, so the faces turn round
+// with the kind, and are seen as before. Of an added object it says what light it gets.
 enum class ObjectKind { Empty, Plain, Exterior };
 
 Outcome SetObjectKind(Edit& edit, ObjectKind kind); // of all targets

@@ -25,9 +25,9 @@ Corners CornersOf(const ProbedMesh& probed, const ObjectFace& face) {
     return corners;
 }
 
-Vec3 NormalOf(const ProbedMesh& probed, const ObjectFace& face, const Corners& corners,
-              bool ofCorners) {
+Vec3 NormalOf(const ProbedMesh& probed, const ObjectFace& face, bool ofCorners) {
     if (ofCorners || !probed.positions.empty()) {
+        const Corners corners = CornersOf(probed, face);
         Vec3 normal = Cross(corners[2] - corners[0], corners[1] - corners[0]);
         Vec3Normalize(normal);
         return normal;
@@ -57,14 +57,15 @@ bool IsNear(const Corners& corners, const FaceRules& rules) {
            (!rules.heightCounts || std::abs(way.y) <= most);
 }
 
-bool TakesPart(const ObjectFace& face, const Corners& corners, const Vec3& normal,
+// The corners of a large mesh are far apart in memory, so they are asked for last.
+bool TakesPart(const ProbedMesh& probed, const ObjectFace& face, const Vec3& normal,
                const FaceRules& rules) {
     constexpr float steepest = 0.3f;
     return !IsIgnored(rules.ignoredTextures, face.nt) &&
            (rules.facing == 0 ||
             static_cast<float>(rules.facing) * Vec3Dot(normal, rules.direction) < 0) &&
            (!rules.steepOnly || std::abs(normal.y) < steepest) &&
-           (!rules.nearPoint || IsNear(corners, rules));
+           (!rules.nearPoint || IsNear(CornersOf(probed, face), rules));
 }
 
 // Flattened meshes have no space of their own to take a probe into.
@@ -141,9 +142,8 @@ std::vector<RayHit> FindProbeHits(const ProbedMesh& probed, const Vec3& from, co
     std::vector<RayHit> hits;
     for (const auto& [number, distance] : FindMeetings(probed, probe, to)) {
         const ObjectFace& face = probed.mesh->faces[number];
-        const Corners corners = CornersOf(probed, face);
-        const Vec3 normal = NormalOf(probed, face, corners, rules.normalsOfCorners);
-        if (TakesPart(face, corners, normal, rules)) {
+        const Vec3 normal = NormalOf(probed, face, rules.normalsOfCorners);
+        if (TakesPart(probed, face, normal, rules)) {
             hits.push_back({number, probe.from + probe.direction * distance, normal,
                             distance / probe.length, distance});
         }
@@ -163,7 +163,7 @@ std::vector<RayHit> FindBallHits(const ProbedMesh& probed, const Vec3& centre, f
             continue;
         }
         const Corners corners = CornersOf(probed, face);
-        const Vec3 normal = NormalOf(probed, face, corners, false);
+        const Vec3 normal = NormalOf(probed, face, false);
         const FaceProbe probe =
             MakeFaceProbe(centre - normal * reach.front, centre + normal * reach.behind);
         float distance = 0;

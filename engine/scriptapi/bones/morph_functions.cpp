@@ -69,7 +69,11 @@ int32_t CalculatePose(ScriptCall& call) {
     } else {
         return -1;
     }
-    SceneRunShare<PosedMeshes>(scene).posedMeshes.insert(StateOf(scene, calculated).id);
+    // What only stands where it is needs no mention, and neither does the source of an instance.
+    const bool hasBones = !added && SkeletonAt(call, 0) != nullptr;
+    if (source < 0 && (hasPlace || hasBones || KeyCount(mesh) > 0)) {
+        SceneRunShare<PosedMeshes>(scene).posedMeshes.insert(StateOf(scene, calculated).id);
+    }
     return 0;
 }
 

@@ -73,12 +73,13 @@ bool SetTextureDetails(SceneRecord& scene, int slot, bool isFull) {
     } else if (textureIsIdle) {
         SetTextureDetailState(scene, slot, 1);
     }
-    if (bumpIsIdle && HasPreview(bump) && bump.picture->pixels.empty()) {
+    const bool bumpChanges = bumpIsIdle && HasPreview(bump) && bump.detailsState == 0;
+    if (bumpChanges && bump.picture->pixels.empty()) {
         StartDetailLoad<true>(scene, slot);
-    } else if (bumpIsIdle) {
+    } else if (bumpChanges) {
         SetBumpDetailState(scene, slot, 1);
     }
-    return textureIsIdle || bumpIsIdle;
+    return textureIsIdle || bumpChanges;
 }
 
 int32_t SetSlotDetails(ScriptCall& call) {

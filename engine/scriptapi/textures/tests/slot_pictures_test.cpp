@@ -2,6 +2,8 @@
 
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "engine/scriptapi/textures/slot_jobs.h"
 #include "platform/files/files.h"
@@ -51,7 +53,7 @@ Bytes MakeVideo(const std::vector<uint8_t>& reds) {
     return file;
 }
 
-struct Animations : testing::Test {
+struct SlotPictures : testing::Test {
     void Save(std::string_view name, const Bytes& bytes) const {
         EXPECT_TRUE(SaveWholeFile(JoinPath(game.folder.Path(), name), bytes));
     }
@@ -67,7 +69,7 @@ struct Animations : testing::Test {
 
 } // namespace
 
-TEST_F(Animations, GifFramesFollowTheClock) {
+TEST_F(SlotPictures, GifFramesFollowTheClock) {
     Save("a.gif", MakeGif({10, 20, 30}, {5, 20, 10}));
     EXPECT_THAT(game.Run(R"(
         pixel a; pixel b; pixel c; pixel d;
@@ -89,7 +91,7 @@ TEST_F(Animations, GifFramesFollowTheClock) {
 }
 
 // The first frame comes at once, others when they are decoded, and once more from the cache.
-TEST_F(Animations, VideosAreDecodedBesideTheGame) {
+TEST_F(SlotPictures, VideosAreDecodedBesideTheGame) {
     Save("a.vid", MakeVideo({50, 100, 150}));
     game.Compile(R"(
         int wanted = 0;
@@ -106,7 +108,7 @@ TEST_F(Animations, VideosAreDecodedBesideTheGame) {
 }
 
 // Pictures land in slots of their size, and nowhere else.
-TEST_F(Animations, LoadedPicturesNeedASlotOfTheirSize) {
+TEST_F(SlotPictures, LoadedPicturesNeedASlotOfTheirSize) {
     Save("fits.png", EncodePngRgba(Plain(128, 77), 0));
     Save("small.png", EncodePngRgba(Plain(64, 99), 0));
     game.Compile(R"(
@@ -119,4 +121,36 @@ TEST_F(Animations, LoadedPicturesNeedASlotOfTheirSize) {
     EXPECT_EQ(RedOf(1), 77);
     EXPECT_EQ(RedOf(0), 255);
     EXPECT_FALSE(game.scene.textureSlots[40].used);
+}
+
+// A large texture shows its preview, until its pixels are wanted and read again.
+TEST_F(SlotPictures, DetailsAreReadBesideTheGame) {
+    constexpr int side = 600;
+    SceneRecord& scene = game.scene;
+    ASSERT_TRUE(SetTextureSlotPixels(scene, 1, Plain(side, 70).pixels, side, side));
+    SceneTextureSlot& slot = scene.textureSlots[1];
+    slot.detailsMode = 1;
+    slot.detailsState = 0;
+    MakeSlotPreview(slot);
+    slot.encodedData = EncodeStoredPicture(*slot.picture);
+    slot.picture = ImageBuffer{{}, side, side};
+    scene.slotExtras[1].pixelsChanged = false;
+
+    game.Compile(R"(
+        vector far; vector near; int frame;
+        void OPEN() {
+            far.x = 900;
+            LOGall(processAddedTexturesDetails(far, 5), getTexturesDetails(1), getTexturesDetails(9));
+            LOGall(processAddedTexturesDetails(near, 5), getTexturesDetails(1));
+            LOGall(setTexturesDetails(1, 1), pollAddedTexturesDetails() <= 1);
+        }
+        void LOOP() {
+            if (frame == 1) LOGall(pollAddedTexturesDetails() <= 1, getTexturesDetails(1), peekR(1, 599, 599));
+            if (frame == 1) LOGall(setAddedTexturesDetails(0, 0), getTexturesDetails(1));
+            frame++;
+        })");
+    game.Start();
+    Wait();
+    game.Frames();
+    EXPECT_THAT(game.logged, ElementsAre("0 0 -1", "1 0", "0 1", "1 1 70", "1 0"));
 }
