@@ -14,6 +14,7 @@ namespace {
 
 constexpr int clonesOfBlock = 512; // with successive numbers: when one moves, these are filled anew
 constexpr int mostVertices = 512;  // of a clone: larger ones cost more to move than to draw
+constexpr int64_t mostVerticesInAll = 1 << 22; // of a scene's common buffers: about 150 MiB
 constexpr int fewestClones = 4;
 constexpr size_t mostGroups = 8; // in a block; others are drawn one by one
 
@@ -29,6 +30,7 @@ struct CloneMesh {
 struct CloneMeshes {
     std::unordered_map<uint64_t, CloneMesh> meshes; // by the hash of what they are for
     uint64_t sweptFrame = 0;
+    int64_t vertexCount = 0; // of all, since then
 };
 
 uint64_t HashOf(const VertexBuffer& buffer) {
@@ -57,6 +59,10 @@ void SweepMeshes(SceneRecord& scene, uint64_t frame) {
         std::erase_if(all.meshes, [frame](const auto& entry) {
             return entry.second.usedFrame + framesKept < frame;
         });
+        all.vertexCount = 0;
+        for (const auto& [key, mesh] : all.meshes) {
+            all.vertexCount += mesh.buffer != nullptr ? mesh.buffer->vertexCount : 0;
+        }
     }
 }
 
@@ -139,7 +145,7 @@ void FillIndices(VertexBuffer& target, const VertexBuffer& source, int clones) {
 // False: they are better drawn one by one. Volumes have many vertices, so they wait for clones and
 // sun to rest.
 bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4> matrices,
-              const std::optional<SunVolume>& volume) {
+              const std::optional<SunVolume>& volume, int64_t& vertexCount) {
     const auto clones = static_cast<int>(matrices.size());
     uint64_t hash = HashOf(source);
     if (volume) {
@@ -160,6 +166,11 @@ bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4>
     const bool hasShape = mesh.buffer != nullptr && mesh.sourceHash == hash &&
                           mesh.matrices.size() == matrices.size();
     if (!hasShape) {
+        vertexCount += source.vertexCount * clones;
+        if (vertexCount > mostVerticesInAll) {
+            mesh.buffer = nullptr;
+            return false;
+        }
         mesh.buffer = std::make_shared<VertexBuffer>();
         VertexBuffer& buffer = *mesh.buffer;
         VertexBufferSetDevice(buffer, *source.device);
@@ -335,7 +346,8 @@ void CloneBatches::DrawGroup(const Group& group, int place) {
     if (mesh != nullptr) {
         mesh->usedFrame = pass.device.frameNumber;
     }
-    if (mesh == nullptr || !FillMesh(*mesh, source, group.matrices, volume)) {
+    if (mesh == nullptr || !FillMesh(*mesh, source, group.matrices, volume,
+                                     scene.runShares.Get<CloneMeshes>().vertexCount)) {
         for (const Mat4& matrix : group.matrices) {
             frame.matrix = matrix;
             isAnyDrawn |= DrawAddedObject(pass, scene, object, frame);
