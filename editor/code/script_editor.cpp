@@ -338,7 +338,6 @@ void UseMouse(EditorProgram& program) {
             const int start =
                 LineStart(editor.document, line) + static_cast<int>(word.data() - text.data());
             SelectText(editor, start, start + static_cast<int>(word.size()));
-            Scripts(program).definitionWord = word;
         }
         view.pane.drag = PaneDrag::None;
     }
@@ -479,7 +478,8 @@ void PasteIntoScript(EditorProgram& program, std::string_view text) {
 }
 
 void GoToScriptDefinition(EditorProgram& program) {
-    GoToDefinition(ShownScript(program), Scripts(program).definitionWord);
+    const std::string marked(SelectedText(ShownScript(program)));
+    GoToDefinition(ShownScript(program), marked);
 }
 
 TextClipboard EditorClipboard() {
