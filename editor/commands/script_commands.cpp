@@ -10,6 +10,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/session/game_run.h"
+#include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
 namespace {
