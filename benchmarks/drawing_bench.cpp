@@ -101,7 +101,9 @@ struct BenchScene {
     template <typename Move>
     void Run(benchmark::State& bench, Move move) {
         SetShadersMethod(scene, static_cast<int>(bench.range(0)));
-        Draw(); // uploads, compiles, fills the shadow maps
+        for (int i = 0; i < 3; i++) {
+            Draw(); // uploads, compiles, fills the shadow maps and the buffers of what rests
+        }
         int step = 0;
         for (auto _ : bench) {
             bench.PauseTiming();

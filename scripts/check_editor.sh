@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Starts the editor on a screen in memory and compares its viewport, before and after
-# resizing, with the same frame drawn without a window; then sees that it rests, and plays a game:
+# resizing, with the same frame drawn without a window; then sees that it rests, and plays a game.
+# At last somebody builds a room with it (editor/shell/tests/editor_walk.cpp):
 #  check_editor.sh PROGRAM
 #
 # A busy machine makes this slower, but doesn't make it fail: patience is measured in the editor's
@@ -136,3 +137,10 @@ wait_for_game
 run xdotool key F3
 wait_for_rest "after the game"
 echo "The editor rests, plays a game, and rests again."
+
+kill -KILL "$editor"
+if ! run "$(dirname "$program")/editor_walk" "$folder" >"$folder/walk.txt" 2>&1; then
+    tail -n 20 "$folder/walk.txt" >&2
+    fail "the walk through the editor has ended early."
+fi
+tail -n 1 "$folder/walk.txt"

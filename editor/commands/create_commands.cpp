@@ -1,6 +1,7 @@
 // The popup "Create" of the Create menus, and their everyday commands.
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/form.h"
+#include "editor/dialogs/attributes_dialog.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
@@ -8,6 +9,7 @@
 #include "engine/edit/objects/deletion.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/membership.h"
+#include "engine/edit/textures/point_clouds.h"
 
 namespace {
 
@@ -63,6 +65,10 @@ void Generate(EditorProgram& program, const CommandCall&) {
     AskForParameters(program);
 }
 
+void Attributes(EditorProgram& program, const CommandCall& call) {
+    AttributesDialog(program, call.id);
+}
+
 Outcome CreateTag(Edit& edit) {
     return CreateTagObject(edit, std::nullopt);
 }
@@ -108,6 +114,7 @@ constexpr Command rows[] = {
     {327, "Detach leaves", Needs::Nothing, DetachLeaves},
     {478, "Get Vegetal to Pose", Needs::Nothing, GetVegetalToPose},
 
+    {40055, "Attributes", Needs::Object, Attributes},
     {40098, "Generate", Needs::Nothing, Generate},
     {40110, "Delete", Needs::Nothing, Delete},
     {40165, "Duplicate", Needs::Object, Duplicate},
@@ -117,6 +124,8 @@ constexpr Command rows[] = {
     {269, "Compile to Morph Object", Needs::Nothing, CompileToMorphObject},
     {15331, "Expand Morph", Needs::Object, ExpandMorph},
     {277, "Convert to World", Needs::AddedObject, ConvertToWorld},
+    {16534, "Convert Point Cloud", Needs::WorldObject | Needs::SingleSelection,
+     ConvertToPointCloud},
     {45100, "Link", Needs::Nothing, LinkCurrentToSecond},
     {45101, "Unlink", Needs::Nothing, UnlinkCurrentFromSecond},
     {15656, "Detach All Close", Needs::Object, DetachAllClose},

@@ -1,6 +1,7 @@
 // The menu "Files": whole projects, and the files that are stored in them.
 
 #include "editor/commands/command.h"
+#include "editor/dialogs/included_files_dialog.h"
 #include "editor/projects/load_dialog.h"
 #include "editor/projects/new_scene.h"
 #include "editor/projects/project_opening.h"
@@ -30,6 +31,10 @@ void OpenRecent(EditorProgram& program, const CommandCall& call) {
     }
 }
 
+void DataFiles(EditorProgram& program, const CommandCall& call) {
+    IncludedFilesDialog(program, call.id);
+}
+
 // The window asks about unsaved work, as it does for its close box.
 void Exit(EditorProgram& program, const CommandCall&) {
     if (program.window != nullptr) {
@@ -41,6 +46,7 @@ constexpr Command rows[] = {
     {CommandId::New, "New...", Needs::Nothing, New},
     {CommandId::Load, "Load", Needs::Textures, Load},
     {CommandId::Save, "Save", Needs::Textures, Save},
+    {57202, "Add/Remove Data Files", Needs::Nothing, DataFiles},
     {16014, "Clear Data Files List", Needs::Nothing, ClearIncludedFiles},
     {16015, "Load All Data Files From Script", Needs::Nothing, IncludeScriptDataFiles},
     {1464, "File1", Needs::Nothing, OpenRecent},

@@ -46,8 +46,13 @@ void Poke(EditorProgram& program, const CommandCall& call) {
     PokeIndicesDialog(program, call.id);
 }
 
+void MergeCloserVertices(EditorProgram& program, const CommandCall& call) {
+    MergeVerticesDialog(program, call.id);
+}
+
 constexpr Command rows[] = {
     {284, "Poke", Needs::WorldObject, Poke},
+    {351, "Merge Closer Vertices", Needs::Object, MergeCloserVertices},
     {15775, "(CLEAN) Suppress unused Vertices", Needs::Object, SuppressUnusedVertices},
     {16044, "Clamp to 0..1", Needs::Object | Needs::SingleSelection, ClampMapping},
     {15766, "Set Tag Closing Faces", Needs::Object, GrowByOneRing},

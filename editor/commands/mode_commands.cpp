@@ -40,6 +40,66 @@ void ModifyLights(EditorProgram& program, const CommandCall&) {
     }
 }
 
+// ---- What the view shows
+
+template <bool ViewOptions::*option>
+void ToggleDrawing(EditorProgram& program, const CommandCall& call) {
+    bool& isOn = CurrentEditor(program).viewOptions.*option;
+    isOn = !isOn;
+    ShowStatusText(program, call.id == CommandId::DrawEmptyObjects   ? "STATUS DRAWING EMPTY OBJECT"
+                            : call.id == CommandId::DrawPlainObjects ? "STATUS DRAWING PLAIN OBJECT"
+                                                                     : "STATUS DRAWING CULL FACES");
+}
+
+// ---- Faces and vertices. Coming from the other of the two, they take its selection along.
+
+void SelectVerticesOfFaces(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.keyFlag = 0;
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            mesh.vertices[vertex].keyFlag |= face.mark != 0 ? 1 : 0;
+        }
+    }
+}
+
+void SelectFacesOfVertices(Object3D& mesh) {
+    const auto isMarked = [&](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = isMarked(face.n0) || isMarked(face.n1) || isMarked(face.n2) ? 1 : 0;
+    }
+}
+
+template <bool selectsFaces>
+Outcome TogglePartSelection(Edit& edit, bool keepsMarks) {
+    SceneRecord& scene = edit.scene;
+    bool& mode = selectsFaces ? scene.faceSelectMode : scene.vertexSelectMode;
+    bool& otherMode = selectsFaces ? scene.vertexSelectMode : scene.faceSelectMode;
+    const bool takesOver = std::exchange(otherMode, false);
+    mode = takesOver || !mode;
+    if (const std::optional<ObjectRef> current = CurrentObject(scene);
+        current && takesOver && !keepsMarks) {
+        Object3D& mesh = MeshOf(scene, *current);
+        (selectsFaces ? SelectFacesOfVertices : SelectVerticesOfFaces)(mesh);
+        mesh.changed = true;
+    }
+    return Done(!mode ? "" : selectsFaces ? "SELECT FACES" : "SELECT VERTICES");
+}
+
+template <bool selectsFaces>
+void SelectParts(EditorProgram& program, const CommandCall& call) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.shapeEditState = -1;
+    if (!MaySwitch(program, false) || modes.faceCreationMode) {
+        return;
+    }
+    modes.pathSelectMode = modes.shapeSelectMode = false;
+    RunEdit(program, call.id, [keepsMarks = !selectsFaces && call.keys.shift](Edit& edit) {
+        return TogglePartSelection<selectsFaces>(edit, keepsMarks);
+    });
+}
+
 void MultipleSelection(EditorProgram& program, const CommandCall& call) {
     const bool wasOn = CurrentScene(program).multiSelectMode;
     if (MaySwitch(program, wasOn)) {
@@ -131,6 +191,14 @@ void PasteAdded(EditorProgram& program, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
+    {CommandId::DrawEmptyObjects, "Draw Empty Objects", Needs::Nothing,
+     ToggleDrawing<&ViewOptions::drawEmptyObjects>},
+    {CommandId::DrawPlainObjects, "Draw Plain Objects", Needs::Nothing,
+     ToggleDrawing<&ViewOptions::drawPlainObjects>},
+    {CommandId::DrawCullFaces, "Draw Cull Faces", Needs::Nothing,
+     ToggleDrawing<&ViewOptions::drawCullFaces>},
+    {CommandId::SelectFaces, "Select Faces", Needs::Nothing, SelectParts<true>},
+    {CommandId::SelectVertices, "Select Vertices", Needs::Nothing, SelectParts<false>},
     {CommandId::ModifyLights, "Modify Lights", Needs::Nothing, ModifyLights},
     {CommandId::AddedSelection, "Added Selection", Needs::Nothing, AddedSelection},
     {CommandId::GreenSelection, "Green Selection", Needs::Nothing, GreenSelection},

@@ -1,6 +1,7 @@
 // The popup "Edition" of the menu bar, which selects objects.
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/form.h"
+#include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_selection.h"
@@ -55,6 +56,10 @@ void SetBaseName(EditorProgram& program, const CommandCall&) {
     AskForBaseName(program);
 }
 
+void GeneralView(EditorProgram& program, const CommandCall& call) {
+    GeneralViewDialog(program, call.id);
+}
+
 constexpr Command rows[] = {
     {470, "World by Name", Needs::Nothing, Search<Criterion::WorldByName>},
     {639, "World Exterior", Needs::Nothing, Select<Criterion::WorldExterior>},
@@ -77,6 +82,7 @@ constexpr Command rows[] = {
     {16050, "Referents with LOD", Needs::Nothing, Select<Criterion::ReferentsWithLod>},
     {628, "Invert Selection", Needs::Nothing, InvertSelection},
     {15011, "Set Base Name", Needs::Nothing, SetBaseName},
+    {523, "General View", Needs::Nothing, GeneralView},
 };
 
 } // namespace

@@ -435,8 +435,13 @@ std::shared_ptr<Dialog> OpenForm(Form& form, std::function<void(FormAnswer)> ans
         HandleControl(*opened, dialog, event);
     };
     events.closed = [opened, answered](Dialog&, int result) {
-        const FormAnswer answer = {ButtonOfControl(*opened, result)};
-        if (!answer && opened->touched) {
+        FormAnswer answer = {ButtonOfControl(*opened, result)};
+        if (!answer && opened->form.escapeAccepts) {
+            answer.button = 0;
+            if (opened->form.accepts) {
+                opened->form.accepts(answer.button);
+            }
+        } else if (!answer && opened->touched) {
             PutValuesBack(*opened);
         }
         if (answered) {

@@ -193,6 +193,8 @@ struct Form {
     std::function<void()> changed = {};
     // Called with the accepting button; false keeps the dialog open. Say why with ShowMessage.
     std::function<bool(int button)> accepts = {};
+    // Escape and the close box do as the first button does, for a dialog without "Forget".
+    bool escapeAccepts = false;
     LiveText note = {}; // a short line to the left of the buttons
     bool modal = true;
 

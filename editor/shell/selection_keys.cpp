@@ -53,38 +53,6 @@ void SelectAllObjects(Edit& edit) {
     JournalLine(edit, scene.editTargetAdded ? "ALLADDED" : "ALLWORLD");
 }
 
-void SelectVerticesOfFaces(Object3D& mesh) {
-    MarkVertices(mesh, 0);
-    for (const ObjectFace& face : mesh.faces) {
-        for (const int vertex : {face.n0, face.n1, face.n2}) {
-            mesh.vertices[vertex].keyFlag |= face.mark != 0 ? 1 : 0;
-        }
-    }
-}
-
-void SelectFacesOfVertices(Object3D& mesh) {
-    const auto isMarked = [&](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
-    for (ObjectFace& face : mesh.faces) {
-        face.mark = isMarked(face.n0) || isMarked(face.n1) || isMarked(face.n2) ? 1 : 0;
-    }
-}
-
-void TogglePartSelection(EditorProgram& program, bool& mode, bool& otherMode,
-                         void (*takeSelection)(Object3D&), std::string_view tip) {
-    SceneRecord& scene = CurrentScene(program);
-    CurrentEditor(program).modes.shapeEditState = -1;
-    const bool takesOver = std::exchange(otherMode, false);
-    mode = takesOver || !mode;
-    if (const std::optional<ObjectRef> current = CurrentObject(scene); current && takesOver) {
-        Object3D& mesh = MeshOf(scene, *current);
-        takeSelection(mesh);
-        mesh.changed = true;
-    }
-    if (mode) {
-        ShowStatusText(program, tip);
-    }
-}
-
 } // namespace
 
 void SelectEverything(EditorProgram& program) {
@@ -136,18 +104,6 @@ void SwapSelectedObjects(EditorProgram& program) {
     if (SecondObject(scene)) {
         std::swap(scene.selectedObjectIndex[0], scene.selectedObjectIndex[1]);
     }
-}
-
-void ToggleVertexSelection(EditorProgram& program) {
-    SceneRecord& scene = CurrentScene(program);
-    TogglePartSelection(program, scene.vertexSelectMode, scene.faceSelectMode,
-                        SelectVerticesOfFaces, "SELECT VERTICES");
-}
-
-void ToggleFaceSelection(EditorProgram& program) {
-    SceneRecord& scene = CurrentScene(program);
-    TogglePartSelection(program, scene.faceSelectMode, scene.vertexSelectMode,
-                        SelectFacesOfVertices, "SELECT FACES");
 }
 
 void KeepObjectCurrent(EditorProgram& program) {

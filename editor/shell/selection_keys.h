@@ -16,9 +16,5 @@ void StepCurrentObject(EditorProgram& program, int step);
 void CycleCurrentObject(EditorProgram& program, int step);
 void SwapSelectedObjects(EditorProgram& program);
 
-// Coming from the other of the two modes, they take its selection along.
-void ToggleVertexSelection(EditorProgram& program);
-void ToggleFaceSelection(EditorProgram& program);
-
 // With each frame: while there are objects, one of them is the current one.
 void KeepObjectCurrent(EditorProgram& program);

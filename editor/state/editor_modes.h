@@ -67,7 +67,7 @@ struct ViewOptions {
     bool detailsOverlay = false; // edges over the baked light
     bool hideImpostors = false;
     bool guidesVisible = true; // grid, paths of keys, rings
-    bool informationsOn = false;
+    bool informationsOn = true;
     int pointCloudRadius = 100;
     int frameDelayMilliseconds = 0;
 

@@ -384,6 +384,19 @@ bool MainWindow::ToolPressed(int command) const {
     return tool != nullptr && tool->isChecked();
 }
 
+bool MainWindow::ToolPosition(int command, int& x, int& y) const {
+    QAction* tool = state->Tool(command);
+    const QWidget* button = tool != nullptr ? state->toolBar->widgetForAction(tool) : nullptr;
+    if (button == nullptr || !button->isVisible()) {
+        return false;
+    }
+    const QPoint middle = button->mapToGlobal(button->rect().center());
+    const QPoint pixel = state->viewport->PixelAt(state->viewport->mapFromGlobal(QPointF(middle)));
+    x = pixel.x();
+    y = pixel.y();
+    return true;
+}
+
 void MainWindow::SetToolChoices(int command, const std::vector<std::string>& texts, int selected) {
     if (state->toolBar == nullptr || !state->toolBar->choices.contains(command)) {
         return;

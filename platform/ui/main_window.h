@@ -132,6 +132,8 @@ public:
     void SetToolPressed(int command, bool pressed);
     bool ToolEnabled(int command) const;
     bool ToolPressed(int command) const;
+    // Its middle, in pixels from the viewport's top left corner, so above it. False: it isn't seen.
+    bool ToolPosition(int command, int& x, int& y) const;
     void SetToolChoices(int command, const std::vector<std::string>& texts, int selected = 0);
 
     // The status tip: a small text that follows the pointer for this many sixtieths of a second; 0:

@@ -1,25 +1,25 @@
 #include "engine/scene/drawing/clone_batches.h"
 
+#include <bit>
 #include <cstring>
+#include <unordered_map>
 
 #include "engine/render/drawing.h"
 #include "engine/scene/drawing/object_draws.h"
+#include "engine/scene/drawing/shadow_maps.h"
+#include "engine/scene/drawing/volume_draws.h"
 #include "platform/basics/hash.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
 constexpr int clonesOfBlock = 512; // with successive numbers: when one moves, these are filled anew
 constexpr int mostVertices = 512;  // of a clone: larger ones cost more to move than to draw
+constexpr int64_t mostVerticesInAll = 1 << 22; // of a scene's common buffers: about 150 MiB
 constexpr int fewestClones = 4;
+constexpr size_t mostGroups = 8; // in a block; others are drawn one by one
 
 // The common buffer of clones that look the same, and what it was filled from.
 struct CloneMesh {
-    int block = 0;
-    CloneLook look;
-    DrawPurpose purpose = DrawPurpose::Everything;
-    int lightNumber = 0; // of the pass
-
     std::vector<Mat4> matrices;
     uint64_t sourceHash = 0;
     std::shared_ptr<VertexBuffer> buffer;
@@ -28,13 +28,11 @@ struct CloneMesh {
 
 // A run share of each scene.
 struct CloneMeshes {
-    std::vector<std::unique_ptr<CloneMesh>> meshes;
+    std::unordered_map<uint64_t, CloneMesh> meshes; // by the hash of what they are for
+    std::unordered_map<const VertexBuffer*, uint64_t> sourceHashes; // in this loop
     uint64_t sweptFrame = 0;
+    int64_t vertexCount = 0; // of all, since then
 };
-
-bool IsForLamps(const ScenePass& pass) {
-    return pass.purpose == DrawPurpose::Light && pass.light->kind != LightKind::Daylight;
-}
 
 uint64_t HashOf(const VertexBuffer& buffer) {
     const auto hash = [](const auto& values) {
@@ -45,17 +43,12 @@ uint64_t HashOf(const VertexBuffer& buffer) {
                        hash(buffer.drawRanges), reinterpret_cast<uintptr_t>(buffer.effect.get()));
 }
 
+// Passes have buffers of their own, since they draw different clones.
 CloneMesh& FindMesh(SceneRecord& scene, const ScenePass& pass, int block, const CloneLook& look) {
-    auto& meshes = scene.runShares.Get<CloneMeshes>().meshes;
-    const int light = pass.light != nullptr ? pass.light->number : -1;
-    for (const auto& mesh : meshes) {
-        if (mesh->block == block && mesh->look == look && mesh->purpose == pass.purpose &&
-            mesh->lightNumber == light) {
-            return *mesh;
-        }
-    }
-    meshes.push_back(std::make_unique<CloneMesh>(CloneMesh{block, look, pass.purpose, light}));
-    return *meshes.back();
+    const uint64_t key = HashNumbers(block, look.source, look.lowerDetail, look.lights[0],
+                                     look.lights[1], look.lights[2], static_cast<int>(pass.purpose),
+                                     pass.light != nullptr ? pass.light->number : -1);
+    return scene.runShares.Get<CloneMeshes>().meshes[key];
 }
 
 // Buffers that no frame has drawn lately.
@@ -64,9 +57,13 @@ void SweepMeshes(SceneRecord& scene, uint64_t frame) {
     CloneMeshes& all = scene.runShares.Get<CloneMeshes>();
     if (all.sweptFrame != frame) {
         all.sweptFrame = frame;
-        std::erase_if(all.meshes, [frame](const std::unique_ptr<CloneMesh>& mesh) {
-            return mesh->usedFrame + framesKept < frame;
+        std::erase_if(all.meshes, [frame](const auto& entry) {
+            return entry.second.usedFrame + framesKept < frame;
         });
+        all.vertexCount = 0;
+        for (const auto& [key, mesh] : all.meshes) {
+            all.vertexCount += mesh.buffer != nullptr ? mesh.buffer->vertexCount : 0;
+        }
     }
 }
 
@@ -81,8 +78,23 @@ Vec3 Turned(const Vec3& v, const Mat4& m) {
             v.x * m[2] + v.y * m[6] + v.z * m[10]};
 }
 
-void PlaceVertices(VertexBuffer& target, const VertexBuffer& source,
-                   std::span<const Mat4> matrices) {
+// As the effect for volumes does it: what turns away from the sun is moved along its rays.
+void StretchVolume(VertexBuffer& buffer, std::byte* first, const std::byte* last,
+                   const Vec3& object, const SunVolume& volume) {
+    const Vec3 light = object + volume.toSun;
+    for (std::byte* vertex = first; vertex < last; vertex += buffer.format.stride) {
+        const Vec2 map = *reinterpret_cast<const Vec2*>(vertex + buffer.format.maps[0]);
+        Vec3& place = VectorAt(vertex, 0);
+        Vec3 ray = place - light;
+        if (Vec3Dot(ray, VectorAt(vertex, buffer.format.normal)) < 0.001f - 0.002f * map.y) {
+            Vec3Normalize(ray);
+            place += ray * (map.x * volume.length);
+        }
+    }
+}
+
+void PlaceVertices(VertexBuffer& target, const VertexBuffer& source, std::span<const Mat4> matrices,
+                   const std::optional<SunVolume>& volume) {
     const size_t size = source.retainedVertices.size();
     const int stride = source.format.stride, normal = source.format.normal;
     for (size_t clone = 0; clone < matrices.size(); clone++) {
@@ -94,40 +106,76 @@ void PlaceVertices(VertexBuffer& target, const VertexBuffer& source,
                 VectorAt(vertex, normal) = Turned(VectorAt(vertex, normal), matrices[clone]);
             }
         }
+        if (volume) {
+            StretchVolume(target, first, first + size, TranslationOf(matrices[clone]), *volume);
+        }
     }
 }
 
-// Range by range, so that each stays one draw.
+// Range by range, so that each stays one draw. Volumes have none, but their sides come first.
 void FillIndices(VertexBuffer& target, const VertexBuffer& source, int clones) {
+    std::vector<DrawRange> ranges = source.drawRanges;
+    if (!source.drawFilterOn) {
+        const int sides = 3 * source.edgeTriangleCount;
+        ranges = {{.indexStart = 0, .indexEnd = sides},
+                  {.indexStart = sides, .indexEnd = source.indexCount}};
+        target.edgeTriangleCount = source.edgeTriangleCount * clones;
+    }
     VertexBufferCreateIndexResource(target);
     uint32_t* index = target.mappedIndices;
-    target.drawRanges.clear();
-    for (const DrawRange& range : source.drawRanges) {
-        DrawRange& all = target.drawRanges.emplace_back(range);
-        all.indexStart = static_cast<int>(index - target.mappedIndices);
+    for (DrawRange& range : ranges) {
+        const int first = range.indexStart, last = range.indexEnd;
+        range.indexStart = static_cast<int>(index - target.mappedIndices);
         for (int clone = 0; clone < clones; clone++) {
             const auto firstVertex = static_cast<uint32_t>(clone * source.vertexCount);
-            for (int i = range.indexStart; i < range.indexEnd; i++) {
+            for (int i = first; i < last; i++) {
                 *index++ = source.retainedIndices[i] + firstVertex;
             }
         }
-        all.indexEnd = static_cast<int>(index - target.mappedIndices);
-        all.vertexStart = 0;
-        all.vertexEnd = target.vertexCount;
+        range.indexEnd = static_cast<int>(index - target.mappedIndices);
+        range.vertexStart = 0;
+        range.vertexEnd = target.vertexCount;
     }
     VertexBufferUnlockIndices(target);
+    if (source.drawFilterOn) {
+        target.drawRanges = std::move(ranges);
+        target.drawFilterOn = true;
+    }
 }
 
-// False: no memory.
-bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4> matrices) {
+// False: they are better drawn one by one. Volumes have many vertices, so they wait for clones and
+// sun to rest.
+bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4> matrices,
+              const std::optional<SunVolume>& volume, CloneMeshes& all) {
     const auto clones = static_cast<int>(matrices.size());
-    const uint64_t hash = HashOf(source);
-    const bool hasShape = mesh.buffer != nullptr && mesh.sourceHash == hash &&
-                          mesh.matrices.size() == matrices.size();
-    if (hasShape && std::ranges::equal(mesh.matrices, matrices)) {
+    const auto [known, isNew] = all.sourceHashes.try_emplace(&source);
+    if (isNew) {
+        known->second = HashOf(source);
+    }
+    uint64_t hash = known->second;
+    if (volume) {
+        const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
+        hash = HashNumbers(hash, bits(volume->toSun.x), bits(volume->toSun.y),
+                           bits(volume->toSun.z), bits(volume->length));
+    }
+    const bool isResting = mesh.sourceHash == hash && std::ranges::equal(mesh.matrices, matrices);
+    if (isResting && mesh.buffer != nullptr) {
         return true;
     }
+    if (volume && !isResting) {
+        mesh = {.matrices = {matrices.begin(), matrices.end()},
+                .sourceHash = hash,
+                .usedFrame = mesh.usedFrame};
+        return false;
+    }
+    const bool hasShape = mesh.buffer != nullptr && mesh.sourceHash == hash &&
+                          mesh.matrices.size() == matrices.size();
     if (!hasShape) {
+        all.vertexCount += source.vertexCount * clones;
+        if (all.vertexCount > mostVerticesInAll) {
+            mesh.buffer = nullptr;
+            return false;
+        }
         mesh.buffer = std::make_shared<VertexBuffer>();
         VertexBuffer& buffer = *mesh.buffer;
         VertexBufferSetDevice(buffer, *source.device);
@@ -139,7 +187,6 @@ bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4>
             return false;
         }
         FillIndices(buffer, source, clones);
-        buffer.drawFilterOn = true;
         buffer.hasTransparentRanges = source.hasTransparentRanges;
         buffer.effect = source.effect;
         buffer.effectId = source.effectId;
@@ -148,18 +195,29 @@ bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4>
         mesh.sourceHash = hash;
     }
     VertexBufferLock(*mesh.buffer);
-    PlaceVertices(*mesh.buffer, source, matrices);
+    PlaceVertices(*mesh.buffer, source, matrices, volume);
     VertexBufferUnlock(*mesh.buffer);
     mesh.matrices.assign(matrices.begin(), matrices.end());
     return true;
 }
 
 // The buffer that clones of the object are drawn from.
-VertexBuffer* SourceBuffer(const SceneRecord& scene, const CloneLook& look) {
-    VertexBuffer* buffer = scene.addedStates[look.source].buffer.get();
+VertexBuffer* SourceBuffer(const ScenePass& pass, const SceneRecord& scene, const CloneLook& look) {
+    const AddedObjectState& state = scene.addedStates[look.source];
+    if (pass.purpose == DrawPurpose::ShadowVolume) {
+        return state.shadowBuffer.get();
+    }
+    VertexBuffer* buffer = state.buffer.get();
     return look.lowerDetail && buffer != nullptr && buffer->alternateBuffer != nullptr
                ? buffer->alternateBuffer.get()
                : buffer;
+}
+
+bool IsSimpleVolume(const VertexBuffer* buffer) {
+    return buffer != nullptr && buffer->effect == nullptr && !buffer->drawFilterOn &&
+           (buffer->flags & (bufferMorph | bufferBones)) == 0 && buffer->vertexCount > 0 &&
+           buffer->vertexCount <= 4 * mostVertices && buffer->format.normal >= 0 &&
+           buffer->format.maps[0] >= 0 && 3 * buffer->edgeTriangleCount <= buffer->indexCount;
 }
 
 bool IsSimple(const VertexBuffer& buffer) {
@@ -172,7 +230,7 @@ bool IsSimple(const VertexBuffer& buffer) {
            });
 }
 
-bool IsSimpleSource(const SceneRecord& scene, int object) {
+bool IsSimpleSource(const ScenePass& pass, const SceneRecord& scene, int object) {
     constexpr int glassStatus = 4;
     if (!IsAddedObject(scene, object)) {
         return false;
@@ -181,6 +239,9 @@ bool IsSimpleSource(const SceneRecord& scene, int object) {
     const int instance = SourceOfInstance(scene, object);
     const Object3D& mesh = *scene.addedObjects[object];
     const VertexBuffer* buffer = state.buffer.get();
+    if (pass.purpose == DrawPurpose::ShadowVolume) {
+        return state.shaderContexts == nullptr && IsSimpleVolume(state.shadowBuffer.get());
+    }
     return buffer != nullptr && state.shaderContexts == nullptr && mesh.status != glassStatus &&
            !scene.addedObjects[instance >= 0 ? instance : object]->envMapped && IsSimple(*buffer) &&
            (buffer->alternateBuffer == nullptr || IsSimple(*buffer->alternateBuffer));
@@ -191,33 +252,39 @@ bool IsSimpleSource(const SceneRecord& scene, int object) {
 CloneBatches::CloneBatches(ScenePass& pass, SceneRecord& scene)
     : pass(pass),
       scene(scene),
-      isPossible(pass.notes == nullptr && pass.purpose != DrawPurpose::ShadowVolume &&
-                 !IsForLamps(pass) && scene.materialShaderContexts.empty()) {}
+      isPossible(
+          (pass.purpose != DrawPurpose::ShadowVolume || pass.light->kind == LightKind::Daylight) &&
+          scene.materialShaderContexts.empty()) {
+    scene.runShares.Get<CloneMeshes>().sourceHashes.clear();
+}
 
 std::optional<CloneLook> CloneBatches::LookOf(const Clone& clone) {
     constexpr int usualDraws = 11; // forceDraw values from here on, and others, are special
     const bool isPlain = clone.kind == CloneKind::AddedObject && clone.preShader == nullptr &&
                          clone.preShaderShadows == nullptr && clone.shader == noScriptShader &&
                          clone.forceDraw < usualDraws;
-    const bool needsLight = !DrawsCasters(pass) && pass.purpose != DrawPurpose::ShadowMarks;
-    const auto& lights = clone.lights;
-    if (!isPlain || (needsLight && (lights[1] != -1 || lights[2] != -1 ||
-                                    (lights[0] != -1 && lights[0] != daylightNumber)))) {
+    if (!isPlain) {
         return std::nullopt;
     }
     if (clone.source != knownSource || knownAt != pass.state.scriptRunCount) {
         knownSource = clone.source;
         knownAt = pass.state.scriptRunCount;
-        isKnownSimple = IsSimpleSource(scene, clone.source);
+        isKnownSimple = IsSimpleSource(pass, scene, clone.source);
     }
     if (!isKnownSimple) {
         return std::nullopt;
     }
+    // Passes for a single light only ask whether the sun shines, too.
+    const bool isForAll =
+        pass.purpose == DrawPurpose::Everything || pass.purpose == DrawPurpose::Ambient;
+    const int sun = clone.lights[0] == daylightNumber ? daylightNumber : -1;
+    const ObjectLights lights = isForAll ? clone.lights : ObjectLights{sun, -1, -1};
     return CloneLook{
         .source = clone.source,
-        .lowerDetail = pass.device.selection.bufferRedirect ||
-                       HasLowerDetail(pass, scene, clone.source, TranslationOf(clone.matrix)),
-        .light = needsLight ? lights[0] : -1};
+        .lowerDetail = pass.purpose != DrawPurpose::ShadowVolume &&
+                       (pass.device.selection.bufferRedirect ||
+                        HasLowerDetail(pass, scene, clone.source, TranslationOf(clone.matrix))),
+        .lights = lights};
 }
 
 bool CloneBatches::Take(int index) {
@@ -236,6 +303,9 @@ bool CloneBatches::Take(int index) {
     size_t group = 0;
     while (group < groupCount && groups[group].look != *look) {
         group++;
+    }
+    if (group == mostGroups) {
+        return false;
     }
     if (group == groupCount) {
         groups.resize(std::max(groups.size(), ++groupCount));
@@ -263,22 +333,38 @@ void CloneBatches::DrawBlock() {
 
 void CloneBatches::DrawGroup(const Group& group, int place) {
     const int object = group.look.source;
-    if (!IsSimpleSource(scene, object)) { // a script has changed it meanwhile
+    if (!IsSimpleSource(pass, scene, object)) { // a script has changed it meanwhile
         return;
     }
-    ObjectFrame frame = {.lights = {group.look.light, -1, -1}, .inView = true, .inRange = true};
-    const VertexBuffer& source = *SourceBuffer(scene, group.look);
+    ObjectFrame frame = {.lights = group.look.lights, .inView = true, .inRange = true};
+    if (pass.notes != nullptr) {
+        isAnyDrawn |= DrawAddedObject(pass, scene, object, frame);
+        NoteValues(*pass.notes, {group.matrices[0].m, 16 * group.matrices.size()});
+        return;
+    }
+    const VertexBuffer& source = *SourceBuffer(pass, scene, group.look);
+    const std::optional<SunVolume> volume =
+        pass.purpose == DrawPurpose::ShadowVolume
+            ? std::optional(SunVolumeOf(pass, *scene.addedObjects[object]))
+            : std::nullopt;
     CloneMesh* mesh = static_cast<int>(group.matrices.size()) >= fewestClones
                           ? &FindMesh(scene, pass, place, group.look)
                           : nullptr;
-    if (mesh == nullptr || !FillMesh(*mesh, source, group.matrices)) {
+    if (mesh != nullptr) {
+        mesh->usedFrame = pass.device.frameNumber;
+    }
+    if (mesh == nullptr ||
+        !FillMesh(*mesh, source, group.matrices, volume, scene.runShares.Get<CloneMeshes>())) {
         for (const Mat4& matrix : group.matrices) {
             frame.matrix = matrix;
             isAnyDrawn |= DrawAddedObject(pass, scene, object, frame);
         }
         return;
     }
-    mesh->usedFrame = pass.device.frameNumber;
+    if (volume) {
+        isAnyDrawn |= DrawSunVolumes(pass, *mesh->buffer);
+        return;
+    }
     const std::shared_ptr<VertexBuffer> own =
         std::exchange(scene.addedStates[object].buffer, mesh->buffer);
     isAnyDrawn |= DrawAddedObject(pass, scene, object, frame);

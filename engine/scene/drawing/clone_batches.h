@@ -3,8 +3,8 @@
 // Small clones of one object are drawn together: their vertices stand in common buffers, where they
 // are in the world. Those that rest cost nothing but a look at their matrices.
 //
-// Clones with lamps, with scripts or effects of their own, with transparent faces or poses are
-// drawn one by one.
+// Clones with scripts or effects of their own, with transparent faces or poses are drawn one by
+// one.
 
 #include <optional>
 #include <vector>
@@ -14,7 +14,7 @@
 struct CloneLook {
     int source = -1; // added object
     bool lowerDetail = false;
-    int light = -1; // daylightNumber or none
+    ObjectLights lights = {-1, -1, -1}; // of draws that depend on them
     bool operator==(const CloneLook&) const = default;
 };
 

@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/shadow_maps.h"
 
-#include "platform/basics/hash.h"
+#include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -39,10 +40,17 @@ std::shared_ptr<ShadowMaps> MakeShadowMaps(GpuDevice& gpu, const MapFormat& form
     return maps;
 }
 
+// In steps of eight bytes: a scene can have a megabyte of matrices.
 void Add(CasterNotes& notes, const void* data, size_t size) {
-    constexpr uint64_t prime = 0x100000001B3;
-    notes.contents =
-        (notes.contents ^ HashBytes({static_cast<const uint8_t*>(data), size})) * prime;
+    uint64_t hash = notes.contents ^ size;
+    for (size_t place = 0; place < size; place += sizeof(uint64_t)) {
+        uint64_t word = 0;
+        std::memcpy(&word, static_cast<const std::byte*>(data) + place,
+                    std::min(sizeof(word), size - place));
+        hash = (hash ^ word) * 0x9E3779B97F4A7C15;
+        hash ^= hash >> 32;
+    }
+    notes.contents = hash;
 }
 
 void NoteChanges(CasterNotes& notes, const UploadedArray& array) {

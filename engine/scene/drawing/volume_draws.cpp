@@ -69,6 +69,29 @@ constexpr auto nothingMore = [](VertexBuffer&) {};
 
 } // namespace
 
+SunVolume SunVolumeOf(const ScenePass& pass, const Object3D& mesh) {
+    return {.toSun = pass.light->direction * -sunDistance,
+            .length = ownReach * mesh.radius + pass.scene.shadowVolumeExtent};
+}
+
+bool DrawSunVolumes(ScenePass& pass, VertexBuffer& buffer) {
+    VertexBuffer* effect = PlainVolumeEffect(pass.scene.effectSet);
+    if (effect == nullptr || effect->effect == nullptr) {
+        return false;
+    }
+    // What lies behind the eye is thrown onto a plane before it, by rays that pass near it.
+    const PassLight lamp = LampOf(pass, pass.scene.camera);
+    ScenePass volume = pass;
+    volume.light = &lamp;
+    GiveShadowVolumeConstants(pass.device, *effect, lamp.position, 0);
+    const ScopedValue drawn(buffer.drawIndexCount,
+                            buffer.edgeTriangleCount > 0 && !pass.scene.shadowVolumeCapTest
+                                ? 3 * buffer.edgeTriangleCount
+                                : buffer.indexCount);
+    DrawSurface(volume, buffer, effect, {});
+    return true;
+}
+
 bool DrawAddedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
                            const ObjectFrame& frame) {
     return IsAddedObject(scene, object) &&

@@ -17,3 +17,14 @@ bool DrawKeyedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
 // For scripts that draw an added object somewhere else.
 void DrawAddedShadowVolumeAt(DrawingState& state, SceneRecord& scene, int object, int light,
                              const Mat4& matrix);
+
+// ---- Volumes in the shadow of the sun that the caller has already stretched, so that many of them
+// are one draw
+
+struct SunVolume {
+    Vec3 toSun;       // from the object's place to where its volume's rays begin
+    float length = 0; // of the volume
+};
+SunVolume SunVolumeOf(const ScenePass& pass, const Object3D& mesh);
+// Its vertices are in the world.
+bool DrawSunVolumes(ScenePass& pass, VertexBuffer& buffer);

@@ -1,6 +1,5 @@
 // What the screen shows while a long script function runs.
 
-#include "engine/game/game_camera.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/scene_pass.h"
@@ -10,11 +9,11 @@
 
 namespace {
 
-// `draw` gets the size of the view.
+// Over the whole screen, also where the editor had its panels. `draw` gets its size.
 template <class Draw>
 void ShowFrame(Session& session, int depth, Draw draw) {
     RenderDevice& device = *session.host->device;
-    const int width = ViewportWidth(session), height = ViewportHeight(session);
+    const int width = device.screenWidth, height = device.screenHeight;
     Flush2DBatch(device);
     BeginFrame(device);
     {

@@ -8,6 +8,7 @@
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_settings.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -278,4 +279,60 @@ TEST_F(CloneDraws, ManyAreDrawnTogether) {
     FreeAddedVertexBuffers(scene, cube);
     CreateAddedVertexBufferDefault(scene, cube);
     EXPECT_EQ(drawEach(false), drawEach(true));
+}
+
+// The volumes in their shadows are stretched away from the sun beforehand, and mark the same
+// pixels.
+TEST_F(CloneDraws, ManyThrowTheSameShadows) {
+    LookAt({0, 0, 30}, {0, 0, 60});
+    scene.lightDirection = {0.6f, 0.8f, 0};
+    const int cube = AddAddedCube({0, 50, 0}, 0.4f);
+    scene.addedObjects[cube]->status2 = 2;
+    scene.superRender = true;
+    CreateEdgeBuffers(scene, scene);
+    ASSERT_NE(scene.addedStates[cube].shadowBuffer, nullptr);
+    for (int i = 0; i < 30; i++) {
+        Clone& clone = AddClone(CloneKind::AddedObject, cube,
+                                {static_cast<float>(i % 6) * 2 - 7, -6 - static_cast<float>(i % 3),
+                                 40 + 2 * static_cast<float>(i / 6)});
+        clone.rotation = {0, 20.0f * static_cast<float>(i), 0};
+    }
+    static constexpr char script = 0;
+    const auto marks = [&](bool alone) {
+        for (Clone& clone : scene.clones) {
+            clone.preShader = alone ? reinterpret_cast<const ScriptFunction*>(&script) : nullptr;
+        }
+        PrepareFrame();
+        ScenePass pass(state, scene);
+        PlaceClones(pass, scene);
+        const PassLight sun = DaylightOfScene(pass);
+        pass.purpose = DrawPurpose::ShadowVolume;
+        pass.light = &sun;
+        DrawClones(pass, scene); // they have to rest for a frame
+        ClearTargetBlack(device);
+        // A wall in the middle of them gets the shadows.
+        const float depth = ProjectPointToScreen({0, 0, 14, 1}, device.projectionMatrix).z;
+        SetCurrentTexture(device, 0);
+        DrawQuad2DDepth(device, depth, 1, 0, 0, 64, 64, 0, 0, 1, 1, 0, 0, 0);
+        Flush2DBatch(device);
+        device.statistics = {};
+        SetPassStates(pass);
+        EXPECT_TRUE(DrawClones(pass, scene));
+        EXPECT_EQ(device.statistics.draws > 20, alone) << device.statistics.draws;
+        SetRenderState(device, renderTarget, passRender);
+        SetRenderState(device, renderStencil, stencilNotZero);
+        SetCurrentTexture(device, 0);
+        DrawQuad2D(device, 0, 0, 64, 64, 0, 0, 1, 1, 1, 1, 1);
+        SetRenderState(device, renderStencil, stencilOff);
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadBackBuffer(device, picture));
+        return picture;
+    };
+    const ImageBuffer each = marks(true), together = marks(false);
+    EXPECT_GT(CountLit(each), 50);
+    int different = 0;
+    for (size_t i = 0; i < each.pixels.size(); i += 4) {
+        different += each.pixels[i] != together.pixels[i];
+    }
+    EXPECT_LE(different, 4); // rounding at edges
 }

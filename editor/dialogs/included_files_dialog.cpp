@@ -1,0 +1,120 @@
+#include "editor/dialogs/included_files_dialog.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "editor/dialog_kit/file_browser.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/included_files.h"
+#include "engine/session/session.h"
+#include "platform/basics/joined_text.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+constexpr const char* dataFilePatterns =
+    "*.TXT *.H *.DAT *.SHD *.OGG *.WAV *.MOD *.XM *.S3M *.ZIK *.ERL *.VIDEO *.MOVIE *.GIF *.PNG "
+    "*.JP2 *.J2K *.OVQ";
+
+// While the dialog is open.
+struct FileChooser {
+    EditorProgram& program;
+    int id = 0;
+    std::string folder; // the last one that files came from
+    std::vector<int> chosen = {};
+};
+
+std::vector<std::string> ChosenNames(const FileChooser& chooser) {
+    const std::vector<PackedFile>& files = CurrentScene(chooser.program).packedFiles;
+    std::vector<std::string> names;
+    for (const int row : chooser.chosen) {
+        if (row >= 0 && row < std::ssize(files)) {
+            names.emplace_back(FileNameOfPath(files[row].path));
+        }
+    }
+    return names;
+}
+
+DialogFlow AddFiles(FileChooser& chooser) {
+    FileQuestion question = {.choice = FileChoice::OpenSeveral,
+                             .title = "Add files to the project",
+                             .folder = chooser.folder,
+                             .patterns = dataFilePatterns,
+                             .buttons = {"Add"}};
+    const FileAnswer answer = co_await Ask(question);
+    chooser.folder = answer.folder;
+    if (answer) {
+        RunEdit(chooser.program, chooser.id,
+                [paths = answer.paths](Edit& edit) { return IncludeFiles(edit, paths); });
+    }
+}
+
+void RemoveChosen(FileChooser& chooser) {
+    RunEdit(chooser.program, chooser.id, [names = ChosenNames(chooser)](Edit& edit) {
+        return RemoveIncludedFiles(edit, names);
+    });
+    chooser.chosen.clear();
+}
+
+void UpdateChosen(FileChooser& chooser) {
+    RunEdit(chooser.program, chooser.id,
+            [names = ChosenNames(chooser), folder = chooser.folder](Edit& edit) {
+                return UpdateIncludedFiles(edit, names, folder);
+            });
+}
+
+// Beside the project.
+DialogFlow DumpFiles(EditorProgram& program) {
+    const std::string folder = ProjectFolder(CurrentSession(program).project);
+    const std::vector<PackedFile> files = CurrentScene(program).packedFiles;
+    std::vector<std::string> paths;
+    for (const PackedFile& file : files) {
+        paths.push_back(ResolvePathInside(folder, FileNameOfPath(file.path)));
+    }
+    if (!co_await AskToOverwrite(paths)) {
+        co_return;
+    }
+    int written = 0;
+    std::string failed;
+    for (size_t i = 0; i < files.size(); i++) {
+        if (!paths[i].empty() && SaveWholeFile(paths[i], files[i].data)) {
+            written++;
+        } else {
+            failed += Joined("\n", FileNameOfPath(files[i].path));
+        }
+    }
+    ShowMessageText(program, Joined(written, " files dumped.",
+                                    failed.empty() ? "" : "\nThese could not be written:", failed));
+}
+
+} // namespace
+
+DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
+    const std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
+    const auto countBefore = static_cast<int>(files.size());
+    FileChooser chooser = {program, id, WorkFolder(CurrentSession(program).project)};
+    const auto rows = [&files] {
+        std::vector<ListItem> items;
+        for (const PackedFile& file : files) {
+            items.push_back({std::string(FileNameOfPath(file.path))});
+        }
+        return items;
+    };
+    Form form = {.title = "Inside .OVQ Files"};
+    form.rows = {
+        FieldRow({ListField("Inside .OVQ Files:", chooser.chosen, rows).Lines(14).Letters(40),
+                  FieldColumn({ButtonField("Add", [&] { AddFiles(chooser); }),
+                               ButtonField("Sub", [&] { RemoveChosen(chooser); }),
+                               ButtonField("Update", [&] { UpdateChosen(chooser); }),
+                               ButtonField("Dump", [&] { DumpFiles(program); })})}),
+        InfoField("Folder:", [&chooser] { return chooser.folder; })};
+    const FormAnswer answer = co_await Ask(form);
+    const int added = static_cast<int>(CurrentScene(program).packedFiles.size()) - countBefore;
+    if (answer && added != 0) {
+        ShowMessageText(program,
+                        Joined(std::abs(added), added > 0 ? " files added." : " files deleted."));
+    }
+}

@@ -1,0 +1,98 @@
+#include "editor/dialogs/object_dialogs.h"
+
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/dialogs/attributes_dialog.h"
+#include "editor/dialogs/naming_dialogs.h"
+#include "editor/history/undo_history.h"
+#include "editor/projects/tests/editor_fixture.h"
+#include "engine/scene/name_tags.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+class ObjectDialogsTest : public EditorTest {
+protected:
+    void Select(ObjectRef object) {
+        StartWithSample();
+        MakeCurrent(Scene(), object);
+    }
+    static void Press(const char* control) { TopDialog()->Press(TopDialog()->IdOf(control)); }
+};
+
+template <class Value>
+DialogFlow Keep(Awaited<Value> asked, Value& answer) {
+    answer = co_await asked;
+}
+
+TEST_F(ObjectDialogsTest, AllOpenAndCanBeLeft) {
+    Select(Sample::ball);
+    std::optional<int> iterations;
+    EXPECT_EQ(CheckDialog([&] { Keep(AskForBreakIterations(program), iterations); }), "");
+    EXPECT_EQ(iterations, 3);
+    std::optional<BumpTessellation> bump;
+    EXPECT_EQ(CheckDialog([&] { Keep(AskForBumpTessellation(program), bump); }), "");
+    std::optional<float> value;
+    EXPECT_EQ(CheckDialog([&] { Keep(AskForValue("Choose Length !"), value); }), "");
+    EXPECT_EQ(value, 1);
+    std::optional<CuttingSizes> sizes;
+    EXPECT_EQ(CheckDialog([&] { Keep(AskForCuttingSizes(program), sizes); }), "");
+    EXPECT_GT(sizes->dimensionX, 0);
+    SculptTarget target = SculptTarget::NewObject;
+    EXPECT_EQ(CheckDialog([&] { Keep(AskForSculptTarget(), target); }), "");
+    EXPECT_EQ(CheckDialog([&] { ReflectionDialog(program, 1, false); }), "");
+    EXPECT_EQ(CheckDialog([&] { ObjectNamesDialog(program, 1); }), "");
+    EXPECT_EQ(CheckDialog([&] { DestinationIndexDialog(program, 1); }), "");
+    const auto openLight = [&] {
+        AttributesDialog(program, 1);
+        Press("New...");
+    };
+    MakeCurrent(Scene(), Sample::crate);
+    EXPECT_EQ(CheckDialog(openLight), "");
+    MakeCurrent(Scene(), Sample::figure);
+    EXPECT_EQ(CheckDialog([&] { PivotNameDialog(program, 1, 1); }), "");
+}
+
+// There is no "Forget": every way out keeps what was set.
+TEST_F(ObjectDialogsTest, AttributesAreOneStepHoweverTheDialogIsLeft) {
+    for (const bool escapes : {false, true}) {
+        SCOPED_TRACE(escapes ? "Escape" : "Ok");
+        Select(Sample::crate);
+        Object3D& crate = *Scene().addedObjects[Sample::crate.index];
+        crate.objectText = "NOCOLLIDE";
+        const int oldStatus = crate.status;
+        AttributesDialog(program, 40055);
+        Press("Glass");
+        EXPECT_EQ(crate.status, 4) << "at once";
+        TopDialog()->Enter(TopDialog()->IdOf("Name:"), "Box of bottles, longer than others");
+        Press("New...");
+        Press("Ok");
+        escapes ? TopDialog()->PressEscape() : Press("Ok");
+        EXPECT_EQ(TopDialog(), nullptr);
+        EXPECT_EQ(crate.status, 4);
+        EXPECT_EQ(crate.name, "Box of bottles, longer than others");
+        EXPECT_EQ(crate.objectText,
+                  "INIT : LIGHT CENTER 1.00 0.85 0.30 RANGE 15.97 ATT 0.500 "
+                  "MEDIUMD PENUMBRA0\nNOCOLLIDE");
+        EXPECT_GT(Scene().addedStates[Sample::crate.index].attachedLights[0].attenuation, 0);
+        EXPECT_EQ(UndoStepIds(program).size(), 1U);
+        EXPECT_TRUE(UndoLastStep(program));
+        EXPECT_EQ(Scene().addedObjects[Sample::crate.index]->status, oldStatus);
+    }
+}
+
+TEST_F(ObjectDialogsTest, GeneralViewChoosesAnObject) {
+    Select(Sample::ball);
+    const char* addedList = "List of World Object Added Names and Scripts";
+    for (const bool escapes : {true, false}) {
+        GeneralViewDialog(program, 523);
+        TopDialog()->Choose(TopDialog()->IdOf(addedList), Sample::flag.index);
+        EXPECT_EQ(CurrentObject(Scene()), Sample::flag);
+        EXPECT_THAT(TopDialog()->ItemText(TopDialog()->IdOf(addedList), Sample::flag.index),
+                    testing::StartsWith("[*3] "));
+        escapes ? TopDialog()->PressEscape() : Press("Ok");
+        EXPECT_EQ(CurrentObject(Scene()), escapes ? Sample::ball : Sample::flag);
+    }
+    EXPECT_THAT(UndoStepIds(program), testing::IsEmpty()) << "a selection is no change";
+}
+
+} // namespace
