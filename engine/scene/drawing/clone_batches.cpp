@@ -249,7 +249,8 @@ CloneBatches::CloneBatches(ScenePass& pass, SceneRecord& scene)
       scene(scene),
       isPossible(
           (pass.purpose != DrawPurpose::ShadowVolume || pass.light->kind == LightKind::Daylight) &&
-          scene.materialShaderContexts.empty()) {}
+          scene.materialShaderContexts.empty() &&
+          pass.scene.effectSet.effects == pass.scene.effectSet.builtIn) {}
 
 std::optional<CloneLook> CloneBatches::LookOf(const Clone& clone) {
     constexpr int usualDraws = 11; // forceDraw values from here on, and others, are special
