@@ -29,6 +29,7 @@ struct CloneMesh {
 // A run share of each scene.
 struct CloneMeshes {
     std::unordered_map<uint64_t, CloneMesh> meshes; // by the hash of what they are for
+    std::unordered_map<const VertexBuffer*, uint64_t> sourceHashes; // in this loop
     uint64_t sweptFrame = 0;
     int64_t vertexCount = 0; // of all, since then
 };
@@ -145,9 +146,13 @@ void FillIndices(VertexBuffer& target, const VertexBuffer& source, int clones) {
 // False: they are better drawn one by one. Volumes have many vertices, so they wait for clones and
 // sun to rest.
 bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4> matrices,
-              const std::optional<SunVolume>& volume, int64_t& vertexCount) {
+              const std::optional<SunVolume>& volume, CloneMeshes& all) {
     const auto clones = static_cast<int>(matrices.size());
-    uint64_t hash = HashOf(source);
+    const auto [known, isNew] = all.sourceHashes.try_emplace(&source);
+    if (isNew) {
+        known->second = HashOf(source);
+    }
+    uint64_t hash = known->second;
     if (volume) {
         const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
         hash = HashNumbers(hash, bits(volume->toSun.x), bits(volume->toSun.y),
@@ -166,8 +171,8 @@ bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4>
     const bool hasShape = mesh.buffer != nullptr && mesh.sourceHash == hash &&
                           mesh.matrices.size() == matrices.size();
     if (!hasShape) {
-        vertexCount += source.vertexCount * clones;
-        if (vertexCount > mostVerticesInAll) {
+        all.vertexCount += source.vertexCount * clones;
+        if (all.vertexCount > mostVerticesInAll) {
             mesh.buffer = nullptr;
             return false;
         }
@@ -250,7 +255,9 @@ CloneBatches::CloneBatches(ScenePass& pass, SceneRecord& scene)
       isPossible(
           (pass.purpose != DrawPurpose::ShadowVolume || pass.light->kind == LightKind::Daylight) &&
           scene.materialShaderContexts.empty() &&
-          pass.scene.effectSet.effects == pass.scene.effectSet.builtIn) {}
+          pass.scene.effectSet.effects == pass.scene.effectSet.builtIn) {
+    scene.runShares.Get<CloneMeshes>().sourceHashes.clear();
+}
 
 std::optional<CloneLook> CloneBatches::LookOf(const Clone& clone) {
     constexpr int usualDraws = 11; // forceDraw values from here on, and others, are special
@@ -347,8 +354,8 @@ void CloneBatches::DrawGroup(const Group& group, int place) {
     if (mesh != nullptr) {
         mesh->usedFrame = pass.device.frameNumber;
     }
-    if (mesh == nullptr || !FillMesh(*mesh, source, group.matrices, volume,
-                                     scene.runShares.Get<CloneMeshes>().vertexCount)) {
+    if (mesh == nullptr ||
+        !FillMesh(*mesh, source, group.matrices, volume, scene.runShares.Get<CloneMeshes>())) {
         for (const Mat4& matrix : group.matrices) {
             frame.matrix = matrix;
             isAnyDrawn |= DrawAddedObject(pass, scene, object, frame);
