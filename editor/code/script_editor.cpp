@@ -31,6 +31,7 @@ constexpr float dragColumns = 2;
 constexpr RgbColour hintBands[] = {{0, 255, 255}, {255, 128, 255}, {0, 178, 0}}; // by their kind
 constexpr RgbColour hintText = {26, 255, 255}, descriptionText = {255, 217, 26};
 constexpr RgbColour errorBand = {255, 0, 0}, errorText = {255, 90, 90};
+constexpr RgbColour flashColour = {77, 77, 77};
 constexpr RgbColour guideColour = {153, 255, 255};
 constexpr RgbColour headerText = {153, 178, 178};
 constexpr RgbColour sectionBox = {0, 102, 128}, sectionText = {0, 255, 255};
@@ -394,6 +395,17 @@ void UseMouse(EditorProgram& program) {
     }
 }
 
+// Another script has come.
+void DrawFlash(EditorProgram& program, Canvas& canvas) {
+    constexpr float flashFrames = 10;
+    float& flash = View(program).flash;
+    if (flash > 0) {
+        FillBox(canvas, View(program).pane.box, flashColour, 0, flash);
+        flash -= program.input.frameStepFactor / flashFrames;
+        RequestFrame(program);
+    }
+}
+
 // What lies over the text. The mouse is for the topmost of it.
 void RunTextPane(EditorProgram& program, Canvas& canvas) {
     const ScriptEditorView& view = View(program);
@@ -582,6 +594,7 @@ void ToggleScriptEditor(EditorProgram& program) {
     modes.codeEditorOpen = !isShown;
     modes.shaderEditorShown = false;
     Keys(program).typedText.clear();
+    SyncScriptTexts(program); // keys may come before the first frame
     AddCompiledFunctions(program);
     RequestFrame(program);
 }
@@ -599,8 +612,11 @@ void ShowScriptLine(EditorProgram& program, int line) {
 void SelectScriptSlot(EditorProgram& program, int slot) {
     ProjectScripts& scripts = ScriptsOf(program);
     if (slot >= 0 && slot < scriptSlotCount && slot != scripts.shown) {
+        SyncScriptTexts(program);
         scripts.shown = slot;
         CurrentEditor(program).scriptErrors = {};
+        View(program).flash = 1;
+        RequestFrame(program);
     }
 }
 
@@ -727,6 +743,7 @@ void DrawScriptEditor(EditorProgram& program) {
         DrawNodesView(program, canvas, view.pane.box, view.pane.style);
     } else {
         RunTextPane(program, canvas);
+        DrawFlash(program, canvas);
     }
     EndCanvas(canvas);
     view.pane.content = {}; // it speaks of records that may go

@@ -225,6 +225,7 @@ void ToggleShaderEditor(EditorProgram& program) {
     modes.codeEditorOpen = modes.shaderEditorShown = !isShown;
     Shader(program).openedInGame = !isShown && CurrentSession(program).game->gameRunActive;
     Keys(program).typedText.clear();
+    SyncText(program); // keys may come before the first frame
     SyncScriptTexts(program);
     FindScriptShaders(program);
     RequestFrame(program);
