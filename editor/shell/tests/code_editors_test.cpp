@@ -87,10 +87,13 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
 
 TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     Scene().scripts[0] =
-        "void OPEN() {}\nvoid LOOP() {\n  getWorldXYZ(99, v);\n}\n"
+        "void OPEN() {}\nvoid LOOP() {\n  getX(-1);\n}\n"
         "void CLOSE() {}\n";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
     DoPlayGame(program);
+    EXPECT_TRUE(InAnyMode(program, Mode::Game));
     Frame();
+    EXPECT_FALSE(InAnyMode(program, Mode::Game));
     Frame();
     EXPECT_THAT(TakeMessages(), testing::HasSubstr("Runtime Error in Script"));
     EXPECT_TRUE(InAnyMode(program, Mode::CodeEditor));
