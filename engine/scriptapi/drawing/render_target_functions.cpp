@@ -260,7 +260,12 @@ VertexBuffer* EffectAt(const ScriptCall& call) {
 }
 
 int32_t GiveLampFactors(ScriptCall& call) {
-    SetEffectConstant(EffectAt(call), call.Text(1), call.session->drawing->multiConstant);
+    const SceneRecord& scene = CurrentScene(call);
+    Vec3 factors = call.session->drawing->multiConstant;
+    if (scene.varsLights) {
+        factors = {scene.varsLightsX, factors.y, scene.varsLightsZ};
+    }
+    SetEffectConstant(EffectAt(call), call.Text(1), factors);
     return 0;
 }
 
