@@ -5,6 +5,7 @@
 
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
+#include "editor/panel_kit/panel_column.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/object_selection.h"
@@ -133,6 +134,7 @@ void AddedSelection(EditorProgram& program, const CommandCall& call) {
     if (toAdded) {
         left = scene.selectedObjectIndex;
     }
+    CurrentEditor(program).modes.createStatusSuppressed |= !toAdded;
     const int nearest = NearestAddedObject(scene);
     const std::array<int, 2> indices = toAdded ? std::array{nearest, nearest} : left;
     RunEdit(program, call.id,
@@ -188,6 +190,9 @@ void PasteAdded(EditorProgram& program, const CommandCall& call) {
         RunEdit(program, call.id, FinishPlacedGroup);
     }
     NoteSwitch(program, isOn = !isOn, "PASTE IMPOSTOR/ADDED");
+    if (isOn) {
+        ShowPanel(program, "Modes");
+    }
 }
 
 constexpr Command rows[] = {
