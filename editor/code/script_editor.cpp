@@ -530,7 +530,7 @@ void RecompileFunctionAtCursor(EditorProgram& program) {
         return;
     }
     std::string text;
-    for (int line = function->firstLine + 1; line <= function->lastLine; line++) {
+    for (int line = function->firstLine; line <= function->lastLine; line++) {
         text += LineText(editor.document, line);
         text += '\n';
     }

@@ -8,6 +8,8 @@
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
 #include "engine/game/project_scripts.h"
+#include "engine/script/call.h"
+#include "engine/session/game_run.h"
 #include "platform/ui/dialog.h"
 
 namespace {
@@ -98,6 +100,28 @@ TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     EXPECT_THAT(TakeMessages(), testing::HasSubstr("Runtime Error in Script"));
     EXPECT_TRUE(InAnyMode(program, Mode::CodeEditor));
     EXPECT_EQ(CursorLine(ShownScript(program)), 2);
+}
+
+TEST_F(CodeEditors, RunningGameTakesTheFunctionAtTheCursor) {
+    Scene().scripts[0] =
+        "int steps;\nvoid OPEN() {}\nvoid LOOP() {\n  int i;\n  i = 1;\n"
+        "  steps = steps + i;\n}\nvoid CLOSE() {}\n";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
+    DoPlayGame(program);
+    Press(F(6));
+    TextEditor& editor = ShownScript(program);
+    MoveCursorTo(editor, 4, 7);
+    Type("00");
+    Press(F(7));
+    EXPECT_EQ(ErrorLines(), std::vector<int>());
+    ScriptProgram& script = *CurrentSession(program).game->scripts.programs[0];
+    const int before = FindGlobalVariable(script, "steps")->Ints()[0];
+    Frame();
+    EXPECT_EQ(FindGlobalVariable(script, "steps")->Ints()[0], before + 100);
+    MoveCursorTo(editor, 5, 0);
+    Type("j = 1;");
+    Press(F(8));
+    EXPECT_EQ(ErrorLines(), std::vector<int>{6});
 }
 
 TEST_F(CodeEditors, EffectsOfScriptsReplaceNoUnsavedText) {
