@@ -87,6 +87,17 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
+TEST_F(CodeEditors, MissingFunctionsAreToldAtTheTop) {
+    Scene().scripts[0] = "void OPEN() {\n}\n";
+    Press(F(6));
+    MoveCursorTo(ShownScript(program), 2, 0);
+    Press(F(7));
+    Frame();
+    EXPECT_EQ(ErrorLines(), (std::vector<int>{0, 0}));
+    EXPECT_EQ(ShownScript(program).extraRows, 2);
+    EXPECT_EQ(CursorLine(ShownScript(program)), 0);
+}
+
 TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     Scene().scripts[0] =
         "void OPEN() {}\nvoid LOOP() {\n  getX(-1);\n}\n"
@@ -130,12 +141,12 @@ TEST_F(CodeEditors, EffectsOfScriptsReplaceNoUnsavedText) {
     Scene().scripts[0] = "void OPEN() { createShader(0, \"" + path + "\"); }";
     Press(F(4));
     Frame();
-    OpenShaderOfScript(program, path);
+    OpenShader(program, path);
     Frame();
     const EffectEditor& file = *CurrentEditor(program).effects;
     EXPECT_EQ(file.text, "[VERTEXFORMAT]\n");
     Type("x");
-    OpenShaderOfScript(program, path);
+    OpenShader(program, path);
     ASSERT_NE(TopDialog(), nullptr);
     TopDialog()->Press(2);
     Frame();
