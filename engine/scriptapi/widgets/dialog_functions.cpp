@@ -5,8 +5,7 @@
 namespace {
 
 int32_t NewDialog(ScriptCall& call) {
-    return AddDialog(ToolkitOf(call), call.Text(0),
-                     {call.Int(1), call.Int(2), call.Int(3), call.Int(4)});
+    return AddDialog(ToolkitOf(call), call.Text(0), BoxFrom(call, 1));
 }
 
 int32_t FreeOneDialog(ScriptCall& call) {
@@ -64,8 +63,8 @@ int32_t SetDialogFields(ScriptCall& call) {
     if (dialog == nullptr) {
         return -1;
     }
-    dialog->box.*first = call.Int(1);
-    dialog->box.*second = call.Int(2);
+    dialog->box.*first = PixelFrom(call, 1);
+    dialog->box.*second = PixelFrom(call, 2);
     return 0;
 }
 
