@@ -16,10 +16,13 @@ int32_t FreeOneDialog(ScriptCall& call) {
     return 0;
 }
 
-// Their events go, too: the next dialog in the place is another one.
+// Their events stay, for games that set them once and build their dialogs anew.
 int32_t FreeAllDialogs(ScriptCall& call) {
+    Toolkit& toolkit = ToolkitOf(call);
     for (int i = 0; i < dialogLimit; i++) {
-        CloseDialog(*call.session, i);
+        if (toolkit.scriptDialogs[i] != nullptr) {
+            FreeDialog(toolkit, i);
+        }
     }
     return 0;
 }
