@@ -45,7 +45,8 @@ float MenuWidth(const Toolkit& toolkit, const ScriptMenu& menu) {
     constexpr float margins = 20;
     float width = std::floor(ViewWidth(toolkit) / 8);
     for (const ScriptMenuEntry& entry : menu.entries) {
-        width = std::max(width, std::floor(TextWidthInMenu(toolkit, entry.text) + margins));
+        const float arrow = entry.subMenu >= 0 ? BarHeight(toolkit) : 0;
+        width = std::max(width, std::floor(TextWidthInMenu(toolkit, entry.text) + margins + arrow));
     }
     return width;
 }
@@ -94,8 +95,8 @@ void ToggleSubMenu(Toolkit& toolkit, ScriptMenu& menu, const ScriptMenuEntry& en
     ScriptMenu& subMenu = *SubMenuOf(toolkit, entry);
     const bool wasOpen = subMenu.open;
     CloseSubMenus(toolkit, menu);
-    menu.open = true;
     subMenu.open = !wasOpen;
+    menu.open = !menu.isBar || subMenu.open;
     ConsumeToolkitClick(toolkit);
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/basics/convert.h"
+
 namespace {
 
 constexpr int firstBitmapTexture = 1800, endOfBitmapTextures = 2035;
@@ -26,7 +28,7 @@ int FreeBitmapTexture(const Toolkit& toolkit) {
 
 ItemBox ScaledBox(const ItemBox& box, float scale) {
     const auto scaled = [scale](int value) {
-        return static_cast<int>(static_cast<float>(value) * scale);
+        return TruncateToInt(static_cast<float>(value) * scale);
     };
     return {scaled(box.x), scaled(box.y), scaled(box.w), scaled(box.h)};
 }
@@ -162,6 +164,7 @@ void SetBitmapPicture(DialogItem& item, const ImageBuffer& picture) {
     }
     const int width = view->picture.width, height = view->picture.height;
     view->shownTexture.reset();
+    view->isUploaded = false;
     view->picture = picture;
     ExpandGreyImage(view->picture);
     ImageResizeNearest(view->picture, width, height);

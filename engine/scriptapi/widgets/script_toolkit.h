@@ -35,7 +35,7 @@ struct ScriptToolkit {
 // A session share, which a program with windows of its own sets.
 struct WindowingHost {
     bool showsModuleWindows = false; // dialogs and pop-up menus of modules are its windows
-    std::string textureFolder;       // where the user keeps pictures
+    std::function<std::string()> textureFolder = [] { return std::string(); }; // of the user
 };
 
 // Lends the toolkit the program's device and input as they are now.
@@ -52,6 +52,8 @@ void CloseDialog(Session& session, int dialog); // with its events
 
 // ---- Arguments. Null: there is no such thing.
 
+int PixelFrom(const ScriptCall& call, int argument); // no farther away than a widget can be
+ItemBox BoxFrom(const ScriptCall& call, int first);
 bwDialog* DialogAt(const ScriptCall& call);       // the first argument
 DialogItem* DialogItemAt(const ScriptCall& call); // the first two
 // What only items of one kind have.
