@@ -6,14 +6,15 @@
 
 #include <cstdlib>
 
-#include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/editor_start.h"
 #include "editor/projects/new_scene.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/window_input.h"
 #include "editor/tools/object_list.h"
-#include "engine/edit/objects/transforming.h"
+#include "editor/viewport/view_handles.h"
+#include "editor/viewport/view_space.h"
+#include "engine/edit/core/targets.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 #include "platform/gpu/recording_gpu.h"
@@ -73,16 +74,34 @@ void StillFrame(benchmark::State& state) {
     Check(state, editor);
 }
 
-// As a drag of the handles does.
+// By the handle that stands where the camera looks.
 void DragObject(benchmark::State& state) {
     Editor editor(static_cast<int>(state.range(0)));
-    RecordUndoStep(editor.program, CommandId::MoveXPlus);
+    EditorProgram& program = editor.program;
+    const SceneRecord& scene = CurrentScene(program);
+    Keys(program).keyStates['T'] = 1;
+    const HandlePoints handle = MoveHandlePoints(CurrentEditor(program).camera.cameraTarget,
+                                                 {1, 0, 0}, scene.orbitAngles.distance);
+    SetEditorView(program);
+    const ScreenPoint grip = Projector(program.device)(handle[2 * handle.size() / 3]);
+    MouseEvent event = {.x = static_cast<int>(grip.x), .y = static_cast<int>(grip.y)};
+    TakeMouseEvent(program, event);
+    editor.Draw();
+    event.action = MouseAction::Press;
+    TakeMouseEvent(program, event);
+    editor.Draw();
+    event.action = MouseAction::Move;
+    const float start = scene.worldObjects[0]->x;
     for (auto _ : state) {
-        Edit edit = CurrentEdit(editor.program);
-        benchmark::DoNotOptimize(MoveSelection(edit, {0.05f, 0, 0}, {}));
+        event.x += 2;
+        event.y += 2;
+        TakeMouseEvent(program, event);
         editor.Draw();
     }
     Check(state, editor);
+    if (scene.worldObjects[0]->x == start) {
+        state.SkipWithError("The object wasn't dragged.");
+    }
 }
 
 void ScrollList(benchmark::State& state) {

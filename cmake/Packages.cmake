@@ -2,6 +2,7 @@
 find_package(Threads REQUIRED)
 find_package(asmjit REQUIRED)
 find_package(ZLIB REQUIRED)
+find_package(CURL REQUIRED)
 find_package(JPEG REQUIRED)
 find_package(TIFF REQUIRED)
 find_package(GIF REQUIRED)

@@ -16,6 +16,8 @@
 #include "engine/text/text_words.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/utf8.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
 #include "platform/input/keyboard.h"
 #include "platform/ui/application.h"
 
@@ -39,12 +41,23 @@ ScriptEditor& Scripts(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<ScriptEditor>();
 }
 
+// The pages lie beside the folder that ships with the program.
+void ReadDescriptions(CompletionList& list, std::string_view programFolder) {
+    const std::string folder = ResolvePath("../docs/script-functions", programFolder);
+    for (const FolderEntry& page : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        if (const auto text = ReadTextFile(JoinPath(folder, page.name)); text && !page.isFolder) {
+            AddDescriptions(list, *text);
+        }
+    }
+}
+
 ScriptEditorView& View(EditorProgram& program) {
     ScriptEditorView& view = program.shares.Get<ScriptEditorView>();
     if (view.completions.entries.empty()) {
         const ScriptApi& api = CurrentSession(program).script->api;
         view.words = MakeScriptWords(api);
         view.completions = BuildCompletionList(api);
+        ReadDescriptions(view.completions, program.folders.program);
     }
     return view;
 }
@@ -63,6 +76,26 @@ const ScriptStructure& StructureOf(EditorProgram& program) {
     }
     UpdateStructure(scripts.structure, scripts.slots[shown].document);
     return scripts.structure;
+}
+
+// ---- Errors
+
+// They stay with their lines.
+void MoveErrorLines(ScriptErrors& errors, std::span<const LineEdit> edits) {
+    for (ScriptErrorLine& error : errors.lines) {
+        if (error.line > 0) {
+            error.line = FollowLine(edits, error.line - 1) + 1;
+        }
+    }
+    std::erase_if(errors.lines, [](const ScriptErrorLine& error) { return error.line <= 0; });
+}
+
+// The first line of a failed compile, or the one where the game has ended.
+void ShowNewError(EditorProgram& program) {
+    ScriptErrors& errors = CurrentEditor(program).scriptErrors;
+    if (errors.shownLine > 0 && !CurrentSession(program).game->gameRunActive) {
+        ShowScriptLine(program, std::exchange(errors.shownLine, 0) - 1);
+    }
 }
 
 // ---- Hints
@@ -174,7 +207,7 @@ void FillContent(EditorProgram& program) {
     content.colourLine = [&](int line, std::vector<TextColour>& colours) {
         std::vector<ScriptColour> classes;
         ColourScriptLine(view.words, structure, LineText(editor.document, line),
-                         structure.startsInComment[line], classes);
+                         structure.lines[line].startsInComment, classes);
         for (size_t i = 0; i < classes.size(); i++) {
             colours[i] = scriptColours[static_cast<size_t>(classes[i])];
         }
@@ -286,6 +319,12 @@ void DrawFunctionHeader(EditorProgram& program, Canvas& canvas) {
 void UseMouse(EditorProgram& program) {
     ScriptEditorView& view = View(program);
     TextEditor& editor = ShownScript(program);
+    const TextPaneRow* row = RowUnderPointer(view.pane, program.input);
+    if (row != nullptr && row->note.id >= 0 && program.input.wheelStep != 0) {
+        view.hintScroll += program.input.wheelStep > 0 ? 1 : -1;
+        program.input.wheelStep = 0;
+        RequestFrame(program);
+    }
     const PaneClick click = UseMouseInTextPane(view.pane, editor, program.input);
     if (click.clickedNote >= 0 && click.clickedNote < std::ssize(view.hints)) {
         CompleteWord(editor, view.hints[click.clickedNote]->name);
@@ -299,7 +338,6 @@ void UseMouse(EditorProgram& program) {
             const int start =
                 LineStart(editor.document, line) + static_cast<int>(word.data() - text.data());
             SelectText(editor, start, start + static_cast<int>(word.size()));
-            Scripts(program).definitionWord = word;
         }
         view.pane.drag = PaneDrag::None;
     }
@@ -375,6 +413,10 @@ void SyncScriptTexts(EditorProgram& program) {
             scripts.savedRevisions[i] >= 0) {
             scene.scripts[i] = editor.document.text;
             CurrentSession(program).project.hasChanges = true;
+            const auto edits = LineEditsSince(editor.document, scripts.savedRevisions[i]);
+            if (edits && i == ScriptsOf(program).shown) {
+                MoveErrorLines(CurrentEditor(program).scriptErrors, *edits);
+            }
         } else if (scene.scripts[i] != editor.document.text || scripts.savedRevisions[i] < 0) {
             SetEditorText(editor, scene.scripts[i]);
             scene.scripts[i] = editor.document.text; // without carriage returns
@@ -422,10 +464,6 @@ void CompileFromEditor(EditorProgram& program, bool isDebug) {
     session.script->debugMode = isDebug;
     CompileScriptCommand(program);
     AddCompiledFunctions(program);
-    const ScriptErrors& errors = CurrentEditor(program).scriptErrors;
-    if (!errors.lines.empty() && errors.firstErrorLine > 0) {
-        MoveCursorTo(ShownScript(program), errors.firstErrorLine - 1, 0);
-    }
 }
 
 void PasteScriptTemplate(EditorProgram& program, const ScriptTemplate& parts,
@@ -440,7 +478,8 @@ void PasteIntoScript(EditorProgram& program, std::string_view text) {
 }
 
 void GoToScriptDefinition(EditorProgram& program) {
-    GoToDefinition(ShownScript(program), Scripts(program).definitionWord);
+    const std::string marked(SelectedText(ShownScript(program)));
+    GoToDefinition(ShownScript(program), marked);
 }
 
 TextClipboard EditorClipboard() {
@@ -513,6 +552,7 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
 }
 
 void DrawScriptEditor(EditorProgram& program) {
+    ShowNewError(program);
     const bool isMoving = Slide(program);
     ScriptEditorView& view = View(program);
     if (view.shownPart <= 0) {

@@ -24,7 +24,6 @@ struct ScriptEditor {
     ScriptStructure structure;                                          // of the shown script
     int structuredSlot = -1;
 
-    std::string definitionWord; // that was clicked twice
     bool sectionListOpen = false;
     int sectionListTop = 0;
 };
@@ -60,7 +59,7 @@ void CompileFromEditor(EditorProgram& program, bool isDebug);
 void PasteScriptTemplate(EditorProgram& program, const ScriptTemplate& parts,
                          std::string_view sectionName);
 void PasteIntoScript(EditorProgram& program, std::string_view text);
-void GoToScriptDefinition(EditorProgram& program);
+void GoToScriptDefinition(EditorProgram& program); // of the marked word
 
 // For every key event, before the shortcuts. True: the editor has taken it.
 bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event);

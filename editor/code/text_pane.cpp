@@ -247,6 +247,11 @@ void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const Pi
     }
 }
 
+const TextPaneRow* RowUnderPointer(const TextPane& pane, const EditorInput& input) {
+    const auto x = static_cast<float>(input.mouseX), y = static_cast<float>(input.mouseY);
+    return Contains(pane.textBox, x, y) ? RowAt(pane, y) : nullptr;
+}
+
 std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y) {
     const TextPaneRow* row = RowAt(pane, y);
     if (row == nullptr || row->line < 0 || row->line >= LineCount(editor.document)) {

@@ -72,6 +72,8 @@ struct PaneClick {
 };
 // Takes the presses and the wheel over the pane.
 PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input);
+// A line or a note; null: the pointer is beside the text.
+const TextPaneRow* RowUnderPointer(const TextPane& pane, const EditorInput& input);
 // The line and column under a point; none beside the text.
 std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y);
 

@@ -1,4 +1,4 @@
-// Conversions, merging and the order of objects, and the loose items and accessories of the popup
+// Conversions and merging of objects, and the loose items and accessories of the popup
 // "Miscellaneous".
 
 #include "editor/commands/command.h"
@@ -10,47 +10,18 @@
 #include "engine/edit/objects/face_references.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
-#include "engine/edit/objects/naming.h"
-#include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/scene_textures.h"
-#include "platform/ui/application.h"
 
 namespace {
 
 template <Outcome (*operation)(Edit&, bool)>
 Outcome WithFlag(Edit& edit, const CommandCall& call) {
     return operation(edit, call.level == 1);
-}
-
-Outcome Exchange(Edit& edit) {
-    return edit.scene.multiSelectMode ? Refused("Can not be applied to selection.")
-                                      : ExchangeObjects(edit);
-}
-
-Outcome MoveToStart(Edit& edit) {
-    return MoveCurrentToIndex(edit, 0);
-}
-
-Outcome MoveToEnd(Edit& edit) {
-    const auto count = AllObjects(edit.scene, edit.scene.editTargetAdded).size();
-    return MoveCurrentToIndex(edit, static_cast<int>(count) - 1);
-}
-
-// In a multiple selection each name has a line of its own.
-void CopyNames(EditorProgram& program, const CommandCall&) {
-    const SceneRecord& scene = CurrentScene(program);
-    std::string text;
-    for (const ObjectRef object : Targets(scene)) {
-        text += (scene.multiSelectMode ? "\n" : "") + MeshOf(scene, object).name;
-    }
-    if (!text.empty()) {
-        SetClipboardText(text);
-    }
 }
 
 // With Shift up to twice as large ones.
@@ -124,21 +95,12 @@ void ToggleBumpMaps(EditorProgram& program, const CommandCall&) {
     RequestFrame(program);
 }
 
-constexpr unsigned single = Needs::SingleSelection;
-
 constexpr Command rows[] = {
     {261, "To Last Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 0},
     {378, "To First Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 1},
     {40119, "Merge", Needs::WorldObject, MergeWorldObjects},
     {15669, "Merge", Needs::AddedObject, MergeAddedObjects},
     {514, "Join", Needs::WorldObject, JoinToRoom},
-    {57278, "Exchange World Object Index", Needs::Object, Exchange},
-    {382, "Change World Object Index to First", Needs::WorldObject | single, MoveToStart},
-    {383, "Change World Object Index to Last", Needs::WorldObject | single, MoveToEnd},
-    {385, "Change Additionnal Index to First", Needs::AddedObject | single, MoveToStart},
-    {386, "Change Additionnal Index to Last", Needs::AddedObject | single, MoveToEnd},
-    {233, "Name objects by number", Needs::Nothing, NameObjectsByNumber},
-    {15003, "Get Edit Names", Needs::Nothing, CopyNames},
 
     {46012, "Set Texture Transparency", Needs::Nothing, SetTextureTransparency},
     {40156, "Reset Ref Face Tag of Object", Needs::Object, ResetFaceReferences},

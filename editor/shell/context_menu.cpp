@@ -2,10 +2,12 @@
 
 #include <utility>
 
+#include "editor/code/script_editor.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/elements.h"
 #include "engine/scene/scene_record.h"
+#include "platform/files/path_names.h"
 
 namespace {
 
@@ -21,6 +23,23 @@ void FillElementsMenu(std::vector<MenuItem>& items, const std::vector<std::strin
             item.text = item.enabled ? std::string_view(names[element]) : "<none>";
         }
     }
+}
+
+ContextMenu ScriptContextMenu(EditorProgram& program) {
+    const TextEditor& editor = ShownScript(program);
+    const auto selection = GetSelectionRange(editor);
+    if (!selection) {
+        return ContextMenu::Script;
+    }
+    const std::string_view behind = std::string_view(editor.document.text).substr(selection->end);
+    const std::string_view marked = SelectedText(editor);
+    if (behind.starts_with('(') || behind.starts_with('$')) {
+        return ContextMenu::ScriptMarkedOnName;
+    }
+    if (behind.starts_with('"') && FileExtensionUpper(marked) == "SHD") {
+        return ContextMenu::ScriptMarkedOnFile;
+    }
+    return ContextMenu::ScriptMarked;
 }
 
 } // namespace
@@ -39,7 +58,7 @@ std::optional<ContextMenu> ChooseContextMenu(EditorProgram& program) {
     }
     if (InAnyMode(program, Mode::CodeEditor)) {
         return CurrentEditor(program).modes.shaderEditorShown ? ContextMenu::Shader
-                                                              : ContextMenu::Script;
+                                                              : ScriptContextMenu(program);
     }
     return ViewContextMenu(CurrentScene(program));
 }

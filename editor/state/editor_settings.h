@@ -33,6 +33,7 @@ struct EditorSettings {
     int dayOfTheMonth = 0; // of the last check for updates; 0: never
     // Empty: nothing is asked of the network.
     std::string updateAddress, webSiteAddress, donationAddress;
+    std::string lobbyAddress; // where games find other players
 
     bool fccActive = false, windowStyle = false; // only kept and written back
 

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "editor/state/editor_program.h"
+#include "engine/game/network_access.h"
+#include "engine/game/run_shares.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
@@ -112,7 +114,8 @@ std::vector<Line> LinesOf(EditorProgram& program) {
 std::vector<Line> AddressLinesOf(EditorSettings& settings) {
     return {TextLine("update_address", settings.updateAddress),
             TextLine("web_site_address", settings.webSiteAddress),
-            TextLine("donation_address", settings.donationAddress)};
+            TextLine("donation_address", settings.donationAddress),
+            TextLine("lobby_address", settings.lobbyAddress)};
 }
 
 // Up to the line's last bracket, since those in a path needn't come in pairs.
@@ -204,4 +207,5 @@ void ApplySettingsToSession(const EditorProgram& program, Session& session) {
     scene.shadowsInLightmaps = program.settings.shadowsInLightmap;
     scene.vegetalSunShadows = program.settings.treeShadows ? 1 : 0;
     session.project.startFolder = program.settings.objectsDirectory;
+    SessionShare<NetworkAccess>(session).lobbyAddress = program.settings.lobbyAddress;
 }

@@ -243,6 +243,7 @@ void ApplyGizmo(EditorProgram& program) {
     }
     const Gizmo* gizmo = drag.gizmo != nullptr ? drag.gizmo : GizmoOfKeys(program);
     editor.modes.gizmoDragActive = gizmo != nullptr;
+    ViewOf(program).placesDragged = false;
     if (gizmo == nullptr) {
         return;
     }
@@ -260,4 +261,7 @@ void ApplyGizmo(EditorProgram& program) {
             EndDrag(program, drag);
         }
     }
+    ViewOf(program).placesDragged =
+        drag.gizmo != nullptr && drag.gizmo->kind == StepKind::Move &&
+        !InAnyMode(program, Mode::Vertices | Mode::Rendered | Mode::Lights | Mode::Vegetals);
 }

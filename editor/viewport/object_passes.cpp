@@ -29,10 +29,13 @@ bool IsRightShiftDown(EditorProgram& program) {
     return Keys(program).keyStates[Key::RightShift] != 0;
 }
 
-// What bends, or shows another shape than its own, may reach beyond its radius.
-bool MayBeSeen(const SceneRecord& scene, ObjectRef object) {
+// What bends, or shows another shape than its own, may reach beyond its radius. So may whatever the
+// script of a game has changed.
+bool MayBeSeen(EditorProgram& program, ObjectRef object) {
+    const SceneRecord& scene = CurrentScene(program);
     const Object3D& mesh = MeshOf(scene, object);
-    const bool bends = !mesh.keys.empty() || mesh.derivedMode != 0 || mesh.placedByMatrix ||
+    const bool bends = IsGameShown(program) || !mesh.keys.empty() || mesh.derivedMode != 0 ||
+                       mesh.placedByMatrix ||
                        (!object.added && (scene.worldSkeletons[object.index] != nullptr ||
                                           scene.worldStates[object.index].boneList != nullptr));
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
@@ -47,7 +50,7 @@ std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     const Vec3 eye = CurrentEditor(program).camera.cameraEye;
     std::vector<DrawOrderKey> keys;
     for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-        if (IsShownInView(program, object) && MayBeSeen(scene, object)) {
+        if (IsShownInView(program, object) && MayBeSeen(program, object)) {
             const Object3D& mesh = MeshOf(scene, object);
             keys.push_back({Vec3Length(PlaceOfObject(mesh) - eye) + mesh.radius, object.index});
         }

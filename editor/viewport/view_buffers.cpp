@@ -246,6 +246,9 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     if (IsGameShown(program)) {
         return; // its scripts say what is brought up to date
     }
+    if (ViewOf(program).placesDragged) {
+        return; // rooms, boxes and lights follow at the drag's end, with its undo step
+    }
     SceneRecord& scene = CurrentScene(program);
     for (const std::unique_ptr<Object3D>& mesh : scene.worldObjects) {
         SanitizeWorldObjectName(mesh->name);

@@ -85,7 +85,11 @@ void DrawPetals(Session& session, const SceneRecord& scene,
                       .sizeScale = scales.petalsSizeScale,
                       .effect = kept->effect};
     if (kept->shaderFunction) {
-        view.prepareEffect = [&] { return RunCallback(session, kept->shaderFunction) != 0; };
+        view.prepareEffect = [&] {
+            const bool givesPlaces = RunCallback(session, kept->shaderFunction) != 0;
+            WaitPetals(*kept); // it may have asked for a step
+            return givesPlaces;
+        };
     }
     DrawPetalQuads(device, kept->system, view);
 }
@@ -116,6 +120,10 @@ void DrawGameParticles(Session& session, const SceneRecord& scene, bool isMirror
         Flush2DBatch(device);
     }
     LightningState& lightning = *session.lightning;
-    DrawThunderBolts(device, SessionShare<ParticleBuffers>(session).thunder,
-                     lightning.thunderBanks[lightning.currentThunderBank]);
+    std::vector<ThunderBolt>& bolts = lightning.thunderBanks[lightning.currentThunderBank];
+    DrawThunderBolts(device, SessionShare<ParticleBuffers>(session).thunder, bolts);
+    if (!bolts.empty()) {
+        // Scripts that make their bolts anew for each frame get other shapes, too.
+        lightning.thunderRandomPosition = bolts.back().randomPosition;
+    }
 }

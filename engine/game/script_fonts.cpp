@@ -143,3 +143,13 @@ void DrawScriptText(Session& session, Vec2 place, TextAnchor anchor, std::string
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepth, depthOn);
 }
+
+void DrawWithScriptFont(Session& session, const std::function<void(const BitmapFont& font)>& draw) {
+    ScriptFonts& fonts = RunShare<ScriptFonts>(session);
+    RenderDevice& device = *session.host->device;
+    const ScopedTextureTable table(device,
+                                   ChosenFont(fonts) != nullptr ? PagesOf(fonts) : device.textures);
+    const ScopedValue alpha(session.host->fonts->defaultTextFont.alpha, fonts.defaultFontAlpha);
+    draw(CurrentScriptFont(session));
+    Flush2DBatch(device);
+}

@@ -3,6 +3,7 @@
 // The fonts that a game has made, and drawing with the one that it has chosen.
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -47,3 +48,5 @@ void DrawPlainText(Session& session, Vec2 place, TextAnchor anchor, std::string_
 // One character of the chosen font; a blank draws nothing. Gives the way to the next one.
 float DrawScriptCharacter(Session& session, Vec2 place, char character, float scale,
                           const Vec3& colour);
+// For many texts: the function draws with the chosen font, and nothing else.
+void DrawWithScriptFont(Session& session, const std::function<void(const BitmapFont& font)>& draw);

@@ -248,6 +248,18 @@ void AddSide(Object3D& mesh, const std::vector<Vec2>& contour, const TextMeshOpt
     }
 }
 
+// Letters stand side by side as they are seen, whatever room the font gives them. The width of the
+// rim sets the gap between them, also without a rim.
+void PlaceAtPen(Letter& letter, float bevelWidth) {
+    constexpr float gap = 0.25f;
+    const auto [left, right] = std::ranges::minmax(letter.mesh->vertices, {}, &ObjectVertex::x);
+    const float start = left.x;
+    letter.advance = right.x - start + bevelWidth * gap;
+    for (ObjectVertex& vertex : letter.mesh->vertices) {
+        vertex.x -= start;
+    }
+}
+
 Letter MakeLetter(TextMeshFont& font, uint8_t character) {
     Letter letter;
     FT_GlyphSlotRec* slot = font.face->glyph;
@@ -282,6 +294,11 @@ Letter MakeLetter(TextMeshFont& font, uint8_t character) {
         for (const std::vector<Vec2>& contour : group) {
             AddSide(*letter.mesh, contour, font.options);
         }
+    }
+    if (letter.mesh->vertices.empty()) {
+        letter.mesh = nullptr;
+    } else {
+        PlaceAtPen(letter, font.options.bevelWidth);
     }
     return letter;
 }

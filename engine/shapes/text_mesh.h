@@ -13,7 +13,7 @@
 struct TextMeshOptions {
     float depth = 0.1f;        // half of the letters' thickness
     bool border = false;       // a raised rim runs around the fronts
-    float bevelWidth = 0.015f; // of the rim
+    float bevelWidth = 0.015f; // of the rim; a quarter of it is the gap between letters
     float strength = 0.8f;     // where the rim begins, as a part of the depth
     float uvRepeat = 4;        // how often the texture goes around a letter's side
     int details = 2;           // straight pieces of each curve, 1 to 64

@@ -5,6 +5,7 @@
 #include "engine/script/api.h"
 #include "engine/text/script_colouring.h"
 #include "engine/text/text_words.h"
+#include "platform/basics/text_scan.h"
 
 namespace {
 
@@ -21,6 +22,32 @@ std::string ShownSignature(std::string_view signature) {
     const size_t parameters = std::min(shown.find('('), shown.size());
     shown.erase(std::remove(shown.begin() + parameters, shown.end(), '_'), shown.end());
     return shown;
+}
+
+struct DescriptionRow {
+    std::vector<std::string_view> signatures;
+    std::string description;
+};
+
+// "| `int a(int x)`, `int b()` | What they do. |"; without signatures: it is no such row.
+DescriptionRow ReadDescriptionRow(std::string_view line) {
+    DescriptionRow row;
+    size_t i = 1;
+    while (i < line.size() && line[i] != '|') {
+        const size_t end = line[i] == '`' ? line.find('`', i + 1) : line.npos;
+        if (end != line.npos) {
+            row.signatures.push_back(line.substr(i + 1, end - i - 1));
+            i = end;
+        }
+        i++;
+    }
+    const size_t last = line.rfind('|');
+    const size_t start = line.find_first_not_of(" |", i);
+    if (last != line.npos && start < last) {
+        row.description = line.substr(start, line.find_last_not_of(' ', last - 1) + 1 - start);
+        std::erase(row.description, '`');
+    }
+    return row;
 }
 
 } // namespace
@@ -50,6 +77,27 @@ CompletionList BuildCompletionList(const ScriptApi& api) {
                      });
     list.completionBaseCount = list.entries.size();
     return list;
+}
+
+void AddDescriptions(CompletionList& list, std::string_view page) {
+    const auto end = list.entries.begin() + static_cast<ptrdiff_t>(list.completionBaseCount);
+    size_t position = 0;
+    while (const auto line = NextTextLine(page, position)) {
+        if (!line->starts_with("| `")) {
+            continue;
+        }
+        const DescriptionRow row = ReadDescriptionRow(*line);
+        for (const std::string_view signature : row.signatures) {
+            const std::string_view name = NameOfSignature(signature);
+            auto entry = std::lower_bound(list.entries.begin(), end, name,
+                                          [](const CompletionEntry& a, std::string_view b) {
+                                              return IdentifierLess(a.name, b);
+                                          });
+            for (; entry != end && entry->name == name; ++entry) {
+                entry->description = row.description;
+            }
+        }
+    }
 }
 
 void ClearUserCompletions(CompletionList& list) {

@@ -28,6 +28,10 @@ bool IdentifierLess(std::string_view a, std::string_view b);
 
 CompletionList BuildCompletionList(const ScriptApi& api);
 
+// Of the tables in a page of docs/script-functions, whose rows name functions and then tell what
+// they do.
+void AddDescriptions(CompletionList& list, std::string_view page);
+
 // The functions of compiled programs take the place of those of the last compile.
 void ClearUserCompletions(CompletionList& list);
 // Once for each signature.

@@ -124,17 +124,15 @@ struct StructureReader {
         }
     }
 
-    void ReadBraces(std::string_view line, std::string_view code, int number) {
-        const int opened = static_cast<int>(std::count(code.begin(), code.end(), '{'));
-        const int closed = static_cast<int>(std::count(code.begin(), code.end(), '}'));
-        const int newDepth = std::max(depth + opened - closed, 0);
-        if (hasOpenFunction && closed > 0 && newDepth == 0) {
+    void ReadBraces(const StructureLine& line, int number) {
+        const int newDepth = std::max(depth + line.openedBlocks - line.closedBlocks, 0);
+        if (hasOpenFunction && line.closedBlocks > 0 && newDepth == 0) {
             structure.functions.back().lastLine = number;
             hasOpenFunction = false;
         }
         if (newDepth > depth) {
             openBlocks.resize(newDepth, structure.foldBlocks.size());
-            structure.foldBlocks.push_back({IndentOfBrace(line), number + 1, number + 1, depth});
+            structure.foldBlocks.push_back({line.indentColumn, number + 1, number + 1, depth});
         } else if (newDepth < depth) {
             structure.foldBlocks[openBlocks[newDepth]].lastLine = number;
             openBlocks.resize(newDepth);
@@ -142,6 +140,51 @@ struct StructureReader {
         depth = newDepth;
     }
 };
+
+StructureLine ReadLine(std::string_view text, bool isInComment) {
+    StructureLine line = {.isRead = true, .startsInComment = isInComment};
+    line.hasDirective = !isInComment && text.find('#') != text.npos;
+    line.hasStruct = text.find("struct") != text.npos;
+    if (isInComment || text.find_first_of("({}/") != text.npos) {
+        VisitCode(text, isInComment, [&](size_t i) {
+            line.hasCall = line.hasCall || text[i] == '(';
+            line.openedBlocks += text[i] == '{' ? 1 : 0;
+            line.closedBlocks += text[i] == '}' ? 1 : 0;
+        });
+        line.indentColumn = line.openedBlocks > 0 ? IndentOfBrace(text) : 0;
+    }
+    line.endsInComment = isInComment;
+    return line;
+}
+
+// Those that are new, and those that a comment has reached or left.
+void ReadLines(std::vector<StructureLine>& lines, const TextDocument& document) {
+    bool isInComment = false;
+    for (int i = 0; i < std::ssize(lines); i++) {
+        if (!lines[i].isRead || lines[i].startsInComment != isInComment) {
+            lines[i] = ReadLine(LineText(document, i), isInComment);
+        }
+        isInComment = lines[i].endsInComment;
+    }
+}
+
+// Makes room for what the changes have brought.
+void FollowEdits(std::vector<StructureLine>& lines, const TextDocument& document, int revision) {
+    if (const auto edits = LineEditsSince(document, revision)) {
+        for (const LineEdit& edit : *edits) {
+            const auto first = lines.begin() + edit.firstLine;
+            const auto kept = std::min(edit.oldCount, edit.newCount);
+            std::fill(first, first + kept, StructureLine());
+            if (edit.oldCount > kept) {
+                lines.erase(first + kept, first + edit.oldCount);
+            } else {
+                lines.insert(first + kept, edit.newCount - kept, StructureLine());
+            }
+        }
+    } else {
+        lines.assign(LineCount(document), {});
+    }
+}
 
 // The entry functions head the list of sections.
 void AddEntryFunctions(ScriptStructure& structure) {
@@ -161,29 +204,27 @@ void UpdateStructure(ScriptStructure& structure, const TextDocument& document) {
     if (structure.revision == document.revision) {
         return;
     }
-    structure = {};
-    structure.revision = document.revision;
-    const int lineCount = LineCount(document);
-    structure.startsInComment.reserve(lineCount);
+    std::vector<StructureLine> lines = std::move(structure.lines);
+    FollowEdits(lines, document, structure.revision);
+    ReadLines(lines, document);
+    structure = {.revision = document.revision, .lines = std::move(lines)};
 
-    StructureReader reader = {structure, lineCount};
-    bool isInComment = false;
-    std::string code;
-    for (int i = 0; i < lineCount; i++) {
-        const std::string_view line = LineText(document, i);
-        structure.startsInComment.push_back(isInComment);
-        if (!isInComment && line.find('#') != line.npos) {
-            reader.ReadDirectives(line, i);
+    StructureReader reader = {structure, LineCount(document)};
+    for (int i = 0; const StructureLine& line : structure.lines) {
+        const int number = i++;
+        const std::string_view text = LineText(document, number);
+        if (line.hasDirective) {
+            reader.ReadDirectives(text, number);
         }
-        // Most lines say nothing of their own.
-        if (!isInComment && line.find_first_of("({}/") == line.npos &&
-            line.find("struct") == line.npos) {
-            continue;
+        if (line.hasStruct || (line.hasCall && reader.depth == 0)) {
+            bool isInComment = line.startsInComment;
+            const std::string code = CodeOfLine(text, isInComment);
+            reader.ReadStruct(code);
+            reader.ReadFunction(code, number);
         }
-        code = CodeOfLine(line, isInComment);
-        reader.ReadStruct(code);
-        reader.ReadFunction(code, i);
-        reader.ReadBraces(line, code, i);
+        if (line.openedBlocks + line.closedBlocks > 0) {
+            reader.ReadBraces(line, number);
+        }
     }
     for (const FunctionEntry& function : structure.functions) {
         structure.functionNames.insert(function.name);
@@ -232,7 +273,7 @@ std::optional<FunctionBody> FindFunctionBody(const TextDocument& document, std::
     FunctionBody body;
     body.headerStart = LineStart(document, function->firstLine);
     int depth = 0;
-    bool isInComment = structure.startsInComment[function->firstLine];
+    bool isInComment = structure.lines[function->firstLine].startsInComment;
     for (int i = function->firstLine; i < LineCount(document) && body.closeBrace == 0; i++) {
         const std::string_view line = LineText(document, i);
         VisitCode(line, isInComment, [&](size_t index) {

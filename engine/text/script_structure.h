@@ -39,9 +39,18 @@ struct TextHash {
 };
 using NameSet = std::unordered_set<std::string, TextHash, std::equal_to<>>;
 
+// What a line holds, wherever it stands.
+struct StructureLine {
+    bool isRead = false; // false: it is new
+    bool startsInComment = false, endsInComment = false;
+    bool hasDirective = false, hasStruct = false, hasCall = false;
+    int openedBlocks = 0, closedBlocks = 0;
+    int indentColumn = 0; // of its first brace, see FoldBlock
+};
+
 struct ScriptStructure {
-    int revision = -1;                 // of the document that it describes
-    std::vector<bool> startsInComment; // of each line
+    int revision = -1; // of the document that it describes
+    std::vector<StructureLine> lines;
     std::vector<FoldBlock> foldBlocks;
     std::vector<FunctionEntry> functions;
     NameSet functionNames;
@@ -50,7 +59,7 @@ struct ScriptStructure {
     std::string displayName = "..."; // of the last "#name"
 };
 
-// Calculates it anew when the document has changed.
+// After changes it reads the changed lines, and puts the rest together anew.
 void UpdateStructure(ScriptStructure& structure, const TextDocument& document);
 
 // The last function whose lines hold this one; null: none does.

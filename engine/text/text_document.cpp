@@ -14,6 +14,15 @@ void FindLines(std::string_view text, int offset, std::vector<int>& starts) {
     }
 }
 
+void KeepLineEdit(TextDocument& document, const LineEdit& edit) {
+    constexpr size_t mostEdits = 8192;
+    std::vector<LineEdit>& edits = document.lineEdits;
+    if (edits.size() == mostEdits) {
+        edits.erase(edits.begin(), edits.begin() + mostEdits / 2);
+    }
+    edits.push_back(edit);
+}
+
 // Of the text alone.
 void Splice(TextDocument& document, int position, int removedLength, std::string_view inserted) {
     std::vector<int>& starts = document.lineStarts;
@@ -25,6 +34,9 @@ void Splice(TextDocument& document, int position, int removedLength, std::string
     }
     std::vector<int> newStarts;
     FindLines(inserted, position, newStarts);
+    const auto firstLine = static_cast<int>(first - starts.begin()) - 1;
+    KeepLineEdit(document, {firstLine, static_cast<int>(last - first) + 1,
+                            static_cast<int>(newStarts.size()) + 1, starts[firstLine] == position});
     const auto place = starts.erase(first, last);
     starts.insert(place, newStarts.begin(), newStarts.end());
 
@@ -40,6 +52,7 @@ void SetDocumentText(TextDocument& document, std::string_view text) {
     document.lineStarts = {0};
     FindLines(document.text, 0, document.lineStarts);
     document.revision++;
+    document.lineEdits.clear();
     ClearUndo(document);
 }
 
@@ -90,6 +103,31 @@ std::string_view LineText(const TextDocument& document, int line) {
     }
     return std::string_view(document.text)
         .substr(LineStart(document, line), LineLength(document, line));
+}
+
+std::optional<std::span<const LineEdit>> LineEditsSince(const TextDocument& document,
+                                                        int revision) {
+    const int count = document.revision - revision;
+    if (revision < 0 || count < 0 || count > std::ssize(document.lineEdits)) {
+        return std::nullopt;
+    }
+    return std::span(document.lineEdits).last(count);
+}
+
+int FollowLine(std::span<const LineEdit> edits, int line) {
+    for (const LineEdit& edit : edits) {
+        const int behind = edit.firstLine + edit.oldCount;
+        if (line >= behind) {
+            line += edit.newCount - edit.oldCount;
+        } else if (line == edit.firstLine && !edit.isAtLineStart) {
+            continue; // its beginning is still there
+        } else if (line == behind - 1) {
+            line = edit.firstLine + edit.newCount - 1; // and here its end
+        } else if (line >= edit.firstLine) {
+            return -1;
+        }
+    }
+    return line;
 }
 
 void MarkUndo(TextDocument& document, int cursor) {

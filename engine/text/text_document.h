@@ -5,6 +5,8 @@
 // Lines end with '\n' alone. A text has one line more than line ends, so the last one may be empty.
 // Each byte is a character.
 
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,10 +23,17 @@ struct TextUndoMark {
     int cursor = 0;
 };
 
+// A change as whoever keeps something for each line sees it: new lines in the place of old ones.
+struct LineEdit {
+    int firstLine = 0, oldCount = 1, newCount = 1;
+    bool isAtLineStart = false; // the first line went on behind the new text
+};
+
 struct TextDocument {
     std::string text;
     std::vector<int> lineStarts = {0};
-    int revision = 0; // grows with each change: what is calculated from the text follows it
+    int revision = 0; // grows by 1 with each change: what is calculated from the text follows it
+    std::vector<LineEdit> lineEdits; // of the last revisions
 
     std::vector<TextChange> changes; // since the first mark
     std::vector<TextUndoMark> undoMarks;
@@ -43,6 +52,13 @@ int LineStart(const TextDocument& document, int line); // of a line that exists
 int LineLength(const TextDocument& document, int line);
 // Without its end; empty for a line that doesn't exist.
 std::string_view LineText(const TextDocument& document, int line);
+
+// ---- Following changes
+
+// Those since a revision, oldest first. No value: all may have changed.
+std::optional<std::span<const LineEdit>> LineEditsSince(const TextDocument& document, int revision);
+// Where the line stands now; -1: it is gone.
+int FollowLine(std::span<const LineEdit> edits, int line);
 
 // ---- Undo
 

@@ -2,6 +2,7 @@
 
 #include <fontconfig/fontconfig.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "platform/basics/utf8.h"
@@ -70,17 +71,25 @@ Pattern ScalableFonts() {
     return pattern;
 }
 
-} // namespace
-
-std::string FindInstalledFont(std::string_view fileName) {
+std::vector<std::string> InstalledPaths() {
     const std::unique_ptr<FcObjectSet, decltype(&FcObjectSetDestroy)> fields(
         FcObjectSetBuild(FC_FILE, nullptr), FcObjectSetDestroy);
     const std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> fonts(
         FcFontList(nullptr, ScalableFonts().get(), fields.get()), FcFontSetDestroy);
-    const std::string name = FoldCase(fileName);
+    std::vector<std::string> paths;
     for (int i = 0; fonts != nullptr && i < fonts->nfont; i++) {
-        if (std::string path = PathOf(fonts->fonts[i]); FoldCase(FileNameOfPath(path)) == name) {
-            return path;
+        paths.push_back(PathOf(fonts->fonts[i]));
+    }
+    return paths;
+}
+
+} // namespace
+
+std::string FindInstalledFont(std::string_view fileName) {
+    const std::string name = FoldCase(fileName);
+    for (std::string& path : InstalledPaths()) {
+        if (FoldCase(FileNameOfPath(path)) == name) {
+            return std::move(path);
         }
     }
     return {};
@@ -98,4 +107,17 @@ std::string FindSubstituteFont(std::string_view fileName) {
     FcDefaultSubstitute(pattern.get());
     FcResult result = FcResultNoMatch;
     return PathOf(Pattern(FcFontMatch(nullptr, pattern.get(), &result), FcPatternDestroy).get());
+}
+
+std::vector<std::string> ListInstalledFonts() {
+    std::vector<std::string> names;
+    for (const std::string& path : InstalledPaths()) {
+        if (FileExtensionUpper(path) == "TTF") {
+            names.push_back(FileNameOfPath(path));
+        }
+    }
+    std::ranges::sort(names, {}, FoldCase);
+    const auto [first, last] = std::ranges::unique(names);
+    names.erase(first, last);
+    return names;
 }

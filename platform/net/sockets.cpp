@@ -41,6 +41,11 @@ void SetOption(const Socket& socket, int level, int option) {
     setsockopt(socket.Handle(), level, option, &on, sizeof(on));
 }
 
+bool Bind(const Socket& socket, const NetAddress& address) {
+    const sockaddr_in own = ToSystem(address);
+    return bind(socket.Handle(), reinterpret_cast<const sockaddr*>(&own), sizeof(own)) == 0;
+}
+
 // A limit whose time runs from its making, however many waits a call takes.
 struct Deadline {
     explicit Deadline(const NetLimit& limit)
@@ -121,10 +126,14 @@ NetAddress Socket::LocalAddress() const {
     return FromSystem(address);
 }
 
-NetResult ConnectStream(Socket& socket, const NetAddress& address, const NetLimit& limit) {
+NetResult ConnectStream(Socket& socket, const NetAddress& address, const NetLimit& limit,
+                        uint32_t ownMachine) {
     const Deadline deadline(limit);
     Socket connection = Open(SOCK_STREAM);
     SetOption(connection, IPPROTO_TCP, TCP_NODELAY);
+    if (ownMachine != 0 && !Bind(connection, {ownMachine, 0})) {
+        return NetResult::Failed;
+    }
     const sockaddr_in target = ToSystem(address);
     if (connect(connection.Handle(), reinterpret_cast<const sockaddr*>(&target), sizeof(target))) {
         if (errno != EINPROGRESS) {
@@ -149,9 +158,7 @@ NetResult ConnectStream(Socket& socket, const NetAddress& address, const NetLimi
 std::optional<Socket> ListenForStreams(const NetAddress& address) {
     Socket listener = Open(SOCK_STREAM);
     SetOption(listener, SOL_SOCKET, SO_REUSEADDR); // the port is free again right after a run
-    const sockaddr_in own = ToSystem(address);
-    if (bind(listener.Handle(), reinterpret_cast<const sockaddr*>(&own), sizeof(own)) != 0 ||
-        listen(listener.Handle(), SOMAXCONN) != 0) {
+    if (!Bind(listener, address) || listen(listener.Handle(), SOMAXCONN) != 0) {
         return std::nullopt;
     }
     return listener;
@@ -193,6 +200,15 @@ NetResult Send(const Socket& socket, std::span<const uint8_t> bytes, const NetLi
     return NetResult::Done;
 }
 
+NetResult SendSome(const Socket& socket, std::span<const uint8_t> bytes, size_t& sent) {
+    ssize_t gone = 0;
+    const NetResult result = WhenReady(socket, POLLOUT, Deadline({.seconds = 0}), [&] {
+        return gone = send(socket.Handle(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    });
+    sent = static_cast<size_t>(std::max<ssize_t>(gone, 0));
+    return result;
+}
+
 NetResult Receive(const Socket& socket, std::span<uint8_t> bytes, size_t& received,
                   const NetLimit& limit) {
     ssize_t got = 0;
@@ -222,11 +238,14 @@ void FinishStream(Socket& socket, const NetLimit& limit) {
 std::optional<Socket> OpenDatagrams(const NetAddress& address) {
     Socket socket = Open(SOCK_DGRAM);
     SetOption(socket, SOL_SOCKET, SO_BROADCAST);
-    const sockaddr_in own = ToSystem(address);
-    if (bind(socket.Handle(), reinterpret_cast<const sockaddr*>(&own), sizeof(own)) != 0) {
-        return std::nullopt;
-    }
-    return socket;
+    return Bind(socket, address) ? std::optional(std::move(socket)) : std::nullopt;
+}
+
+std::optional<Socket> OpenSharedDatagrams(const NetAddress& address) {
+    Socket socket = Open(SOCK_DGRAM);
+    SetOption(socket, SOL_SOCKET, SO_BROADCAST);
+    SetOption(socket, SOL_SOCKET, SO_REUSEADDR);
+    return Bind(socket, address) ? std::optional(std::move(socket)) : std::nullopt;
 }
 
 NetResult SendTo(const Socket& socket, const NetAddress& target, std::span<const uint8_t> bytes) {
@@ -255,7 +274,9 @@ NetResult ReceiveFrom(const Socket& socket, std::span<uint8_t> bytes, size_t& re
 NetResult WaitForAny(std::span<NetWait> waits, const NetLimit& limit) {
     std::vector<pollfd> entries;
     for (const NetWait& wait : waits) {
-        entries.push_back({wait.socket ? wait.socket->Handle() : -1, POLLIN, 0});
+        const auto events =
+            static_cast<short>((wait.toReceive ? POLLIN : 0) | (wait.toSend ? POLLOUT : 0));
+        entries.push_back({wait.socket ? wait.socket->Handle() : -1, events, 0});
     }
     entries.push_back({});
     const NetResult result = WaitUntil(Deadline(limit), entries);

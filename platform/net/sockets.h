@@ -61,9 +61,10 @@ private:
 
 // --- Streams. Small pieces are sent at once, not collected. ---
 
-// The socket is open when the result is Done.
+// The socket is open when the result is Done. The other end sees ownMachine as the caller's
+// address; 0: the system picks one of this machine's.
 [[nodiscard]] NetResult ConnectStream(Socket& socket, const NetAddress& address,
-                                      const NetLimit& limit = {});
+                                      const NetLimit& limit = {}, uint32_t ownMachine = 0);
 
 // Waits for connections to this address; machine 0 accepts them from every network. No value: the
 // port is taken or not allowed.
@@ -77,6 +78,10 @@ std::optional<Socket> ListenForStreams(const NetAddress& address);
 // the connection is of no more use.
 [[nodiscard]] NetResult Send(const Socket& socket, std::span<const uint8_t> bytes,
                              const NetLimit& limit = {});
+
+// Sends what goes at once, and says how many bytes that were.
+[[nodiscard]] NetResult SendSome(const Socket& socket, std::span<const uint8_t> bytes,
+                                 size_t& sent);
 
 // Waits until something has come and takes what fits; received says how many bytes.
 [[nodiscard]] NetResult Receive(const Socket& socket, std::span<uint8_t> bytes, size_t& received,
@@ -92,6 +97,10 @@ void FinishStream(Socket& socket, const NetLimit& limit);
 // 0: the system picks one.
 std::optional<Socket> OpenDatagrams(const NetAddress& address);
 
+// The same, but several programs of this machine can listen at one port: all of them hear what is
+// sent to a whole network.
+std::optional<Socket> OpenSharedDatagrams(const NetAddress& address);
+
 [[nodiscard]] NetResult SendTo(const Socket& socket, const NetAddress& target,
                                std::span<const uint8_t> bytes);
 
@@ -104,7 +113,8 @@ std::optional<Socket> OpenDatagrams(const NetAddress& address);
 
 struct NetWait {
     const Socket* socket = nullptr;
-    bool ready = false; // to receive or accept, or it was closed
+    bool toReceive = true, toSend = false; // what it shall be ready for; accepting is receiving
+    bool ready = false;                    // or it was closed
 };
 
 // Waits until at least one is ready. Marks all that are, also when the waker ends the wait.

@@ -170,6 +170,35 @@ TEST_F(Shell, ContextMenuOnlyOverTheViewAndNotInGames) {
     EXPECT_FALSE(Plays());
 }
 
+// A game that presents its frames has the whole window; one that only draws lies over the scene.
+TEST_F(Shell, GamesDrawInTheWindow) {
+    const auto pixelAt = [&](int x, int y) {
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadBackBuffer(program.device, picture));
+        const uint8_t* pixel = &picture.pixels[size_t{4} * (y * picture.width + x)];
+        return std::array<int, 3>{pixel[0], pixel[1], pixel[2]};
+    };
+    constexpr std::array<int, 3> green = {0, 255, 0};
+    for (const bool presents : {true, false}) {
+        Scene().scripts[0] =
+            std::string("void OPEN() {} void CLOSE() {} void LOOP() {") +
+            (presents ? "renderBEGIN(); clearRenderRGBA(0, 1, 0, 1); renderEND(); }"
+                      : "setColorQuad(0, 1, 0); QuadNA(TEXTURE_WHITE, 100, 100, 50, "
+                        "50, 0, 0, 1, 1); }");
+        ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
+        Type({f3});
+        ASSERT_TRUE(Plays()) << TakeMessages();
+        for (int i = 0; i < 3; i++) {
+            Frame();
+        }
+        EXPECT_EQ(pixelAt(125, 125), green);
+        EXPECT_EQ(pixelAt(60, 60) == green, presents);
+        Type({f3});
+        Frame();
+        EXPECT_NE(pixelAt(125, 125), green);
+    }
+}
+
 TEST_F(Shell, ANewTabHasAScriptThatCompiles) {
     Click(310, 10);
     ASSERT_EQ(program.tabs.current, 1);

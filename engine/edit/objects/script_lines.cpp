@@ -107,3 +107,18 @@ Outcome ToggleDrawFlat(Edit& edit) {
     }
     return targets.empty() ? NothingToDo() : Done("TOGGLE DRAW FLAT");
 }
+
+Outcome AddTextToObjects(Edit& edit, std::string_view text) {
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    if (!edit.scene.editTargetAdded || targets.empty()) {
+        return NothingToDo();
+    }
+    for (const ObjectRef object : targets) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        if (mesh.objectText.find(text) == std::string::npos) {
+            AppendLine(mesh, text);
+            mesh.objectText += lineEnd;
+        }
+    }
+    return Done();
+}

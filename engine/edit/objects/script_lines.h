@@ -20,3 +20,6 @@ Outcome SetBlockingScript(Edit& edit);
 Outcome AddDrawingWord(Edit& edit, std::string_view word);
 // The word "DRAWFLAT" of each target.
 Outcome ToggleDrawFlat(Edit& edit);
+
+// What scripts and the scene read, for the targets; those that contain it already stay as they are.
+Outcome AddTextToObjects(Edit& edit, std::string_view text);

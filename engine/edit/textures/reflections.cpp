@@ -65,6 +65,8 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
         !SetTextureOpacity(scene, options.texture, options.opacity)) {
         return Refused(badParametersMessage);
     }
+    JournalCommandInt2(edit, options.isWater ? "FACES SETWATERREFLECT" : "FACES SETREFLECT",
+                       options.texture, options.opacity);
     TransformObjectVertices(*mesh);
     if (options.isWater) {
         const Vec4 plane = PlaneOfFace(*mesh, mesh->faces.back());
@@ -75,7 +77,6 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
         }
         return Done();
     }
-    JournalCommandInt2(edit, "FACES SETREFLECT", options.texture, options.opacity);
     for (ObjectFace& face : mesh->faces) {
         if (face.mark != 0) {
             face.ref = 1;

@@ -222,6 +222,17 @@ void FollowParts(const SceneRecord& scene, const Deformable& deformable, const S
     }
 }
 
+void PoseFigure(const SceneRecord& scene, const Deformable& deformable) {
+    const auto figure = FindObjectById(scene, deformable.figure);
+    if (deformable.ofClone || !figure || figure->added) {
+        return;
+    }
+    if (Skeleton* skeleton = scene.worldSkeletons[figure->index].get()) {
+        FollowParts(scene, deformable, *skeleton, skeleton->boneMatrices);
+        skeleton->poseCursor = 0; // the matrices hold, and stand in the world
+    }
+}
+
 } // namespace
 
 MadeDeformable MakeDeformableFromWorldObject(SceneRecord& scene, ScenePhysics& physics,
@@ -321,13 +332,17 @@ bool DeleteDeformable(SceneRecord& scene, ScenePhysics& physics, int number) {
 }
 
 void UpdateDeformableAdded(SceneRecord& scene, const ScenePhysics& physics, int figure) {
-    Skeleton* skeleton = scene.worldSkeletons[figure].get();
     const ObjectId id = scene.worldStates[figure].id;
     for (const Deformable& deformable : physics.deformables) {
-        if (skeleton != nullptr && deformable.figure == id && !deformable.ofClone) {
-            FollowParts(scene, deformable, *skeleton, skeleton->boneMatrices);
-            skeleton->poseCursor = 0; // the matrices hold, and stand in the world
+        if (deformable.figure == id) {
+            PoseFigure(scene, deformable);
         }
+    }
+}
+
+void UpdateDeformables(SceneRecord& scene, const ScenePhysics& physics) {
+    for (const Deformable& deformable : physics.deformables) {
+        PoseFigure(scene, deformable);
     }
 }
 

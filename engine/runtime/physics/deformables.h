@@ -45,4 +45,5 @@ bool DeleteDeformable(SceneRecord& scene, ScenePhysics& physics, int number);
 
 // The bones follow their bodies. A figure or clone that isn't deformable stays as it is.
 void UpdateDeformableAdded(SceneRecord& scene, const ScenePhysics& physics, int figure);
+void UpdateDeformables(SceneRecord& scene, const ScenePhysics& physics); // all figures, no clones
 void SetCloneBoneMatrices(const SceneRecord& scene, const ScenePhysics& physics, Clone& clone);

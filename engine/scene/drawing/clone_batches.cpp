@@ -14,6 +14,7 @@ namespace {
 
 constexpr int clonesOfBlock = 512; // with successive numbers: when one moves, these are filled anew
 constexpr int mostVertices = 512;  // of a clone: larger ones cost more to move than to draw
+constexpr int64_t mostVerticesInAll = 1 << 22; // of a scene's common buffers: about 150 MiB
 constexpr int fewestClones = 4;
 constexpr size_t mostGroups = 8; // in a block; others are drawn one by one
 
@@ -28,7 +29,9 @@ struct CloneMesh {
 // A run share of each scene.
 struct CloneMeshes {
     std::unordered_map<uint64_t, CloneMesh> meshes; // by the hash of what they are for
+    std::unordered_map<const VertexBuffer*, uint64_t> sourceHashes; // in this loop
     uint64_t sweptFrame = 0;
+    int64_t vertexCount = 0; // of all, since then
 };
 
 uint64_t HashOf(const VertexBuffer& buffer) {
@@ -57,6 +60,10 @@ void SweepMeshes(SceneRecord& scene, uint64_t frame) {
         std::erase_if(all.meshes, [frame](const auto& entry) {
             return entry.second.usedFrame + framesKept < frame;
         });
+        all.vertexCount = 0;
+        for (const auto& [key, mesh] : all.meshes) {
+            all.vertexCount += mesh.buffer != nullptr ? mesh.buffer->vertexCount : 0;
+        }
     }
 }
 
@@ -139,9 +146,13 @@ void FillIndices(VertexBuffer& target, const VertexBuffer& source, int clones) {
 // False: they are better drawn one by one. Volumes have many vertices, so they wait for clones and
 // sun to rest.
 bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4> matrices,
-              const std::optional<SunVolume>& volume) {
+              const std::optional<SunVolume>& volume, CloneMeshes& all) {
     const auto clones = static_cast<int>(matrices.size());
-    uint64_t hash = HashOf(source);
+    const auto [known, isNew] = all.sourceHashes.try_emplace(&source);
+    if (isNew) {
+        known->second = HashOf(source);
+    }
+    uint64_t hash = known->second;
     if (volume) {
         const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
         hash = HashNumbers(hash, bits(volume->toSun.x), bits(volume->toSun.y),
@@ -160,6 +171,11 @@ bool FillMesh(CloneMesh& mesh, const VertexBuffer& source, std::span<const Mat4>
     const bool hasShape = mesh.buffer != nullptr && mesh.sourceHash == hash &&
                           mesh.matrices.size() == matrices.size();
     if (!hasShape) {
+        all.vertexCount += source.vertexCount * clones;
+        if (all.vertexCount > mostVerticesInAll) {
+            mesh.buffer = nullptr;
+            return false;
+        }
         mesh.buffer = std::make_shared<VertexBuffer>();
         VertexBuffer& buffer = *mesh.buffer;
         VertexBufferSetDevice(buffer, *source.device);
@@ -238,7 +254,9 @@ CloneBatches::CloneBatches(ScenePass& pass, SceneRecord& scene)
       scene(scene),
       isPossible(
           (pass.purpose != DrawPurpose::ShadowVolume || pass.light->kind == LightKind::Daylight) &&
-          scene.materialShaderContexts.empty()) {}
+          scene.materialShaderContexts.empty()) {
+    scene.runShares.Get<CloneMeshes>().sourceHashes.clear();
+}
 
 std::optional<CloneLook> CloneBatches::LookOf(const Clone& clone) {
     constexpr int usualDraws = 11; // forceDraw values from here on, and others, are special
@@ -335,7 +353,8 @@ void CloneBatches::DrawGroup(const Group& group, int place) {
     if (mesh != nullptr) {
         mesh->usedFrame = pass.device.frameNumber;
     }
-    if (mesh == nullptr || !FillMesh(*mesh, source, group.matrices, volume)) {
+    if (mesh == nullptr ||
+        !FillMesh(*mesh, source, group.matrices, volume, scene.runShares.Get<CloneMeshes>())) {
         for (const Mat4& matrix : group.matrices) {
             frame.matrix = matrix;
             isAnyDrawn |= DrawAddedObject(pass, scene, object, frame);

@@ -54,9 +54,9 @@ int32_t ProbeClone(ScriptCall& call) {
     rules.margin = 0;
     rules.heightCounts = false;
     rules.normalsOfCorners = true;
-    const LastHit objects = source.added ? LastHit{.lastHitAddedIndex = source.index}
-                                         : LastHit{.lastHitWorldIndex = source.index};
-    return ReportLast(call, HitsOf(call, mesh, probe, rules), objects);
+    // worldI names no world object for clones.
+    return ReportLast(call, HitsOf(call, mesh, probe, rules),
+                      {.lastHitAddedIndex = source.added ? source.index : -1});
 }
 
 constexpr ScriptHandler handlers[] = {{"collideClone", ProbeClone}};

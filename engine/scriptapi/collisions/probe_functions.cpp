@@ -8,6 +8,8 @@ FaceRules RulesFor(const ScriptCall& call, const SceneMesh& mesh, const Probe& p
     FaceRules rules = NearRules(call, probe);
     if (mesh.isMarker) {
         rules.ignoredTextures = nullptr;
+    }
+    if (mesh.isOwnMarker) {
         rules.nearPoint.reset();
     }
     return rules;

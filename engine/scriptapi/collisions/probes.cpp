@@ -77,7 +77,7 @@ SceneMesh ShownToProbes(const ScriptCall& call, int addedObject) {
     SceneMesh shown = ShownMesh(call, addedObject);
     if (const int marker = MarkerOf(scene, addedObject); marker >= 0) {
         shown = StandingMesh(call, {true, marker});
-        shown.isMarker = true;
+        shown.isMarker = shown.isOwnMarker = true;
     } else if (const int ofSource = MarkerOf(scene, shown.object.index); ofSource >= 0) {
         shown = MeshPlacedBy(call, {true, ofSource},
                              StandingPlacement(*scene.addedObjects[addedObject]));

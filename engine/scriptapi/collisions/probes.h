@@ -37,7 +37,8 @@ int ShownSide(const Object3D& worldObject);
 struct SceneMesh {
     ObjectRef object; // that the mesh belongs to; getI and its like read its last hit
     ProbedMesh probed;
-    bool isMarker = false; // a navigation marker, of which every face counts
+    bool isMarker = false;    // a navigation marker, of which every texture counts
+    bool isOwnMarker = false; // and that of the object itself, of which far faces count, too
 };
 
 // Where it stands now, or as a script has posed it. A sleeping object has no faces.

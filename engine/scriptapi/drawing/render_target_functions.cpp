@@ -223,9 +223,12 @@ int32_t SkipSceneDraw(ScriptCall& call) {
     return 0;
 }
 
+// In the place of the scene's own method.
 template <int SceneShading::*method>
 int32_t ChooseMethod(ScriptCall& call) {
-    CurrentScene(call).*method = call.Int(0);
+    constexpr int lastMethod = 3;
+    const bool exists = call.Int(0) >= 0 && call.Int(0) <= lastMethod;
+    CurrentScene(call).*method = exists ? call.Int(0) : -1;
     return 0;
 }
 

@@ -43,6 +43,7 @@ int32_t DrawLamp(ScriptCall& call) {
     }
     if (kind == LightKind::SpotMap) {
         light.texture = DeviceTexture(call, argument++);
+        light.scale = range;
     }
     if (light.attenuation > 0 && light.range > 0) {
         DrawLightPass(pass, light, {.castShadows = call.Int(argument) != 0});

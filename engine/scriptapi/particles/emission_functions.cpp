@@ -250,7 +250,7 @@ void CoverObjects(ScriptCall& call, PetalSystem& system, const PetalCover& cover
 }
 
 // Scripts say which vertices of the clones that they generate count. They may change the scene.
-void CoverClone(ScriptCall& call, PetalSystem& system, const PetalCover& cover, int number) {
+void CoverClone(ScriptCall& call, ScriptPetals& petals, const PetalCover& cover, int number) {
     SceneRecord& scene = CurrentScene(call);
     const Clone clone = scene.clones[number];
     const ObjectRef source = {ShowsAddedObject(clone.kind), clone.source};
@@ -283,7 +283,8 @@ void CoverClone(ScriptCall& call, PetalSystem& system, const PetalCover& cover, 
                 RunCallback(*call.session, filter, {i, {&own.x, 3}, {&positions[i].x, 3}}) != 0);
         }
     }
-    SamplePetalsOnFaces(system, kept, positions, marks, cover);
+    WaitPetals(petals); // the scripts may have asked for a step
+    SamplePetalsOnFaces(petals.system, kept, positions, marks, cover);
 }
 
 int32_t Generate(ScriptCall& call) {
@@ -298,7 +299,7 @@ int32_t Generate(ScriptCall& call) {
         CoverObjects(call, petals->system, *cover, true);
         for (int i = 0; i < std::ssize(CurrentScene(call).clones) && ScriptGoesOn(call.context);
              i++) {
-            CoverClone(call, petals->system, *cover, i);
+            CoverClone(call, *petals, *cover, i);
         }
     }
     return 0;

@@ -9,6 +9,7 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/daylight_tests.h"
+#include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/particles/petal_slots.h"
 #include "platform/basics/random_table.h"
@@ -160,6 +161,10 @@ int32_t CreateFurOrGrass(ScriptCall& call) {
     RandomCursor& random = RunShare<RandomCursor>(call);
     for (const ObjectFace& face : object.faces) {
         for (int blade = 0; face.nt == texture && blade < bladesOnFace; blade++) {
+            if (!ScriptGoesOn(call.context) ||
+                std::ssize(petals->system.petals) == petals->system.capacity) {
+                break;
+            }
             Vec3 spot = AnySpotOn(object, face, random);
             int tries = 1;
             while (tries < triesForSpot && PointCoveredByOtherObject(scene, index, spot, texture)) {

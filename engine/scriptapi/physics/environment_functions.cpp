@@ -6,6 +6,7 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/normals.h"
 #include "engine/physics/physics_step.h"
+#include "engine/runtime/physics/deformables.h"
 #include "engine/scene/object_tables.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -191,21 +192,22 @@ struct SteppedEnvironment {
     }
 
     // Its own mesh goes with the keyframes of a world object, while those of the object with the
-    // environment's number are played.
-    void FollowKeyframes() const {
+    // environment's number are played. True: it has gone.
+    bool FollowKeyframes() const {
         const auto mover =
             environment->mover != 0 ? FindObjectById(*scene, environment->mover) : std::nullopt;
         const KeyframeTrack& track = scene->keyframeTrack;
         if (!mover || mover->added || mover->index >= std::ssize(track.worldObjects)) {
-            return;
+            return false;
         }
         const auto& keys = track.worldObjects[mover->index].keys;
         const auto count = static_cast<int>(keys.size());
         if (count == 0) {
-            return;
+            return false;
         }
         float& time = environment->keyTime;
-        if (IsWorldObject(*scene, number) && scene->worldAnimated[number] != 0) {
+        const bool isPlayed = IsWorldObject(*scene, number) && scene->worldAnimated[number] != 0;
+        if (isPlayed) {
             const int key = static_cast<int>(time) % count;
             const ObjectPlace place =
                 MixKeys(keys[key], keys[(key + 1) % count], time - std::floor(time));
@@ -214,14 +216,17 @@ struct SteppedEnvironment {
                 PutObject(*environment->meshes[0], place);
             }
         }
-        time += static_cast<float>(track.animationSpeed) * 0.001f;
-        time = time > static_cast<float>(count) ? time - static_cast<float>(count) : time;
+        const auto length = static_cast<float>(count);
+        time = std::fmod(time + static_cast<float>(track.animationSpeed) * 0.001f, length);
+        time += time < 0 ? length : 0; // they can be played backwards
+        return isPlayed;
     }
 
-    void Begin(float time) const {
+    // True: the environment's own mesh follows keyframes.
+    bool Begin(float time) const {
         RemoveForsakenBodies(*environment);
-        FollowKeyframes();
         SetWorldTimeStep(environment->world, std::isfinite(time) ? time * timeOfFrame : 0);
+        return FollowKeyframes();
     }
 
     void Step(float time) const {
@@ -242,8 +247,8 @@ struct SteppedEnvironment {
             starts.push_back({mesh.previousPosition, mesh.previousRotation});
         }
         for (int i = 1; left > 1 && IsThere() && ScriptGoesOn(call.context); i++) {
+            WaitPhysicsStep(environment->world); // the collision function may have started one
             const float share = static_cast<float>(i) / steps;
-            Begin(1);
             std::vector<ObjectPlace> ends;
             for (const auto& mesh : environment->meshes) {
                 ends.push_back(PlaceOf(*mesh));
@@ -254,8 +259,9 @@ struct SteppedEnvironment {
                                       MixKeys(from.rotation, ends[number].rotation, share)});
                 }
             }
+            const bool followsKeys = Begin(1);
             RunPhysicsStep(environment->world, RunShare<PhysicsSettings>(call).step);
-            for (size_t number = 0; number < ends.size(); number++) {
+            for (size_t number = followsKeys ? 1 : 0; number < ends.size(); number++) {
                 PutObject(*environment->meshes[number], ends[number]);
             }
             left -= 1;
@@ -268,6 +274,7 @@ struct SteppedEnvironment {
         if (environment->owesCallback) {
             environment->owesCallback = false;
             UpdatePropMatrices(environment->world);
+            UpdateDeformables(*scene, Physics());
             RunCollisionFunction();
         }
     }
@@ -275,6 +282,7 @@ struct SteppedEnvironment {
     void PlaceObjects() const {
         if (IsThere()) {
             PlaceObjectsByBodies(*scene, Physics(), number);
+            UpdateDeformables(*scene, Physics());
         }
     }
 };
@@ -312,6 +320,9 @@ int32_t WaitThreaded(ScriptCall& call) {
     const SteppedEnvironment stepped(call);
     if (stepped.IsThere()) {
         stepped.FinishThreadedStep();
+    }
+    if (stepped.IsThere()) {
+        UpdatePropMatrices(stepped.environment->world); // the script may have moved bodies
         stepped.PlaceObjects();
     }
     return 0;

@@ -3,6 +3,7 @@
 #include "engine/runtime/recognition/stroke_samples.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/recognition/patterns.h"
+#include "platform/basics/convert.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 
@@ -76,8 +77,7 @@ int32_t CalculateKey(ScriptCall& call) {
 
 int32_t CompareWithKey(ScriptCall& call) {
     const CrossingSignature* key = FindElement(call, 0, KeysOf(call).signatures);
-    return key != nullptr ? static_cast<int32_t>(SignatureDistance(MeasureDrawing(call), *key))
-                          : -1;
+    return key != nullptr ? TruncateToInt(SignatureDistance(MeasureDrawing(call), *key)) : -1;
 }
 
 int32_t LoadDigitKeys(ScriptCall& call) {

@@ -1,6 +1,8 @@
 // Searches whose rules are functions of the script: the best move in a game for two, and steps that
 // repeat until they are told to stop.
 
+#include <limits>
+
 #include "engine/game/game_playing.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -67,12 +69,11 @@ public:
     }
 
 private:
-    // Values beyond the search's window are cut to it.
     int Run(const ScriptCallback& callback) {
-        constexpr int most = 1000000;
+        constexpr int most = std::numeric_limits<int>::max(); // the smallest one has no opposite
         const ScriptFunction* function = callback.Function();
         return function != nullptr && !call.context.failed
-                   ? std::clamp(RunScriptFunction(call.context, *function, {}), -most, most)
+                   ? std::max(RunScriptFunction(call.context, *function, {}), -most)
                    : 0;
     }
     void RunMove(const ScriptCallback& callback, int depth, int colour, int move) {

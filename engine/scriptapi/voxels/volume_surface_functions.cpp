@@ -126,14 +126,11 @@ int32_t StepMorph(ScriptCall& call) {
 // ---- Drawing it
 
 // With a picture of the surroundings, which the first argument names.
-void DrawSurfaceWith(ScriptCall& call, VertexBuffer* effect) {
-    constexpr int firstStage = 6, secondTextureOfFaces = 2; // of SetEffectTextureName
+void DrawSurfaceWith(ScriptCall& call, VertexBuffer& effect) {
+    constexpr int texture = 1, bumpMap = 5, firstStage = 6; // of SetEffectTextureName
     const ScriptVolumes& state = RunShare<ScriptVolumes>(call);
     SceneRecord& scene = CurrentScene(call);
     RenderDevice& device = DeviceOf(call);
-    if (effect == nullptr) {
-        return;
-    }
     ScenePass pass(*call.session->drawing, scene);
     const PassLight sun = DaylightOfScene(pass);
     pass.light = &sun;
@@ -141,19 +138,27 @@ void DrawSurfaceWith(ScriptCall& call, VertexBuffer* effect) {
     SetRenderState(device, renderBlend, blendOff);
     SetCurrentTexture(device, DeviceTexture(call, 0));
     state.buffer->centre = scene.camera;
-    SetEffectTextureName(*effect, "Env", firstStage);
-    DrawSurface(pass, *state.buffer, effect,
+    FreeTextureNames(effect);
+    SetEffectTextureName(effect, "Tex", texture);
+    SetEffectTextureName(effect, "Bump", bumpMap);
+    SetEffectTextureName(effect, "Env", firstStage);
+    DrawSurface(pass, *state.buffer, &effect,
                 {.world = PlaceInWorld(state.position, state.rotation),
                  .ambient = {scene.ambient.x, scene.ambient.y, scene.ambient.z}});
-    SetEffectTextureName(*effect, "Env", secondTextureOfFaces);
 }
 
 int32_t DrawVolume(ScriptCall& call) {
     if (RunShare<ScriptVolumes>(call).buffer == nullptr) {
         return call.Fail(notInitialized);
     }
-    DrawSurfaceWith(
-        call, SceneEffectOf(CurrentScene(call).effectSet, "EFFECT_SCRIPT_BUMP_ENVMAP_BASIC").get());
+    const std::shared_ptr<VertexBuffer> effect =
+        SceneEffectOf(CurrentScene(call).effectSet, "EFFECT_SCRIPT_BUMP_ENVMAP_BASIC");
+    if (effect != nullptr) {
+        // Reflecting objects are drawn with it, too, and bring their own surroundings.
+        const ScopedValue names(effect->textureNames, effect->textureNames);
+        const ScopedValue parameters(effect->textureParams, effect->textureParams);
+        DrawSurfaceWith(call, *effect);
+    }
     return 0;
 }
 
@@ -165,7 +170,7 @@ int32_t DrawVolumeWithShader(ScriptCall& call) {
     if (shader == nullptr) {
         return -1;
     }
-    DrawSurfaceWith(call, shader->buffer.get());
+    DrawSurfaceWith(call, *shader->buffer);
     return 0;
 }
 

@@ -47,4 +47,11 @@ TEST(TextMesh, LettersAreSolid) {
         }
     }
     EXPECT_TRUE(Build3DTextMesh(*font, "  ", {})->faces.empty());
+
+    // The gap between letters is a quarter of the rim's width.
+    const auto widthOf = [&](const char* text) {
+        const ObjectBounds box = VertexBounds(*Build3DTextMesh(*font, text, {.bevelWidth = 0.4f}));
+        return box.max.x - box.min.x;
+    };
+    EXPECT_NEAR(widthOf("II"), 2 * widthOf("I") + 0.1f, 1e-4);
 }

@@ -60,6 +60,10 @@ TEST(CompletionList, ProposesInOrder) {
     const ScriptApi api = MakeGameScriptApi();
     CompletionList list = BuildCompletionList(api);
     EXPECT_TRUE(IdentifierLess("Zero", "abs"));
+    AddDescriptions(list,
+                    "| function | what it does |\n"
+                    "| `int getX(int|float n)`, `int setZoom(float zoom)` | Sets `zoom`. |\n");
+    EXPECT_EQ(FindCompletions(list, "setZoom")[0]->description, "Sets zoom.");
     AddUserCompletion(list, "void moveTheBoat(int x)", CompletionKind::MainScript);
     AddUserCompletion(list, "void moveTheBoat(int x)", CompletionKind::MainScript);
     const auto found = FindCompletions(list, "moveTheShip");

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "engine/text/script_templates.h"
 
 namespace {
@@ -50,6 +52,60 @@ TEST(ScriptStructure, SectionsFunctionsAndNames) {
     EXPECT_EQ(folds, "5-6;10-11;16-16;");
     EXPECT_EQ(FunctionAtLine(structure, 5)->name, "wave");
     EXPECT_EQ(FunctionAtLine(structure, 10), nullptr);
+}
+
+// Random changes, also within comments and over many lines, against reading all of it.
+TEST(ScriptStructure, FollowsChanges) {
+    const std::string pieces[] = {"void f()\n{\n",  "}\n", "/*",   "*/",          "a = b;\n",
+                                  "#section S\n",   "//",  "#end", "g(1);\n\n\n", "{ h(2); }",
+                                  "struct s\n{\n}", "\"",  "\n"};
+    std::minstd_rand random(7);
+    const auto below = [&](int limit) { return static_cast<int>(random() % limit); };
+    TextDocument document;
+    ScriptStructure structure;
+    const auto describe = [](const ScriptStructure& of) {
+        std::string text;
+        for (const FunctionEntry& function : of.functions) {
+            text += function.name + std::to_string(function.firstLine) + '-' +
+                    std::to_string(function.lastLine) + ' ';
+        }
+        for (const FoldBlock& block : of.foldBlocks) {
+            text += std::to_string(block.firstLine) + '-' + std::to_string(block.lastLine) + ' ';
+        }
+        for (const SectionEntry& section : of.sections) {
+            text += section.label + std::to_string(section.lastLine);
+        }
+        return text;
+    };
+    for (int i = 0; i < 2000; i++) {
+        const int place = below(static_cast<int>(document.text.size()) + 1);
+        ReplaceText(document, place, below(4) == 0 ? below(40) : 0, pieces[below(13)]);
+        if (below(3) == 0) {
+            UpdateStructure(structure, document);
+            ASSERT_EQ(describe(structure), describe(StructureOf(document.text))) << document.text;
+        }
+    }
+}
+
+TEST(TextDocument, LinesAreFollowed) {
+    struct Case {
+        const char* name;
+        int position, removed;
+        const char* inserted;
+        int line; // of "c" in "a\nb\nc\nd"
+    };
+    for (const Case& c :
+         {Case{"typed before", 0, 0, "x", 2}, Case{"lines before", 1, 0, "\n\n", 4},
+          Case{"a line removed", 0, 2, "", 1}, Case{"return before it", 4, 0, "\n", 3},
+          Case{"return behind it", 5, 0, "\n", 2}, Case{"typed in it", 5, 0, "x", 2},
+          Case{"removed", 4, 2, "", -1}, Case{"behind", 6, 1, "\n", 2}}) {
+        SCOPED_TRACE(c.name);
+        TextDocument document;
+        SetDocumentText(document, "a\nb\nc\nd");
+        const int revision = document.revision;
+        ReplaceText(document, c.position, c.removed, c.inserted);
+        EXPECT_EQ(FollowLine(*LineEditsSince(document, revision), 2), c.line);
+    }
 }
 
 TEST(ScriptTemplates, PartsGoToTheirPlaces) {

@@ -6,6 +6,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
+#include "engine/edit/objects/attributes.h"
 
 using testing::ElementsAre;
 using Lines = std::vector<std::string>;
@@ -55,6 +56,29 @@ TEST(OperationJournal, LosesWhatWasUndone) {
     CompactOperationJournal(journal);
     EXPECT_THAT(journal, ElementsAre("UNDO", "ADD CUBE", "UNDO", "APPLY", "UNDO ", "SELECTED 2",
                                      "UNDO", "DELETE"));
+}
+
+// The words of the kinds turn faces round, which the dialog doesn't.
+TEST_F(OperationLines, AttributesReplayAsTheyWereSet) {
+    for (const ObjectRef object : {Sample::ball, Sample::crate}) {
+        for (const int status : {0, 1, 2}) {
+            MakeCurrent(scene, object);
+            SceneRecord replayed;
+            FillSampleScene(replayed);
+            MakeCurrent(replayed, object);
+            ObjectAttributes attributes = AttributesOf(scene, object);
+            attributes.status = status;
+            attributes.isSmooth = !object.added && !attributes.isSmooth;
+            attributes.shape = object.added ? 4 : 0;
+            attributes.envMapped = object.added;
+            journal.clear();
+            EXPECT_TRUE(IsDone(SetObjectAttributes(edit, attributes)));
+            Edit again = {replayed, bench};
+            EXPECT_THAT(RunOperationLines(again, journal), testing::IsEmpty());
+            EXPECT_EQ(AttributesOf(replayed, object), attributes) << status;
+            EXPECT_EQ(MeshOf(replayed, object).faces[0].n1, Mesh(object).faces[0].n1);
+        }
+    }
 }
 
 TEST(Keywords, NoPhraseHasTwoRows) {

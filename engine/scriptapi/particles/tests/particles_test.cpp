@@ -84,3 +84,21 @@ TEST(ParticleFunctions, LightningReachesBothEnds) {
         last = image.pixels;
     }
 }
+
+// Scripts that make their lightning anew for each frame see it flicker, too.
+TEST(ParticleFunctions, NewLightningHasNewShapes) {
+    constexpr int side = 100;
+    TestGame game({.scene = TestScene::Empty, .picture = true, .width = side, .height = side});
+    game.Compile(
+        "void LOOP() { vector a; vector b; camera(0, 0, 8); a.y = -3; b.y = 3; thunderReset();"
+        "thunderNew(a, b, 1023); }");
+    game.Start();
+    std::vector<uint8_t> last;
+    for (int frame = 0; frame < 3; frame++) {
+        game.Frames();
+        ImageBuffer image;
+        ASSERT_TRUE(ReadTarget(game.device, CurrentTarget(game.device), image));
+        EXPECT_NE(image.pixels, last);
+        last = image.pixels;
+    }
+}

@@ -21,9 +21,10 @@ TEST(Environments, EndWithTheGame) {
         "void OPEN() { createEnvPhysicVoid(0); addProp(0, 1); addPropClone(0, 0, 0);"
         "propDynamic(1); setWOtoDeformable(0, 1); }"
         "void LOOP() { calculateThreadedEnvPhysic(0, 1); waitThreadedEnvPhysic(0);"
-        "calculateThreadedEnvPhysic(0, 1); setDeformableMatrices(1); }");
+        "calculateThreadedEnvPhysic(0, 1); }");
     game.Start();
     game.Frames(3);
+    EXPECT_GE(game.scene.worldSkeletons[1]->poseCursor, 0); // the figure follows its parts
     EXPECT_TRUE(game.scene.addedObjects[1]->placedByMatrix);
     EXPECT_GT(game.scene.addedObjects[1]->placementMatrix[13], 0.5f);
     game.Stop();
@@ -48,4 +49,10 @@ TEST(Environments, GroundFollowsKeyframes) {
     const Object3D& ground = *SceneRunShare<ScenePhysics>(scene).environments[0]->meshes[0];
     EXPECT_NEAR(ground.y, -3, 0.1f); // from y = 4
     EXPECT_EQ(ground.y, scene.worldObjects[1]->y);
+
+    // Backwards it comes round to the last key.
+    scene.keyframeTrack.animationSpeed = -1300;
+    game.Frames(3);
+    EXPECT_GE(ground.y, -10);
+    EXPECT_LE(ground.y, 4);
 }

@@ -1,0 +1,81 @@
+#include "editor/dialogs/script_dialogs.h"
+
+#include "editor/dialog_kit/form.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/objects/script_lines.h"
+#include "platform/basics/text_scan.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+std::string TextOfLines(const std::vector<std::string>& lines) {
+    std::string text;
+    for (const std::string& line : lines) {
+        text += line + '\n';
+    }
+    return text;
+}
+
+std::vector<std::string> LinesOfText(std::string_view text) {
+    std::vector<std::string> lines;
+    size_t position = 0;
+    while (const auto line = NextTextLine(text, position)) {
+        lines.emplace_back(line->substr(0, line->find('\r')));
+    }
+    return lines;
+}
+
+void SaveJournalText(EditorProgram& program, std::string_view text) {
+    const std::string path = JoinPath(WorkFolder(CurrentSession(program).project), "script.txt");
+    ShowMessageText(program, SaveTextFile(path, text) ? "Saved as \"" + path + "\"."
+                                                      : "\"" + path + "\" can't be written.");
+}
+
+// What was typed last, for the next time.
+struct QuickScript {
+    std::string line;
+};
+
+} // namespace
+
+DialogFlow JournalDialog(EditorProgram& program) {
+    std::string text = TextOfLines(CurrentEditor(program).operationJournal);
+    Form form = {.title = "Script Edit",
+                 .rows = {TextBoxField("", text).Lines(24).Letters(80).Monospaced().Focused(),
+                          FieldRow({ButtonField("Load",
+                                                [&] {
+                                                    CurrentEditor(program).operationJournal =
+                                                        LinesOfText(text);
+                                                }),
+                                    ButtonField("Save", [&] { SaveJournalText(program, text); })})},
+                 .forget = ""};
+    co_await Ask(form);
+}
+
+DialogFlow ScriptParametersDialog(EditorProgram& program, int id) {
+    std::array<int, 16> values = CurrentScene(program).scriptParameters;
+    Form form = {
+        .title = "Script parameters",
+        .rows = {FieldGroup("Integer Parameters",
+                            {WholeField("1:", values[0]).Focused(), WholeField("2:", values[1]),
+                             WholeField("3:", values[2]), WholeField("4:", values[3])})}};
+    if (co_await Ask(form)) {
+        RunEdit(program, id, [values](Edit& edit) {
+            edit.scene.scriptParameters = values;
+            return Done();
+        });
+    }
+}
+
+DialogFlow QuickScriptDialog(EditorProgram& program, int id) {
+    std::string& last = program.shares.Get<QuickScript>().line;
+    std::string line = last;
+    Form form = {.title = "Quick Set of Scripts",
+                 .rows = {TextBoxField("Script:", line).Lines(4).Letters(48).Focused()}};
+    if (co_await Ask(form)) {
+        last = line;
+        RunEdit(program, id, [line](Edit& edit) { return AddTextToObjects(edit, line); });
+    }
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+// How the games of a session may use the network. A session share; see run_shares.h.
+
+#include <cstdint>
+#include <string>
+
+struct NetworkAccess {
+    uint32_t machine = 0;     // the only address of this machine to use; 0: all of its networks
+    std::string lobbyAddress; // of a web server that brings players together; empty: there is none
+};

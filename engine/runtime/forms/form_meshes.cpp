@@ -1,0 +1,161 @@
+#include "engine/runtime/forms/form_meshes.h"
+
+#include <algorithm>
+#include <numeric>
+#include <tuple>
+
+#include "engine/mesh/mapping.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/triangulate_polygon.h"
+
+namespace {
+
+constexpr size_t mostVertices = 1'000'000;
+
+void AddVertex(Object3D& mesh, const Vec3& place) {
+    SetPosition(mesh.vertices.emplace_back(), place);
+}
+
+void AddFace(Object3D& mesh, int a, int b, int c) {
+    ObjectFace& face = mesh.faces.emplace_back();
+    face.n0 = a;
+    face.n1 = b;
+    face.n2 = c;
+}
+
+// Triangles that turn as the outline does, with vertices of their own, so that its edge is sharp.
+void AddCap(Object3D& mesh, std::span<const Vec3> outline) {
+    if (outline.size() < 3) {
+        return;
+    }
+    Vec3 normal;
+    std::vector<ObjectVertex> points(outline.size());
+    for (size_t i = 0; i < outline.size(); i++) {
+        normal =
+            normal + Cross(outline[i] - outline[0], outline[(i + 1) % outline.size()] - outline[0]);
+        SetPosition(points[i], outline[i]);
+    }
+    if (!(Vec3Length(normal) > 0)) {
+        return;
+    }
+    Vec3Normalize(normal);
+    Contour contour(outline.size());
+    std::iota(contour.begin(), contour.end(), 0);
+    std::vector<std::array<int, 3>> triangles;
+    // An outline that crosses itself still gets the best triangles that can be had.
+    std::ignore = TriangulateContours(points, {contour}, normal * -1, triangles);
+    const int first = VertexCount(mesh);
+    mesh.vertices.insert(mesh.vertices.end(), points.begin(), points.end());
+    for (const auto& [a, b, c] : triangles) {
+        AddFace(mesh, first + a, first + b, first + c);
+    }
+}
+
+// Between two rings of vertices, which are closed.
+void AddWall(Object3D& mesh, int ring, int nextRing, int count) {
+    for (int i = 0; i < count; i++) {
+        const int j = (i + 1) % count;
+        AddFace(mesh, ring + i, nextRing + j, ring + j);
+        AddFace(mesh, ring + i, nextRing + i, nextRing + j);
+    }
+}
+
+// Which way an outline runs is the user's choice; the faces from this one on follow the rule.
+void TurnInsideOut(Object3D& mesh, int firstFace) {
+    const auto corner = [&](int number) { return Position(mesh.vertices[number]); };
+    const std::span<ObjectFace> faces = std::span(mesh.faces).subspan(firstFace);
+    double volume = 0;
+    for (const ObjectFace& face : faces) {
+        volume += Vec3Dot(corner(face.n0), Cross(corner(face.n2), corner(face.n1)));
+    }
+    if (volume > 0) {
+        for (ObjectFace& face : faces) {
+            std::swap(face.n1, face.n2);
+        }
+    }
+}
+
+void AddSlab(Object3D& mesh, const Form2D& form, Vec2 position) {
+    const int firstFace = FaceCount(mesh);
+    std::vector<Vec3> bottom, top;
+    for (const Vec2& point : PointsOf(form)) {
+        bottom.emplace_back(point.x + position.x, -1.0f, point.y + position.y);
+        top.emplace_back(point.x + position.x, 1.0f, point.y + position.y);
+    }
+    const int ring = VertexCount(mesh), count = form.count;
+    for (const auto& row : {bottom, top}) {
+        for (const Vec3& place : row) {
+            AddVertex(mesh, place);
+        }
+    }
+    AddWall(mesh, ring, ring + count, count);
+    AddCap(mesh, bottom);
+    std::ranges::reverse(top);
+    AddCap(mesh, top);
+    TurnInsideOut(mesh, firstFace);
+}
+
+std::unique_ptr<Object3D> FinishMesh(Object3D mesh) {
+    auto object = std::make_unique<Object3D>(std::move(mesh));
+    ComputeVertexNormals(*object);
+    MapPlanarBounds(*object);
+    object->changed = true;
+    return object;
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> ExtrudeForm(const Form2D& form) {
+    Object3D mesh;
+    AddSlab(mesh, form, {});
+    return FinishMesh(std::move(mesh));
+}
+
+std::unique_ptr<Object3D> ExtrudeAllForms(const FormEditorState& forms) {
+    Object3D mesh;
+    for (const auto& group : forms.formGroups) {
+        for (const auto& form : group->forms) {
+            AddSlab(mesh, *form, form->position);
+            if (mesh.vertices.size() > mostVertices) {
+                return nullptr;
+            }
+        }
+    }
+    return mesh.faces.empty() ? nullptr : FinishMesh(std::move(mesh));
+}
+
+std::unique_ptr<Object3D> SweepForm(const Form2D& section, const Form2D& path) {
+    const std::span<const Vec2> points = PointsOf(path);
+    const int steps = path.count, count = section.count;
+    if (static_cast<size_t>(steps) * static_cast<size_t>(count) > mostVertices) {
+        return nullptr;
+    }
+    const bool isOpen = path.tag == openForm;
+    std::vector<Vec3> places;
+    for (int i = 0; i < steps; i++) {
+        const int before = isOpen ? std::max(i - 1, 0) : (i - 1 + steps) % steps;
+        const int after = isOpen ? std::min(i + 1, steps - 1) : (i + 1) % steps;
+        const Vec2 along = points[after] - points[before];
+        Vec3 side = {-along.y, 0, along.x};
+        Vec3Normalize(side);
+        for (const Vec2& point : PointsOf(section)) {
+            const Vec2 scaled = point * path.len[i];
+            places.push_back(Vec3{points[i].x, scaled.y, points[i].y} + side * scaled.x);
+        }
+    }
+    Object3D mesh;
+    for (const Vec3& place : places) {
+        AddVertex(mesh, place);
+    }
+    for (int i = 0; i + (isOpen ? 1 : 0) < steps; i++) {
+        AddWall(mesh, i * count, (i + 1) % steps * count, count);
+    }
+    if (isOpen && steps > 0) {
+        AddCap(mesh, std::span(places).first(count));
+        std::vector<Vec3> end(places.end() - count, places.end());
+        std::ranges::reverse(end);
+        AddCap(mesh, end);
+    }
+    TurnInsideOut(mesh, 0);
+    return FinishMesh(std::move(mesh));
+}

@@ -1,0 +1,208 @@
+// Sessions of several nodes in this process. All traffic stays on 127.0.0.0/8.
+
+#include "engine/runtime/lan/lan_session.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include "engine/runtime/lan/lan_discovery.h"
+#include "platform/system/machine.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr double longestWait = 20;
+
+bool Eventually(const std::function<bool()>& isTrue) {
+    const double end = ClockSeconds() + longestWait;
+    while (!isTrue() && ClockSeconds() < end) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    return isTrue();
+}
+
+// A session of four; player i has the address 127.0.0.(i + 1).
+struct FourPlayers {
+    explicit FourPlayers(bool meshMode) {
+        for (uint32_t i = 0; i < 4; i++) {
+            LanSession& node = *nodes.emplace_back(std::make_unique<LanSession>());
+            node.machine = thisMachine + i;
+            node.meshMode = meshMode;
+            node.port = i == 0 ? 0 : nodes[0]->port;
+            const std::string server = "127.0.0.1";
+            EXPECT_TRUE(StartLanSession(node, i == 0 ? std::nullopt : std::optional(server)));
+            EXPECT_TRUE(Eventually([&] { return LanAnnounceName(node, "P" + std::to_string(i)); }));
+            EXPECT_TRUE(Eventually([&] { return AreTogether(i + 1); })) << i;
+        }
+    }
+
+    bool AreTogether(int count) const {
+        return std::ranges::all_of(nodes, [&](const auto& node) {
+            return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count);
+        });
+    }
+
+    LanSession& Node(int index) const { return *nodes[index]; }
+    int IndexOf(int node) const {
+        const std::lock_guard guard(Node(node).lock);
+        return Node(node).myIndex;
+    }
+
+    // Each sends to all, and to the player before it.
+    void ExpectDataArrives() const {
+        for (const auto& sender : nodes) {
+            if (sender) {
+                const int index = sender->myIndex;
+                const std::string name = "all" + std::to_string(index);
+                EXPECT_TRUE(LanSendToAll(*sender, WriteLanRecord({.name = name}), "me"));
+                EXPECT_TRUE(
+                    LanSendToPlayer(*sender, index - 1, WriteLanRecord({.name = "one"}), "me"));
+            }
+        }
+        const int count =
+            static_cast<int>(std::ranges::count_if(nodes, [](auto& n) { return !!n; }));
+        for (const auto& node : nodes) {
+            if (!node) {
+                continue;
+            }
+            const size_t expected = count - 1 + (node->myIndex < count - 1 ? 1 : 0);
+            const auto received = [&] {
+                const std::lock_guard guard(node->lock);
+                return node->incoming.records.size();
+            };
+            EXPECT_TRUE(Eventually([&] { return received() >= expected; }));
+            EXPECT_EQ(received(), expected) << node->myIndex;
+            node->incoming = {};
+        }
+    }
+
+    void Remove(int node) {
+        LeaveLanSession(Node(node));
+        nodes[node].reset();
+    }
+
+    std::vector<std::unique_ptr<LanSession>> nodes;
+};
+
+} // namespace
+
+class LanTopologies : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, LanTopologies, testing::Values(false, true),
+                         [](const auto& info) { return info.param ? "Mesh" : "Relay"; });
+
+TEST_P(LanTopologies, GoOnWhenPlayersAndTheServerLeave) {
+    FourPlayers players(GetParam());
+    players.ExpectDataArrives();
+
+    players.Remove(2);
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(3) && players.IndexOf(3) == 2; }));
+    EXPECT_EQ(TakeLanEvent(players.Node(0)), 2);
+    EXPECT_EQ(GetPlayerAddress(players.Node(1), 2), "127.0.0.4");
+    EXPECT_EQ(GetPlayerAddress(players.Node(1), 3), "127.0.0.1");
+    players.ExpectDataArrives();
+
+    players.Remove(0);
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(2); }));
+    EXPECT_EQ(TakeLanEvent(players.Node(1)), becameServer);
+    EXPECT_EQ(TakeLanEvent(players.Node(3)), movedToServer);
+    EXPECT_EQ(players.IndexOf(1), 0);
+    EXPECT_EQ(players.IndexOf(3), 1);
+    players.ExpectDataArrives();
+
+    players.Remove(1);
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(1); }));
+    EXPECT_EQ(players.IndexOf(3), 0);
+}
+
+// Without a word of goodbye.
+TEST(LanSessions, AServerThatDiesIsReplaced) {
+    FourPlayers players(false);
+    players.nodes[0].reset();
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(3); }));
+    players.ExpectDataArrives();
+    players.nodes[1].reset();
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(2); }));
+    players.ExpectDataArrives();
+}
+
+TEST(LanSessions, AnswerARawClientAndIgnoreItsLies) {
+    LanSession server;
+    server.machine = thisMachine;
+    server.port = 0;
+    ASSERT_TRUE(StartLanSession(server, std::nullopt));
+    ASSERT_TRUE(LanAnnounceName(server, "host"));
+
+    Socket socket;
+    ASSERT_EQ(ConnectStream(socket, {thisMachine, server.port}), NetResult::Done);
+    const auto send = [&](LanType type, std::vector<uint8_t> data) {
+        std::vector<uint8_t> bytes;
+        AppendLanFrame(bytes, {type, LanNameOf("raw"), std::move(data)});
+        for (const uint8_t byte : bytes) {
+            ASSERT_EQ(Send(socket, std::span(&byte, 1)), NetResult::Done);
+        }
+    };
+    // Nobody who has not joined can say anything, and nobody can tell a server what to do.
+    const std::vector<uint8_t> lie = {200, 0, 0, 0, 0};
+    for (const LanType type : {LanType::Data, LanType::TakeOver, LanType::MoveToServer,
+                               LanType::PlayerCount, LanType::PlayerRemoved, LanType::PeerList}) {
+        send(type, lie);
+    }
+    send(LanType::Join, {'x', 0});
+    for (const LanType type : {LanType::TakeOver, LanType::PlayerCount, LanType::PlayerRemoved,
+                               LanType::AddressEntry, LanType::AssignIndex}) {
+        send(type, lie);
+    }
+
+    LanFrameReader reader;
+    std::vector<std::string> answers;
+    while (answers.size() < 4) {
+        uint8_t bytes[100];
+        size_t received = 0;
+        ASSERT_EQ(Receive(socket, bytes, received, {.seconds = 5}), NetResult::Done);
+        AddLanBytes(reader, std::span(bytes).first(received));
+        LanMessage message;
+        while (ReadLanFrame(reader, message) == LanRead::Frame) {
+            answers.push_back(std::to_string(static_cast<int>(message.type)) + ":" +
+                              std::to_string(LanIntAt(message.data, 0).value_or(-1)) + ":" +
+                              std::to_string(message.data.size()));
+        }
+    }
+    EXPECT_THAT(answers, ElementsAre("7:1:8", "9:2:4", "20:0:14", "20:1:14"));
+    EXPECT_EQ(LanPlayerCount(server), 2);
+    socket = Socket();
+    EXPECT_TRUE(Eventually([&] { return LanPlayerCount(server) == 1; }));
+    EXPECT_TRUE(server.incoming.records.empty());
+}
+
+TEST(LanSessions, FailInTimeWithoutAServer) {
+    LanSession client;
+    client.machine = thisMachine;
+    client.port = 1; // nobody listens there
+    ASSERT_TRUE(StartLanSession(client, "127.0.0.1"));
+    EXPECT_TRUE(Eventually([&] { return StateOfLan(client) == LanState::Failed; }));
+    EXPECT_FALSE(IsLanReady(client));
+}
+
+TEST(LanDiscovery, SeveralListenersHearAServerOnThisMachine) {
+    LanDiscovery announcer;
+    announcer.machine = thisMachine;
+    announcer.sessionName = "Arena of the North";
+    std::array<LanDiscovery, 3> listeners;
+    for (LanDiscovery& listener : listeners) {
+        ASSERT_TRUE(StartLanDiscovery(listener, LanDiscoveryMode::Listen));
+    }
+    ASSERT_TRUE(StartLanDiscovery(announcer, LanDiscoveryMode::Announce));
+    for (LanDiscovery& listener : listeners) {
+        const auto isHeard = [&] {
+            const std::lock_guard guard(listener.lock);
+            return std::ranges::any_of(listener.heard, [](const LanServerHeard& server) {
+                return server.address == "127.0.0.1" && server.name == "Arena of the No";
+            });
+        };
+        EXPECT_TRUE(Eventually(isHeard));
+    }
+}

@@ -1,0 +1,461 @@
+#include "engine/runtime/toolkit/dialog_drawing.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/render/builtin_textures.h"
+#include "engine/render/render_device.h"
+#include "engine/runtime/toolkit/file_control.h"
+#include "engine/runtime/toolkit/text_field.h"
+
+namespace {
+
+constexpr int titleStrip = 24; // pixels in which the mouse drags, and that each bar takes
+constexpr int nothingUsed = -1;
+const Vec4 shade = {0, 0, 0, 0.4f};
+
+// A dialog while it is drawn.
+struct DialogPass {
+    Toolkit& toolkit;
+    WindowingContext& windowing;
+    RenderDevice& device;
+    bwDialog& dialog;
+    float x = 0, y = 0;         // of the area below the title bar
+    bool pressOnWidget = false; // a check box, a button or a slider, while a text has the keys
+};
+
+WidgetArea AreaOf(const DialogPass& pass, const DialogItem& item) {
+    return {pass.x + static_cast<float>(item.box.x), pass.y + static_cast<float>(item.box.y),
+            static_cast<float>(item.box.w), static_cast<float>(item.box.h)};
+}
+
+// The part of the dialog's texture that the item covers in size.
+Vec4 MapOf(const DialogPass& pass, const DialogItem& item) {
+    const auto part = [](int size, int whole) {
+        return static_cast<float>(size) / static_cast<float>(std::max(whole, 1));
+    };
+    return {0, 0, part(item.box.w, pass.dialog.box.w), part(item.box.h, pass.dialog.box.h)};
+}
+
+void FillWithTexture(DialogPass& pass, int texture, const WidgetArea& area, const Vec4& colour,
+                     const Vec4& map = {0, 0, 1, 1}) {
+    SetCurrentTexture(pass.device, texture);
+    FillArea(pass.toolkit, area, colour, map);
+}
+
+void DrawCentredLabel(DialogPass& pass, const WidgetArea& area, std::string_view text,
+                      const Vec3& colour) {
+    const float scale = pass.windowing.textScale;
+    DrawToolkitTextCentered(pass.toolkit, area.x + area.w / 2,
+                            area.y + (area.h - LineHeight(pass.toolkit, scale)) / 2, text, scale,
+                            colour);
+}
+
+// ---- The window itself
+
+void DragDialog(Toolkit& toolkit, bwDialog& dialog) {
+    WindowingContext& windowing = toolkit.windowing;
+    const int x = static_cast<int>(toolkit.pointer.x), y = static_cast<int>(toolkit.pointer.y);
+    ItemBox& box = dialog.box;
+    if (toolkit.input->mouseButtons[0] != 1) {
+        windowing.dragging = false;
+        return;
+    }
+    if (windowing.dragging) {
+        const int bars = int{windowing.menuBarShown} + int{toolkit.toolbar.shown};
+        box.x = std::min(box.x + x - windowing.dragX, windowing.viewWidth - box.w - 1);
+        box.y =
+            std::min(box.y + y - windowing.dragY, windowing.viewHeight - box.h - titleStrip - 1);
+        box.x = std::max(box.x, 0);
+        box.y = std::max(box.y, bars * titleStrip);
+    }
+    const bool isOnTitle = x > box.x && x < box.x + box.w && y > box.y && y < box.y + titleStrip;
+    windowing.dragging = windowing.dragging || isOnTitle;
+    windowing.dragX = x;
+    windowing.dragY = y;
+}
+
+// A second press within 20 frames of the first one's release.
+void NoticeDoubleClick(WindowingContext& windowing, bool pressed) {
+    constexpr float longestPause = 20;
+    float& timer = windowing.clickTimer; // above 0 since a press, below since its release
+    if (timer == 0) {
+        windowing.doubleClick = false;
+        timer = pressed ? longestPause : 0;
+    } else if (timer > 0) {
+        timer = pressed ? std::max(timer - windowing.frameUnits, 0.0f) : -longestPause;
+    } else {
+        windowing.doubleClick = pressed;
+        timer = pressed ? 0 : std::min(timer + windowing.frameUnits, 0.0f);
+    }
+}
+
+// Out of the way of the keyboard on the screen.
+float SlidPlace(WindowingContext& windowing, const bwDialog& dialog, int bars) {
+    constexpr float slideSpeed = 0.05f;
+    windowing.avoidSlide = std::min(windowing.avoidSlide + slideSpeed * windowing.frameUnits, 1.0f);
+    const auto y = static_cast<float>(dialog.box.y);
+    if (windowing.focusedItem == 0 || !windowing.keyboardEnabled) {
+        windowing.focusBottom = 0;
+        return y;
+    }
+    const auto keyboard = static_cast<float>(windowing.keyboardHeight);
+    const auto view = static_cast<float>(windowing.viewHeight);
+    const float bottom = static_cast<float>(windowing.focusBottom) + keyboard / 2 +
+                         static_cast<float>(bars * titleStrip);
+    if (bottom <= view - keyboard) {
+        return y;
+    }
+    const float target = view - keyboard * windowing.keyboardShown - bottom + y;
+    return y + (std::min(y, target) - y) * windowing.avoidSlide;
+}
+
+void DrawWindow(DialogPass& pass, float top, float titleHeight) {
+    constexpr float titleAlpha = 0.65f, bodyAlpha = 0.9f, frameGrey = 0.75f;
+    const WindowingContext& windowing = pass.windowing;
+    const auto w = static_cast<float>(pass.dialog.box.w), h = static_cast<float>(pass.dialog.box.h);
+    Vec4 title = windowing.titleColour, body = windowing.dialogColour;
+    title.w = titleAlpha;
+    body.w = bodyAlpha;
+    FillWithTexture(pass, windowing.dialogTexture, {pass.x, top, w, titleHeight}, title,
+                    {0, 0, 1, 0.2f});
+    FillArea(pass.toolkit, {pass.x, pass.y, w, h}, body);
+    DrawItemFrame(pass.toolkit, {pass.x, top, w, titleHeight + h},
+                  {frameGrey, frameGrey, frameGrey});
+    DrawCentredLabel(pass, {pass.x, top, w, titleHeight}, pass.dialog.text, {1, 1, 1});
+}
+
+// ---- Widgets. What is used gives its id.
+
+int RunStaticBox(DialogPass& pass, const DialogItem& item) {
+    constexpr float labelPart = 0.8f, grey = 0.75f, labelStart = 24, slant = 16;
+    const WidgetArea area = AreaOf(pass, item);
+    const float scale = pass.windowing.textScale * labelPart;
+    const float width = ToolkitTextWidth(pass.toolkit, item.text, scale);
+    const float plate = std::floor(LineHeight(pass.toolkit, scale)) + 1;
+    const float top = std::floor(area.y - plate / 2);
+    FillWithTexture(pass, pass.windowing.dialogTexture, area, {0.3f, 0.3f, 0.3f, 0.5f});
+    DrawItemFrame(pass.toolkit, area, {grey, grey, grey});
+    if (item.text.empty()) {
+        return nothingUsed;
+    }
+    SetCurrentTexture(pass.device, whiteTexture);
+    const float left = area.x + labelStart, right = left + width + 8;
+    DrawTriangle2D(pass.device, left - slant, area.y, left, top, left, top + plate, 0, 0, 1, 0, 1,
+                   1, 0, 0.3f, 0.3f, 1);
+    FillArea(pass.toolkit, {left, top, right - left, plate}, {0, 0.3f, 0.3f, 1});
+    Flush2DBatch(pass.device);
+    DrawTriangle2D(pass.device, right + slant, area.y, right, top + plate, right, top, 0, 0, 1, 0,
+                   1, 1, 0, 0.3f, 0.3f, 1);
+    DrawToolkitText(pass.toolkit, left + 4, top, item.text, scale);
+    return nothingUsed;
+}
+
+int RunStaticText(DialogPass& pass, const DialogItem& item) {
+    DrawWrappedText(pass.toolkit, AreaOf(pass, item), item.text, pass.windowing.textScale);
+    return nothingUsed;
+}
+
+int RunCheckBox(DialogPass& pass, DialogItem& item, bool hasFocus) {
+    constexpr float size = 18, border = 2, labelStart = 24, labelPart = 0.9f;
+    const WidgetArea area = AreaOf(pass, item);
+    const float s = pass.dialog.scale;
+    const WidgetArea box = {area.x, std::floor(area.y + (area.h - size * s) / 2), size * s,
+                            size * s};
+    FillWithTexture(pass, pass.windowing.dialogTexture, box, {0, 0.5f, 0, 0.5f});
+    int used = nothingUsed;
+    if ((!pass.windowing.clickTaken && ClickInside(pass.toolkit, area)) ||
+        (hasFocus && ActivateKeyPressed(pass.toolkit))) {
+        item.value = item.value == 1 ? 0 : 1;
+        ConsumeToolkitClick(pass.toolkit);
+        used = item.id;
+    }
+    const float inset = border * s;
+    FillArea(pass.toolkit, {box.x + inset, box.y + inset, box.w - 2 * inset, box.h - 2 * inset},
+             item.value == 1 ? Vec4{1, 0, 0, 0.5f} : Vec4{0, 0, 0, 0.5f});
+    const float scale = labelPart * pass.windowing.textScale;
+    DrawToolkitText(pass.toolkit, area.x + labelStart * s,
+                    area.y + (area.h - LineHeight(pass.toolkit, scale)) / 2, item.text, scale);
+    return used;
+}
+
+int RunBitmap(DialogPass& pass, const DialogItem& item) {
+    const WidgetArea area = AreaOf(pass, item);
+    const auto& view = std::get<BitmapView>(item.own);
+    FillWithTexture(pass, pass.windowing.dialogTexture, area, shade, MapOf(pass, item));
+    const bool hasPicture = GetTextureSlot(*pass.toolkit.textures, view.textureSlot) != nullptr;
+    if (view.shownTexture || hasPicture) {
+        SetRenderState(pass.device, renderBlend, blendOff);
+        FillWithTexture(pass, view.shownTexture.value_or(view.textureSlot), area, {1, 1, 1, 1});
+        SetRenderState(pass.device, renderBlend, blendAlpha);
+    }
+    DrawItemFrame(pass.toolkit, area, {1, 1, 1});
+    return nothingUsed;
+}
+
+int RunButton(DialogPass& pass, const DialogItem& item, bool hasFocus) {
+    constexpr float alpha = 0.5f;
+    const WidgetArea area = AreaOf(pass, item);
+    Vec4 colour = pass.windowing.buttonColour;
+    colour.w = alpha;
+    FillWithTexture(pass, pass.windowing.buttonTexture, area, colour, MapOf(pass, item));
+    const bool isHovered = PointerInside(pass.toolkit, area);
+    DrawCentredLabel(pass, area, item.text, isHovered ? Vec3{1, 1, 0.5f} : Vec3{1, 1, 1});
+    const Vec4& c = pass.windowing.buttonColour;
+    DrawItemFrame(pass.toolkit, area, {0.3f * c.x + 0.5f, 0.3f * c.y + 0.5f, 0.3f * c.z + 0.5f});
+    if (!pass.windowing.clickTaken && ClickInside(pass.toolkit, area)) {
+        ConsumeToolkitClick(pass.toolkit);
+        if (!pass.windowing.keyboardOn) {
+            HideFocusKeyboard(pass.toolkit);
+        }
+        return item.id;
+    }
+    if (hasFocus && ActivateKeyPressed(pass.toolkit)) {
+        ConsumeToolkitClick(pass.toolkit);
+        return item.id;
+    }
+    return nothingUsed;
+}
+
+int RunSlider(DialogPass& pass, DialogItem& item) {
+    constexpr float edge = 5, halfDiagonal = 0.70710677f;
+    const WidgetArea area = AreaOf(pass, item);
+    const auto& range = std::get<SliderRange>(item.own);
+    const float steps = static_cast<float>(range.maximum) - static_cast<float>(range.minimum) + 1;
+    const float inset = area.h * halfDiagonal;
+    FillWithTexture(pass, pass.windowing.dialogTexture,
+                    {area.x + inset, area.y + area.h / 3, area.w - 2 * inset, area.h / 3},
+                    {1, 0, 0, 0.5f});
+    if (ClickInside(pass.toolkit, {area.x - edge, area.y, area.w + 2 * edge, area.h})) {
+        const float part = (pass.toolkit.pointer.x - area.x) / std::max(area.w, 1.0f);
+        const double value = std::floor(static_cast<double>(part) * steps) + range.minimum;
+        item.value = static_cast<int>(std::clamp<double>(value, range.minimum, range.maximum));
+        ConsumeToolkitClick(pass.toolkit);
+    }
+    const float place = (static_cast<float>(item.value) - static_cast<float>(range.minimum) + 0.5f);
+    DrawQuad2DRotated(pass.device, area.x + std::clamp(place / steps, 0.0f, 1.0f) * area.w,
+                      area.y + area.h / 2, area.h / 2, area.h / 2, 45, 0, 0, 1, 1, 0, 1, 0, 0.5f);
+    return PointerInside(pass.toolkit, area) ? item.id : nothingUsed;
+}
+
+int RunListBox(DialogPass& pass, DialogItem& item) {
+    constexpr float barWidth = 16;
+    Toolkit& toolkit = pass.toolkit;
+    WindowingContext& windowing = pass.windowing;
+    auto& list = std::get<ListBox>(item.own);
+    const WidgetArea area = AreaOf(pass, item);
+    const float rowHeight =
+        std::max(std::floor(LineHeight(toolkit, windowing.textScale * pass.dialog.scale)), 1.0f);
+    const int rows = std::max(static_cast<int>(area.h / rowHeight), 1);
+    const int count = static_cast<int>(list.items.size());
+    const float bar = barWidth * pass.dialog.scale;
+    FillWithTexture(pass, windowing.dialogTexture, area, shade, MapOf(pass, item));
+    FillArea(toolkit, area, {0, 1, 1, 0.25f}, MapOf(pass, item));
+    list.firstVisible = RunScrollBar(toolkit, {area.x + area.w - bar, area.y, bar, area.h},
+                                     {.first = list.firstVisible, .last = count - rows});
+    int used = nothingUsed;
+    for (int i = list.firstVisible; i < std::min(list.firstVisible + rows, count); i++) {
+        const WidgetArea row = {area.x,
+                                area.y + static_cast<float>(i - list.firstVisible) * rowHeight,
+                                area.w - bar, rowHeight};
+        const bool isHovered = !windowing.inactive && PointerInside(toolkit, row);
+        if (list.multiSelect ? list.selected[i] != 0 : i == list.selectedIndex) {
+            FillWithTexture(pass, windowing.dialogTexture, row, {1, 0.1f, 0, 0.35f});
+        }
+        DrawToolkitText(toolkit, row.x + 3, row.y,
+                        ShortenWithEllipsis(toolkit, list.items[i], windowing.textScale, row.w - 4),
+                        windowing.textScale, isHovered ? Vec3{1, 0.45f, 0.35f} : Vec3{1, 1, 1});
+        if (isHovered && windowing.doubleClick) {
+            ConsumeToolkitClick(toolkit);
+            windowing.doubleClick = false;
+            list.selectedIndex = i;
+            used = item.id;
+        } else if (isHovered && list.multiSelect && ClickTaken(toolkit)) {
+            ConsumeToolkitClick(toolkit);
+            list.selected[i] ^= 1;
+        }
+    }
+    DrawItemFrame(toolkit, area, {1, 1, 1});
+    return used;
+}
+
+int RunGauge(DialogPass& pass, const DialogItem& item) {
+    const WidgetArea area = AreaOf(pass, item);
+    const auto& gauge = std::get<GaugeRange>(item.own);
+    const double part = gauge.range != 0 ? static_cast<double>(gauge.position) / gauge.range : 1;
+    const float width = std::floor(area.w * static_cast<float>(part)) - 6;
+    FillWithTexture(pass, pass.windowing.dialogTexture, area, {0, 0, 0, 0.3f});
+    if (width > 0) {
+        FillArea(pass.toolkit, {area.x + 3, area.y + 3, std::min(width, area.w - 6), area.h - 6},
+                 {0, 1, 0, 0.5f});
+    }
+    const auto percent = static_cast<int64_t>(part * 100 + (part >= 0 ? 1e-6 : -1e-6));
+    DrawCentredLabel(pass, area, std::to_string(percent) + "%", {1, 1, 1});
+    return nothingUsed;
+}
+
+int RunTextControl(DialogPass& pass, DialogItem& item, bool isChosen) {
+    constexpr float rest = 0.3f, bright = 0.4f, pulse = 0.1f, pulseSpeed = 0.94247705f;
+    Toolkit& toolkit = pass.toolkit;
+    WindowingContext& windowing = pass.windowing;
+    const WidgetArea area = AreaOf(pass, item);
+    auto& control = std::get<TextControl>(item.own);
+    const auto isFocused = [&] { return windowing.focusedItem == item.serial; };
+    const TextFieldKind kind =
+        control.multiLine ? TextFieldKind::ManyLines : TextFieldKind::OneLine;
+
+    const float grey =
+        isFocused() ? std::sin(windowing.caretClock * pulseSpeed) * pulse + bright : rest;
+    SetRenderState(pass.device, renderBlend, blendAdd);
+    FillWithTexture(pass, windowing.dialogTexture, area, {grey, grey, grey, 1}, MapOf(pass, item));
+    SetRenderState(pass.device, renderBlend, blendAlpha);
+    const bool takesKeys = isFocused() && !windowing.inactive;
+    if (takesKeys) {
+        EditTextField(toolkit, control.editor, kind);
+        if (!control.multiLine) {
+            TakeToolkitKey(toolkit, Key::Return);
+        }
+    }
+    const auto border = static_cast<float>(std::clamp(windowing.reliefSize, 0, item.box.h / 4));
+    DrawTextField(toolkit, control.editor,
+                  {.area = {area.x + 4 + border, area.y + 2 + border, area.w - 6 - 2 * border,
+                            area.h - 4 - 2 * border},
+                   .scale = windowing.textScale,
+                   .kind = kind,
+                   .focused = takesKeys,
+                   .caretVisible = takesKeys && IsCaretShown(toolkit)});
+    DrawItemFrame(toolkit, area, {0.8f, 0.8f, 0.8f});
+
+    if (isChosen && !windowing.inactive &&
+        (windowing.keyboardEnabled ? windowing.focusedItem == 0 : !isFocused())) {
+        windowing.focusedItem = item.serial;
+    }
+    if (!isFocused() && !windowing.clickTaken && ClickInside(toolkit, area)) {
+        ConsumeToolkitClick(toolkit);
+        FocusTextItem(toolkit, item);
+    } else if (isFocused() && ClickTaken(toolkit) && !PointerInside(toolkit, area)) {
+        windowing.focusedItem = 0; // the press still does what it is meant for
+        HideFocusKeyboard(toolkit);
+        return item.id;
+    }
+    if (isFocused()) {
+        windowing.focusBottom = item.box.y + item.box.h;
+        return item.id;
+    }
+    return nothingUsed;
+}
+
+int RunItem(DialogPass& pass, DialogItem& item, bool isChosen) {
+    switch (item.kind) {
+        case ItemKind::StaticText:
+            return RunStaticText(pass, item);
+        case ItemKind::TextControl:
+            return RunTextControl(pass, item, isChosen);
+        case ItemKind::CheckBox:
+            return RunCheckBox(pass, item, isChosen);
+        case ItemKind::Bitmap:
+            return RunBitmap(pass, item);
+        case ItemKind::Button:
+            return RunButton(pass, item, isChosen);
+        case ItemKind::Slider:
+            return RunSlider(pass, item);
+        case ItemKind::FileControl: {
+            const int result = RunFileControl(pass.toolkit, pass.dialog, item, AreaOf(pass, item),
+                                              pass.pressOnWidget);
+            if (result != 0) {
+                pass.windowing.resultCode = result;
+                return item.id;
+            }
+            return nothingUsed;
+        }
+        case ItemKind::ListBox:
+            return RunListBox(pass, item);
+        case ItemKind::Gauge:
+            return RunGauge(pass, item);
+        case ItemKind::StaticBox:
+            break; // lies below all others
+    }
+    return nothingUsed;
+}
+
+bool IsPressable(ItemKind kind) {
+    return kind == ItemKind::CheckBox || kind == ItemKind::Button || kind == ItemKind::Slider;
+}
+
+// In a text of many lines the arrow keys move its cursor.
+bool ArrowsMoveInText(const WindowingContext& windowing, const bwDialog& dialog) {
+    return std::ranges::any_of(dialog.items, [&](const DialogItem& item) {
+        const auto* control = std::get_if<TextControl>(&item.own);
+        return control != nullptr && control->multiLine && item.serial == windowing.focusedItem;
+    });
+}
+
+void ChooseItemByArrows(Toolkit& toolkit, bwDialog& dialog) {
+    constexpr float framesUntilNext = 25;
+    WindowingContext& windowing = toolkit.windowing;
+    if (windowing.inactive || windowing.clickDelay > 0 || ArrowsMoveInText(windowing, dialog)) {
+        return;
+    }
+    const int last = static_cast<int>(dialog.items.size()) - 1;
+    for (const int key : {Key::Up, Key::Down}) {
+        if (TakeToolkitKey(toolkit, key)) {
+            windowing.focusedItem = 0;
+            windowing.clickDelay = framesUntilNext;
+            dialog.focusIndex = key == Key::Up ? std::max(dialog.focusIndex - 1, 0)
+                                               : std::min(dialog.focusIndex + 1, last);
+        }
+    }
+}
+
+} // namespace
+
+int DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
+    WindowingContext& windowing = toolkit.windowing;
+    RenderDevice& device = *toolkit.device;
+    windowing.clickTaken = false;
+    if (!windowing.inactive) {
+        windowing.clickDelay = std::max(windowing.clickDelay - windowing.frameUnits, 0.0f);
+        DragDialog(toolkit, dialog);
+        NoticeDoubleClick(windowing, toolkit.input->mouseButtons[0] == 1);
+        const WidgetArea title = {static_cast<float>(dialog.box.x),
+                                  static_cast<float>(dialog.box.y),
+                                  static_cast<float>(dialog.box.w), titleStrip};
+        if (windowing.doubleClick && PointerInside(toolkit, title)) {
+            CenterDialog(dialog, windowing.viewWidth, windowing.viewHeight);
+            windowing.dragging = false;
+        }
+    }
+
+    const int bars = int{windowing.menuBarShown} + int{toolkit.toolbar.shown};
+    const float top = std::floor(SlidPlace(windowing, dialog, bars));
+    const float titleHeight = std::floor(LineHeight(toolkit, windowing.textScale * dialog.scale));
+    DialogPass pass = {
+        toolkit, windowing, device, dialog, static_cast<float>(dialog.box.x), top + titleHeight};
+    SetRenderState(device, renderBlend, blendAlpha);
+    DrawWindow(pass, top, titleHeight);
+    for (const DialogItem& item : dialog.items) {
+        if (item.kind == ItemKind::StaticBox) {
+            RunStaticBox(pass, item);
+        }
+        pass.pressOnWidget =
+            pass.pressOnWidget || (windowing.focusedItem != 0 && IsPressable(item.kind) &&
+                                   ClickInside(toolkit, AreaOf(pass, item)));
+    }
+    ChooseItemByArrows(toolkit, dialog);
+
+    int used = nothingUsed;
+    for (int i = 0; i < static_cast<int>(dialog.items.size()); i++) {
+        DialogItem& item = dialog.items[i];
+        SetRenderState(device, renderBlend, blendAlpha);
+        if (i == dialog.focusIndex && !windowing.inactive) {
+            const WidgetArea area = AreaOf(pass, item);
+            FillWithTexture(pass, windowing.dialogTexture,
+                            {area.x - 2, area.y - 2, area.w + 4, area.h + 4}, {1, 0, 0, 0.25f},
+                            MapOf(pass, item));
+        }
+        const int id = RunItem(pass, item, i == dialog.focusIndex);
+        used = id != nothingUsed ? id : used;
+    }
+    Flush2DBatch(device);
+    return used;
+}

@@ -1,0 +1,200 @@
+// Widgets under the mouse and the keys of a player.
+
+#include "engine/runtime/toolkit/file_control.h"
+#include "engine/runtime/toolkit/menus.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+#include "engine/scriptapi/widgets/script_toolkit.h"
+#include "platform/files/files.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+// A game whose script draws its widgets in LOOP. Texts are 16 pixels high or so.
+class PlayedGame {
+public:
+    explicit PlayedGame(const std::string& globals, const std::string& open)
+        : game({.scene = TestScene::Empty, .fonts = true, .width = 640, .height = 480}) {
+        game.Compile(globals + "\nvoid OPEN() { initWindowing(1023, 2, \"tahoma.ttf\"); " + open +
+                     "}\nvoid LOOP() { drawAndManageWindowing(); }");
+        game.Start();
+        game.Frames(2);
+    }
+
+    Toolkit& Widgets() { return RunShare<ScriptToolkit>(game.session).toolkit; }
+
+    void MoveTo(int x, int y) {
+        game.host.input.mouseX = x;
+        game.host.input.mouseY = y;
+        game.Frames(1);
+    }
+    void Click(int x, int y) {
+        MoveTo(x, y);
+        game.host.input.mouseButtons[0] = 1;
+        game.Frames(2);
+        game.host.input.mouseButtons[0] = 0;
+        game.Frames(2);
+    }
+    void Press(int key) {
+        game.keys.keyStates[key] = 1;
+        game.Frames(1);
+        game.keys.keyStates[key] = 0;
+    }
+    void Type(std::string_view text) {
+        for (const char c : text) {
+            game.host.input.lastChar = static_cast<unsigned char>(c);
+            game.host.input.charAvailable = true;
+            game.Frames(1);
+        }
+    }
+    // In the view, of a widget's middle.
+    Vec2 MiddleOf(int dialog, int item) {
+        const bwDialog& d = *Widgets().scriptDialogs[dialog];
+        const ItemBox& box = d.items[item].box;
+        const auto title =
+            static_cast<int>(LineHeight(Widgets(), Widgets().windowing.textScale * d.scale));
+        return {static_cast<float>(d.box.x + box.x + box.w / 2),
+                static_cast<float>(d.box.y + title + box.y + box.h / 2)};
+    }
+    void ClickItem(int dialog, int item) {
+        const Vec2 place = MiddleOf(dialog, item);
+        Click(static_cast<int>(place.x), static_cast<int>(place.y));
+    }
+
+    std::vector<std::string> TakeLog() { return std::exchange(game.logged, {}); }
+
+    TestGame game;
+};
+
+} // namespace
+
+TEST(Widgets, ClicksActOnce) {
+    PlayedGame played("void Used() { LOGi(MESSAGE_ID); }",
+                      "newDialog(\"a\", 50, 50, 300, 200); newButton(0, 1, \"b\", 10, 10, 90, 30);"
+                      "newCheckBox(0, 2, \"c\", 10, 50, 90, 30);"
+                      "newSlider(0, 3, 0, 0, 10, 10, 100, 200, 20);"
+                      "setEvent(0, 1, \"Used\"); setEvent(0, 2, \"Used\");");
+    played.ClickItem(0, 0);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("1"));
+    played.ClickItem(0, 1);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("2"));
+    played.ClickItem(0, 2);
+    const std::vector<DialogItem>& items = played.Widgets().scriptDialogs[0]->items;
+    EXPECT_EQ(items[1].value, 1);
+    EXPECT_EQ(items[2].value, 5);
+
+    // Below another dialog they do nothing.
+    played.Widgets().scriptDialogs[5] = std::make_unique<bwDialog>();
+    played.ClickItem(0, 0);
+    EXPECT_THAT(played.TakeLog(), IsEmpty());
+}
+
+TEST(Widgets, EventsFreeTheirDialog) {
+    PlayedGame played(
+        "int menu; void Close() { LOG(\"close\"); freeAllDialog(); freeAllMenus();"
+        "freeAllMenuBars(); resetEvents(); } void Never() { LOG(\"never\"); }",
+        "newDialog(\"a\", 50, 50, 300, 200); newButton(0, 1, \"b\", 10, 10, 90, 30);"
+        "newDialog(\"b\", 50, 50, 300, 200); newButton(1, 1, \"b\", 10, 10, 90, 30);"
+        "menu = newMenu(); menuAppend(menu, 1, \"x\", 1); newMenuBar();"
+        "menuBarAppendSubMenu(0, menu, \"file\");"
+        "setEvent(1, 1, \"Close\"); setEvent(1, 1, \"Never\");");
+    played.ClickItem(1, 0);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("close"));
+    played.game.Frames(2);
+    EXPECT_EQ(played.Widgets().scriptDialogs[0], nullptr);
+}
+
+TEST(Widgets, TypedTexts) {
+    PlayedGame played("",
+                      "newDialog(\"a\", 50, 50, 400, 300);"
+                      "newTextCtrl(0, 1, \"ab\", 0, 10, 10, 300, 30);"
+                      "newTextCtrl(0, 2, \"one\\ntwo\", 1, 10, 50, 300, 150);");
+    const auto textOf = [&](int item) {
+        return std::get<TextControl>(played.Widgets().scriptDialogs[0]->items[item].own)
+            .editor.document.text;
+    };
+    played.ClickItem(0, 0);
+    played.Type("c\xE9#");
+    played.Press(Key::Return);
+    played.Press(Key::Home);
+    played.Press(Key::Delete);
+    EXPECT_EQ(textOf(0), "bc#");
+
+    played.ClickItem(0, 1);
+    played.Type("!");
+    played.Press(Key::Up);
+    played.Press(Key::Up);
+    played.Type("0");
+    played.Press(Key::Return);
+    EXPECT_EQ(textOf(1), "0\none\ntwo!");
+
+    // Pasting stops where the text is full.
+    played.game.clipboard = std::string(5000, 'x');
+    played.game.keys.keyStates[Key::Ctrl] = 1;
+    played.Press('V');
+    EXPECT_EQ(textOf(1).size(), textControlLength);
+}
+
+TEST(Widgets, ListsSelectByDoubleClicks) {
+    PlayedGame played("",
+                      "newDialog(\"a\", 50, 50, 400, 300); newListBox(0, 1, 0, 10, 10, 300, 200);"
+                      "setListItem(0, 0, \"first\"); setListItem(0, 0, \"second\");");
+    const auto& list = std::get<ListBox>(played.Widgets().scriptDialogs[0]->items[0].own);
+    const int x = 100;
+    const int y = static_cast<int>(played.MiddleOf(0, 0).y) - 100 + 4;
+    played.Click(x, y);
+    EXPECT_EQ(list.selectedIndex, -1);
+    played.game.Frames(40);
+    played.Click(x, y);
+    played.Click(x, y);
+    EXPECT_EQ(list.selectedIndex, 0);
+}
+
+TEST(Widgets, Menus) {
+    PlayedGame played(
+        "int file; int other; void Chosen() { LOGi(MESSAGE_ID); }",
+        "file = newMenu(); menuAppend(file, 1, \"Open\", 1);"
+        "menuAppend(file, 2, \"Save\", 1); newMenuBar();"
+        "menuBarAppendSubMenu(0, file, \"File\"); setEventMenu(0, 2, \"Chosen\");"
+        "other = newMenu(); menuAppend(other, 1, \"x\", 1); menuAppend(other, 3, \"y\", 1);"
+        "setEventMenuContextual(other, 1, \"Chosen\");");
+    const auto row =
+        static_cast<int>(LineHeight(played.Widgets(), played.Widgets().windowing.menuTextScale));
+    played.Click(8, 5);
+    played.Click(20, row + row + 12); // the second row
+    EXPECT_THAT(played.TakeLog(), ElementsAre("2"));
+    played.Click(500, 400);
+    EXPECT_FALSE(played.Widgets().scriptMenus[0]->open);
+
+    played.MoveTo(600, 470); // it has no room there
+    OpenContextualMenu(played.Widgets(), 1);
+    played.Click(600, 480 - row - 12);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("1"));
+    played.Click(10, 300);
+    EXPECT_EQ(played.Widgets().openContextualMenu, -1);
+}
+
+TEST(Widgets, FilesAreChosen) {
+    TestGame game({.scene = TestScene::Empty});
+    EXPECT_TRUE(MakeFolder(game.folder.Path() + "/sub"));
+    EXPECT_TRUE(SaveTextFile(game.folder.Path() + "/B.PNG", ""));
+    EXPECT_TRUE(SaveTextFile(game.folder.Path() + "/a.jpg", ""));
+    DialogItem item = {.own = FileControl()};
+    SetFileControlFilter(item, "Pictures|*.png;*.jpg");
+    FileBrowserChangeDir(item, game.folder.Path());
+    const auto& control = std::get<FileControl>(item.own);
+    EXPECT_EQ(item.text, "Pictures");
+    EXPECT_THAT(control.folders, ElementsAre("..", "sub"));
+    EXPECT_THAT(control.files, ElementsAre("B.PNG", "a.jpg"));
+
+    std::get<FileControl>(item.own).chosenPath = "b.png"; // typed
+    EXPECT_EQ(OpenTypedPath(item), fileChosen);
+    EXPECT_EQ(control.chosenPath, game.folder.Path() + "/B.PNG");
+    EXPECT_EQ(OpenListedFolder(item, "sub"), folderChanged);
+    EXPECT_THAT(control.files, IsEmpty());
+    OpenListedFolder(item, "..");
+    EXPECT_EQ(control.folder, game.folder.Path());
+    FileBrowserChangeDir(item, "/no/such/folder");
+    EXPECT_THAT(control.folders, ElementsAre(".."));
+}
