@@ -5,9 +5,12 @@
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/meshes/face_selections.h"
 #include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/deletion.h"
+#include "engine/edit/objects/evening_out.h"
 #include "engine/edit/objects/face_references.h"
+#include "engine/edit/objects/junctions.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/scene_scaling.h"
@@ -95,6 +98,16 @@ void ToggleBumpMaps(EditorProgram& program, const CommandCall&) {
     RequestFrame(program);
 }
 
+// Nothing else is selected or made by clicks afterwards.
+template <Outcome (*select)(Edit&)>
+void SelectFaces(EditorProgram& program, const CommandCall& call) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.faceCreationMode = modes.shapeSelectMode = modes.pathSelectMode = false;
+    RunEdit(program, call.id, select);
+}
+
+constexpr unsigned partsOfOne = Needs::Object | Needs::SingleSelection;
+
 constexpr Command rows[] = {
     {261, "To Last Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 0},
     {378, "To First Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 1},
@@ -106,6 +119,7 @@ constexpr Command rows[] = {
     {40156, "Reset Ref Face Tag of Object", Needs::Object, ResetFaceReferences},
     {40166, "Reset Reflexion Planes", Needs::WorldObject, ResetReflectionPlanes},
     {15658, "Create Grid of Partials", Needs::Object, SplitIntoQuarters},
+    {15767, "Junction Edges Closing", Needs::Nothing, JunctionEdgesClosing},
     {57140, "Recenter Scene", Needs::Nothing, WithFlag<CentreScene>, 0},
     {667, "Bounding Scene", Needs::Nothing, WithFlag<CentreScene>, 1},
     {15641, "Re-organize to grid", Needs::AddedObject, ArrangeOnGrid},
@@ -117,6 +131,11 @@ constexpr Command rows[] = {
     {16018, "Interpolate two Objects", Needs::Object, InterpolateObjects},
     {16035, "Booby Flatten", Needs::Object, Flatten},
     {16412, "Make Dirty with Texture", Needs::Object, MakeDirty},
+    {16365, "Select Disciminate Doubles", partsOfOne, SelectFaces<SelectDiscriminateDoubles>},
+    {16535, "Select Group Doublons", partsOfOne, SelectFaces<SelectGroupDoublons>},
+    {16407, "Select Deeper Following", Needs::Object, SelectDeeperFollowing},
+    {16447, "Vertical Mesh Smooth", partsOfOne, SmoothVerticalMesh},
+    {16448, "Make Fit To Close Vertices", partsOfOne, MakeFitToCloseVertices},
     {16449, "Fit Previous Object Vertices", Needs::Object, FitToPreviousOrigin},
     {16606, "Fix Decalage", Needs::Nothing, FixDecalage},
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/canvas/canvas.h"
+#include "editor/projects/module_windows.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
@@ -305,12 +306,15 @@ void RunModuleFrame(EditorProgram& program) {
     SetViewMatrix(program.device, scene.viewMatrix);
     DrawGroundGrid(program, scene); // while the device has the editor's textures and buffers
 
-    const ModuleScope scope(program.device, module);
-    MarkAllVisible(scene);
-    AdvanceFrameTimer(*module.session);
-    RunGameHooks(*module.session, GameMoment::BeforeLoop);
-    RunScript(module, &ScriptProgram::LOOP);
-    FinishScriptFrame(*module.session);
+    {
+        const ModuleScope scope(program.device, module);
+        MarkAllVisible(scene);
+        AdvanceFrameTimer(*module.session);
+        RunGameHooks(*module.session, GameMoment::BeforeLoop);
+        RunScript(module, &ScriptProgram::LOOP);
+        FinishScriptFrame(*module.session);
+    }
+    UpdateModuleWindows(program, *module.session);
 }
 
 bool ModuleRunsHere(EditorProgram& program) {
@@ -334,6 +338,7 @@ void StopModule(EditorProgram& program) {
         }
     }
     Session& session = *module->session;
+    CloseModuleWindows(program);
     EndScriptRun(session);
     EndModule(program);
     RunGameHooks(session, GameMoment::Stopped);

@@ -24,6 +24,7 @@
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
 #include "engine/scriptapi/all/script_functions.h"
+#include "engine/scriptapi/widgets/script_toolkit.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -81,6 +82,9 @@ bool CreateScene(EditorProgram& program) {
     SessionShare<TexturePanel>(session).selectedTexture = [&editor = *session.editor] {
         return editor.modes.currentTexture;
     };
+    SessionShare<WindowingHost>(session) = {
+        .showsModuleWindows = true,
+        .textureFolder = [&program] { return program.settings.textureDirectory; }};
     SceneRecord& scene = *session.scenes->mainScene;
     scene.orbitAngles = startOrbit;
     ApplySettingsToSession(program, session);

@@ -11,6 +11,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/editor_start.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/module_windows.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/new_scene.h"
 #include "editor/projects/project_opening.h"
@@ -124,7 +125,12 @@ bool EditorWindow::Open(const StartOptions& options, std::string& error) {
 
 MainWindowEvents EditorWindow::Events() {
     return {
-        .command = [this](int command) { PostCommand(program, command); },
+        .command =
+            [this](int command) {
+                if (!TakeModuleMenuCommand(program, command)) {
+                    PostCommand(program, command);
+                }
+            },
         .choice =
             [this](int, int module) {
                 if (canDraw && program.workerDone) {

@@ -76,3 +76,15 @@ float GridRadialAverageWrapped(std::span<const float> map, int size, int x, int 
     }
     return static_cast<float>(sum / weights);
 }
+
+float GridRadialAverageClamped(std::span<const float> map, int size, int x, int y, int radius) {
+    double sum = 0, weights = 0;
+    for (int j = std::max(-radius, -y); j <= std::min(radius, size - 1 - y); j++) {
+        for (int i = std::max(-radius, -x); i <= std::min(radius, size - 1 - x); i++) {
+            const double nearness = 1 - std::sqrt((i * i + j * j) / 2.0) / radius;
+            sum += nearness * map[x + i + size * (y + j)];
+            weights += nearness;
+        }
+    }
+    return static_cast<float>(sum / weights);
+}

@@ -21,3 +21,5 @@ bool RasterizeTriangleDepth(Vec3 a, Vec3 b, Vec3 c, std::span<float> map, int si
 // The mean around a cell, in which nearer cells count for more. The map repeats beyond its borders.
 // The radius is from 1 to the size.
 float GridRadialAverageWrapped(std::span<const float> map, int size, int x, int y, int radius);
+// The same, but what lies beyond the borders doesn't count, and far cells count for more.
+float GridRadialAverageClamped(std::span<const float> map, int size, int x, int y, int radius);

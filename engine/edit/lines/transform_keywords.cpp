@@ -16,7 +16,7 @@ namespace {
 
 TransformKeys KeysOf(const KeywordCall& call) {
     return {.shift = call.Has("SHIFT"),
-            .ctrl = call.Has("CTRL") || call.Has("FACES"),
+            .ctrl = call.Has("CTRL"),
             .alt = call.Has("ALT"),
             .enter = call.Has("RETURN") || call.Has("++")};
 }
@@ -24,11 +24,13 @@ TransformKeys KeysOf(const KeywordCall& call) {
 // The level is twice the axis, and one more for the negative step.
 template <StepKind kind>
 Outcome Step(Edit& edit, const KeywordCall& call) {
+    TransformKeys keys = KeysOf(call);
+    keys.ctrl |= call.Has("FACES") && edit.scene.vertexSelectMode; // objects would leap
     return ApplyStep(edit, {.kind = kind,
                             .axis = call.level / 2,
                             .isPositive = call.level % 2 == 0,
                             .isCoarse = call.Has("SPACE") || call.Has("++"),
-                            .keys = KeysOf(call)});
+                            .keys = keys});
 }
 
 Outcome Rotate(Edit& edit, const KeywordCall& call) {

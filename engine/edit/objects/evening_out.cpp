@@ -1,6 +1,8 @@
 #include "engine/edit/objects/evening_out.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "engine/edit/core/workbench.h"
 #include "engine/geometry/depth_map.h"
@@ -11,44 +13,56 @@
 
 namespace {
 
-// False: it has no extent, seen from above.
-bool FitBorders(Object3D& mesh, float cullSign) {
-    constexpr int side = 512, wideBorder = 24, narrowBorder = 4;
+// The selected faces, or all, seen from above.
+struct HeightMap {
+    int side = 0;
+    ObjectBounds box;
+    std::vector<bool> isUsed;   // vertices
+    std::vector<float> heights; // the least y in each cell; the largest of all where nothing is
+};
+
+// x and y are cells, z is the height.
+Vec3 OnMap(const HeightMap& map, const ObjectVertex& vertex) {
+    const Vec3 size = map.box.max - map.box.min;
+    const auto last = static_cast<float>(map.side - 1);
+    return {(vertex.x - map.box.min.x) * last / size.x, (vertex.z - map.box.min.z) * last / size.z,
+            vertex.y};
+}
+
+// Nothing: they have no extent.
+std::optional<HeightMap> DrawHeightMap(const Object3D& mesh, int side, float cullSign) {
     const bool takesAll = !HasSelectedFaces(mesh);
+    HeightMap map = {.side = side, .isUsed = std::vector<bool>(mesh.vertices.size())};
     Object3D used;
-    std::vector<bool> isUsed(mesh.vertices.size());
     for (const ObjectFace& face : mesh.faces) {
         for (int corner = 0; corner < 3 && (takesAll || face.mark != 0); corner++) {
-            isUsed[Corner(face, corner)] = true;
+            map.isUsed[Corner(face, corner)] = true;
             used.vertices.push_back(mesh.vertices[Corner(face, corner)]);
         }
     }
-    const ObjectBounds box = VertexBounds(used);
-    const Vec3 size = box.max - box.min;
+    map.box = VertexBounds(used);
+    const Vec3 size = map.box.max - map.box.min;
     if (!(size.x > TINY_EPSILON && size.z > TINY_EPSILON)) {
-        return false;
+        return std::nullopt;
     }
-    const auto onMap = [&](const ObjectVertex& vertex) {
-        return Vec3{(vertex.x - box.min.x) * (side - 1) / size.x,
-                    (vertex.z - box.min.z) * (side - 1) / size.z, vertex.y};
-    };
-    std::vector<float> heights(size_t{side} * side, box.max.y);
+    map.heights.assign(static_cast<size_t>(side) * static_cast<size_t>(side), map.box.max.y);
     for (size_t i = 0; i < used.vertices.size(); i += 3) {
-        RasterizeTriangleDepth(onMap(used.vertices[i]), onMap(used.vertices[i + 1]),
-                               onMap(used.vertices[i + 2]), heights, side, DepthMode::KeepSmaller,
-                               cullSign);
+        RasterizeTriangleDepth(OnMap(map, used.vertices[i]), OnMap(map, used.vertices[i + 1]),
+                               OnMap(map, used.vertices[i + 2]), map.heights, side,
+                               DepthMode::KeepSmaller, cullSign);
     }
+    return map;
+}
 
+// Calls for the height of each used vertex, and moves it there with its keys.
+template <typename HeightOf>
+void MoveHeights(Object3D& mesh, const HeightMap& map, HeightOf heightOf) {
     for (int i = 0; i < VertexCount(mesh); i++) {
-        const Vec3 cell = onMap(mesh.vertices[i]);
-        const float inside =
-            std::trunc(std::min({cell.x, cell.y, side - 1 - std::trunc(std::max(cell.x, cell.y))}));
-        if (!isUsed[i] || !(inside >= 0 && inside < wideBorder) || std::isnan(cell.x + cell.y)) {
+        const Vec3 cell = OnMap(map, mesh.vertices[i]);
+        if (!map.isUsed[i] || !std::isfinite(cell.x + cell.y + cell.z)) {
             continue;
         }
-        const float mean = GridRadialAverageWrapped(heights, side, static_cast<int>(cell.x),
-                                                    static_cast<int>(cell.y), wideBorder);
-        const float shift = (mean - cell.z) * (inside < narrowBorder ? 8.0f / 9 : 2.0f / 3);
+        const float shift = heightOf(cell) - cell.z;
         mesh.vertices[i].y += shift;
         for (VertexKey& key : mesh.keys) {
             key.vertices[i].position.y += shift;
@@ -56,7 +70,77 @@ bool FitBorders(Object3D& mesh, float cullSign) {
     }
     ComputeVertexNormals(mesh);
     mesh.changed = true;
+}
+
+bool FitBorders(Object3D& mesh, float cullSign) {
+    constexpr int side = 512, wideBorder = 24, narrowBorder = 4;
+    const std::optional<HeightMap> map = DrawHeightMap(mesh, side, cullSign);
+    if (!map) {
+        return false;
+    }
+    MoveHeights(mesh, *map, [&](const Vec3& cell) {
+        const float inside =
+            std::trunc(std::min({cell.x, cell.y, side - 1 - std::trunc(std::max(cell.x, cell.y))}));
+        if (!(inside >= 0 && inside < wideBorder)) {
+            return cell.z;
+        }
+        const float mean = GridRadialAverageWrapped(map->heights, side, static_cast<int>(cell.x),
+                                                    static_cast<int>(cell.y), wideBorder);
+        return cell.z + (mean - cell.z) * (inside < narrowBorder ? 8.0f / 9 : 2.0f / 3);
+    });
     return true;
+}
+
+bool SmoothHeights(Object3D& mesh, float cullSign) {
+    constexpr int side = 256, radius = 16;
+    const std::optional<HeightMap> map = DrawHeightMap(mesh, side, cullSign);
+    if (!map) {
+        return false;
+    }
+    std::vector<std::optional<float>> means(map->heights.size()); // of cells that were asked for
+    MoveHeights(mesh, *map, [&](const Vec3& cell) {
+        const int x = static_cast<int>(cell.x), y = static_cast<int>(cell.y);
+        std::optional<float>& mean = means[x + side * y];
+        if (!mean) {
+            mean = GridRadialAverageClamped(map->heights, side, x, y, radius);
+        }
+        return cell.z + (*mean - cell.z) * (2.0f / 3);
+    });
+    return true;
+}
+
+// Vertices that stand closer together than any that an edge joins. False: no edge has a length.
+bool JoinClosePlaces(Object3D& mesh) {
+    constexpr float partOfEdge = 0.94f, partOfRadius = 0.01f;
+    // What is left of collapsed faces doesn't say how fine the mesh is.
+    const float ignored = std::min(COARSE_EPSILON, partOfRadius * ObjectRadius(mesh));
+    float shortest = std::numeric_limits<float>::infinity();
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        for (const float length : {Vec3Length(b - a), Vec3Length(c - b), Vec3Length(a - c)}) {
+            shortest = length > ignored ? std::min(shortest, length) : shortest;
+        }
+    }
+    if (!std::isfinite(shortest)) {
+        return false;
+    }
+    WeldRules rules;
+    rules.distanceSquared = partOfEdge * shortest * partOfEdge * shortest;
+    const std::vector<int> targets = FindWeldTargets(mesh, rules);
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        SetPosition(mesh.vertices[i], Position(mesh.vertices[targets[i]]));
+        for (VertexKey& key : mesh.keys) {
+            key.vertices[i].position = key.vertices[targets[i]].position;
+        }
+    }
+    ComputeVertexNormals(mesh);
+    mesh.changed = true;
+    return true;
+}
+
+// World objects that are no rooms are stored inside out.
+float CullSignOf(const Object3D& mesh, ObjectRef object) {
+    return !object.added && mesh.status != roomStatus ? -1.0f : 1.0f;
 }
 
 // The corners of small faces that don't touch each other move to their middle. False: there are
@@ -103,9 +187,28 @@ std::unique_ptr<Object3D> WithoutSmallFaces(const Object3D& source, float distan
 Outcome MakeBordersFitAverage(Edit& edit) {
     for (const ObjectRef object : SingleTarget(edit.scene)) {
         Object3D& mesh = MeshOf(edit.scene, object);
-        if (FitBorders(mesh, !object.added && mesh.status != roomStatus ? -1 : 1)) {
+        if (FitBorders(mesh, CullSignOf(mesh, object))) {
             JournalLine(edit, "BORDER SMOOTH");
             return Done("BORDER FIT");
+        }
+    }
+    return NothingToDo();
+}
+
+Outcome SmoothVerticalMesh(Edit& edit) {
+    for (const ObjectRef object : SingleTarget(edit.scene)) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        if (SmoothHeights(mesh, CullSignOf(mesh, object))) {
+            return Done("SMOOTH VERTICAL");
+        }
+    }
+    return NothingToDo();
+}
+
+Outcome MakeFitToCloseVertices(Edit& edit) {
+    for (const ObjectRef object : SingleTarget(edit.scene)) {
+        if (JoinClosePlaces(MeshOf(edit.scene, object))) {
+            return Done("FIT CLOSE VERTICES");
         }
     }
     return NothingToDo();

@@ -6,6 +6,12 @@
 // around them and across the border, so that copies fit side by side.
 Outcome MakeBordersFitAverage(Edit& edit);
 
+// Pulls a terrain, or its selected faces, towards the mean height around each vertex.
+Outcome SmoothVerticalMesh(Edit& edit);
+
+// Vertices that nearly stand at one place come to stand there, and stay apart.
+Outcome MakeFitToCloseVertices(Edit& edit);
+
 // Of the workbench.
 struct MergeSettings {
     float mergeDistance = 1;

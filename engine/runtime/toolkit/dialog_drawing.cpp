@@ -318,8 +318,8 @@ int RunTextControl(DialogPass& pass, DialogItem& item, bool isChosen) {
     }
     const auto border = static_cast<float>(std::clamp(windowing.reliefSize, 0, item.box.h / 4));
     DrawTextField(toolkit, control.editor,
-                  {.area = {area.x + 4 + border, area.y + 2 + border, area.w - 6 - 2 * border,
-                            area.h - 4 - 2 * border},
+                  {.area = {area.x + 4 + border, area.y + 1 + border, area.w - 6 - 2 * border,
+                            area.h - 2 - 2 * border},
                    .scale = windowing.textScale,
                    .kind = kind,
                    .focused = takesKeys,

@@ -94,8 +94,8 @@ void ToggleSubMenu(Toolkit& toolkit, ScriptMenu& menu, const ScriptMenuEntry& en
     ScriptMenu& subMenu = *SubMenuOf(toolkit, entry);
     const bool wasOpen = subMenu.open;
     CloseSubMenus(toolkit, menu);
-    menu.open = true;
     subMenu.open = !wasOpen;
+    menu.open = !menu.isBar || subMenu.open;
     ConsumeToolkitClick(toolkit);
 }
 

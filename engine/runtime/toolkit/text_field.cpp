@@ -106,9 +106,15 @@ void HideFocusKeyboard(Toolkit& toolkit) {
 void DrawTextField(Toolkit& toolkit, TextEditor& editor, const TextFieldView& view) {
     constexpr float barWidth = 16, caretTop = 0.2f, caretHeight = 0.7f;
     const Vec4 selectionColour = {0.2f, 0.5f, 1, 0.5f};
-    const WidgetArea& area = view.area;
-    const float lineHeight = LineHeight(toolkit, view.scale);
     const bool hasLines = view.kind == TextFieldKind::ManyLines;
+    WidgetArea area = view.area;
+    float lineHeight = LineHeight(toolkit, view.scale), scale = view.scale;
+    if (!hasLines) { // in the middle, and never cut
+        scale *= std::min(area.h / lineHeight, 1.0f);
+        lineHeight = LineHeight(toolkit, scale);
+        area.y = std::floor(area.y + (area.h - lineHeight) / 2);
+        area.h = lineHeight;
+    }
     const float textWidth = std::max(area.w - (hasLines ? barWidth : 0), 1.0f);
     editor.visibleLines = hasLines ? std::max(static_cast<int>(area.h / lineHeight), 1) : 1;
     KeepViewInText(editor);
@@ -116,7 +122,7 @@ void DrawTextField(Toolkit& toolkit, TextEditor& editor, const TextFieldView& vi
     const BitmapFont& font = toolkit.windowing.mainFont;
     const auto widthTo = [&](int line, int column) {
         return MeasureFontTextScaled(font, LineText(editor.document, line).substr(0, column),
-                                     view.scale);
+                                     scale);
     };
     const int cursorLine = CursorLine(editor);
     const float caretX = widthTo(cursorLine, CursorColumn(editor));
@@ -139,13 +145,13 @@ void DrawTextField(Toolkit& toolkit, TextEditor& editor, const TextFieldView& vi
             SetCurrentTexture(*toolkit.device, whiteTexture);
             FillArea(toolkit, {area.x + from - shift, top, to - from, lineHeight}, selectionColour);
         }
-        DrawFontText(font, area.x - shift, std::floor(top), LineText(editor.document, line),
-                     view.scale, 1, 1, 1);
+        DrawFontText(font, area.x - shift, std::floor(top), LineText(editor.document, line), scale,
+                     1, 1, 1);
         if (view.caretVisible && line == cursorLine) {
             SetCurrentTexture(*toolkit.device, whiteTexture);
             FillArea(toolkit,
                      {std::floor(area.x + caretX - shift), std::floor(top + lineHeight * caretTop),
-                      std::max(std::round(view.scale), 1.0f), std::round(lineHeight * caretHeight)},
+                      std::max(std::round(scale), 1.0f), std::round(lineHeight * caretHeight)},
                      {1, 1, 1, 1});
         }
         if (view.focused && ClickInside(toolkit, {area.x - 2, top, textWidth + 2, lineHeight})) {
@@ -177,31 +183,25 @@ void EditTextField(Toolkit& toolkit, TextEditor& editor, TextFieldKind kind) {
     const auto hasRoom = [&] {
         return editor.document.text.size() - SelectedText(editor).size() < textControlLength;
     };
-    bool acted = false;
     if (hasLines && TakeToolkitKey(toolkit, Key::Return)) {
         if (hasRoom() && LineCount(editor.document) <= mostLines) {
             InsertTextAtCursor(editor, "\n");
         }
-        acted = true;
     }
     for (const int key : {Key::Up, Key::Down}) {
         if (hasLines && TakeToolkitKey(toolkit, key)) {
             MoveToOtherLine(editor, key == Key::Up, shift);
-            acted = true;
         }
     }
     for (const FieldKey& key : fieldKeys) {
         if (TakeToolkitKey(toolkit, key.key)) {
             PressTextKey(editor, {.key = key.press, .shift = shift}, {});
-            acted = true;
         }
     }
     if (ctrl && !isAltGr) {
         PressCtrlLetters(toolkit, editor, kind);
-        acted = true;
     }
-    if (std::exchange(input.charAvailable, false) && !acted && IsTyped(input.lastChar, kind) &&
-        hasRoom()) {
+    if (std::exchange(input.charAvailable, false) && IsTyped(input.lastChar, kind) && hasRoom()) {
         TypeCharacter(editor, static_cast<char>(input.lastChar));
     }
 }

@@ -162,6 +162,7 @@ void SetBitmapPicture(DialogItem& item, const ImageBuffer& picture) {
     }
     const int width = view->picture.width, height = view->picture.height;
     view->shownTexture.reset();
+    view->isUploaded = false;
     view->picture = picture;
     ExpandGreyImage(view->picture);
     ImageResizeNearest(view->picture, width, height);

@@ -56,6 +56,7 @@ struct TextControl {
 struct BitmapView {
     ImageBuffer picture;
     int textureSlot = -1;                 // of the toolkit's own table; -1: there was no room
+    bool isUploaded = false;              // the texture shows the picture as it is
     std::optional<int> shownTexture = {}; // of the device, such as a render target's
 };
 
@@ -147,6 +148,8 @@ constexpr int folderChanged = 111, fileChosen = 222;
 
 struct WindowingContext {
     BitmapFont mainFont, keyFont;
+    std::string fontName; // that they were made from; empty: there are none
+    float fontScale = 0;
     float textScale = 1, menuTextScale = 1;
     int keyboardHeight = 200;
     int viewWidth = 0, viewHeight = 0;

@@ -172,10 +172,10 @@ ToolkitTextures::ToolkitTextures(Toolkit& toolkit)
             continue;
         }
         for (DialogItem& item : dialog->items) {
-            const auto* view = std::get_if<BitmapView>(&item.own);
-            if (view != nullptr && item.changed && view->textureSlot >= 0) {
+            auto* view = std::get_if<BitmapView>(&item.own);
+            if (view != nullptr && !view->isUploaded && view->textureSlot >= 0) {
                 SetPicture(toolkit, view->textureSlot, view->picture);
-                item.changed = false;
+                view->isUploaded = true;
             }
         }
     }
@@ -218,6 +218,11 @@ void InitWindowingContext(Toolkit& toolkit, const ToolkitLook& look) {
     windowing.menuTextScale = unit * menuPart / (scale * letterPixels);
     windowing.textScale = unit * textPart / (scale * letterPixels);
 
+    if (windowing.fontName == look.fontName && windowing.fontScale == scale) {
+        return;
+    }
+    windowing.fontName = look.fontName;
+    windowing.fontScale = scale;
     RenderDevice& device = *toolkit.device;
     const std::shared_ptr<TextureManager> scenes = device.textures;
     SetTextureTable(device, toolkit.textures);
@@ -247,6 +252,7 @@ void FreeWindowingTextures(Toolkit& toolkit) {
     for (int texture = toolbarBackTexture; texture < keyFontTexture + 5; texture++) {
         FreeTextureSlot(*toolkit.textures, texture);
     }
+    toolkit.windowing.fontName.clear();
 }
 
 void SetToolbarPicture(Toolkit& toolkit, ImageBuffer picture) {

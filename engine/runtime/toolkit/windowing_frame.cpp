@@ -187,8 +187,12 @@ int TopDialog(const Toolkit& toolkit) {
     return -1;
 }
 
-void RunDialogs(Toolkit& toolkit, const WindowingFrame& frame, FramePass& pass) {
-    const int topDialog = TopDialog(toolkit);
+// The top one takes input, unless there are menus open over it.
+void RunDialogs(Toolkit& toolkit, const WindowingFrame& frame, FramePass& pass, bool active) {
+    if (frame.nativeWindows) {
+        return;
+    }
+    const int topDialog = active ? TopDialog(toolkit) : -1;
     for (int i = 0; i < dialogLimit; i++) {
         if (toolkit.scriptDialogs[i] == nullptr) {
             continue;
@@ -234,20 +238,27 @@ bool IsMenuOpen(const Toolkit& toolkit) {
 
 void RunWindowingFrame(Toolkit& toolkit, const WindowingFrame& frame) {
     FramePass pass(toolkit, frame);
-    const bool isKeyboardBelow = IsMenuOpen(toolkit);
-    if (isKeyboardBelow) {
+    toolkit.windowing.menuBarShown =
+        std::ranges::any_of(toolkit.scriptMenuBars, [](const auto& bar) { return bar != nullptr; });
+    const bool isMenuOpen = IsMenuOpen(toolkit);
+    if (isMenuOpen) {
         DrawVirtualKeyboard(toolkit);
     }
     if (const int tool = DrawToolbar(toolkit, frame.interfaceScale); tool >= 0) {
         pass.RunEvents(WindowingSource::Toolbar, -1, tool);
     }
-    RunMenuBars(toolkit, pass);
+    if (isMenuOpen) {
+        RunDialogs(toolkit, frame, pass, false);
+        RunMenuBars(toolkit, pass);
+    } else {
+        RunMenuBars(toolkit, pass);
+        RunDialogs(toolkit, frame, pass, true);
+    }
     if (!frame.nativeWindows) {
-        RunDialogs(toolkit, frame, pass);
         RunContextualMenu(toolkit, pass);
     }
     UpdateWindowingClock(toolkit.windowing);
-    if (!isKeyboardBelow) {
+    if (!isMenuOpen) {
         DrawVirtualKeyboard(toolkit);
     }
     Flush2DBatch(*toolkit.device);

@@ -19,8 +19,8 @@ struct WindowingFrame {
     std::function<void(int resultCode)> setOption;
 };
 
-// Draws everything, in this order: tool bar, menu bars, dialogs, the menu at the pointer; the
-// keyboard lies under menus and over the rest. Only the dialog with the highest number takes input.
+// Draws everything: open menus lie over the keyboard and the dialogs, and take the input from them.
+// Otherwise the dialog with the highest number has it.
 void RunWindowingFrame(Toolkit& toolkit, const WindowingFrame& frame);
 
 // One dialog alone; gives the id of the widget that was used, or -1.

@@ -29,7 +29,7 @@ int32_t ShowProjectFolder(ScriptCall& call) {
 }
 
 int32_t ShowTextureFolder(ScriptCall& call) {
-    const std::string& folder = SessionShare<WindowingHost>(call).textureFolder;
+    const std::string folder = SessionShare<WindowingHost>(call).textureFolder();
     return ShowFolder(call, folder.empty() ? ProjectFolder(call.session->project) : folder);
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 int32_t NewMessageBox(ScriptCall& call) {
     constexpr float textPart = 0.9f, largerThanTexts = 1.2f;
-    constexpr int margin = 20, buttonHeight = 20, narrowest = 160;
+    constexpr int margin = 20, narrowest = 160;
     Toolkit& toolkit = ToolkitOf(call);
     const WindowingContext& windowing = toolkit.windowing;
     const float scale = std::max(HostOf(call).screen.displayScale, 0.1f) * largerThanTexts;
@@ -25,7 +25,10 @@ int32_t NewMessageBox(ScriptCall& call) {
     const int width = static_cast<int>(static_cast<float>(shownWidth) / scale) + 1;
     const int height =
         static_cast<int>(LineHeight(toolkit, windowing.textScale) * lines / scale) + 1;
-    const int place = AddDialog(toolkit, call.Text(0), {0, 0, width + 2 * margin, height + 80});
+    const int buttonHeight =
+        static_cast<int>(LineHeight(toolkit, windowing.textScale) / scale) + margin / 4;
+    const int place = AddDialog(toolkit, call.Text(0),
+                                {0, 0, width + 2 * margin, height + buttonHeight + 3 * margin});
     if (place < 0) {
         return -1;
     }
@@ -34,11 +37,12 @@ int32_t NewMessageBox(ScriptCall& call) {
                   {.kind = ItemKind::StaticText,
                    .text = std::string(message),
                    .box = {margin, margin / 2, width, height}});
-    AddDialogItem(toolkit, dialog,
-                  {.kind = ItemKind::Button,
-                   .id = messageBoxButton,
-                   .text = "Ok",
-                   .box = {margin + 5, height + 2 * margin, width - 10, buttonHeight}});
+    AddDialogItem(
+        toolkit, dialog,
+        {.kind = ItemKind::Button,
+         .id = messageBoxButton,
+         .text = "Ok",
+         .box = {margin + 5, height + 2 * margin - margin / 4, width - 10, buttonHeight}});
     ScaleDialogItems(dialog, scale);
     CenterDialog(dialog, windowing.viewWidth, windowing.viewHeight);
     toolkit.messageBoxDialog = place;

@@ -35,7 +35,7 @@ struct ScriptToolkit {
 // A session share, which a program with windows of its own sets.
 struct WindowingHost {
     bool showsModuleWindows = false; // dialogs and pop-up menus of modules are its windows
-    std::string textureFolder;       // where the user keeps pictures
+    std::function<std::string()> textureFolder = [] { return std::string(); }; // of the user
 };
 
 // Lends the toolkit the program's device and input as they are now.

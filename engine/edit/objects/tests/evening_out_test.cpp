@@ -30,3 +30,39 @@ TEST_F(EveningOut, SmallFacesCollapseAwayFromTheBorder) {
     ASSERT_TRUE(IsDone(CollapseSmallFaces(edit)));
     EXPECT_LT(FaceCount(Mesh(Sample::ground)), 12 * 12 * 2 - 20);
 }
+
+TEST_F(EveningOut, ABumpSinksIntoItsTerrain) {
+    MakeCurrent(scene, Sample::ground);
+    Object3D& ground = Mesh(Sample::ground);
+    CreateGridMesh(ground, 16, 16, 16);
+    ground.status = exteriorStatus;
+    for (ObjectVertex& vertex : ground.vertices) {
+        vertex.y = std::hypot(vertex.x, vertex.z) < 0.1f ? -3.0f : 0.0f;
+    }
+    ASSERT_TRUE(IsDone(SmoothVerticalMesh(edit)));
+    for (const ObjectVertex& vertex : ground.vertices) {
+        const bool isTop = std::hypot(vertex.x, vertex.z) < 0.1f;
+        EXPECT_NEAR(vertex.y, isTop ? -1.4 : -0.1, isTop ? 0.4 : 0.15) << vertex.x << vertex.z;
+    }
+}
+
+// Of any size, and without faces that fold up.
+TEST_F(EveningOut, CloseVerticesMeet) {
+    MakeCurrent(scene, Sample::ground);
+    Object3D& mesh = Mesh(Sample::ground);
+    for (const float size : {1000.0f, 1.0f, 0.001f}) {
+        AllocateVerticesAndFaces(mesh, 6, 2);
+        const Vec3 corners[] = {{0, 0, 0},           {1, 0, 0}, {0, 0, 1},
+                                {1.001f, 0, 0.001f}, {1, 0, 1}, {0, 0.001f, 1}};
+        for (int i = 0; i < 6; i++) {
+            SetPosition(mesh.vertices[i], corners[i] * size);
+        }
+        SetFaceIndices(mesh.faces[0], 0, 1, 2);
+        SetFaceIndices(mesh.faces[1], 3, 4, 5);
+        ASSERT_TRUE(IsDone(MakeFitToCloseVertices(edit)));
+        EXPECT_EQ(VertexCount(mesh), 6);
+        EXPECT_EQ(Position(mesh.vertices[3]), Position(mesh.vertices[1])) << size;
+        EXPECT_EQ(Position(mesh.vertices[5]), Position(mesh.vertices[2])) << size;
+        EXPECT_NE(Position(mesh.vertices[4]), Position(mesh.vertices[1])) << size;
+    }
+}

@@ -133,6 +133,7 @@ TEST(Widgets, TypedTexts) {
     played.game.clipboard = std::string(5000, 'x');
     played.game.keys.keyStates[Key::Ctrl] = 1;
     played.Press('V');
+    played.game.keys.keyStates[Key::Ctrl] = 0;
     EXPECT_EQ(textOf(1).size(), textControlLength);
 }
 

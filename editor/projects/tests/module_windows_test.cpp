@@ -1,0 +1,131 @@
+#include "editor/projects/module_windows.h"
+
+#include <cstdlib>
+
+#include "editor/projects/modules.h"
+#include "editor/projects/project_commands.h"
+#include "editor/projects/scene_tab_bar.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/state/editor_program.h"
+#include "engine/image/png.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/render/tests/device_test.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/script/context.h"
+#include "engine/scriptapi/widgets/script_toolkit.h"
+#include "engine/session/game_run.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
+#include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+class ModuleWindowTest : public DeviceTest {
+protected:
+    ModuleWindowTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
+    void SetUp() override {
+        DeviceTest::SetUp();
+        program.device.options = {.programFolder = FindProgramFolders().program,
+                                  .cacheFolder = folder.Path(),
+                                  .gpu = {.softwareDriver = true}};
+        ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
+        ASSERT_TRUE(CreateScene(program));
+        Scene().orbitAngles.distance = 77;
+    }
+    void Save(const std::string& name, std::string description, std::string script) {
+        Project project;
+        project.scene->description = std::move(description);
+        project.scene->scripts[0] = std::move(script);
+        std::string error;
+        ASSERT_TRUE(SaveProjectFile(project, folder.Path() + "/" + name, {}, error)) << error;
+    }
+    void Load(int index) {
+        program.modules->entries = ReadModules(folder.Path());
+        LoadModuleByIndex(program, index);
+    }
+    SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
+    bool Runs() { return program.modules->running != nullptr; }
+    // Of the message that is open, which then closes.
+    static std::string TakeMessage() {
+        const std::shared_ptr<Dialog> dialog = TopDialog();
+        if (dialog == nullptr) {
+            return {};
+        }
+        dialog->PressEscape();
+        return dialog->Title();
+    }
+
+    Application application;
+    TemporaryFolder folder{testing::TempDir()};
+    EditorProgram program;
+};
+
+constexpr const char* dialogScript = R"(
+int list;
+void Used() {
+    if (MESSAGE_ID == 2) { freeDialog(0); newDialog("Second", 0, 0, 200, 80); }
+    if (MESSAGE_ID == 3) { setLabel(0, 0, "Moved"); }
+}
+void OPEN() {
+    newDialog("First", 0, 0, 380, 300);
+    newStaticText(0, "A text", 10, 10, 100, 20);
+    newButton(0, 2, "Next", 10, 260, 80, 26);
+    newSlider(0, 3, 4, 0, 10, 10, 40, 150, 24);
+    newTextCtrl(0, 4, "text", 0, 200, 10, 160, 24);
+    newCheckBox(0, 5, "Check", 10, 70, 100, 24);
+    newFileCtrl(0, 6, 0, 10, 100, 350, 150);
+    setWildCard(0, 5, "All|*.*");
+    setDirectory(0, 5, "/usr/share");
+    setEvent(0, 2, "Used");
+    setEvent(0, 3, "Used");
+}
+void LOOP() { drawAndManageWindowing(); }
+void CLOSE() {}
+)";
+
+} // namespace
+
+TEST_F(ModuleWindowTest, MirrorTheScriptsDialogs) {
+    Save("a.ovq", R"("Windows")", dialogScript);
+    Load(0);
+    ASSERT_TRUE(Runs());
+    RunModuleFrame(program);
+    const std::shared_ptr<Dialog> first = TopDialog();
+    ASSERT_NE(first, nullptr);
+    EXPECT_EQ(first->Title(), "First");
+    EXPECT_EQ(first->LayoutFaults(), "");
+    EXPECT_EQ(first->Text(1003), "text");
+    EXPECT_EQ(first->Value(1002), 4);
+    if (const char* folder = std::getenv("DIALOG_PICTURES")) {
+        const RgbaPicture photo = first->Photograph();
+        EXPECT_TRUE(SavePngRgb(JoinPath(folder, "module_window.png"),
+                               {photo.pixels, photo.width, photo.height}, -1));
+    }
+
+    Toolkit& toolkit = RunShare<ScriptToolkit>(CurrentSession(program)).toolkit;
+    first->Enter(1003, "typed");
+    first->Press(1004);
+    first->Drag(1002, 7);
+    const std::vector<DialogItem>& items = toolkit.scriptDialogs[0]->items;
+    EXPECT_EQ(std::get<TextControl>(items[3].own).editor.document.text, "typed");
+    EXPECT_EQ(items[4].value, 1);
+    EXPECT_EQ(items[2].value, 7);
+    RunModuleFrame(program);
+    EXPECT_EQ(first->Text(1000), "Moved");
+
+    // Its event frees the dialog whose window has called it.
+    first->Press(1001);
+    RunModuleFrame(program);
+    EXPECT_FALSE(first->Open());
+    const std::shared_ptr<Dialog> second = TopDialog();
+    ASSERT_NE(second, nullptr);
+    EXPECT_EQ(second->Title(), "Second");
+
+    second->PressEscape(); // the user may close it
+    RunModuleFrame(program);
+    EXPECT_EQ(toolkit.scriptDialogs[0], nullptr);
+    StopModule(program);
+    EXPECT_EQ(TopDialog(), nullptr);
+}

@@ -1,0 +1,11 @@
+#pragma once
+// Selects faces of the current object by where they lie. Faces are what is selected afterwards.
+#include "engine/edit/core/edit.h"
+
+// Where two surfaces lie on each other back to back: the faces that are seen from outside.
+Outcome SelectDiscriminateDoubles(Edit& edit);
+// The same, but the whole inner one of the two surfaces, and every surface that has no double.
+Outcome SelectGroupDoublons(Edit& edit);
+
+// The regions beyond the selected faces, along the longest way from them.
+Outcome SelectDeeperFollowing(Edit& edit);

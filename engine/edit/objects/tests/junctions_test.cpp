@@ -1,0 +1,78 @@
+#include "engine/edit/objects/junctions.h"
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+#include "engine/shapes/primitives.h"
+
+class Junctions : public EditTest {
+protected:
+    // A box that is open at its top or bottom.
+    ObjectRef AddBox(bool added, const Vec3& place, float openSide) {
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMeshShared(*box, 2, 2, 2);
+        ComputeVertexNormals(*box);
+        std::erase_if(box->faces, [&](const ObjectFace& face) {
+            return std::ranges::all_of(FaceCorners(*box, face),
+                                       [&](const Vec3& corner) { return corner.y * openSide > 0; });
+        });
+        box->status = exteriorStatus;
+        PutObject(*box, {place, {}});
+        for (ObjectVertex& vertex : box->vertices) {
+            vertex.keyFlag = 1;
+        }
+        return *AddNewObject(scene, added, std::move(box));
+    }
+
+    int OpenEdges(const std::vector<ObjectRef>& objects) {
+        Object3D all;
+        for (const ObjectRef object : objects) {
+            const auto shape = DuplicateObject3D(Mesh(object));
+            BakeObjectTransform(*shape);
+            MergeObjectInto(all, shape.get());
+        }
+        BuildFaceNeighboursWelded(all);
+        int open = 0;
+        for (const ObjectFace& face : all.faces) {
+            open += static_cast<int>(std::ranges::count(face.neighbour, -1));
+        }
+        return open;
+    }
+};
+
+TEST_F(Junctions, CloseTheGapBetweenTwoBoxes) {
+    for (const bool added : {false, true}) {
+        for (const bool bySelectedVertices : {false, true}) {
+            SCOPED_TRACE(testing::Message() << added << bySelectedVertices);
+            ClearObjectMarks(scene);
+            const ObjectRef lower = AddBox(added, {100, 0, 0}, 1);
+            const ObjectRef upper = AddBox(added, {100, 5, 0}, -1);
+            scene.multiSelectMode = !bySelectedVertices;
+            scene.vertexSelectMode = bySelectedVertices;
+            StateOf(scene, lower).selected = StateOf(scene, upper).selected = true;
+            ASSERT_TRUE(IsDone(RunToEnd(edit, JunctionEdgesClosing)));
+            const ObjectRef junction = {added, upper.index + 1};
+            ASSERT_TRUE(ObjectExists(scene, junction));
+            EXPECT_EQ(OpenEdges({lower, upper, junction}), 0);
+            EXPECT_EQ(CurrentObject(scene), upper);
+        }
+    }
+}
+
+TEST_F(Junctions, ForkToTwoBoxes) {
+    scene.multiSelectMode = true;
+    const std::vector<ObjectRef> boxes = {AddBox(true, {-1.5f, 6, 0}, -1),
+                                          AddBox(true, {0, 0, 0}, 1),
+                                          AddBox(true, {1.5f, 6, 0}, -1)};
+    for (const ObjectRef box : boxes) {
+        StateOf(scene, box).selected = true;
+    }
+    ASSERT_TRUE(IsDone(RunToEnd(edit, JunctionEdgesClosing)));
+    const ObjectRef fork = {true, boxes[2].index + 1};
+    EXPECT_EQ(OpenEdges({boxes[0], boxes[1], boxes[2], fork}), 0);
+
+    StateOf(scene, fork).selected = true;
+    EXPECT_EQ(RunToEnd(edit, JunctionEdgesClosing).kind, OutcomeKind::Refused);
+}
