@@ -2,8 +2,13 @@
 //
 // With SCRIPT_PICTURES=FOLDER in the environment, larger pictures of some frames are stored there.
 
+#include <chrono>
 #include <cstdlib>
+#include <sstream>
+#include <thread>
 
+#include "engine/game/network_access.h"
+#include "engine/game/run_shares.h"
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
 #include "engine/scene/scene_textures.h"
@@ -14,6 +19,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
+#include "platform/net/sockets.h"
 
 namespace {
 
@@ -59,6 +65,12 @@ void SavePicture(TestGame& game, const std::string& name, int frame) {
     EXPECT_TRUE(ReadBackBuffer(game.device, picture) && SavePngRgb(path, picture, -1));
 }
 
+void Replace(std::string& text, std::string_view from, std::string_view to) {
+    if (const size_t at = text.find(from); at != text.npos) {
+        text.replace(at, from.size(), to);
+    }
+}
+
 std::string FileName(std::string name) {
     std::ranges::replace_if(
         name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); }, '_');
@@ -91,6 +103,7 @@ void PlayFrames(TestGame& game, const std::string& name) {
 
 void Play(TestGame& game, const std::string& name, const std::string& script) {
     FurnishScene(game);
+    SessionShare<NetworkAccess>(game.session).machine = thisMachine; // and no others
     game.Compile(script);
     if (testing::Test::HasFailure()) {
         return;
@@ -123,6 +136,65 @@ TEST_P(ShippedTemplate, Plays) {
 
 INSTANTIATE_TEST_SUITE_P(All, ShippedTemplate, testing::ValuesIn(TemplateNames()),
                          [](const auto& info) { return FileName(info.param); });
+
+// ---- Classes
+
+// What the heads of templates show as an example: lines behind six blanks.
+std::string ExampleIn(const std::string& script) {
+    constexpr std::string_view mark = "#      ";
+    std::string example;
+    std::istringstream lines(script);
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with(mark)) {
+            example += line.substr(mark.size()) + '\n';
+        }
+    }
+    return example;
+}
+
+class ShippedClass : public testing::TestWithParam<std::string> {};
+
+TEST_P(ShippedClass, ServesAnotherScript) {
+    TestGame game(Options());
+    const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
+    ASSERT_TRUE(script);
+    game.scene.scripts[1] = *script;
+    const std::string example = ExampleIn(*script);
+    ASSERT_FALSE(example.empty());
+    Play(game, GetParam() + "-user", example);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
+                         testing::Values("additionnals-class", "network-class", "dialog-class"),
+                         [](const auto& info) { return FileName(info.param); });
+
+// Two players on machines of their own find each other.
+TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
+    for (const char* name : {"network-class", "first-person-network"}) {
+        SCOPED_TRACE(name);
+        TestGame first({.bind = BindScriptFunctions, .fonts = true});
+        TestGame second({.bind = BindScriptFunctions, .fonts = true});
+        SessionShare<NetworkAccess>(first.session).machine = thisMachine;
+        SessionShare<NetworkAccess>(second.session).machine = thisMachine + 1;
+        auto script = ReadScriptTemplate(first.session.folders.program, name);
+        ASSERT_TRUE(script);
+        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(CountPlayers()); LOG(me.name);");
+        Replace(*script, "AddBot(0, 0, 4)", "");
+        for (TestGame* game : {&first, &second}) {
+            game->Compile(*script);
+            game->Start();
+        }
+        for (int i = 0; i < frameCount; i++) {
+            first.Frames();
+            second.Frames();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        first.Stop();
+        second.Stop();
+        EXPECT_THAT(first.logged, testing::ElementsAre("1", "Player"));
+        EXPECT_THAT(second.logged, testing::ElementsAre("1", "Player"));
+    }
+}
 
 // ---- Pieces
 
@@ -190,12 +262,6 @@ std::string UsesIn(std::string_view function, std::string_view script) {
         uses += "\t" + std::string(script.substr(at, script.find('\n', at) - at)) + '\n';
     }
     return uses;
-}
-
-void Replace(std::string& text, std::string_view from, std::string_view to) {
-    if (const size_t at = text.find(from); at != text.npos) {
-        text.replace(at, from.size(), to);
-    }
 }
 
 // A script as a user has it who has just begun. The short pieces name variables that aren't theirs.
