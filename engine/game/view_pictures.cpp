@@ -22,10 +22,11 @@ constexpr float rightAngle = 0.5f; // distance to the picture, by its height
 bool Capture(Session& session, const CaptureRequest& request, const Vec3& direction,
              ImageBuffer& picture) {
     RenderDevice& device = *session.host->device;
-    if (!HasCaptureTarget(device) || !(Vec3Length(direction) > 0)) {
+    bool& isCapturing = RunShare<RenderSettings>(session).reflectionPassActive;
+    if (isCapturing || !HasCaptureTarget(device) || !(Vec3Length(direction) > 0)) {
         return false;
     }
-    const ScopedValue asInGames(RunShare<RenderSettings>(session).reflectionPassActive, true);
+    const ScopedValue asInGames(isCapturing, true);
     Flush2DBatch(device);
     DrawProbeFace(session,
                   {.faceTarget = captureTarget, .position = request.position, .draw = request.draw},

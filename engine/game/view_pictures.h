@@ -17,7 +17,7 @@ struct CaptureRequest {
 };
 
 // 90 degrees along a direction, as large as the capture target. False: there is no such target or
-// direction.
+// direction, or a script that runs while such a picture is drawn asks for another one.
 [[nodiscard]] bool RenderReflectionTexture(Session& session, const CaptureRequest& request,
                                            const Vec3& direction, ImageBuffer& picture);
 

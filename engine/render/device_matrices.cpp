@@ -127,6 +127,7 @@ void UpdateProjection(RenderDevice& device) {
 }
 
 void SetOrthoProjection(RenderDevice& device, float width, float height) {
+    FlushLineBatch(device);
     const float depth = device.farPlane - device.nearPlane;
     device.projectionMatrix = {{2 / width, 0, 0, 0, 0, 2 / height, 0, 0, 0, 0, 1 / depth, 0, 0, 0,
                                 -device.nearPlane / depth, 1}};

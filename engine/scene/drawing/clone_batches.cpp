@@ -254,7 +254,8 @@ CloneBatches::CloneBatches(ScenePass& pass, SceneRecord& scene)
       scene(scene),
       isPossible(
           (pass.purpose != DrawPurpose::ShadowVolume || pass.light->kind == LightKind::Daylight) &&
-          scene.materialShaderContexts.empty()) {
+          scene.materialShaderContexts.empty() &&
+          pass.scene.effectSet.effects == pass.scene.effectSet.builtIn) {
     scene.runShares.Get<CloneMeshes>().sourceHashes.clear();
 }
 

@@ -4,7 +4,8 @@
 // are in the world. Those that rest cost nothing but a look at their matrices.
 //
 // Clones with scripts or effects of their own, with transparent faces or poses are drawn one by
-// one.
+// one, and so are all while effects of scripts stand in the place of built-in ones: these may ask
+// for each clone's matrix and parameters.
 
 #include <optional>
 #include <vector>

@@ -340,6 +340,10 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
 
 } // namespace
 
+Mat4 CloneMatrix(const SceneRecord& scene, const Clone& clone) {
+    return MatrixOf(clone, PlacementOf(scene));
+}
+
 void PlaceClones(ScenePass& pass, SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
     for (size_t i = 0; i < scene.clones.size(); i++) {

@@ -402,6 +402,15 @@ bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4&
     return !IsPointInOpenSpace(scene, {place.x, place.y - chestHeight, place.z});
 }
 
+Mat4 AddedObjectMatrix(const SceneRecord& scene, int object) {
+    const Object3D& mesh = *scene.addedObjects[object];
+    if (mesh.placedByMatrix) {
+        return mesh.placementMatrix;
+    }
+    Mat4 matrix;
+    return Mat4Multiply(matrix, OwnMatrix(mesh), PlacementOf(scene));
+}
+
 Mat4 PlacementOf(const SceneRecord& scene) {
     Mat4 placement, result;
     Mat4RotateEulerDegreesVec(placement, scene.placementRotation);

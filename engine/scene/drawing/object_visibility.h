@@ -51,6 +51,8 @@ bool IsShownInGroup(const SceneRecord& scene, const Object3D& object);
 
 // Where the object is: by its position, or by the matrix that a script or a body gave it.
 Vec3 PlaceOfObject(const Object3D& object);
+// How an added object stands now. Its state only tells that of objects that the last frame needed.
+Mat4 AddedObjectMatrix(const SceneRecord& scene, int object);
 
 // ---- For what is placed like an object
 

@@ -9,11 +9,6 @@
 
 namespace {
 
-// A run share.
-struct ProjectionSize {
-    int projectionWidth = 0, projectionHeight = 0; // 0: none was set
-};
-
 // The device's own settings, which it gets back after the game.
 struct ProjectionBeforeRun {
     float projectionDistance = 0, nearPlane = 0, farPlane = 0;
@@ -174,8 +169,7 @@ constexpr ScriptHandler deviceHandlers[] = {
 
 constexpr ScriptHandler handlers[] = {
     // These two once chose how meshes are divided for searches, which now find that by themselves.
-    {"setOrthoDimension2D", Answer<0>},
-    {"setOrthoLimit", Answer<0>},
+    {"setOrthoDimension2D", Answer<0>}, {"setOrthoLimit", Answer<0>},
     {"zfar", SetFarDistance},           {"zfarLOD", SetDetailDistance},
     {"zfarShadows", SetShadowDistance}, {"zfarGlow", SetGlowDistance},
     {"zfarWaterDiv", SetWaterDivisor},

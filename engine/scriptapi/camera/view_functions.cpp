@@ -226,6 +226,7 @@ float ShowProbeFace(ScriptCall& call) {
     SetViewport(device, 0, 0, width, height);
     device.projectionDistance = static_cast<float>(height / 2); // a right angle
     RunShare<CameraRules>(call).cameraRoll = 0;
+    RunShare<ProjectionSize>(call) = {width, height};
     SetProjectionForSize(device, width, height);
     RememberForRendering(call);
     for (SceneRecord* scene : {&CurrentScene(call), call.session->scenes->mainScene.get()}) {

@@ -11,6 +11,11 @@ struct DerivedMatrices {
     Mat4 viewProjection, viewToScreen;
 };
 
+// A run share: what setProjection makes a projection for.
+struct ProjectionSize {
+    int projectionWidth = 0, projectionHeight = 0; // 0: none was set
+};
+
 void LoadDerivedMatrices(const ScriptCall& call);
 
 Mat4 LookMatrix(const Vec3& eye, const Vec3& target, float rollDegrees);

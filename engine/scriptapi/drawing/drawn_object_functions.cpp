@@ -308,14 +308,8 @@ int32_t DrawAsScene(ScriptCall& call) {
     ScenePass pass(*call.session->drawing, scene);
     SetPassStates(pass);
 
-    const Object3D& mesh = *scene.addedObjects[object];
     ObjectFrame frame = scene.addedStates[object];
-    if (!mesh.placedByMatrix) {
-        frame.matrix = Mat4();
-        Mat4RotateEulerDegrees(frame.matrix, mesh.rx, mesh.ry, mesh.rz);
-        Mat4Translate(frame.matrix, mesh.x, mesh.y, mesh.z);
-        Mat4PostMultiply(frame.matrix, PlacementOf(scene));
-    }
+    frame.matrix = AddedObjectMatrix(scene, object);
     DrawAddedObject(pass, scene, object, frame);
     return 0;
 }

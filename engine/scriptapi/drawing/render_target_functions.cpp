@@ -9,6 +9,8 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/drawing/clone_draws.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/drawing/scene_pass.h"
 #include "engine/scene/scene_buffers.h"
@@ -166,15 +168,15 @@ int32_t DrawHeightMap(ScriptCall& call) {
     SetEffectViewProj(&effect, "VIEWPROJ");
     SetCurrentEffectBuffer(device, &effect);
     SetRenderState(device, renderDepth, depthOn);
-    for (const AddedObjectState& state : scene.addedStates) {
-        if (state.visible) {
-            DrawHeights(device, effect, state, state.matrix);
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        if (scene.addedStates[i].visible) {
+            DrawHeights(device, effect, scene.addedStates[i], AddedObjectMatrix(scene, i));
         }
     }
     for (const Clone& clone : scene.clones) {
         if (call.Int(5) != 0 && clone.kind == CloneKind::AddedObject &&
             IsAddedObject(scene, clone.source)) {
-            DrawHeights(device, effect, scene.addedStates[clone.source], clone.matrix);
+            DrawHeights(device, effect, scene.addedStates[clone.source], CloneMatrix(scene, clone));
         }
     }
     SetCurrentEffectBuffer(device, nullptr);
@@ -258,7 +260,12 @@ VertexBuffer* EffectAt(const ScriptCall& call) {
 }
 
 int32_t GiveLampFactors(ScriptCall& call) {
-    SetEffectConstant(EffectAt(call), call.Text(1), call.session->drawing->multiConstant);
+    const SceneRecord& scene = CurrentScene(call);
+    Vec3 factors = call.session->drawing->multiConstant;
+    if (scene.varsLights) {
+        factors = {scene.varsLightsX, factors.y, scene.varsLightsZ};
+    }
+    SetEffectConstant(EffectAt(call), call.Text(1), factors);
     return 0;
 }
 

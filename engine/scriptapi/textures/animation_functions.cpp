@@ -197,6 +197,10 @@ int32_t CountVideoFrames(ScriptCall& call) {
 // On another thread. What a script shows in the slot meanwhile is overwritten, as with a video that
 // is decoded in time.
 void StartVideoFrame(const ScriptCall& call, const std::shared_ptr<ScriptVideo>& video, int frame) {
+    constexpr size_t mostWaiting = 32;
+    if (SceneRunShare<SlotJobs>(TextureScene(call)).jobs.size() >= mostWaiting) {
+        return; // decoding is too slow, and the picture would fall behind more and more
+    }
     const int slot = call.Int(1), width = video->cacheWidth, height = video->cacheHeight;
     StartSlotJob<std::vector<uint8_t>>(
         TextureScene(call), slot, false,

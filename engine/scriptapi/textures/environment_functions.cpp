@@ -21,12 +21,12 @@ int32_t DrawEnvironment(ScriptCall& call) {
     if (index < 0 || device.renderTargets[index].target == nullptr) {
         return scene->envMapTexture;
     }
-    constexpr int squareTargets = 36;
+    constexpr int shapedTargets = 36;
     const Vec3 eye = call.Vector(1);
     Flush2DBatch(device);
     const DeviceScope scope(device);
     SetRenderState(device, renderTarget, scene->envMapTarget);
-    SetRenderState(device, renderTargetSetup, squareTargets);
+    SetRenderState(device, renderTargetSetup, shapedTargets);
     ClearTargetBlack(device);
     SetProjectionForSize(device, CurrentTargetWidth(device), CurrentTargetHeight(device));
     Mat4 view;

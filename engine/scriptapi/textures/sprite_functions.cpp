@@ -1,4 +1,4 @@
-// Named parts of textures as pictures on the screen, and thick lines with a texture.
+// Named parts of textures as pictures on the screen.
 
 #include "engine/game/quad_flip.h"
 #include "engine/game/text_parameters.h"
@@ -82,55 +82,11 @@ int32_t RemoveSprites(ScriptCall& call) {
     return 0;
 }
 
-// ---- Thick lines
-
-// `isTurned`: the texture's rows run along the line.
-template <bool isTurned, bool isLonger>
-int32_t DrawStroke(ScriptCall& call) {
-    Vec2 start = {call.Float(0), call.Float(1)}, end = {call.Float(2), call.Float(3)};
-    const float radius = call.Float(4);
-    const float length = std::hypot(end.x - start.x, end.y - start.y);
-    if (!(length > 0)) {
-        return 0;
-    }
-    const Vec2 along = {(end.x - start.x) / length * radius, (end.y - start.y) / length * radius};
-    const Vec2 aside = {along.y, -along.x};
-    if (isLonger) {
-        start = {start.x - along.x, start.y - along.y};
-        end = {end.x + along.x, end.y + along.y};
-    }
-    struct Corner {
-        float x, y, u, v;
-    };
-    const float turn = isTurned ? 1 : 0;
-    const Corner first = {start.x - aside.x, start.y - aside.y, 0, 0};
-    const Corner opposite = {end.x + aside.x, end.y + aside.y, 1, 1};
-    const Corner atEnd = {end.x - aside.x, end.y - aside.y, 1 - turn, turn};
-    const Corner atStart = {start.x + aside.x, start.y + aside.y, turn, 1 - turn};
-
-    RenderDevice& device = DeviceOf(call);
-    Flush2DBatch(device); // it lies over what was drawn before
-    SetRenderState(device, renderDepth, depthOff);
-    SetRenderState(device, renderBlend, blendAlpha);
-    const auto draw = [&](const Corner& a, const Corner& b, const Corner& c) {
-        DrawTriangle2D(device, a.x, a.y, b.x, b.y, c.x, c.y, a.u, a.v, b.u, b.v, c.u, c.v,
-                       call.Float(5), call.Float(6), call.Float(7), call.Float(8));
-    };
-    draw(first, opposite, atEnd);
-    draw(first, atStart, opposite);
-    SetRenderState(device, renderBlend, blendOff);
-    return 0;
-}
-
 constexpr ScriptHandler deviceHandlers[] = {
     {"spriteDraw", DrawSprite<ByName>},
     {"spriteDrawId", DrawSprite<ByNumber>},
     {"spriteDrawRot", DrawTurnedSprite<ByName>},
     {"spriteDrawRotId", DrawTurnedSprite<ByNumber>},
-    {"drawLineStrengthTexture", DrawStroke<false, false>},
-    {"drawLineStrengthTextureCW", DrawStroke<true, false>},
-    {"drawLineStrengthTextureR", DrawStroke<false, true>},
-    {"drawLineStrengthTextureRCW", DrawStroke<true, true>},
 };
 
 constexpr ScriptHandler handlers[] = {

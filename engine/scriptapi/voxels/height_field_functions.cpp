@@ -7,6 +7,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/scriptapi/collisions/probes.h"
 #include "engine/scriptapi/voxels/height_water.h"
 
 namespace {
@@ -204,25 +205,20 @@ int32_t AddVoxelObjectToGround(ScriptCall& call) {
 
 // The last face in their order counts.
 int32_t Collide(ScriptCall& call) {
-    constexpr float reachBesideFace = 3;
     constexpr int voxelObjectNumber = -666; // in the place of an added object's
     const auto& object = CurrentScene(call).voxelObject;
     if (object == nullptr) {
         return 0;
     }
-    ScriptNames& names = call.context.state.names;
-    const Vec3 point = call.Vector(0);
-    Vec3 way = call.Vector(1);
-    Vec3Normalize(way);
-    const Vec3 from = point - way * NamedFloat(names, "TEST_UP");
-    const Vec3 to = point + way * NamedFloat(names, "TEST_DOWN");
+    const Probe probe = ProbeOf(call, 0, 1);
+    const float margin = SessionShare<FaceMargin>(call).faceMargin;
     std::optional<RayHit> last;
     for (int i = 0; i < FaceCount(*object); i++) {
         const ObjectFace& face = object->faces[i];
-        const Vec3 away = face.centre - point;
+        const Vec3 away = face.centre - probe.point;
         const float farthest = std::max({std::abs(away.x), std::abs(away.y), std::abs(away.z)});
-        if (Vec3Dot(way, face.calcNormal) < 0 && farthest <= face.faceRadius + reachBesideFace) {
-            if (std::optional<RayHit> hit = RayHitsFace(*object, from, to, face)) {
+        if (Vec3Dot(probe.direction, face.calcNormal) < 0 && farthest <= face.faceRadius + margin) {
+            if (std::optional<RayHit> hit = RayHitsFace(*object, probe.from, probe.to, face)) {
                 hit->face = i;
                 last = hit;
             }
@@ -231,8 +227,7 @@ int32_t Collide(ScriptCall& call) {
     if (!last) {
         return 0;
     }
-    RunShare<CollisionResult>(call) = {last->point, last->normal, {}, last->face};
-    RunShare<LastHit>(call) = {-1, voxelObjectNumber};
+    ReportHit(call, *last, {-1, voxelObjectNumber});
     return 1;
 }
 

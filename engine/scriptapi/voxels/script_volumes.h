@@ -30,6 +30,7 @@ struct ScriptVolumes : VolumeSet {
 
     Object3D surface;                     // around its mean vertex
     std::shared_ptr<VertexBuffer> buffer; // null: there is no surface
+    bool wasMade = false;                 // it may be empty, as when something grows from nothing
 
     int morphLength = 0, morphSteps = 0; // differences of voxels: all, and how far the morph is
 };

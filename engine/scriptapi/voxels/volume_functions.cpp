@@ -76,6 +76,7 @@ int32_t FreeAll(ScriptCall& call) {
     volumes.workField = {};
     volumes.surface = {};
     volumes.buffer.reset();
+    volumes.wasMade = false;
     RunShare<DrawnMeshes>(call).meshes.erase(drawnVolume);
     return 0;
 }

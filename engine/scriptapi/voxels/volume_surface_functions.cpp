@@ -54,6 +54,7 @@ void MakeSurface(const ScriptCall& call, const MorphedVolumes& volumes, float mo
     ScriptVolumes& state = RunShare<ScriptVolumes>(call);
     state.surface = {};
     state.buffer.reset();
+    state.wasMade = true;
     RunShare<DrawnMeshes>(call).meshes.erase(drawnVolume);
     std::unique_ptr<Object3D> surface = PolygonizeIsoSurface({.field = state.workField,
                                                               .n = volumes.from->dimension,
@@ -131,6 +132,9 @@ void DrawSurfaceWith(ScriptCall& call, VertexBuffer& effect) {
     const ScriptVolumes& state = RunShare<ScriptVolumes>(call);
     SceneRecord& scene = CurrentScene(call);
     RenderDevice& device = DeviceOf(call);
+    if (state.buffer == nullptr) {
+        return;
+    }
     ScenePass pass(*call.session->drawing, scene);
     const PassLight sun = DaylightOfScene(pass);
     pass.light = &sun;
@@ -148,7 +152,7 @@ void DrawSurfaceWith(ScriptCall& call, VertexBuffer& effect) {
 }
 
 int32_t DrawVolume(ScriptCall& call) {
-    if (RunShare<ScriptVolumes>(call).buffer == nullptr) {
+    if (!RunShare<ScriptVolumes>(call).wasMade) {
         return call.Fail(notInitialized);
     }
     const std::shared_ptr<VertexBuffer> effect =
@@ -163,7 +167,7 @@ int32_t DrawVolume(ScriptCall& call) {
 }
 
 int32_t DrawVolumeWithShader(ScriptCall& call) {
-    if (RunShare<ScriptVolumes>(call).buffer == nullptr) {
+    if (!RunShare<ScriptVolumes>(call).wasMade) {
         return call.Fail(notInitialized);
     }
     const ScriptShader* shader = FindShader(call, 1);

@@ -1,5 +1,7 @@
 #include "engine/scene/drawing/clone_draws.h"
 
+#include <set>
+
 #include "engine/animation/bone_pose.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -279,6 +281,31 @@ TEST_F(CloneDraws, ManyAreDrawnTogether) {
     FreeAddedVertexBuffers(scene, cube);
     CreateAddedVertexBufferDefault(scene, cube);
     EXPECT_EQ(drawEach(false), drawEach(true));
+}
+
+// Effects of scripts in the place of built-in ones get each clone's own matrix and parameters.
+TEST_F(CloneDraws, ReplacedEffectsGetParameters) {
+    constexpr int effectIds = 123, cloneCount = 8;
+    const auto effect = MakeEffect(
+        "[VERTEXFORMAT] XYZ NORMAL TEX0 [DEFINES] MATRIX WORLD; MATRIX VIEWPROJ; PSVECTOR "
+        "PSParams; "
+        "[TECHNIQUE] Model3 [PASS0] [POSITION] pos = iPos *4 WORLD; oPos = pos *4 VIEWPROJ; "
+        "[SHADER] Out = PSParams; [RENDER_STATE] [END]");
+    for (int id = 0; id < effectIds; id++) {
+        static_cast<void>(ReplaceSceneEffect(scene.effectSet, id, effect));
+    }
+    scene.lightCount = device.lightCount = 0;
+    const int cube = AddAddedCube({0, 50, 0}, 0.3f);
+    for (int i = 0; i < cloneCount; i++) {
+        AddClone(CloneKind::AddedObject, cube, {static_cast<float>(i) - 3.5f, 0, 6}).psParams = {
+            0.1f * static_cast<float>(i + 1), 0, 0, 1};
+    }
+    const ImageBuffer picture = Draw();
+    std::set<uint8_t> reds;
+    for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+        reds.insert(picture.pixels[i]);
+    }
+    EXPECT_EQ(reds.size(), cloneCount + 1);
 }
 
 // The volumes in their shadows are stretched away from the sun beforehand, and mark the same
