@@ -48,8 +48,8 @@ void FurnishScene(TestGame& game) {
         const uint8_t grey = isDark ? 120 : 170;
         pixels.insert(pixels.end(), {grey, grey, static_cast<uint8_t>(grey + 20), 255});
     }
-    for (const int slot : {0, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}) {
-        EXPECT_TRUE(SetTextureSlotPixels(scene, slot, pixels, side, side));
+    for (int slot = 0; slot < 20; slot += slot == 0 ? 2 : 1) { // 1 is that of the boxes
+        EXPECT_TRUE(TextureImageFromPixels(scene, slot, pixels, side, side, {}));
     }
     SetLight(game.device, 0, {3, -3, -5}, 1, 0.95f, 0.8f, 0.3f, 40);
     scene.lights[0].fixed = game.device.lights[0];
