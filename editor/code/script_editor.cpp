@@ -4,7 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/code/nodes_view.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/scene_tabs.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/project_scripts.h"
@@ -29,6 +31,8 @@ constexpr float dragColumns = 2;
 constexpr RgbColour hintBands[] = {{0, 255, 255}, {255, 128, 255}, {0, 178, 0}}; // by their kind
 constexpr RgbColour hintText = {26, 255, 255}, descriptionText = {255, 217, 26};
 constexpr RgbColour errorBand = {255, 0, 0}, errorText = {255, 90, 90};
+constexpr RgbColour flashColour = {77, 77, 77};
+constexpr RgbColour guideColour = {153, 255, 255};
 constexpr RgbColour headerText = {153, 178, 178};
 constexpr RgbColour sectionBox = {0, 102, 128}, sectionText = {0, 255, 255};
 constexpr RgbColour chosenSection = {255, 217, 51}, entryText = {191, 191, 191};
@@ -224,6 +228,13 @@ void FillContent(EditorProgram& program) {
         return std::ranges::any_of(
             errors.lines, [line](const ScriptErrorLine& error) { return error.line == line + 1; });
     };
+    content.titleStart = [&](int line) {
+        constexpr std::string_view section = "#section";
+        const size_t start = LineText(editor.document, line).find(section);
+        // It is a text as any other while it is edited.
+        const bool isTitle = start != std::string_view::npos && line != cursorLine;
+        return isTitle ? static_cast<int>(start + section.size()) : -1;
+    };
     const bool isAtLineEnd = CursorColumn(editor) == LineLength(editor.document, cursorLine);
     content.completion = isAtLineEnd ? InlineCompletion(program, word) : "";
 }
@@ -268,6 +279,11 @@ void RunSectionList(EditorProgram& program, Canvas& canvas) {
     if (isOverCorner && std::exchange(input.pressed[leftButton], false)) {
         scripts.sectionListOpen = !scripts.sectionListOpen;
         PushPosition(ShownScript(program));
+        // The section of the cursor is the second row.
+        const int line = CursorLine(ShownScript(program));
+        const auto behind = std::ranges::count_if(
+            structure.sections, [line](const SectionEntry& s) { return s.firstLine < line; });
+        scripts.sectionListTop = std::max(static_cast<int>(behind) - 2, 0);
     }
     if (!scripts.sectionListOpen || structure.sections.empty()) {
         return;
@@ -296,6 +312,42 @@ void RunSectionList(EditorProgram& program, Canvas& canvas) {
             editor.topLine = section.firstLine;
             MoveCursorTo(editor, section.firstLine, 0);
             scripts.sectionListOpen = false;
+            break;
+        }
+    }
+}
+
+// ---- Lines along the blocks
+
+// A click goes to the block's start, or to its end when it is near the top.
+void RunFoldGuides(EditorProgram& program, Canvas& canvas) {
+    const TextPane& pane = View(program).pane;
+    TextEditor& editor = ShownScript(program);
+    EditorInput& input = program.input;
+    const auto x = static_cast<float>(input.mouseX), y = static_cast<float>(input.mouseY);
+    const float top = pane.textBox.y, bottom = top + pane.textBox.height;
+    for (const FoldBlock& block : StructureOf(program).foldBlocks) {
+        if (block.lastLine <= block.firstLine || block.lastLine < editor.topLine ||
+            block.firstLine > editor.topLine + editor.visibleLines) {
+            continue;
+        }
+        const float place = pane.textBox.x - pane.scrollX +
+                            (static_cast<float>(block.indentColumn) + 0.5f) * pane.cellWidth;
+        const float from = std::max(TopOfLine(pane, block.firstLine), top);
+        const float to = std::min(TopOfLine(pane, block.lastLine), bottom);
+        if (place < pane.textBox.x || to <= from) {
+            continue;
+        }
+        const float reach = 0.3f * pane.cellWidth;
+        const bool isUnderPointer = Contains({place - reach, from, 2 * reach, to - from}, x, y);
+        FillBox(canvas, {place, from, std::max(pane.cellWidth / 8, 1.0f), to - from}, guideColour,
+                0, isUnderPointer ? 0.6f : 0.17f);
+        if (isUnderPointer && IsShown(program) && std::exchange(input.pressed[leftButton], false)) {
+            const bool isNearTop = y < from + (to - from) / 5;
+            editor.topLine =
+                isNearTop ? block.lastLine - editor.visibleLines + 2 : block.firstLine - 2;
+            KeepViewInText(editor);
+            RequestFrame(program);
             break;
         }
     }
@@ -343,6 +395,35 @@ void UseMouse(EditorProgram& program) {
     }
 }
 
+// Another script has come.
+void DrawFlash(EditorProgram& program, Canvas& canvas) {
+    constexpr float flashFrames = 10;
+    float& flash = View(program).flash;
+    if (flash > 0) {
+        FillBox(canvas, View(program).pane.box, flashColour, 0, flash);
+        flash -= program.input.frameStepFactor / flashFrames;
+        RequestFrame(program);
+    }
+}
+
+// What lies over the text. The mouse is for the topmost of it.
+void RunTextPane(EditorProgram& program, Canvas& canvas) {
+    const ScriptEditorView& view = View(program);
+    if (IsShown(program)) {
+        ZoomCode(program, view.pane);
+        RunSectionList(program, canvas);
+        RunFoldGuides(program, canvas);
+        UseMouse(program);
+    }
+    const TextEditor& editor = ShownScript(program);
+    if (editor.findActive) {
+        DrawFindBar(view.pane, canvas, editor, InlineCompletion(program, editor.findText),
+                    view.shownPart);
+    } else {
+        DrawFunctionHeader(program, canvas);
+    }
+}
+
 PixelBox PlaceOfEditor(const EditorProgram& program) {
     const EditorLayout& layout = program.layout;
     const auto top = static_cast<float>(layout.viewTop);
@@ -360,7 +441,87 @@ bool Slide(EditorProgram& program) {
     return shownPart != target;
 }
 
+// ---- The nodes view
+
+NodesView& Nodes(EditorProgram& program) {
+    return CurrentEditor(program).shares.Get<NodesView>();
+}
+
+std::string FunctionNameAt(EditorProgram& program, int line) {
+    const FunctionEntry* function = FunctionAtLine(StructureOf(program), line);
+    return function != nullptr ? function->name : "";
+}
+
+void ShowNodes(EditorProgram& program) {
+    SyncScriptTexts(program);
+    const TextEditor& editor = ShownScript(program);
+    std::vector<std::string> cameFrom;
+    for (int i = 0; i < std::min(editor.positionHistoryIndex, 2); i++) {
+        const int cursor = editor.positionHistory[i].cursor;
+        cameFrom.push_back(FunctionNameAt(program, LineOfPosition(editor.document, cursor)));
+    }
+    const int line = CursorLine(editor);
+    Scripts(program).sectionListOpen = false;
+    OpenNodesView(program, FunctionNameAt(program, line), cameFrom,
+                  {shownScriptSource, line, CursorColumn(editor)});
+}
+
+// A secondary scene's script is shown where its project is open.
+void GoToTarget(EditorProgram& program, const NodesTarget& target) {
+    if (target.source >= firstSecondarySource) {
+        const SecondaryScene* secondary = FindSecondaryScene(*CurrentSession(program).scenes,
+                                                             target.source - firstSecondarySource);
+        const auto& tabs = program.tabs.tabs;
+        const auto tab = std::ranges::find_if(tabs, [&](const auto& open) {
+            return secondary != nullptr && open->session->project.path == secondary->path;
+        });
+        if (tab == tabs.end()) {
+            return;
+        }
+        ShowSceneTab(program, static_cast<int>(tab - tabs.begin()));
+        SelectScriptSlot(program, 0);
+    } else if (target.source != shownScriptSource) {
+        SelectScriptSlot(program, target.source);
+    }
+    ShowScriptLine(program, target.line);
+    MoveCursorTo(ShownScript(program), target.line, target.column);
+}
+
+bool HandleNodesKey(EditorProgram& program, const KeyEvent& event) {
+    if (event.key == Key::Return) {
+        const NodesTarget target = Nodes(program).target;
+        CloseNodesView(program);
+        GoToTarget(program, target);
+    } else if (event.key == Key::Escape || event.key == Key::F1 + 4) {
+        CloseNodesView(program);
+    }
+    return event.key < Key::F1 || event.key > Key::F1 + 11 || event.key == Key::F1 + 4;
+}
+
 // ---- Keys
+
+// Letters lead to the section that begins with them.
+bool UseSectionListKey(EditorProgram& program, const KeyEvent& event) {
+    ScriptEditor& scripts = Scripts(program);
+    const std::vector<SectionEntry>& sections = StructureOf(program).sections;
+    const auto count = static_cast<int>(sections.size());
+    if (event.key == Key::PageUp || event.key == Key::PageDown) {
+        scripts.sectionListTop = event.key == Key::PageUp ? 0 : count;
+        return true;
+    }
+    if (event.key < 'A' || event.key > 'Z' || HeldKeysOf(Keys(program)).ctrl) {
+        return false;
+    }
+    for (int i = scripts.sectionListTop + 2; i < count; i++) {
+        const std::string& label = sections[i].label;
+        const auto letter = std::ranges::find_if(label, IsLetter);
+        if (letter != label.end() && EqualIgnoringCase(*letter, static_cast<char>(event.key))) {
+            scripts.sectionListTop = i - 1;
+            break;
+        }
+    }
+    return true;
+}
 
 void RecompileFunctionAtCursor(EditorProgram& program) {
     const TextEditor& editor = ShownScript(program);
@@ -385,6 +546,8 @@ bool RunEditorKey(EditorProgram& program, int key, bool ctrl) {
     const bool altGr = Keys(program).keyStates[Key::RightAlt] != 0;
     if (key == Key::F1 + 6 || key == Key::F1 + 7) {
         CompileFromEditor(program, key == Key::F1 + 7);
+    } else if (key == Key::F1 + 4) {
+        ShowNodes(program);
     } else if (key == Key::F1 + 8) {
         CurrentEditor(program).scriptErrors = {};
         view.hintsEnabled = !view.hintsEnabled;
@@ -431,6 +594,7 @@ void ToggleScriptEditor(EditorProgram& program) {
     modes.codeEditorOpen = !isShown;
     modes.shaderEditorShown = false;
     Keys(program).typedText.clear();
+    SyncScriptTexts(program); // keys may come before the first frame
     AddCompiledFunctions(program);
     RequestFrame(program);
 }
@@ -448,8 +612,11 @@ void ShowScriptLine(EditorProgram& program, int line) {
 void SelectScriptSlot(EditorProgram& program, int slot) {
     ProjectScripts& scripts = ScriptsOf(program);
     if (slot >= 0 && slot < scriptSlotCount && slot != scripts.shown) {
+        SyncScriptTexts(program);
         scripts.shown = slot;
         CurrentEditor(program).scriptErrors = {};
+        View(program).flash = 1;
+        RequestFrame(program);
     }
 }
 
@@ -529,9 +696,14 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
     if (!IsShown(program) || !event.down) {
         return false;
     }
+    if (Nodes(program).isOpen) {
+        return HandleNodesKey(program, event);
+    }
     const HeldKeys held = HeldKeysOf(Keys(program));
     const bool ctrl = held.ctrl && Keys(program).keyStates[Key::RightAlt] == 0;
-    if (RunEditorKey(program, event.key, ctrl)) {
+    if ((Scripts(program).sectionListOpen && UseSectionListKey(program, event)) ||
+        RunEditorKey(program, event.key, ctrl)) {
+        RequestFrame(program);
         return true;
     }
     ScriptEditorView& view = View(program);
@@ -567,15 +739,11 @@ void DrawScriptEditor(EditorProgram& program) {
     LayoutTextPane(view.pane, canvas, editor, PlaceOfEditor(program),
                    program.settings.codeEditorScale, program.layout.pixelsPerPoint);
     DrawTextPane(view.pane, canvas, editor, program.input.seconds, view.shownPart);
-    if (IsShown(program)) {
-        RunSectionList(program, canvas);
-        UseMouse(program);
-    }
-    if (editor.findActive) {
-        DrawFindBar(view.pane, canvas, editor, InlineCompletion(program, editor.findText),
-                    view.shownPart);
+    if (Nodes(program).isOpen) {
+        DrawNodesView(program, canvas, view.pane.box, view.pane.style);
     } else {
-        DrawFunctionHeader(program, canvas);
+        RunTextPane(program, canvas);
+        DrawFlash(program, canvas);
     }
     EndCanvas(canvas);
     view.pane.content = {}; // it speaks of records that may go

@@ -37,6 +37,7 @@ struct ScriptEditorView {
     int hintScroll = 0;
     std::vector<const CompletionEntry*> hints; // for the word at the cursor
     float shownPart = 0;                       // 0 hidden to 1 shown
+    float flash = 0;                           // 1 when another script is shown, then less
 };
 
 // The text of the script that is shown.

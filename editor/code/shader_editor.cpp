@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
+#include "editor/code/shader_list.h"
 #include "editor/projects/effect_files.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/scene_services.h"
@@ -64,6 +65,7 @@ void SyncText(EditorProgram& program) {
         SetEditorText(editor.source, file.text);
         file.text = editor.source.document.text;
         editor.nameCursor = file.currentEffectFilePath.size();
+        editor.fileRevision = editor.source.document.revision;
     }
     editor.savedRevision = editor.source.document.revision;
     if (editor.shownMessage != file.shaderMessageText) {
@@ -223,6 +225,25 @@ void ToggleShaderEditor(EditorProgram& program) {
     modes.codeEditorOpen = modes.shaderEditorShown = !isShown;
     Shader(program).openedInGame = !isShown && CurrentSession(program).game->gameRunActive;
     Keys(program).typedText.clear();
+    SyncText(program); // keys may come before the first frame
+    SyncScriptTexts(program);
+    FindScriptShaders(program);
+    RequestFrame(program);
+}
+
+DialogFlow OpenShaderOfScript(EditorProgram& program, std::string name) {
+    SyncText(program);
+    const ShaderEditor& editor = Shader(program);
+    if (editor.source.document.revision != editor.fileRevision &&
+        !co_await AskQuestion("Shaders Edit", "The shader has changes that aren't saved.",
+                              "Drop them")) {
+        co_return;
+    }
+    if (!OpenEffectFile(CurrentSession(program), name)) {
+        ShowMessageText(program, "\"" + name + "\" can't be read.");
+    } else if (!IsShown(program)) {
+        ToggleShaderEditor(program);
+    }
     RequestFrame(program);
 }
 
@@ -248,6 +269,7 @@ void SaveShownShader(EditorProgram& program) {
     if (!isSaved) {
         return;
     }
+    Shader(program).fileRevision = Shader(program).source.document.revision;
     Session& session = CurrentSession(program);
     RefreshWatchedPackedFiles(session);
     if (session.game->gameRunActive) {
@@ -316,6 +338,8 @@ void DrawShaderEditor(EditorProgram& program) {
         DrawFindBar(view.source, canvas, editor.source, "", view.shownPart);
     }
     if (IsShown(program)) {
+        ZoomCode(program, view.source);
+        RunShaderList(program, canvas, view.source.textBox, view.source.style, view.shownPart);
         UseMouseInTextPane(view.source, editor.source, program.input);
         UseMouseInTextPane(view.message, editor.message, program.input);
     }

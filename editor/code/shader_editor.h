@@ -6,6 +6,7 @@
 #include <string>
 
 #include "editor/code/text_pane.h"
+#include "editor/dialog_kit/dialog_flow.h"
 
 struct EditorProgram;
 struct KeyEvent;
@@ -14,6 +15,7 @@ struct KeyEvent;
 struct ShaderEditor {
     TextEditor source, message;
     int savedRevision = -1; // that EffectEditor has
+    int fileRevision = -1;  // as it is in the file
     std::string shownMessage;
     size_t nameCursor = 0;     // in the file's name, which is edited while the pointer is over it
     double checkAtSeconds = 0; // 0: the text was checked as it is
@@ -25,6 +27,8 @@ void ToggleShaderEditor(EditorProgram& program);
 // Tells the result in the message pane.
 void CompileShownShader(EditorProgram& program);
 void SaveShownShader(EditorProgram& program);
+// Opens the file that a script names so. The user is asked before changes are lost.
+DialogFlow OpenShaderOfScript(EditorProgram& program, std::string name);
 // Opens the effect that the script names after this one, or before.
 void StepShownShader(EditorProgram& program, int direction);
 

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/state/editor_input.h"
+#include "editor/state/editor_program.h"
+#include "editor/state/settings_file.h"
 #include "engine/render/render_device.h"
 #include "platform/basics/utf8.h"
 
@@ -167,6 +168,14 @@ struct RowPainter {
             pane.content.colourLine(line, colours);
         }
 
+        size_t titleStart = text.npos;
+        if (pane.content.titleStart && pane.content.titleStart(line) >= 0) {
+            titleStart = pane.content.titleStart(line);
+            DrawLabel(canvas, Inset(row, 2 * pane.cellWidth, 0),
+                      Utf8FromWindows1252(text.substr(titleStart)), pane.style, white,
+                      TextAlign::Right, alpha);
+        }
+
         const auto selection = GetSelectionRange(editor);
         int cell = 0;
         for (size_t i = 0; i <= text.size(); i++) {
@@ -181,10 +190,10 @@ struct RowPainter {
             if (place == editor.cursor && isCursorShown) {
                 DrawCursor(cell, y);
             }
-            if (i < text.size()) {
+            if (i < std::min(titleStart, text.size())) {
                 DrawCharacter(cell, y, character, ColourOf(colours[i]), colours[i].isSlanted);
-                cell = next;
             }
+            cell = i < text.size() ? next : cell;
         }
         if (line == CursorLine(editor)) {
             for (const char character : pane.content.completion) {
@@ -250,6 +259,26 @@ void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const Pi
 const TextPaneRow* RowUnderPointer(const TextPane& pane, const EditorInput& input) {
     const auto x = static_cast<float>(input.mouseX), y = static_cast<float>(input.mouseY);
     return Contains(pane.textBox, x, y) ? RowAt(pane, y) : nullptr;
+}
+
+float TopOfLine(const TextPane& pane, int line) {
+    const auto row = std::ranges::find_if(
+        pane.rows, [line](const TextPaneRow& shown) { return shown.line >= line; });
+    return pane.textBox.y + static_cast<float>(row - pane.rows.begin()) * pane.rowHeight;
+}
+
+void ZoomCode(EditorProgram& program, const TextPane& pane) {
+    EditorInput& input = program.input;
+    if (input.wheelStep == 0 || !HeldKeysOf(Keys(program)).ctrl ||
+        !Contains(pane.box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY))) {
+        return;
+    }
+    constexpr float step = 1.05f;
+    float& zoom = program.settings.codeEditorScale;
+    zoom = std::clamp(input.wheelStep > 0 ? zoom * step : zoom / step, 1.0f, 2.0f);
+    input.wheelStep = 0;
+    SaveEditorSettings(program);
+    RequestFrame(program);
 }
 
 std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y) {

@@ -17,6 +17,7 @@
 #include "engine/text/text_editing.h"
 
 struct EditorInput;
+struct EditorProgram;
 
 // A row that belongs to no line, such as an error below the line that it speaks of.
 struct PaneNote {
@@ -38,7 +39,9 @@ struct TextPaneContent {
     std::function<void(int line, std::vector<PaneNote>& notes)> notesBelow;
     std::function<PaneBand(int line)> bandBehind;
     std::function<bool(int line)> hasError; // marks the number
-    std::string completion;                 // faint text behind the line of the cursor
+    // From this character on the line is a title, in white at the right edge. -1: it is none.
+    std::function<int(int line)> titleStart;
+    std::string completion; // faint text behind the line of the cursor
 };
 
 struct TextPaneRow {
@@ -66,6 +69,9 @@ struct TextPane {
 void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const PixelBox& box,
                     float zoom, float pixelsPerPoint);
 
+// The wheel with Ctrl changes the size of the letters, for all editors of code.
+void ZoomCode(EditorProgram& program, const TextPane& pane);
+
 struct PaneClick {
     bool isDouble = false; // the cursor stands in the clicked word
     int clickedNote = -1;  // id
@@ -74,6 +80,8 @@ struct PaneClick {
 PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input);
 // A line or a note; null: the pointer is beside the text.
 const TextPaneRow* RowUnderPointer(const TextPane& pane, const EditorInput& input);
+// The top of a line on the screen, or where it would be.
+float TopOfLine(const TextPane& pane, int line);
 // The line and column under a point; none beside the text.
 std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y);
 

@@ -10,6 +10,7 @@
 #include "editor/panels/informations.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
+#include "editor/panels/panel_scripts.h"
 #include "editor/panels/shortcut_pages.h"
 
 namespace {
@@ -172,6 +173,7 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build("Object Functions", ObjectFunctionsItems(), ObjectFunctionsButtons());
     build("Mapper/Painting", MapperPaintingItems(), {});
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
+    LoadPanelScripts(program);
     BuildShortcuts(program, texts);
     AddPanelItem(NewTextPanel(program, contextualTitle), &texts.contextualInfoText, PROP_TEXTBLOCK);
 }

@@ -42,9 +42,6 @@ void SyncScriptSlotButtons(EditorProgram& program);
 void DrawOptionsViewerPanel(EditorProgram& program);
 void SyncAttributesPanel(EditorProgram& program);
 
-// The script editor shows another of the project's four texts, 0 to 3. Other numbers do nothing.
-void SwitchScriptSlot(EditorProgram& program, int slot);
-
 // After a bank object was chosen: clicks begin or cease to place the replicate. Tells the user
 // when the selection or the panel "Modes" stands in the way.
 void TogglePoseReplicates(EditorProgram& program);

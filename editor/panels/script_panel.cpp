@@ -1,5 +1,6 @@
 // The panel "Animation Script Options".
 
+#include "editor/code/script_editor.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "engine/scene/scene_record.h"
@@ -59,18 +60,10 @@ std::string ScriptName(std::string_view script) {
 
 std::span<const PanelButton> AnimationScriptOptionsButtons() {
     static constexpr PanelButton buttons[] = {
-        {1, 1, SwitchScriptSlot, 0}, {1, 2, SwitchScriptSlot, 1}, {2, 1, SwitchScriptSlot, 2},
-        {2, 2, SwitchScriptSlot, 3}, {7, 0, CopyGlobalNames},
+        {1, 1, SelectScriptSlot, 0}, {1, 2, SelectScriptSlot, 1}, {2, 1, SelectScriptSlot, 2},
+        {2, 2, SelectScriptSlot, 3}, {7, 0, CopyGlobalNames},
     };
     return buttons;
-}
-
-void SwitchScriptSlot(EditorProgram& program, int slot) {
-    ProjectScripts& scripts = CurrentSession(program).game->scripts;
-    if (slot >= 0 && slot < std::ssize(scripts.programs) && slot != scripts.shown) {
-        scripts.shown = slot;
-        CurrentEditor(program).scriptErrors = {};
-    }
 }
 
 void SyncScriptSlotButtons(EditorProgram& program) {

@@ -13,6 +13,7 @@
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
 #include "editor/panels/floating_windows.h"
+#include "editor/panels/public_parameters.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
@@ -200,6 +201,7 @@ void DrawModule(EditorProgram& program) {
 void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
+        DrawPublicParameters(program);
         DrawScriptEditor(program);
         DrawShaderEditor(program);
         DrawObjectListPanel(program);

@@ -6,6 +6,7 @@
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_editor.h"
 #include "editor/history/run_edit.h"
+#include "editor/panels/public_parameters.h"
 #include "editor/projects/game_commands.h"
 #include "editor/shell/key_stepping.h"
 #include "editor/shell/map_key_tools.h"
@@ -64,6 +65,10 @@ void UseBank(EditorProgram& program, int bank) {
     RunEdit(program, CommandId::AddObjectStep, [creates, bank](Edit& edit) {
         return creates ? CreateFromBank(edit, bank) : StoreIntoBank(edit, bank);
     });
+}
+
+void TunePublicValues(EditorProgram& program, int showsGeneral) {
+    TogglePublicParameters(program, showsGeneral != 0);
 }
 
 void OpenProperties(EditorProgram& program, int) {
@@ -140,6 +145,8 @@ constexpr Shortcut shortcuts[] = {
     {'O', ctrl, notEditing, Post, CommandId::Load},
     {'S', ctrl, notEditing, Post, CommandId::Save},
     {F(3), alone, noPlaying, Just<DoPlayGame>},
+    {Key::Space, ctrl, Mode::CodeEditor, TunePublicValues, 0, Fires::Once, In<Mode::Game>},
+    {Key::Space, ctrl | shift, Mode::CodeEditor, TunePublicValues, 1, Fires::Once, In<Mode::Game>},
     {Key::Tab, shift, Mode::CodeEditor, Just<RestartGameInEditor>, 0, Fires::Once, In<Mode::Game>},
 
     // Keys of bones, of the animation and of vertices.

@@ -5,6 +5,7 @@
 #include "editor/tools/mouse_tools.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
+#include "editor/tools/part_selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -41,6 +42,8 @@ constexpr MouseTool mouseTools[] = {
 
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
+    {IsSelectingVertices, ApplyVertexSelectTool},
+    {IsSelectingFaces, ApplyFaceSelectTool},
     {Always, ApplyLeftDragOrbit},
 
     // Tools that take a click; the last one gets what is left.

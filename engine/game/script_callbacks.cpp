@@ -27,7 +27,7 @@ void ForgetInScene(SceneRecord& scene, const ScriptProgram* program) {
            scene.preShaderAfterTime, scene.preShaderAfterClones,
            scene.drawReflectionInteriorFunction);
     for (WorldObjectState& state : scene.worldStates) {
-        forget(state.method, state.collisionFunction);
+        forget(state.method);
     }
     for (AddedObjectState& state : scene.addedStates) {
         forget(state.method);

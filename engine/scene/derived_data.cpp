@@ -11,10 +11,8 @@ void FreeWorldData(WorldObjectState& state) {
           &state.emittanceBuffer, &state.vegetalShadowBuffer}) {
         buffer->reset();
     }
-    for (auto* mesh :
-         {&state.precalculated, &state.precalculatedBump, &state.envObject, &state.physicObject}) {
-        mesh->reset();
-    }
+    state.precalculated.reset();
+    state.precalculatedBump.reset();
 }
 
 void FreeAddedData(AddedObjectState& state) {

@@ -93,7 +93,6 @@ void RenumberWorldObjects(SceneRecord& scene, const Renumber& renumber) {
         renumber(object->worldIndex);
     }
     for (WorldObjectState& state : scene.worldStates) {
-        renumber(state.environment);
         std::ranges::for_each(state.neighbours, renumber);
         std::erase(state.neighbours, -1);
     }

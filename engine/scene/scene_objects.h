@@ -39,7 +39,6 @@
 #include "engine/mesh/object_swap.h"
 #include "engine/render/vertex_buffer.h"
 
-struct PhysicsWorld;   // engine/physics
 struct RoomMap;        // room_lookups.cpp
 struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
@@ -196,13 +195,6 @@ struct WorldObjectState : SceneObjectState, KeptWorldState {
     std::unique_ptr<Start> start; // null: no game runs, or the object has no bones
 
     std::shared_ptr<SpringBody> springs; // of a dynamic object
-
-    // Physics. A world's number is that of the object that it was made for.
-    std::shared_ptr<PhysicsWorld> physicsWorld;
-    const ScriptFunction* collisionFunction = nullptr;
-    int environment = -1;                   // world that the object takes part in; -1: none
-    std::unique_ptr<Object3D> envObject;    // its shape as ground of its own world
-    std::unique_ptr<Object3D> physicObject; // and as a body in another one
 };
 
 // A light that an added object carries, as its tags describe it.

@@ -9,9 +9,9 @@ namespace {
 
 constexpr int tabColumns = 3;
 
-int IndentOfBrace(std::string_view line) {
+int IndentColumn(std::string_view line) {
     int column = 0;
-    for (const char c : line.substr(0, line.find('{'))) {
+    for (const char c : line.substr(0, line.find_first_not_of(" \t"))) {
         column = c == '\t' ? (column / tabColumns + 1) * tabColumns : column + 1;
     }
     return column;
@@ -104,6 +104,8 @@ struct StructureReader {
     }
 
     void ReadFunction(std::string_view code, int number) {
+        const bool isDeclaration = code.ends_with(';');
+        code = code.substr(0, code.find('{')); // its body may begin on the same line
         const size_t parenthesis = code.find('(');
         if (depth != 0 || parenthesis == code.npos || code.find(')') == code.npos) {
             return;
@@ -118,7 +120,7 @@ struct StructureReader {
         structure.functions.push_back(
             {std::string(code.substr(0, typeEnd)), std::string(code.substr(start, end - start)),
              '(' + std::string(parameters.value_or("")) + ')', number, lineCount - 1});
-        hasOpenFunction = code.back() != ';';
+        hasOpenFunction = !isDeclaration;
         if (!hasOpenFunction) {
             structure.functions.back().lastLine = number;
         }
@@ -151,7 +153,7 @@ StructureLine ReadLine(std::string_view text, bool isInComment) {
             line.openedBlocks += text[i] == '{' ? 1 : 0;
             line.closedBlocks += text[i] == '}' ? 1 : 0;
         });
-        line.indentColumn = line.openedBlocks > 0 ? IndentOfBrace(text) : 0;
+        line.indentColumn = line.openedBlocks > 0 ? IndentColumn(text) : 0;
     }
     line.endsInComment = isInComment;
     return line;

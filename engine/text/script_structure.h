@@ -14,7 +14,7 @@
 
 // Lines count from 0.
 struct FoldBlock {
-    int indentColumn = 0; // of the brace that opens it, with tab stops at every third column
+    int indentColumn = 0; // of the line that opens it, with tab stops at every third column
     int firstLine = 0;    // behind the line that opens it
     int lastLine = 0;     // that closes it
     int depth = 0;        // of the blocks around it
@@ -45,7 +45,7 @@ struct StructureLine {
     bool startsInComment = false, endsInComment = false;
     bool hasDirective = false, hasStruct = false, hasCall = false;
     int openedBlocks = 0, closedBlocks = 0;
-    int indentColumn = 0; // of its first brace, see FoldBlock
+    int indentColumn = 0; // if it opens a block
 };
 
 struct ScriptStructure {

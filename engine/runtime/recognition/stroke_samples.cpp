@@ -262,7 +262,36 @@ std::vector<StrokeLine> WriteSymbol(char symbol, int hand, int lines) {
     return DivideLegs(LegsOf(ways[way], writer), lines);
 }
 
+namespace {
+
+// The first sample of each kind was drawn by a person, point after point.
+constexpr Vec2 drawnOne[] = {{0, 0.492f},      {0.326f, 0.326f}, {0.647f, 0.163f},
+                             {1, 0},           {0.973f, 0.213f}, {0.842f, 0.409f},
+                             {0.804f, 0.607f}, {0.859f, 0.804f}, {0.94f, 1}};
+constexpr Vec2 drawnA[] = {{0, 1},           {0, 0.91f},       {0.036f, 0.714f}, {0.084f, 0.526f},
+                           {0.145f, 0.307f}, {0.211f, 0.177f}, {0.352f, 0},      {0.43f, 0.164f},
+                           {0.49f, 0.37f},   {0.526f, 0.526f}, {0.566f, 0.695f}, {0.587f, 0.8f},
+                           {0.594f, 0.876f}};
+constexpr Vec2 drawnBarOfA[] = {
+    {0.103f, 0.438f}, {0.316f, 0.429f}, {0.45f, 0.429f}, {0.51f, 0.429f}};
+
+std::vector<StrokeLine> DrawnLines(std::initializer_list<std::span<const Vec2>> strokes) {
+    std::vector<StrokeLine> lines;
+    for (const std::span<const Vec2> points : strokes) {
+        for (size_t i = 0; i + 1 < points.size(); i++) {
+            const Vec2 &from = points[i], &to = points[i + 1];
+            lines.push_back({{from.x, from.y, 0}, {to.x, to.y, 0}});
+        }
+    }
+    return lines;
+}
+
+} // namespace
+
 std::vector<StrokeLine> SymbolSample(int sample) {
+    if (sample == 0) {
+        return DrawnLines({drawnA, drawnBarOfA});
+    }
     const Glyph& glyph = font[sample % std::size(font)];
     const int set = sample / static_cast<int>(std::size(font));
     return WriteSymbol(glyph.symbol, set, UsualLineCount(glyph.ways));
@@ -286,5 +315,8 @@ int DigitOfSample(int sample) {
 }
 
 std::vector<StrokeLine> DigitSample(int sample) {
+    if (sample == 0) {
+        return DrawnLines({drawnOne});
+    }
     return WriteSymbol(sampleDigits[sample], 100 + sample, sampleLineCounts[sample]);
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-// Handwritten signs to compare drawings with. They are made from a font of strokes, each with the
-// slant, the proportions and the trembling of another hand. All fill 0 to 1 by their longer side.
+// Handwritten signs to compare drawings with. Nearly all are made from a font of strokes, each with
+// the slant, the proportions and the trembling of another hand. They fill 0 to 1 by their longer
+// side.
 
 #include <string_view>
 #include <vector>

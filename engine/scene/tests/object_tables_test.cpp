@@ -59,7 +59,6 @@ TEST(ObjectTables, DeletedWorldObject) {
     scene.worldSkeletons[3] = std::make_unique<Skeleton>();
     scene.worldStates[3].smoothing = 0;
     scene.worldStates[0].neighbours = {1, 2, 3};
-    scene.worldStates[2].environment = 3;
     scene.addedObjects[0]->worldIndex = 3;
     scene.addedObjects[1]->worldIndex = 1;
     scene.clones.resize(1);
@@ -72,7 +71,6 @@ TEST(ObjectTables, DeletedWorldObject) {
     EXPECT_NE(scene.worldSkeletons[1], nullptr);
     EXPECT_EQ(scene.worldStates[1].smoothing, 0);
     EXPECT_THAT(scene.worldStates[0].neighbours, ElementsAre(2, 1));
-    EXPECT_EQ(scene.worldStates[2].environment, 1);
     EXPECT_EQ(scene.addedObjects[0]->worldIndex, 1);
     EXPECT_EQ(scene.addedObjects[1]->worldIndex, -1);
     EXPECT_EQ(scene.clones[0].insider, 1);

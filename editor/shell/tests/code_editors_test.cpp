@@ -1,0 +1,121 @@
+#include "editor/code/nodes_view.h"
+#include "editor/code/script_editor.h"
+#include "editor/code/shader_editor.h"
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/projects/effect_files.h"
+#include "editor/projects/game_commands.h"
+#include "editor/shell/editor_frame.h"
+#include "editor/shell/window_input.h"
+#include "editor/state/active_modes.h"
+#include "engine/game/project_scripts.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+constexpr int F(int number) {
+    return Key::F1 + number - 1;
+}
+
+class CodeEditors : public CommandTest {
+protected:
+    void SetUp() override {
+        CommandTest::SetUp();
+        StartEmpty();
+        Frame();
+    }
+
+    void Frame() { ASSERT_TRUE(DrawEditorFrame(program, 640, 480)); }
+
+    void Press(int key, const std::u32string& text = {}) {
+        for (const bool down : {true, false}) {
+            const KeyEvent event = {.key = key, .down = down, .text = down ? text : U""};
+            ApplyKeyEvent(Keys(program), event);
+            TakeKeyEvent(program, event);
+        }
+    }
+
+    void Type(std::string_view text) {
+        for (const char c : text) {
+            c == '\n' ? Press(Key::Return)
+                      : Press(0, std::u32string(1, static_cast<unsigned char>(c)));
+        }
+        Frame();
+    }
+
+    std::vector<int> ErrorLines() {
+        std::vector<int> lines;
+        for (const ScriptErrorLine& error : CurrentEditor(program).scriptErrors.lines) {
+            lines.push_back(error.line);
+        }
+        return lines;
+    }
+};
+
+TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
+    Press(F(6));
+    Type("void OPEN() {\n}\nvoid LOOP() {\n  walk();\n}\nvoid CLOSE() {\n}\n");
+    EXPECT_EQ(Scene().scripts[0].substr(0, 13), "void OPEN() {");
+    Press(F(7));
+    EXPECT_EQ(TakeMessages(), "");
+    Frame();
+    EXPECT_EQ(ErrorLines(), std::vector<int>{4});
+    TextEditor& editor = ShownScript(program);
+    EXPECT_EQ(CursorLine(editor), 3);
+
+    MoveCursor(editor, 0);
+    Type("void walk() {\n}\n");
+    EXPECT_EQ(ErrorLines(), std::vector<int>{6}) << "it stays with its line";
+    Press(F(7));
+    EXPECT_EQ(TakeMessages(), "Animation Script has been compiled.");
+    EXPECT_EQ(ErrorLines(), std::vector<int>());
+
+    MoveCursorTo(editor, 6, 0);
+    Press(F(5));
+    Frame();
+    const NodesView& nodes = CurrentEditor(program).shares.Get<NodesView>();
+    ASSERT_TRUE(nodes.isOpen);
+    EXPECT_EQ(nodes.path.size(), 1U);
+    MoveCursorTo(editor, 0, 0);
+    Press(F(5));
+    Press(F(5));
+    Frame();
+    EXPECT_EQ(nodes.path.size(), 2U) << "LOOP calls it";
+    MoveCursorTo(editor, 7, 0);
+    Press(Key::Return);
+    EXPECT_EQ(CursorLine(editor), 0);
+}
+
+TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
+    Scene().scripts[0] =
+        "void OPEN() {}\nvoid LOOP() {\n  getX(-1);\n}\n"
+        "void CLOSE() {}\n";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
+    DoPlayGame(program);
+    EXPECT_TRUE(InAnyMode(program, Mode::Game));
+    Frame();
+    EXPECT_FALSE(InAnyMode(program, Mode::Game));
+    Frame();
+    EXPECT_THAT(TakeMessages(), testing::HasSubstr("Runtime Error in Script"));
+    EXPECT_TRUE(InAnyMode(program, Mode::CodeEditor));
+    EXPECT_EQ(CursorLine(ShownScript(program)), 2);
+}
+
+TEST_F(CodeEditors, EffectsOfScriptsReplaceNoUnsavedText) {
+    const std::string path = folder.Path() + "/stripes.shd";
+    ASSERT_TRUE(SaveTextFile(path, "[VERTEXFORMAT]\n"));
+    Scene().scripts[0] = "void OPEN() { createShader(0, \"" + path + "\"); }";
+    Press(F(4));
+    Frame();
+    OpenShaderOfScript(program, path);
+    Frame();
+    const EffectEditor& file = *CurrentEditor(program).effects;
+    EXPECT_EQ(file.text, "[VERTEXFORMAT]\n");
+    Type("x");
+    OpenShaderOfScript(program, path);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(2);
+    Frame();
+    EXPECT_EQ(file.text, "x[VERTEXFORMAT]\n");
+}
+
+} // namespace

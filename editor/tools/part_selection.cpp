@@ -1,0 +1,225 @@
+#include "editor/tools/part_selection.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/history/run_edit.h"
+#include "editor/tools/selection_regions.h"
+#include "editor/viewport/picking.h"
+#include "editor/viewport/view_overlays.h"
+#include "editor/viewport/view_space.h"
+#include "engine/edit/meshes/part_tags.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/normals.h"
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+constexpr float pickRadius = 20.48f; // pixels
+
+// The program's share: the region that is being dragged.
+struct PartDrag {
+    bool isOn = false;
+    SelectionRegion region;
+    VertexMarking marking;        // of vertices
+    std::vector<bool> savedFaces; // that were selected when the drag began
+};
+
+SelectionCombine CombineOfKeys(const MousePass& pass) {
+    return IsKeyDown(pass, 'C') || IsKeyDown(pass, Key::Pad0 + 3)   ? SelectionCombine::Remove
+           : IsKeyDown(pass, 'F') || IsKeyDown(pass, Key::Pad0 + 6) ? SelectionCombine::Intersect
+           : IsKeyDown(pass, 'D') || IsKeyDown(pass, Key::Pad0 + 4) ? SelectionCombine::Add
+                                                                    : SelectionCombine::Replace;
+}
+
+Vec2 Pointer(const MousePass& pass) {
+    const EditorInput& input = pass.program.input;
+    return {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
+}
+
+bool MayStartRegion(const MousePass& pass) {
+    return pass.mouse.buttonHeld && IsKeyDown(pass, Key::Space) && CurrentObject(pass.scene);
+}
+
+void StartRegion(MousePass& pass, PartDrag& drag) {
+    const Object3D& mesh = MeshOf(pass.scene, *CurrentObject(pass.scene));
+    drag = {.isOn = true};
+    drag.region.start = {static_cast<float>(pass.mouse.pressX),
+                         static_cast<float>(pass.mouse.pressY)};
+    drag.marking.combine = CombineOfKeys(pass);
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        drag.marking.savedMarks.push_back(vertex.keyFlag != 0);
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        drag.savedFaces.push_back(face.mark != 0);
+    }
+}
+
+// The region follows the pointer, and its shape the keys.
+void ExtendRegion(MousePass& pass, PartDrag& drag) {
+    SelectionRegion& region = drag.region;
+    region.shape = RegionShapeOfKeys(Keys(pass.program)).value_or(region.shape);
+    region.end = Pointer(pass);
+    ExtendLasso(region.lassoPoints, region.end);
+}
+
+// Whether the drag goes on. `select` is called with each frame of it, and with its end.
+template <typename Select>
+bool DragRegion(MousePass& pass, Select select) {
+    PartDrag& drag = pass.program.shares.Get<PartDrag>();
+    if (!drag.isOn && !MayStartRegion(pass)) {
+        return false;
+    }
+    if (!drag.isOn) {
+        StartRegion(pass, drag);
+    }
+    ExtendRegion(pass, drag);
+    pass.mouse.selectionDragActive = drag.isOn = pass.mouse.buttonHeld;
+    select(drag);
+    if (drag.isOn) {
+        DrawSelectionRegion(pass.program, drag.region);
+        DrawRegionName(pass.program, drag.region.shape);
+        pass.mouse.clickCountdown = 0;
+    } else {
+        ConsumeClick(pass);
+    }
+    return true;
+}
+
+// The nearest one on the screen; -1: none is near enough.
+int VertexUnderCursor(MousePass& pass, Object3D& mesh) {
+    const Projector project(pass.program.device, DrawnPlacement(mesh));
+    const Vec2 pointer = Pointer(pass);
+    int nearest = -1;
+    float distance = pickRadius;
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        const ScreenPoint seen = project(Position(mesh.vertices[i]));
+        const float away = std::hypot(seen.x - pointer.x, seen.y - pointer.y);
+        if (seen.distance > 0 && away < distance) {
+            nearest = i;
+            distance = away;
+        }
+    }
+    return nearest;
+}
+
+// Four points of a face speak for it: its middle, and half way from there to each corner.
+void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
+    const ObjectRef object = *CurrentObject(pass.scene);
+    Object3D& mesh = MeshOf(pass.scene, object);
+    const RegionTest isInRegion(drag.region, pass.program.layout.viewportHeight);
+    const Projector project(pass.program.device, DrawnPlacement(mesh));
+    const auto isInside = [&](const Vec3& point) {
+        const ScreenPoint seen = project(point);
+        return seen.distance > 0 && isInRegion(seen.x, seen.y);
+    };
+    const SelectionCombine combine = drag.marking.combine;
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        ObjectFace& face = mesh.faces[i];
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        const Vec3 middle = (a + b + c) * (1.0f / 3);
+        const bool isTaken = isInside(middle) || isInside((middle + a) * 0.5f) ||
+                             isInside((middle + b) * 0.5f) || isInside((middle + c) * 0.5f);
+        const bool wasSelected = i < std::ssize(drag.savedFaces) && drag.savedFaces[i];
+        face.mark = combine == SelectionCombine::Add         ? isTaken || wasSelected
+                    : combine == SelectionCombine::Remove    ? wasSelected && !isTaken
+                    : combine == SelectionCombine::Intersect ? wasSelected && isTaken
+                                                             : isTaken;
+    }
+    mesh.changed = true;
+}
+
+// Its flat region; with Ctrl all that is connected with it, with Shift the face alone. D adds to
+// the selection, C takes away.
+void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
+    const SelectionCombine combine = CombineOfKeys(pass);
+    for (ObjectFace& other : mesh.faces) {
+        other.tag = 0;
+    }
+    if (IsKeyDown(pass, Key::Shift)) {
+        mesh.faces[face].tag = 1;
+    } else if (IsKeyDown(pass, Key::Ctrl)) {
+        BuildFaceNeighboursWelded(mesh);
+        TagFacesRecursive(mesh, face, face, 1);
+    } else {
+        ComputeVertexNormals(mesh);
+        FloodTagCoplanar(mesh, face, face, 1);
+        mesh.faces[face].tag = 1;
+    }
+    for (ObjectFace& other : mesh.faces) {
+        const bool isTaken = other.tag != 0;
+        other.mark = combine == SelectionCombine::Add      ? isTaken || other.mark != 0
+                     : combine == SelectionCombine::Remove ? !isTaken && other.mark != 0
+                                                           : isTaken;
+    }
+    mesh.changed = true;
+}
+
+void WriteSelection(MousePass& pass, TaggedParts parts) {
+    Edit edit = CurrentEdit(pass.program);
+    JournalLine(edit, "TAGS RESET");
+    JournalSelection(edit, parts, "TAG");
+}
+
+} // namespace
+
+bool IsSelectingVertices(const MousePass& pass) {
+    return pass.scene.vertexSelectMode && !pass.scene.multiSelectMode &&
+           !pass.modes.codeEditorFocus && !pass.modes.codeEditorOpen && CurrentObject(pass.scene);
+}
+
+PassGoes ApplyVertexSelectTool(MousePass& pass) {
+    const ObjectRef object = *CurrentObject(pass.scene);
+    const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
+        MarkVerticesInRegion(pass.program, object, drag.region, drag.marking);
+        if (!drag.isOn) {
+            MeshOf(pass.scene, object).changed = true;
+            WriteSelection(pass, TaggedParts::Vertices);
+        }
+    });
+    if (isDragged) {
+        return PassGoes::NoFurther;
+    }
+    if (!IsClick(pass) || !IsKeyDown(pass, Key::Shift)) {
+        return PassGoes::On;
+    }
+    Object3D& mesh = MeshOf(pass.scene, object);
+    const int vertex = VertexUnderCursor(pass, mesh);
+    if (vertex >= 0) {
+        int& flag = mesh.vertices[vertex].keyFlag;
+        flag = flag == 0 ? 1 : 0;
+        mesh.changed = true;
+        WriteSelection(pass, TaggedParts::Vertices);
+    }
+    ConsumeClick(pass);
+    return PassGoes::NoFurther;
+}
+
+bool IsSelectingFaces(const MousePass& pass) {
+    return pass.scene.faceSelectMode && !pass.scene.multiSelectMode &&
+           !pass.modes.codeEditorFocus && !pass.modes.codeEditorOpen && CurrentObject(pass.scene);
+}
+
+PassGoes ApplyFaceSelectTool(MousePass& pass) {
+    const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
+        SelectFacesInRegion(pass, drag);
+        if (!drag.isOn) {
+            WriteSelection(pass, TaggedParts::Faces);
+        }
+    });
+    if (isDragged) {
+        return PassGoes::NoFurther;
+    }
+    if (!IsClick(pass)) {
+        return PassGoes::On;
+    }
+    const ObjectRef object = *CurrentObject(pass.scene);
+    const Picked picked = PickObjectUnderCursor(pass.scene, CursorRay(pass.program));
+    if (picked.object == object.index && picked.pickedFaceIndex >= 0) {
+        SelectClickedFace(pass, MeshOf(pass.scene, object), picked.pickedFaceIndex);
+        WriteSelection(pass, TaggedParts::Faces);
+        ConsumeClick(pass);
+        return PassGoes::NoFurther;
+    }
+    return PassGoes::On;
+}
