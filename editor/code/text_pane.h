@@ -57,6 +57,7 @@ struct TextPane {
     double lastKeySeconds = 0; // the cursor blinks for a while after it
     PaneDrag drag = PaneDrag::None;
     float grabbedAt = 0; // of the thumb that is dragged
+    int dragX = 0, dragY = 0;
 
     // Calculated by LayoutTextPane.
     PixelBox box, textBox;
