@@ -56,7 +56,7 @@ ControlKind KindOf(const DialogItem& item) {
         case ItemKind::Bitmap:
             return ControlKind::Picture;
         case ItemKind::Button:
-            return ControlKind::Button;
+            return item.id == messageBoxButton ? ControlKind::DefaultButton : ControlKind::Button;
         case ItemKind::Slider:
             return ControlKind::Slider;
         case ItemKind::FileControl:

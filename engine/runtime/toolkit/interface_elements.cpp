@@ -30,6 +30,9 @@ void ReadGeometry(InterfaceElement& element, std::string_view text) {
     const auto part = [&](int i) {
         return static_cast<float>(std::clamp(numbers[i], 0, 255)) / 255;
     };
+    for (int& number : numbers) {
+        number = std::clamp(number, -farthestPixel, farthestPixel);
+    }
     element.x = numbers[0];
     element.y = numbers[1];
     element.width = numbers[2];
@@ -284,7 +287,7 @@ void PressRowKeys(InterfaceElement& element, Toolkit& toolkit) {
             SelectRow(element, element.selectedRow, caret); // the script has changed it
         }
         const std::string before = element.editor.document.text;
-        EditTextField(toolkit, element.editor, TextFieldKind::OneLine);
+        EditTextField(toolkit, element.editor, TextFieldKind::Row);
         if (element.editor.document.text != before &&
             element.editor.document.text.size() <= interfaceRowLength) {
             row->text = element.editor.document.text;

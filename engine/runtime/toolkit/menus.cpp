@@ -45,7 +45,8 @@ float MenuWidth(const Toolkit& toolkit, const ScriptMenu& menu) {
     constexpr float margins = 20;
     float width = std::floor(ViewWidth(toolkit) / 8);
     for (const ScriptMenuEntry& entry : menu.entries) {
-        width = std::max(width, std::floor(TextWidthInMenu(toolkit, entry.text) + margins));
+        const float arrow = entry.subMenu >= 0 ? BarHeight(toolkit) : 0;
+        width = std::max(width, std::floor(TextWidthInMenu(toolkit, entry.text) + margins + arrow));
     }
     return width;
 }

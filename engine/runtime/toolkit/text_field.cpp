@@ -10,6 +10,7 @@
 namespace {
 
 constexpr std::string_view typedSigns = ":;,.!? $*%^|&+-/\\()[]{}_=$<>#\"'";
+constexpr std::string_view signsInRows = " !\"$%&'()*+,-./:;<=>?[]\\";
 constexpr int mostLines = 511;
 
 struct FieldKey {
@@ -32,8 +33,9 @@ bool IsTyped(int character, TextFieldKind kind) {
     if (kind == TextFieldKind::FileName) {
         return character >= firstPrintable && character != deletion;
     }
+    const std::string_view signs = kind == TextFieldKind::Row ? signsInRows : typedSigns;
     return isLetterOrDigit || (character > 0 && character < deletion &&
-                               typedSigns.find(static_cast<char>(character)) != typedSigns.npos);
+                               signs.find(static_cast<char>(character)) != signs.npos);
 }
 
 // What may be pasted: no more than there is room for, and nothing that can't be typed.

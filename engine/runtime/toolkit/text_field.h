@@ -7,6 +7,7 @@
 enum class TextFieldKind {
     OneLine,
     ManyLines,
+    Row,      // of a simple list: without '#', '@', '_' and braces, among others
     FileName, // takes all characters that a path can have
 };
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/basics/convert.h"
+
 namespace {
 
 constexpr int firstBitmapTexture = 1800, endOfBitmapTextures = 2035;
@@ -26,7 +28,7 @@ int FreeBitmapTexture(const Toolkit& toolkit) {
 
 ItemBox ScaledBox(const ItemBox& box, float scale) {
     const auto scaled = [scale](int value) {
-        return static_cast<int>(static_cast<float>(value) * scale);
+        return TruncateToInt(static_cast<float>(value) * scale);
     };
     return {scaled(box.x), scaled(box.y), scaled(box.w), scaled(box.h)};
 }

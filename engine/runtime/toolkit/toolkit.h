@@ -48,6 +48,9 @@ struct ItemBox {
     int x = 0, y = 0, w = 0, h = 0;
 };
 
+// Farther away nothing is seen, and sums of places stay numbers.
+constexpr int farthestPixel = 1 << 20;
+
 struct TextControl {
     TextEditor editor;
     bool multiLine = false;

@@ -4,7 +4,6 @@
 
 #include "engine/image/gif.h"
 #include "engine/image/image_in_quad.h"
-#include "engine/image/jp2.h"
 #include "engine/image/picture_mapping.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/arguments/script_paths.h"
@@ -267,14 +266,9 @@ int32_t MapVideoFrame(ScriptCall& call) {
         return -1;
     }
     const int frame = std::max(call.Int(2) % static_cast<int>(video->frames.size()), 0);
-    const ScriptVideo::Frame& place = video->frames[frame];
     ImageBuffer picture;
-    if (!LoadJp2VideoFrame(std::span(video->file).subspan(place.start, place.size), picture)) {
+    if (!ReadVideoFrame(*video, frame, picture)) {
         return -1;
-    }
-    if (picture.grey) {
-        ExpandGreyImage(picture);
-        FillImageAlpha(picture, 255);
     }
     MapFrame<areShares>(call, *slot, picture, false);
     return 0;

@@ -8,6 +8,7 @@
 #include "engine/scene/drawing/environment_views.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/scriptapi/textures/texture_tables.h"
 
 namespace {
 
@@ -50,15 +51,7 @@ int32_t SetPrecalculated(ScriptCall& call) {
 }
 
 int32_t SetStage(ScriptCall& call) {
-    RenderDevice& device = DeviceOf(call);
-    const int stage = call.Int(0), texture = CurrentScene(call).envMapTexture;
-    if (stage == 0) {
-        SetCurrentTexture(device, texture);
-    } else if (stage == 1) {
-        SetCurrentTexture2(device, texture);
-    } else if (stage > 0 && stage < textureStageCount) {
-        SetTextureStage(device, stage, texture);
-    }
+    ShowOnStage(DeviceOf(call), call.Int(0), CurrentScene(call).envMapTexture);
     return 0;
 }
 

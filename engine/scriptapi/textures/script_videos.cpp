@@ -34,17 +34,22 @@ std::shared_ptr<ScriptVideo> ReadVideo(std::vector<uint8_t> file) {
     return video->frames.empty() ? nullptr : video;
 }
 
-std::vector<uint8_t> DecodeVideoFrame(const ScriptVideo& video, int frame, int width, int height) {
+bool ReadVideoFrame(const ScriptVideo& video, int frame, ImageBuffer& picture) {
     const ScriptVideo::Frame& place = video.frames[frame];
-    ImageBuffer picture;
     if (!LoadJp2VideoFrame(std::span(video.file).subspan(place.start, place.size), picture)) {
-        return {};
+        return false;
     }
     if (picture.grey) {
         ExpandGreyImage(picture);
         FillImageAlpha(picture, 255);
     }
-    return width > 0 ? ScaleFrame(ViewOf(picture), width, height) : std::move(picture.pixels);
+    return true;
+}
+
+std::vector<uint8_t> DecodeVideoFrame(const ScriptVideo& video, int frame, int width, int height) {
+    ImageBuffer picture;
+    return ReadVideoFrame(video, frame, picture) ? ScaleFrame(ViewOf(picture), width, height)
+                                                 : std::vector<uint8_t>();
 }
 
 void ResetVideoFrameCache(ScriptVideo& video, int width, int height) {

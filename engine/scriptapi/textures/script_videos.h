@@ -9,6 +9,8 @@
 #include <span>
 #include <vector>
 
+#include "engine/image/image_buffer.h"
+
 struct ScriptVideo {
     struct Frame {
         size_t start = 0, size = 0; // in the file, with its byte count
@@ -30,7 +32,9 @@ struct ScriptVideo {
 
 // Null: it holds no frame.
 std::shared_ptr<ScriptVideo> ReadVideo(std::vector<uint8_t> file);
-// The frame in this size, as RGBA; empty: it is damaged. Any thread may ask.
+// The frame as RGBA; false: it is damaged. Any thread may ask, here and below.
+[[nodiscard]] bool ReadVideoFrame(const ScriptVideo& video, int frame, ImageBuffer& picture);
+// The same in this size; empty: it is damaged.
 std::vector<uint8_t> DecodeVideoFrame(const ScriptVideo& video, int frame, int width, int height);
 
 void ResetVideoFrameCache(ScriptVideo& video, int width = -1, int height = -1);

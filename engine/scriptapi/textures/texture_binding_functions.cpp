@@ -62,15 +62,7 @@ int32_t SetEnvironment(ScriptCall& call) {
 // ---- The next draws
 
 int32_t SetStage(ScriptCall& call) {
-    RenderDevice& device = DeviceOf(call);
-    const int stage = call.Int(0), texture = DeviceTexture(call, 1);
-    if (stage == 0) {
-        SetCurrentTexture(device, texture);
-    } else if (stage == 1) {
-        SetCurrentTexture2(device, texture);
-    } else if (stage > 0 && stage < textureStageCount) {
-        SetTextureStage(device, stage, texture);
-    }
+    ShowOnStage(DeviceOf(call), call.Int(0), DeviceTexture(call, 1));
     return 0;
 }
 

@@ -17,6 +17,16 @@ TextureSceneScope::~TextureSceneScope() {
     }
 }
 
+void ShowOnStage(RenderDevice& device, int stage, int texture) {
+    if (stage == 0) {
+        SetCurrentTexture(device, texture);
+    } else if (stage == 1) {
+        SetCurrentTexture2(device, texture);
+    } else {
+        SetTextureStage(device, stage, texture);
+    }
+}
+
 namespace {
 
 struct KeptTexture {

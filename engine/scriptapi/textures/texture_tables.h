@@ -21,5 +21,8 @@ private:
     std::shared_ptr<TextureManager> textures, lightmaps;
 };
 
+// For the next draws. Stages that don't exist are left alone.
+void ShowOnStage(RenderDevice& device, int stage, int texture);
+
 // Before a script replaces one of the device's textures: the game's end brings it back.
 void KeepDeviceTexture(const ScriptCall& call, int texture);

@@ -13,10 +13,8 @@ namespace {
 int32_t NewBitmap(ScriptCall& call) {
     constexpr int largestSide = 4096;
     bwDialog* dialog = DialogAt(call);
-    DialogItem item = {.kind = ItemKind::Bitmap,
-                       .box = {call.Int(1), call.Int(2), call.Int(3), call.Int(4)},
-                       .changed = true,
-                       .own = BitmapView()};
+    DialogItem item = {
+        .kind = ItemKind::Bitmap, .box = BoxFrom(call, 1), .changed = true, .own = BitmapView()};
     const int width = item.box.w, height = item.box.h;
     ImageBuffer& picture = std::get<BitmapView>(item.own).picture;
     if (dialog == nullptr || width > largestSide || height > largestSide ||

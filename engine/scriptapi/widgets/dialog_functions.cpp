@@ -5,8 +5,7 @@
 namespace {
 
 int32_t NewDialog(ScriptCall& call) {
-    return AddDialog(ToolkitOf(call), call.Text(0),
-                     {call.Int(1), call.Int(2), call.Int(3), call.Int(4)});
+    return AddDialog(ToolkitOf(call), call.Text(0), BoxFrom(call, 1));
 }
 
 int32_t FreeOneDialog(ScriptCall& call) {
@@ -17,10 +16,13 @@ int32_t FreeOneDialog(ScriptCall& call) {
     return 0;
 }
 
-// Their events go, too: the next dialog in the place is another one.
+// Their events stay, for games that set them once and build their dialogs anew.
 int32_t FreeAllDialogs(ScriptCall& call) {
+    Toolkit& toolkit = ToolkitOf(call);
     for (int i = 0; i < dialogLimit; i++) {
-        CloseDialog(*call.session, i);
+        if (toolkit.scriptDialogs[i] != nullptr) {
+            FreeDialog(toolkit, i);
+        }
     }
     return 0;
 }
@@ -64,8 +66,8 @@ int32_t SetDialogFields(ScriptCall& call) {
     if (dialog == nullptr) {
         return -1;
     }
-    dialog->box.*first = call.Int(1);
-    dialog->box.*second = call.Int(2);
+    dialog->box.*first = PixelFrom(call, 1);
+    dialog->box.*second = PixelFrom(call, 2);
     return 0;
 }
 

@@ -4,10 +4,6 @@
 
 namespace {
 
-ItemBox BoxFrom(const ScriptCall& call, int first) {
-    return {call.Int(first), call.Int(first + 1), call.Int(first + 2), call.Int(first + 3)};
-}
-
 int32_t Add(const ScriptCall& call, DialogItem item) {
     bwDialog* dialog = DialogAt(call);
     return dialog != nullptr ? AddDialogItem(ToolkitOf(call), *dialog, std::move(item)) : -1;
@@ -82,8 +78,8 @@ int32_t SetFields(ScriptCall& call) {
     if (item == nullptr) {
         return -1;
     }
-    item->box.*first = call.Int(2);
-    item->box.*second = call.Int(3);
+    item->box.*first = PixelFrom(call, 2);
+    item->box.*second = PixelFrom(call, 3);
     return 0;
 }
 

@@ -102,6 +102,15 @@ void CloseDialog(Session& session, int dialog) {
     }
 }
 
+int PixelFrom(const ScriptCall& call, int argument) {
+    return std::clamp(call.Int(argument), -farthestPixel, farthestPixel);
+}
+
+ItemBox BoxFrom(const ScriptCall& call, int first) {
+    return {PixelFrom(call, first), PixelFrom(call, first + 1), PixelFrom(call, first + 2),
+            PixelFrom(call, first + 3)};
+}
+
 bwDialog* DialogAt(const ScriptCall& call) {
     const auto* dialog = ElementAt(call, 0, RunShare<ScriptToolkit>(call).toolkit.scriptDialogs);
     return dialog != nullptr ? dialog->get() : nullptr;

@@ -52,6 +52,8 @@ void CloseDialog(Session& session, int dialog); // with its events
 
 // ---- Arguments. Null: there is no such thing.
 
+int PixelFrom(const ScriptCall& call, int argument); // no farther away than a widget can be
+ItemBox BoxFrom(const ScriptCall& call, int first);
 bwDialog* DialogAt(const ScriptCall& call);       // the first argument
 DialogItem* DialogItemAt(const ScriptCall& call); // the first two
 // What only items of one kind have.

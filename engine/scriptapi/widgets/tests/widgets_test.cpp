@@ -1,6 +1,7 @@
 // Widgets under the mouse and the keys of a player.
 
 #include "engine/runtime/toolkit/file_control.h"
+#include "engine/runtime/toolkit/interface_elements.h"
 #include "engine/runtime/toolkit/menus.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "engine/scriptapi/widgets/script_toolkit.h"
@@ -14,10 +15,11 @@ namespace {
 // A game whose script draws its widgets in LOOP. Texts are 16 pixels high or so.
 class PlayedGame {
 public:
-    explicit PlayedGame(const std::string& globals, const std::string& open)
+    PlayedGame(const std::string& globals, const std::string& open,
+               const std::string& loop = "drawAndManageWindowing();")
         : game({.scene = TestScene::Empty, .fonts = true, .width = 640, .height = 480}) {
         game.Compile(globals + "\nvoid OPEN() { initWindowing(1023, 2, \"tahoma.ttf\"); " + open +
-                     "}\nvoid LOOP() { drawAndManageWindowing(); }");
+                     "}\nvoid LOOP() { " + loop + " }");
         game.Start();
         game.Frames(2);
     }
@@ -198,4 +200,48 @@ TEST(Widgets, FilesAreChosen) {
     EXPECT_EQ(control.folder, game.folder.Path());
     FileBrowserChangeDir(item, "/no/such/folder");
     EXPECT_THAT(control.folders, ElementsAre(".."));
+}
+
+// Sizes that leave no room for a row, a column or a thumb.
+TEST(Widgets, AreDrawnInAnySize) {
+    for (const int size : {0, 1, 7, 49, -50, 100000, INT32_MAX}) {
+        SCOPED_TRACE(size);
+        const std::string box =
+            "5, 5, " + std::to_string(size) + ", " + std::to_string(size) + ");";
+        PlayedGame played("int i;",
+                          "newDialog(\"a\", 10, 10, 300, 300);"
+                          "newListBox(0, 1, 1, " +
+                              box + "newFileCtrl(0, 2, 1, " + box + "newGauge(0, 3, -5, " + box +
+                              "newTextCtrl(0, 4, \"\", 1, " + box + "newSlider(0, 5, 3, 9, 1, " +
+                              box + "newButton(0, 6, \"button\", " + box +
+                              "newStaticText(0, \"a b c\", " + box + "newStaticBox(0, \"box\", " +
+                              box + "newBitmap(0, " + box +
+                              "for (i = 0; i < 900; i++) { setListItem(0, 0, \"entry\"); "
+                              "addTextCtrlString(0, 3, \"\\n\"); } setWildCard(0, 1, "
+                              "\"a|*\");"
+                              "setDirectory(0, 1, \"/usr\"); scaleDialog(0, 3); centerDialog(0);");
+        for (int place = 12; place < 480; place += 40) {
+            played.Click(place, place);
+            played.Press(Key::Down);
+            played.Type("x");
+        }
+        EXPECT_THAT(played.game.logged, IsEmpty());
+    }
+}
+
+TEST(Widgets, SimpleElements) {
+    PlayedGame played(
+        "char row[64];",
+        "interface(0, 1, SET, \"10:10:100:16\"); interface(0, 3, LENGTH);"
+        "interface(0, 0, FILL, \"a\"); interface(0, 1, FILL, \"b\"); interface(0, 1, EDIT);"
+        "interface(0, 4, FILL, \"last\"); interface(1, 4, SET, \"200:10:60:16\");",
+        "if (interface(1, 0, GETSTATE) == 1) LOG(\"pressed\"); interface(0, 0, DRAW);");
+    const InterfaceElements& elements = RunShare<InterfaceElements>(played.game.session);
+    played.Click(60, 34); // the second row, behind its text
+    played.Type("[#c@");
+    EXPECT_EQ(*InterfaceRowText(elements, 0, 1), "b[c");
+    played.Click(230, 18);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("pressed"));
+    played.Click(122, 56); // the end of the scroll bar
+    EXPECT_EQ(elements.elements[0].scroll, 4);
 }
