@@ -10,6 +10,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/scene_searches.h"
+#include "engine/mesh/face_tags.h"
 
 namespace {
 
@@ -50,6 +51,23 @@ void ToggleDrawing(EditorProgram& program, const CommandCall& call) {
     ShowStatusText(program, call.id == CommandId::DrawEmptyObjects   ? "STATUS DRAWING EMPTY OBJECT"
                             : call.id == CommandId::DrawPlainObjects ? "STATUS DRAWING PLAIN OBJECT"
                                                                      : "STATUS DRAWING CULL FACES");
+}
+
+// From the baked light back to the objects themselves, which can be edited.
+void LeaveRendering(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    if (!std::exchange(scene.superRender, false)) {
+        ShowStatusText(program, NothingToDo().message);
+        return;
+    }
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            Object3D& mesh = MeshOf(scene, object);
+            ResetFaceMarks(mesh);
+            mesh.changed = true;
+        }
+    }
+    ShowStatusText(program, "RENDERING");
 }
 
 // ---- Faces and vertices. Coming from the other of the two, they take its selection along.
@@ -205,6 +223,7 @@ constexpr Command rows[] = {
     {CommandId::SelectFaces, "Select Faces", Needs::Nothing, SelectParts<true>},
     {CommandId::SelectVertices, "Select Vertices", Needs::Nothing, SelectParts<false>},
     {CommandId::ModifyLights, "Modify Lights", Needs::Nothing, ModifyLights},
+    {CommandId::Rendering, "Rendering", Needs::Nothing, LeaveRendering},
     {CommandId::AddedSelection, "Added Selection", Needs::Nothing, AddedSelection},
     {CommandId::GreenSelection, "Green Selection", Needs::Nothing, GreenSelection},
     {CommandId::PasteGreen, "Paste Green", Needs::Nothing, PasteGreen},
