@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/mesh_cleaning.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <unordered_set>
 
@@ -26,44 +27,70 @@ void ClearMarks(Object3D& object) {
     }
 }
 
-std::unique_ptr<Object3D> WeldWhole(const Object3D& source, float mapDistance) {
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
-    ClearMarks(*copy);
-    return MergeCloseVertices(*copy, WeldDistance(*copy), mapDistance, true);
-}
-
 // Twice the area of a face, by its longest edge: how wide it is.
 float FaceWidth(const std::array<Vec3, 3>& corners, float longestEdge) {
     const auto& [p0, p1, p2] = corners;
     return longestEdge > 0 ? Vec3Length(Cross(p1 - p0, p2 - p0)) / longestEdge : 0;
 }
 
-int ThirdVertex(const ObjectFace& face, int a, int b) {
+// A corner of the face that lies at neither place.
+int ThirdPlace(const ObjectFace& face, const std::vector<int>& places, int a, int b) {
     for (int corner = 0; corner < 3; corner++) {
-        if (Corner(face, corner) != a && Corner(face, corner) != b) {
-            return Corner(face, corner);
+        const int place = places[Corner(face, corner)];
+        if (place != a && place != b) {
+            return place;
         }
     }
-    return -1;
+    return a;
 }
 
-// Turned against the neighbour, but not its other side: leaves and flags have two.
-bool IsFoldedOnto(const Object3D& object, int face, int edge, int other) {
-    constexpr float folded = -0.99f;
-    const ObjectFace &one = object.faces[face], &two = object.faces[other];
-    const int a = Corner(one, edge), b = Corner(one, (edge + 1) % 3);
-    return Vec3Dot(one.normal, two.normal) < folded &&
-           ThirdVertex(one, a, b) != ThirdVertex(two, a, b);
+// Both lie on the same side of their edge. What is only the other side of a face doesn't count:
+// leaves and flags have two.
+bool IsFoldedOnto(const Object3D& object, const std::vector<int>& places, const ObjectFace& face,
+                  int edge) {
+    constexpr float parallel = 0.99f;
+    const ObjectFace& other = object.faces[face.neighbour[edge]];
+    const int a = places[Corner(face, edge)], b = places[Corner(face, (edge + 1) % 3)];
+    const int third = ThirdPlace(face, places, a, b), otherThird = ThirdPlace(other, places, a, b);
+    if (third == otherThird || std::abs(Vec3Dot(face.normal, other.normal)) < parallel) {
+        return false;
+    }
+    const Vec3 start = Position(object.vertices[a]);
+    const Vec3 way = Position(object.vertices[b]) - start;
+    return Vec3Dot(Cross(way, Position(object.vertices[third]) - start),
+                   Cross(way, Position(object.vertices[otherThird]) - start)) > 0;
+}
+
+// What tiny objects are enlarged by, as merging flat faces has fixed tolerances. A power of two, so
+// that no position is rounded.
+float WorkingScale(const Object3D& object) {
+    constexpr float smallest = 0.5f;
+    const ObjectBounds bounds = VertexBounds(object);
+    const float size = Vec3Length(bounds.max - bounds.min);
+    return size > 0 && size < smallest ? std::exp2(-std::floor(std::log2(size))) : 1;
+}
+
+// Cleans an enlarged copy, and gives the result its size back.
+template <typename Clean>
+std::unique_ptr<Object3D> CleanAtWorkingSize(const Object3D& source, Clean clean) {
+    const float scale = WorkingScale(source);
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
+    ClearMarks(*copy);
+    ScaleVertexPositions(*copy, scale);
+    std::unique_ptr<Object3D> result = clean(*copy);
+    if (result != nullptr) {
+        ScaleVertexPositions(*result, 1 / scale);
+    }
+    return result;
 }
 
 uint64_t EdgeKey(int a, int b) {
     return static_cast<uint64_t>(a) << 32 | static_cast<uint32_t>(b);
 }
 
-} // namespace
-
-std::unique_ptr<Object3D> OptimizeObject(const Object3D& source) {
-    std::unique_ptr<Object3D> welded = WeldWhole(source, SMALL_EPSILON);
+std::unique_ptr<Object3D> Optimize(const Object3D& copy) {
+    std::unique_ptr<Object3D> welded =
+        MergeCloseVertices(copy, WeldDistance(copy), SMALL_EPSILON, true);
     if (welded == nullptr) {
         return nullptr;
     }
@@ -72,30 +99,17 @@ std::unique_ptr<Object3D> OptimizeObject(const Object3D& source) {
     return merged != nullptr && !merged->faces.empty() ? std::move(merged) : std::move(welded);
 }
 
-std::unique_ptr<Object3D> CleanFacesAtScale(const Object3D& source, float scale) {
+std::unique_ptr<Object3D> Epurate(const Object3D& copy, float scale) {
     constexpr float mapPart = 0.1f;
-    if (!(scale > 0)) {
-        return nullptr;
-    }
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
-    ClearMarks(*copy);
-    const float distance = WeldDistance(*copy), mapDistance = SMALL_EPSILON * mapPart;
-    const auto welded = MergeCloseVertices(*copy, distance * scale, mapDistance, true);
-    if (welded == nullptr) {
-        return nullptr;
-    }
-    const auto cleaned = CleanFaces(*welded);
-    std::unique_ptr<Object3D> result =
-        cleaned != nullptr ? MergeCloseVertices(*cleaned, distance, mapDistance, true) : nullptr;
-    if (result != nullptr) {
-        RecomputeObjectBounds(*result);
-    }
-    return result;
+    const float distance = WeldDistance(copy), mapDistance = SMALL_EPSILON * mapPart;
+    const auto welded = MergeCloseVertices(copy, distance * scale, mapDistance, true);
+    const auto cleaned = welded != nullptr ? CleanFaces(*welded) : nullptr;
+    return cleaned != nullptr ? MergeCloseVertices(*cleaned, distance, mapDistance, true) : nullptr;
 }
 
-std::unique_ptr<Object3D> RemoveBadFaces(const Object3D& source, bool thorough) {
+std::unique_ptr<Object3D> DropBadFaces(const Object3D& copy, bool thorough) {
     constexpr float tinyPart = 0.05f, narrowestPart = 1e-4f;
-    const auto welded = WeldWhole(source, SMALL_EPSILON);
+    const auto welded = MergeCloseVertices(copy, WeldDistance(copy), SMALL_EPSILON, true);
     std::unique_ptr<Object3D> cleaned = welded != nullptr ? WeldAndCleanFaces(*welded) : nullptr;
     if (cleaned == nullptr || cleaned->faces.empty()) {
         return nullptr;
@@ -103,18 +117,20 @@ std::unique_ptr<Object3D> RemoveBadFaces(const Object3D& source, bool thorough) 
     ClearMarks(*cleaned);
     const float smallest =
         thorough ? std::min(COARSE_EPSILON, MeanEdgeLength(*cleaned) * tinyPart) : 0;
-    const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(*cleaned);
+    BuildFaceNeighboursWelded(*cleaned);
+    WeldRules rules;
+    rules.distanceSquared = WeldDistance(*cleaned) * WeldDistance(*cleaned);
+    const std::vector<int> places = FindWeldTargets(*cleaned, rules);
     bool foundAny = false;
-    for (int i = 0; i < FaceCount(*cleaned); i++) {
-        ObjectFace& face = cleaned->faces[i];
+    for (ObjectFace& face : cleaned->faces) {
         const std::array<Vec3, 3> corners = FaceCorners(*cleaned, face);
         const auto& [p0, p1, p2] = corners;
         const float longest =
             std::max({Vec3Length(p1 - p0), Vec3Length(p2 - p1), Vec3Length(p0 - p2)});
         bool isBad = longest < smallest || FaceWidth(corners, longest) <= narrowestPart * longest;
         for (int edge = 0; edge < 3; edge++) {
-            const int other = neighbours[i][edge];
-            isBad = isBad || (other >= 0 && IsFoldedOnto(*cleaned, i, edge, other));
+            isBad =
+                isBad || (face.neighbour[edge] >= 0 && IsFoldedOnto(*cleaned, places, face, edge));
         }
         face.tag = isBad ? 1 : 0;
         foundAny |= isBad;
@@ -124,6 +140,26 @@ std::unique_ptr<Object3D> RemoveBadFaces(const Object3D& source, bool thorough) 
     }
     ClearMarks(*cleaned);
     return cleaned;
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> OptimizeObject(const Object3D& source) {
+    return CleanAtWorkingSize(source, Optimize);
+}
+
+std::unique_ptr<Object3D> CleanFacesAtScale(const Object3D& source, float scale) {
+    auto result = CleanAtWorkingSize(
+        source, [scale](const Object3D& copy) { return Epurate(copy, std::max(scale, 0.0f)); });
+    if (result != nullptr) {
+        RecomputeObjectBounds(*result);
+    }
+    return result;
+}
+
+std::unique_ptr<Object3D> RemoveBadFaces(const Object3D& source, bool thorough) {
+    return CleanAtWorkingSize(
+        source, [thorough](const Object3D& copy) { return DropBadFaces(copy, thorough); });
 }
 
 std::unique_ptr<Object3D> CleanBuggyFaces(const Object3D& source) {
