@@ -4,6 +4,7 @@
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/meshes/fusion_merge.h"
 #include "engine/edit/meshes/mesh_cuts.h"
 #include "engine/edit/meshes/volume_booleans.h"
 
@@ -14,6 +15,10 @@ template <VolumeBoolean kind>
 Outcome Combine(Edit& edit, const CommandCall& call) {
     return BooleanOperation(
         edit, {.kind = kind, .fullCutting = call.level == 1, .exactTest = call.keys.shift});
+}
+
+Outcome Fuse(Edit& edit, const CommandCall& call) {
+    return FusionMerge(edit, call.keys.shift);
 }
 
 DialogFlow AskForTiles(EditorProgram& program, int id) {
@@ -38,6 +43,7 @@ constexpr Command rows[] = {
     {16359, "Sub Boolean", Needs::Nothing, Combine<VolumeBoolean::Sub>, 1},
     {16360, "Split/Cut Boolean", Needs::Nothing, Combine<VolumeBoolean::Split>, 1},
     {16361, "Cut Selected", Needs::Nothing, Combine<VolumeBoolean::CutSelected>, 1},
+    {15806, "Fusion Merge", Needs::Nothing, Fuse},
 
     {15400, "Cutting /XZ Vertical Planes", Needs::WorldObject | Needs::SingleSelection, CutTiles},
 };

@@ -76,7 +76,7 @@ BooleanOutcome CutOperand(Operand& operand, const Object3D& cutter, const Cut& c
     tree.sliceFaces = options.fullCutting;
     BooleanPiece piece = BooleanMergeObjects(tree, *operand.shape, cutter, cut.mode, 1, cut.scale,
                                              options.exactTest, &control);
-    operand.piece = std::move(piece.object);
+    operand.piece = piece.object ? ReduceAndWeldObject(*piece.object) : nullptr;
     return piece.outcome;
 }
 
@@ -116,8 +116,7 @@ void Compute(BooleanWork& work, JobControl& control) {
     work.outcome = isCut ? BooleanOutcome::Cut : BooleanOutcome::Apart;
 }
 
-Mesh Finished(const Object3D& piece, bool isInward) {
-    Mesh mesh = ReduceAndWeldObject(piece);
+Mesh Finished(Mesh mesh, bool isInward) {
     if (isInward) {
         InvertFaceOrientationAndNormals(*mesh);
     }
@@ -143,13 +142,13 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
     }
 
     if (isSplit) {
-        Mesh rest = Finished(*work.rest, first.isInward);
+        Mesh rest = Finished(std::move(work.rest), first.isInward);
         CopyObjectHeader(*rest, MeshOf(scene, first.object));
         rest->changed = true;
         if (AddWorldObject(scene, std::move(rest)) < 0) {
             return TooManyObjects(false);
         }
-        ReplaceMesh(scene, first.object, Finished(*first.piece, first.isInward));
+        ReplaceMesh(scene, first.object, Finished(std::move(first.piece), first.isInward));
         ParseAllNameTags(scene);
     } else {
         const int status = MeshOf(scene, first.object).status;
@@ -159,16 +158,16 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
                 emptied.push_back(operand.object);
                 continue;
             }
-            Mesh mesh = Finished(*operand.piece, operand.isInward);
+            Mesh mesh = Finished(std::move(operand.piece), operand.isInward);
             Object3D& old = MeshOf(scene, operand.object);
             if (options.kind == VolumeBoolean::Add && edit.bench.ghostOption) {
                 mesh->booleanSource =
                     old.booleanSource ? std::move(old.booleanSource) : DuplicateObject3D(old);
             }
             ReplaceMesh(scene, operand.object, std::move(mesh));
-        }
-        if (options.kind == VolumeBoolean::Sub && second.piece != nullptr) {
-            MeshOf(scene, second.object).status = status; // both are walls of one body now
+            if (options.kind == VolumeBoolean::Sub) {
+                MeshOf(scene, operand.object).status = status; // both are walls of one body now
+            }
         }
         DeleteObjects(scene, emptied);
     }

@@ -8,10 +8,10 @@
 #include "engine/geometry/junction.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/corner_maps.h"
-#include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
@@ -181,27 +181,8 @@ void CollapseBorderNotches(Object3D& mesh) {
     ComputeVertexNormals(mesh);
 }
 
-// With fewer faces where it is flat, and without those that lie wholly on the border.
-Mesh RefineKeptPart(Mesh part) {
-    SplitVerticesByFaceMaps(*part);
-    TagObjectFaces(*part, tagFaces | tagFaceMarks);
-    ComputeVertexNormals(*part);
-    if (Mesh merged = MergeCoplanarFacesKeepFlagged(*part)) {
-        part = std::move(merged);
-    }
-    CopyVertexMapsToFaces(*part);
-    for (ObjectFace& face : part->faces) {
-        const bool isOnBorder = part->vertices[face.n0].keyFlag != 0 &&
-                                part->vertices[face.n1].keyFlag != 0 &&
-                                part->vertices[face.n2].keyFlag != 0;
-        face.tag = isOnBorder ? 1 : 0;
-    }
-    return ExtractTaggedFaces(*part, 0);
-}
-
 // Null, with the reason: too little would be left.
-Mesh TakeKeptPart(Object3D& mesh, const Object3D& other, float margin, bool refines,
-                  FusionFailure& failure) {
+Mesh TakeKeptPart(Object3D& mesh, const Object3D& other, float margin, FusionFailure& failure) {
     FacePartitionTree tree;
     MarkFacesOutsideVolume(tree, mesh, other, -1);
     MarkFacesTouching(mesh, other, margin);
@@ -215,10 +196,7 @@ Mesh TakeKeptPart(Object3D& mesh, const Object3D& other, float margin, bool refi
         return nullptr;
     }
     TagObjectFaces(*kept, tagFaces | tagFaceMarks);
-    kept = refines ? RefineKeptPart(std::move(kept)) : std::move(kept);
-    if (kept != nullptr) {
-        CollapseBorderNotches(*kept);
-    }
+    CollapseBorderNotches(*kept);
     return kept;
 }
 
@@ -236,9 +214,9 @@ Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
     b = WithFinerFaces(std::move(b), *a);
     const float margin = marginOfRadius * std::min(ObjectRadius(*a), ObjectRadius(*b));
 
-    fusion.second = TakeKeptPart(*b, *a, margin, refines, fusion.failure);
+    fusion.second = TakeKeptPart(*b, *a, margin, fusion.failure);
     if (fusion.second != nullptr) {
-        fusion.first = TakeKeptPart(*a, *b, margin, refines, fusion.failure);
+        fusion.first = TakeKeptPart(*a, *b, margin, fusion.failure);
     }
     if (fusion.first == nullptr || fusion.second == nullptr) {
         return fusion;
@@ -248,9 +226,13 @@ Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
         fusion.junction = BuildJunction(*fusion.second, *fusion.first, control);
     }
     fusion.failure = fusion.junction ? FusionFailure::None : FusionFailure::NoJunction;
-    for (const Mesh& part : {std::cref(fusion.first), std::cref(fusion.second)}) {
-        SplitVerticesByFaceMaps(*part);
-        ComputeVertexNormals(*part);
+    // Only now, as the band needs borders whose edges are all there.
+    for (Mesh* part : {&fusion.first, &fusion.second}) {
+        SplitVerticesByFaceMaps(**part);
+        ComputeVertexNormals(**part);
+        if (refines) {
+            *part = ReduceObjectUntilStable(**part);
+        }
     }
     return fusion;
 }
