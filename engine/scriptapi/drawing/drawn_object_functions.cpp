@@ -141,12 +141,24 @@ const Skeleton* ReadySkeleton(const SceneRecord& scene, int object) {
     return skeleton != nullptr && skeleton->skinned == 1 ? skeleton : nullptr;
 }
 
-DrawnBuffer FindCloneBuffer(SceneRecord& scene, int index, bool edges) {
-    if (index < 0 || index >= std::ssize(scene.clones) || !HasSource(scene, scene.clones[index])) {
+// Null: it is gone. Each duplicate of a secondary scene has clones of its own.
+const Clone* DrawnClone(const ScriptCall& call, const SceneRecord& scene) {
+    const DrawSequence& draw = DrawOf(call);
+    SecondaryScene* secondary = draw.drawSceneSelector >= 0
+                                    ? FindLoadedScene(*call.session, draw.drawSceneSelector)
+                                    : nullptr;
+    const std::vector<Clone>& clones =
+        secondary != nullptr ? ClonesOfSecondaryScene(*call.session, *secondary) : scene.clones;
+    const int index = draw.drawObjectIndex;
+    return index >= 0 && index < std::ssize(clones) ? &clones[index] : nullptr;
+}
+
+DrawnBuffer FindCloneBuffer(const ScriptCall& call, SceneRecord& scene, bool edges) {
+    const Clone* clone = DrawnClone(call, scene);
+    if (clone == nullptr || !HasSource(scene, *clone)) {
         return {};
     }
-    const Clone& clone = scene.clones[index];
-    SceneObjectState& state = StateOf(scene, {ShowsAddedObject(clone.kind), clone.source});
+    SceneObjectState& state = StateOf(scene, {ShowsAddedObject(clone->kind), clone->source});
     return {edges ? state.shadowBuffer : state.buffer};
 }
 
@@ -158,8 +170,7 @@ DrawnBuffer FindDrawnBuffer(const ScriptCall& call, SceneRecord& scene) {
             return FindAddedBuffer(call, scene, object);
         case DrawObjectMode::Clone:
         case DrawObjectMode::CloneEdges:
-            return FindCloneBuffer(scene, object,
-                                   draw.drawObjectMode == DrawObjectMode::CloneEdges);
+            return FindCloneBuffer(call, scene, draw.drawObjectMode == DrawObjectMode::CloneEdges);
         case DrawObjectMode::World:
             if (!IsWorldObject(scene, object)) {
                 return {};
@@ -229,16 +240,15 @@ void GivePaletteOfClone(const ScriptCall& call, SceneRecord& scene, const Clone&
 // The pose of a clone, and how far an object is between its keys.
 void GivePose(const ScriptCall& call, SceneRecord& scene, VertexBuffer& buffer) {
     const DrawSequence& draw = DrawOf(call);
-    const int index = draw.drawObjectIndex;
     if (draw.drawObjectMode == DrawObjectMode::Clone ||
         draw.drawObjectMode == DrawObjectMode::CloneEdges) {
-        const Clone& clone = scene.clones[index];
+        const Clone& clone = *DrawnClone(call, scene);
         if (clone.kind == CloneKind::SkinnedWorldObject) {
             GivePaletteOfClone(call, scene, clone);
         } else if (clone.kind != CloneKind::AddedObject) {
             SetKeys(buffer, clone);
         }
-    } else if (index >= 0 && (buffer.flags & bufferMorph) != 0) {
+    } else if (draw.drawObjectIndex >= 0 && (buffer.flags & bufferMorph) != 0) {
         SetEffectFloat(EffectOfDraw(call, scene).get(), "Interpolant", buffer.interpolant);
     }
 }
@@ -325,10 +335,8 @@ int32_t GetCloneKind(ScriptCall& call) {
         const SecondaryScene* secondary = FindLoadedScene(*call.session, draw.drawSceneSelector);
         scene = secondary != nullptr ? secondary->scene.get() : nullptr;
     }
-    const int index = draw.drawObjectIndex;
-    return isClone && scene != nullptr && index >= 0 && index < std::ssize(scene->clones)
-               ? static_cast<int32_t>(scene->clones[index].kind)
-               : -1;
+    const Clone* clone = isClone && scene != nullptr ? DrawnClone(call, *scene) : nullptr;
+    return clone != nullptr ? static_cast<int32_t>(clone->kind) : -1;
 }
 
 float GetInterpolant(ScriptCall& call) {

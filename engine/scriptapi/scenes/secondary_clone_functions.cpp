@@ -151,12 +151,8 @@ int32_t SelectForDraw(ScriptCall& call) {
     if (secondary == nullptr) {
         return 0;
     }
-    // The draw takes what the record has.
-    if (&ClonesOf(call, *secondary) != &secondary->scene->clones) {
-        ApplySecondarySceneView(*secondary);
-    }
     if (mode == DrawObjectMode::Clone || mode == DrawObjectMode::CloneEdges) {
-        const Clone* clone = FindElement(call, 1, secondary->scene->clones);
+        const Clone* clone = FindElement(call, 1, ClonesOf(call, *secondary));
         if (clone == nullptr) {
             return -1;
         }
