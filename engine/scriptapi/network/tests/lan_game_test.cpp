@@ -9,6 +9,7 @@
 
 #include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
+#include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "platform/files/files.h"
 #include "platform/net/sockets.h"
@@ -134,6 +135,7 @@ TEST(LanGame, FourProcessesPlayOnWhenPlayersGo) {
         PlayGame(std::atoi(player)); // this process is one of those that are started below
         return;
     }
+    const NetworkTurn turn;
     const TemporaryFolder folder(testing::TempDir());
     const uint16_t port = ListenForStreams({thisMachine, 0})->LocalAddress().port;
     const std::string options[] = {"LAN_FOLDER=" + folder.Path(),
