@@ -135,7 +135,6 @@ void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
                              : combine == SelectionCombine::Intersect ? wasSelected && taken[i]
                                                                       : taken[i];
     }
-    mesh.changed = mesh.changed || !drag.isOn;
 }
 
 // Its flat region; with Ctrl all that is connected with it, with Shift the face alone. D adds to
@@ -217,6 +216,7 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
         SelectFacesInRegion(pass, drag);
         if (!drag.isOn) {
+            MeshOf(pass.scene, *CurrentObject(pass.scene)).changed = true;
             WriteSelection(pass, TaggedParts::Faces);
         }
     });
