@@ -63,9 +63,13 @@ protected:
 };
 
 constexpr const char* dialogScript = R"(
-int list;
+int made;
 void Used() {
-    if (MESSAGE_ID == 2) { freeDialog(0); newDialog("Second", 0, 0, 200, 80); }
+    if (MESSAGE_ID == 2) {
+        freeDialog(0);
+        if (made == 0) newDialog("Second", 0, 0, 200, 80); else newDialog("Third", 0, 0, 200, 80);
+        made = 1;
+    }
     if (MESSAGE_ID == 3) { setLabel(0, 0, "Moved"); }
 }
 void OPEN() {
@@ -115,7 +119,9 @@ TEST_F(ModuleWindowTest, MirrorTheScriptsDialogs) {
     RunModuleFrame(program);
     EXPECT_EQ(first->Text(1000), "Moved");
 
-    // Its event frees the dialog whose window has called it.
+    // Its event frees the dialog whose window has called it. A second press is not for the next
+    // one.
+    first->Press(1001);
     first->Press(1001);
     RunModuleFrame(program);
     EXPECT_FALSE(first->Open());
