@@ -71,6 +71,7 @@ void Used() {
         made = 1;
     }
     if (MESSAGE_ID == 3) { setLabel(0, 0, "Moved"); }
+    if (MESSAGE_ID == 7) { setLabel(0, 0, "Chosen"); }
 }
 void OPEN() {
     newDialog("First", 0, 0, 380, 300);
@@ -84,6 +85,11 @@ void OPEN() {
     setDirectory(0, 5, "/usr/share");
     setEvent(0, 2, "Used");
     setEvent(0, 3, "Used");
+    newMenu();
+    newMenu();
+    menuAppend(1, 7, "Entry", 1);
+    menuAppendSubMenu(0, 1, "More");
+    setEventMenuContextual(1, 7, "Used");
 }
 void LOOP() { drawAndManageWindowing(); }
 void CLOSE() {}
@@ -118,6 +124,11 @@ TEST_F(ModuleWindowTest, MirrorTheScriptsDialogs) {
     EXPECT_EQ(items[2].value, 7);
     RunModuleFrame(program);
     EXPECT_EQ(first->Text(1000), "Moved");
+
+    constexpr int firstMenuCommand = 1 << 30;
+    EXPECT_TRUE(TakeModuleMenuCommand(program, firstMenuCommand + 7));
+    RunModuleFrame(program);
+    EXPECT_EQ(first->Text(1000), "Chosen");
 
     // Its event frees the dialog whose window has called it. A second press is not for the next
     // one.
