@@ -59,6 +59,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
             static_cast<void>(ParseLobbyReply(text, "B"));
             static_cast<void>(ParseMarkedReply(text, "B"));
             static_cast<void>(IsWholeWebReply(text));
+        static_cast<void>(ReadOfferedVersion(text));
             break;
         case 2:
         case 3: {

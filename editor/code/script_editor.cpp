@@ -55,6 +55,7 @@ void ReadDescriptions(CompletionList& list, std::string_view programFolder) {
     }
 }
 
+// With all that it knows about the language.
 ScriptEditorView& View(EditorProgram& program) {
     ScriptEditorView& view = program.shares.Get<ScriptEditorView>();
     if (view.completions.entries.empty()) {
@@ -84,20 +85,22 @@ const ScriptStructure& StructureOf(EditorProgram& program) {
 
 // ---- Errors
 
-// They stay with their lines.
+// They stay with their lines, and go with them. Those of the whole script have none.
 void MoveErrorLines(ScriptErrors& errors, std::span<const LineEdit> edits) {
+    constexpr int gone = -1;
     for (ScriptErrorLine& error : errors.lines) {
         if (error.line > 0) {
-            error.line = FollowLine(edits, error.line - 1) + 1;
+            const int line = FollowLine(edits, error.line - 1);
+            error.line = line < 0 ? gone : line + 1;
         }
     }
-    std::erase_if(errors.lines, [](const ScriptErrorLine& error) { return error.line <= 0; });
+    std::erase_if(errors.lines, [](const ScriptErrorLine& error) { return error.line == gone; });
 }
 
 // The first line of a failed compile, or the one where the game has ended.
 void ShowNewError(EditorProgram& program) {
     ScriptErrors& errors = CurrentEditor(program).scriptErrors;
-    if (errors.shownLine > 0 && !CurrentSession(program).game->gameRunActive) {
+    if (errors.shownLine > 0) {
         ShowScriptLine(program, std::exchange(errors.shownLine, 0) - 1);
     }
 }
@@ -152,7 +155,7 @@ void FindHints(EditorProgram& program) {
 
 void AddErrorNotes(const ScriptErrors& errors, int line, std::vector<PaneNote>& notes) {
     for (const ScriptErrorLine& error : errors.lines) {
-        if (error.line == line + 1) {
+        if (std::max(error.line, 1) == line + 1) {
             notes.push_back({error.message, errorText, errorBand, 0.3f, false});
         }
     }
@@ -433,7 +436,7 @@ PixelBox PlaceOfEditor(const EditorProgram& program) {
 
 // Between hidden and shown; true while it moves.
 bool Slide(EditorProgram& program) {
-    float& shownPart = View(program).shownPart;
+    float& shownPart = program.shares.Get<ScriptEditorView>().shownPart;
     const float target = IsShown(program) ? 1 : 0;
     const float step = program.input.frameStepFactor / slideFrames;
     shownPart = shownPart < target ? std::min(shownPart + step, target)
@@ -530,7 +533,7 @@ void RecompileFunctionAtCursor(EditorProgram& program) {
         return;
     }
     std::string text;
-    for (int line = function->firstLine + 1; line <= function->lastLine; line++) {
+    for (int line = function->firstLine; line <= function->lastLine; line++) {
         text += LineText(editor.document, line);
         text += '\n';
     }
@@ -595,6 +598,7 @@ void ToggleScriptEditor(EditorProgram& program) {
     modes.shaderEditorShown = false;
     Keys(program).typedText.clear();
     SyncScriptTexts(program); // keys may come before the first frame
+    CloseNodesView(program);
     AddCompiledFunctions(program);
     RequestFrame(program);
 }
@@ -615,7 +619,8 @@ void SelectScriptSlot(EditorProgram& program, int slot) {
         SyncScriptTexts(program);
         scripts.shown = slot;
         CurrentEditor(program).scriptErrors = {};
-        View(program).flash = 1;
+        program.shares.Get<ScriptEditorView>().flash = 1;
+        CloseNodesView(program);
         RequestFrame(program);
     }
 }
@@ -631,6 +636,10 @@ void CompileFromEditor(EditorProgram& program, bool isDebug) {
     session.script->debugMode = isDebug;
     CompileScriptCommand(program);
     AddCompiledFunctions(program);
+    const ScriptErrors& errors = CurrentEditor(program).scriptErrors;
+    if (!errors.lines.empty() && errors.firstErrorLine <= 0) {
+        ShowScriptLine(program, 0); // what is missing in the whole script stands there
+    }
 }
 
 void PasteScriptTemplate(EditorProgram& program, const ScriptTemplate& parts,
@@ -726,10 +735,10 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
 void DrawScriptEditor(EditorProgram& program) {
     ShowNewError(program);
     const bool isMoving = Slide(program);
-    ScriptEditorView& view = View(program);
-    if (view.shownPart <= 0) {
+    if (program.shares.Get<ScriptEditorView>().shownPart <= 0) {
         return;
     }
+    ScriptEditorView& view = View(program);
     SyncScriptTexts(program);
     TextEditor& editor = ShownScript(program);
     FindHints(program);

@@ -15,6 +15,7 @@
 #include "engine/text/text_words.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 #include "platform/input/keyboard.h"
 
 namespace {
@@ -74,6 +75,15 @@ void SyncText(EditorProgram& program) {
     }
 }
 
+bool HasUnsavedText(EditorProgram& program) {
+    const ShaderEditor& editor = Shader(program);
+    return editor.source.document.revision != editor.fileRevision;
+}
+
+Awaited<bool> AskToDropText() {
+    return AskQuestion("Shaders Edit", "The shader has changes that aren't saved.", "Drop them");
+}
+
 // A while after the last edit.
 void CheckText(EditorProgram& program) {
     ShaderEditor& editor = Shader(program);
@@ -105,6 +115,7 @@ void FillContent(EditorProgram& program) {
         return line == errorLine ? PaneBand{errorBand, 0.5f}
                                  : PaneBand{white, line % 2 == 1 ? 0.02f : 0};
     };
+    view.source.content.firstNumber = 0;
     view.source.content.hasError = [errorLine](int line) { return line == errorLine; };
 
     const std::string_view line = LineText(editor.document, CursorLine(editor));
@@ -223,7 +234,6 @@ void ToggleShaderEditor(EditorProgram& program) {
     EditorModes& modes = CurrentEditor(program).modes;
     const bool isShown = modes.shaderEditorShown;
     modes.codeEditorOpen = modes.shaderEditorShown = !isShown;
-    Shader(program).openedInGame = !isShown && CurrentSession(program).game->gameRunActive;
     Keys(program).typedText.clear();
     SyncText(program); // keys may come before the first frame
     SyncScriptTexts(program);
@@ -231,17 +241,16 @@ void ToggleShaderEditor(EditorProgram& program) {
     RequestFrame(program);
 }
 
-DialogFlow OpenShaderOfScript(EditorProgram& program, std::string name) {
+DialogFlow OpenShader(EditorProgram& program, std::string name) {
     SyncText(program);
-    const ShaderEditor& editor = Shader(program);
-    if (editor.source.document.revision != editor.fileRevision &&
-        !co_await AskQuestion("Shaders Edit", "The shader has changes that aren't saved.",
-                              "Drop them")) {
+    if (HasUnsavedText(program) && !co_await AskToDropText()) {
         co_return;
     }
-    if (!OpenEffectFile(CurrentSession(program), name)) {
-        ShowMessageText(program, "\"" + name + "\" can't be read.");
-    } else if (!IsShown(program)) {
+    Session& session = CurrentSession(program);
+    if (!OpenEffectFile(session, name)) {
+        OpenEffectFileInEditor(session, ResolvePath(name, WorkFolder(session.project)));
+    }
+    if (!IsShown(program)) {
         ToggleShaderEditor(program);
     }
     RequestFrame(program);
@@ -277,9 +286,12 @@ void SaveShownShader(EditorProgram& program) {
     }
 }
 
-void StepShownShader(EditorProgram& program, int direction) {
-    StepEffectFile(CurrentSession(program), ShownScript(program).document.text, direction);
-    RequestFrame(program);
+DialogFlow StepShownShader(EditorProgram& program, int direction) {
+    SyncText(program);
+    if (!HasUnsavedText(program) || co_await AskToDropText()) {
+        StepEffectFile(CurrentSession(program), ShownScript(program).document.text, direction);
+        RequestFrame(program);
+    }
 }
 
 bool HandleShaderEditorKey(EditorProgram& program, const KeyEvent& event) {

@@ -19,7 +19,6 @@ struct ShaderEditor {
     std::string shownMessage;
     size_t nameCursor = 0;     // in the file's name, which is edited while the pointer is over it
     double checkAtSeconds = 0; // 0: the text was checked as it is
-    bool openedInGame = false; // saving gives the running game the new effect
 };
 
 void ToggleShaderEditor(EditorProgram& program);
@@ -27,10 +26,11 @@ void ToggleShaderEditor(EditorProgram& program);
 // Tells the result in the message pane.
 void CompileShownShader(EditorProgram& program);
 void SaveShownShader(EditorProgram& program);
-// Opens the file that a script names so. The user is asked before changes are lost.
-DialogFlow OpenShaderOfScript(EditorProgram& program, std::string name);
+// Opens the file that scripts name so; for one that doesn't exist, the user chooses what it begins
+// with. He is asked before changes are lost.
+DialogFlow OpenShader(EditorProgram& program, std::string name);
 // Opens the effect that the script names after this one, or before.
-void StepShownShader(EditorProgram& program, int direction);
+DialogFlow StepShownShader(EditorProgram& program, int direction);
 
 // The source pane's, for menus.
 TextEditor& ShownShader(EditorProgram& program);

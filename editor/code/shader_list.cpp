@@ -92,7 +92,7 @@ void RunShaderList(EditorProgram& program, Canvas& canvas, const PixelBox& box, 
         DrawLabel(canvas, label, entry.source + "  (" + std::to_string(i) + ")", style,
                   sourceColour, TextAlign::Right, alpha);
         if (std::exchange(input.pressed[leftButton], false)) {
-            OpenShaderOfScript(program, entry.name);
+            OpenShader(program, entry.name);
             break;
         }
     }

@@ -151,8 +151,9 @@ struct RowPainter {
         if (pane.content.hasError && pane.content.hasError(line)) {
             FillBox(canvas, gutter, errorColour, 0, 0.6f * alpha);
         }
-        DrawLabel(canvas, Inset(gutter, pane.cellWidth / 2, 0), std::to_string(line + 1),
-                  pane.style, numberColour, TextAlign::Right, alpha);
+        DrawLabel(canvas, Inset(gutter, pane.cellWidth / 2, 0),
+                  std::to_string(line + pane.content.firstNumber), pane.style, numberColour,
+                  TextAlign::Right, alpha);
     }
 
     void DrawLine(int line, float y, bool isCursorShown) {
@@ -309,6 +310,10 @@ PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& in
         input.wheelStep = 0;
     }
 
+    // Keys may have moved the cursor since the press.
+    const bool hasMoved = input.mouseX != pane.dragX || input.mouseY != pane.dragY;
+    pane.dragX = input.mouseX;
+    pane.dragY = input.mouseY;
     const std::optional<int> place = PositionAt(pane, editor, x, y);
     if (isOver && input.pressed[leftButton]) {
         input.pressed[leftButton] = false;
@@ -324,7 +329,7 @@ PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& in
             SelectText(editor, *place, *place);
             click.isDouble = input.doubleClicked;
         }
-    } else if (pane.drag == PaneDrag::Text && place && !input.doubleClicked) {
+    } else if (pane.drag == PaneDrag::Text && place && hasMoved && !input.doubleClicked) {
         editor.cursor = editor.selectionEnd = *place;
     }
     ScrollTo(pane, editor, x, y);

@@ -59,6 +59,7 @@ void About(EditorProgram& program, const CommandCall&) {
 constexpr Command rows[] = {
     {296, "Settings", Needs::Nothing, Settings},
     {635, "Tutorials", Needs::Nothing, Tutorials},
+    {340, "Documents", Needs::Nothing, Tutorials},
     {CommandId::Advises, "Advises", Needs::Nothing, Advises},
     {57004, "Brackfen Online", Needs::Nothing, WebSite},
     {380, "Donate", Needs::Nothing, Donate},

@@ -57,24 +57,9 @@ void FindDefinitionOfWord(EditorProgram& program, const CommandCall&) {
     GoToScriptDefinition(program);
 }
 
-void ShowEffectFile(EditorProgram& program, const std::string& path) {
-    OpenEffectFileInEditor(CurrentSession(program), path);
-    if (!CurrentEditor(program).modes.shaderEditorShown) {
-        ToggleShaderEditor(program);
-    }
-}
-
 // The file whose name is marked in the script.
 void OpenNamedEffect(EditorProgram& program, const CommandCall&) {
-    const std::string name(SelectedText(ShownScript(program)));
-    Session& session = CurrentSession(program);
-    if (OpenEffectFile(session, name)) {
-        if (!CurrentEditor(program).modes.shaderEditorShown) {
-            ToggleShaderEditor(program);
-        }
-    } else {
-        ShowEffectFile(program, ResolvePath(name, WorkFolder(session.project)));
-    }
+    OpenShader(program, std::string(SelectedText(ShownScript(program))));
 }
 
 // ---- In the editor of effects
@@ -104,7 +89,7 @@ DialogFlow AskForEffect(EditorProgram& program) {
                              .folder = WorkFolder(CurrentSession(program).project),
                              .patterns = "*.shd"};
     if (const FileAnswer answer = co_await Ask(question)) {
-        ShowEffectFile(program, answer.paths.front());
+        OpenShader(program, answer.paths.front());
     }
 }
 
@@ -113,7 +98,7 @@ void LoadShader(EditorProgram& program, const CommandCall&) {
 }
 
 void CreateShader(EditorProgram& program, const CommandCall&) {
-    ShowEffectFile(program, JoinPath(WorkFolder(CurrentSession(program).project), "shader.shd"));
+    OpenShader(program, JoinPath(WorkFolder(CurrentSession(program).project), "shader.shd"));
 }
 
 constexpr Command rows[] = {

@@ -230,7 +230,8 @@ void TogglePublicParameters(EditorProgram& program, bool showsGeneral) {
 
 void DrawPublicParameters(EditorProgram& program) {
     Session& session = CurrentSession(program);
-    if (!session.game->gameRunActive || !RunShare<PublicPanel>(session).isShown) {
+    if (!session.game->gameRunActive || !RunShare<PublicPanel>(session).isShown ||
+        CurrentEditor(program).modes.codeEditorOpen) {
         return;
     }
     PublicPanel& panel = RunShare<PublicPanel>(session);

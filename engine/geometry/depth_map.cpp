@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+
+#include "engine/mesh/measures.h"
 
 namespace {
 
@@ -87,4 +90,35 @@ float GridRadialAverageClamped(std::span<const float> map, int size, int x, int 
         }
     }
     return static_cast<float>(sum / weights);
+}
+
+std::vector<uint8_t> RenderObjectHeightMap(const Object3D& object, int width, int height) {
+    if (width <= 0 || height <= 0) {
+        return {};
+    }
+    const ObjectBounds box = VertexBounds(object);
+    const auto scale = [](float low, float high, int cells) {
+        return high - low > TINY_EPSILON ? static_cast<float>(cells) / (high - low) : 0;
+    };
+    const Vec3 scales = {scale(box.min.x, box.max.x, width), scale(box.min.y, box.max.y, 1),
+                         scale(box.min.z, box.max.z, height)};
+    const auto onMap = [&](const Vec3& corner) {
+        const Vec3 way = corner - box.min;
+        return Vec3{way.x * scales.x, way.z * scales.z, way.y * scales.y};
+    };
+    const int side = std::max(width, height);
+    std::vector<float> depths(static_cast<size_t>(side) * static_cast<size_t>(side), 1);
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        RasterizeTriangleDepth(onMap(a), onMap(b), onMap(c), depths, side, DepthMode::KeepSmaller,
+                               0);
+    }
+    std::vector<uint8_t> heights;
+    for (int y = 0; y < height; y++) {
+        for (int x = 0; x < width; x++) {
+            const float depth = depths[x + static_cast<size_t>(side) * static_cast<size_t>(y)];
+            heights.push_back(static_cast<uint8_t>((1 - std::clamp(depth, 0.0f, 1.0f)) * 255));
+        }
+    }
+    return heights;
 }

@@ -1,8 +1,10 @@
 #pragma once
 // Square maps of depths, row by row, that triangles are drawn into and tested against.
+#include <cstdint>
 #include <span>
+#include <vector>
 
-#include "engine/math/vectors.h"
+#include "engine/mesh/object3d.h"
 
 enum class DepthMode {
     KeepSmaller, // these two draw, and give true
@@ -23,3 +25,7 @@ bool RasterizeTriangleDepth(Vec3 a, Vec3 b, Vec3 c, std::span<float> map, int si
 float GridRadialAverageWrapped(std::span<const float> map, int size, int x, int y, int radius);
 // The same, but what lies beyond the borders doesn't count, and far cells count for more.
 float GridRadialAverageClamped(std::span<const float> map, int size, int x, int y, int radius);
+
+// The object from above, as the heights of a bump map: row by row from the least z, 255 where it is
+// highest, 0 where it is lowest or there is nothing.
+std::vector<uint8_t> RenderObjectHeightMap(const Object3D& object, int width, int height);

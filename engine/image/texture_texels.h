@@ -5,3 +5,6 @@
 
 // The RGBA pixel at these map coordinates, which repeat. The texture has pixels.
 const uint8_t* TexelAt(const ImageBuffer& texture, Vec2 map);
+
+// One pixel wide, and without its end. What lies outside is left out, and alpha stays.
+void DrawBlackLine(ImageBuffer& picture, int x0, int y0, int x1, int y1);

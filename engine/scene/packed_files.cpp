@@ -41,13 +41,7 @@ void TakeBackExtractedFiles(SceneProject& scene) {
 
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder) {
     int packed = 0;
-    size_t end = 0;
-    for (size_t quote = text.find('"'); quote != text.npos; quote = text.find('"', end + 1)) {
-        end = text.find('"', quote + 1);
-        if (end == text.npos) {
-            break;
-        }
-        const std::string_view name = text.substr(quote + 1, end - quote - 1);
+    for (const std::string_view name : QuotedNames(text)) {
         if (FileNameOfPath(name).empty() || FindPackedFile(scene, name) != nullptr) {
             continue;
         }
@@ -58,4 +52,17 @@ int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view
         }
     }
     return packed;
+}
+
+std::vector<std::string_view> QuotedNames(std::string_view text) {
+    std::vector<std::string_view> names;
+    size_t end = 0;
+    for (size_t quote = text.find('"'); quote != text.npos; quote = text.find('"', end + 1)) {
+        end = text.find('"', quote + 1);
+        if (end == text.npos) {
+            break;
+        }
+        names.push_back(text.substr(quote + 1, end - quote - 1));
+    }
+    return names;
 }

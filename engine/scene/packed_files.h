@@ -3,6 +3,7 @@
 // Files that travel inside the project.
 
 #include <string_view>
+#include <vector>
 
 #include "engine/scene/scene_project.h"
 
@@ -19,3 +20,6 @@ void TakeBackExtractedFiles(SceneProject& scene);
 // Packs the files that a script names between double quotes, as far as they lie in the project's
 // folder and none of the name is packed already. Returns how many there were.
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder);
+
+// What a text has between double quotes, which is where scripts name files.
+std::vector<std::string_view> QuotedNames(std::string_view text);

@@ -114,6 +114,7 @@ std::string PercentEncode(std::string_view text) {
 
 std::string WebAddress(std::string_view server, std::string_view path, std::string_view query) {
     std::string whole = server.find("://") == std::string::npos ? "http://" : "";
+    server.remove_suffix(server.ends_with('/') ? 1 : 0);
     whole.append(server).append("/").append(path.substr(path.starts_with('/') ? 1 : 0));
     if (!query.empty()) {
         whole.append("?").append(query);

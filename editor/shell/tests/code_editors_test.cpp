@@ -8,6 +8,8 @@
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
 #include "engine/game/project_scripts.h"
+#include "engine/script/call.h"
+#include "engine/session/game_run.h"
 #include "platform/ui/dialog.h"
 
 namespace {
@@ -85,6 +87,17 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
+TEST_F(CodeEditors, MissingFunctionsAreToldAtTheTop) {
+    Scene().scripts[0] = "void OPEN() {\n}\n";
+    Press(F(6));
+    MoveCursorTo(ShownScript(program), 2, 0);
+    Press(F(7));
+    Frame();
+    EXPECT_EQ(ErrorLines(), (std::vector<int>{0, 0}));
+    EXPECT_EQ(ShownScript(program).extraRows, 2);
+    EXPECT_EQ(CursorLine(ShownScript(program)), 0);
+}
+
 TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     Scene().scripts[0] =
         "void OPEN() {}\nvoid LOOP() {\n  getX(-1);\n}\n"
@@ -100,18 +113,40 @@ TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     EXPECT_EQ(CursorLine(ShownScript(program)), 2);
 }
 
+TEST_F(CodeEditors, RunningGameTakesTheFunctionAtTheCursor) {
+    Scene().scripts[0] =
+        "int steps;\nvoid OPEN() {}\nvoid LOOP() {\n  int i;\n  i = 1;\n"
+        "  steps = steps + i;\n}\nvoid CLOSE() {}\n";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
+    DoPlayGame(program);
+    Press(F(6));
+    TextEditor& editor = ShownScript(program);
+    MoveCursorTo(editor, 4, 7);
+    Type("00");
+    Press(F(7));
+    EXPECT_EQ(ErrorLines(), std::vector<int>());
+    ScriptProgram& script = *CurrentSession(program).game->scripts.programs[0];
+    const int before = FindGlobalVariable(script, "steps")->Ints()[0];
+    Frame();
+    EXPECT_EQ(FindGlobalVariable(script, "steps")->Ints()[0], before + 100);
+    MoveCursorTo(editor, 5, 0);
+    Type("j = 1;");
+    Press(F(8));
+    EXPECT_EQ(ErrorLines(), std::vector<int>{6});
+}
+
 TEST_F(CodeEditors, EffectsOfScriptsReplaceNoUnsavedText) {
     const std::string path = folder.Path() + "/stripes.shd";
     ASSERT_TRUE(SaveTextFile(path, "[VERTEXFORMAT]\n"));
     Scene().scripts[0] = "void OPEN() { createShader(0, \"" + path + "\"); }";
     Press(F(4));
     Frame();
-    OpenShaderOfScript(program, path);
+    OpenShader(program, path);
     Frame();
     const EffectEditor& file = *CurrentEditor(program).effects;
     EXPECT_EQ(file.text, "[VERTEXFORMAT]\n");
     Type("x");
-    OpenShaderOfScript(program, path);
+    OpenShader(program, path);
     ASSERT_NE(TopDialog(), nullptr);
     TopDialog()->Press(2);
     Frame();

@@ -250,12 +250,17 @@ TEST_F(Shell, ScreenshotsFillGaps) {
 }
 
 TEST(UpdateCheck, ComparesVersionsByTheirNumbers) {
-    for (const auto& [page, isNewer] : {std::pair{"<h1>3.100.0</h1>", true},
-                                        {"Version 3.13.29.", false},
-                                        {"3.9.99", false},
-                                        {"404 not found.", false},
-                                        {"", false}}) {
-        EXPECT_EQ(AnnouncesNewerVersion(page, "3.13.29"), isNewer) << page;
+    for (const auto& [version, isNewer] : {std::pair{"3_13_30_2024", true},
+                                           {"3_100_0_2020", true},
+                                           {"3_13_29_2030", false},
+                                           {"3_9_99_2030", false},
+                                           {"2_99_99_2030", false},
+                                           {"3_14_0", false},
+                                           {"4_x_0_2030", false},
+                                           {"", false}}) {
+        const std::string file = "<p>BRACKFEN VERSION " + std::string(version) + " BRACKFEN END";
+        EXPECT_EQ(AnnouncesNewerVersion(file, "3.13.29.2023"), isNewer) << version;
+        EXPECT_FALSE(AnnouncesNewerVersion(file.substr(0, file.size() - 1), "3.13.29.2023"));
     }
 }
 

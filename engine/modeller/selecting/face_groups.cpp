@@ -55,6 +55,24 @@ void FloodSelection(Object3D& object, bool welded, Joins joins) {
     object.changed = true;
 }
 
+// Whether a flood that comes from the face stops before the next one.
+bool StopsFloodAcrossEdge(const Object3D& object, const ObjectFace& face, int edge,
+                          const ObjectFace& next, int side) {
+    constexpr float gentleCosine = 0.9f, sharpCosine = 0.5f;
+    const int a = Corner(face, edge), b = Corner(face, (edge + 1) % 3);
+    for (int i = 0; i < 3; i++) {
+        if (Corner(next, i) != b || Corner(next, (i + 1) % 3) != a) {
+            continue;
+        }
+        const float cosine = Vec3Dot(face.normal, next.normal);
+        const Vec3 way = Position(object.vertices[Corner(next, (i + 2) % 3)]) -
+                         Position(object.vertices[face.n0]);
+        return cosine <= sharpCosine ||
+               (cosine <= gentleCosine && Vec3Dot(face.normal, way) * static_cast<float>(side) > 0);
+    }
+    return true;
+}
+
 bool AlwaysJoins(const ObjectFace&, const ObjectFace&) {
     return true;
 }
@@ -74,6 +92,28 @@ void GrowSelectionBySmoothness(Object3D& object, bool welded) {
         constexpr float leastCosine = 0.8f;
         return Vec3Dot(face.normal, next.normal) > leastCosine;
     });
+}
+
+void FloodMarkSmoothRegion(Object3D& object, int face, int side) {
+    BuildFaceNeighbours(object);
+    std::vector<char> isReached(object.faces.size());
+    isReached[face] = 1;
+    for (std::vector<int> waiting = {face}; !waiting.empty();) {
+        const ObjectFace& from = object.faces[waiting.back()];
+        waiting.pop_back();
+        for (int edge = 0; edge < 3; edge++) {
+            const int next = from.neighbour[edge];
+            if (next >= 0 && isReached[next] == 0 &&
+                !StopsFloodAcrossEdge(object, from, edge, object.faces[next], side)) {
+                isReached[next] = 1;
+                waiting.push_back(next);
+            }
+        }
+    }
+    for (size_t i = 0; i < isReached.size(); i++) {
+        object.faces[i].mark = isReached[i] != 0 ? 1 : object.faces[i].mark;
+    }
+    object.changed = true;
 }
 
 void SelectWholeGroups(Object3D& object, bool welded) {

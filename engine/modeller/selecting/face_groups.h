@@ -13,6 +13,9 @@ int LabelFaceGroupsRecursive(Object3D& object);
 
 // Over all edges at which the surface turns by less than 37 degrees.
 void GrowSelectionBySmoothness(Object3D& object, bool welded);
+// From one face over gentle bends of any kind, and over bends of up to 60 degrees only where the
+// surface bends away from its front; with the side -1, from its back.
+void FloodMarkSmoothRegion(Object3D& object, int face, int side);
 void SelectWholeGroups(Object3D& object, bool welded);
 void GrowSelectionOneRing(Object3D& object);
 

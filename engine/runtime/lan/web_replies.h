@@ -2,6 +2,8 @@
 
 // Answers of web servers as lines. Those that count follow a line that is equal to the marker.
 
+#include <array>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,3 +19,6 @@ struct LobbyReply {
     std::vector<std::string_view> lines;
 };
 LobbyReply ParseLobbyReply(std::string_view reply, std::string_view marker);
+
+// Of "BRACKFEN VERSION 3_13_29_2023 BRACKFEN END", which may stand among other text.
+std::optional<std::array<int, 4>> ReadOfferedVersion(std::string_view text);

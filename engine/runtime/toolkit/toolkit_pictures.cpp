@@ -211,7 +211,8 @@ void InitWindowingContext(Toolkit& toolkit, const ToolkitLook& look) {
     windowing.frameBlack = false;
     windowing.reliefSize = 0;
 
-    const float scale = std::clamp(look.scale, smallestScale, largestScale);
+    const float scale =
+        look.scale > smallestScale ? std::min(look.scale, largestScale) : smallestScale; // also NaN
     const float unit = static_cast<float>(windowing.viewHeight) / UnitsOfView(look.viewInches) /
                        std::max(look.desktopScale, smallestScale);
     windowing.keyboardHeight = static_cast<int>(unit * keyboardPart);

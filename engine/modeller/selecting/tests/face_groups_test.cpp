@@ -47,3 +47,21 @@ TEST(FaceGroups, SelectionsGrowAndTagsStay) {
         EXPECT_EQ(c.mesh.faces[0].tag, 5);
     }
 }
+
+// A strip that is folded along its middle by 45 degrees.
+TEST(FaceGroups, FloodsCrossModerateFoldsOnOneSideOnly) {
+    for (const float rise : {0.7f, -0.7f}) {
+        Object3D mesh = MakeMesh({{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}, {1.7f, 0, rise}},
+                                 {{0, 2, 1}, {1, 2, 3}, {3, 2, 4}});
+        ComputeVertexNormals(mesh);
+        const bool bendsToFront = mesh.faces[0].normal.z * rise > 0;
+        for (const int side : {1, -1}) {
+            for (ObjectFace& face : mesh.faces) {
+                face.mark = 0;
+            }
+            FloodMarkSmoothRegion(mesh, 0, side);
+            EXPECT_EQ(std::ranges::count(mesh.faces, 1, &ObjectFace::mark),
+                      bendsToFront == (side == 1) ? 2 : 3);
+        }
+    }
+}

@@ -1,0 +1,352 @@
+// Every script and every piece of a script that ships with the program compiles and plays.
+//
+// With SCRIPT_PICTURES=FOLDER in the environment, larger pictures of some frames are stored there.
+
+#include <chrono>
+#include <cstdlib>
+#include <sstream>
+#include <thread>
+
+#include "engine/game/network_access.h"
+#include "engine/game/run_shares.h"
+#include "engine/image/jp2.h"
+#include "engine/image/png.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scriptapi/all/script_functions.h"
+#include "engine/scriptapi/testing/tests/network_turn.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+#include "engine/sound/tests/test_sounds.h"
+#include "engine/text/script_pieces.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/files/program_folders.h"
+#include "platform/net/sockets.h"
+
+namespace {
+
+constexpr int frameCount = 100;
+
+const char* PictureFolder() {
+    return std::getenv("SCRIPT_PICTURES");
+}
+
+TestGameOptions Options() {
+    const int scale = PictureFolder() == nullptr ? 1 : 8;
+    return {.bind = BindScriptFunctions,
+            .picture = true,
+            .fonts = true,
+            .width = 60 * scale,
+            .height = 40 * scale};
+}
+
+// Tiles on the walls and less light make shapes seen.
+void FurnishScene(TestGame& game) {
+    SceneRecord& scene = game.scene;
+    constexpr int side = 128, tile = 16;
+    std::vector<uint8_t> pixels;
+    for (int i = 0; i < side * side; i++) {
+        const bool isDark = (i / tile + i / side / tile) % 2 == 0;
+        const uint8_t grey = isDark ? 120 : 170;
+        pixels.insert(pixels.end(), {grey, grey, static_cast<uint8_t>(grey + 20), 255});
+    }
+    for (int slot = 0; slot < 20; slot += slot == 0 ? 2 : 1) { // 1 is that of the boxes
+        EXPECT_TRUE(TextureImageFromPixels(scene, slot, pixels, side, side, {}));
+    }
+    SetLight(game.device, 0, {3, -3, -5}, 1, 0.95f, 0.8f, 0.3f, 40);
+    scene.lights[0].fixed = game.device.lights[0];
+    scene.ambient = {0.3f, 0.3f, 0.35f};
+    scene.clones.clear();
+    scene.addedObjects[1]->name = "DOOR";
+    scene.orbitAngles = {400, -150, 8};
+}
+
+void SavePicture(TestGame& game, const std::string& name, int frame) {
+    ImageBuffer picture;
+    const std::string path = JoinPath(PictureFolder(), name + " " + std::to_string(frame) + ".png");
+    EXPECT_TRUE(ReadBackBuffer(game.device, picture) && SavePngRgb(path, picture, -1));
+}
+
+void Replace(std::string& text, std::string_view from, std::string_view to) {
+    if (const size_t at = text.find(from); at != text.npos) {
+        text.replace(at, from.size(), to);
+    }
+}
+
+std::string FileName(std::string name) {
+    std::ranges::replace_if(
+        name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); }, '_');
+    return name;
+}
+
+// A user who walks on, looks around a little and clicks now and then.
+void PlayFrames(TestGame& game, const std::string& name) {
+    GameInput& input = game.host.input;
+    game.host.movePointer = [&input](int x, int y) {
+        input.mouseX = x;
+        input.mouseY = y;
+    };
+    input.mouseX = game.options.width / 2;
+    input.mouseY = game.options.height / 2;
+    for (int frame = 1; frame <= frameCount && game.session.game->gameRunActive; frame++) {
+        game.keys.keyStates[Key::Up] = 1;
+        input.mouseX += frame % 2;
+        input.mouseButtons[0] = frame % 20 == 10;
+        // As the editor does: LOOP draws over the scene.
+        BeginFrame(game.device);
+        DrawGameView(game.session);
+        EXPECT_TRUE(RunGameFrame(game.session)) << game.session.game->error;
+        Flush2DBatch(game.device);
+        if (PictureFolder() != nullptr && (frame == 2 || frame == 50 || frame == frameCount)) {
+            SavePicture(game, name, frame);
+        }
+    }
+}
+
+void Play(TestGame& game, const std::string& name, const std::string& script) {
+    std::optional<NetworkTurn> turn;
+    if (script.find("netbroadcast") != script.npos ||
+        game.scene.scripts[1].find("netbroadcast") != std::string::npos) {
+        turn.emplace();
+    }
+    FurnishScene(game);
+    SessionShare<NetworkAccess>(game.session).machine = thisMachine; // and no others
+    game.Compile(script);
+    if (testing::Test::HasFailure()) {
+        return;
+    }
+    SCOPED_TRACE(script);
+    game.Start();
+    PlayFrames(game, name);
+    game.Stop();
+    EXPECT_THAT(game.logged, testing::IsEmpty());
+    EXPECT_EQ(game.messages, "");
+}
+
+std::vector<std::string> TemplateNames() {
+    std::vector<std::string> names;
+    const std::string folder = JoinPath(FindProgramFolders().program, "script-templates");
+    for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        names.push_back(entry.name.substr(0, entry.name.rfind('.')));
+    }
+    return names;
+}
+
+class ShippedTemplate : public testing::TestWithParam<std::string> {};
+
+TEST_P(ShippedTemplate, Plays) {
+    TestGame game(Options());
+    const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
+    ASSERT_TRUE(script);
+    Play(game, GetParam(), *script);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ShippedTemplate, testing::ValuesIn(TemplateNames()),
+                         [](const auto& info) { return FileName(info.param); });
+
+// ---- Classes
+
+// What the heads of templates show as an example: lines behind six blanks.
+std::string ExampleIn(const std::string& script) {
+    constexpr std::string_view mark = "#      ";
+    std::string example;
+    std::istringstream lines(script);
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with(mark)) {
+            example += line.substr(mark.size()) + '\n';
+        }
+    }
+    return example;
+}
+
+class ShippedClass : public testing::TestWithParam<std::string> {};
+
+TEST_P(ShippedClass, ServesAnotherScript) {
+    TestGame game(Options());
+    const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
+    ASSERT_TRUE(script);
+    game.scene.scripts[1] = *script;
+    const std::string example = ExampleIn(*script);
+    ASSERT_FALSE(example.empty());
+    Play(game, GetParam() + "-user", example);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
+                         testing::Values("additionnals-class", "network-class", "dialog-class"),
+                         [](const auto& info) { return FileName(info.param); });
+
+// Two players on machines of their own find each other.
+TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
+    const NetworkTurn turn;
+    for (const char* name : {"network-class", "first-person-network"}) {
+        SCOPED_TRACE(name);
+        TestGame first({.bind = BindScriptFunctions, .fonts = true});
+        TestGame second(Options());
+        FurnishScene(second);
+        SessionShare<NetworkAccess>(first.session).machine = thisMachine;
+        SessionShare<NetworkAccess>(second.session).machine = thisMachine + 1;
+        auto script = ReadScriptTemplate(first.session.folders.program, name);
+        ASSERT_TRUE(script);
+        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(CountPlayers()); LOG(me.name);");
+        Replace(*script, "AddBot(0, 0, 4)", "");
+        for (TestGame* game : {&first, &second}) {
+            game->Compile(*script);
+            game->Start();
+        }
+        first.keys.keyStates[Key::Up] = 1; // walks on, into the view of the second one
+        for (int i = 0; i < frameCount; i++) {
+            first.Frames();
+            BeginFrame(second.device);
+            DrawGameView(second.session);
+            EXPECT_TRUE(RunGameFrame(second.session)) << second.session.game->error;
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        if (PictureFolder() != nullptr) {
+            Flush2DBatch(second.device);
+            SavePicture(second, std::string(name) + "-players", frameCount);
+        }
+        first.Stop();
+        second.Stop();
+        EXPECT_THAT(first.logged, testing::ElementsAre("1", "Player"));
+        EXPECT_THAT(second.logged, testing::ElementsAre("1", "Player"));
+    }
+}
+
+// ---- Pieces
+
+std::vector<uint8_t> BytesOf(std::string_view text) {
+    return {text.begin(), text.end()};
+}
+
+// Files with the names that the pieces have as examples.
+void PackExampleFiles(TestGame& game) {
+    const auto pack = [&game](const std::string& name, std::vector<uint8_t> bytes) {
+        EXPECT_FALSE(bytes.empty()) << name;
+        game.scene.packedFiles.push_back({name, std::move(bytes)});
+    };
+    const auto packShipped = [&](const std::string& name, const std::string& path) {
+        pack(name, ReadWholeFile(JoinPath(game.session.folders.program, path))
+                       .value_or(std::vector<uint8_t>()));
+    };
+    pack("music.mod", MakeMod({{0, 428, 1}}));
+    pack("soundtrack.ogg", MakeOgg(44100, 1, 3000));
+    pack("dooropen.wav", MakeWav(std::vector<int16_t>(1000)));
+    pack("doorclose.wav", MakeWav(std::vector<int16_t>(1000)));
+    pack("shader.shd", BytesOf(R"([VERTEXFORMAT] XYZ NORMAL TEX0
+[DEFINES] TEXTURE Tex; MATRIX WORLD; MATRIX VIEWPROJ;
+[TECHNIQUE] Model3 [PASS0]
+[POSITION] pos = iPos *4 WORLD; oPos = pos *4 VIEWPROJ;
+[MAPPING0] oTexture0.xy = iTexture0.xy;
+[SHADER] Out = sample(0,Tex0); Out.g = 1.0;
+[RENDER_STATE] Texture[0] Tex
+[END])"));
+    packShipped("scene.ovq", "projects/carousel.ovq");
+
+    // One black pixel, twice.
+    pack("video.gif", {'G',  'I', 'F',  '8', '9', 'a', 1, 0, 1, 0, 0x80, 0, 0,    0, 0,    0,   9,
+                       9,    9,   0x2C, 0,   0,   0,   0, 1, 0, 1, 0,    0, 2,    2, 0x44, 1,   0,
+                       0x2C, 0,   0,    0,   0,   1,   0, 1, 0, 0, 2,    2, 0x44, 1, 0,    0x3B});
+    ImageBuffer picture;
+    EXPECT_TRUE(CreateImage(picture, 16, 16));
+    const std::vector<uint8_t> frame = EncodeJp2Memory(picture, 100);
+    std::vector<uint8_t> video = {1, 2, 3, 4, 5, 1, 0, 0, 0};
+    for (int i = 0; i < 4; i++) {
+        video.push_back(static_cast<uint8_t>(frame.size() >> (8 * i)));
+    }
+    video.insert(video.end(), frame.begin(), frame.end());
+    pack("video.movie", video);
+}
+
+std::vector<ScriptPiece> Pieces() {
+    return ReadScriptPieces(FindProgramFolders().program);
+}
+
+std::vector<std::string> PieceNames() {
+    std::vector<std::string> names;
+    for (const ScriptPiece& piece : Pieces()) {
+        names.push_back(piece.name);
+    }
+    return names;
+}
+
+// Pieces tell in comments how they are used: "# in LOOP: ManageSprites();".
+std::string UsesIn(std::string_view function, std::string_view script) {
+    const std::string mark = "# in " + std::string(function) + ": ";
+    std::string uses;
+    for (size_t at = script.find(mark); at != script.npos; at = script.find(mark, at)) {
+        at += mark.size();
+        uses += "\t" + std::string(script.substr(at, script.find('\n', at) - at)) + '\n';
+    }
+    return uses;
+}
+
+// A script as a user has it who has just begun. The short pieces name variables that aren't theirs.
+std::string ScriptWith(const ScriptPiece& piece) {
+    constexpr std::string_view beginning = R"(
+void OPEN()
+{
+	int n, added, world, nshd, shd, k1, k2;
+	vector above, white;
+	above.y = -0.8;
+	white.Init(1, 0.8, 0.6);
+	setDynamicLight(0, above, white, 0.3);
+}
+
+void LOOP()
+{
+	int n, added, world, nshd, shd, k1, k2;
+	float t, tm, theta, phi, zoom, roll, Zoom;
+	vector pos, rot, dir;
+	tm = 0.05;
+	zoom = 8;
+	Zoom = 8;
+	dir.z = 1;
+}
+
+void CLOSE()
+{
+}
+)";
+    TextEditor editor;
+    SetEditorText(editor, beginning);
+    const bool hasFunctions = piece.parts.cursorText.value_or("").find("\n{") != std::string::npos;
+    const char* behind = piece.name.starts_with("Init") ? "}\n\nvoid LOOP" : "}\n\nvoid CLOSE";
+    editor.cursor = hasFunctions ? 0 : static_cast<int>(beginning.find(behind));
+    InsertScriptTemplate(editor, piece.parts, piece.sectionName);
+    const std::string inserted = editor.document.text;
+    for (const std::string function : {"OPEN", "LOOP", "CLOSE"}) {
+        ScriptTemplate uses;
+        (function == "OPEN"   ? uses.openText
+         : function == "LOOP" ? uses.loopText
+                              : uses.closeText) = UsesIn(function, inserted);
+        InsertScriptTemplate(editor, uses);
+    }
+    if (inserted.find("$shader_proc$") != std::string::npos) {
+        const auto others = Pieces();
+        const auto find = [&](std::string_view name) {
+            return std::ranges::find(others, name, &ScriptPiece::name)->parts;
+        };
+        InsertScriptTemplate(editor, find("Shaders Proc"));
+        InsertScriptTemplate(editor, {.openText = "\tcreateShader(0,\"shader.shd\");\n"});
+    }
+    std::string text = editor.document.text;
+    if (text.find("int NT") == std::string::npos) {
+        Replace(text, "float t, tm", "int NT;\n\tfloat t, tm");
+    }
+    Replace(text, "(...)", "(1)");
+    Replace(text, "2048,1536", "256,192"); // the same, quicker
+    return text;
+}
+
+class ShippedPiece : public testing::TestWithParam<std::string> {};
+
+TEST_P(ShippedPiece, Plays) {
+    const auto piece = ReadScriptPiece(FindProgramFolders().program, GetParam());
+    TestGame game(Options());
+    PackExampleFiles(game);
+    Play(game, FileName(piece->name), ScriptWith(*piece));
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ShippedPiece, testing::ValuesIn(PieceNames()),
+                         [](const auto& info) { return FileName(info.param); });
+
+} // namespace
