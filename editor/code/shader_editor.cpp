@@ -115,6 +115,7 @@ void FillContent(EditorProgram& program) {
         return line == errorLine ? PaneBand{errorBand, 0.5f}
                                  : PaneBand{white, line % 2 == 1 ? 0.02f : 0};
     };
+    view.source.content.firstNumber = 0;
     view.source.content.hasError = [errorLine](int line) { return line == errorLine; };
 
     const std::string_view line = LineText(editor.document, CursorLine(editor));

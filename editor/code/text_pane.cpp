@@ -151,8 +151,9 @@ struct RowPainter {
         if (pane.content.hasError && pane.content.hasError(line)) {
             FillBox(canvas, gutter, errorColour, 0, 0.6f * alpha);
         }
-        DrawLabel(canvas, Inset(gutter, pane.cellWidth / 2, 0), std::to_string(line + 1),
-                  pane.style, numberColour, TextAlign::Right, alpha);
+        DrawLabel(canvas, Inset(gutter, pane.cellWidth / 2, 0),
+                  std::to_string(line + pane.content.firstNumber), pane.style, numberColour,
+                  TextAlign::Right, alpha);
     }
 
     void DrawLine(int line, float y, bool isCursorShown) {

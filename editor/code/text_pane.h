@@ -41,6 +41,7 @@ struct TextPaneContent {
     std::function<bool(int line)> hasError; // marks the number
     // From this character on the line is a title, in white at the right edge. -1: it is none.
     std::function<int(int line)> titleStart;
+    int firstNumber = 1;    // of the lines, as the compiler counts them
     std::string completion; // faint text behind the line of the cursor
 };
 

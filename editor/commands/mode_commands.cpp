@@ -5,11 +5,13 @@
 
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
+#include "editor/panel_kit/panel_column.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/scene_searches.h"
+#include "engine/mesh/face_tags.h"
 
 namespace {
 
@@ -50,6 +52,23 @@ void ToggleDrawing(EditorProgram& program, const CommandCall& call) {
     ShowStatusText(program, call.id == CommandId::DrawEmptyObjects   ? "STATUS DRAWING EMPTY OBJECT"
                             : call.id == CommandId::DrawPlainObjects ? "STATUS DRAWING PLAIN OBJECT"
                                                                      : "STATUS DRAWING CULL FACES");
+}
+
+// From the baked light back to the objects themselves, which can be edited.
+void LeaveRendering(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    if (!std::exchange(scene.superRender, false)) {
+        ShowStatusText(program, NothingToDo().message);
+        return;
+    }
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            Object3D& mesh = MeshOf(scene, object);
+            ResetFaceMarks(mesh);
+            mesh.changed = true;
+        }
+    }
+    ShowStatusText(program, "RENDERING");
 }
 
 // ---- Faces and vertices
@@ -101,6 +120,7 @@ void AddedSelection(EditorProgram& program, const CommandCall& call) {
     if (toAdded) {
         left = scene.selectedObjectIndex;
     }
+    CurrentEditor(program).modes.createStatusSuppressed |= !toAdded;
     const int nearest = NearestAddedObject(scene);
     const std::array<int, 2> indices = toAdded ? std::array{nearest, nearest} : left;
     RunEdit(program, call.id,
@@ -156,6 +176,9 @@ void PasteAdded(EditorProgram& program, const CommandCall& call) {
         RunEdit(program, call.id, FinishPlacedGroup);
     }
     NoteSwitch(program, isOn = !isOn, "PASTE IMPOSTOR/ADDED");
+    if (isOn) {
+        ShowPanel(program, "Modes");
+    }
 }
 
 constexpr Command rows[] = {
@@ -168,6 +191,7 @@ constexpr Command rows[] = {
     {CommandId::SelectFaces, "Select Faces", Needs::Nothing, SelectParts<true>},
     {CommandId::SelectVertices, "Select Vertices", Needs::Nothing, SelectParts<false>},
     {CommandId::ModifyLights, "Modify Lights", Needs::Nothing, ModifyLights},
+    {CommandId::Rendering, "Rendering", Needs::Nothing, LeaveRendering},
     {CommandId::AddedSelection, "Added Selection", Needs::Nothing, AddedSelection},
     {CommandId::GreenSelection, "Green Selection", Needs::Nothing, GreenSelection},
     {CommandId::PasteGreen, "Paste Green", Needs::Nothing, PasteGreen},

@@ -281,7 +281,8 @@ std::string DescribeMarkedObjects(const SceneRecord& scene, RenderDevice& device
     return text;
 }
 
-std::string DescribeObject(const SceneRecord& scene, const Object3D& mesh) {
+std::string DescribeObject(EditorProgram& program, const Object3D& mesh) {
+    const SceneRecord& scene = CurrentScene(program);
     std::string text = Joined(scene.editTargetAdded ? "Selected Added : " : "Selected World : ",
                               scene.selectedObjectIndex[0], "\nName: ", mesh.name, "\n");
     if (scene.faceSelectMode) {
@@ -289,7 +290,12 @@ std::string DescribeObject(const SceneRecord& scene, const Object3D& mesh) {
                       SelectedNumbers(mesh.faces, &ObjectFace::mark));
     }
     if (scene.vertexSelectMode) {
-        return Joined(text, "Vertices Selection\nVertices list of ", VertexCount(mesh),
+        // With Shift, the information line describes the vertex under the pointer.
+        const std::string pointed =
+            HeldKeysOf(Keys(program)).shift
+                ? Joined("\nOn the fly: ", CurrentEditor(program).infoStatusText)
+                : "";
+        return Joined(text, "Vertices Selection\nVertices list of ", VertexCount(mesh), pointed,
                       "\nAlready selected :\n",
                       SelectedNumbers(mesh.vertices, &ObjectVertex::keyFlag));
     }
@@ -329,7 +335,7 @@ void DrawInformationsPanel(EditorProgram& program) {
     if (IsRewriteDue(program, contextualTitle, contextFrames, state.contextRewritten)) {
         std::string& text = texts.contextualInfoText;
         text = scene.multiSelectMode ? DescribeMarkedObjects(scene, program.device)
-               : mesh != nullptr     ? DescribeObject(scene, *mesh)
+               : mesh != nullptr     ? DescribeObject(program, *mesh)
                                      : "";
         if (text.size() > longestContext) {
             text = text.substr(0, text.find_last_of(" \n", longestContext)) + "\n...";

@@ -247,7 +247,7 @@ void OpenModuleWindow(EditorProgram& program, Session& session, int place, bwDia
         DialogItem& item = shown->items[index];
         const int result = TakeEvent(window, item, event, index);
         RunShare<ScriptToolkit>(session).nativeEvents.push_back(
-            {WindowingSource::Dialog, place, item.id, result});
+            {WindowingSource::Dialog, place, item.id, result, serial});
         RequestFrame(program);
     };
     const DialogPlace size = PlaceOf({0, 0, dialog.baseBox.w, dialog.baseBox.h});

@@ -111,7 +111,7 @@ bool ApplyMouseTool(EditorProgram& program) {
 bool ApplyMouseTools(EditorProgram& program, std::span<const MouseTool> tools) {
     MouseToolState& mouse = program.shares.Get<MouseToolState>();
     MousePass pass = {program, CurrentScene(program), CurrentEditor(program).modes, mouse};
-    mouse.toolConsumed = false;
+    mouse.toolConsumed = mouse.selectionDragActive = false;
     AdvanceTimers(pass);
     if (IsViewCovered(pass.modes)) {
         mouse.buttonHeld = mouse.rightHeld = false;

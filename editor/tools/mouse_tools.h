@@ -27,7 +27,7 @@ struct ClickTracker {
 // The program's share.
 struct MouseToolState : ClickTracker {
     bool toolConsumed = false;        // a tool has used the mouse in this pass
-    bool selectionDragActive = false; // a tool drags a region: the camera and clicks rest
+    bool selectionDragActive = false; // in this pass, one drags a region: camera and clicks rest
     bool isStepOpen = false;
     double lastPassSeconds = 0;
 };

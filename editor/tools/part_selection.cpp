@@ -6,6 +6,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/tools/selection_regions.h"
 #include "editor/viewport/picking.h"
+#include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/meshes/part_tags.h"
@@ -21,8 +22,8 @@ constexpr float pickRadius = 20.48f; // pixels
 struct PartDrag {
     bool isOn = false;
     SelectionRegion region;
-    VertexMarking marking;        // of vertices
-    std::vector<bool> savedFaces; // that were selected when the drag began
+    VertexMarking marking, secondMarking; // of the vertices of the current and the second object
+    std::vector<bool> savedFaces;         // that were selected when the drag began
 };
 
 SelectionCombine CombineOfKeys(const MousePass& pass) {
@@ -37,6 +38,20 @@ Vec2 Pointer(const MousePass& pass) {
     return {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
 }
 
+// While S is held, a region selects vertices of the second object, too.
+std::optional<ObjectRef> DualObject(const MousePass& pass) {
+    const std::optional<ObjectRef> second = SecondObject(pass.scene);
+    return IsKeyDown(pass, 'S') && second != CurrentObject(pass.scene) ? second : std::nullopt;
+}
+
+VertexMarking StartMarking(const MousePass& pass, const Object3D& mesh) {
+    VertexMarking marking = {.combine = CombineOfKeys(pass)};
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        marking.savedMarks.push_back(vertex.keyFlag != 0);
+    }
+    return marking;
+}
+
 bool MayStartRegion(const MousePass& pass) {
     return pass.mouse.buttonHeld && IsKeyDown(pass, Key::Space) && CurrentObject(pass.scene);
 }
@@ -46,9 +61,10 @@ void StartRegion(MousePass& pass, PartDrag& drag) {
     drag = {.isOn = true};
     drag.region.start = {static_cast<float>(pass.mouse.pressX),
                          static_cast<float>(pass.mouse.pressY)};
-    drag.marking.combine = CombineOfKeys(pass);
-    for (const ObjectVertex& vertex : mesh.vertices) {
-        drag.marking.savedMarks.push_back(vertex.keyFlag != 0);
+    drag.marking = StartMarking(pass, mesh);
+    if (const std::optional<ObjectRef> second = SecondObject(pass.scene)) {
+        drag.secondMarking = StartMarking(pass, MeshOf(pass.scene, *second));
+        drag.secondMarking.dualSelectionPass = true;
     }
     for (const ObjectFace& face : mesh.faces) {
         drag.savedFaces.push_back(face.mark != 0);
@@ -67,6 +83,8 @@ void ExtendRegion(MousePass& pass, PartDrag& drag) {
 template <typename Select>
 bool DragRegion(MousePass& pass, Select select) {
     PartDrag& drag = pass.program.shares.Get<PartDrag>();
+    // The mode may have been left, or something have covered the view, since the drag began.
+    drag.isOn = drag.isOn && (pass.mouse.buttonHeld || pass.mouse.leftReleaseEdge);
     if (!drag.isOn && !MayStartRegion(pass)) {
         return false;
     }
@@ -87,8 +105,9 @@ bool DragRegion(MousePass& pass, Select select) {
 }
 
 // The nearest one on the screen; -1: none is near enough.
-int VertexUnderCursor(MousePass& pass, Object3D& mesh) {
-    const Projector project(pass.program.device, DrawnPlacement(mesh));
+int VertexUnderCursor(MousePass& pass, ObjectRef object) {
+    const Object3D& mesh = ShownShape(pass.program, object);
+    const Projector project(pass.program.device, DrawnPlacement(MeshOf(pass.scene, object)));
     const Vec2 pointer = Pointer(pass);
     int nearest = -1;
     float distance = pickRadius;
@@ -103,30 +122,20 @@ int VertexUnderCursor(MousePass& pass, Object3D& mesh) {
     return nearest;
 }
 
-// Four points of a face speak for it: its middle, and half way from there to each corner.
 void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
     const ObjectRef object = *CurrentObject(pass.scene);
     Object3D& mesh = MeshOf(pass.scene, object);
-    const RegionTest isInRegion(drag.region, pass.program.layout.viewportHeight);
-    const Projector project(pass.program.device, DrawnPlacement(mesh));
-    const auto isInside = [&](const Vec3& point) {
-        const ScreenPoint seen = project(point);
-        return seen.distance > 0 && isInRegion(seen.x, seen.y);
-    };
-    const SelectionCombine combine = drag.marking.combine;
+    const std::vector<bool> taken = FacesInRegion(pass.program, object, drag.region);
+    const SelectionCombine combine =
+        IsKeyDown(pass, Key::LeftAlt) ? SelectionCombine::Remove : drag.marking.combine;
     for (int i = 0; i < FaceCount(mesh); i++) {
-        ObjectFace& face = mesh.faces[i];
-        const auto [a, b, c] = FaceCorners(mesh, face);
-        const Vec3 middle = (a + b + c) * (1.0f / 3);
-        const bool isTaken = isInside(middle) || isInside((middle + a) * 0.5f) ||
-                             isInside((middle + b) * 0.5f) || isInside((middle + c) * 0.5f);
         const bool wasSelected = i < std::ssize(drag.savedFaces) && drag.savedFaces[i];
-        face.mark = combine == SelectionCombine::Add         ? isTaken || wasSelected
-                    : combine == SelectionCombine::Remove    ? wasSelected && !isTaken
-                    : combine == SelectionCombine::Intersect ? wasSelected && isTaken
-                                                             : isTaken;
+        mesh.faces[i].mark = combine == SelectionCombine::Add         ? taken[i] || wasSelected
+                             : combine == SelectionCombine::Remove    ? wasSelected && !taken[i]
+                             : combine == SelectionCombine::Intersect ? wasSelected && taken[i]
+                                                                      : taken[i];
     }
-    mesh.changed = true;
+    mesh.changed = mesh.changed || !drag.isOn;
 }
 
 // Its flat region; with Ctrl all that is connected with it, with Shift the face alone. D adds to
@@ -172,6 +181,10 @@ PassGoes ApplyVertexSelectTool(MousePass& pass) {
     const ObjectRef object = *CurrentObject(pass.scene);
     const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
         MarkVerticesInRegion(pass.program, object, drag.region, drag.marking);
+        if (const std::optional<ObjectRef> second = DualObject(pass)) {
+            MarkVerticesInRegion(pass.program, *second, drag.region, drag.secondMarking);
+            MeshOf(pass.scene, *second).changed = true;
+        }
         if (!drag.isOn) {
             MeshOf(pass.scene, object).changed = true;
             WriteSelection(pass, TaggedParts::Vertices);
@@ -184,7 +197,7 @@ PassGoes ApplyVertexSelectTool(MousePass& pass) {
         return PassGoes::On;
     }
     Object3D& mesh = MeshOf(pass.scene, object);
-    const int vertex = VertexUnderCursor(pass, mesh);
+    const int vertex = VertexUnderCursor(pass, object);
     if (vertex >= 0) {
         int& flag = mesh.vertices[vertex].keyFlag;
         flag = flag == 0 ? 1 : 0;
@@ -215,7 +228,9 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     }
     const ObjectRef object = *CurrentObject(pass.scene);
     const Picked picked = PickObjectUnderCursor(pass.scene, CursorRay(pass.program));
-    if (picked.object == object.index && picked.pickedFaceIndex >= 0) {
+    // Of an instance, the face of its source is met.
+    const bool isInstance = object.added && SourceOfInstance(pass.scene, object.index) >= 0;
+    if (picked.object == object.index && picked.pickedFaceIndex >= 0 && !isInstance) {
         SelectClickedFace(pass, MeshOf(pass.scene, object), picked.pickedFaceIndex);
         WriteSelection(pass, TaggedParts::Faces);
         ConsumeClick(pass);

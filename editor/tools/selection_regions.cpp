@@ -50,22 +50,27 @@ std::vector<bool> VerticesOfFaces(const Object3D& mesh, IsWanted isWanted) {
     return found;
 }
 
-// While faces are culled, only those of the faces that are turned to the eye.
-std::vector<bool> ReachableVertices(EditorProgram& program, ObjectRef object) {
+// Tells of the object's faces whether a region can take them: while faces are culled, only if they
+// are turned to the eye.
+auto ReachOf(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const EditorState& editor = CurrentEditor(program);
-    const Object3D& shape = ShownShape(program, object);
-    if (!editor.viewOptions.drawCullFaces) {
-        return std::vector<bool>(shape.vertices.size(), true);
-    }
     Mat4 turn, back;
     Mat4RotationPart(DrawnPlacement(MeshOf(scene, object)), turn);
     Mat4Transpose(back, turn);
     const float side = CullingOf(scene, object) == cullBack ? 1 : -1;
     const Vec3 sight =
         Transformed(editor.camera.cameraTarget - editor.camera.cameraEye, back) * side;
-    return VerticesOfFaces(shape,
-                           [&](const ObjectFace& face) { return Vec3Dot(sight, face.normal) < 0; });
+    return [sight, reachesAll = !editor.viewOptions.drawCullFaces](const ObjectFace& face) {
+        return reachesAll || Vec3Dot(sight, face.normal) < 0;
+    };
+}
+
+std::vector<bool> ReachableVertices(EditorProgram& program, ObjectRef object) {
+    const Object3D& shape = ShownShape(program, object);
+    return CurrentEditor(program).viewOptions.drawCullFaces
+               ? VerticesOfFaces(shape, ReachOf(program, object))
+               : std::vector<bool>(shape.vertices.size(), true);
 }
 
 struct VertexMark {
@@ -155,6 +160,28 @@ void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const Select
         }
     }
     ResetViewStates(program.device);
+}
+
+std::vector<bool> FacesInRegion(EditorProgram& program, ObjectRef object,
+                                const SelectionRegion& region) {
+    const Object3D& shape = ShownShape(program, object);
+    const auto isReachable = ReachOf(program, object);
+    const RegionTest isInRegion(region, program.layout.viewportHeight);
+    const Projector project(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
+    const auto isInside = [&](const Vec3& point) {
+        const ScreenPoint seen = project(point);
+        return seen.distance > 0 && isInRegion(seen.x, seen.y);
+    };
+    std::vector<bool> found;
+    found.reserve(shape.faces.size());
+    for (const ObjectFace& face : shape.faces) {
+        const auto [a, b, c] = FaceCorners(shape, face);
+        const Vec3 middle = (a + b + c) * (1.0f / 3);
+        found.push_back(isReachable(face) &&
+                        (isInside(middle) || isInside((middle + a) * 0.5f) ||
+                         isInside((middle + b) * 0.5f) || isInside((middle + c) * 0.5f)));
+    }
+    return found;
 }
 
 void DrawMappingLassoSelection(EditorProgram& program, const MappingWindow& window,

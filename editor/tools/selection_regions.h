@@ -45,6 +45,10 @@ struct VertexMarking {
 void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const SelectionRegion& region,
                           const VertexMarking& marking);
 
+// By four points of each: its middle, and half way from there to each corner.
+std::vector<bool> FacesInRegion(EditorProgram& program, ObjectRef object,
+                                const SelectionRegion& region);
+
 // ---- The mapping window: a square of the view that shows a range of map coordinates
 
 struct MappingWindow {

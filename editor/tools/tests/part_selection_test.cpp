@@ -1,6 +1,8 @@
 #include "editor/tools/part_selection.h"
 
 #include "editor/tools/tests/view_fixture.h"
+#include "engine/scene/name_tags.h"
+#include "engine/shapes/spheres.h"
 
 class PartSelectionTest : public MouseTest {
 protected:
@@ -63,4 +65,65 @@ TEST_F(PartSelectionTest, AClickSelectsAFlatSide) {
     Hold({Key::Ctrl, Key::LeftCtrl});
     Click({0, 0, 0});
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+}
+
+TEST_F(PartSelectionTest, OnlyFacesTurnedToTheEyeWhileFacesAreCulled) {
+    CurrentEditor(program).viewOptions.drawCullFaces = true;
+    Scene().faceSelectMode = true;
+    Hold({Key::Space});
+    DragOverAll();
+    EXPECT_GE(SelectedFaces(), 2);
+    EXPECT_LE(SelectedFaces(), FaceCount(Mesh(left)) / 2);
+}
+
+TEST_F(PartSelectionTest, SSelectsVerticesOfTheSecondObjectToo) {
+    MakeCurrent(Scene(), right);
+    MakeCurrent(Scene(), left);
+    Scene().vertexSelectMode = true;
+    Hold({Key::Space, 'S', Key::Shift, Key::LeftShift});
+    PointAt({0, 0, 0});
+    Frame();
+    Button(leftButton, true);
+    for (const auto& [x, y] : {std::pair(1, 1), {318, 1}, {318, 238}, {1, 238}}) {
+        program.input.mouseX = x;
+        program.input.mouseY = y;
+        Frame();
+    }
+    Button(leftButton, false);
+    EXPECT_GT(SelectedVertices(), 0);
+    EXPECT_NE(std::ranges::count(Mesh(right).vertices, 1, &ObjectVertex::keyFlag), 0);
+}
+
+// Clicks went dead, and the next drag in the mode began with the selection of this one.
+TEST_F(PartSelectionTest, LeavingTheModeEndsTheDrag) {
+    Scene().faceSelectMode = true;
+    Hold({Key::Space});
+    PointAt({0, 0, 0});
+    Button(leftButton, true);
+    Scene().faceSelectMode = false;
+    Keys(program).keyStates[Key::Space] = 0;
+    Button(leftButton, false);
+    program.input.seconds += 1;
+    Click({-3, 0, 0});
+    EXPECT_EQ(CurrentObject(Scene()), right);
+
+    Scene().faceSelectMode = true;
+    Mesh(right).faces[0].mark = 1;
+    Frame();
+    EXPECT_EQ(SelectedFaces(), 1);
+}
+
+// The box that stands for an instance has fewer faces than its source.
+TEST_F(PartSelectionTest, AnInstanceHasNoFacesToClick) {
+    auto ball = std::make_unique<Object3D>();
+    CreateSphereMesh(*ball, 1, 24);
+    ball->y = 50;
+    ASSERT_TRUE(AddNewObject(Scene(), true, std::move(ball)));
+    Mesh(crate).objectText = "IMPOSTOR 1";
+    ParseAllNameTags(Scene());
+    MakeCurrent(Scene(), crate);
+    Scene().faceSelectMode = true;
+    Frame();
+    Click({3, 0, 0});
+    EXPECT_EQ(SelectedFaces(), 0);
 }

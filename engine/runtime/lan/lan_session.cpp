@@ -119,6 +119,13 @@ bool SendWaiting(LanConnection& connection, double now) {
             std::span<const uint8_t>(connection.outgoing).subspan(connection.sentBytes);
         const NetResult result = SendSome(connection.socket, rest, sent);
         if (result == NetResult::TimedOut) {
+            // The rest moves to the front now and then, so that the memory stays small.
+            if (connection.sentBytes > mostUnsentBytes) {
+                connection.outgoing.erase(
+                    connection.outgoing.begin(),
+                    connection.outgoing.begin() + static_cast<ptrdiff_t>(connection.sentBytes));
+                connection.sentBytes = 0;
+            }
             return now - connection.movedTime < lanPatience;
         }
         if (result != NetResult::Done) {

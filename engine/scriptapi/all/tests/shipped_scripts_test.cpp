@@ -173,7 +173,8 @@ TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
     for (const char* name : {"network-class", "first-person-network"}) {
         SCOPED_TRACE(name);
         TestGame first({.bind = BindScriptFunctions, .fonts = true});
-        TestGame second({.bind = BindScriptFunctions, .fonts = true});
+        TestGame second(Options());
+        FurnishScene(second);
         SessionShare<NetworkAccess>(first.session).machine = thisMachine;
         SessionShare<NetworkAccess>(second.session).machine = thisMachine + 1;
         auto script = ReadScriptTemplate(first.session.folders.program, name);
@@ -184,10 +185,17 @@ TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
             game->Compile(*script);
             game->Start();
         }
+        first.keys.keyStates[Key::Up] = 1; // walks on, into the view of the second one
         for (int i = 0; i < frameCount; i++) {
             first.Frames();
-            second.Frames();
+            BeginFrame(second.device);
+            DrawGameView(second.session);
+            EXPECT_TRUE(RunGameFrame(second.session)) << second.session.game->error;
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        if (PictureFolder() != nullptr) {
+            Flush2DBatch(second.device);
+            SavePicture(second, std::string(name) + "-players", frameCount);
         }
         first.Stop();
         second.Stop();
