@@ -1,8 +1,11 @@
-// Keywords that select faces and vertices. The mouse writes them into the journal.
+// Keywords that select faces and vertices, and edit the selected ones.
 
 #include "engine/edit/lines/keyword.h"
+#include "engine/edit/meshes/face_sorting.h"
 #include "engine/edit/meshes/face_tagging.h"
+#include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/part_tags.h"
+#include "engine/edit/meshes/selection_shapes.h"
 #include "engine/modeller/selecting/vertex_rules.h"
 
 namespace {
@@ -76,6 +79,24 @@ Outcome CloseFaces(Edit& edit) {
                         [](Object3D& mesh) { CloseSelectedFaces(mesh, usualFactor); });
 }
 
+Outcome MergeVertices(Edit& edit, const KeywordCall& call) {
+    return MergeVerticesToSingle(edit,
+                                 {.keepsMap = call.Has("SHIFT"), .bridges = call.Has("CONTROL")});
+}
+
+Outcome AlphaTessellate(Edit& edit, const KeywordCall& call) {
+    return AlphaTessellateFaces(edit, call.level == 1);
+}
+
+Outcome SetTexture(Edit& edit, const KeywordCall& call) {
+    return SetTextureOfFaces(edit, {.texture = call.Int(0, -1), .ground = call.level == 1});
+}
+
+template <FaceOrder order>
+Outcome SortFaces(Edit& edit) {
+    return SortFacesFromSelected(edit, order);
+}
+
 // What is selected from now on; nothing is at first.
 Outcome SetSelection(Edit& edit, const KeywordCall& call) {
     SceneRecord& scene = edit.scene;
@@ -106,6 +127,23 @@ constexpr Keyword rows[] = {
     {"CLEAR TAG VERTICES", "", ClearVertices},
     {"SETSEL", "ADDED/WORLD/SELECTION/NOSELECTION", SetSelection},
     {"VERTICES CLOSE FACES", "", CloseFaces},
+
+    {"SORTING", "", SortFaces<FaceOrder::Nearest>},
+    {"SORTING ALEA", "", SortFaces<FaceOrder::Wavy>},
+    {"SORTING RECURS", "", SortFaces<FaceOrder::Rings>},
+    {"FIT SELECTED", "", FitSelected},
+    {"SELECT CONTOURS", "", SelectContours},
+
+    {"VERTICES MERGE", "SINGLE", MergeVertices},
+    {"VERTICES SPLIT", "", SplitSelectedEdges},
+    {"VERTICES DUPLICATE", "", DuplicateVertices},
+    {"DISPATCHVERTICES", "", DispatchVertices},
+    {"DOUBLE", "", DoubleFaces},
+    {"ALPHATESS", "", AlphaTessellate, 0},
+    {"ALPHATESSHIGH", "", AlphaTessellate, 1},
+    {"FACES SETREF", "", SetTransparencyOfFaces},
+    {"FACES TEXTURE", "NT", SetTexture, 0},
+    {"FACES TEXTURE GROUND", "NT", SetTexture, 1},
 
     {"FACES SETTAGTEX", "NT", TagTexture},
     {"SETTAGALPHA", "", TagAlpha},
