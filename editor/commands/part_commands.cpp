@@ -48,7 +48,6 @@ constexpr Command rows[] = {
     {15773, "Double Vertices", Needs::Object, DoubleVertices},
     {57287, "Dispatch Vertices", ofOne, DispatchVertices},
     {268, "Duplicate", Needs::Object, DuplicateVertices},
-    {15714, "Set To Upper", Needs::Object, SetVerticesToUpper},
 
     {40152, "Delete Faces", ofOne, DeleteSelectedFaces},
     {57009, "Tesselate Faces", ofFaces, Tesselate},

@@ -233,10 +233,6 @@ Outcome DispatchVertices(Edit& edit) {
                : EditVertices(edit, "DISPATCHVERTICES", DispatchSelectedVertices);
 }
 
-Outcome SetVerticesToUpper(Edit& edit) {
-    return EditVertices(edit, {}, SetSelectedVerticesToBase, "SET TO UPPER");
-}
-
 Outcome DuplicateFaces(Edit& edit) {
     return EditFaces(edit, {}, DuplicateSelectedFaces, "DUPLICATE FACES");
 }

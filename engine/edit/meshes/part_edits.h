@@ -19,7 +19,6 @@ Outcome SplitSelectedEdges(Edit& edit);
 Outcome DuplicateVertices(Edit& edit);
 Outcome DoubleVertices(Edit& edit);
 Outcome DispatchVertices(Edit& edit);
-Outcome SetVerticesToUpper(Edit& edit);
 
 // ---- Faces
 

@@ -306,22 +306,6 @@ bool RemoveDanglingFaces(Object3D& object) {
     return true;
 }
 
-bool SetSelectedVerticesToBase(Object3D& object) {
-    const std::vector<int> selected = SelectedVertices(object);
-    if (selected.empty()) {
-        return false;
-    }
-    const auto height = [&](int vertex) { return object.vertices[vertex].y; };
-    const float upper = std::ranges::min(object.vertices, {}, &ObjectVertex::y).y;
-    const float shift = upper - height(std::ranges::min(selected, {}, height));
-    for (const int vertex : selected) {
-        object.vertices[vertex].y += shift;
-    }
-    ComputeVertexNormals(object);
-    object.changed = true;
-    return true;
-}
-
 std::unique_ptr<Object3D> BridgeSelectedBorderChains(const Object3D& object) {
     std::vector<Chain> chains = FindSelectedChains(object);
     if (chains.size() != 2) {

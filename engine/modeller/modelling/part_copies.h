@@ -31,8 +31,5 @@ bool DetachFullySelectedFaces(Object3D& object);
 // Takes out the faces with two or three open edges; false: there are none, or no others.
 bool RemoveDanglingFaces(Object3D& object);
 
-// Moves the selected vertices along y, so that their upper end is as high as the object's.
-bool SetSelectedVerticesToBase(Object3D& object);
-
 // New faces between the two rows of open edges whose ends are selected. Null: there aren't two.
 std::unique_ptr<Object3D> BridgeSelectedBorderChains(const Object3D& object);
