@@ -13,6 +13,7 @@
 #include "engine/image/png.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/all/script_functions.h"
+#include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "engine/sound/tests/test_sounds.h"
 #include "engine/text/script_pieces.h"
@@ -102,6 +103,11 @@ void PlayFrames(TestGame& game, const std::string& name) {
 }
 
 void Play(TestGame& game, const std::string& name, const std::string& script) {
+    std::optional<NetworkTurn> turn;
+    if (script.find("netbroadcast") != script.npos ||
+        game.scene.scripts[1].find("netbroadcast") != std::string::npos) {
+        turn.emplace();
+    }
     FurnishScene(game);
     SessionShare<NetworkAccess>(game.session).machine = thisMachine; // and no others
     game.Compile(script);
@@ -170,6 +176,7 @@ INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
 
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
+    const NetworkTurn turn;
     for (const char* name : {"network-class", "first-person-network"}) {
         SCOPED_TRACE(name);
         TestGame first({.bind = BindScriptFunctions, .fonts = true});
