@@ -67,6 +67,23 @@ TEST_F(PartSelectionTest, AClickSelectsAFlatSide) {
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
 }
 
+// The rim of a face is no loop of a cube, but the faces at its corners can be parted from the rest.
+TEST_F(PartSelectionTest, KeysPartFacesOnce) {
+    MakeCurrent(Scene(), left);
+    Scene().vertexSelectMode = true;
+    Object3D& mesh = Mesh(left);
+    const int before = VertexCount(mesh);
+    for (const int vertex : {mesh.faces[0].n0, mesh.faces[0].n1, mesh.faces[0].n2}) {
+        mesh.vertices[vertex].keyFlag = 1;
+    }
+    Hold({'D', Key::Shift, Key::LeftShift, Key::Ctrl, Key::LeftCtrl});
+    Frame();
+    const int after = VertexCount(Mesh(left));
+    EXPECT_GT(after, before);
+    Frame();
+    EXPECT_EQ(VertexCount(Mesh(left)), after);
+}
+
 TEST_F(PartSelectionTest, OnlyFacesTurnedToTheEyeWhileFacesAreCulled) {
     CurrentEditor(program).viewOptions.drawCullFaces = true;
     Scene().faceSelectMode = true;

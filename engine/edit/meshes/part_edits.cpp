@@ -233,6 +233,10 @@ Outcome DispatchVertices(Edit& edit) {
                : EditVertices(edit, "DISPATCHVERTICES", DispatchSelectedVertices);
 }
 
+Outcome SeparateSelectedFaces(Edit& edit) {
+    return EditVertices(edit, {}, DetachFullySelectedFaces, "DETACH VERTICES");
+}
+
 Outcome DuplicateFaces(Edit& edit) {
     return EditFaces(edit, {}, DuplicateSelectedFaces, "DUPLICATE FACES");
 }

@@ -19,6 +19,8 @@ Outcome SplitSelectedEdges(Edit& edit);
 Outcome DuplicateVertices(Edit& edit);
 Outcome DoubleVertices(Edit& edit);
 Outcome DispatchVertices(Edit& edit);
+// Parts the faces all of whose corners are selected from the others.
+Outcome SeparateSelectedFaces(Edit& edit);
 
 // ---- Faces
 

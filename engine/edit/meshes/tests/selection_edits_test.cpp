@@ -4,9 +4,11 @@
 #include "engine/edit/meshes/face_selections.h"
 #include "engine/edit/meshes/face_sorting.h"
 #include "engine/edit/meshes/face_tagging.h"
+#include "engine/edit/meshes/inside_parts.h"
 #include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/meshes/selection_shapes.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
@@ -133,6 +135,41 @@ TEST_F(SelectionEdits, SidesDifferBetweenMenuAndLine) {
     ASSERT_TRUE(IsDone(SelectBySide(edit, {})));
     EXPECT_EQ(CountFaces(mesh), 10);
     EXPECT_THAT(journal, ElementsAre("COOXPOS WHOLE", "COOXPOS"));
+}
+
+TEST_F(SelectionEdits, PartsScaleByThemselves) {
+    for (const PartCentre centre : {PartCentre::Middle, PartCentre::Corners, PartCentre::Lower,
+                                    PartCentre::Upper, PartCentre::FurRoot}) {
+        Object3D cubes = MakeSplitCube(), second = MakeSplitCube();
+        for (ObjectVertex& vertex : second.vertices) {
+            vertex.x += 10;
+        }
+        const int firstCount = VertexCount(cubes);
+        MergeObjectInto(cubes, &second);
+        Object3D& mesh = Add(std::move(cubes));
+        const auto boxOf = [&](int begin, int end) {
+            ObjectBounds box = {{1000, 1000, 1000}, {-1000, -1000, -1000}};
+            for (int i = begin; i < end; i++) {
+                const ObjectVertex& v = mesh.vertices[i];
+                box.min = {std::min(box.min.x, v.x), std::min(box.min.y, v.y), 0};
+                box.max = {std::max(box.max.x, v.x), std::max(box.max.y, v.y), 0};
+            }
+            return box;
+        };
+        const ObjectBounds before = boxOf(firstCount, 2 * firstCount);
+        ASSERT_TRUE(IsDone(ScaleObjectsInside(edit, {.factor = 2, .centre = centre})));
+        const ObjectBounds after = boxOf(firstCount, 2 * firstCount);
+        EXPECT_NEAR(after.max.y - after.min.y, 2 * (before.max.y - before.min.y), 1e-3f);
+        if (centre != PartCentre::FurRoot) {
+            EXPECT_NEAR(after.max.x + after.min.x, before.max.x + before.min.x, 1e-3f);
+        }
+        if (centre == PartCentre::Lower) {
+            EXPECT_NEAR(after.max.y, before.max.y, 1e-3f);
+        }
+    }
+    EXPECT_TRUE(IsDone(RotateObjectsInside(edit, 45)));
+    EXPECT_TRUE(IsDone(LevelObjectsInside(edit)));
+    EXPECT_EQ(FindSceneFaults(scene), "");
 }
 
 TEST_F(SelectionEdits, ModesTakeTheSelectionAlong) {

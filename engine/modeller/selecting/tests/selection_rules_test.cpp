@@ -3,6 +3,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/modeller/selecting/edge_loops.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "engine/modeller/selecting/face_rules.h"
 #include "engine/modeller/selecting/vertex_rules.h"
@@ -224,4 +225,34 @@ TEST(VertexRules, FindOppositeSkins) {
     EXPECT_EQ(std::ssize(SelectedVertices(sheet)), VertexCount(sheet));
     SelectSameFromSelected(sheet, 0.02f, true);
     EXPECT_THAT(SelectedVertices(sheet), IsEmpty());
+}
+
+// A tube of 12 sides and 4 rings, whose seam has vertices of its own.
+TEST(EdgeLoops, RunAroundATubeAndNotAlongIt) {
+    constexpr int sides = 12, rings = 4;
+    std::vector<Vec3> places;
+    std::vector<std::array<int, 3>> faces;
+    for (int ring = 0; ring < rings; ring++) {
+        for (int side = 0; side <= sides; side++) {
+            const float angle = static_cast<float>(side % sides) * 360 / sides * degreesToRadians;
+            places.push_back({std::cos(angle), static_cast<float>(ring), std::sin(angle)});
+        }
+    }
+    for (int ring = 0; ring + 1 < rings; ring++) {
+        for (int side = 0; side < sides; side++) {
+            const int a = ring * (sides + 1) + side, b = a + sides + 1;
+            faces.push_back({a, a + 1, b});
+            faces.push_back({b, a + 1, b + 1});
+        }
+    }
+    Object3D tube = MakeMesh(places, faces);
+    ComputeSmoothVertexNormals(tube);
+    TransformObjectVertices(tube);
+    const int vertex = sides + 1 + 3;
+    EXPECT_FALSE(SelectEdgeLoop(tube, vertex, LoopStart::Steep));
+    EXPECT_THAT(SelectedVertices(tube), IsEmpty());
+    ASSERT_TRUE(SelectEdgeLoop(tube, vertex, LoopStart::Flat));
+    const Numbers loop = SelectedVertices(tube);
+    EXPECT_EQ(loop.size(), sides + 1u);
+    EXPECT_EQ(loop.front(), sides + 1);
 }
