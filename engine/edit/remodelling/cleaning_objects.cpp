@@ -1,0 +1,102 @@
+#include "engine/edit/remodelling/cleaning_objects.h"
+
+#include <algorithm>
+
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/mesh_cleaning.h"
+#include "engine/scene/object_tables.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+struct Cleaning {
+    ObjectRef object;
+    std::unique_ptr<Object3D> mesh; // null afterwards: no face is left
+};
+
+Outcome PlaceCleaned(Edit& edit, std::vector<Cleaning>& cleanings) {
+    std::vector<ObjectRef> emptied;
+    for (Cleaning& cleaning : cleanings) {
+        if (cleaning.mesh != nullptr) {
+            ReplaceMesh(edit.scene, cleaning.object, std::move(cleaning.mesh));
+        } else if (!cleaning.object.added) {
+            emptied.push_back(cleaning.object);
+        }
+    }
+    DeleteObjects(edit.scene, emptied);
+    return Done("D.E.F.");
+}
+
+} // namespace
+
+Outcome EpurateObjects(Edit& edit, int scale) {
+    if (scale <= 0) {
+        return Refused("OEF needs a scale above 0.");
+    }
+    JournalCommandInt(edit, "OEF", scale);
+    const Remodel clean = [scale](Object3D& copy) {
+        return CleanFacesAtScale(copy, static_cast<float>(scale));
+    };
+    return RemodelObjects(edit, Targets(edit.scene), clean, "O.E.F.");
+}
+
+Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu) {
+    const SceneRecord& scene = edit.scene;
+    std::vector<Cleaning> cleanings;
+    for (const ObjectRef object : fromMenu ? Targets(scene) : AllObjects(scene, false)) {
+        const Object3D& mesh = MeshOf(scene, object);
+        if (!mesh.faces.empty()) { // clouds of points stay
+            cleanings.push_back({object, DuplicateObject3D(mesh)});
+        }
+    }
+    if (cleanings.empty()) {
+        return NothingToDo();
+    }
+    JournalLine(edit, "DEGEN" + WordIf(fromMenu, menuWord));
+    return Later(
+        "D.E.F...", std::move(cleanings),
+        [fromMenu](std::vector<Cleaning>& all, JobControl& control) {
+            for (size_t i = 0; i < all.size() && !control.cancelled; i++) {
+                all[i].mesh = RemoveBadFaces(*all[i].mesh, fromMenu);
+                control.progress = static_cast<float>(i + 1) / static_cast<float>(all.size());
+            }
+        },
+        PlaceCleaned);
+}
+
+Outcome CleanBuggyFacesOfSelection(Edit& edit) {
+    const Remodel clean = [](Object3D& copy) {
+        std::unique_ptr<Object3D> cleaned = CleanBuggyFaces(copy);
+        const bool lostAny = cleaned != nullptr && FaceCount(*cleaned) < FaceCount(copy);
+        return lostAny ? std::move(cleaned) : nullptr;
+    };
+    return RemodelObjects(edit, Targets(edit.scene), clean, "BUGGY FACES DEGEN");
+}
+
+Outcome RemoveDegenerateFaceArtefacts(Edit& edit) {
+    const std::vector<ObjectRef> objects = SingleTarget(edit.scene);
+    return !objects.empty() && RemoveDoubleFaceArtefacts(MeshOf(edit.scene, objects.front()))
+               ? Done("DELETE DEGEN NORMALS")
+               : NothingToDo();
+}
+
+Outcome RebuildObject(Edit& edit, bool fromMenu) {
+    JournalLine(edit, "REMESH" + WordIf(fromMenu, menuWord));
+    const Remodel rebuild = [fromMenu](Object3D& copy) -> std::unique_ptr<Object3D> {
+        if (copy.faces.empty()) {
+            return nullptr;
+        }
+        ClearMeshSelection(copy);
+        if (fromMenu) {
+            RemoveFacesWithMissingVertices(copy);
+            return DuplicateObject3D(copy);
+        }
+        const auto welded = MergeCloseVerticesDefault(copy);
+        return welded != nullptr ? CleanFaces(*welded) : nullptr;
+    };
+    return RemodelObjects(edit, CurrentTarget(edit.scene), rebuild, "RE-BUILD");
+}

@@ -1,0 +1,59 @@
+#include "engine/edit/remodelling/reducing_objects.h"
+
+#include <chrono>
+
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/modeller/modelling/reducing.h"
+#include "platform/basics/text_numbers.h"
+
+namespace {
+
+struct Reduction {
+    const char* line;
+    int percent; // of the faces that stay
+    ReduceProfile profile;
+};
+
+constexpr Reduction reductions[] = {
+    {"REDUCE", 85, ReduceProfile::KeepBorders},
+    {"REDUCE MORE", 50, ReduceProfile::KeepBorders},
+    {"REDUCE MORE AGGRESSIVE", 50, ReduceProfile::Aggressive},
+    {"REDUCE EDGES", 85, ReduceProfile::WithBorders},
+    {"REDUCE EDGES MORE", 50, ReduceProfile::WithBorders},
+};
+
+constexpr int gentlePercent = 95;
+
+} // namespace
+
+Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
+    SceneRecord& scene = edit.scene;
+    Reduction reduction = reductions[static_cast<int>(options.step)];
+    const bool isGentle = options.isGentle && options.step == ReduceStep::Reduce;
+    reduction.percent = isGentle ? gentlePercent : reduction.percent;
+
+    const std::vector<ObjectRef> objects = options.fromMenu ? Targets(scene) : CurrentTarget(scene);
+    const bool onlySelected = options.fromMenu && scene.faceSelectMode && !scene.multiSelectMode;
+    if (onlySelected && !objects.empty() && !HasSelectedFaces(MeshOf(scene, objects.front()))) {
+        return Refused("You must select faces in this edition mode.");
+    }
+
+    JournalLine(edit,
+                reduction.line + WordIf(options.fromMenu, menuWord) + WordIf(isGentle, "SHIFT"));
+    const auto start = std::chrono::steady_clock::now();
+    const Remodel remodel = [reduction, onlySelected](Object3D& copy) {
+        std::unique_ptr<Object3D> reduced =
+            onlySelected ? ReduceFacesInSelection(copy, reduction.percent, reduction.profile)
+                         : ReduceFaces(copy, reduction.percent, reduction.profile);
+        const bool isSmaller = reduced != nullptr && FaceCount(*reduced) < FaceCount(copy);
+        return isSmaller ? std::move(reduced) : nullptr;
+    };
+    return Then(edit, RemodelObjects(edit, objects, remodel, reduction.line),
+                [start](Edit&, Outcome outcome) {
+                    const std::chrono::duration<double> time =
+                        std::chrono::steady_clock::now() - start;
+                    outcome.info = "Reduce done in " + FormatFixed(time.count(), 4) + "s";
+                    return outcome;
+                });
+}

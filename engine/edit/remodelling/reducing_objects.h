@@ -1,0 +1,17 @@
+#pragma once
+
+// Gives objects fewer faces.
+
+#include "engine/edit/core/edit.h"
+
+// The popup "Reduce".
+enum class ReduceStep { Reduce, More, MoreAggressive, WithEdges, WithEdgesMore };
+
+struct ReduceOptions {
+    ReduceStep step = ReduceStep::Reduce;
+    // Takes all marked objects, and with faces selected only these. A line takes the whole current
+    // object.
+    bool fromMenu = false;
+    bool isGentle = false; // ReduceStep::Reduce takes less
+};
+Outcome ReduceObjects(Edit& edit, const ReduceOptions& options);

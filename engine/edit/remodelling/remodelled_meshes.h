@@ -1,0 +1,18 @@
+#pragma once
+
+// Puts a new mesh in the place of an object's mesh, or of its selected faces.
+
+#include "engine/edit/core/edit.h"
+
+// Gets a copy that it may spoil; null: there is no result.
+using Remodel = std::function<std::unique_ptr<Object3D>(Object3D& copy)>;
+
+// Remodels the selected faces and puts them behind the others. With none, or all, it gets the whole
+// mesh.
+std::unique_ptr<Object3D> RemodelSelectedFaces(const Object3D& mesh, const Remodel& remodel);
+
+// Remodels each object as long work. Nothing is selected in the results.
+Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Remodel& remodel,
+                       const std::string& tip);
+
+void ClearMeshSelection(Object3D& mesh);

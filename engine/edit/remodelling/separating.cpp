@@ -1,0 +1,77 @@
+#include "engine/edit/remodelling/separating.h"
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
+
+namespace {
+
+struct Parts {
+    ObjectRef object;
+    std::unique_ptr<Object3D> selected, rest; // null: they would have no faces
+};
+
+std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
+    const std::vector<ObjectRef> objects = SingleTarget(scene);
+    if (objects.empty() || !HasSelectedFaces(MeshOf(scene, objects.front()))) {
+        return std::nullopt;
+    }
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, objects.front()));
+    for (ObjectFace& face : copy->faces) {
+        face.tag = face.mark != 0 ? 1 : 0;
+    }
+    Parts parts = {objects.front(), ExtractTaggedFaces(*copy, 1), ExtractTaggedFaces(*copy, 0)};
+    for (const std::unique_ptr<Object3D>& part : {std::ref(parts.selected), std::ref(parts.rest)}) {
+        if (part != nullptr) {
+            ClearMeshSelection(*part);
+        }
+    }
+    return parts;
+}
+
+// Where the object is, as one of its kind.
+Outcome AddPart(Edit& edit, Parts& parts, const char* line) {
+    const bool added = parts.object.added;
+    const int group = MeshOf(edit.scene, parts.object).sceneId;
+    const std::optional<ObjectRef> part =
+        AddNewObject(edit.scene, added, std::move(parts.selected));
+    if (!part) {
+        return TooManyObjects(added);
+    }
+    MeshOf(edit.scene, *part).sceneId = group;
+    return Done(line);
+}
+
+} // namespace
+
+Outcome ExtractSelectedFaces(Edit& edit) {
+    std::optional<Parts> parts = SplitCurrentObject(edit.scene);
+    if (!parts) {
+        return Refused(selectFacesMessage);
+    }
+    JournalLine(edit, "EXTRACT");
+    return AddPart(edit, *parts, "EXTRACT");
+}
+
+Outcome DetachSelectedFaces(Edit& edit) {
+    std::optional<Parts> parts = SplitCurrentObject(edit.scene);
+    if (!parts) {
+        return Refused(selectFacesMessage);
+    }
+    if (parts->rest == nullptr) {
+        return NothingToDo(); // all faces are selected
+    }
+    const char* const line = parts->object.added ? "DETACH ADDED" : "DETACH";
+    JournalLine(edit, line);
+    ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
+    return AddPart(edit, *parts, line);
+}
+
+Outcome DeleteSelectedFaces(Edit& edit) {
+    std::optional<Parts> parts = SplitCurrentObject(edit.scene);
+    if (!parts || parts->rest == nullptr) {
+        return NothingToDo();
+    }
+    JournalLine(edit, "FACES DEL");
+    ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
+    return Done();
+}

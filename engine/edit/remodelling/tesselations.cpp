@@ -1,0 +1,126 @@
+#include "engine/edit/remodelling/tesselations.h"
+
+#include <algorithm>
+
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/subdivision.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/bevel.h"
+#include "engine/modeller/modelling/mesh_cleaning.h"
+#include "engine/modeller/modelling/quick_nurbs.h"
+
+namespace {
+
+struct TesselationText {
+    const char *keyword, *tip;
+    bool hasAmount = false;
+};
+
+constexpr TesselationText tesselationTexts[] = {{"TESSELATE", "TESSELATE"},
+                                                {"TESSELATE2X", "TESSELATE 2X"},
+                                                {"TESSELATELENGTH", "TESSELATE LENGTH", true},
+                                                {"TESSELATEROUND", "TESSELATE ROUND", true},
+                                                {"RTPATCH", "RTPATCH"}};
+
+std::unique_ptr<Object3D> Divide(Object3D& mesh, Tesselation kind, float amount) {
+    const bool takesSome = CopyFaceMarksToTags(mesh) > 0;
+    for (ObjectFace& face : mesh.faces) {
+        face.tag = face.mark != 0 ? 1 : 0;
+    }
+    switch (kind) {
+        case Tesselation::Plain:
+            return takesSome ? TesselateSelected(mesh, 1) : Tesselate(mesh);
+        case Tesselation::Twice: {
+            const auto once = takesSome ? TesselateSelected(mesh, 1) : Tesselate(mesh);
+            return takesSome ? TesselateSelected(*once, 1) : Tesselate(*once);
+        }
+        case Tesselation::LongEdges:
+            return takesSome ? TesselateLongEdgesTagged(mesh, 1, amount)
+                             : TesselateLongEdges(mesh, amount);
+        case Tesselation::Round:
+            return takesSome ? TesselateRoundSelected(mesh, -amount)
+                             : TesselateRound(mesh, -amount);
+        case Tesselation::RtPatch:
+            return takesSome ? RtPatchObject(mesh, 1, -1) : RtPatchObjectDefault(mesh, -1);
+    }
+    return nullptr;
+}
+
+// Where each object is taken whole, its selection doesn't count.
+Remodel OnWhole(const Remodel& remodel) {
+    return [remodel](Object3D& copy) {
+        ClearMeshSelection(copy);
+        return remodel(copy);
+    };
+}
+
+} // namespace
+
+Outcome TesselateObjects(Edit& edit, const TesselateOptions& options) {
+    const TesselationText& text = tesselationTexts[static_cast<int>(options.kind)];
+    if (options.kind == Tesselation::LongEdges && !(options.amount > 0)) {
+        return NothingToDo();
+    }
+    const bool takesWhole = options.allMarked && edit.scene.multiSelectMode;
+    JournalLine(edit, text.keyword +
+                          (text.hasAmount ? " " + JournalNumber(options.amount) : std::string()) +
+                          WordIf(options.allMarked, menuWord));
+    const Remodel divide = [kind = options.kind, amount = options.amount](Object3D& copy) {
+        return copy.faces.empty() ? nullptr : Divide(copy, kind, amount);
+    };
+    return RemodelObjects(edit, takesWhole ? Targets(edit.scene) : CurrentTarget(edit.scene),
+                          takesWhole ? OnWhole(divide) : divide, text.tip);
+}
+
+Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {
+    const NurbsDivision division = options.simple ? NurbsDivision::Four : NurbsDivision::Nine;
+    JournalLine(edit, (options.simple ? "NURBSLOW" : "NURBS") + WordIf(options.fromMenu, menuWord));
+    const Remodel smooth = [division](Object3D& copy) { return QuickNurbsSmooth(copy, division); };
+    const Remodel smoothSelected = [smooth](Object3D& copy) {
+        return RemodelSelectedFaces(copy, smooth);
+    };
+    return RemodelObjects(edit, Targets(edit.scene), options.fromMenu ? smoothSelected : smooth,
+                          "NURBS");
+}
+
+Outcome OptimizeObjects(Edit& edit, Optimizing kind, bool fromMenu) {
+    const SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> objects = Targets(scene);
+    const bool takesSelected = fromMenu && scene.faceSelectMode && !scene.multiSelectMode;
+    if (takesSelected && !objects.empty() && !HasSelectedFaces(MeshOf(scene, objects[0]))) {
+        return Refused("You must selct faces in order to optimize.");
+    }
+    const bool merges = kind == Optimizing::Coplanars;
+    JournalLine(edit, (merges ? "COPLANARS" : "OPTIMIZE") + WordIf(fromMenu, menuWord));
+    const Remodel optimize = [merges](Object3D& copy) {
+        return merges ? MergeCoplanarFaces(copy) : OptimizeObject(copy);
+    };
+    const Remodel optimizeSelected = [optimize](Object3D& copy) {
+        return RemodelSelectedFaces(copy, optimize);
+    };
+    return RemodelObjects(edit, objects, takesSelected ? optimizeSelected : OnWhole(optimize),
+                          merges ? "COPLANARS" : "OPTIMIZE");
+}
+
+Outcome BevelObjects(Edit& edit, const BevelOptions& options) {
+    constexpr float usualSize = 0.4f, partOfSize = 0.2f;
+    JournalLine(edit,
+                "BEVEL" + WordIf(options.fromMenu, menuWord) + WordIf(options.bySize, "SHIFT"));
+    const Remodel bevel = [bySize = options.bySize](Object3D& copy) -> std::unique_ptr<Object3D> {
+        if (copy.faces.empty()) {
+            return nullptr;
+        }
+        const ObjectBounds bounds = VertexBounds(copy);
+        const Vec3 size = bounds.max - bounds.min;
+        InvertFaceOrientationAndNormals(copy);
+        const auto bevelled =
+            Bevel(copy, bySize ? std::min({size.x, size.y, size.z}) * partOfSize : usualSize);
+        const auto welded = MergeCloseVerticesDefault(*bevelled);
+        return welded != nullptr ? OptimizeObject(*welded) : nullptr;
+    };
+    return RemodelObjects(edit, options.fromMenu ? Targets(edit.scene) : CurrentTarget(edit.scene),
+                          OnWhole(bevel), "BEVEL");
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+// The popup "Tesselations": finer, plainer and rounder surfaces.
+
+#include "engine/edit/core/edit.h"
+
+enum class Tesselation { Plain, Twice, LongEdges, Round, RtPatch };
+
+struct TesselateOptions {
+    Tesselation kind = Tesselation::Plain;
+    float amount = 0;       // the length of edges that stay whole, or how round
+    bool allMarked = false; // objects of a multiple selection, each as a whole
+};
+// Divides the selected faces, or all.
+Outcome TesselateObjects(Edit& edit, const TesselateOptions& options);
+
+struct NurbsOptions {
+    bool simple = false;   // four faces of each instead of nine
+    bool fromMenu = false; // only the selected faces, if there are any
+};
+Outcome QuickNurbs(Edit& edit, const NurbsOptions& options);
+
+enum class Optimizing { Optimize, Coplanars };
+// In face mode the selected faces. A line takes the whole objects.
+Outcome OptimizeObjects(Edit& edit, Optimizing kind, bool fromMenu);
+
+struct BevelOptions {
+    bool bySize = false; // a fifth of the thinnest side of the object's box
+    bool fromMenu = false;
+};
+Outcome BevelObjects(Edit& edit, const BevelOptions& options);

@@ -1,0 +1,51 @@
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/remodelling/detail_levels.h"
+#include "engine/edit/remodelling/reducing_objects.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+using RemodellingTest = EditTest;
+
+} // namespace
+
+TEST_F(RemodellingTest, ReducingTakesTheSelectionOnlyFromTheMenu) {
+    FillSampleScene(scene);
+    MakeCurrent(scene, Sample::ground);
+    scene.faceSelectMode = true;
+    for (ObjectFace& face : Mesh(Sample::ground).faces) {
+        face.mark = 1;
+    }
+    Mesh(Sample::ground).faces[0].mark = 0;
+    for (const bool fromMenu : {true, false}) {
+        const int before = FaceCount(Mesh(Sample::ground));
+        const Outcome outcome = RunToEnd(edit, [&](Edit& run) {
+            return ReduceObjects(run, {.step = ReduceStep::WithEdgesMore, .fromMenu = fromMenu});
+        });
+        ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+        EXPECT_NEAR(FaceCount(Mesh(Sample::ground)), before / 2, 2);
+    }
+    const Outcome refused =
+        RunToEnd(edit, [](Edit& run) { return ReduceObjects(run, {.fromMenu = true}); });
+    EXPECT_EQ(refused.message, "You must select faces in this edition mode.");
+    EXPECT_EQ(journal.size(), 2);
+}
+
+TEST_F(RemodellingTest, LevelsOfDetailComeAndGo) {
+    FillSampleScene(scene);
+    const auto run = [&](const Operation& operation) { return IsDone(RunToEnd(edit, operation)); };
+    const Operation create = [](Edit& e) { return CreateDetailLevels(e, {.percent = 50}); };
+    EXPECT_FALSE(run(create)); // a world object is current
+    MakeCurrent(scene, Sample::flag);
+    EXPECT_FALSE(run(create)); // it has keys
+    MakeCurrent(scene, Sample::crate);
+    ASSERT_TRUE(run(create));
+    const int full = FaceCount(Mesh(Sample::crate)), half = FaceCount(*Mesh(Sample::crate).lod);
+    EXPECT_LE(half, full / 2 + 1);
+    const std::string name = Mesh(Sample::crate).name;
+    EXPECT_TRUE(run([](Edit& e) { return ReplaceByDetailLevels(e, {}); }));
+    EXPECT_EQ(FaceCount(Mesh(Sample::crate)), half);
+    EXPECT_EQ(Mesh(Sample::crate).name, name);
+    EXPECT_EQ(Mesh(Sample::crate).lod, nullptr);
+    EXPECT_FALSE(run(DeleteDetailLevels));
+}

@@ -1,0 +1,62 @@
+#include "engine/edit/remodelling/thickening.h"
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/modeller/modelling/extrusion.h"
+#include "engine/modeller/modelling/thickness.h"
+
+Outcome ExtrudeSelectedFaces(Edit& edit, bool fromMenu) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!current) {
+        return NothingToDo();
+    }
+    if (fromMenu && !HasSelectedFaces(MeshOf(scene, *current))) {
+        return Refused(selectFacesMessage);
+    }
+    JournalLine(edit, "EXTRUSION");
+    scene.faceSelectMode = false;
+    scene.vertexSelectMode = true;
+    return ChangeMeshes(edit, {*current}, ExtrudeFaces, "EXTRUDE FACES");
+}
+
+Outcome ExtrudeSelectedVertices(Edit& edit) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!edit.scene.vertexSelectMode || !current || !ExtrudeEdges(MeshOf(edit.scene, *current))) {
+        return NothingToDo();
+    }
+    JournalLine(edit, "EXTRUSION VERTICES");
+    return Done("EXTRUDE VERTICES");
+}
+
+Outcome AddThicknessToObject(Edit& edit, float factor) {
+    constexpr int exterior = 2;
+    const auto thicken = [&](Object3D& copy) {
+        const bool isAdded = edit.scene.editTargetAdded;
+        if (!isAdded && copy.status == 0) {
+            InvertFaceOrientationAndNormals(copy);
+        }
+        std::unique_ptr<Object3D> body = AddThickness(copy, factor);
+        if (body != nullptr && isAdded) {
+            InvertFaceOrientationAndNormals(*body); // world objects are stored inside out
+        }
+        return body;
+    };
+    const std::vector<ObjectRef> objects = SingleTarget(edit.scene);
+    Outcome outcome = RebuildMeshes(edit, objects, thicken);
+    if (IsDone(outcome)) {
+        Object3D& mesh = MeshOf(edit.scene, objects.front());
+        mesh.status = exterior;
+        mesh.sceneId = edit.scene.currentGroup;
+    }
+    return outcome;
+}
+
+Outcome ThickenAlongAxis(Edit& edit, const ThicknessOptions& options) {
+    const std::vector<ObjectRef> objects = SingleTarget(edit.scene);
+    if (objects.empty() || !VolumThickness(MeshOf(edit.scene, objects.front()),
+                                           {options.axis, options.alongAxis, options.atBorder})) {
+        return NothingToDo();
+    }
+    return Done(std::string("THICKNESS /") + "XYZ"[options.axis]);
+}

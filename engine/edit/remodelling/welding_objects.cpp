@@ -1,0 +1,61 @@
+#include "engine/edit/remodelling/welding_objects.h"
+
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/reducing.h"
+
+namespace {
+
+struct LinearityText {
+    const char *keyword, *tip;
+    float mapDistance;
+};
+
+constexpr LinearityText linearities[] = {{"LINEAR", "LINEAR", 0.0001f},
+                                         {"LINEARAPPROX", "LINEAR APPROX", 0.001f},
+                                         {"LINEARMESH", "LINEAR MESH", 100},
+                                         {"LINEARIZE", "LINEAR APPROX", 0.04f},
+                                         {"LINEARIZE MORE", "LINEAR APPROX", 0.08f}};
+
+} // namespace
+
+Outcome LinearizeObjects(Edit& edit, const LinearizeOptions& options) {
+    constexpr float widening = 10, partOfEdge = 0.99f;
+    const SceneRecord& scene = edit.scene;
+    const bool isSingle = options.fromMenu && !scene.multiSelectMode;
+    const bool takesSelected = isSingle && scene.faceSelectMode;
+    const bool joinsNear =
+        isSingle && !takesSelected && options.joinsNear && options.kind != Linearity::Linear;
+    const bool widensMaps = isSingle && !takesSelected && options.widensMaps;
+    std::vector<ObjectRef> objects = Targets(scene);
+    std::erase_if(objects, [&](ObjectRef object) {
+        const Object3D& mesh = MeshOf(scene, object);
+        return !mesh.keys.empty() || (takesSelected && !HasSelectedFaces(mesh));
+    });
+
+    const LinearityText& text = linearities[static_cast<int>(options.kind)];
+    JournalLine(edit, text.keyword + WordIf(options.fromMenu, menuWord) +
+                          WordIf(joinsNear, "SHIFT") + WordIf(widensMaps, "CTRL"));
+    const float mapDistance = text.mapDistance * (widensMaps ? widening : 1);
+    const bool isMesh = options.kind == Linearity::Mesh;
+    const Remodel weld = [=](Object3D& copy) {
+        float distance = WeldDistance(copy);
+        if (joinsNear) {
+            const float nearEdge = ShortestEdgeLength(copy) * partOfEdge;
+            distance = isMesh ? std::min(COARSE_EPSILON, nearEdge) : nearEdge;
+        }
+        return MergeCloseVertices(copy, distance, mapDistance, true);
+    };
+    return RemodelObjects(
+        edit, objects,
+        [=](Object3D& copy) {
+            if (takesSelected) {
+                return RemodelSelectedFaces(copy, weld);
+            }
+            ClearMeshSelection(copy);
+            return weld(copy);
+        },
+        text.tip);
+}

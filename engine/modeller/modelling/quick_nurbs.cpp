@@ -1,0 +1,168 @@
+#include "engine/modeller/modelling/quick_nurbs.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <span>
+#include <unordered_map>
+
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/item_groups.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/reducing.h"
+
+namespace {
+
+// A point of a face, as the parts that its corners have in it.
+using Parts = std::array<int, 3>;
+
+struct Division {
+    int steps; // along each edge
+    std::span<const std::array<Parts, 3>> faces;
+};
+
+constexpr std::array<Parts, 3> fourFaces[] = {{{{2, 0, 0}, {1, 1, 0}, {1, 0, 1}}},
+                                              {{{1, 1, 0}, {0, 2, 0}, {0, 1, 1}}},
+                                              {{{0, 1, 1}, {0, 0, 2}, {1, 0, 1}}},
+                                              {{{1, 1, 0}, {0, 1, 1}, {1, 0, 1}}}};
+constexpr std::array<Parts, 3> nineFaces[] = {
+    {{{3, 0, 0}, {2, 1, 0}, {2, 0, 1}}}, {{{2, 0, 1}, {2, 1, 0}, {1, 1, 1}}},
+    {{{1, 1, 1}, {2, 1, 0}, {1, 2, 0}}}, {{{1, 1, 1}, {1, 2, 0}, {0, 2, 1}}},
+    {{{0, 2, 1}, {1, 2, 0}, {0, 3, 0}}}, {{{2, 0, 1}, {1, 1, 1}, {1, 0, 2}}},
+    {{{1, 0, 2}, {1, 1, 1}, {0, 1, 2}}}, {{{0, 1, 2}, {1, 1, 1}, {0, 2, 1}}},
+    {{{0, 1, 2}, {0, 0, 3}, {1, 0, 2}}}};
+
+// Gives each point of the divided faces its vertex. Faces that share an edge share its points.
+class Divider {
+public:
+    Divider(const Object3D& source, Object3D& result, int steps)
+        : source(source), result(result), steps(steps) {
+        edgePoints.reserve(source.faces.size() * 2);
+    }
+
+    int VertexAt(const ObjectFace& face, const Parts& parts) {
+        const auto whole = std::ranges::find(parts, steps) - parts.begin();
+        if (whole < 3) {
+            return Corner(face, static_cast<int>(whole));
+        }
+        for (int corner = 0; corner < 3; corner++) {
+            if (parts[corner] == 0) {
+                const int next = (corner + 1) % 3, last = (corner + 2) % 3;
+                return OnEdge(Corner(face, next), Corner(face, last), parts[next], parts[last]);
+            }
+        }
+        return AddVertex(face.n0, (Place(face.n0) + Place(face.n1) + Place(face.n2)) * (1 / 3.0f));
+    }
+
+private:
+    int OnEdge(int a, int b, int partOfA, int partOfB) {
+        if (a > b) {
+            std::swap(a, b);
+            std::swap(partOfA, partOfB);
+        }
+        const uint64_t key = (static_cast<uint64_t>(a) << 32 | static_cast<uint32_t>(b)) * 2 +
+                             (partOfA > partOfB ? 1 : 0);
+        const auto [point, isNew] = edgePoints.try_emplace(key, VertexCount(result));
+        if (isNew) {
+            AddVertex(partOfB > partOfA ? b : a,
+                      Place(a) + (Place(b) - Place(a)) *
+                                     (static_cast<float>(partOfB) / static_cast<float>(steps)));
+        }
+        return point->second;
+    }
+
+    int AddVertex(int like, const Vec3& position) {
+        SetPosition(result.vertices.emplace_back(source.vertices[like]), position);
+        return VertexCount(result) - 1;
+    }
+
+    Vec3 Place(int vertex) const { return Position(source.vertices[vertex]); }
+
+    const Object3D& source;
+    Object3D& result;
+    int steps;
+    std::unordered_map<uint64_t, int> edgePoints;
+};
+
+std::unique_ptr<Object3D> DivideFaces(const Object3D& source, const Division& division) {
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, source);
+    result->vertices = source.vertices;
+    result->faces.reserve(source.faces.size() * division.faces.size());
+    Divider divider(source, *result, division.steps);
+    for (const ObjectFace& face : source.faces) {
+        for (const std::array<Parts, 3>& corners : division.faces) {
+            ObjectFace& piece = result->faces.emplace_back(face);
+            for (int i = 0; i < 3; i++) {
+                Corner(piece, i) = divider.VertexAt(face, corners[i]);
+                Vec2 map;
+                for (int corner = 0; corner < 3; corner++) {
+                    map += face.map[corner] * (static_cast<float>(corners[i][corner]) /
+                                               static_cast<float>(division.steps));
+                }
+                piece.map[i] = map;
+            }
+        }
+    }
+    return result;
+}
+
+// Moves each vertex to the mean of its neighbours, one after the other.
+void SmoothInnerVertices(Object3D& object, int passes) {
+    BuildFaceNeighbours(object);
+    std::vector<char> isFixed(object.vertices.size());
+    std::vector<int> vertexOfCorner;
+    for (const ObjectFace& face : object.faces) {
+        for (int edge = 0; edge < 3; edge++) {
+            vertexOfCorner.push_back(Corner(face, edge));
+            if (face.neighbour[edge] < 0) {
+                isFixed[Corner(face, edge)] = isFixed[Corner(face, (edge + 1) % 3)] = 1;
+            }
+        }
+    }
+    const GroupedNumbers corners = GroupNumbers(vertexOfCorner, VertexCount(object));
+    for (int pass = 0; pass < passes; pass++) {
+        for (int i = 0; i < VertexCount(object); i++) {
+            Vec3 sum;
+            for (const int corner : corners[i]) {
+                const ObjectFace& face = object.faces[corner / 3];
+                sum += Position(object.vertices[Corner(face, (corner + 1) % 3)]) +
+                       Position(object.vertices[Corner(face, (corner + 2) % 3)]);
+            }
+            if (!isFixed[i] && !corners[i].empty()) {
+                SetPosition(object.vertices[i],
+                            sum * (0.5f / static_cast<float>(corners[i].size())));
+            }
+        }
+    }
+    for (int i = 0; i < VertexCount(object); i++) {
+        object.vertices[i].keyFlag = isFixed[i] ? 0 : 1;
+    }
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> QuickNurbsSmooth(const Object3D& source, NurbsDivision division) {
+    constexpr float anyMapDistance = 100;
+    constexpr int passes = 2;
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
+    for (ObjectFace& face : copy->faces) {
+        face.mark = 0;
+    }
+    CopyVertexMapsToFaces(*copy);
+    const std::unique_ptr<Object3D> welded =
+        MergeCloseVertices(*copy, WeldDistance(*copy), anyMapDistance, true);
+    if (welded == nullptr) {
+        return nullptr;
+    }
+    std::unique_ptr<Object3D> result = DivideFaces(
+        *welded, division == NurbsDivision::Four ? Division{2, fourFaces} : Division{3, nineFaces});
+    SmoothInnerVertices(*result, passes);
+    for (ObjectFace& face : result->faces) {
+        face.tag = face.mark = 0;
+    }
+    SplitVerticesByFaceMaps(*result);
+    RebuildAddedObjectMesh(*result);
+    return result;
+}

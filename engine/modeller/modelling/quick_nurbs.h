@@ -1,0 +1,13 @@
+#pragma once
+
+// Finer copies of objects whose surface is rounded.
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+
+enum class NurbsDivision { Four, Nine }; // what becomes of each face
+
+// Vertices at open edges stay. Vertices at one place move as one, so seams stay closed. Null: the
+// object has no faces with an area. The result has no vertex keys.
+std::unique_ptr<Object3D> QuickNurbsSmooth(const Object3D& source, NurbsDivision division);

@@ -1,0 +1,29 @@
+#pragma once
+
+// Copies of objects with fewer faces.
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+
+enum class ReduceProfile {
+    KeepBorders, // faces at open edges stay
+    Aggressive,  // the same, sooner done and rougher
+    WithBorders, // these faces are reduced too, but the border keeps its line
+};
+
+// About this percentage of the faces is left; of 100 and more all. Null: the object has no faces
+// with an area. Nothing is selected in the result, and it has no vertex keys.
+std::unique_ptr<Object3D> ReduceFaces(const Object3D& source, int percent, ReduceProfile profile);
+
+// Only the selected faces, which come after the others in the result. The mesh stays whole between
+// them.
+std::unique_ptr<Object3D> ReduceFacesInSelection(const Object3D& source, int percent,
+                                                 ReduceProfile profile);
+
+// Welds what a reduction has left apart: vertices at one place with the same map coordinates.
+void RebuildAddedObjectMesh(Object3D& object);
+
+// Within which vertices count as being at one place: TINY_EPSILON, but smaller for tiny objects,
+// and larger where huge ones have no such small steps.
+float WeldDistance(const Object3D& object);

@@ -1,0 +1,63 @@
+#include "engine/modeller/modelling/mesh_cleaning.h"
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+
+namespace {
+
+Object3D Mesh(const std::vector<Vec3>& positions, const std::vector<std::array<int, 3>>& faces) {
+    Object3D object = MakeMesh(positions, faces);
+    ComputeVertexNormals(object);
+    return object;
+}
+
+int CountFaces(const std::unique_ptr<Object3D>& object) {
+    return object != nullptr ? FaceCount(*object) : 0;
+}
+
+const std::vector<Vec3> corners = {{0, 0, 0},     {1, 0, 0}, {0, 0, 1},
+                                   {1, -1, 0.5f}, {2, 1, 1}, {0.3f, 0, 0.4f}};
+
+} // namespace
+
+TEST(MeshCleaning, FacesThatRepeatAnEdgeGo) {
+    struct Case {
+        const char* name;
+        std::vector<std::array<int, 3>> faces;
+        int kept;
+    };
+    for (const Case& c :
+         {Case{"turned", {{0, 1, 2}, {1, 2, 0}}, 1}, Case{"two sides", {{0, 1, 2}, {0, 2, 1}}, 2},
+          Case{"same edge", {{0, 1, 2}, {0, 1, 5}}, 1},
+          Case{"neighbours", {{0, 1, 2}, {1, 0, 3}}, 2},
+          Case{"one that left takes none along", {{0, 1, 2}, {0, 1, 3}, {1, 3, 4}}, 2}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(CountFaces(CleanBuggyFaces(Mesh(corners, c.faces))), c.kept);
+    }
+}
+
+TEST(MeshCleaning, FoldedFacesGoAndSharpOnesStay) {
+    const Object3D pyramid = Mesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0.3f, 9, 0.3f}},
+                                  {{0, 1, 2}, {0, 3, 1}, {1, 3, 2}, {2, 3, 0}});
+    const Object3D folded =
+        Mesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0.4f, 0, 0.9f}, {5, 0, 0}, {6, 0, 0}, {5, 1, 1}},
+             {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}});
+    for (const bool thorough : {false, true}) {
+        EXPECT_EQ(CountFaces(RemoveBadFaces(pyramid, thorough)), 4);
+        EXPECT_EQ(CountFaces(RemoveBadFaces(folded, thorough)), 1);
+        EXPECT_EQ(RemoveBadFaces(Mesh({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}}, {{0, 1, 2}}), thorough),
+                  nullptr);
+    }
+}
+
+TEST(MeshCleaning, ADoubledSideOfABoxIsDropped) {
+    Object3D box = MakeSplitCube();
+    ObjectFace double0 = box.faces[0];
+    std::swap(double0.n1, double0.n2);
+    box.faces.push_back(double0);
+    ComputeVertexNormals(box);
+    EXPECT_TRUE(RemoveDoubleFaceArtefacts(box));
+    EXPECT_EQ(FaceCount(box), 12);
+    EXPECT_TRUE(IsClosed(box));
+    EXPECT_FALSE(RemoveDoubleFaceArtefacts(box));
+}

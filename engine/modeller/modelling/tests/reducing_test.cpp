@@ -1,0 +1,82 @@
+#include "engine/modeller/modelling/reducing.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/mesh/vertex_helpers.h"
+
+namespace {
+
+// Closed, with a map that has a seam both ways round.
+Object3D MakeTorus(int steps, float size) {
+    Object3D torus = MakeGrid(steps);
+    for (ObjectVertex& vertex : torus.vertices) {
+        const float angle = 2 * std::numbers::pi_v<float>;
+        const float ring = 3 + std::cos(vertex.v * angle);
+        SetPosition(vertex, Vec3{ring * std::cos(vertex.u * angle), std::sin(vertex.v * angle),
+                                 ring * std::sin(vertex.u * angle)} *
+                                size);
+    }
+    ComputeVertexNormals(torus);
+    return torus;
+}
+
+} // namespace
+
+TEST(Reducing, ClosedMeshesStayClosedAtAnySize) {
+    for (const float size : {0.0001f, 1.0f, 10000.0f}) {
+        for (const int percent : {100, 85, 50, 10}) {
+            SCOPED_TRACE(testing::Message() << size << ", " << percent << " %");
+            const Object3D torus = MakeTorus(32, size);
+            const auto reduced = ReduceFaces(torus, percent, ReduceProfile::KeepBorders);
+            ASSERT_NE(reduced, nullptr);
+            EXPECT_NEAR(FaceCount(*reduced), 2048 * percent / 100, 2);
+            ScaleVertexPositions(*reduced, 1 / size);
+            EXPECT_TRUE(IsClosed(*reduced));
+            const double volume = 2 * std::numbers::pi * std::numbers::pi * 3;
+            EXPECT_NEAR(std::abs(EnclosedVolume(*reduced)), volume, volume * 0.06);
+            for (const ObjectVertex& vertex : reduced->vertices) {
+                EXPECT_GE(std::min(vertex.u, vertex.v), -0.02f);
+                EXPECT_LE(std::max(vertex.u, vertex.v), 1.02f);
+            }
+            EXPECT_LT(VertexCount(*reduced), FaceCount(*reduced) * 0.5 + 160);
+        }
+    }
+}
+
+TEST(Reducing, AFlatSheetKeepsItsOutlineAndMap) {
+    const auto reduced = ReduceFaces(MakeGrid(16), 5, ReduceProfile::WithBorders);
+    ASSERT_NE(reduced, nullptr);
+    EXPECT_LE(FaceCount(*reduced), 26);
+    double area = 0;
+    for (const ObjectFace& face : reduced->faces) {
+        const auto [p0, p1, p2] = FaceCorners(*reduced, face);
+        area += Vec3Length(Cross(p1 - p0, p2 - p0)) / 2;
+    }
+    EXPECT_NEAR(area, 256, 0.01);
+    for (const ObjectVertex& vertex : reduced->vertices) {
+        EXPECT_NEAR(vertex.u, vertex.x / 16, 1e-4);
+        EXPECT_NEAR(vertex.v, vertex.z / 16, 1e-4);
+    }
+}
+
+TEST(Reducing, OnlyTheSelectionChanges) {
+    Object3D torus = MakeTorus(32, 1);
+    for (int i = 0; i < 1024; i++) {
+        torus.faces[i].mark = 1;
+    }
+    for (const ReduceProfile profile : {ReduceProfile::KeepBorders, ReduceProfile::WithBorders}) {
+        const auto reduced = ReduceFacesInSelection(torus, 50, profile);
+        ASSERT_NE(reduced, nullptr);
+        EXPECT_NEAR(FaceCount(*reduced), 1536, 2);
+        EXPECT_TRUE(IsClosed(*reduced));
+    }
+}
+
+TEST(Reducing, ObjectsWithoutFacesGiveNothing) {
+    EXPECT_EQ(ReduceFaces({}, 50, ReduceProfile::KeepBorders), nullptr);
+    const Object3D point = MakeMesh({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}}, {{0, 1, 2}});
+    EXPECT_EQ(ReduceFaces(point, 50, ReduceProfile::KeepBorders), nullptr);
+}

@@ -1,0 +1,264 @@
+#include "engine/modeller/modelling/thickness.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "engine/math/axes.h"
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/item_groups.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/reducing.h"
+
+namespace {
+
+// Edges much shorter than the longest are left out.
+float ShortestUsefulEdge(const Object3D& object) {
+    constexpr float leastPart = 0.01f;
+    const float least = std::min(COARSE_EPSILON, LongestEdgeLength(object) * leastPart);
+    float shortest = std::numeric_limits<float>::max();
+    for (const ObjectFace& face : object.faces) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        for (const Vec3& edge : {p1 - p0, p2 - p1, p0 - p2}) {
+            const float length = Vec3Length(edge);
+            shortest = length > least ? std::min(shortest, length) : shortest;
+        }
+    }
+    return shortest;
+}
+
+void MoveAlongNormal(Object3D& object, int vertex, float distance) {
+    ObjectVertex& moved = object.vertices[vertex];
+    SetPosition(moved, Position(moved) + moved.normal * distance);
+    for (VertexKey& key : object.keys) {
+        key.vertices[vertex].position += key.vertices[vertex].normal * distance;
+    }
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor) {
+    constexpr float anyMapDistance = 100;
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
+    for (ObjectFace& face : copy->faces) {
+        face.mark = 0;
+    }
+    CopyVertexMapsToFaces(*copy);
+    const std::unique_ptr<Object3D> sheet =
+        MergeCloseVertices(*copy, WeldDistance(*copy), anyMapDistance, true);
+    if (sheet == nullptr) {
+        return nullptr;
+    }
+    BuildFaceNeighbours(*sheet);
+    const float distance = ShortestUsefulEdge(*sheet) * factor;
+
+    // The vertices of the sheet, of its copy, and both again for the rim, which has its own
+    // normals.
+    const int count = VertexCount(*sheet);
+    std::vector<int> vertices(static_cast<size_t>(count) * 4);
+    for (size_t i = 0; i < vertices.size(); i++) {
+        vertices[i] = static_cast<int>(i) % count;
+    }
+    auto result = std::make_unique<Object3D>();
+    CopyObjectHeader(*result, source);
+    CopyVertices(*result, *sheet, vertices);
+    for (int i = 0; i < count; i++) {
+        MoveAlongNormal(*result, count + i, distance);
+        MoveAlongNormal(*result, 3 * count + i, distance);
+    }
+
+    result->faces = sheet->faces;
+    for (ObjectFace face : sheet->faces) {
+        SetFaceIndices(face, face.n0 + count, face.n2 + count, face.n1 + count);
+        std::swap(face.map[1], face.map[2]);
+        face.mark = 1;
+        result->faces.push_back(face);
+    }
+    for (const ObjectFace& face : sheet->faces) {
+        for (int edge = 0; edge < 3; edge++) {
+            if (face.neighbour[edge] >= 0) {
+                continue;
+            }
+            const int next = (edge + 1) % 3;
+            const int a = Corner(face, edge) + 2 * count, b = Corner(face, next) + 2 * count;
+            ObjectFace rim = face;
+            SetFaceIndices(rim, b, a, a + count);
+            rim.map = {face.map[next], face.map[edge], face.map[edge]};
+            result->faces.push_back(rim);
+            SetFaceIndices(rim, b, a + count, b + count);
+            rim.map = {face.map[next], face.map[edge], face.map[next]};
+            result->faces.push_back(rim);
+        }
+    }
+    for (ObjectFace& face : result->faces) {
+        face.neighbour = {-1, -1, -1};
+        face.tag = 0;
+    }
+    for (ObjectVertex& vertex : result->vertices) {
+        vertex.keyFlag = 0;
+    }
+    SplitVerticesByFaceMaps(*result);
+    CompactObjectVertices(*result);
+    return result;
+}
+
+namespace {
+
+// Vertices at one place, as one.
+struct Places {
+    std::vector<int> of;     // for each vertex the first one at its place
+    GroupedNumbers vertices; // by the first
+    GroupedNumbers corners;  // 3 * face + corner, by the first
+};
+
+Places FindPlaces(const Object3D& object) {
+    WeldRules rules;
+    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
+    Places places = {.of = FindWeldTargets(object, rules)};
+    std::vector<int> placeOfCorner;
+    for (const ObjectFace& face : object.faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            placeOfCorner.push_back(places.of[Corner(face, corner)]);
+        }
+    }
+    places.vertices = GroupNumbers(places.of, VertexCount(object));
+    places.corners = GroupNumbers(placeOfCorner, VertexCount(object));
+    return places;
+}
+
+// The places at open edges, in the order of their numbers.
+std::vector<int> FindBorder(const Object3D& object, const Places& places) {
+    std::vector<int> border;
+    for (const ObjectFace& face : object.faces) {
+        for (int edge = 0; edge < 3; edge++) {
+            if (face.neighbour[edge] < 0) {
+                border.push_back(places.of[Corner(face, edge)]);
+                border.push_back(places.of[Corner(face, (edge + 1) % 3)]);
+            }
+        }
+    }
+    std::ranges::sort(border);
+    border.erase(std::ranges::unique(border).begin(), border.end());
+    return border;
+}
+
+void MoveAlongAxis(Object3D& object, int vertex, int axis, float distance) {
+    Vec3 position = Position(object.vertices[vertex]);
+    AxisValue(position, axis) += distance;
+    SetPosition(object.vertices[vertex], position);
+    for (VertexKey& key : object.keys) {
+        AxisValue(key.vertices[vertex].position, axis) += distance;
+    }
+}
+
+// 1 or -1: where a copy goes that has to lie behind the surface.
+float DirectionBehind(const Object3D& object, int axis) {
+    const auto facingDown = std::ranges::count_if(object.vertices, [&](const ObjectVertex& vertex) {
+        return AxisValue(vertex.normal, axis) < 0;
+    });
+    return facingDown > VertexCount(object) / 2 ? 1.0f : -1.0f;
+}
+
+// The mean edge of the faces that touch the border.
+float MeanBorderEdge(const Object3D& object, const Places& places,
+                     const std::vector<int>& originOf) {
+    double sum = 0;
+    int count = 0;
+    for (const ObjectFace& face : object.faces) {
+        if (originOf[places.of[face.n0]] >= 0 || originOf[places.of[face.n1]] >= 0 ||
+            originOf[places.of[face.n2]] >= 0) {
+            const auto [p0, p1, p2] = FaceCorners(object, face);
+            sum += Vec3Length(p1 - p0) + Vec3Length(p2 - p1) + Vec3Length(p0 - p2);
+            count += 3;
+        }
+    }
+    return static_cast<float>(sum / std::max(count, 1));
+}
+
+// The next vertices inward, with their distances from the place at the border that they go back to.
+struct Ring {
+    std::vector<int> places;
+    std::vector<float> distances;
+};
+
+Ring ReachNextRing(const Object3D& object, const Places& places, const std::vector<int>& frontier,
+                   const VolumOptions& options, std::vector<int>& originOf) {
+    Ring ring;
+    for (const int place : frontier) {
+        for (const int corner : places.corners[place]) {
+            for (int i = 1; i < 3; i++) {
+                const int next = places.of[Corner(object.faces[corner / 3], (corner + i) % 3)];
+                if (originOf[next] < 0) {
+                    originOf[next] = originOf[place];
+                    ring.places.push_back(next);
+                }
+            }
+        }
+    }
+    std::ranges::sort(ring.places);
+    for (const int place : ring.places) {
+        const Vec3 way =
+            Position(object.vertices[place]) - Position(object.vertices[originOf[place]]);
+        ring.distances.push_back(options.alongAxis ? std::abs(AxisValue(way, options.axis))
+                                                   : Vec3Length(way));
+    }
+    return ring;
+}
+
+} // namespace
+
+bool VolumThickness(Object3D& object, const VolumOptions& options) {
+    constexpr float startPart = 0.3f, firstRise = 0.8f, nextRise = 0.9f, cap = 0.8f;
+    const std::unique_ptr<Object3D> back = DuplicateObjectFlipped(object);
+    BuildFaceNeighboursWelded(*back);
+    const Places places = FindPlaces(*back);
+    std::vector<int> frontier = FindBorder(*back, places);
+    if (frontier.empty()) {
+        return false;
+    }
+    std::vector<int> originOf(back->vertices.size(), -1); // places at the border, by places
+    for (const int place : frontier) {
+        originOf[place] = place;
+    }
+
+    const float direction = DirectionBehind(object, options.axis);
+    const float start = MeanBorderEdge(*back, places, originOf) * startPart;
+    for (int i = 0; i < VertexCount(*back); i++) {
+        const bool isInside = originOf[places.of[i]] < 0;
+        back->vertices[i].keyFlag = isInside ? 1 : 0;
+        if (isInside) {
+            MoveAlongAxis(*back, i, options.axis, start * direction);
+        }
+    }
+    for (float rise = firstRise * direction; !frontier.empty(); rise *= nextRise) {
+        Ring ring = ReachNextRing(*back, places, frontier, options, originOf);
+        const float farthest =
+            ring.distances.empty() ? 0 : *std::ranges::max_element(ring.distances);
+        for (size_t i = 0; i < ring.places.size(); i++) {
+            const float distance =
+                options.isCapped ? std::min(ring.distances[i], cap * farthest) : ring.distances[i];
+            for (const int vertex : places.vertices[ring.places[i]]) {
+                MoveAlongAxis(*back, vertex, options.axis, rise * distance);
+            }
+        }
+        frontier = std::move(ring.places);
+    }
+
+    for (ObjectFace& face : back->faces) {
+        face.mark = 1;
+        face.tag = 0;
+    }
+    for (ObjectFace& face : object.faces) {
+        face.mark = 0;
+    }
+    for (ObjectVertex& vertex : object.vertices) {
+        vertex.keyFlag = 0;
+    }
+    MergeObjectInto(object, back.get());
+    ComputeVertexNormals(object);
+    object.changed = true;
+    return true;
+}

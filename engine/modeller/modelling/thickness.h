@@ -1,0 +1,20 @@
+#pragma once
+
+// Makes bodies of open surfaces.
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+
+// The surface, a copy of it along the normals, and a rim that joins their open edges. They are the
+// shortest edge apart, times the factor. All faces look inward. Null: the surface has no area.
+std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor);
+
+struct VolumOptions {
+    int axis = 0;
+    bool alongAxis = false; // only distances along the axis count, not those across it
+    bool isCapped = false;  // far vertices move less
+};
+// Gives the surface a round back: a copy, which the open edges hold, and which rises along the axis
+// with the distance from them. Its inner vertices are selected. False: there are no open edges.
+bool VolumThickness(Object3D& object, const VolumOptions& options);
