@@ -165,33 +165,38 @@ void SeparateByKeys(MousePass& pass) {
     drag.isSeparating = isHeld;
 }
 
-// Only what is connected with the face on which the drag began; all if it began beside the object.
-void KeepContinuousFaces(MousePass& pass, const PartDrag& drag, std::vector<bool>& taken) {
-    const Picked picked =
-        PickCurrentObjectHits(pass.scene, RayThrough(pass.program, drag.region.start));
-    if (picked.pickedFaceIndex < 0 || picked.pickedFaceIndex >= std::ssize(taken)) {
-        return;
+// Of the faces that are turned to the eye, those that are connected with the one on which the drag
+// began. All, if it began on none.
+std::vector<bool> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
+                                          const SelectionRegion& region) {
+    EditorInput& input = pass.program.input;
+    const ScopedValue x(input.mouseX, static_cast<int>(region.start.x));
+    const ScopedValue y(input.mouseY, static_cast<int>(region.start.y));
+    const ScopedValue culls(CurrentEditor(pass.program).viewOptions.drawCullFaces, true);
+    std::vector<bool> taken = FacesInRegion(pass.program, object, region);
+    const int first = PickCurrentObjectHits(pass.scene, CursorRay(pass.program)).pickedFaceIndex;
+    if (first < 0 || first >= std::ssize(taken)) {
+        return taken;
     }
-    const std::unique_ptr<Object3D> copy =
-        DuplicateObject3D(MeshOf(pass.scene, *CurrentObject(pass.scene)));
-    BuildFaceNeighboursWelded(*copy);
-    for (size_t i = 0; i < taken.size(); i++) {
-        copy->faces[i].tag = taken[i] ? 0 : -1;
+    Object3D& mesh = MeshOf(pass.scene, object);
+    BuildFaceNeighboursWelded(mesh);
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        mesh.faces[i].tag = taken[i] || i == first ? 0 : -1;
     }
-    copy->faces[picked.pickedFaceIndex].tag = 0;
-    TagFacesRecursive(*copy, picked.pickedFaceIndex, picked.pickedFaceIndex, 1);
-    for (size_t i = 0; i < taken.size(); i++) {
-        taken[i] = taken[i] && copy->faces[i].tag == 1;
+    TagFacesRecursive(mesh, first, first, 1);
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        taken[i] = taken[i] && mesh.faces[i].tag == 1;
     }
+    return taken;
 }
 
 void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
     const ObjectRef object = *CurrentObject(pass.scene);
     Object3D& mesh = MeshOf(pass.scene, object);
-    std::vector<bool> taken = FacesInRegion(pass.program, object, drag.region);
-    if (!drag.isOn && pass.modes.continuousFaceSelection) {
-        KeepContinuousFaces(pass, drag, taken);
-    }
+    const bool isContinuous = pass.modes.continuousFaceSelection && !drag.isOn;
+    const std::vector<bool> taken =
+        (isContinuous ? ContinuousFacesInRegion(pass, object, drag.region)
+                      : FacesInRegion(pass.program, object, drag.region));
     const SelectionCombine combine =
         IsKeyDown(pass, Key::LeftAlt) ? SelectionCombine::Remove : drag.marking.combine;
     for (int i = 0; i < FaceCount(mesh); i++) {
@@ -201,7 +206,6 @@ void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
                              : combine == SelectionCombine::Intersect ? wasSelected && taken[i]
                                                                       : taken[i];
     }
-    mesh.changed = mesh.changed || !drag.isOn;
 }
 
 // The one that most of its corners follow first.
@@ -300,6 +304,7 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
         SelectFacesInRegion(pass, drag);
         if (!drag.isOn) {
+            MeshOf(pass.scene, *CurrentObject(pass.scene)).changed = true;
             WriteSelection(pass, TaggedParts::Faces);
         }
     });

@@ -14,21 +14,16 @@ void SetEditorView(EditorProgram& program) {
     SetViewMatrix(program.device, CurrentEditor(program).camera.frameCameraMatrix);
 }
 
-PickRay RayThrough(const EditorProgram& program, Vec2 pixel) {
+PickRay CursorRay(EditorProgram& program) {
     constexpr float reach = 1000;
     const Mat4& viewport = program.device.viewportMatrix;
     const Mat4& projection = program.device.projectionMatrix;
-    const float x = (pixel.x - viewport[12]) / viewport[0];
-    const float y = (pixel.y - viewport[13]) / viewport[5];
+    const float x = (static_cast<float>(program.input.mouseX) - viewport[12]) / viewport[0];
+    const float y = (static_cast<float>(program.input.mouseY) - viewport[13]) / viewport[5];
     Mat4 toWorld;
     Mat4Inverse(toWorld, program.device.viewMatrix);
     return {TranslationOf(toWorld),
             Transformed(Vec3{x / projection[0], y / projection[5], 1} * reach, toWorld)};
-}
-
-PickRay CursorRay(EditorProgram& program) {
-    return RayThrough(program, {static_cast<float>(program.input.mouseX),
-                                static_cast<float>(program.input.mouseY)});
 }
 
 Mat4 DrawnPlacement(const Object3D& object) {
