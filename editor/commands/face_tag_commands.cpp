@@ -5,6 +5,7 @@
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/mapping_marks.h"
 #include "engine/edit/meshes/face_selections.h"
 #include "engine/edit/meshes/face_tagging.h"
 #include "engine/image/texture_slots.h"
@@ -95,6 +96,10 @@ void UnderLength(EditorProgram& program, const CommandCall& call) {
     AskForLength(program, call.id);
 }
 
+void TagInMap(EditorProgram& program, const CommandCall&) {
+    ToggleMappingMarks(program);
+}
+
 constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -105,6 +110,7 @@ constexpr Command rows[] = {
     {57221, "Set Tag 1/10", ofOne, Tag<Random>, 10},
     {16466, "Set Tag 1/25", ofOne, Tag<Random>, 25},
     {57276, "Set Tag Normal Radius", ofOne, Tag<NormalRadius>},
+    {15859, "Set Tag Mapping Coord.", ofOne, TagInMap},
     {16038, "Set Tag Under Length", ofOne, UnderLength},
     {16232, "Set Tag Volum Interior", ofOne, Tag<Volume>, 0},
     {16233, "Set Tag Volum Exterior", ofOne, Tag<Volume>, 1},

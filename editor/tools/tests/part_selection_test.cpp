@@ -1,5 +1,6 @@
 #include "editor/tools/part_selection.h"
 
+#include "editor/tools/mapping_marks.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/scene/name_tags.h"
@@ -68,7 +69,20 @@ TEST_F(PartSelectionTest, AClickSelectsAFlatSide) {
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
 }
 
-// The rim of a face is no loop of a cube, but the faces at its corners can be parted from the rest.
+TEST_F(PartSelectionTest, ARegionOfTheTextureSelectsFaces) {
+    MakeCurrent(Scene(), left);
+    ToggleMappingMarks(program);
+    ASSERT_TRUE(CurrentEditor(program).modes.tagMappingMode);
+    Hold({Key::Space});
+    DragOverAll();
+    EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+    Hold({Key::Escape});
+    Frame();
+    EXPECT_FALSE(CurrentEditor(program).modes.tagMappingMode);
+    EXPECT_TRUE(Scene().faceSelectMode);
+    EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+}
+
 TEST_F(PartSelectionTest, KeysPartFacesOnce) {
     MakeCurrent(Scene(), left);
     Scene().vertexSelectMode = true;

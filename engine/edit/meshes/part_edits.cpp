@@ -13,6 +13,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/modelling/part_copies.h"
 
 namespace {
@@ -106,7 +107,10 @@ void MergePoints(Object3D& mesh) {
 }
 
 Outcome AddBridge(Edit& edit, const Object3D& mesh, bool added) {
-    Mesh bridge = BridgeSelectedBorderChains(mesh);
+    Mesh bridge = BridgeSelectedBorderLoops(mesh);
+    if (bridge == nullptr) {
+        bridge = BridgeSelectedBorderChains(mesh);
+    }
     if (bridge == nullptr) {
         return Refused(selectVerticesMessage);
     }

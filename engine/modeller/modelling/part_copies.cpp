@@ -103,12 +103,10 @@ Vec3 NormalThroughSelection(const Object3D& object, const Vec3& centre) {
 
 // ---- Bridges
 
-struct Chain {
-    std::vector<int> vertices;
-    bool isClosed = false; // from the last one to the first
-};
+using Chain = std::vector<int>; // vertices
 
-// The rows of open edges between selected vertices, along their faces.
+// The rows of open edges between selected vertices, along their faces. Those that close are left
+// out.
 std::vector<Chain> FindSelectedChains(const Object3D& object) {
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
     BuildFaceNeighboursWelded(*copy);
@@ -125,27 +123,15 @@ std::vector<Chain> FindSelectedChains(const Object3D& object) {
         }
     }
     std::vector<Chain> chains;
-    const auto follow = [&](int start) {
-        Chain chain;
-        int vertex = start;
-        for (auto found = next.find(vertex); found != next.end(); found = next.find(vertex)) {
-            chain.vertices.push_back(vertex);
-            vertex = found->second;
+    for (int start = 0; start < VertexCount(object); start++) {
+        if (isEnd[start] != 0 || !next.contains(start)) {
+            continue;
+        }
+        Chain& chain = chains.emplace_back(Chain{start});
+        for (auto found = next.find(start); found != next.end(); found = next.find(chain.back())) {
+            chain.push_back(found->second);
             next.erase(found);
         }
-        chain.isClosed = vertex == start;
-        if (!chain.isClosed) {
-            chain.vertices.push_back(vertex);
-        }
-        chains.push_back(std::move(chain));
-    };
-    for (int i = 0; i < VertexCount(object); i++) {
-        if (isEnd[i] == 0 && next.contains(i)) {
-            follow(i);
-        }
-    }
-    while (!next.empty()) {
-        follow(next.begin()->first);
     }
     return chains;
 }
@@ -312,18 +298,11 @@ std::unique_ptr<Object3D> BridgeSelectedBorderChains(const Object3D& object) {
         return nullptr;
     }
     // Two borders that face each other run in opposite directions.
-    std::vector<int>&first = chains[0].vertices, &second = chains[1].vertices;
+    Chain &first = chains[0], &second = chains[1];
     std::ranges::reverse(second);
     const auto distance = [&](int a, int b) {
         return Vec3Length(Position(object.vertices[a]) - Position(object.vertices[b]));
     };
-    if (chains[0].isClosed && chains[1].isClosed) {
-        const auto nearest = std::ranges::min_element(
-            second, {}, [&](int vertex) { return distance(first.front(), vertex); });
-        std::ranges::rotate(second, nearest);
-        first.push_back(first.front());
-        second.push_back(second.front());
-    }
 
     std::vector<int> vertices = first;
     vertices.insert(vertices.end(), second.begin(), second.end());

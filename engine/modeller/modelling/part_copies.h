@@ -31,5 +31,6 @@ bool DetachFullySelectedFaces(Object3D& object);
 // Takes out the faces with two or three open edges; false: there are none, or no others.
 bool RemoveDanglingFaces(Object3D& object);
 
-// New faces between the two rows of open edges whose ends are selected. Null: there aren't two.
+// New faces between the two rows of open edges whose ends are selected. Null: there aren't two. For
+// rows that close see BridgeSelectedBorderLoops.
 std::unique_ptr<Object3D> BridgeSelectedBorderChains(const Object3D& object);

@@ -87,34 +87,20 @@ TEST(PartCopies, DanglingFacesGoUntilNoneIsLeft) {
     EXPECT_EQ(VertexCount(cube), first);
 }
 
-// A cube without its lid and floor, cut in two: the bridge closes the gap between the halves.
+// Two squares with a gap between them.
 TEST(PartCopies, BridgesJoinBorders) {
-    // Two open boxes, one over the other, whose rims face each other.
-    const auto makeCup = [](float floor, float rim) {
-        std::vector<Vec3> places;
-        for (const float y : {floor, rim}) {
-            places.insert(places.end(), {{0, y, 0}, {1, y, 0}, {1, y, 1}, {0, y, 1}});
-        }
-        std::vector<std::array<int, 3>> faces = {{0, 1, 2}, {0, 2, 3}};
-        for (int i = 0; i < 4; i++) {
-            const int next = (i + 1) % 4;
-            faces.push_back({next, i, i + 4});
-            faces.push_back({next, i + 4, next + 4});
-        }
-        return MakeMesh(places, faces);
-    };
-    Object3D cups = makeCup(0, 1), upper = makeCup(3, 2);
-    InvertFaceOrientation(upper, false);
-    MergeObjectInto(cups, &upper);
-    ComputeVertexNormals(cups);
-    EXPECT_EQ(BridgeSelectedBorderChains(cups), nullptr);
-    for (ObjectVertex& vertex : cups.vertices) {
-        vertex.keyFlag = vertex.y == 1 || vertex.y == 2 ? 1 : 0;
+    Object3D squares = MakeMesh(
+        {{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}, {2, 0, 0}, {3, 0, 0}, {3, 0, 1}, {2, 0, 1}},
+        {{0, 1, 2}, {0, 2, 3}, {4, 5, 6}, {4, 6, 7}});
+    ComputeVertexNormals(squares);
+    EXPECT_EQ(BridgeSelectedBorderChains(squares), nullptr);
+    for (const int vertex : {1, 2, 4, 7}) {
+        squares.vertices[vertex].keyFlag = 1;
     }
-    const std::unique_ptr<Object3D> bridge = BridgeSelectedBorderChains(cups);
+    const std::unique_ptr<Object3D> bridge = BridgeSelectedBorderChains(squares);
     ASSERT_NE(bridge, nullptr);
-    EXPECT_EQ(FaceCount(*bridge), 8);
-    EXPECT_FALSE(IsClosed(cups));
-    MergeObjectInto(cups, bridge.get());
-    EXPECT_TRUE(IsClosed(cups));
+    EXPECT_EQ(FaceCount(*bridge), 2);
+    for (const ObjectFace& face : bridge->faces) {
+        ExpectNear(face.normal, squares.faces[0].normal);
+    }
 }
