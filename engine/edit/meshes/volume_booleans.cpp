@@ -7,6 +7,7 @@
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/mesh_reduction.h"
+#include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -14,6 +15,10 @@
 namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
+
+// Objects whose holes aren't larger than this part of their surface count as closed ones, as most
+// models have some open edges.
+constexpr float largestHoles = 0.25f;
 
 struct KindRow {
     std::string_view tip;
@@ -58,6 +63,11 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
         operand.cutter = ExtractTaggedFaces(*copy, 1);
     } else if (mesh.booleanSource) {
         operand.cutter = turnedOut(*mesh.booleanSource);
+    }
+    if (!bySelectedFaces) {
+        if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHoles)) {
+            operand.cutter = std::move(filled);
+        }
     }
     LabelConnectedFaceGroups(*operand.shape);
     return operand;
@@ -191,7 +201,9 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
-    const Surface surface = MakeSurface(mesh.booleanSource ? *mesh.booleanSource : mesh);
+    const Object3D& volumeOf = mesh.booleanSource ? *mesh.booleanSource : mesh;
+    const Mesh filled = WithFilledHoles(volumeOf, largestHoles);
+    const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
     return volume != 0 ? volume < 0
                        : !object.added &&
