@@ -5,9 +5,9 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boolean_operations.h"
+#include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/mesh_reduction.h"
-#include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -15,10 +15,6 @@
 namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
-
-// Objects whose holes aren't larger than this part of their surface count as closed ones, as most
-// models have some open edges.
-constexpr float largestHoles = 0.25f;
 
 struct KindRow {
     std::string_view tip;
@@ -65,7 +61,7 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
         operand.cutter = turnedOut(*mesh.booleanSource);
     }
     if (!bySelectedFaces) {
-        if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHoles)) {
+        if (Mesh filled = WithFilledHoles(operand.Cutter())) {
             operand.cutter = std::move(filled);
         }
     }
@@ -202,7 +198,7 @@ bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
     const Object3D& volumeOf = mesh.booleanSource ? *mesh.booleanSource : mesh;
-    const Mesh filled = WithFilledHoles(volumeOf, largestHoles);
+    const Mesh filled = WithFilledHoles(volumeOf);
     const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
     return volume != 0 ? volume < 0
