@@ -7,7 +7,6 @@
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
-#include "engine/mesh/mesh_reduction.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -65,7 +64,6 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
             operand.cutter = std::move(filled);
         }
     }
-    LabelConnectedFaceGroups(*operand.shape);
     return operand;
 }
 
@@ -82,7 +80,7 @@ BooleanOutcome CutOperand(Operand& operand, const Object3D& cutter, const Cut& c
     tree.sliceFaces = options.fullCutting;
     BooleanPiece piece = BooleanMergeObjects(tree, *operand.shape, cutter, cut.mode, 1, cut.scale,
                                              options.exactTest, &control);
-    operand.piece = piece.object ? ReduceAndWeldObject(*piece.object) : nullptr;
+    operand.piece = std::move(piece.object);
     return piece.outcome;
 }
 
