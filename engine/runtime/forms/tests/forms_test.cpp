@@ -53,7 +53,7 @@ TEST(FormOutlines, MergeAndSubtract) {
     const std::vector<Case> cases = {
         {"overlapping", square, Box(1, 1, 2, 2), 8, 7, 6, 3},
         {"at its position", square, FormOf({{0, 0}, {2, 0}, {2, 2}, {0, 2}}, {1, 1}), 8, 7, 6, 3},
-        {"clockwise", backwards, Box(1, 1, 2, 2), 8, 7, 6, 3},
+        {"clockwise", backwards, Box(1, 1, 2, 2), 8, -7, 6, -3},
         {"sharing an edge", square, Box(2, 0, 2, 2), 4, 8, 4, 4},
         {"sharing part of an edge", square, Box(2, 1, 2, 2), 8, 8, 4, 4},
         {"sharing an edge inside", square, Box(0, 0, 1, 2), 4, 4, 4, 2},
