@@ -5,9 +5,8 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boolean_operations.h"
+#include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
-#include "engine/mesh/mesh_reduction.h"
-#include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -15,10 +14,6 @@
 namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
-
-// Objects whose holes aren't larger than this part of their surface count as closed ones, as most
-// models have some open edges.
-constexpr float largestHoles = 0.25f;
 
 struct KindRow {
     std::string_view tip;
@@ -65,11 +60,10 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
         operand.cutter = turnedOut(*mesh.booleanSource);
     }
     if (!bySelectedFaces) {
-        if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHoles)) {
+        if (Mesh filled = WithFilledHoles(operand.Cutter())) {
             operand.cutter = std::move(filled);
         }
     }
-    LabelConnectedFaceGroups(*operand.shape);
     return operand;
 }
 
@@ -86,7 +80,7 @@ BooleanOutcome CutOperand(Operand& operand, const Object3D& cutter, const Cut& c
     tree.sliceFaces = options.fullCutting;
     BooleanPiece piece = BooleanMergeObjects(tree, *operand.shape, cutter, cut.mode, 1, cut.scale,
                                              options.exactTest, &control);
-    operand.piece = piece.object ? ReduceAndWeldObject(*piece.object) : nullptr;
+    operand.piece = std::move(piece.object);
     return piece.outcome;
 }
 
@@ -202,7 +196,7 @@ bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
     const Object3D& volumeOf = mesh.booleanSource ? *mesh.booleanSource : mesh;
-    const Mesh filled = WithFilledHoles(volumeOf, largestHoles);
+    const Mesh filled = WithFilledHoles(volumeOf);
     const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
     return volume != 0 ? volume < 0
