@@ -7,6 +7,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/meshes/fusion_merge.h"
 #include "engine/edit/meshes/mesh_cuts.h"
+#include "engine/edit/meshes/relief_pictures.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/positioning.h"
 
@@ -68,6 +69,7 @@ constexpr Command rows[] = {
     {15806, "Fusion Merge", Needs::Nothing, Fuse},
     {629, "Flatten", ofPair, Flatten, 0},
     {16450, "Flatten Impostors", ofPair, Flatten, 1},
+    {15816, "Substract Diff", ofPair, BakeReliefDifference},
 
     {15400, "Cutting /XZ Vertical Planes", Needs::WorldObject | Needs::SingleSelection, CutTiles},
 };

@@ -33,8 +33,7 @@ void EndStatement(ScriptParser& parser, size_t start) {
         return;
     }
     if (Current(parser).startsLine || IsNext(parser, "}")) {
-        ReportHerePlain(parser, "missing semicolon...",
-                        TextOfTokens(parser.source, start, parser.position));
+        ReportMissingSemicolon(parser, TextOfTokens(parser.source, start, parser.position));
         return;
     }
     const std::string text = StatementText(parser, start);
@@ -71,7 +70,7 @@ int ParseHeader(ScriptParser& parser, size_t start) {
     }
     const int value = ParseExpression(parser);
     if (value >= 0 && !Accept(parser, ")")) {
-        ReportHere(parser, "bracket missing ???", "");
+        ReportMissing(parser, "bracket missing ???");
         return -1;
     }
     return value;
@@ -376,7 +375,12 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
     for (size_t i = start; i < namePosition; i++) {
         const std::string_view word = parser.source.tokens[i].text;
         function->isParallel |= word == "parallel";
-        hasType |= word == "void" || word == "int" || word == "float" || word == "parallel";
+        hasType |= function->isParallel;
+        constexpr std::string_view types[] = {"void", "int", "float"};
+        if (const auto* type = std::ranges::find(types, word); type != std::end(types)) {
+            function->signature = *type; // with the parameters it tells all of the header
+            hasType = true;
+        }
     }
     function->name = parser.source.tokens[namePosition].text;
     parser.position = namePosition + 2;
@@ -454,6 +458,16 @@ void ReportHere(ScriptParser& parser, std::string_view message, std::string_view
 void ReportHerePlain(ScriptParser& parser, std::string_view message, std::string_view text) {
     parser.compiler.compileLine = Current(parser).line;
     ReportCompileErrorPlain(parser.compiler, message, text);
+}
+
+void ReportMissing(ScriptParser& parser, std::string_view message) {
+    parser.compiler.compileLine = parser.source.tokens[parser.position - 1].line;
+    ReportCompileError(parser.compiler, message, "");
+}
+
+void ReportMissingSemicolon(ScriptParser& parser, std::string_view statement) {
+    parser.compiler.compileLine = parser.source.tokens[parser.position - 1].line;
+    ReportCompileErrorPlain(parser.compiler, "missing semicolon...", statement);
 }
 
 void StopParsing(ScriptParser& parser, std::string_view message, std::string_view text) {
