@@ -131,8 +131,13 @@ NetResult ConnectStream(Socket& socket, const NetAddress& address, const NetLimi
     const Deadline deadline(limit);
     Socket connection = Open(SOCK_STREAM);
     SetOption(connection, IPPROTO_TCP, TCP_NODELAY);
-    if (ownMachine != 0 && !Bind(connection, {ownMachine, 0})) {
-        return NetResult::Failed;
+    if (ownMachine != 0) {
+        // Else the port that the system picks could not be listened to for a minute.
+        SetOption(connection, SOL_SOCKET, SO_REUSEADDR);
+        SetOption(connection, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT);
+        if (!Bind(connection, {ownMachine, 0})) {
+            return NetResult::Failed;
+        }
     }
     const sockaddr_in target = ToSystem(address);
     if (connect(connection.Handle(), reinterpret_cast<const sockaddr*>(&target), sizeof(target))) {

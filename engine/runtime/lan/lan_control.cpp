@@ -450,6 +450,9 @@ void GreetLanPeer(LanSession& session, LanConnection& connection, const LanDial&
     LanQueueMessage(session, connection, LanType::Introduce,
                     Ints({isRejoining ? -1 : dial.player, session.myIndex}));
     if (isRejoining) {
+        // The new server may not have heard the name yet, and without it nobody else could join.
+        LanQueueMessage(session, connection, LanType::PlayerName, Ints({session.myIndex}),
+                        session.players[session.myIndex].name);
         LanQueueMessage(session, connection, LanType::Rejoined);
     }
 }

@@ -77,11 +77,19 @@ void RunWindowingEvents(Session& session, WindowingSource source, int owner, int
         AnswerMessageBox(session);
         return;
     }
-    std::vector<int64_t> matching;
-    for (const WindowingEvent& event : share.events) {
-        if (event.source == source && event.owner == owner && event.id == id) {
-            matching.push_back(event.serial);
+    const auto findEvents = [&](bool ofAnyOwner) {
+        std::vector<int64_t> serials;
+        for (const WindowingEvent& event : share.events) {
+            if (event.source == source && event.id == id && (ofAnyOwner || event.owner == owner)) {
+                serials.push_back(event.serial);
+            }
         }
+        return serials;
+    };
+    std::vector<int64_t> matching = findEvents(false);
+    if (matching.empty() && source == WindowingSource::ContextualMenu &&
+        HasNativeWindows(session)) {
+        matching = findEvents(true); // modules set events for the menu below that has the entry
     }
     for (const int64_t serial : matching) {
         const auto event = std::ranges::find(share.events, serial, &WindowingEvent::serial);

@@ -189,7 +189,7 @@ TEST(LanSessions, FailInTimeWithoutAServer) {
 
 TEST(LanDiscovery, SeveralListenersHearAServerOnThisMachine) {
     LanDiscovery announcer;
-    announcer.machine = thisMachine;
+    announcer.machine = thisMachine + 76; // other tests may announce themselves, too
     announcer.sessionName = "Arena of the North";
     std::array<LanDiscovery, 3> listeners;
     for (LanDiscovery& listener : listeners) {
@@ -200,7 +200,7 @@ TEST(LanDiscovery, SeveralListenersHearAServerOnThisMachine) {
         const auto isHeard = [&] {
             const std::lock_guard guard(listener.lock);
             return std::ranges::any_of(listener.heard, [](const LanServerHeard& server) {
-                return server.address == "127.0.0.1" && server.name == "Arena of the No";
+                return server.address == "127.0.0.77" && server.name == "Arena of the No";
             });
         };
         EXPECT_TRUE(Eventually(isHeard));
