@@ -187,7 +187,8 @@ BrushTouch TouchOf(const MousePass& pass, const SculptStroke& stroke, ObjectRef 
     const Object3D& mesh = MeshOf(pass.scene, object);
     Mat4 toObject;
     Mat4Inverse(toObject, placement);
-    return {.point = Transformed(picked.grabPoint, toObject),
+    return {.face = picked.pickedFaceIndex,
+            .point = Transformed(picked.grabPoint, toObject),
             .normal = mesh.faces[picked.pickedFaceIndex].normal,
             .side = !object.added && mesh.status != roomStatus ? -1.0f : 1.0f,
             .strokeFrames = stroke.frames,

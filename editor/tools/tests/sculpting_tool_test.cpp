@@ -1,6 +1,7 @@
 #include "editor/tools/sculpting_tool.h"
 
 #include "editor/tools/tests/view_fixture.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/shapes/spheres.h"
@@ -9,6 +10,7 @@ class SculptingToolTest : public MouseTest {
 protected:
     void SetUp() override {
         MouseTest::SetUp();
+        Resize(640, 480); // so that the object lies beside the picture of the brush
         auto ball = std::make_unique<Object3D>();
         CreateSphereMeshClosed(*ball, 1.5f, 48);
         ComputeVertexNormals(*ball);

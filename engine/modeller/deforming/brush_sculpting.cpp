@@ -7,6 +7,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/ray_tests.h"
 #include "engine/mesh/subdivision.h"
 
 namespace {
@@ -65,11 +66,9 @@ void LockVertices(SculptSurface& surface, const Object3D& mesh, SculptSelection 
 
 // ---- The footprint
 
+// Those of the cells around the centre: all within reach, and others.
 template <typename Found>
-void FindNodesNear(const SculptSurface& surface, const Object3D& mesh, const Vec3& centre,
-                   float radius, Found found) {
-    const PointGrid& grid = surface.grid;
-    const float reach = radius + surface.drift;
+void FindPointsNear(const PointGrid& grid, const Vec3& centre, float reach, Found found) {
     const auto cellAt = [&](float offset, int count) {
         return static_cast<int>(
             std::clamp(offset / grid.cellSize, 0.0f, static_cast<float>(count - 1)));
@@ -79,16 +78,24 @@ void FindNodesNear(const SculptSurface& surface, const Object3D& mesh, const Vec
     for (int k = cellAt(low.z, grid.nz); k <= cellAt(high.z, grid.nz); k++) {
         for (int j = cellAt(low.y, grid.ny); j <= cellAt(high.y, grid.ny); j++) {
             for (int i = cellAt(low.x, grid.nx); i <= cellAt(high.x, grid.nx); i++) {
-                for (const int vertex : grid.cells[i + grid.nx * (j + grid.ny * k)]) {
-                    const Vec3 way = centre - Position(mesh.vertices[vertex]);
-                    if (surface.nodeOf[vertex] == vertex && !surface.isLocked[vertex] &&
-                        Vec3Length(way) <= radius) {
-                        found(vertex, way);
-                    }
+                for (const int point : grid.cells[i + grid.nx * (j + grid.ny * k)]) {
+                    found(point);
                 }
             }
         }
     }
+}
+
+template <typename Found>
+void FindNodesNear(const SculptSurface& surface, const Object3D& mesh, const Vec3& centre,
+                   float radius, Found found) {
+    FindPointsNear(surface.grid, centre, radius + surface.drift, [&](int vertex) {
+        const Vec3 way = centre - Position(mesh.vertices[vertex]);
+        if (surface.nodeOf[vertex] == vertex && !surface.isLocked[vertex] &&
+            Vec3Length(way) <= radius) {
+            found(vertex, way);
+        }
+    });
 }
 
 // 1 at the start of a stroke, 0 after so many frames.
@@ -148,6 +155,80 @@ std::vector<int> TouchedFaces(const SculptSurface& surface, const SculptFootprin
     const auto [first, last] = std::ranges::unique(faces);
     faces.erase(first, last);
     return faces;
+}
+
+// Leaves out what no chain of faces, of which each one's sphere overlaps the next one's, leads to
+// from the pointer's face.
+void KeepForm(const SculptSurface& surface, const Object3D& mesh, int firstFace,
+              SculptFootprint& footprint) {
+    struct Sphere {
+        Vec3 centre;
+        float radius = 0;
+    };
+    std::vector<int> faces = TouchedFaces(surface, footprint);
+    if (!std::ranges::binary_search(faces, firstFace)) {
+        faces.insert(std::ranges::upper_bound(faces, firstFace), firstFace);
+    }
+    std::vector<Sphere> spheres;
+    std::vector<Vec3> centres;
+    float largest = 0;
+    for (const int face : faces) {
+        const std::array<Vec3, 3> p = FaceCorners(mesh, mesh.faces[face]);
+        const Vec3 centre = (p[0] + p[1] + p[2]) * (1.0f / 3);
+        spheres.push_back({centre, Vec3Length(p[0] - centre)});
+        centres.push_back(centre);
+        largest = std::max(largest, spheres.back().radius);
+    }
+    PointGrid grid;
+    BuildPointGrid(grid, centres, largest);
+
+    std::vector<bool> isReached(faces.size());
+    const auto indexOf = [&](int face) {
+        return static_cast<int>(std::ranges::lower_bound(faces, face) - faces.begin());
+    };
+    std::vector<int> open = {indexOf(firstFace)};
+    isReached[open[0]] = true;
+    while (!open.empty()) {
+        const Sphere from = spheres[open.back()];
+        open.pop_back();
+        FindPointsNear(grid, from.centre, from.radius + largest, [&](int other) {
+            const float way = Vec3Length(spheres[other].centre - from.centre);
+            if (!isReached[other] && way <= from.radius + spheres[other].radius) {
+                isReached[other] = true;
+                open.push_back(other);
+            }
+        });
+    }
+    std::erase_if(footprint.nodes, [&](const SculptedNode& touched) {
+        return std::ranges::none_of(surface.facesOf[touched.node],
+                                    [&](int face) { return isReached[indexOf(face)]; });
+    });
+}
+
+// Leaves out faces that others, outside the footprint, lie over.
+void DropCoveredFaces(const SculptSurface& surface, const Object3D& mesh, const Vec3& normal,
+                      SculptFootprint& footprint) {
+    constexpr int mostCrossings = 2;
+    const std::vector<int> faces = TouchedFaces(surface, footprint);
+    std::vector<int> covered;
+    for (const int face : faces) {
+        const std::array<Vec3, 3> p = FaceCorners(mesh, mesh.faces[face]);
+        const Vec3 centre = (p[0] + p[1] + p[2]) * (1.0f / 3);
+        const std::vector<FaceMeeting> met =
+            FindFacesOnSegment(mesh, centre + normal * (2 * surface.objectRadius), centre);
+        const auto isOutside = [&](const FaceMeeting& meeting) {
+            return !std::ranges::binary_search(faces, meeting.face);
+        };
+        if (std::ranges::count_if(met, isOutside) > mostCrossings) {
+            for (int corner = 0; corner < 3; corner++) {
+                covered.push_back(surface.nodeOf[Corner(mesh.faces[face], corner)]);
+            }
+        }
+    }
+    std::ranges::sort(covered);
+    std::erase_if(footprint.nodes, [&](const SculptedNode& touched) {
+        return std::ranges::binary_search(covered, touched.node);
+    });
 }
 
 // An edge with one face. Its other end is in just one face around the node.
@@ -302,6 +383,12 @@ SculptFootprint FindFootprint(const SculptSurface& surface, const Object3D& mesh
                                               : mirrored.z;
         across = -across;
         AddMirrored(surface, mesh, mirrored, footprint);
+    }
+    if (brush.slideMode) {
+        DropCoveredFaces(surface, mesh, touch.normal * touch.side, footprint);
+    }
+    if (brush.forms) {
+        KeepForm(surface, mesh, touch.face, footprint);
     }
     if (brush.withoutEdges) {
         std::erase_if(footprint.nodes, [&](const SculptedNode& touched) {

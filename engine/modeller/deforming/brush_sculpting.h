@@ -29,8 +29,9 @@ struct SculptBrushState {
     bool joinedFaces = false;  // vertices at the same place stay together
     bool withoutEdges = false; // open edges stay
     bool collapse = false;
-    bool averageNormal = false;                               // all vertices move the same way
-    bool careBounds = false;                                  // the force grows with the object
+    bool averageNormal = false; // all vertices move the same way
+    bool careBounds = false;    // the force grows with the object
+    bool forms = false;         // only the part that the pointer is on, not others beside it
     bool slideMode = false, twist = false, thickness = false; // at most one
 };
 
@@ -63,6 +64,7 @@ bool IsSurfaceOf(const SculptSurface& surface, const Object3D& mesh, const Sculp
 
 // Where the brush is, in the object's space.
 struct BrushTouch {
+    int face = 0;
     Vec3 point, normal;
     float side = 1;             // -1: the object is seen from the back of its faces
     float strokeFrames = 0;     // since the stroke began, in sixtieths of a second

@@ -112,6 +112,40 @@ TEST_F(Sculpting, DividesWhatItStretches) {
     EXPECT_GT(FaceCount(*divided), FaceCount(ball));
 }
 
+// Two sheets, one close above the other: the brush is on the upper one.
+TEST_F(Sculpting, FormsKeepTheBrushOnOnePart) {
+    for (const bool forms : {false, true}) {
+        Object3D sheet;
+        CreateGridMesh(sheet, 4, 4, 40);
+        DuplicateObjectInto(sheet, ball);
+        const int count = VertexCount(sheet);
+        for (ObjectVertex vertex : sheet.vertices) {
+            vertex.y += 0.5f;
+            ball.vertices.push_back(vertex);
+        }
+        for (ObjectFace face : sheet.faces) {
+            SetFaceIndices(face, face.n0 + count, face.n1 + count, face.n2 + count);
+            ball.faces.push_back(face);
+        }
+        ComputeVertexNormals(ball);
+        before = ball.vertices;
+        brush.forms = forms;
+        touch.face = FaceCount(sheet) + FaceCount(sheet) / 2 + 20;
+        touch.point = Position(ball.vertices[ball.faces[touch.face].n0]);
+        touch.normal = ball.faces[touch.face].normal;
+        Step();
+        const auto moved = [&](int first) {
+            int sum = 0;
+            for (int i = first; i < first + count; i++) {
+                sum += Position(ball.vertices[i]) != Position(before[i]) ? 1 : 0;
+            }
+            return sum;
+        };
+        EXPECT_GT(moved(count), 0);
+        EXPECT_EQ(moved(0) > 0, !forms);
+    }
+}
+
 // Three vertices stand in each corner of a box.
 TEST_F(Sculpting, JoinedFacesStayTogether) {
     for (const bool isJoined : {false, true}) {
