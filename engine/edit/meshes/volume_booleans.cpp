@@ -5,8 +5,8 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boolean_operations.h"
+#include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
-#include "engine/mesh/mesh_reduction.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -59,7 +59,11 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
     } else if (mesh.booleanSource) {
         operand.cutter = turnedOut(*mesh.booleanSource);
     }
-    LabelConnectedFaceGroups(*operand.shape);
+    if (!bySelectedFaces) {
+        if (Mesh filled = WithFilledHoles(operand.Cutter())) {
+            operand.cutter = std::move(filled);
+        }
+    }
     return operand;
 }
 
@@ -76,7 +80,7 @@ BooleanOutcome CutOperand(Operand& operand, const Object3D& cutter, const Cut& c
     tree.sliceFaces = options.fullCutting;
     BooleanPiece piece = BooleanMergeObjects(tree, *operand.shape, cutter, cut.mode, 1, cut.scale,
                                              options.exactTest, &control);
-    operand.piece = piece.object ? ReduceAndWeldObject(*piece.object) : nullptr;
+    operand.piece = std::move(piece.object);
     return piece.outcome;
 }
 
@@ -191,7 +195,9 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
-    const Surface surface = MakeSurface(mesh.booleanSource ? *mesh.booleanSource : mesh);
+    const Object3D& volumeOf = mesh.booleanSource ? *mesh.booleanSource : mesh;
+    const Mesh filled = WithFilledHoles(volumeOf);
+    const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
     return volume != 0 ? volume < 0
                        : !object.added &&

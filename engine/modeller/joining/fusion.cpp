@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/close_faces.h"
+#include "engine/geometry/filled_holes.h"
 #include "engine/geometry/junction.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
@@ -183,8 +186,9 @@ void CollapseBorderNotches(Object3D& mesh) {
 
 // Null, with the reason: too little would be left.
 Mesh TakeKeptPart(Object3D& mesh, const Object3D& other, float margin, FusionFailure& failure) {
+    const Mesh filled = WithFilledHoles(other);
     FacePartitionTree tree;
-    MarkFacesOutsideVolume(tree, mesh, other, -1);
+    MarkFacesOutsideVolume(tree, mesh, filled ? *filled : other, -1);
     MarkFacesTouching(mesh, other, margin);
     failure = FusionFailure::Insufficient;
     Mesh kept = ExtractTaggedFaces(mesh, keptTag);
@@ -198,6 +202,17 @@ Mesh TakeKeptPart(Object3D& mesh, const Object3D& other, float margin, FusionFai
     TagObjectFaces(*kept, tagFaces | tagFaceMarks);
     CollapseBorderNotches(*kept);
     return kept;
+}
+
+// All of them together, where they are in the world.
+bool IsClosed(std::initializer_list<const Object3D*> objects) {
+    MeshMerger merger;
+    for (const Object3D* object : objects) {
+        const Mesh copy = DuplicateObject3D(*object);
+        TransformObjectVertices(*copy);
+        MeshMergerAddObjectWorld(merger, *copy);
+    }
+    return MakeSurface(*MeshMergerToObject(merger)).isClosed;
 }
 
 } // namespace
@@ -225,7 +240,13 @@ Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
     if (fusion.junction == nullptr && !IsCancelled(control)) {
         fusion.junction = BuildJunction(*fusion.second, *fusion.first, control);
     }
-    fusion.failure = fusion.junction ? FusionFailure::None : FusionFailure::NoJunction;
+    const bool fits = fusion.junction != nullptr &&
+                      (!IsClosed({&first, &second}) ||
+                       IsClosed({fusion.first.get(), fusion.second.get(), fusion.junction.get()}));
+    fusion.failure = fits ? FusionFailure::None : FusionFailure::NoJunction;
+    if (!fits) {
+        return fusion;
+    }
     // Only now, as the band needs borders whose edges are all there.
     for (Mesh* part : {&fusion.first, &fusion.second}) {
         SplitVerticesByFaceMaps(**part);

@@ -116,9 +116,9 @@ TEST_F(RealModels, Booleans) {
         Start(c.file);
         ASSERT_TRUE(IsDone(Run(VolumeBoolean::Sub)));
         const Solid difference = MeasureObjects({0, 1});
-        EXPECT_EQ(sum.isClosed, c.isClosed);
-        EXPECT_EQ(difference.isClosed, c.isClosed);
-        if (c.isClosed) { // a + b = (a without b) + b
+        // Open models may come out closed, when their holes lie in the box.
+        EXPECT_TRUE(!c.isClosed || (sum.isClosed && difference.isClosed));
+        if (sum.isClosed && difference.isClosed) { // a + b = (a without b) + b
             EXPECT_NEAR(sum.volume, difference.volume + box.volume, 1e-3 * sum.volume);
             EXPECT_LT(difference.volume, model.volume);
         }

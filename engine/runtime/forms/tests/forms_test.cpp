@@ -148,6 +148,37 @@ TEST(FormMeshes, AreSolid) {
     EXPECT_TRUE(SweepForm(Form2D(), Form2D())->faces.empty());
 }
 
+// Scripts reach for vertices by their numbers.
+TEST(FormMeshes, SlabsKeepTheOrderOfTheirVertices) {
+    FormEditorState forms;
+    const Form2D& square = PublishNewForm(forms, SquareForm(4));
+    const auto heights = [](const Object3D& mesh) {
+        return std::vector{mesh.vertices[0].y, mesh.vertices[4].y, mesh.vertices[8].y,
+                           mesh.vertices[12].y};
+    };
+    const auto single = ExtrudeForm(square), all = ExtrudeAllForms(forms);
+    EXPECT_THAT(heights(*single), testing::ElementsAre(1, -1, -1, 1));
+    EXPECT_THAT(heights(*all), testing::ElementsAre(-1, -1, 1, 1));
+    EXPECT_NEAR(VolumeOf(*all), 128, 0.3);
+    EXPECT_TRUE(IsClosed(*all));
+}
+
+// They cross each other in a million places.
+TEST(FormOutlines, ScribblesStayAsTheyAre) {
+    Form2D a, b;
+    uint32_t seed = 1;
+    const auto random = [&] {
+        return float((seed = seed * 1664525 + 1013904223) >> 8) / (1 << 24);
+    };
+    for (int i = 0; i < 2048; i++) {
+        AddFormPoint(a, {random(), random()});
+        AddFormPoint(b, {random(), random()});
+    }
+    const Form2D merged = CombineForms(a, b, FormsOperation::Merge);
+    EXPECT_NEAR(std::abs(AreaOf(merged)), std::abs(AreaOf(a)), 1);
+    EXPECT_GT(merged.count, 1000);
+}
+
 TEST(Forms, FileRoundTripAndCutCopies) {
     FormEditorState forms;
     forms.imageFile = "plan.png";
