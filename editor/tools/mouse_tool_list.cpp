@@ -2,6 +2,7 @@
 
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/free_rotation.h"
+#include "editor/tools/mapping_marks.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
@@ -40,6 +41,7 @@ constexpr MouseTool mouseTools[] = {
     {IsSceneTaken, EndPass},
     {HasOwnBrush, EndPass},
     {IsBrushing, ApplySculptBrush},
+    {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
     // Tools that drag.

@@ -63,21 +63,6 @@ void AddWall(Object3D& mesh, int ring, int nextRing, int count) {
     }
 }
 
-// Which way an outline runs is the user's choice; the faces from this one on follow the rule.
-void TurnInsideOut(Object3D& mesh, int firstFace) {
-    const auto corner = [&](int number) { return Position(mesh.vertices[number]); };
-    const std::span<ObjectFace> faces = std::span(mesh.faces).subspan(firstFace);
-    double volume = 0;
-    for (const ObjectFace& face : faces) {
-        volume += Vec3Dot(corner(face.n0), Cross(corner(face.n2), corner(face.n1)));
-    }
-    if (volume > 0) {
-        for (ObjectFace& face : faces) {
-            std::swap(face.n1, face.n2);
-        }
-    }
-}
-
 int AddRow(Object3D& mesh, std::span<const Vec3> row) {
     const int first = VertexCount(mesh);
     for (const Vec3& place : row) {
@@ -89,7 +74,6 @@ int AddRow(Object3D& mesh, std::span<const Vec3> row) {
 // Scripts number the vertices. Those of a single form start with both caps, the top one first; in
 // an object of many each slab has the bottom cap and row, then those of the top.
 void AddSlab(Object3D& mesh, const Form2D& form, Vec2 position, bool isOfMany) {
-    const int firstFace = FaceCount(mesh);
     std::vector<Vec3> bottom, top;
     for (const Vec2& point : PointsOf(form)) {
         bottom.emplace_back(point.x + position.x, -1.0f, point.y + position.y);
@@ -107,7 +91,6 @@ void AddSlab(Object3D& mesh, const Form2D& form, Vec2 position, bool isOfMany) {
         low = AddRow(mesh, bottom);
     }
     AddWall(mesh, low, AddRow(mesh, top), form.count);
-    TurnInsideOut(mesh, firstFace);
 }
 
 std::unique_ptr<Object3D> FinishMesh(Object3D mesh) {
@@ -171,6 +154,5 @@ std::unique_ptr<Object3D> SweepForm(const Form2D& section, const Form2D& path) {
         std::ranges::reverse(end);
         AddCap(mesh, end, Turn::AsOutline);
     }
-    TurnInsideOut(mesh, 0);
     return FinishMesh(std::move(mesh));
 }

@@ -44,6 +44,7 @@ bool Touches(const Point& point, const Point& from, const Point& to) {
 
 struct Outline {
     std::vector<int> points; // counter-clockwise
+    bool wasClockwise = false;
 };
 
 struct Piece {
@@ -87,7 +88,8 @@ Outline OutlineOf(Combination& work, const Form2D& form) {
     while (outline.points.size() > 1 && outline.points.front() == outline.points.back()) {
         outline.points.pop_back();
     }
-    if (AreaOf(work.points, outline.points) < 0) {
+    outline.wasClockwise = AreaOf(work.points, outline.points) < 0;
+    if (outline.wasClockwise) {
         std::ranges::reverse(outline.points);
     }
     return outline;
@@ -252,6 +254,9 @@ Form2D CombineForms(const Form2D& a, const Form2D& b, FormsOperation operation) 
         KeepPieces(work, firstSplit, second.points, true, operation);
         KeepPieces(work, secondSplit, first.points, false, operation);
         combined = LargestOutline(work);
+    }
+    if (first.wasClockwise) {
+        std::ranges::reverse(combined);
     }
     Form2D result;
     for (const int number : combined) {
