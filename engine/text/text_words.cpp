@@ -104,18 +104,6 @@ size_t CommentStart(std::string_view line) {
     return line.size();
 }
 
-size_t FindOutsideQuotes(std::string_view line, std::string_view word) {
-    bool isQuoted = false;
-    for (size_t i = 0; i + word.size() <= line.size(); i++) {
-        if (line[i] == '"') {
-            isQuoted = !isQuoted;
-        } else if (!isQuoted && line.substr(i, word.size()) == word) {
-            return i + word.size();
-        }
-    }
-    return line.npos;
-}
-
 size_t FindWordBeforeChar(std::string_view line, char character) {
     const size_t end = line.rfind(character);
     if (end == line.npos || end == 0) {

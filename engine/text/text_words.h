@@ -26,9 +26,6 @@ std::string_view WordAroundColumn(std::string_view line, int column);
 // Where the comment of a line of a script begins, outside texts; the line's length: it has none.
 size_t CommentStart(std::string_view line);
 
-// Behind the first occurrence that begins outside double quotes; npos: there is none.
-size_t FindOutsideQuotes(std::string_view line, std::string_view word);
-
 // Where the word begins that ends before the last `character`; 0: at the line's start, or there is
 // no such character.
 size_t FindWordBeforeChar(std::string_view line, char character);
