@@ -27,6 +27,7 @@ constexpr KindRow kindRows[] = {{"ADD BOOLEAN", "BOOLEAN ADD"},
 struct Operand {
     ObjectRef object;
     bool isInward = false; // as it is stored
+    bool isSpace = false;  // a room, seen from inside; else matter
     Mesh shape;            // with its normals outward
     Mesh cutter;           // the same of what cuts the other one; null: the shape
     Mesh piece;            // of the shape
@@ -44,6 +45,7 @@ struct BooleanWork {
 Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) {
     Object3D& mesh = MeshOf(scene, object);
     Operand operand = {.object = object, .isInward = IsTurnedInward(scene, object)};
+    operand.isSpace = operand.isInward != IsStoredInward(scene, object);
     const auto turnedOut = [&](const Object3D& source) {
         Mesh copy = operand.isInward ? DuplicateObjectFlipped(source) : DuplicateObject3D(source);
         PutObject(*copy, PlaceOf(mesh));
@@ -102,17 +104,26 @@ void Compute(BooleanWork& work, JobControl& control) {
     }
 
     std::array<Cut, 2> cuts = {Cut{inFront, 1}, Cut{inFront, -1}};
-    Mesh hole; // the second cutter turned round: all that lies outside it
+    int taken = -1; // the operand whose volume is taken out of the other one
     if (work.options.kind == VolumeBoolean::Sub) {
-        cuts = {Cut{behind, 1}, Cut{behind, -1}};
-        hole = DuplicateObjectFlipped(second.Cutter());
-        Turn(second.shape);
-        second.isInward = first.isInward;
+        taken = 1;
+    } else if (work.options.kind == VolumeBoolean::Add && first.isSpace != second.isSpace) {
+        taken = first.isSpace ? 1 : 0; // matter stands in the room
+    }
+    Mesh hole; // all that lies outside it
+    if (taken >= 0) {
+        cuts = {Cut{behind, 1}, Cut{behind, 1}};
+        cuts[taken].scale = -1;
+        Operand& wall = work.operands[taken];
+        hole = DuplicateObjectFlipped(wall.Cutter());
+        Turn(wall.shape);
+        wall.isInward = work.options.kind == VolumeBoolean::Sub ? first.isInward : !wall.isInward;
     }
     std::array<BooleanOutcome, 2> outcomes = {};
     ParallelFor(2, 1, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            const Object3D& cutter = i == 1 ? first.Cutter() : hole ? *hole : second.Cutter();
+            const Object3D& cutter =
+                hole != nullptr && i != taken ? *hole : work.operands[1 - i].Cutter();
             outcomes[i] = CutOperand(work.operands[i], cutter, cuts[i], work.options, control);
         }
     });
@@ -190,6 +201,11 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
         return std::nullopt;
     }
     return VolumePair{*current, *second};
+}
+
+bool IsStoredInward(SceneRecord& scene, ObjectRef object) {
+    return !object.added &&
+           (MeshOf(scene, object).status != roomStatus || SkeletonOf(scene, object) != nullptr);
 }
 
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {

@@ -84,6 +84,22 @@ TEST_F(VolumeBooleans, OfTwoCubes) {
     }
 }
 
+// The room is seen from inside, and its walls lead round the solid.
+TEST_F(VolumeBooleans, ASolidStandsInTheRoomThatItIsAddedTo) {
+    for (const bool roomIsCurrent : {true, false}) {
+        const int room = AddCube({100, 0, 0}, roomStatus),
+                  solid = AddCube({102, 2, 2}, solidStatus);
+        InvertFaceOrientationAndNormals(Mesh({false, room}));
+        Select(roomIsCurrent ? room : solid, roomIsCurrent ? solid : room);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+        // Stored, the walls look into the room, and the solid is inside out.
+        Object3D& stored = Mesh({false, solid});
+        EXPECT_NEAR(Measure({&stored}).area, 12, 1e-3);
+        InvertFaceOrientationAndNormals(stored);
+        EXPECT_NEAR(Measure({&Mesh({false, room}), &stored}).volume, -56, 1e-3);
+    }
+}
+
 // What the first addition has left of the cube is open: its ghost cuts the third one.
 TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
     const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
