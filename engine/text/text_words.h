@@ -20,8 +20,6 @@ std::string_view MemberWordAt(std::string_view text, int index);
 // The word that ends just before the column, with a point at its end: "p." of "x = p." and "x" of
 // "p.x". Nothing within a comment.
 std::string_view WordBeforeColumn(std::string_view line, int column);
-// The same word with what follows the column, for double clicks.
-std::string_view WordAroundColumn(std::string_view line, int column);
 
 // Where the comment of a line of a script begins, outside texts; the line's length: it has none.
 size_t CommentStart(std::string_view line);
