@@ -102,7 +102,7 @@ TEST_F(EditorPanels, WaysToSculptExcludeEachOther) {
     const SculptBrushState& brush = program.shares.Get<SculptBrushState>();
     SetButtonPressed(ItemOf(program, paintingTitle, twistLatch), 0, true);
     SyncEditorPanels(program);
-    EXPECT_TRUE(brush.twist);
+    EXPECT_TRUE(brush.twist && brush.joinedFaces);
     SetButtonPressed(ItemOf(program, paintingTitle, slideLatch), 0, true);
     SetButtonPressed(ItemOf(program, paintingTitle, symmetryRow), 3, true);
     SyncEditorPanels(program);

@@ -26,7 +26,7 @@ struct SculptBrushState {
     int twistScale = 100; // 500ths of a degree in a sixtieth of a second
 
     bool noNewFaces = false;
-    bool joinedFaces = false;  // vertices at the same place stay together
+    bool joinedFaces = true;   // vertices at the same place stay together, so that seams don't open
     bool withoutEdges = false; // open edges stay
     bool collapse = false;
     bool averageNormal = false; // all vertices move the same way
