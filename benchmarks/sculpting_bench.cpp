@@ -21,7 +21,8 @@ const Object3D& LargeSheet() {
 // The argument is the brush's size in hundredths of the object's radius.
 void StepOfStroke(benchmark::State& state) {
     constexpr uint8_t black = 0;
-    Object3D sheet = LargeSheet();
+    Object3D sheet;
+    DuplicateObjectInto(LargeSheet(), sheet);
     const SculptBrushState brush = {
         .force = 0.0001f, .size = static_cast<float>(state.range(0)) / 100, .noNewFaces = true};
     SculptSurface surface = MakeSculptSurface(sheet, brush, SculptSelection::Any);
