@@ -6,6 +6,7 @@
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/separating.h"
+#include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/tesselations.h"
 #include "engine/edit/remodelling/thickening.h"
 #include "engine/edit/remodelling/welding_objects.h"
@@ -67,6 +68,10 @@ Outcome Extrude(Edit& edit) {
     return ExtrudeSelectedFaces(edit, false);
 }
 
+Outcome CompleteBody(Edit& edit, const KeywordCall& call) {
+    return CompleteThicknessOf(edit, call.level, !call.Has("PLAIN"));
+}
+
 constexpr Keyword rows[] = {
     {"REDUCE", "", Reduce<ReduceStep::Reduce>},
     {"REDUCE MORE", "", Reduce<ReduceStep::More>},
@@ -104,6 +109,9 @@ constexpr Keyword rows[] = {
 
     {"EXTRUSION", "", Extrude},
     {"EXTRUSION VERTICES", "", ExtrudeSelectedVertices},
+    {"COMPLETE X", "", CompleteBody, 0},
+    {"COMPLETE Y", "", CompleteBody, 1},
+    {"COMPLETE Z", "", CompleteBody, 2},
     {"EXTRACT", "", ExtractSelectedFaces},
     {"DETACH", "", DetachSelectedFaces},
     {"DETACH ADDED", "", DetachSelectedFaces},
