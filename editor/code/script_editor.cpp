@@ -720,7 +720,11 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
     bool isTaken = false;
     for (const TextKeyPress& press : TextKeysOf(event, held.shift, ctrl)) {
         const bool isUsed = PressTextKey(editor, press, EditorClipboard());
-        view.hintsDismissed = press.key == TextKey::Escape && !isUsed;
+        if (press.key == TextKey::Escape) {
+            view.hintsDismissed = view.hintsDismissed || !isUsed;
+        } else if (press.key == TextKey::Character || press.key == TextKey::Return) {
+            view.hintsDismissed = false;
+        }
         isTaken = true;
     }
     if (isTaken) {

@@ -1,5 +1,7 @@
 // The menu "Scripting" and the menus of the editors of scripts and effects.
 
+#include <utility>
+
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_editor.h"
 #include "editor/commands/command.h"
@@ -22,6 +24,11 @@ void EditScript(EditorProgram& program, const CommandCall&) {
     if (wasShown) {
         SyncScriptTexts(program);
         CompileScriptCommand(program);
+        // Errors don't open it again, but wait at the cursor.
+        const int line = std::exchange(CurrentEditor(program).scriptErrors.shownLine, 0);
+        if (line > 0) {
+            MoveCursorTo(ShownScript(program), line - 1, 0);
+        }
     }
 }
 

@@ -6,6 +6,7 @@
 #include "editor/dialog_kit/dialog_flow.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/new_scene.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/targets.h"
@@ -26,10 +27,16 @@ constexpr std::string_view templateFiles[] = {
     "module",
 };
 
+// Not what a new project begins with.
+bool IsOwnWork(std::string_view script) {
+    std::string beginning = BuildScriptTemplate();
+    std::erase(beginning, '\r');
+    return script.find_first_not_of(" \t\r\n") != script.npos && script != beginning;
+}
+
 DialogFlow ReplaceScript(EditorProgram& program, int id, std::string text) {
     SyncScriptTexts(program);
-    const std::string_view old = ShownScript(program).document.text;
-    if (old.find_first_not_of(" \t\r\n") != old.npos &&
+    if (IsOwnWork(ShownScript(program).document.text) &&
         !co_await AskQuestion("Attention", "The new script takes the place of yours.", "Replace")) {
         co_return;
     }

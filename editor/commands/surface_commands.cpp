@@ -72,10 +72,6 @@ void DeleteUnseenInView(EditorProgram& program, const CommandCall& call) {
             [view](Edit& edit) { return DeleteUnseen(edit, {view}, true, "VIEW UPPER UNSEEN"); });
 }
 
-Outcome RemoveLooseFaces(Edit& edit, const CommandCall& call) {
-    return RemoveFacesWithOpenEdges(edit, call.level == 1);
-}
-
 constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -112,9 +108,6 @@ constexpr Command rows[] = {
     {16215, "Delete Unseen / View", oneObject, DeleteUnseenInView},
     {16244, "Delete Unseen / Around", oneObject, DeleteUnseenAround},
     {15718, "Get Relative Exterior of Object", oneObject, GetRelativeExterior},
-
-    {16041, "Single Iteration", oneObject, RemoveLooseFaces, 0},
-    {16042, "Until None", oneObject, RemoveLooseFaces, 1},
 };
 
 } // namespace

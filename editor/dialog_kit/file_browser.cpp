@@ -281,12 +281,7 @@ DialogFlow AskForNewFolder(std::shared_ptr<FileBrowser> browser) {
 
 std::vector<ListItem> FileItems(const FileBrowser& browser) {
     std::vector<ListItem> items;
-    for (const FolderEntry& entry : browser.entries) {
-        std::string text = entry.isFolder ? entry.name : ShownFileName(entry.name);
-        std::ranges::replace(text, '\t', ' ');
-        items.push_back({.text = text + '\t' + (entry.isFolder ? "" : FormatFileSize(entry.size)),
-                         .iconName = std::string(FileTypeLabel(entry))});
-    }
+    std::ranges::transform(browser.entries, std::back_inserter(items), FileListItem);
     return items;
 }
 

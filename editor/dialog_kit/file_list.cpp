@@ -90,3 +90,10 @@ std::string ShownFileName(std::string_view name) {
         name.ends_with('d') || name.ends_with('D') || FileExtensionUpper(name) == "DATAANIM";
     return std::string(isCut && dot != 0 ? name.substr(0, dot) : name);
 }
+
+ListItem FileListItem(const FolderEntry& entry) {
+    std::string text = entry.isFolder ? entry.name : ShownFileName(entry.name);
+    std::ranges::replace(text, '\t', ' ');
+    return {.text = text + '\t' + (entry.isFolder ? "" : FormatFileSize(entry.size)),
+            .iconName = std::string(FileTypeLabel(entry))};
+}

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/files/files.h"
+#include "platform/ui/dialog.h"
 
 constexpr std::string_view parentEntry = "..";
 
@@ -26,3 +27,6 @@ std::string FormatFileSize(int64_t bytes);
 
 // Where the icon tells the kind, the extension is left out: "level" for "level.3d".
 std::string ShownFileName(std::string_view name);
+
+// A row with the icon, the name and, in the second column, the size of a file.
+ListItem FileListItem(const FolderEntry& entry);

@@ -105,7 +105,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     };
     Form form = {.title = "Inside .OVQ Files"};
     form.rows = {
-        FieldRow({ListField("Inside .OVQ Files:", chooser.chosen, rows).Lines(14).Letters(40),
+        FieldRow({ListField("Inside .OVQ FIles:", chooser.chosen, rows).Lines(14).Letters(40),
                   FieldColumn({ButtonField("Add", [&] { AddFiles(chooser); }),
                                ButtonField("Sub", [&] { RemoveChosen(chooser); }),
                                ButtonField("Update", [&] { UpdateChosen(chooser); }),

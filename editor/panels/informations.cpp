@@ -82,9 +82,12 @@ void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh
             ? Joined("Selected object added: (", VertexCount(*mesh), ",", FaceCount(*mesh),
                      mesh->lod != nullptr ? Joined("/", FaceCount(*mesh->lod)) : "", ")")
             : Joined("Selected object: (nv=", VertexCount(*mesh), ",nf=", FaceCount(*mesh), ")");
-    lines[7] = Joined(
-        mesh->keys.empty() ? "No Morph/Tree Object" : Joined("Morph Keys: ", KeyCount(*mesh)),
-        " - ", marked);
+    lines[7] =
+        Joined(mesh->keys.empty()
+                   ? "No Morph/Tree Object"
+                   : Joined("Morph Key selected: ", StateOf(scene, *CurrentObject(scene)).morphKey1,
+                            " of ", KeyCount(*mesh)),
+               " - ", marked);
 }
 
 struct Total {

@@ -104,9 +104,12 @@ std::vector<std::string> FindEffectFileNames(std::string_view script) {
     std::vector<std::string> names;
     size_t end = 0;
     for (size_t quote = script.find('"'); quote != script.npos; quote = script.find('"', end + 1)) {
-        end = script.find('"', quote + 1);
+        end = script.find_first_of("\"\n", quote + 1);
         if (end == script.npos) {
             break;
+        }
+        if (script[end] == '\n') {
+            continue; // a single one, as in a comment
         }
         const size_t call = script.rfind('(', quote);
         const std::string_view before = script.substr(0, call == script.npos ? 0 : call);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/projects/scene_tabs.h"
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/render/program_fonts.h"
@@ -205,9 +206,14 @@ void CompileScriptCommand(EditorProgram& program) {
 
 void CheckScriptCommand(EditorProgram& program) {
     Session& session = CurrentSession(program);
+    if (session.game->gameRunActive) {
+        ShowMessageText(program, std::string(animationPlayingMessage));
+        return;
+    }
     ProjectScripts& scripts = session.game->scripts;
     const std::string& text = session.scenes->mainScene->scripts[scripts.shown];
     scripts.errors.clear();
+    session.editor->scriptErrors = {};
     if (!text.empty() && CompileScriptTextWithBackup(session, text, scripts.shown) == nullptr) {
         ReportScriptErrors(program);
     } else {

@@ -37,10 +37,12 @@ std::string Utf8Of(std::string_view text) {
 
 // ---- Opening
 
-// Scripts place their widgets for letters of 6 x 13 pixels.
+// Scripts place their widgets for letters of 6 x 13 pixels. No screen shows windows that are larger
+// than the limit.
 DialogPlace PlaceOf(const ItemBox& box) {
-    const auto across = [](int pixels) { return pixels * 4 / 6; };
-    const auto down = [](int pixels) { return pixels * 8 / 13; };
+    static constexpr int farthest = 4096;
+    const auto across = [](int pixels) { return std::clamp(pixels, -farthest, farthest) * 4 / 6; };
+    const auto down = [](int pixels) { return std::clamp(pixels, -farthest, farthest) * 8 / 13; };
     return {across(box.x), down(box.y), across(box.w), down(box.h)};
 }
 
@@ -103,6 +105,10 @@ void AddControls(std::vector<DialogControl>& controls, const DialogItem& item, i
     if (item.kind == ItemKind::TextControl || files != nullptr) {
         control.text = {}; // they get their texts later
     }
+    if (files != nullptr) {
+        control.columns = "Name\tSize";
+        control.sizesColumn = true;
+    }
     controls.push_back(control);
     if (files != nullptr) {
         const ItemBox& box = item.baseBox;
@@ -122,11 +128,11 @@ void ShowFiles(Dialog& window, const DialogItem& item, int index) {
     const auto& control = std::get<FileControl>(item.own);
     std::vector<ListItem> items;
     for (const std::string& name : control.folders) {
-        items.push_back({.text = name,
-                         .iconName = std::string(FileTypeLabel({.name = name, .isFolder = true}))});
+        items.push_back(FileListItem({.name = name, .isFolder = true}));
     }
     for (const std::string& name : control.files) {
-        items.push_back({.text = name, .iconName = std::string(FileTypeLabel({.name = name}))});
+        const int64_t size = FileSize(JoinPath(control.folder, name)).value_or(0);
+        items.push_back(FileListItem({.name = name, .size = size}));
     }
     window.SetItems(firstControl + index, items);
     window.SetText(firstNameField + index, control.chosenPath);
@@ -247,7 +253,7 @@ void OpenModuleWindow(EditorProgram& program, Session& session, int place, bwDia
         DialogItem& item = shown->items[index];
         const int result = TakeEvent(window, item, event, index);
         RunShare<ScriptToolkit>(session).nativeEvents.push_back(
-            {WindowingSource::Dialog, place, item.id, result});
+            {WindowingSource::Dialog, place, item.id, result, serial});
         RequestFrame(program);
     };
     const DialogPlace size = PlaceOf({0, 0, dialog.baseBox.w, dialog.baseBox.h});

@@ -122,10 +122,38 @@ int VertexUnderCursor(MousePass& pass, ObjectRef object) {
     return nearest;
 }
 
+// Of the faces that are turned to the eye, those that are connected with the one on which the drag
+// began. All, if it began on none.
+std::vector<bool> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
+                                          const SelectionRegion& region) {
+    EditorInput& input = pass.program.input;
+    const ScopedValue x(input.mouseX, static_cast<int>(region.start.x));
+    const ScopedValue y(input.mouseY, static_cast<int>(region.start.y));
+    const ScopedValue culls(CurrentEditor(pass.program).viewOptions.drawCullFaces, true);
+    std::vector<bool> taken = FacesInRegion(pass.program, object, region);
+    const int first = PickCurrentObjectHits(pass.scene, CursorRay(pass.program)).pickedFaceIndex;
+    if (first < 0 || first >= std::ssize(taken)) {
+        return taken;
+    }
+    Object3D& mesh = MeshOf(pass.scene, object);
+    BuildFaceNeighboursWelded(mesh);
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        mesh.faces[i].tag = taken[i] || i == first ? 0 : -1;
+    }
+    TagFacesRecursive(mesh, first, first, 1);
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        taken[i] = taken[i] && mesh.faces[i].tag == 1;
+    }
+    return taken;
+}
+
 void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
     const ObjectRef object = *CurrentObject(pass.scene);
     Object3D& mesh = MeshOf(pass.scene, object);
-    const std::vector<bool> taken = FacesInRegion(pass.program, object, drag.region);
+    const bool isContinuous = pass.modes.continuousFaceSelection && !drag.isOn;
+    const std::vector<bool> taken =
+        (isContinuous ? ContinuousFacesInRegion(pass, object, drag.region)
+                      : FacesInRegion(pass.program, object, drag.region));
     const SelectionCombine combine =
         IsKeyDown(pass, Key::LeftAlt) ? SelectionCombine::Remove : drag.marking.combine;
     for (int i = 0; i < FaceCount(mesh); i++) {
@@ -135,7 +163,6 @@ void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
                              : combine == SelectionCombine::Intersect ? wasSelected && taken[i]
                                                                       : taken[i];
     }
-    mesh.changed = mesh.changed || !drag.isOn;
 }
 
 // Its flat region; with Ctrl all that is connected with it, with Shift the face alone. D adds to
@@ -217,6 +244,7 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
         SelectFacesInRegion(pass, drag);
         if (!drag.isOn) {
+            MeshOf(pass.scene, *CurrentObject(pass.scene)).changed = true;
             WriteSelection(pass, TaggedParts::Faces);
         }
     });

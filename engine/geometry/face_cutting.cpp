@@ -6,7 +6,9 @@
 #include <unordered_map>
 #include <utility>
 
+#include "engine/geometry/face_pieces.h"
 #include "engine/geometry/plane_split.h"
+#include "engine/mesh/normals.h"
 
 namespace {
 
@@ -103,6 +105,35 @@ private:
     float distance, threshold;
     std::unordered_map<uint64_t, int> cutEdges; // by their ends
 };
+
+void AppendCutVertices(Object3D& result, const FacePartitionTree& tree, const Object3D& object,
+                       const std::vector<int>& numbers) {
+    for (const int number : numbers) {
+        const CutVertex& cut = tree.cutVertices[number];
+        ObjectVertex& vertex = result.vertices.emplace_back();
+        SetPosition(vertex, cut.position);
+        vertex.calcPosition = cut.calcPosition;
+        vertex.u = cut.map.x;
+        vertex.v = cut.map.y;
+        vertex.weights = object.vertices[cut.source].weights;
+        vertex.bones = object.vertices[cut.source].bones;
+    }
+    for (const VertexKey& key : object.keys) {
+        std::vector<Vec3> positions;
+        for (const CutVertex& cut : tree.cutVertices) {
+            const Vec3 position =
+                cut.from < 0
+                    ? key.vertices[cut.source].position
+                    : positions[cut.from] + (positions[cut.to] - positions[cut.from]) * cut.along;
+            positions.push_back(position);
+        }
+        VertexKey& newKey = result.keys.emplace_back();
+        newKey.name = key.name;
+        for (const int number : numbers) {
+            newKey.vertices.push_back({positions[number], {}});
+        }
+    }
+}
 
 } // namespace
 
@@ -208,4 +239,35 @@ std::array<Vec3, 3> CutFaceCorners(const FacePartitionTree& tree, const CutFace&
 
 bool IsCutFaceInside(const FacePartitionTree& tree, const CutFace& face) {
     return IsFaceCentroidInside(tree, CutFaceCorners(tree, face), 0);
+}
+
+std::unique_ptr<Object3D> BuildCutObject(const FacePartitionTree& tree, const Object3D& object,
+                                         std::span<const int> cutFaces) {
+    if (cutFaces.empty()) {
+        return nullptr;
+    }
+    auto result = std::make_unique<Object3D>();
+    std::vector<int> newNumbers(tree.cutVertices.size(), -1);
+    std::vector<int> used;
+    for (const int number : cutFaces) {
+        const CutFace& cut = tree.cutFaces[number];
+        const ObjectFace& source = object.faces[cut.source];
+        const std::array<Vec3, 3> sourceCorners = FaceCalcCorners(object, source);
+        ObjectFace& face = result->faces.emplace_back(MakeFaceLike(source));
+        for (int corner = 0; corner < 3; corner++) {
+            const int vertex = cut.vertices[corner];
+            if (newNumbers[vertex] < 0) {
+                newNumbers[vertex] = static_cast<int>(used.size());
+                used.push_back(vertex);
+            }
+            Corner(face, corner) = newNumbers[vertex];
+            face.map[corner] =
+                Blend(source.map, FindShares(sourceCorners, tree.cutVertices[vertex].calcPosition));
+        }
+    }
+    CopyObjectHeader(*result, object);
+    result->booleanValue = object.booleanValue;
+    AppendCutVertices(*result, tree, object, used);
+    ComputeVertexNormals(*result);
+    return result;
 }

@@ -52,3 +52,8 @@ std::array<Vec3, 3> CutFaceCorners(const FacePartitionTree& tree, const CutFace&
 
 // By the middle of the face; in a plane counts as behind it.
 bool IsCutFaceInside(const FacePartitionTree& tree, const CutFace& face);
+
+// An object of these faces of the set, which was made of the given one. Vertex keys, weights and
+// maps come along. Null: there are no faces.
+std::unique_ptr<Object3D> BuildCutObject(const FacePartitionTree& tree, const Object3D& object,
+                                         std::span<const int> cutFaces);

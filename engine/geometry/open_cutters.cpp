@@ -87,68 +87,17 @@ void CutTouchedFaces(FacePartitionTree& tree, const Object3D& object,
     }
 }
 
-void AppendCutVertices(Object3D& result, const FacePartitionTree& tree, const Object3D& object,
-                       const std::vector<int>& numbers) {
-    for (const int number : numbers) {
-        const CutVertex& cut = tree.cutVertices[number];
-        ObjectVertex& vertex = result.vertices.emplace_back();
-        SetPosition(vertex, cut.position);
-        vertex.calcPosition = cut.calcPosition;
-        vertex.u = cut.map.x;
-        vertex.v = cut.map.y;
-        vertex.weights = object.vertices[cut.source].weights;
-        vertex.bones = object.vertices[cut.source].bones;
-    }
-    for (const VertexKey& key : object.keys) {
-        std::vector<Vec3> positions;
-        for (const CutVertex& cut : tree.cutVertices) {
-            const Vec3 position =
-                cut.from < 0
-                    ? key.vertices[cut.source].position
-                    : positions[cut.from] + (positions[cut.to] - positions[cut.from]) * cut.along;
-            positions.push_back(position);
-        }
-        VertexKey& newKey = result.keys.emplace_back();
-        newKey.name = key.name;
-        for (const int number : numbers) {
-            newKey.vertices.push_back({positions[number], {}});
-        }
-    }
-}
-
 // Makes an object of the cut faces that the test takes. Null: there are none.
 template <typename Test>
 std::unique_ptr<Object3D> TakeCutFaces(const FacePartitionTree& tree, const Object3D& object,
                                        Test takes) {
-    auto result = std::make_unique<Object3D>();
-    std::vector<int> newNumbers(tree.cutVertices.size(), -1);
-    std::vector<int> used;
-    for (const CutFace& cut : tree.cutFaces) {
-        if (!takes(cut)) {
-            continue;
-        }
-        const ObjectFace& source = object.faces[cut.source];
-        const std::array<Vec3, 3> sourceCorners = FaceCalcCorners(object, source);
-        ObjectFace& face = result->faces.emplace_back(MakeFaceLike(source));
-        for (int corner = 0; corner < 3; corner++) {
-            const int vertex = cut.vertices[corner];
-            if (newNumbers[vertex] < 0) {
-                newNumbers[vertex] = static_cast<int>(used.size());
-                used.push_back(vertex);
-            }
-            Corner(face, corner) = newNumbers[vertex];
-            face.map[corner] =
-                Blend(source.map, FindShares(sourceCorners, tree.cutVertices[vertex].calcPosition));
+    std::vector<int> numbers;
+    for (size_t i = 0; i < tree.cutFaces.size(); i++) {
+        if (takes(tree.cutFaces[i])) {
+            numbers.push_back(static_cast<int>(i));
         }
     }
-    if (used.empty()) {
-        return nullptr;
-    }
-    CopyObjectHeader(*result, object);
-    result->booleanValue = object.booleanValue;
-    AppendCutVertices(*result, tree, object, used);
-    ComputeVertexNormals(*result);
-    return result;
+    return BuildCutObject(tree, object, numbers);
 }
 
 // Empties the tree and the face set at the end of an operation.

@@ -537,7 +537,7 @@ void ParseDeclaration(ScriptParser& parser, std::vector<ScriptStatement>* statem
         }
     } while (Accept(parser, ","));
     if (!Accept(parser, ";")) {
-        ReportHerePlain(parser, "missing semicolon...", text);
+        ReportMissingSemicolon(parser, text);
         if (!Current(parser).startsLine) {
             SkipStatement(parser);
         }

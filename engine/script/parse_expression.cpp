@@ -126,7 +126,7 @@ std::optional<int> ParseArguments(ScriptParser& parser) {
     } while (Accept(parser, ","));
     if (!Accept(parser, ")")) {
         if (isSound) {
-            ReportHere(parser, "bracket missing ???", "");
+            ReportMissing(parser, "bracket missing ???");
         }
         return std::nullopt;
     }
@@ -139,7 +139,7 @@ bool ParseIndex(ScriptParser& parser, int& index) {
     }
     index = ParseExpression(parser);
     if (index >= 0 && !Accept(parser, "]")) {
-        ReportHere(parser, "hooks missing ???", "");
+        ReportMissing(parser, "hooks missing ???");
         return false;
     }
     return index >= 0;
@@ -162,7 +162,7 @@ int ParseSizeof(ScriptParser& parser, ExpressionNode node) {
     node.text = Current(parser).text;
     parser.position += IsAtEnd(parser) ? 0 : 1;
     if (!Accept(parser, ")")) {
-        ReportHere(parser, "bracket missing ???", "");
+        ReportMissing(parser, "bracket missing ???");
         return -1;
     }
     return AddNode(parser, node);
@@ -326,7 +326,7 @@ int ParseOperand(ScriptParser& parser) {
     if (Accept(parser, "(")) {
         const int inside = ParseExpression(parser);
         if (inside >= 0 && !Accept(parser, ")")) {
-            ReportHere(parser, "bracket missing ???", "");
+            ReportMissing(parser, "bracket missing ???");
             return -1;
         }
         return inside;

@@ -33,8 +33,7 @@ void EndStatement(ScriptParser& parser, size_t start) {
         return;
     }
     if (Current(parser).startsLine || IsNext(parser, "}")) {
-        ReportHerePlain(parser, "missing semicolon...",
-                        TextOfTokens(parser.source, start, parser.position));
+        ReportMissingSemicolon(parser, TextOfTokens(parser.source, start, parser.position));
         return;
     }
     const std::string text = StatementText(parser, start);
@@ -71,7 +70,7 @@ int ParseHeader(ScriptParser& parser, size_t start) {
     }
     const int value = ParseExpression(parser);
     if (value >= 0 && !Accept(parser, ")")) {
-        ReportHere(parser, "bracket missing ???", "");
+        ReportMissing(parser, "bracket missing ???");
         return -1;
     }
     return value;
@@ -454,6 +453,16 @@ void ReportHere(ScriptParser& parser, std::string_view message, std::string_view
 void ReportHerePlain(ScriptParser& parser, std::string_view message, std::string_view text) {
     parser.compiler.compileLine = Current(parser).line;
     ReportCompileErrorPlain(parser.compiler, message, text);
+}
+
+void ReportMissing(ScriptParser& parser, std::string_view message) {
+    parser.compiler.compileLine = parser.source.tokens[parser.position - 1].line;
+    ReportCompileError(parser.compiler, message, "");
+}
+
+void ReportMissingSemicolon(ScriptParser& parser, std::string_view statement) {
+    parser.compiler.compileLine = parser.source.tokens[parser.position - 1].line;
+    ReportCompileErrorPlain(parser.compiler, "missing semicolon...", statement);
 }
 
 void StopParsing(ScriptParser& parser, std::string_view message, std::string_view text) {

@@ -36,6 +36,9 @@ bool IsAtEnd(const ScriptParser& parser);
 // The token's line counts for the message. The plain form leaves out the function.
 void ReportHere(ScriptParser& parser, std::string_view message, std::string_view text);
 void ReportHerePlain(ScriptParser& parser, std::string_view message, std::string_view text);
+// The same where something is missing behind the last token, whose line counts then.
+void ReportMissing(ScriptParser& parser, std::string_view message);
+void ReportMissingSemicolon(ScriptParser& parser, std::string_view statement);
 // Reports the error and gives up on the rest of the source.
 void StopParsing(ScriptParser& parser, std::string_view message, std::string_view text);
 

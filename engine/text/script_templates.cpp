@@ -42,14 +42,18 @@ void InsertScriptTemplate(TextEditor& editor, const ScriptTemplate& parts,
     }
     const auto open = FindFunctionBody(document, "OPEN");
     if (parts.functionsText && open) {
-        const int behind = std::min(open->closeBrace + 2, static_cast<int>(document.text.size()));
+        const int brace = open->closeBrace;
+        const int behind = brace + (document.text.substr(brace, 2) == "}\n" ? 2 : 1);
         const std::string text = '\n' + *parts.functionsText;
         InsertAt(editor, behind, isNamed ? AsSection(name + " FUNCS", text) : text);
     }
     if (parts.initText && open) {
-        const std::string label = parts.cursorText ? name + " INIT" : name;
-        InsertAt(editor, std::max(open->headerStart - 1, 0),
-                 isNamed ? AsSection(label, *parts.initText) : *parts.initText);
+        if (isNamed) {
+            const std::string label = parts.cursorText ? name + " INIT" : name;
+            InsertAt(editor, std::max(open->headerStart - 1, 0), AsSection(label, *parts.initText));
+        } else {
+            InsertAt(editor, open->headerStart, *parts.initText);
+        }
     }
     MoveCursor(editor, editor.cursor);
 }

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <netdb.h>
 #include <unistd.h>
 
 namespace {
@@ -18,19 +17,6 @@ std::string MachineText(const NetAddress& address) {
     const in_addr machine{htonl(address.machine)};
     char text[INET_ADDRSTRLEN] = "";
     return inet_ntop(AF_INET, &machine, text, sizeof(text));
-}
-
-std::optional<NetAddress> FindMachine(std::string_view name, uint16_t port) {
-    addrinfo wanted{};
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;
-    addrinfo* found = nullptr;
-    if (name.empty() || getaddrinfo(std::string(name).c_str(), nullptr, &wanted, &found) != 0) {
-        return std::nullopt;
-    }
-    const NetAddress address{MachineOf(found->ai_addr), port};
-    freeaddrinfo(found);
-    return address;
 }
 
 std::vector<LocalNetwork> LocalNetworks() {

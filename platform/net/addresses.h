@@ -20,10 +20,6 @@ constexpr uint32_t thisMachine = 0x7F000001; // 127.0.0.1
 // "192.168.1.2"; the port is left out.
 std::string MachineText(const NetAddress& address);
 
-// The address of a machine given as "192.168.1.2" or by name. Names are asked for in the network,
-// which can take many seconds and can't be cut short: call it in a thread of its own.
-std::optional<NetAddress> FindMachine(std::string_view name, uint16_t port);
-
 // This machine in one of its networks.
 struct LocalNetwork {
     uint32_t machine = 0;

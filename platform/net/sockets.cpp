@@ -1,6 +1,7 @@
 #include "platform/net/sockets.h"
 
 #include <arpa/inet.h>
+#include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -11,6 +12,9 @@
 #include <cerrno>
 #include <climits>
 #include <cmath>
+#include <memory>
+#include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -36,9 +40,8 @@ Socket Open(int type) {
     return Socket(socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
 }
 
-void SetOption(const Socket& socket, int level, int option) {
-    const int on = 1;
-    setsockopt(socket.Handle(), level, option, &on, sizeof(on));
+void SetOption(const Socket& socket, int level, int option, int value = 1) {
+    setsockopt(socket.Handle(), level, option, &value, sizeof(value));
 }
 
 bool Bind(const Socket& socket, const NetAddress& address) {
@@ -89,7 +92,39 @@ NetResult WhenReady(const Socket& socket, short events, const Deadline& deadline
     return NetResult::Done;
 }
 
+std::optional<NetAddress> LookUpMachine(const std::string& name, uint16_t port) {
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    if (name.empty() || getaddrinfo(name.c_str(), nullptr, &wanted, &found) != 0) {
+        return std::nullopt;
+    }
+    const NetAddress address = FromSystem(*reinterpret_cast<const sockaddr_in*>(found->ai_addr));
+    freeaddrinfo(found);
+    return NetAddress{address.machine, port};
+}
+
 } // namespace
+
+std::optional<NetAddress> FindMachine(std::string_view name, uint16_t port, const NetLimit& limit) {
+    struct LookUp {
+        std::optional<NetAddress> address;
+        NetWaker done;
+    };
+    // The system can't be told to stop. What nobody waits for any more ends by itself.
+    const auto lookUp = std::make_shared<LookUp>();
+    std::thread([lookUp, name = std::string(name), port] {
+        lookUp->address = LookUpMachine(name, port);
+        lookUp->done.Wake();
+    }).detach();
+    pollfd entries[2] = {{lookUp->done.Handle(), POLLIN, 0}};
+    if (WaitUntil(Deadline(limit), entries) != NetResult::Done) {
+        return std::nullopt;
+    }
+    lookUp->done.Clear();
+    return lookUp->address;
+}
 
 NetWaker::NetWaker() : handle(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
@@ -131,8 +166,13 @@ NetResult ConnectStream(Socket& socket, const NetAddress& address, const NetLimi
     const Deadline deadline(limit);
     Socket connection = Open(SOCK_STREAM);
     SetOption(connection, IPPROTO_TCP, TCP_NODELAY);
-    if (ownMachine != 0 && !Bind(connection, {ownMachine, 0})) {
-        return NetResult::Failed;
+    if (ownMachine != 0) {
+        // Else the port that the system picks could not be listened to for a minute.
+        SetOption(connection, SOL_SOCKET, SO_REUSEADDR);
+        SetOption(connection, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT);
+        if (!Bind(connection, {ownMachine, 0})) {
+            return NetResult::Failed;
+        }
     }
     const sockaddr_in target = ToSystem(address);
     if (connect(connection.Handle(), reinterpret_cast<const sockaddr*>(&target), sizeof(target))) {
@@ -183,6 +223,10 @@ NetResult AcceptStream(const Socket& listener, Socket& connection, NetAddress& p
         peer = FromSystem(address);
     }
     return result;
+}
+
+void LimitSilence(const Socket& socket, double seconds) {
+    SetOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, static_cast<int>(seconds * 1000));
 }
 
 NetResult Send(const Socket& socket, std::span<const uint8_t> bytes, const NetLimit& limit) {

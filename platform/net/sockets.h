@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string_view>
 
 #include "platform/net/addresses.h"
 
@@ -41,6 +42,11 @@ struct NetLimit {
     const NetWaker* waker = nullptr;
 };
 
+// The address of a machine given as "192.168.1.2" or by name. Names are asked for in the network,
+// which can take many seconds.
+std::optional<NetAddress> FindMachine(std::string_view name, uint16_t port,
+                                      const NetLimit& limit = {});
+
 // An open connection, listener or datagram socket; closed when it is destroyed.
 class Socket {
 public:
@@ -73,6 +79,10 @@ std::optional<Socket> ListenForStreams(const NetAddress& address);
 // Takes the next connection and says whose it is.
 [[nodiscard]] NetResult AcceptStream(const Socket& listener, Socket& connection, NetAddress& peer,
                                      const NetLimit& limit = {});
+
+// Has the connection fail when the other machine confirms nothing for so long: else one that was
+// switched off is noticed after a quarter of an hour.
+void LimitSilence(const Socket& socket, double seconds);
 
 // Sends all of the bytes. With any other result than Done an unknown number of them has gone, so
 // the connection is of no more use.

@@ -43,6 +43,7 @@ Request StartRequest(const std::string& address, const WebLimits& limits) {
         curl_easy_setopt(r, CURLOPT_PROTOCOLS_STR, "http,https");
         curl_easy_setopt(r, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
         curl_easy_setopt(r, CURLOPT_NOSIGNAL, 1L);
+        curl_easy_setopt(r, CURLOPT_QUICK_EXIT, 1L); // a stop doesn't wait for a name's look-up
         curl_easy_setopt(r, CURLOPT_TIMEOUT_MS, static_cast<long>(limits.seconds * 1000));
         curl_easy_setopt(r, CURLOPT_NOPROGRESS, 0L);
         curl_easy_setopt(r, CURLOPT_XFERINFOFUNCTION, IsStopped);

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr std::string_view script =
+    "// 12\" wide\n"
     "createShader(\"a.fx\", 1); log(\"no.fx\"); createShaderMorph( \"b.fx\");\n"
     "CreateShader(\"no.fx\"); myCreateShader(\"no.fx\"); my_createShader(3, \"sub/c.fx\"); \"";
 

@@ -63,10 +63,15 @@ protected:
 };
 
 constexpr const char* dialogScript = R"(
-int list;
+int made;
 void Used() {
-    if (MESSAGE_ID == 2) { freeDialog(0); newDialog("Second", 0, 0, 200, 80); }
+    if (MESSAGE_ID == 2) {
+        freeDialog(0);
+        if (made == 0) newDialog("Second", 0, 0, 200, 80); else newDialog("Third", 0, 0, 200, 80);
+        made = 1;
+    }
     if (MESSAGE_ID == 3) { setLabel(0, 0, "Moved"); }
+    if (MESSAGE_ID == 7) { setLabel(0, 0, "Chosen"); }
 }
 void OPEN() {
     newDialog("First", 0, 0, 380, 300);
@@ -80,6 +85,11 @@ void OPEN() {
     setDirectory(0, 5, "/usr/share");
     setEvent(0, 2, "Used");
     setEvent(0, 3, "Used");
+    newMenu();
+    newMenu();
+    menuAppend(1, 7, "Entry", 1);
+    menuAppendSubMenu(0, 1, "More");
+    setEventMenuContextual(1, 7, "Used");
 }
 void LOOP() { drawAndManageWindowing(); }
 void CLOSE() {}
@@ -115,7 +125,14 @@ TEST_F(ModuleWindowTest, MirrorTheScriptsDialogs) {
     RunModuleFrame(program);
     EXPECT_EQ(first->Text(1000), "Moved");
 
-    // Its event frees the dialog whose window has called it.
+    constexpr int firstMenuCommand = 1 << 30;
+    EXPECT_TRUE(TakeModuleMenuCommand(program, firstMenuCommand + 7));
+    RunModuleFrame(program);
+    EXPECT_EQ(first->Text(1000), "Chosen");
+
+    // Its event frees the dialog whose window has called it. A second press is not for the next
+    // one.
+    first->Press(1001);
     first->Press(1001);
     RunModuleFrame(program);
     EXPECT_FALSE(first->Open());

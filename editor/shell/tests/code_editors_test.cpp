@@ -87,6 +87,21 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
+TEST_F(CodeEditors, HiddenWithAMistakeItStaysHidden) {
+    constexpr int edit = 453, check = 601;
+    Scene().scripts[0] = "void OPEN() {}\nvoid LOOP() {\n  walk();\n}\nvoid CLOSE() {}\n";
+    RunCommand(edit);
+    Frame();
+    EXPECT_TRUE(InAnyMode(program, Mode::CodeEditor));
+    RunCommand(edit);
+    Frame();
+    EXPECT_FALSE(InAnyMode(program, Mode::CodeEditor));
+    EXPECT_EQ(CursorLine(ShownScript(program)), 2);
+    RunCommand(check);
+    RunCommand(check);
+    EXPECT_EQ(ErrorLines(), std::vector<int>{3});
+}
+
 TEST_F(CodeEditors, MissingFunctionsAreToldAtTheTop) {
     Scene().scripts[0] = "void OPEN() {\n}\n";
     Press(F(6));

@@ -1,6 +1,7 @@
 #include "editor/tools/part_selection.h"
 
 #include "editor/tools/tests/view_fixture.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/scene/name_tags.h"
 #include "engine/shapes/spheres.h"
 
@@ -74,6 +75,32 @@ TEST_F(PartSelectionTest, OnlyFacesTurnedToTheEyeWhileFacesAreCulled) {
     DragOverAll();
     EXPECT_GE(SelectedFaces(), 2);
     EXPECT_LE(SelectedFaces(), FaceCount(Mesh(left)) / 2);
+}
+
+TEST_F(PartSelectionTest, OnlyFacesConnectedWithTheFirstOneIfAskedFor) {
+    Object3D other;
+    CreateBoxMesh(other, 2, 2, 2);
+    for (ObjectVertex& vertex : other.vertices) {
+        vertex.x += 3;
+    }
+    MergeObjectInto(Mesh(left), &other);
+    Mesh(left).changed = true;
+    Scene().faceSelectMode = true;
+    for (const bool isContinuous : {false, true}) {
+        CurrentEditor(program).modes.continuousFaceSelection = isContinuous;
+        Hold({Key::Space});
+        PointAt({-0.9f, -0.9f, -1});
+        Frame();
+        Button(leftButton, true);
+        PointAt({4.5f, 1.2f, -1});
+        Frame();
+        Button(leftButton, false);
+        const auto isOfOther = [&](const ObjectFace& face) {
+            return face.mark != 0 && face.n0 >= VertexCount(Mesh(right));
+        };
+        EXPECT_GE(SelectedFaces(), 2);
+        EXPECT_EQ(std::ranges::any_of(Mesh(left).faces, isOfOther), !isContinuous);
+    }
 }
 
 TEST_F(PartSelectionTest, SSelectsVerticesOfTheSecondObjectToo) {

@@ -88,7 +88,7 @@ Outcome Read(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Flatten(Edit& edit, const KeywordCall& call) {
-    return FlattenOntoSecond(edit, static_cast<float>(call.Int(0)) / 1000);
+    return FlattenOntoSecond(edit, static_cast<float>(call.Int(0)) / 1000, call.Has("SHIFT"));
 }
 
 Outcome Rename(Edit& edit, const KeywordCall& call) {

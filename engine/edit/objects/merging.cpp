@@ -1,6 +1,7 @@
 #include "engine/edit/objects/merging.h"
 
 #include <algorithm>
+#include <array>
 
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -98,6 +99,37 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     ParseAllNameTags(scene);
 }
 
+// The figure takes the other object into its mesh, and keeps its place and its bones.
+Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, ObjectRef other) {
+    SceneRecord& scene = edit.scene;
+    const Object3D& body = MeshOf(scene, figure);
+    Mesh merged = CopyWholeObject(body);
+    Mesh part = ShapeInWorld(scene, other);
+    PutObject(*part, {});
+    const Mat4 intoBody = Inverted(ObjectPlacement(body));
+    BakeMatricesIntoObject(*part, intoBody, intoBody);
+    InvertFaceOrientationAndNormals(*part); // figures are stored inside out
+    for (ObjectVertex& vertex : part->vertices) {
+        vertex.bones = {};
+        vertex.weights = {1, 0, 0, 0};
+    }
+    MergeObjectInto(*merged, part.get());
+    merged->name = "MERGED";
+    merged->sceneId = scene.currentGroup;
+    ResetFaceMarks(*merged);
+    ComputeVertexNormals(*merged);
+    merged->changed = true;
+
+    const std::array objects = {figure, other};
+    const std::optional<ObjectRef> result =
+        ReplaceObjectsByMerged(scene, objects, std::move(merged));
+    ClearObjectMarks(scene);
+    MakeCurrent(scene, *result);
+    ParseAllNameTags(scene);
+    JournalLine(edit, "MERGE");
+    return Done("MERGE");
+}
+
 } // namespace
 
 Outcome MergeObjects(Edit& edit, bool added) {
@@ -107,6 +139,11 @@ Outcome MergeObjects(Edit& edit, bool added) {
         const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
         if (!current || !second || current == second) {
             return NothingToDo();
+        }
+        const bool isFigure = SkeletonOf(scene, *current) != nullptr;
+        if (!added && !current->added && isFigure != (SkeletonOf(scene, *second) != nullptr)) {
+            return isFigure ? MergeIntoFigure(edit, *current, *second)
+                            : MergeIntoFigure(edit, *second, *current);
         }
         objects = {*current, *second};
         std::ranges::sort(objects, {}, &ObjectRef::index);

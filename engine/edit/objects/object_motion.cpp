@@ -77,8 +77,10 @@ void TransformMesh(Object3D& mesh, const Mat4& matrix) {
     if (Mat4Determinant3x3(matrix) < 0) {
         InvertFaceOrientation(mesh, false);
     }
-    if (mesh.lod != nullptr) {
-        TransformMesh(*mesh.lod, matrix);
+    for (Object3D* version : {mesh.lod.get(), mesh.booleanSource.get()}) {
+        if (version != nullptr) {
+            TransformMesh(*version, matrix);
+        }
     }
 }
 

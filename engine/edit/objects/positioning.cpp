@@ -1,8 +1,10 @@
 #include "engine/edit/objects/positioning.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
@@ -32,6 +34,38 @@ void PlaceObject(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     MoveObjects(edit, {object},
                 Chained(Chained(ShiftMatrix(-old.position), turn), ShiftMatrix(place.position)));
     PutObject(mesh, place);
+}
+
+// Where a vertical line through the point first meets the second object, from above.
+std::optional<float> HeightOfSecond(SceneRecord& scene, const ObjectPair& pair, const Vec3& p) {
+    constexpr float reach = 500;
+    const std::optional<RayHit> hit = IntersectRayObject(
+        MeshOf(scene, pair.second), {p.x, p.y - reach, p.z}, {p.x, p.y + reach, p.z});
+    return hit && hit->fraction <= 1 ? std::optional(p.y + reach * (2 * hit->fraction - 1))
+                                     : std::nullopt;
+}
+
+// Each vertex of the current object moves vertically by move(vertex, its place in the world), in
+// all keys.
+template <typename Move>
+void LayOntoSecond(Edit& edit, const ObjectPair& pair, Move move) {
+    Object3D& mesh = MeshOf(edit.scene, pair.current);
+    TransformObjectVertices(MeshOf(edit.scene, pair.second));
+    const Mat4 placement = ObjectPlacement(mesh), intoObject = Inverted(placement);
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        const Vec3 old = Position(mesh.vertices[i]), p = Transformed(old, placement);
+        const float height = move(mesh.vertices[i], p);
+        if (height == 0) {
+            continue;
+        }
+        const Vec3 laid = Transformed({p.x, p.y + height, p.z}, intoObject);
+        SetPosition(mesh.vertices[i], laid);
+        for (VertexKey& key : mesh.keys) {
+            key.vertices[i].position += laid - old;
+        }
+    }
+    ComputeVertexNormals(mesh);
+    mesh.changed = true;
 }
 
 template <typename Use>
@@ -132,32 +166,67 @@ Outcome SnapToSecond(Edit& edit) {
     return Done();
 }
 
-Outcome FlattenOntoSecond(Edit& edit, float gap) {
-    constexpr float reach = 100;
+Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief) {
     const std::optional<ObjectPair> pair = SelectedPair(edit.scene, false);
     if (!pair) {
         return NothingToDo();
     }
-    Object3D &mesh = MeshOf(edit.scene, pair->current), &ground = MeshOf(edit.scene, pair->second);
-    TransformObjectVertices(ground);
-    const Mat4 placement = ObjectPlacement(mesh), intoObject = Inverted(placement);
-    for (int i = 0; i < VertexCount(mesh); i++) {
-        const Vec3 old = Position(mesh.vertices[i]), p = Transformed(old, placement);
-        const std::optional<RayHit> hit =
-            IntersectRayObject(ground, {p.x, p.y - reach, p.z}, {p.x, p.y + reach, p.z});
-        if (!hit || hit->fraction > 1) {
-            continue;
+    const Object3D& mesh = MeshOf(edit.scene, pair->current);
+    const Mat4 placement = ObjectPlacement(mesh);
+    float mean = 0;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        mean += Transformed(Position(vertex), placement).y / static_cast<float>(VertexCount(mesh));
+    }
+    LayOntoSecond(edit, *pair, [&](const ObjectVertex&, const Vec3& p) {
+        const std::optional<float> ground = HeightOfSecond(edit.scene, *pair, p);
+        if (!ground) {
+            return 0.0f;
         }
-        const float height = p.y + reach * (2 * hit->fraction - 1);
-        const Vec3 laid = Transformed({p.x, height > p.y ? height - gap : height, p.z}, intoObject);
-        SetPosition(mesh.vertices[i], laid);
-        for (VertexKey& key : mesh.keys) {
-            key.vertices[i].position += laid - old;
+        if (keepsRelief) {
+            return *ground + (p.y - mean) / 2 - p.y;
+        }
+        return (*ground > p.y ? *ground - gap : *ground) - p.y;
+    });
+    JournalLine(
+        edit, "FLATTEN " + std::to_string(std::lround(gap * 1000)) + (keepsRelief ? " SHIFT" : ""));
+    return Done("FLATTEN");
+}
+
+Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
+    const std::optional<ObjectPair> pair = SelectedPair(edit.scene, false);
+    if (!pair) {
+        return NothingToDo();
+    }
+    const Object3D& mesh = MeshOf(edit.scene, pair->current);
+    const Mat4 placement = ObjectPlacement(mesh);
+    const std::unique_ptr<Object3D> parts = DuplicateObject3D(mesh);
+    for (ObjectFace& face : parts->faces) {
+        face.mark = 0;
+    }
+    const int partCount = TagConnectedPartsWelded(*parts);
+    std::vector<int> partOf(mesh.vertices.size()); // 0: of no face
+    std::vector<std::optional<Vec3>> feet(partCount);
+    for (const ObjectFace& face : parts->faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            const int vertex = Corner(face, corner);
+            const Vec3 p = Transformed(Position(mesh.vertices[vertex]), placement);
+            partOf[vertex] = face.tag;
+            std::optional<Vec3>& foot = feet[face.tag];
+            foot = !foot || p.y > foot->y ? p : foot;
         }
     }
-    ComputeVertexNormals(mesh);
-    mesh.changed = true;
-    return Done("FLATTEN");
+    std::vector<float> moves(partCount);
+    for (int part = 1; part < partCount; part++) {
+        if (const auto ground =
+                feet[part] ? HeightOfSecond(edit.scene, *pair, *feet[part]) : std::nullopt) {
+            const float foot = feet[part]->y;
+            moves[part] = (foot < *ground ? *ground - gap : *ground) - foot;
+        }
+    }
+    LayOntoSecond(edit, *pair, [&](const ObjectVertex& vertex, const Vec3&) {
+        return moves[partOf[&vertex - mesh.vertices.data()]];
+    });
+    return Done("FLATTEN IMPOSTORS");
 }
 
 Outcome AddSecondToCurrent(Edit& edit) {

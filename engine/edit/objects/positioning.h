@@ -16,7 +16,10 @@ Outcome ReadPositions(Edit& edit, int slot);
 // second one.
 Outcome SnapToSecond(Edit& edit);
 // The vertices of the current world object sink or rise onto the second one; those that sink stop
-// the gap above it.
-Outcome FlattenOntoSecond(Edit& edit, float gap);
+// the gap above it. keepsRelief: instead half of the height differences between them stays. What
+// the second object isn't above or below stays.
+Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief = false);
+// The same for each connected part, which keeps its shape and comes to stand on its lowest vertex.
+Outcome FlattenPartsOntoSecond(Edit& edit, float gap);
 // The current object gets a copy of the second one's faces, where these are in the world.
 Outcome AddSecondToCurrent(Edit& edit);

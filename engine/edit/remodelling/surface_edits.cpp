@@ -1,9 +1,6 @@
 #include "engine/edit/remodelling/surface_edits.h"
 
-#include <algorithm>
-
 #include "engine/edit/remodelling/remodelled_meshes.h"
-#include "engine/mesh/face_neighbours.h"
 #include "engine/modeller/modelling/raccordable_edges.h"
 #include "engine/modeller/modelling/thickness.h"
 #include "engine/modeller/modelling/unseen_faces.h"
@@ -14,17 +11,6 @@ namespace {
 Object3D* SingleMesh(SceneRecord& scene) {
     const std::vector<ObjectRef> objects = SingleTarget(scene);
     return objects.empty() ? nullptr : &MeshOf(scene, objects.front());
-}
-
-std::unique_ptr<Object3D> WithoutLooseFaces(const Object3D& mesh) {
-    constexpr int mostOpenEdges = 1;
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(mesh);
-    BuildFaceNeighboursWelded(*copy);
-    for (ObjectFace& face : copy->faces) {
-        const auto open = std::ranges::count_if(face.neighbour, [](int n) { return n < 0; });
-        face.tag = open > mostOpenEdges ? 0 : 1;
-    }
-    return ExtractTaggedFaces(*copy, 1);
 }
 
 } // namespace
@@ -88,19 +74,4 @@ Outcome GetRelativeExterior(Edit& edit) {
     scene.faceSelectMode = true;
     scene.vertexSelectMode = false;
     return Done("GET EXTERIOR");
-}
-
-Outcome RemoveFacesWithOpenEdges(Edit& edit, bool untilNone) {
-    const Remodel remove = [untilNone](Object3D& copy) -> std::unique_ptr<Object3D> {
-        std::unique_ptr<Object3D> result = WithoutLooseFaces(copy);
-        for (int before = FaceCount(copy);
-             untilNone && result != nullptr && FaceCount(*result) < before;) {
-            before = FaceCount(*result);
-            result = WithoutLooseFaces(*result);
-        }
-        const bool lostAny = result != nullptr && FaceCount(*result) < FaceCount(copy);
-        return lostAny ? std::move(result) : nullptr;
-    };
-    return RemodelObjects(edit, SingleTarget(edit.scene), remove,
-                          untilNone ? "DELETE DOUBLE EDGES FULL" : "DELETE DOUBLE EDGES");
 }

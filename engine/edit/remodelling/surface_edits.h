@@ -25,6 +25,3 @@ Outcome DeleteUnseen(Edit& edit, const std::vector<Mat4>& views, bool hasSides,
 
 // Selects the faces that can be seen from outside.
 Outcome GetRelativeExterior(Edit& edit);
-
-// Takes out faces with more than one open edge, once or until there are none.
-Outcome RemoveFacesWithOpenEdges(Edit& edit, bool untilNone);

@@ -191,7 +191,8 @@ void LetNodeIn(LanSession& session, LanConnection& connection, const LanMessage&
     }
     // In a mesh the server's word of the new player may still be on its way.
     const int highest = session.meshMode ? mostLanPlayers : session.playerCount;
-    if (theirs < 0 || theirs >= highest || theirs == session.myIndex ||
+    // The number 0 would make it this node's server.
+    if (theirs <= 0 || theirs >= highest || theirs == session.myIndex ||
         ConnectionOfPlayer(session, theirs) != nullptr) {
         RemoveConnection(session, connection);
         return;
@@ -343,8 +344,10 @@ void HandleServerMessage(LanSession& session, const LanMessage& message) {
             break;
         case LanType::PeerList:
             for (const LanPeer& peer : ReadLanPeerList(message.data)) {
+                const bool isDialled = std::ranges::any_of(
+                    session.dials, [&](const LanDial& dial) { return dial.player == peer.player; });
                 if (session.meshMode && peer.player > 0 && peer.player < mostLanPlayers &&
-                    ConnectionOfPlayer(session, peer.player) == nullptr) {
+                    !isDialled && ConnectionOfPlayer(session, peer.player) == nullptr) {
                     session.dials.push_back(
                         {.purpose = LanDial::Peer, .address = peer.address, .player = peer.player});
                 }
@@ -450,6 +453,9 @@ void GreetLanPeer(LanSession& session, LanConnection& connection, const LanDial&
     LanQueueMessage(session, connection, LanType::Introduce,
                     Ints({isRejoining ? -1 : dial.player, session.myIndex}));
     if (isRejoining) {
+        // The new server may not have heard the name yet, and without it nobody else could join.
+        LanQueueMessage(session, connection, LanType::PlayerName, Ints({session.myIndex}),
+                        session.players[session.myIndex].name);
         LanQueueMessage(session, connection, LanType::Rejoined);
     }
 }

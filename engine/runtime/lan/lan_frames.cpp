@@ -121,7 +121,7 @@ void AppendLanPeerList(std::vector<uint8_t>& bytes, std::span<const LanPeer> pee
 
 std::vector<LanPeer> ReadLanPeerList(std::span<const uint8_t> bytes) {
     std::vector<LanPeer> peers;
-    const int count = LanIntAt(bytes, 0).value_or(0) - 1;
+    const int64_t count = int64_t{LanIntAt(bytes, 0).value_or(0)} - 1;
     if (bytes.size() < peerListSize || count < 0 || static_cast<size_t>(count) > listedPeers) {
         return peers;
     }

@@ -14,7 +14,8 @@ constexpr double keepAliveSeconds = 0.1;
 constexpr double retrySeconds = 0.02;
 constexpr double dialSeconds = 2; // for one attempt of several
 constexpr double leaveSeconds = 1;
-constexpr size_t mostUnsentBytes = 4 << 20; // for one connection
+constexpr size_t mostUnsentBytes = 4 << 20;    // for one connection
+constexpr size_t fewestMovedBytes = 256 << 10; // of it, while lanPatience lasts
 constexpr size_t readSize = 65536;
 
 size_t UnsentBytes(const LanConnection& connection) {
@@ -52,6 +53,8 @@ LanConnection& AddConnection(LanSession& session, Socket socket, std::string pee
     LanConnection& connection = *session.connections.back();
     connection.socket = std::move(socket);
     connection.peerText = std::move(peerText);
+    connection.openedTime = ClockSeconds();
+    LimitSilence(connection.socket, lanPatience);
     return connection;
 }
 
@@ -65,11 +68,12 @@ void DialNext(LanSession& session) {
     if (due == session.dials.end()) {
         return;
     }
-    const auto target = FindMachine(due->address, session.port);
+    const NetLimit limit = {due->purpose == LanDial::Join ? lanPatience : dialSeconds,
+                            &session.stopWaker};
+    const auto target = FindMachine(due->address, session.port, limit);
     Socket socket;
-    const double limit = due->purpose == LanDial::Join ? lanPatience : dialSeconds;
-    const bool isConnected = target && ConnectStream(socket, *target, {limit, &session.stopWaker},
-                                                     session.machine) == NetResult::Done;
+    const bool isConnected =
+        target && ConnectStream(socket, *target, limit, session.machine) == NetResult::Done;
     const std::lock_guard guard(session.lock);
     const LanDial dial = *due;
     if (isConnected) {
@@ -132,10 +136,14 @@ bool SendWaiting(LanConnection& connection, double now) {
             return false;
         }
         connection.sentBytes += sent;
-        connection.movedTime = now;
+        connection.movedBytes += sent;
+        if (connection.movedBytes >= fewestMovedBytes) {
+            connection.movedBytes = 0;
+            connection.movedTime = now;
+        }
     }
     connection.outgoing.clear();
-    connection.sentBytes = 0;
+    connection.sentBytes = connection.movedBytes = 0;
     return true;
 }
 
@@ -153,21 +161,38 @@ void AcceptNodes(LanSession& session) {
     }
 }
 
-// False: the connection is lost. It may also have ended meanwhile.
-bool ReceiveFrames(LanSession& session, LanConnection& connection) {
-    std::vector<uint8_t> bytes(readSize);
-    size_t received = 0;
-    const NetResult result = Receive(connection.socket, bytes, received, {.seconds = 0});
-    AddLanBytes(connection.received, std::span(bytes).first(received));
+// Handles what has come, until a server has to wait for others: a short request can have a long
+// answer for everybody. Frame: there may be more.
+LanRead HandleFrames(LanSession& session, LanConnection& connection) {
     LanMessage message;
-    LanRead read = LanRead::Incomplete;
-    while ((read = ReadLanFrame(connection.received, message)) == LanRead::Frame) {
-        HandleLanMessage(session, connection, message);
-        if (!IsOpen(session, &connection)) {
-            return true;
+    LanRead read = LanRead::Frame;
+    while (read == LanRead::Frame && IsOpen(session, &connection) && !IsOverloaded(session)) {
+        read = ReadLanFrame(connection.received, message);
+        if (read == LanRead::Frame) {
+            HandleLanMessage(session, connection, message);
         }
     }
-    return read != LanRead::Damaged && (result == NetResult::Done || result == NetResult::TimedOut);
+    return read;
+}
+
+// False: the connection is lost. It may also have ended meanwhile.
+bool ReceiveFrames(LanSession& session, LanConnection& connection) {
+    NetResult result = NetResult::Done;
+    LanRead read = HandleFrames(session, connection);
+    if (read == LanRead::Incomplete) {
+        std::vector<uint8_t> bytes(readSize);
+        size_t received = 0;
+        result = Receive(connection.socket, bytes, received, {.seconds = 0});
+        AddLanBytes(connection.received, std::span(bytes).first(received));
+        read = HandleFrames(session, connection);
+    }
+    return read == LanRead::Frame || (read == LanRead::Incomplete &&
+                                      (result == NetResult::Done || result == NetResult::TimedOut));
+}
+
+// Somebody has connected and doesn't say who he is.
+bool IsStranger(const LanConnection& connection, double now) {
+    return connection.remoteIndex < 0 && now - connection.openedTime > lanPatience;
 }
 
 void MoveMessages(LanSession& session) {
@@ -185,8 +210,9 @@ void MoveMessages(LanSession& session) {
         connections.push_back(connection.get());
     }
     for (LanConnection* connection : connections) {
-        if (IsOpen(session, connection) && !IsOverloaded(session) &&
-            !ReceiveFrames(session, *connection)) {
+        if (IsOpen(session, connection) &&
+            (IsStranger(*connection, now) ||
+             (!IsOverloaded(session) && !ReceiveFrames(session, *connection)))) {
             LoseLanConnection(session, *connection);
         }
     }
@@ -258,26 +284,28 @@ void LeaveLanSession(LanSession& session) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     };
+    bool isServer = false;
     {
         const std::lock_guard guard(session.lock);
         if (session.state != LanState::Open) {
             return;
         }
+        isServer = session.isServer;
         session.lossDetection = false;
         const std::string& successor = session.players[1].address;
         std::vector<uint8_t> address;
         AppendLanText(address, successor);
-        LanConnection* first = ConnectionOfPlayer(session, session.isServer ? 1 : 0);
+        LanConnection* first = ConnectionOfPlayer(session, isServer ? 1 : 0);
         if (first != nullptr) {
-            LanQueueMessage(session, *first, session.isServer ? LanType::TakeOver : LanType::Leave,
-                            session.isServer ? address : std::vector<uint8_t>());
+            LanQueueMessage(session, *first, isServer ? LanType::TakeOver : LanType::Leave,
+                            isServer ? address : std::vector<uint8_t>());
         }
-        if (!session.isServer && session.meshMode) {
+        if (!isServer && session.meshMode) {
             LanQueueToAll(session, LanType::Leave, {}, {}, first);
         }
     }
     waitUntilSent();
-    if (session.isServer) {
+    if (isServer) {
         {
             const std::lock_guard guard(session.lock);
             std::vector<uint8_t> address;

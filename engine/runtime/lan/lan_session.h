@@ -45,7 +45,9 @@ struct LanConnection {
     LanFrameReader received;
     std::vector<uint8_t> outgoing; // waits to be sent, from sentBytes on
     size_t sentBytes = 0;
-    double movedTime = 0;     // when something of it went last
+    double movedTime = 0;  // when enough of it had gone last
+    size_t movedBytes = 0; // since then
+    double openedTime = 0;
     double keepAliveTime = 0; // of the next one
 };
 

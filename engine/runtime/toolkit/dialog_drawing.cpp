@@ -75,11 +75,16 @@ void DragDialog(Toolkit& toolkit, bwDialog& dialog) {
     windowing.dragY = y;
 }
 
-// A second press within 20 frames of the first one's release.
-void NoticeDoubleClick(WindowingContext& windowing, bool pressed) {
+// A second press within 20 frames of the first one's release. Where frames are too slow to see the
+// release, the system tells.
+void NoticeDoubleClick(WindowingContext& windowing, const GameInput& input) {
     constexpr float longestPause = 20;
+    const bool pressed = input.mouseButtons[0] == 1;
     float& timer = windowing.clickTimer; // above 0 since a press, below since its release
-    if (timer == 0) {
+    if (pressed && input.doubleClickFlag) {
+        windowing.doubleClick = true;
+        timer = 0;
+    } else if (timer == 0) {
         windowing.doubleClick = false;
         timer = pressed ? longestPause : 0;
     } else if (timer > 0) {
@@ -416,7 +421,7 @@ int DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
     if (!windowing.inactive) {
         windowing.clickDelay = std::max(windowing.clickDelay - windowing.frameUnits, 0.0f);
         DragDialog(toolkit, dialog);
-        NoticeDoubleClick(windowing, toolkit.input->mouseButtons[0] == 1);
+        NoticeDoubleClick(windowing, *toolkit.input);
         const WidgetArea title = {static_cast<float>(dialog.box.x),
                                   static_cast<float>(dialog.box.y),
                                   static_cast<float>(dialog.box.w), titleStrip};

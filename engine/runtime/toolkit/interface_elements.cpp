@@ -305,6 +305,11 @@ int InterfaceCommand(InterfaceElements& interface, int element, int value,
     }
     InterfaceElement& e = interface.elements[element];
     InterfaceRow* row = RowAt(e, value);
+    const bool fillsRows =
+        operation >= InterfaceOperation::Fill && operation <= InterfaceOperation::FillText;
+    if (fillsRows && (value < 0 || value >= interfaceRowLimit)) {
+        return -1;
+    }
     switch (operation) {
         case InterfaceOperation::Set:
             e.kind =

@@ -54,6 +54,7 @@ constexpr int farthestPixel = 1 << 20;
 struct TextControl {
     TextEditor editor;
     bool multiLine = false;
+    bool givesUtf8 = false; // the script gave accents as UTF-8, and gets them back so
 };
 
 struct BitmapView {

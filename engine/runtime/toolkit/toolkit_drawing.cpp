@@ -185,14 +185,15 @@ int RunScrollBar(Toolkit& toolkit, const WidgetArea& track, const ScrollRange& r
     if (length <= 0) {
         return first;
     }
-    if (ClickInside(toolkit, track)) {
-        ConsumeToolkitClick(toolkit);
-        const Vec2& pointer = toolkit.pointer;
-        const float part = ((range.isHorizontal ? pointer.x : pointer.y) - start) / length;
-        first = std::clamp(static_cast<int>(part * static_cast<float>(last + 1)), 0, last);
-    }
     const float thumb =
         std::min(std::max(length / static_cast<float>(last + 1), shortestThumb), length);
+    if (ClickInside(toolkit, track)) {
+        ConsumeToolkitClick(toolkit);
+        // The thumb's middle goes to the mouse, so that both ends are reached however long it is.
+        const float pointer = range.isHorizontal ? toolkit.pointer.x : toolkit.pointer.y;
+        const float part = (pointer - start - thumb / 2) / std::max(length - thumb, 1.0f);
+        first = std::clamp(static_cast<int>(std::lround(part * static_cast<float>(last))), 0, last);
+    }
     const float place =
         last > 0 ? (length - thumb) * static_cast<float>(first) / static_cast<float>(last) : 0;
     FillArea(toolkit, track, range.trackColour);

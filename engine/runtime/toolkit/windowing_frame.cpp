@@ -229,7 +229,8 @@ void RunContextualMenu(Toolkit& toolkit, FramePass& pass) {
 }
 
 bool IsMenuOpen(const Toolkit& toolkit) {
-    return toolkit.openContextualMenu >= 0 ||
+    const int menu = toolkit.openContextualMenu; // a script may have hidden it
+    return (menu >= 0 && toolkit.scriptMenus[menu]->open) ||
            std::ranges::any_of(toolkit.scriptMenuBars,
                                [](const auto& bar) { return bar != nullptr && bar->open; });
 }

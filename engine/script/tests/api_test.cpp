@@ -24,8 +24,8 @@ TEST_F(ScriptApiTest, HoldsTheWholeTable) {
         floats += name.kind == ScriptKind::Float;
     }
     EXPECT_THAT(modes, testing::ElementsAre(0, 2606, 206, 67));
-    EXPECT_EQ(variadic, 29u);
-    EXPECT_EQ(empty, 392u);
+    EXPECT_EQ(variadic, 30u);
+    EXPECT_EQ(empty, 391u);
     EXPECT_EQ(full, 3u);
     EXPECT_EQ(floats, 9u);
 }

@@ -46,7 +46,10 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"int a;\n/* int b;", "In line 2, \"/*\" -> [syntax error...]"},
         {"void f() { int a; a = 'ab'; }", "In line 1, \"\" -> [apostrophe missing ???]"},
         // Statements
-        {"void f() { int a; f()\n a = 2; }", "In line 2, \"f()\" -> [missing semicolon...]"},
+        {"void f() { int a; f()\n a = 2; }", "In line 1, \"f()\" -> [missing semicolon...]"},
+        {"void f() {\nint a\na = 2; }", "In line 2, \"int a\" -> [missing semicolon...]"},
+        {"void f() {\nLOGi((1 + 2)\nf(); }",
+         "In line 2, In function f, \"\" -> [bracket missing ???]"},
         {"void f() { vector v; v++; }",
          "In line 1, In function f, \"v\" -> [invalid operator...structure used as numerical]"},
         {"void f() { int a; a + 1; }", "In line 1, \"a+1\" -> [definition syntax error...]"},

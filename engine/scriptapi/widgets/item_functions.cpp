@@ -1,12 +1,20 @@
 // The widgets of dialogs: texts, buttons, check boxes, sliders, gauges and lists.
 
 #include "engine/scriptapi/widgets/script_toolkit.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
 int32_t Add(const ScriptCall& call, DialogItem item) {
     bwDialog* dialog = DialogAt(call);
     return dialog != nullptr ? AddDialogItem(ToolkitOf(call), *dialog, std::move(item)) : -1;
+}
+
+void AppendScriptText(DialogItem& item, std::string_view text) {
+    auto& control = std::get<TextControl>(item.own);
+    const std::string shown = ShownText(text);
+    control.givesUtf8 = control.givesUtf8 || shown.size() < text.size();
+    AppendTextControlString(item, shown);
 }
 
 // ---- Making them. Those without an id never report anything.
@@ -30,7 +38,7 @@ int32_t NewTextControl(ScriptCall& call) {
                        .text = std::string(call.Text(2)),
                        .box = BoxFrom(call, 4),
                        .own = TextControl{.multiLine = call.Int(3) != 0}};
-    AppendTextControlString(item, ShownText(item.text));
+    AppendScriptText(item, item.text);
     return Add(call, std::move(item));
 }
 
@@ -138,7 +146,8 @@ int32_t GetControlText(ScriptCall& call) {
     if (control == nullptr) {
         return -1;
     }
-    call.SetText(2, control->editor.document.text);
+    const std::string& text = control->editor.document.text;
+    call.SetText(2, control->givesUtf8 ? Utf8FromWindows1252(text) : text);
     return 0;
 }
 
@@ -154,7 +163,7 @@ int32_t ChangeControlText(ScriptCall& call) {
         ClearTextControl(item);
     }
     if (kind != TextChangeKind::Clear) {
-        AppendTextControlString(item, ShownText(call.Text(2)));
+        AppendScriptText(item, call.Text(2));
     }
     return 0;
 }

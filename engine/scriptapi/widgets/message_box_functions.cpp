@@ -46,6 +46,11 @@ int32_t NewMessageBox(ScriptCall& call) {
     ScaleDialogItems(dialog, scale);
     CenterDialog(dialog, windowing.viewWidth, windowing.viewHeight);
     toolkit.messageBoxDialog = place;
+    const ScriptProgram& program = call.Program();
+    const ScriptFunction* function =
+        FunctionAt(program, FindScriptFunction(program, "MessageBoxHandlingEvents"));
+    const bool isOwn = function != nullptr && function->program != nullptr;
+    RunShare<ScriptToolkit>(call).messageBoxFunction = isOwn ? function : nullptr;
     NamedInt(call.session->script->names, "MESSAGE_ID") = -1;
     return place;
 }

@@ -23,6 +23,20 @@ void RunToolEvents(Session& session, int id) {
     }
 }
 
+// The script's own function can have closed the box, and opened another one.
+void AnswerMessageBox(Session& session) {
+    const ScriptToolkit& share = RunShare<ScriptToolkit>(session);
+    const int box = share.toolkit.messageBoxDialog;
+    const int64_t serial = share.toolkit.scriptDialogs[box]->serial;
+    const ScriptCallback function = share.messageBoxFunction;
+    NamedInt(session.script->names, "MESSAGE_ID") = messageBoxButton;
+    RunCallback(session, function);
+    const bwDialog* dialog = share.toolkit.scriptDialogs[box].get();
+    if (dialog != nullptr && dialog->serial == serial) {
+        CloseDialog(session, box);
+    }
+}
+
 } // namespace
 
 Toolkit& ToolkitOf(Session& session) {
@@ -60,15 +74,22 @@ void RunWindowingEvents(Session& session, WindowingSource source, int owner, int
     const ScriptToolkit& share = RunShare<ScriptToolkit>(session);
     if (source == WindowingSource::Dialog && id == messageBoxButton &&
         owner == share.toolkit.messageBoxDialog) {
-        NamedInt(session.script->names, "MESSAGE_ID") = id;
-        CloseDialog(session, owner);
+        AnswerMessageBox(session);
         return;
     }
-    std::vector<int64_t> matching;
-    for (const WindowingEvent& event : share.events) {
-        if (event.source == source && event.owner == owner && event.id == id) {
-            matching.push_back(event.serial);
+    const auto findEvents = [&](bool ofAnyOwner) {
+        std::vector<int64_t> serials;
+        for (const WindowingEvent& event : share.events) {
+            if (event.source == source && event.id == id && (ofAnyOwner || event.owner == owner)) {
+                serials.push_back(event.serial);
+            }
         }
+        return serials;
+    };
+    std::vector<int64_t> matching = findEvents(false);
+    if (matching.empty() && source == WindowingSource::ContextualMenu &&
+        HasNativeWindows(session)) {
+        matching = findEvents(true); // modules set events for the menu below that has the entry
     }
     for (const int64_t serial : matching) {
         const auto event = std::ranges::find(share.events, serial, &WindowingEvent::serial);

@@ -19,6 +19,7 @@ struct NativeEvent {
     WindowingSource source = WindowingSource::Dialog;
     int owner = -1, id = -1;
     int resultCode = -1;
+    int64_t dialogSerial = 0; // the place can have another dialog by now
 };
 
 // A run share. Everything goes with the game.
@@ -27,7 +28,8 @@ struct ScriptToolkit {
     std::vector<WindowingEvent> events; // in the order in which they were set
     int64_t lastEvent = 0;
     ScriptCallback toolbarFunction;
-    std::vector<int> toolEvents; // ids of tools; one for each time that it runs the function
+    ScriptCallback messageBoxFunction; // the script's own for the button of message boxes
+    std::vector<int> toolEvents;       // ids of tools; one for each time that it runs the function
     bool isFrameRunning = false;
     std::vector<NativeEvent> nativeEvents;
 };

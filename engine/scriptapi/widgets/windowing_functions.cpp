@@ -38,6 +38,13 @@ int32_t Kill(ScriptCall& call) {
 void RunNativeEvents(Session& session) {
     for (const NativeEvent& event :
          std::exchange(RunShare<ScriptToolkit>(session).nativeEvents, {})) {
+        if (event.source == WindowingSource::Dialog) {
+            const auto& dialog =
+                RunShare<ScriptToolkit>(session).toolkit.scriptDialogs[event.owner];
+            if (dialog == nullptr || dialog->serial != event.dialogSerial) {
+                continue;
+            }
+        }
         SetMessageOption(session, event.resultCode);
         RunWindowingEvents(session, event.source, event.owner, event.id);
     }
@@ -57,7 +64,8 @@ int32_t DrawFrame(ScriptCall& call) {
     RunNativeEvents(session);
     RunWindowingFrame(
         ToolkitOf(call),
-        {.nativeWindows = HasNativeWindows(session),
+        {.interfaceScale = HostOf(call).screen.displayScale,
+         .nativeWindows = HasNativeWindows(session),
          .runEvents = [&session](WindowingSource source, int owner,
                                  int id) { RunWindowingEvents(session, source, owner, id); },
          .setOption = [&session](int resultCode) { SetMessageOption(session, resultCode); }});

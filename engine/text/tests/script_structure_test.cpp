@@ -126,4 +126,14 @@ TEST(ScriptTemplates, PartsGoToTheirPlaces) {
     EXPECT_TRUE(editor.document.text.starts_with("// OPEN()\nvoid OPEN()"));
 }
 
+// Nothing of it ends up in a comment or inside of a word.
+TEST(ScriptTemplates, PartsWithoutSections) {
+    TextEditor editor;
+    SetEditorText(editor, "int a; // speed\nvoid OPEN() {}void LOOP() {}\n");
+    MoveCursor(editor, static_cast<int>(editor.document.text.size()));
+    InsertScriptTemplate(editor, {.functionsText = "void f() {}\n", .initText = "int b;\n"}, "");
+    EXPECT_EQ(editor.document.text,
+              "int a; // speed\nint b;\nvoid OPEN() {}\nvoid f() {}\nvoid LOOP() {}\n");
+}
+
 } // namespace

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/net/sockets.h"
+
 TEST(Addresses, TextNamesAndOwnNetworks) {
     EXPECT_EQ(MachineText({0xC0A80102, 80}), "192.168.1.2");
     EXPECT_EQ(FindMachine("192.168.1.2", 80), (NetAddress{0xC0A80102, 80}));

@@ -109,6 +109,28 @@ TEST_F(Organizing, PropertiesOfAddedObjectsLeaveMarkersAlone) {
     EXPECT_EQ(Mesh(Sample::crate).status2, 1);
 }
 
+// Whichever of the two is current.
+TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInAnObject) {
+    for (const bool figureIsCurrent : {true, false}) {
+        SceneRecord fresh;
+        FillSampleScene(fresh);
+        Edit run = {fresh, bench};
+        MakeCurrent(fresh, figureIsCurrent ? Sample::block : Sample::figure);
+        MakeCurrent(fresh, figureIsCurrent ? Sample::figure : Sample::block);
+        const Object3D& figure = MeshOf(fresh, Sample::figure);
+        const ObjectPlace place = PlaceOf(figure);
+        const size_t boneCount = SkeletonOf(fresh, Sample::figure)->bones.size();
+        const int faceCount = FaceCount(figure) + FaceCount(MeshOf(fresh, Sample::block));
+        ASSERT_TRUE(IsDone(MergeWorldObjects(run)));
+        const ObjectRef merged = *CurrentObject(fresh);
+        ASSERT_NE(SkeletonOf(fresh, merged), nullptr);
+        EXPECT_EQ(SkeletonOf(fresh, merged)->bones.size(), boneCount);
+        EXPECT_EQ(PlaceOf(MeshOf(fresh, merged)).position, place.position);
+        EXPECT_EQ(FaceCount(MeshOf(fresh, merged)), faceCount);
+        EXPECT_EQ(FindSceneFaults(fresh), "");
+    }
+}
+
 TEST_F(Organizing, MergedObjectsStayWhereTheyWere) {
     ObjectBounds before = ComputeObjectWorldBounds(Mesh(Sample::ball));
     const ObjectBounds block = ComputeObjectWorldBounds(Mesh(Sample::block));

@@ -178,6 +178,33 @@ TEST(LanSessions, AnswerARawClientAndIgnoreItsLies) {
     EXPECT_TRUE(server.incoming.records.empty());
 }
 
+// A short request has a long answer for everybody, and here nobody reads any.
+TEST(LanSessions, KeepTheirMemoryInAFloodOfRequests) {
+    LanSession server;
+    server.machine = thisMachine;
+    server.port = 0;
+    ASSERT_TRUE(StartLanSession(server, std::nullopt));
+    ASSERT_TRUE(LanAnnounceName(server, "host"));
+    std::vector<uint8_t> joining, flood;
+    AppendLanFrame(joining, {.type = LanType::Join});
+    AppendLanFrame(joining, {.type = LanType::PlayerName});
+    while (flood.size() < 1 << 20) {
+        AppendLanFrame(flood, {.type = LanType::NameRequest});
+    }
+    std::array<Socket, 62> clients;
+    for (Socket& client : clients) {
+        ASSERT_EQ(ConnectStream(client, {thisMachine, server.port}), NetResult::Done);
+        ASSERT_EQ(Send(client, joining), NetResult::Done);
+    }
+    ASSERT_TRUE(Eventually([&] { return LanPlayerCount(server) == 63; }));
+    static_cast<void>(Send(clients[0], flood, {.seconds = 1}));
+
+    const std::lock_guard guard(server.lock);
+    for (const auto& connection : server.connections) {
+        EXPECT_LT(connection->outgoing.capacity(), 9 << 20);
+    }
+}
+
 TEST(LanSessions, FailInTimeWithoutAServer) {
     LanSession client;
     client.machine = thisMachine;
@@ -189,7 +216,7 @@ TEST(LanSessions, FailInTimeWithoutAServer) {
 
 TEST(LanDiscovery, SeveralListenersHearAServerOnThisMachine) {
     LanDiscovery announcer;
-    announcer.machine = thisMachine;
+    announcer.machine = thisMachine + 76; // other tests may announce themselves, too
     announcer.sessionName = "Arena of the North";
     std::array<LanDiscovery, 3> listeners;
     for (LanDiscovery& listener : listeners) {
@@ -200,7 +227,7 @@ TEST(LanDiscovery, SeveralListenersHearAServerOnThisMachine) {
         const auto isHeard = [&] {
             const std::lock_guard guard(listener.lock);
             return std::ranges::any_of(listener.heard, [](const LanServerHeard& server) {
-                return server.address == "127.0.0.1" && server.name == "Arena of the No";
+                return server.address == "127.0.0.77" && server.name == "Arena of the No";
             });
         };
         EXPECT_TRUE(Eventually(isHeard));

@@ -13,6 +13,7 @@
 #include "engine/image/png.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/all/script_functions.h"
+#include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "engine/sound/tests/test_sounds.h"
 #include "engine/text/script_pieces.h"
@@ -102,6 +103,11 @@ void PlayFrames(TestGame& game, const std::string& name) {
 }
 
 void Play(TestGame& game, const std::string& name, const std::string& script) {
+    std::optional<NetworkTurn> turn;
+    if (script.find("netbroadcast") != script.npos ||
+        game.scene.scripts[1].find("netbroadcast") != std::string::npos) {
+        turn.emplace();
+    }
     FurnishScene(game);
     SessionShare<NetworkAccess>(game.session).machine = thisMachine; // and no others
     game.Compile(script);
@@ -170,10 +176,12 @@ INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
 
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
+    const NetworkTurn turn;
     for (const char* name : {"network-class", "first-person-network"}) {
         SCOPED_TRACE(name);
         TestGame first({.bind = BindScriptFunctions, .fonts = true});
-        TestGame second({.bind = BindScriptFunctions, .fonts = true});
+        TestGame second(Options());
+        FurnishScene(second);
         SessionShare<NetworkAccess>(first.session).machine = thisMachine;
         SessionShare<NetworkAccess>(second.session).machine = thisMachine + 1;
         auto script = ReadScriptTemplate(first.session.folders.program, name);
@@ -184,10 +192,17 @@ TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
             game->Compile(*script);
             game->Start();
         }
+        first.keys.keyStates[Key::Up] = 1; // walks on, into the view of the second one
         for (int i = 0; i < frameCount; i++) {
             first.Frames();
-            second.Frames();
+            BeginFrame(second.device);
+            DrawGameView(second.session);
+            EXPECT_TRUE(RunGameFrame(second.session)) << second.session.game->error;
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        if (PictureFolder() != nullptr) {
+            Flush2DBatch(second.device);
+            SavePicture(second, std::string(name) + "-players", frameCount);
         }
         first.Stop();
         second.Stop();

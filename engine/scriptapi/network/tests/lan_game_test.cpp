@@ -9,6 +9,7 @@
 
 #include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
+#include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "platform/files/files.h"
 #include "platform/net/sockets.h"
@@ -53,8 +54,8 @@ constexpr const char* script = R"(
             if (PLAYER == 0) { step = 1; }
             if (PLAYER > 0 && netbroadcastgetlistnames("names") > 0) {
                 netbroadcastget(ip);
-                netconnect(PORT, ip);
-                step = 1;
+                netconnect(PORT, ip); // again if another test has announced itself
+                step = netok();
             }
         }
         if (step == 1 && netok() == 1 && netnb() == 4) { Greet(); }
@@ -134,6 +135,7 @@ TEST(LanGame, FourProcessesPlayOnWhenPlayersGo) {
         PlayGame(std::atoi(player)); // this process is one of those that are started below
         return;
     }
+    const NetworkTurn turn;
     const TemporaryFolder folder(testing::TempDir());
     const uint16_t port = ListenForStreams({thisMachine, 0})->LocalAddress().port;
     const std::string options[] = {"LAN_FOLDER=" + folder.Path(),
@@ -161,7 +163,10 @@ TEST(LanGame, FourProcessesPlayOnWhenPlayersGo) {
         return ReadTextFile(LogPath(folder.Path(), player)).value_or("");
     };
     const double end = ClockSeconds() + longestGame;
-    while (logOf(0).find("three") == std::string::npos && ClockSeconds() < end) {
+    const auto knowsOfLeaver = [&](int player) {
+        return logOf(player).find("three") != std::string::npos;
+    };
+    while (!(knowsOfLeaver(0) && knowsOfLeaver(1) && knowsOfLeaver(2)) && ClockSeconds() < end) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     kill(processes[0], SIGKILL);

@@ -1,5 +1,7 @@
 // Widgets under the mouse and the keys of a player.
 
+#include <cmath>
+
 #include "engine/runtime/toolkit/file_control.h"
 #include "engine/runtime/toolkit/interface_elements.h"
 #include "engine/runtime/toolkit/menus.h"
@@ -152,6 +154,44 @@ TEST(Widgets, ListsSelectByDoubleClicks) {
     played.Click(x, y);
     played.Click(x, y);
     EXPECT_EQ(list.selectedIndex, 0);
+}
+
+// Also where a pixel of the bar stands for several rows.
+TEST(Widgets, ScrollBarsReachTheirEnd) {
+    PlayedGame played("int i;",
+                      "newDialog(\"a\", 20, 20, 400, 300); newListBox(0, 1, 0, 10, 10, 200, 200);"
+                      "for (i = 0; i < 1000; i++) { setListItem(0, 0, \"x\"); }");
+    const auto& list = std::get<ListBox>(played.Widgets().scriptDialogs[0]->items[0].own);
+    const Vec2 middle = played.MiddleOf(0, 0);
+    const int x = static_cast<int>(middle.x) + 94, y = static_cast<int>(middle.y);
+    const auto rows = static_cast<int>(
+        200 / std::floor(LineHeight(played.Widgets(), played.Widgets().windowing.textScale)));
+    played.Click(x, y + 98);
+    EXPECT_EQ(list.firstVisible, 1000 - rows);
+    played.Click(x, y - 98);
+    EXPECT_EQ(list.firstVisible, 0);
+}
+
+TEST(Widgets, MessageBoxesRunTheScriptsFunction) {
+    PlayedGame played("int MessageBoxHandlingEvents() { LOGi(MESSAGE_ID); return 1; }",
+                      "newMessageBox(\"a\", \"text\");");
+    played.ClickItem(0, 1);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("6666667"));
+    EXPECT_EQ(played.Widgets().messageBoxDialog, -1);
+}
+
+TEST(Widgets, HiddenMenusLeaveTheKeys) {
+    PlayedGame played("void Hide() { hideMenu(0); }",
+                      "newMenu(); menuAppend(0, 1, \"x\", 1);"
+                      "setEventMenuContextual(0, 1, \"Hide\"); newDialog(\"a\", 50, 50, 300, 200);"
+                      "newTextCtrl(0, 1, \"\", 0, 10, 10, 200, 30);");
+    played.ClickItem(0, 0);
+    played.MoveTo(400, 300);
+    OpenContextualMenu(played.Widgets(), 0);
+    played.Click(410, 310);
+    played.Type("b");
+    const DialogItem& item = played.Widgets().scriptDialogs[0]->items[0];
+    EXPECT_EQ(std::get<TextControl>(item.own).editor.document.text, "b");
 }
 
 TEST(Widgets, Menus) {

@@ -1,0 +1,101 @@
+#include "engine/edit/meshes/mesh_cuts.h"
+
+#include <array>
+
+#include "engine/edit/meshes/volume_booleans.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/modeller/cutting/local_cuts.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+Mesh CopyTurnedOut(SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    const bool isInward = IsTurnedInward(scene, object);
+    return isInward ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+}
+
+struct LocalCut {
+    std::array<ObjectRef, 2> objects;
+    std::array<Mesh, 2> meshes, cutters, results;
+    bool twice = false;
+};
+
+} // namespace
+
+Outcome CutLocally(Edit& edit, bool twice) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
+    if (scene.multiSelectMode || !current || !second || current == second) {
+        return NothingToDo();
+    }
+    LocalCut cut = {.objects = {*current, *second}, .twice = twice};
+    for (int i = 0; i < 2; i++) {
+        cut.meshes[i] = DuplicateObject3D(MeshOf(scene, cut.objects[i]));
+        cut.cutters[i] = CopyTurnedOut(scene, cut.objects[i]);
+    }
+    const auto compute = [](LocalCut& work, JobControl&) {
+        for (int i = 0; i < (work.twice ? 2 : 1); i++) {
+            work.results[i] = CutObjectLocally(*work.meshes[i], *work.cutters[1 - i]);
+        }
+    };
+    const auto place = [](Edit& later, LocalCut& work) {
+        const int count = work.twice ? 2 : 1;
+        for (int i = 0; i < count; i++) {
+            if (work.results[i] == nullptr) {
+                return Refused("The cut would leave nothing of the object.");
+            }
+        }
+        for (int i = 0; i < count; i++) {
+            ReplaceMesh(later.scene, work.objects[i], std::move(work.results[i]));
+        }
+        JournalLine(later, work.twice ? "CUT LOCAL TWICE" : "CUT LOCAL");
+        return Done("CUT LOCAL");
+    };
+    return Later("CUT LOCAL", std::move(cut), compute, place);
+}
+
+Outcome RemoveRedundantFaces(Edit& edit) {
+    const Outcome outcome = RebuildMeshes(
+        edit, SingleTarget(edit.scene), [](Object3D& copy) { return RemoveCrossedFaces(copy); },
+        "REDONDANT");
+    if (IsDone(outcome)) {
+        JournalLine(edit, "REDONDANT");
+    }
+    return outcome;
+}
+
+Outcome CutIntoTiles(Edit& edit, const GridCutSizes& sizes) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> target = SingleTarget(scene);
+    if (target.empty() || target.front().added || MeshOf(scene, target.front()).faces.empty()) {
+        return NothingToDo();
+    }
+    const Object3D& mesh = MeshOf(scene, target.front());
+    const float drop = 2 * MinVertexY(mesh) - MaxVertexY(mesh);
+    const Vec3 place = {mesh.x, mesh.y - drop, mesh.z};
+    const bool isInward = IsTurnedInward(scene, target.front());
+    for (Mesh& piece : CutObject3x3(mesh, sizes)) {
+        if (piece == nullptr) {
+            continue;
+        }
+        if (isInward) {
+            InvertFaceOrientationAndNormals(*piece);
+        }
+        ComputeVertexNormals(*piece);
+        ResetFaceMarks(*piece);
+        PutObject(*piece, {place, {}});
+        piece->status = piece->status2 = exteriorStatus;
+        piece->sceneId = scene.currentGroup;
+        piece->changed = true;
+        if (AddAddedObject(scene, std::move(piece)) < 0) {
+            return TooManyObjects(true);
+        }
+    }
+    return Done("CUTTING");
+}

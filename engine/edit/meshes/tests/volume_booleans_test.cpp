@@ -1,0 +1,122 @@
+#include "engine/edit/meshes/volume_booleans.h"
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/geometry/surface.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+struct Solid {
+    double volume = 0; // 0: it is open
+    double area = 0;
+};
+
+// Of both together, as one surface.
+Solid Measure(const std::vector<const Object3D*>& meshes) {
+    Object3D all;
+    for (const Object3D* mesh : meshes) {
+        const auto shape = DuplicateObject3D(*mesh);
+        BakeObjectTransform(*shape);
+        MergeObjectInto(all, shape.get());
+    }
+    Solid solid;
+    for (const ObjectFace& face : all.faces) {
+        const auto [a, b, c] = FaceCorners(all, face);
+        solid.area += Vec3Length(Cross(b - a, c - a)) / 2;
+    }
+    const Surface surface = MakeSurface(all);
+    solid.volume = surface.isClosed ? EnclosedVolume(surface) : 0;
+    return solid;
+}
+
+} // namespace
+
+class VolumeBooleans : public EditTest {
+protected:
+    // Four wide. Solids are stored inside out.
+    int AddCube(const Vec3& middle, int status, const Vec3& rotation = {}) {
+        auto cube = std::make_unique<Object3D>();
+        CreateBoxMesh(*cube, 4, 4, 4);
+        ComputeVertexNormals(*cube);
+        if (status != roomStatus) {
+            InvertFaceOrientationAndNormals(*cube);
+        }
+        cube->status = status;
+        PutObject(*cube, {middle, rotation});
+        return AddWorldObject(scene, std::move(cube));
+    }
+
+    void Select(int current, int second) {
+        scene.editTargetAdded = scene.multiSelectMode = false;
+        scene.selectedObjectIndex = {current, second};
+    }
+};
+
+TEST_F(VolumeBooleans, OfTwoCubes) {
+    struct Case {
+        const char* name;
+        VolumeBoolean kind;
+        int status;
+        double volume, firstArea, secondArea;
+    };
+    for (const Case& c : {Case{"add solids", VolumeBoolean::Add, solidStatus, 120, 84, 84},
+                          Case{"add rooms", VolumeBoolean::Add, roomStatus, 120, 84, 84},
+                          Case{"subtract solids", VolumeBoolean::Sub, solidStatus, 56, 84, 12},
+                          Case{"subtract rooms", VolumeBoolean::Sub, roomStatus, 56, 84, 12}}) {
+        SCOPED_TRACE(c.name);
+        const int first = AddCube({100, 0, 0}, c.status), second = AddCube({102, 2, 2}, c.status);
+        Select(first, second);
+        ASSERT_TRUE(IsDone(
+            RunToEnd(edit, [&](Edit& run) { return BooleanOperation(run, {.kind = c.kind}); })));
+        const Object3D &a = Mesh({false, first}), &b = Mesh({false, second});
+        EXPECT_NEAR(Measure({&a, &b}).volume, c.status == roomStatus ? c.volume : -c.volume, 1e-3);
+        EXPECT_NEAR(Measure({&a}).area, c.firstArea, 1e-3);
+        EXPECT_NEAR(Measure({&b}).area, c.secondArea, 1e-3);
+        EXPECT_EQ(a.booleanSource != nullptr, c.kind == VolumeBoolean::Add);
+    }
+}
+
+// What the first addition has left of the cube is open: its ghost cuts the third one.
+TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
+    const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+    const int third = AddCube({98, -2, -2}, solidStatus);
+    Select(first, third);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+    EXPECT_NEAR(
+        Measure({&Mesh({false, first}), &Mesh({false, second}), &Mesh({false, third})}).volume,
+        -176, 1e-3);
+}
+
+TEST_F(VolumeBooleans, SplitLeavesTheCutter) {
+    const int first = AddCube({100, 0, 0}, solidStatus, {0, 30, 0});
+    const int second = AddCube({102, 2, 2}, solidStatus);
+    const int count = WorldObjectCount(scene);
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Split}); })));
+    ASSERT_EQ(WorldObjectCount(scene), count + 1);
+    const Object3D &outside = Mesh({false, first}), &inside = Mesh({false, count});
+    EXPECT_NEAR(Measure({&outside, &inside}).volume, -64, 1e-3);
+    EXPECT_GT(Measure({&outside}).area, Measure({&inside}).area);
+    EXPECT_NEAR(Measure({&Mesh({false, second})}).volume, -64, 1e-3);
+}
+
+TEST_F(VolumeBooleans, ObjectsThatDontCrossStay) {
+    const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({110, 0, 0}, solidStatus);
+    for (const VolumeBoolean kind : {VolumeBoolean::Add, VolumeBoolean::Sub, VolumeBoolean::Split,
+                                     VolumeBoolean::CutSelected}) {
+        Select(first, second);
+        const int count = WorldObjectCount(scene);
+        EXPECT_EQ(
+            RunToEnd(edit, [&](Edit& run) { return BooleanOperation(run, {.kind = kind}); }).kind,
+            OutcomeKind::Refused);
+        EXPECT_EQ(WorldObjectCount(scene), count);
+        EXPECT_NEAR(Measure({&Mesh({false, first})}).volume, -64, 1e-3);
+    }
+}

@@ -1,0 +1,176 @@
+#include "engine/modeller/cutting/local_cuts.h"
+
+#include <algorithm>
+
+#include "engine/geometry/close_faces.h"
+#include "engine/geometry/touching_faces.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+float DistanceToFace(const Object3D& object, int face, const Vec3& point) {
+    const ObjectFace& plane = object.faces[face];
+    return Vec3Dot(plane.calcNormal, point - object.vertices[plane.n0].calcPosition);
+}
+
+// A vertex between two others.
+int AddVertexBetween(Object3D& object, int from, int to, float along) {
+    const auto blend = [along](const auto& a, const auto& b) { return a + (b - a) * along; };
+    const ObjectVertex a = object.vertices[from], b = object.vertices[to];
+    ObjectVertex vertex = along < 0.5f ? a : b;
+    SetPosition(vertex, blend(Position(a), Position(b)));
+    vertex.calcPosition = blend(a.calcPosition, b.calcPosition);
+    vertex.u = blend(a.u, b.u);
+    vertex.v = blend(a.v, b.v);
+    vertex.tag = vertex.keyFlag = 0;
+    object.vertices.push_back(vertex);
+    for (VertexKey& key : object.keys) {
+        const KeyVertex keyA = key.vertices[from], keyB = key.vertices[to];
+        key.vertices.push_back(
+            {blend(keyA.position, keyB.position), blend(keyA.normal, keyB.normal)});
+    }
+    return VertexCount(object) - 1;
+}
+
+Mesh CopyInPlace(const Object3D& object) {
+    Mesh copy = DuplicateObject3D(object);
+    ComputeVertexNormals(*copy);
+    TransformObjectVertices(*copy);
+    return copy;
+}
+
+// Pairs of a face and one that its edges pass through, in the order of both.
+std::vector<FacePair> FindPiercedPairs(const Object3D& object, const Object3D& pierced) {
+    const Surface surface = MakeSurface(object), other = MakeSurface(pierced);
+    std::vector<FacePair> pairs = FindClosePairs(surface, other, TINY_EPSILON);
+    std::erase_if(pairs, [&](const FacePair& pair) {
+        return pair.face >= FaceCount(object) || pair.cutterFace >= FaceCount(pierced) ||
+               !FaceEdgesPierceFace(FaceCalcCorners(object, object.faces[pair.face]),
+                                    FaceCalcCorners(pierced, pierced.faces[pair.cutterFace]));
+    });
+    std::ranges::sort(pairs, {},
+                      [](const FacePair& pair) { return std::pair(pair.face, pair.cutterFace); });
+    return pairs;
+}
+
+Mesh TakeTagged(const Object3D& mesh) {
+    Mesh taken = ExtractTaggedFaces(mesh, 1);
+    if (taken != nullptr) {
+        for (ObjectFace& face : taken->faces) {
+            face.tag = 0;
+        }
+        ComputeVertexNormals(*taken);
+        taken->changed = true;
+    }
+    return taken;
+}
+
+} // namespace
+
+bool SplitFaceByPlane(Object3D& object, int faceNumber, const Object3D& other, int otherFace,
+                      float tolerance) {
+    const ObjectFace face = object.faces[faceNumber];
+    const float least = TINY_EPSILON * tolerance;
+    std::array<float, 3> distances;
+    int inFront = 0;
+    for (int i = 0; i < 3; i++) {
+        distances[i] =
+            DistanceToFace(other, otherFace, object.vertices[Corner(face, i)].calcPosition);
+        inFront += distances[i] > least ? 1 : 0;
+    }
+    if (inFront != 1 && inFront != 2) {
+        return false;
+    }
+    int lone = 0;
+    while ((distances[lone] > least) != (inFront == 1)) {
+        lone++;
+    }
+    const int next = (lone + 1) % 3, last = (lone + 2) % 3;
+    const int a = Corner(face, lone), b = Corner(face, next), c = Corner(face, last);
+    const auto along = [&](int corner) {
+        return std::clamp(distances[lone] / (distances[lone] - distances[corner]), 0.0f, 1.0f);
+    };
+    const int ab = AddVertexBetween(object, a, b, along(next));
+    const int ac = AddVertexBetween(object, a, c, along(last));
+    const Vec2 mapAB = face.map[lone] + (face.map[next] - face.map[lone]) * along(next);
+    const Vec2 mapAC = face.map[lone] + (face.map[last] - face.map[lone]) * along(last);
+
+    object.faces[faceNumber].tag = 0;
+    const auto addPiece = [&](std::array<int, 3> corners, std::array<Vec2, 3> map) {
+        ObjectFace& piece = object.faces.emplace_back(face);
+        SetFaceIndices(piece, corners[0], corners[1], corners[2]);
+        piece.map = map;
+        piece.tag = 1;
+    };
+    addPiece({a, ab, ac}, {face.map[lone], mapAB, mapAC});
+    addPiece({ac, ab, b}, {mapAC, mapAB, face.map[next]});
+    addPiece({ac, b, c}, {mapAC, face.map[next], face.map[last]});
+    return true;
+}
+
+Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter) {
+    const Mesh cut = CopyInPlace(object), planes = CopyInPlace(cutter);
+    BuildFaceNeighboursWelded(*planes);
+    std::vector<FacePair> pairs = FindPiercedPairs(*cut, *planes);
+    std::erase_if(pairs, [&](const FacePair& pair) {
+        return std::ranges::count(planes->faces[pair.cutterFace].neighbour, -1) > 0;
+    });
+    for (ObjectFace& face : cut->faces) {
+        face.tag = 1;
+    }
+
+    for (size_t begin = 0, end; begin < pairs.size(); begin = end) {
+        const int face = pairs[begin].face, firstPiece = FaceCount(*cut);
+        for (end = begin; end < pairs.size() && pairs[end].face == face; end++) {
+            const auto split = [&](int piece) {
+                if (cut->faces[piece].tag == 1) {
+                    SplitFaceByPlane(*cut, piece, *planes, pairs[end].cutterFace, -1);
+                }
+            };
+            const int pieceEnd = FaceCount(*cut);
+            split(face);
+            for (int piece = firstPiece; piece < pieceEnd; piece++) {
+                split(piece);
+            }
+        }
+        // What lies behind all of the planes goes.
+        const auto isKept = [&](const ObjectFace& piece) {
+            return std::any_of(pairs.begin() + begin, pairs.begin() + end,
+                               [&](const FacePair& pair) {
+                                   return std::ranges::all_of(
+                                       FaceCalcCorners(*cut, piece), [&](const Vec3& corner) {
+                                           return DistanceToFace(*planes, pair.cutterFace, corner) >
+                                                  -2 * TINY_EPSILON;
+                                       });
+                               });
+        };
+        for (int piece = firstPiece; piece < FaceCount(*cut); piece++) {
+            cut->faces[piece].tag = cut->faces[piece].tag == 1 && isKept(cut->faces[piece]) ? 1 : 0;
+        }
+    }
+    return TakeTagged(*cut);
+}
+
+Mesh RemoveCrossedFaces(const Object3D& object) {
+    const Mesh copy = CopyInPlace(object);
+    const Surface surface = MakeSurface(*copy);
+    for (ObjectFace& face : copy->faces) {
+        face.tag = 1;
+    }
+    const auto touch = [&](int a, int b) {
+        return std::ranges::any_of(surface.faces[a], [&](int place) {
+            return std::ranges::find(surface.faces[b], place) != surface.faces[b].end();
+        });
+    };
+    for (const FacePair& pair : FindPiercedPairs(*copy, *copy)) {
+        if (pair.face != pair.cutterFace && copy->faces[pair.face].tag == 1 &&
+            copy->faces[pair.cutterFace].tag == 1 && !touch(pair.face, pair.cutterFace)) {
+            copy->faces[std::max(pair.face, pair.cutterFace)].tag = 0;
+        }
+    }
+    return TakeTagged(*copy);
+}

@@ -1,0 +1,186 @@
+#include "engine/modeller/cutting/object_cutters.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "engine/geometry/face_cutting.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+void ClearPlace(Object3D& mesh) {
+    mesh.x = mesh.y = mesh.z = mesh.rx = mesh.ry = mesh.rz = 0;
+}
+
+Mesh CopyInWorld(const Object3D& object) {
+    Mesh copy = DuplicateObject3D(object);
+    BakeObjectTransform(*copy);
+    ClearPlace(*copy);
+    TransformObjectVertices(*copy);
+    return copy;
+}
+
+Mesh TakeInside(FacePartitionTree& tree, const Object3D& placed) {
+    // Faces in the plane of a cut lie outside, behind it.
+    constexpr float thresholdScale = 1;
+    LoadCutFaces(tree, placed, [](const ObjectFace&) { return true; });
+    CutFacesByTree(tree, thresholdScale);
+    std::vector<int> inside;
+    for (size_t i = 0; i < tree.cutFaces.size(); i++) {
+        if (tree.cutFaces[i].tag == cutFaceInside) {
+            inside.push_back(static_cast<int>(i));
+        }
+    }
+    return BuildCutObject(tree, placed, inside);
+}
+
+Mesh TakeFront(const Object3D& placed, const Vec3& normal, float distance) {
+    const float length = Vec3Length(normal);
+    if (!(length > 0) || placed.faces.empty()) {
+        return nullptr;
+    }
+    FacePartitionTree tree;
+    tree.nodes = {{.normal = normal * (1 / length),
+                   .distance = distance / length,
+                   .front = insideLeaf,
+                   .back = outsideLeaf}};
+    return TakeInside(tree, placed);
+}
+
+// The corners of the face and of a neighbour in its plane, round their outline.
+struct Quad {
+    int neighbour;
+    std::array<Vec3, 4> corners;
+};
+
+std::optional<Quad> FindQuad(const Object3D& object, int faceNumber,
+                             const std::vector<bool>& used) {
+    const ObjectFace& face = object.faces[faceNumber];
+    const std::array<Vec3, 3> corners = FaceCalcCorners(object, face);
+    for (int edge = 0; edge < 3; edge++) {
+        const int number = face.neighbour[edge];
+        if (number < 0 || used[number] ||
+            Vec3Dot(face.calcNormal, object.faces[number].calcNormal) <= 1 - TINY_EPSILON) {
+            continue;
+        }
+        const int from = Corner(face, edge), to = Corner(face, (edge + 1) % 3);
+        for (int i = 0; i < 3; i++) {
+            const ObjectFace& other = object.faces[number];
+            if (Corner(other, i) == to && Corner(other, (i + 1) % 3) == from) {
+                const Vec3& apex = object.vertices[Corner(other, (i + 2) % 3)].calcPosition;
+                return Quad{
+                    number,
+                    {corners[edge], apex, corners[(edge + 1) % 3], corners[(edge + 2) % 3]}};
+            }
+        }
+    }
+    return std::nullopt;
+}
+
+Mesh CutByFaces(const Object3D& object, const Object3D& other, bool joinsPairs) {
+    if (object.faces.empty()) {
+        return nullptr;
+    }
+    const Mesh placed = CopyInWorld(object), cutter = CopyInWorld(other);
+    ComputeVertexNormals(*cutter);
+    TransformObjectVertices(*cutter);
+    BuildFaceNeighbours(*cutter);
+    const auto isTagged = [](const ObjectFace& face) { return face.tag == 1; };
+    joinsPairs &= std::ranges::count_if(other.faces, isTagged) == 2;
+
+    Mesh result;
+    std::vector<bool> used(cutter->faces.size());
+    for (int i = 0; i < FaceCount(*cutter); i++) {
+        if (!isTagged(other.faces[i]) || used[i]) {
+            continue;
+        }
+        used[i] = true;
+        FacePartitionTree tree;
+        if (const auto quad = joinsPairs ? FindQuad(*cutter, i, used) : std::nullopt) {
+            used[quad->neighbour] = true;
+            BuildQuadPrismTree(tree, cutter->faces[i].calcNormal, quad->corners);
+        } else {
+            BuildFacePrismTree(tree, *cutter, i);
+        }
+        Mesh piece = TakeInside(tree, *placed);
+        if (result != nullptr) {
+            MergeObjectInto(*result, piece.get());
+        } else {
+            result = std::move(piece);
+        }
+    }
+    return result;
+}
+
+} // namespace
+
+Mesh CutObjectByPlane(const Object3D& object, const Vec3& normal, float distance) {
+    return TakeFront(*CopyInWorld(object), normal, distance);
+}
+
+Mesh CutObjectByTaggedFaces(const Object3D& object, const Object3D& other) {
+    return CutByFaces(object, other, false);
+}
+
+Mesh CutObjectByTaggedRegion(const Object3D& object, const Object3D& other) {
+    return CutByFaces(object, other, true);
+}
+
+Mesh ClipObjectByPlane(const Object3D& object, const Vec3& normal, float distance) {
+    const Mesh copy = DuplicateObject3D(object);
+    ClearPlace(*copy);
+    TransformObjectVertices(*copy);
+    Mesh piece = TakeFront(*copy, -normal, -distance);
+    if (piece != nullptr) {
+        static_cast<ObjectBasics&>(*piece) = object;
+    }
+    return piece;
+}
+
+std::array<Mesh, 9> CutObject3x3(const Object3D& object, const GridCutSizes& sizes) {
+    std::array<Mesh, 9> pieces;
+    if (object.vertices.empty()) {
+        return pieces;
+    }
+    const auto [low, high] = VertexBounds(object);
+    // Where the cuts lie along an axis, and how much the pieces are stretched.
+    const auto cutsOf = [](float least, float most, float border) {
+        const float width = most - least + border, start = (least + most - width) / 2;
+        return std::pair(start + width / 3, start + 2 * width / 3);
+    };
+    const auto stretch = [](float dimension, float extent) {
+        return extent > TINY_EPSILON && dimension > 0 ? dimension / extent : 1;
+    };
+    const auto clip = [](const Mesh& mesh, const Vec3& normal, float distance) {
+        return mesh != nullptr ? ClipObjectByPlane(*mesh, normal, distance) : nullptr;
+    };
+    const auto inThree = [&](const Mesh& mesh, const Vec3& axis, std::pair<float, float> cuts) {
+        const Mesh rest = clip(mesh, -axis, cuts.first);
+        return std::array{clip(mesh, axis, -cuts.first), clip(rest, axis, -cuts.second),
+                          clip(rest, -axis, cuts.second)};
+    };
+
+    Mat4 scale;
+    Mat4Scale(scale, stretch(sizes.dimensionX, high.x - low.x), 1,
+              stretch(sizes.dimensionZ, high.z - low.z));
+    const auto columns =
+        inThree(DuplicateObject3D(object), {1, 0, 0}, cutsOf(low.x, high.x, sizes.borderX));
+    for (int column = 0; column < 3; column++) {
+        auto rows = inThree(columns[column], {0, 0, 1}, cutsOf(low.z, high.z, sizes.borderZ));
+        for (int row = 0; row < 3; row++) {
+            if (rows[row] != nullptr) {
+                BakeMatricesIntoObject(*rows[row], scale, {});
+                ComputeVertexNormals(*rows[row]);
+            }
+            pieces[3 * row + column] = std::move(rows[row]);
+        }
+    }
+    return pieces;
+}

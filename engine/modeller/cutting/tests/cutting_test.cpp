@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include "engine/geometry/surface.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+#include "engine/modeller/cutting/capped_cuts.h"
+#include "engine/modeller/cutting/local_cuts.h"
+#include "engine/modeller/cutting/object_cutters.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+std::unique_ptr<Object3D> Box(float x, float y, float z) {
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, x, y, z);
+    ComputeVertexNormals(*box);
+    return box;
+}
+
+double Area(const Object3D& mesh) {
+    double area = 0;
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        area += Vec3Length(Cross(b - a, c - a)) / 2;
+    }
+    return area;
+}
+
+double Volume(const Object3D& mesh) {
+    const Surface surface = MakeSurface(mesh);
+    return surface.isClosed ? EnclosedVolume(surface) : 0;
+}
+
+} // namespace
+
+TEST(ObjectCutters, APlaneTakesItsFront) {
+    const auto box = Box(1, 1, 1);
+    box->x = 5;
+    box->ry = 90;
+    const auto half = CutObjectByPlane(*box, {0, 2, 0}, 0);
+    ASSERT_NE(half, nullptr);
+    EXPECT_NEAR(Area(*half), 3, 1e-4);
+    EXPECT_NEAR(VertexBounds(*half).min.y, 0, 1e-5);
+    EXPECT_NEAR(VertexBounds(*half).min.x, 4.5f, 1e-5);
+    EXPECT_EQ(CutObjectByPlane(*box, {0, 1, 0}, -1), nullptr);
+    EXPECT_NEAR(Area(*CutObjectByPlane(*box, {0, 1, 0}, 1)), 6, 1e-4);
+}
+
+// Seen from above, the square covers a quarter of the box.
+TEST(ObjectCutters, FacesTakeWhatLiesOverThem) {
+    const auto box = Box(4, 4, 4);
+    Object3D square;
+    AllocateVerticesAndFaces(square, 4, 2);
+    constexpr Vec3 corners[] = {{0, 9, 0}, {2, 9, 0}, {2, 9, 2}, {0, 9, 2}};
+    for (int i = 0; i < 4; i++) {
+        SetPosition(square.vertices[i], corners[i]);
+    }
+    SetFaceIndices(square.faces[0], 0, 1, 2);
+    SetFaceIndices(square.faces[1], 0, 2, 3);
+    square.faces[0].tag = square.faces[1].tag = 1;
+    const auto byFaces = CutObjectByTaggedFaces(*box, square);
+    const auto byRegion = CutObjectByTaggedRegion(*box, square);
+    ASSERT_TRUE(byFaces != nullptr && byRegion != nullptr);
+    EXPECT_NEAR(Area(*byFaces), 2 * 4 + 2 * 8, 1e-3);
+    EXPECT_NEAR(Area(*byRegion), 2 * 4 + 2 * 8, 1e-3);
+    EXPECT_LE(FaceCount(*byRegion), FaceCount(*byFaces));
+}
+
+TEST(ObjectCutters, NineTilesMakeTheObject) {
+    const auto box = Box(6, 1, 3);
+    double area = 0;
+    for (const auto& piece : CutObject3x3(*box, {.dimensionX = 6, .dimensionZ = 3})) {
+        ASSERT_NE(piece, nullptr);
+        EXPECT_NEAR(ObjectExtentAlongAxis(*piece, 0), 2, 1e-4);
+        EXPECT_NEAR(ObjectExtentAlongAxis(*piece, 2), 1, 1e-4);
+        area += Area(*piece);
+    }
+    EXPECT_NEAR(area, Area(*box), 1e-3);
+}
+
+TEST(CappedCuts, BothPartsAreClosed) {
+    for (const bool isInward : {false, true}) {
+        const auto box = Box(2, 4, 6);
+        if (isInward) {
+            InvertFaceOrientationAndNormals(*box);
+        }
+        box->x = 10;
+        box->ry = 90; // it is six wide now
+        const double sign = isInward ? -1 : 1;
+        const CutPieces split = SplitObjectAtPoint(*box, {11, 0, 0}, {1, 0, 0}, 1);
+        ASSERT_TRUE(split[0] && split[1]);
+        EXPECT_NEAR(Volume(*split[0]) * sign, 4 * 8, 1e-2);
+        EXPECT_NEAR(Volume(*split[1]) * sign, 2 * 8, 1e-2);
+        EXPECT_NEAR(split[0]->x + VertexBounds(*split[0]).max.x, 11, 1e-3);
+
+        const CutPieces slices = SliceObjectAtPoint(*box, {11, 0, 0}, {1, 0, 0}, 1);
+        ASSERT_TRUE(slices[0] && slices[1]);
+        EXPECT_NEAR(VertexBounds(*slices[1]).max.x, 13, 1e-3);
+
+        const CutPieces broken = BreakObjectAtFace(*box, {.face = 0, .raises = true});
+        ASSERT_TRUE(broken[0] && broken[1]);
+        EXPECT_NEAR((Volume(*broken[0]) + Volume(*broken[1])) * sign, 48, 1e-2);
+    }
+    const CutPieces missed = SplitObjectAtPoint(*Box(1, 1, 1), {5, 0, 0}, {1, 0, 0}, 1);
+    EXPECT_TRUE(missed[0] != nullptr && missed[1] == nullptr);
+}
+
+TEST(LocalCuts, WhatLiesInTheOtherBoxGoes) {
+    const auto a = Box(4, 4, 4), b = Box(4, 4, 4);
+    b->x = b->y = b->z = 2;
+    EXPECT_NEAR(Area(*CutObjectLocally(*a, *b)), 84, 1e-2);
+    b->x = 9;
+    EXPECT_EQ(FaceCount(*CutObjectLocally(*a, *b)), FaceCount(*a));
+}
+
+TEST(LocalCuts, OfCrossedFacesTheFirstStays) {
+    const auto box = Box(4, 4, 4);
+    EXPECT_EQ(FaceCount(*RemoveCrossedFaces(*box)), FaceCount(*box));
+    Object3D crossed;
+    AllocateVerticesAndFaces(crossed, 6, 2);
+    constexpr Vec3 corners[] = {{-2, 0, -2}, {2, 0, -2}, {0, 0, 2},
+                                {0, -1, 0},  {0, 1, 0},  {0, 0, 9}};
+    for (int i = 0; i < 6; i++) {
+        SetPosition(crossed.vertices[i], corners[i]);
+    }
+    SetFaceIndices(crossed.faces[0], 0, 1, 2);
+    SetFaceIndices(crossed.faces[1], 3, 4, 5);
+    const auto rest = RemoveCrossedFaces(crossed);
+    ASSERT_EQ(FaceCount(*rest), 1);
+    EXPECT_FLOAT_EQ(Position(rest->vertices[0]).x, -2);
+}
