@@ -4,6 +4,7 @@
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/remodelling/moved_vertices.h"
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/thickening.h"
 #include "engine/modeller/modelling/unseen_faces.h"
@@ -72,6 +73,11 @@ void DeleteUnseenInView(EditorProgram& program, const CommandCall& call) {
             [view](Edit& edit) { return DeleteUnseen(edit, {view}, true, "VIEW UPPER UNSEEN"); });
 }
 
+// The level is in halves.
+Outcome Randomize(Edit& edit, const CommandCall& call) {
+    return RandomizeObjects(edit, static_cast<float>(call.level) / 2);
+}
+
 constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -108,6 +114,13 @@ constexpr Command rows[] = {
     {16215, "Delete Unseen / View", oneObject, DeleteUnseenInView},
     {16244, "Delete Unseen / Around", oneObject, DeleteUnseenAround},
     {15718, "Get Relative Exterior of Object", oneObject, GetRelativeExterior},
+
+    {15691, "Randomize Vertices /2", Needs::Object, Randomize, 1},
+    {15688, "Randomize Vertices", Needs::Object, Randomize, 2},
+    {15689, "Randomize Vertices x2", Needs::Object, Randomize, 4},
+    {15690, "Randomize Vertices x4", Needs::Object, Randomize, 8},
+    {57286, "Generate Unit Remeshing", oneObject, NormalizeObject},
+    {614, "PACK pre-Processing", Needs::Nothing, PackPositions},
 };
 
 } // namespace
