@@ -107,25 +107,30 @@ void ShowNewError(EditorProgram& program) {
 
 // ---- Hints
 
-void AddCompiledFunctions(EditorProgram& program) {
+// Those of compiled scripts, files that they include among them. A main script that isn't compiled
+// has at least its own.
+void AddUserFunctions(EditorProgram& program) {
     CompletionList& list = View(program).completions;
     ClearUserCompletions(list);
-    const auto add = [&list](std::string_view text, CompletionKind kind) {
-        TextDocument document;
-        SetDocumentText(document, text);
-        ScriptStructure structure;
-        UpdateStructure(structure, document);
-        for (const FunctionEntry& function : structure.functions) {
-            AddUserCompletion(list, Joined(function.type, " ", function.name, function.parameters),
-                              kind);
+    const auto add = [&list](const ScriptProgram& script, CompletionKind kind) {
+        for (const std::unique_ptr<ScriptFunction>& function : script.functions) {
+            AddUserCompletion(list, ScriptFunctionSignature(*function), kind);
         }
     };
     for (const auto& secondary : CurrentSession(program).scenes->secondaryScenes) {
         if (secondary != nullptr && secondary->program != nullptr) {
-            add(secondary->scene->scripts[0], CompletionKind::SecondaryScript);
+            add(*secondary->program, CompletionKind::SecondaryScript);
         }
     }
-    add(ShownScript(program).document.text, CompletionKind::MainScript);
+    const ProjectScripts& scripts = ScriptsOf(program);
+    if (const ScriptProgram* script = scripts.programs[scripts.shown].get()) {
+        add(*script, CompletionKind::MainScript);
+        return;
+    }
+    for (const FunctionEntry& function : StructureOf(program).functions) {
+        AddUserCompletion(list, Joined(function.type, " ", function.name, function.parameters),
+                          CompletionKind::MainScript);
+    }
 }
 
 std::string_view WordAtCursor(const TextEditor& editor) {
@@ -599,7 +604,7 @@ void ToggleScriptEditor(EditorProgram& program) {
     Keys(program).typedText.clear();
     SyncScriptTexts(program); // keys may come before the first frame
     CloseNodesView(program);
-    AddCompiledFunctions(program);
+    AddUserFunctions(program);
     RequestFrame(program);
 }
 
@@ -635,7 +640,7 @@ void CompileFromEditor(EditorProgram& program, bool isDebug) {
     }
     session.script->debugMode = isDebug;
     CompileScriptCommand(program);
-    AddCompiledFunctions(program);
+    AddUserFunctions(program);
     const ScriptErrors& errors = CurrentEditor(program).scriptErrors;
     if (!errors.lines.empty() && errors.firstErrorLine <= 0) {
         ShowScriptLine(program, 0); // what is missing in the whole script stands there

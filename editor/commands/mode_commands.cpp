@@ -7,6 +7,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/scene_searches.h"
@@ -70,41 +71,7 @@ void LeaveRendering(EditorProgram& program, const CommandCall&) {
     ShowStatusText(program, "RENDERING");
 }
 
-// ---- Faces and vertices. Coming from the other of the two, they take its selection along.
-
-void SelectVerticesOfFaces(Object3D& mesh) {
-    for (ObjectVertex& vertex : mesh.vertices) {
-        vertex.keyFlag = 0;
-    }
-    for (const ObjectFace& face : mesh.faces) {
-        for (const int vertex : {face.n0, face.n1, face.n2}) {
-            mesh.vertices[vertex].keyFlag |= face.mark != 0 ? 1 : 0;
-        }
-    }
-}
-
-void SelectFacesOfVertices(Object3D& mesh) {
-    const auto isMarked = [&](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
-    for (ObjectFace& face : mesh.faces) {
-        face.mark = isMarked(face.n0) || isMarked(face.n1) || isMarked(face.n2) ? 1 : 0;
-    }
-}
-
-template <bool selectsFaces>
-Outcome TogglePartSelection(Edit& edit, bool keepsMarks) {
-    SceneRecord& scene = edit.scene;
-    bool& mode = selectsFaces ? scene.faceSelectMode : scene.vertexSelectMode;
-    bool& otherMode = selectsFaces ? scene.vertexSelectMode : scene.faceSelectMode;
-    const bool takesOver = std::exchange(otherMode, false);
-    mode = takesOver || !mode;
-    if (const std::optional<ObjectRef> current = CurrentObject(scene);
-        current && takesOver && !keepsMarks) {
-        Object3D& mesh = MeshOf(scene, *current);
-        (selectsFaces ? SelectFacesOfVertices : SelectVerticesOfFaces)(mesh);
-        mesh.changed = true;
-    }
-    return Done(!mode ? "" : selectsFaces ? "SELECT FACES" : "SELECT VERTICES");
-}
+// ---- Faces and vertices
 
 template <bool selectsFaces>
 void SelectParts(EditorProgram& program, const CommandCall& call) {
@@ -115,7 +82,8 @@ void SelectParts(EditorProgram& program, const CommandCall& call) {
     }
     modes.pathSelectMode = modes.shapeSelectMode = false;
     RunEdit(program, call.id, [keepsMarks = !selectsFaces && call.keys.shift](Edit& edit) {
-        return TogglePartSelection<selectsFaces>(edit, keepsMarks);
+        return TogglePartSelection(edit, selectsFaces ? TaggedParts::Faces : TaggedParts::Vertices,
+                                   keepsMarks);
     });
 }
 

@@ -15,6 +15,7 @@
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
+#include "engine/text/completion_list.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 
@@ -116,33 +117,10 @@ std::string_view ShortScenePath(std::string_view path, size_t reserved) {
     return tail.size() + reserved > room ? path.substr(last + 1) : tail;
 }
 
-const char* ParameterType(const ScriptParameter& parameter) {
-    constexpr std::array structures = {"vector", "matrix", "pixel", "quaternion"};
-    switch (parameter.kind) {
-        case ScriptKind::Int:
-            return "int";
-        case ScriptKind::Float:
-            return "float";
-        case ScriptKind::String:
-            return "char*";
-        case ScriptKind::Structure:
-            return parameter.structIndex >= 0 && parameter.structIndex < std::ssize(structures)
-                       ? structures[parameter.structIndex]
-                       : "...";
-        default:
-            return "...";
-    }
-}
-
 std::string FunctionLines(const ScriptProgram& script) {
     std::string text;
     for (const std::unique_ptr<ScriptFunction>& function : script.functions) {
-        text += Joined("  ", function->name, "(");
-        for (const char* comma = ""; const ScriptParameter& parameter : function->parameters) {
-            text +=
-                Joined(std::exchange(comma, ","), ParameterType(parameter), " ", parameter.name);
-        }
-        text += ")\n";
+        text += Joined("  ", ScriptFunctionSignature(*function), "\n");
     }
     return text.empty() ? "(...)\n" : text + "\n";
 }

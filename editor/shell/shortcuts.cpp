@@ -203,7 +203,10 @@ constexpr Shortcut shortcuts[] = {
     {'V', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Post,
      CommandId::SelectVertices},
     {'F', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Post, CommandId::SelectFaces},
-    {'D', ctrl | shift, noPartKeys, Just<DuplicateInPlace>},
+    // While vertices are selected, these keys part faces (part_selection.h).
+    {'D', ctrl | shift, noPartKeys | Mode::Vertices, Just<DuplicateInPlace>},
+    {'M', alone, noPartKeys | Mode::Vertices | Mode::Multiple, Post,
+     15859}, // Set Tag Mapping Coord.
     {'R', ctrl | shift, noPartKeys, Just<UnmarkAllParts>, 0, Fires::Once,
      In<Mode::Faces | Mode::Vertices>},
 };

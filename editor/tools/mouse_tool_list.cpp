@@ -2,6 +2,7 @@
 
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/free_rotation.h"
+#include "editor/tools/mapping_marks.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
@@ -38,6 +39,7 @@ constexpr MouseTool mouseTools[] = {
     {Always, ApplyRightDragOrbit},
     {IsSceneTaken, EndPass},
     {HasOwnBrush, EndPass},
+    {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
     // Tools that drag.

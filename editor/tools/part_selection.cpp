@@ -9,9 +9,12 @@
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
+#include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+#include "engine/modeller/selecting/edge_loops.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -24,6 +27,7 @@ struct PartDrag {
     SelectionRegion region;
     VertexMarking marking, secondMarking; // of the vertices of the current and the second object
     std::vector<bool> savedFaces;         // that were selected when the drag began
+    bool isSeparating = false;            // the keys for it are still held
 };
 
 SelectionCombine CombineOfKeys(const MousePass& pass) {
@@ -58,7 +62,7 @@ bool MayStartRegion(const MousePass& pass) {
 
 void StartRegion(MousePass& pass, PartDrag& drag) {
     const Object3D& mesh = MeshOf(pass.scene, *CurrentObject(pass.scene));
-    drag = {.isOn = true};
+    drag = {.isOn = true, .isSeparating = drag.isSeparating};
     drag.region.start = {static_cast<float>(pass.mouse.pressX),
                          static_cast<float>(pass.mouse.pressY)};
     drag.marking = StartMarking(pass, mesh);
@@ -105,12 +109,12 @@ bool DragRegion(MousePass& pass, Select select) {
 }
 
 // The nearest one on the screen; -1: none is near enough.
-int VertexUnderCursor(MousePass& pass, ObjectRef object) {
+int VertexUnderCursor(MousePass& pass, ObjectRef object, float reach) {
     const Object3D& mesh = ShownShape(pass.program, object);
     const Projector project(pass.program.device, DrawnPlacement(MeshOf(pass.scene, object)));
     const Vec2 pointer = Pointer(pass);
     int nearest = -1;
-    float distance = pickRadius;
+    float distance = reach;
     for (int i = 0; i < VertexCount(mesh); i++) {
         const ScreenPoint seen = project(Position(mesh.vertices[i]));
         const float away = std::hypot(seen.x - pointer.x, seen.y - pointer.y);
@@ -120,6 +124,45 @@ int VertexUnderCursor(MousePass& pass, ObjectRef object) {
         }
     }
     return nearest;
+}
+
+bool SelectLoopUnderCursor(MousePass& pass, ObjectRef object) {
+    constexpr float anyDistance = 1'000'000;
+    Object3D& mesh = MeshOf(pass.scene, object);
+    const int vertex = VertexUnderCursor(pass, object, anyDistance);
+    if (vertex < 0) {
+        return false;
+    }
+    TransformObjectVertices(mesh);
+    const bool isFlat = IsKeyDown(pass, Key::Ctrl) && SelectEdgeLoop(mesh, vertex, LoopStart::Flat);
+    const bool isSteep =
+        IsKeyDown(pass, Key::LeftAlt) && SelectEdgeLoop(mesh, vertex, LoopStart::Steep);
+    return isFlat || isSteep;
+}
+
+bool ToggleVertexUnderCursor(MousePass& pass, ObjectRef object) {
+    const int vertex = VertexUnderCursor(pass, object, pickRadius);
+    if (vertex < 0) {
+        return false;
+    }
+    Object3D& mesh = MeshOf(pass.scene, object);
+    int& flag = mesh.vertices[vertex].keyFlag;
+    flag = flag == 0 ? 1 : 0;
+    mesh.changed = true;
+    return true;
+}
+
+// Once for each time that its keys are pressed together.
+void SeparateByKeys(MousePass& pass) {
+    constexpr int separateStep = 264;
+    PartDrag& drag = pass.program.shares.Get<PartDrag>();
+    const bool isHeld = (IsKeyDown(pass, 'D') || IsKeyDown(pass, Key::Pad0 + 4)) &&
+                        IsKeyDown(pass, Key::Shift) && IsKeyDown(pass, Key::Ctrl) &&
+                        !pass.mouse.buttonHeld;
+    if (isHeld && !drag.isSeparating) {
+        RunEdit(pass.program, separateStep, SeparateSelectedFaces, {.refusalAsTip = true});
+    }
+    drag.isSeparating = isHeld;
 }
 
 // Of the faces that are turned to the eye, those that are connected with the one on which the drag
@@ -165,18 +208,38 @@ void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
     }
 }
 
-// Its flat region; with Ctrl all that is connected with it, with Shift the face alone. D adds to
-// the selection, C takes away.
+// The one that most of its corners follow first.
+int BoneOfFace(const Object3D& mesh, const ObjectFace& face) {
+    const int a = mesh.vertices[face.n0].bones[0], b = mesh.vertices[face.n1].bones[0],
+              c = mesh.vertices[face.n2].bones[0];
+    return b == c ? b : a;
+}
+
+bool FollowsBone(const Object3D& mesh, const ObjectFace& face, int bone) {
+    return mesh.vertices[face.n0].bones[0] == bone || mesh.vertices[face.n1].bones[0] == bone ||
+           mesh.vertices[face.n2].bones[0] == bone;
+}
+
+// See the header. D adds to the selection, C takes away.
 void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
     const SelectionCombine combine = CombineOfKeys(pass);
     for (ObjectFace& other : mesh.faces) {
         other.tag = 0;
     }
-    if (IsKeyDown(pass, Key::Shift)) {
+    const int bone = BoneOfFace(mesh, mesh.faces[face]);
+    if (IsKeyDown(pass, Key::RightAlt)) {
+        for (ObjectFace& other : mesh.faces) {
+            other.tag = FollowsBone(mesh, other, bone) ? 1 : 0;
+        }
+    } else if (IsKeyDown(pass, Key::Shift)) {
         mesh.faces[face].tag = 1;
     } else if (IsKeyDown(pass, Key::Ctrl)) {
         BuildFaceNeighboursWelded(mesh);
         TagFacesRecursive(mesh, face, face, 1);
+        for (ObjectFace& other : mesh.faces) {
+            const bool isLeftOut = IsKeyDown(pass, Key::LeftAlt) && !FollowsBone(mesh, other, bone);
+            other.tag = isLeftOut ? 0 : other.tag;
+        }
     } else {
         ComputeVertexNormals(mesh);
         FloodTagCoplanar(mesh, face, face, 1);
@@ -205,6 +268,7 @@ bool IsSelectingVertices(const MousePass& pass) {
 }
 
 PassGoes ApplyVertexSelectTool(MousePass& pass) {
+    SeparateByKeys(pass);
     const ObjectRef object = *CurrentObject(pass.scene);
     const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
         MarkVerticesInRegion(pass.program, object, drag.region, drag.marking);
@@ -223,12 +287,8 @@ PassGoes ApplyVertexSelectTool(MousePass& pass) {
     if (!IsClick(pass) || !IsKeyDown(pass, Key::Shift)) {
         return PassGoes::On;
     }
-    Object3D& mesh = MeshOf(pass.scene, object);
-    const int vertex = VertexUnderCursor(pass, object);
-    if (vertex >= 0) {
-        int& flag = mesh.vertices[vertex].keyFlag;
-        flag = flag == 0 ? 1 : 0;
-        mesh.changed = true;
+    const bool takesLoop = IsKeyDown(pass, Key::Ctrl) || IsKeyDown(pass, Key::LeftAlt);
+    if (takesLoop ? SelectLoopUnderCursor(pass, object) : ToggleVertexUnderCursor(pass, object)) {
         WriteSelection(pass, TaggedParts::Vertices);
     }
     ConsumeClick(pass);
@@ -259,6 +319,12 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     // Of an instance, the face of its source is met.
     const bool isInstance = object.added && SourceOfInstance(pass.scene, object.index) >= 0;
     if (picked.object == object.index && picked.pickedFaceIndex >= 0 && !isInstance) {
+        if (IsKeyDown(pass, 'W')) {
+            const Object3D& mesh = MeshOf(pass.scene, object);
+            ShowStatusText(pass.program,
+                           "SELECTED PIVOT " + std::to_string(BoneOfFace(
+                                                   mesh, mesh.faces[picked.pickedFaceIndex])));
+        }
         SelectClickedFace(pass, MeshOf(pass.scene, object), picked.pickedFaceIndex);
         WriteSelection(pass, TaggedParts::Faces);
         ConsumeClick(pass);

@@ -4,8 +4,15 @@
 //
 // With the space bar a drag selects what lies in a rectangle, with Ctrl too in a circle, and with
 // Shift in a lasso. D adds to the selection, C (or Alt, for faces) takes away from it, F keeps what
-// is in both. S selects vertices of the second object, too. Without the space bar, Shift and a
-// click choose a single vertex, and a click on a face its flat region.
+// is in both. S selects vertices of the second object, too.
+//
+// Without the space bar, Shift and a click choose a single vertex; with Ctrl as well the level row
+// of edges through it, and with Alt the steep one. D, Shift and Ctrl part the faces between
+// selected vertices from the others.
+//
+// A click on a face chooses its flat region, with Shift the face alone, with Ctrl all that is
+// connected with it, and of that with Alt only what follows the same bone. With the right Alt it
+// chooses all that follows the bone, and with W it tells the bone's number.
 
 #include "editor/tools/mouse_tools.h"
 

@@ -375,7 +375,12 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
     for (size_t i = start; i < namePosition; i++) {
         const std::string_view word = parser.source.tokens[i].text;
         function->isParallel |= word == "parallel";
-        hasType |= word == "void" || word == "int" || word == "float" || word == "parallel";
+        hasType |= function->isParallel;
+        constexpr std::string_view types[] = {"void", "int", "float"};
+        if (const auto* type = std::ranges::find(types, word); type != std::end(types)) {
+            function->signature = *type; // with the parameters it tells all of the header
+            hasType = true;
+        }
     }
     function->name = parser.source.tokens[namePosition].text;
     parser.position = namePosition + 2;

@@ -1,10 +1,14 @@
 #include "engine/text/completion_list.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "engine/script/api.h"
+#include "engine/script/program.h"
 #include "engine/text/script_colouring.h"
 #include "engine/text/text_words.h"
+#include "platform/basics/joined_text.h"
 #include "platform/basics/text_scan.h"
 
 namespace {
@@ -22,6 +26,24 @@ std::string ShownSignature(std::string_view signature) {
     const size_t parameters = std::min(shown.find('('), shown.size());
     shown.erase(std::remove(shown.begin() + parameters, shown.end(), '_'), shown.end());
     return shown;
+}
+
+const char* ParameterType(const ScriptParameter& parameter) {
+    constexpr std::array structures = {"vector", "matrix", "pixel", "quaternion"};
+    switch (parameter.kind) {
+        case ScriptKind::Int:
+            return "int";
+        case ScriptKind::Float:
+            return "float";
+        case ScriptKind::String:
+            return "char*";
+        case ScriptKind::Structure:
+            return parameter.structIndex >= 0 && parameter.structIndex < std::ssize(structures)
+                       ? structures[parameter.structIndex]
+                       : "...";
+        default:
+            return "...";
+    }
 }
 
 struct DescriptionRow {
@@ -98,6 +120,15 @@ void AddDescriptions(CompletionList& list, std::string_view page) {
             }
         }
     }
+}
+
+std::string ScriptFunctionSignature(const ScriptFunction& function) {
+    const std::string_view type = function.isParallel ? "parallel" : function.signature;
+    std::string text = Joined(type, " ", function.name, "(");
+    for (const char* comma = ""; const ScriptParameter& parameter : function.parameters) {
+        text += Joined(std::exchange(comma, ","), ParameterType(parameter), " ", parameter.name);
+    }
+    return text + ")";
 }
 
 void ClearUserCompletions(CompletionList& list) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 struct ScriptApi;
+struct ScriptFunction;
 
 enum class CompletionKind { BuiltIn = 0, SecondaryScript = 1, MainScript = 2 };
 
@@ -31,6 +32,9 @@ CompletionList BuildCompletionList(const ScriptApi& api);
 // Of the tables in a page of docs/script-functions, whose rows name functions and then tell what
 // they do.
 void AddDescriptions(CompletionList& list, std::string_view page);
+
+// "int steps(float length,vector from)", for a function of a compiled script.
+std::string ScriptFunctionSignature(const ScriptFunction& function);
 
 // The functions of compiled programs take the place of those of the last compile.
 void ClearUserCompletions(CompletionList& list);

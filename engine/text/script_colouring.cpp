@@ -270,7 +270,8 @@ void ColourScriptLine(const ScriptWords& words, const ScriptStructure& structure
         } else if (c == '"' || c == '\'') {
             quote = c;
             colours[i] = ScriptColour::Quoted;
-        } else if (i > 0 && IsLetter(c) && IsLetter(line[i - 1])) {
+        } else if (i > 0 && ((IsLetter(c) && IsLetter(line[i - 1])) ||
+                             (IsDigit(c) && IsDigit(line[i - 1])))) {
             colours[i] = colours[i - 1]; // the words around both are the same
         } else {
             colours[i] = ClassifyCharacter(words, structure, line, static_cast<int>(i));

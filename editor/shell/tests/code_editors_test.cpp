@@ -87,6 +87,19 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
+TEST_F(CodeEditors, HintsHoldIncludedFunctions) {
+    ASSERT_TRUE(SaveTextFile(ProjectFolder(CurrentSession(program).project) + "/walking.txt",
+                             "float stepsOf(float length, vector from) { return 1; }\n"));
+    Scene().scripts[0] =
+        "#include \"walking.txt\"\nvoid OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}\n";
+    Press(F(6));
+    Press(F(7));
+    EXPECT_EQ(TakeMessages(), "Animation Script has been compiled.");
+    const CompletionList& list = program.shares.Get<ScriptEditorView>().completions;
+    ASSERT_EQ(list.entries.size(), list.completionBaseCount + 1);
+    EXPECT_EQ(list.entries.back().signature, "float stepsOf(float length,vector from)");
+}
+
 TEST_F(CodeEditors, HiddenWithAMistakeItStaysHidden) {
     constexpr int edit = 453, check = 601;
     Scene().scripts[0] = "void OPEN() {}\nvoid LOOP() {\n  walk();\n}\nvoid CLOSE() {}\n";

@@ -1,5 +1,6 @@
 #include "editor/tools/part_selection.h"
 
+#include "editor/tools/mapping_marks.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/scene/name_tags.h"
@@ -66,6 +67,36 @@ TEST_F(PartSelectionTest, AClickSelectsAFlatSide) {
     Hold({Key::Ctrl, Key::LeftCtrl});
     Click({0, 0, 0});
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+}
+
+TEST_F(PartSelectionTest, ARegionOfTheTextureSelectsFaces) {
+    MakeCurrent(Scene(), left);
+    ToggleMappingMarks(program);
+    ASSERT_TRUE(CurrentEditor(program).modes.tagMappingMode);
+    Hold({Key::Space});
+    DragOverAll();
+    EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+    Hold({Key::Escape});
+    Frame();
+    EXPECT_FALSE(CurrentEditor(program).modes.tagMappingMode);
+    EXPECT_TRUE(Scene().faceSelectMode);
+    EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+}
+
+TEST_F(PartSelectionTest, KeysPartFacesOnce) {
+    MakeCurrent(Scene(), left);
+    Scene().vertexSelectMode = true;
+    Object3D& mesh = Mesh(left);
+    const int before = VertexCount(mesh);
+    for (const int vertex : {mesh.faces[0].n0, mesh.faces[0].n1, mesh.faces[0].n2}) {
+        mesh.vertices[vertex].keyFlag = 1;
+    }
+    Hold({'D', Key::Shift, Key::LeftShift, Key::Ctrl, Key::LeftCtrl});
+    Frame();
+    const int after = VertexCount(Mesh(left));
+    EXPECT_GT(after, before);
+    Frame();
+    EXPECT_EQ(VertexCount(Mesh(left)), after);
 }
 
 TEST_F(PartSelectionTest, OnlyFacesTurnedToTheEyeWhileFacesAreCulled) {

@@ -1,7 +1,12 @@
-// Keywords that select faces and vertices. The mouse writes them into the journal.
+// Keywords that select faces and vertices, and edit the selected ones.
 
 #include "engine/edit/lines/keyword.h"
+#include "engine/edit/meshes/face_sorting.h"
+#include "engine/edit/meshes/face_tagging.h"
+#include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/part_tags.h"
+#include "engine/edit/meshes/selection_shapes.h"
+#include "engine/modeller/selecting/vertex_rules.h"
 
 namespace {
 
@@ -25,12 +30,145 @@ Outcome TagConnected(Edit& edit, const KeywordCall& call) {
     return TagConnectedPart(edit, call.Int(0, -1), call.level != 0);
 }
 
+Outcome TagTexture(Edit& edit, const KeywordCall& call) {
+    return SetTagTexture(edit, call.Int(0), call.Has("ADD"));
+}
+
+Outcome TagAlpha(Edit& edit, const KeywordCall& call) {
+    return SetTagAlpha(edit, {.shift = call.Has("SHIFT"), .control = call.Has("CONTROL")});
+}
+
+Outcome TagRandom(Edit& edit, const KeywordCall& call) {
+    return SetTagRandom(edit, call.level, call.Int(0));
+}
+
+// The level is the axis, and 3 more for the lower side.
+template <SideMeasure measure>
+Outcome TagSide(Edit& edit, const KeywordCall& call) {
+    return SelectBySide(edit, {.measure = measure,
+                               .axis = call.level % 3,
+                               .positive = call.level < 3,
+                               .wholeFaces = call.Has("WHOLE"),
+                               .shift = call.Has("SHIFT")});
+}
+
+template <TaggedParts parts>
+Outcome ToggleParts(Edit& edit, const KeywordCall& call) {
+    return TogglePartSelection(edit, parts, call.Has("SHIFT"));
+}
+
+Outcome ClearFaces(Edit& edit) {
+    return ChangeMeshes(edit, SingleTarget(edit.scene), [](Object3D& mesh) {
+        for (ObjectFace& face : mesh.faces) {
+            face.mark = 0;
+        }
+    });
+}
+
+Outcome ClearVertices(Edit& edit) {
+    return ChangeMeshes(edit, SingleTarget(edit.scene), [](Object3D& mesh) {
+        for (ObjectVertex& vertex : mesh.vertices) {
+            vertex.keyFlag = 0;
+        }
+    });
+}
+
+Outcome CloseFaces(Edit& edit) {
+    constexpr float usualFactor = 2;
+    return ChangeMeshes(edit, SingleTarget(edit.scene),
+                        [](Object3D& mesh) { CloseSelectedFaces(mesh, usualFactor); });
+}
+
+Outcome MergeVertices(Edit& edit, const KeywordCall& call) {
+    return MergeVerticesToSingle(edit,
+                                 {.keepsMap = call.Has("SHIFT"), .bridges = call.Has("CONTROL")});
+}
+
+Outcome AlphaTessellate(Edit& edit, const KeywordCall& call) {
+    return AlphaTessellateFaces(edit, call.level == 1);
+}
+
+Outcome SetTexture(Edit& edit, const KeywordCall& call) {
+    return SetTextureOfFaces(edit, {.texture = call.Int(0, -1), .ground = call.level == 1});
+}
+
+template <FaceOrder order>
+Outcome SortFaces(Edit& edit) {
+    return SortFacesFromSelected(edit, order);
+}
+
+// What is selected from now on; nothing is at first.
+Outcome SetSelection(Edit& edit, const KeywordCall& call) {
+    SceneRecord& scene = edit.scene;
+    const std::string_view word = call.Word(0);
+    scene.faceSelectMode = scene.vertexSelectMode = false;
+    ClearObjectMarks(scene);
+    if (word == "ADDED" || word == "WORLD") {
+        scene.editTargetAdded = word == "ADDED";
+    }
+    if (!word.empty()) {
+        scene.multiSelectMode = word == "SELECTION";
+    }
+    const int count = scene.editTargetAdded ? AddedObjectCount(scene) : WorldObjectCount(scene);
+    scene.selectedObjectIndex.fill(count > 0 ? 0 : -1);
+    return Done();
+}
+
 constexpr Keyword rows[] = {
     {"TAG", "[LIST]", Tag},
     {"UNTAG", "[LIST]", Untag},
     {"TAGALL", "", TagAllParts},
     {"TAGCLOSE", "NUM", TagConnected, 0},
     {"FULLTAGCLOSE", "NUM", TagConnected, 1},
+
+    {"FACES SELECT", "", ToggleParts<TaggedParts::Faces>},
+    {"VERTICES SELECT", "", ToggleParts<TaggedParts::Vertices>},
+    {"CLEAR TAG FACES", "", ClearFaces},
+    {"CLEAR TAG VERTICES", "", ClearVertices},
+    {"SETSEL", "ADDED/WORLD/SELECTION/NOSELECTION", SetSelection},
+    {"VERTICES CLOSE FACES", "", CloseFaces},
+
+    {"SORTING", "", SortFaces<FaceOrder::Nearest>},
+    {"SORTING ALEA", "", SortFaces<FaceOrder::Wavy>},
+    {"SORTING RECURS", "", SortFaces<FaceOrder::Rings>},
+    {"FIT SELECTED", "", FitSelected},
+    {"SELECT CONTOURS", "", SelectContours},
+
+    {"VERTICES MERGE", "SINGLE", MergeVertices},
+    {"VERTICES SPLIT", "", SplitSelectedEdges},
+    {"VERTICES DUPLICATE", "", DuplicateVertices},
+    {"DISPATCHVERTICES", "", DispatchVertices},
+    {"DOUBLE", "", DoubleFaces},
+    {"ALPHATESS", "", AlphaTessellate, 0},
+    {"ALPHATESSHIGH", "", AlphaTessellate, 1},
+    {"FACES SETREF", "", SetTransparencyOfFaces},
+    {"FACES TEXTURE", "NT", SetTexture, 0},
+    {"FACES TEXTURE GROUND", "NT", SetTexture, 1},
+
+    {"FACES SETTAGTEX", "NT", TagTexture},
+    {"SETTAGALPHA", "", TagAlpha},
+    {"SETTAGFULLALPHA", "", SetTagFullAlpha},
+    {"SETTAG15", "SEED", TagRandom, 5},
+    {"SETTAG110", "SEED", TagRandom, 10},
+    {"SETTAG125", "SEED", TagRandom, 25},
+    {"SETTAGNORMALRADIUS", "", SetTagNormalRadius},
+
+    {"COOXPOS", "", TagSide<SideMeasure::Position>, 0},
+    {"COOYPOS", "", TagSide<SideMeasure::Position>, 1},
+    {"COOZPOS", "", TagSide<SideMeasure::Position>, 2},
+    {"COOXNEG", "", TagSide<SideMeasure::Position>, 3},
+    {"COOYNEG", "", TagSide<SideMeasure::Position>, 4},
+    {"COOZNEG", "", TagSide<SideMeasure::Position>, 5},
+    {"NORMXPOS", "", TagSide<SideMeasure::Normal>, 0},
+    {"NORMYPOS", "", TagSide<SideMeasure::Normal>, 1},
+    {"NORMZPOS", "", TagSide<SideMeasure::Normal>, 2},
+    {"NORMXNEG", "", TagSide<SideMeasure::Normal>, 3},
+    {"NORMYNEG", "", TagSide<SideMeasure::Normal>, 4},
+    {"NORMZNEG", "", TagSide<SideMeasure::Normal>, 5},
+    {"MAPXSUP05", "", TagSide<SideMeasure::Map>, 0},
+    {"MAPYSUP05", "", TagSide<SideMeasure::Map>, 1},
+    {"MAPXINF05", "", TagSide<SideMeasure::Map>, 3},
+    {"MAPYINF05", "", TagSide<SideMeasure::Map>, 4},
 };
 
 } // namespace

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/depth_map.h"
 #include "engine/math/axes.h"
@@ -11,6 +12,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "platform/jobs/jobs.h"
@@ -180,34 +182,44 @@ void FindGroupDoublons(DoublesSearch& search, JobControl&) {
     }
 }
 
-// What the weld dropped stays as it was.
-Outcome ShowDoubles(Edit& edit, DoublesSearch& search) {
-    Object3D& mesh = MeshOf(edit.scene, search.object);
-    for (const ObjectFace& face : search.welded->faces) {
-        mesh.faces[face.index].mark = face.mark;
-    }
+Outcome ShowFaces(Edit& edit, Object3D& mesh) {
     mesh.changed = true;
     edit.scene.faceSelectMode = true;
     edit.scene.vertexSelectMode = false;
     return Done();
 }
 
-Outcome SearchDoubles(Edit& edit, void (*search)(DoublesSearch&, JobControl&)) {
+// What the weld dropped stays as it was.
+Outcome ShowDoubles(Edit& edit, DoublesSearch& search) {
+    Object3D& mesh = MeshOf(edit.scene, search.object);
+    for (const ObjectFace& face : search.welded->faces) {
+        mesh.faces[face.index].mark = face.mark;
+    }
+    return ShowFaces(edit, mesh);
+}
+
+// Null: no face is left.
+Mesh WeldForDoubles(const Object3D& mesh) {
     constexpr float anyMapDistance = 1000;
+    const Mesh copy = DuplicateObject3D(mesh);
+    for (ObjectFace& face : copy->faces) {
+        face.mark = 0; // else only the selected ones are welded
+    }
+    return MergeCloseVertices(*copy, TINY_EPSILON, anyMapDistance, false);
+}
+
+Outcome SearchDoubles(Edit& edit, void (*search)(DoublesSearch&, JobControl&)) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
     }
     const ObjectRef object = target.front();
-    const Mesh copy = DuplicateObject3D(MeshOf(edit.scene, object));
-    for (ObjectFace& face : copy->faces) {
-        face.mark = 0;
-    }
-    Mesh welded = MergeCloseVertices(*copy, TINY_EPSILON, anyMapDistance, false);
+    const Object3D& mesh = MeshOf(edit.scene, object);
+    Mesh welded = WeldForDoubles(mesh);
     if (welded == nullptr) {
         return NothingToDo();
     }
-    const bool isTurned = !object.added && copy->status != roomStatus;
+    const bool isTurned = !object.added && mesh.status != roomStatus;
     return Later("Doubles", DoublesSearch{std::move(welded), object, isTurned ? -1.0f : 1.0f},
                  search, ShowDoubles);
 }
@@ -264,6 +276,70 @@ Outcome SelectDiscriminateDoubles(Edit& edit) {
 
 Outcome SelectGroupDoublons(Edit& edit) {
     return SearchDoubles(edit, FindGroupDoublons);
+}
+
+Outcome TagDoublons(Edit& edit) {
+    constexpr float smoothCosine = 0.8f;
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty() || !HasSelectedFaces(MeshOf(edit.scene, target.front()))) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(edit.scene, target.front());
+    const Mesh welded = WeldForDoubles(mesh);
+    if (welded == nullptr) {
+        return NothingToDo();
+    }
+    BuildFaceNeighboursByNormal(*welded, smoothCosine);
+    for (ObjectFace& face : welded->faces) {
+        face.tag = 0;
+    }
+    for (int i = 0; i < FaceCount(*welded); i++) {
+        if (mesh.faces[welded->faces[i].index].mark != 0 && welded->faces[i].tag == 0) {
+            TagFacesRecursive(*welded, i, i, 1);
+            welded->faces[i].tag = 1;
+        }
+    }
+    for (const ObjectFace& face : welded->faces) {
+        mesh.faces[face.index].mark = face.tag != 0 ? 1 : 0;
+    }
+    return ShowFaces(edit, mesh);
+}
+
+Outcome TagDuplicateFaces(Edit& edit, const DuplicateFaces& options) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(edit.scene, target.front());
+    const Mesh welded = WeldForDoubles(mesh);
+    if (welded == nullptr) {
+        return NothingToDo();
+    }
+    std::ranges::sort(welded->faces, {}, &ObjectFace::index);
+    TransformObjectVertices(*welded);
+    SlotPictures pictures(edit.scene);
+    const auto isWanted = [&](const ObjectFace& face) {
+        return !options.onlyTransparent ||
+               UvTriangleHasTransparentTexels(pictures[face.nt], VertexMapOf(mesh, face));
+    };
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = 0;
+    }
+    std::map<CornerTriple, int> firstFaces;
+    for (int i = 0; i < FaceCount(*welded); i++) {
+        const ObjectFace& face = welded->faces[i];
+        const CornerTriple twin = options.reversed ? CornerTriple{face.n0, face.n2, face.n1}
+                                                   : CornerTriple{face.n0, face.n1, face.n2};
+        const auto found = firstFaces.find(FromSmallest(twin));
+        if (found != firstFaces.end()) {
+            const ObjectFace& first = welded->faces[found->second];
+            const int chosen =
+                options.reversed && first.calcNormal.y >= 0 ? first.index : face.index;
+            mesh.faces[chosen].mark = isWanted(mesh.faces[chosen]) ? 1 : 0;
+        }
+        firstFaces.try_emplace(FromSmallest({face.n0, face.n1, face.n2}), i);
+    }
+    return ShowFaces(edit, mesh);
 }
 
 Outcome SelectDeeperFollowing(Edit& edit) {

@@ -1,6 +1,7 @@
 #include "engine/edit/meshes/part_tags.h"
 
 #include <string>
+#include <utility>
 
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/scene_record.h"
@@ -84,6 +85,41 @@ Outcome TagConnectedPart(Edit& edit, int face, bool welded) {
     }
     mesh->changed = true;
     return Done();
+}
+
+void SelectVerticesOfFaces(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.keyFlag = 0;
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            mesh.vertices[vertex].keyFlag |= face.mark != 0 ? 1 : 0;
+        }
+    }
+}
+
+void SelectFacesOfVertices(Object3D& mesh) {
+    const auto isMarked = [&](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = isMarked(face.n0) || isMarked(face.n1) || isMarked(face.n2) ? 1 : 0;
+    }
+}
+
+Outcome TogglePartSelection(Edit& edit, TaggedParts parts, bool keepsMarks) {
+    SceneRecord& scene = edit.scene;
+    const bool selectsFaces = parts == TaggedParts::Faces;
+    bool& mode = selectsFaces ? scene.faceSelectMode : scene.vertexSelectMode;
+    bool& otherMode = selectsFaces ? scene.vertexSelectMode : scene.faceSelectMode;
+    const bool takesOver = std::exchange(otherMode, false);
+    mode = takesOver || !mode;
+    Object3D* mesh = CurrentMesh(edit);
+    if (mesh != nullptr && takesOver && !keepsMarks && !scene.multiSelectMode) {
+        (selectsFaces ? SelectFacesOfVertices : SelectVerticesOfFaces)(*mesh);
+        mesh->changed = true;
+    }
+    JournalLine(edit, std::string(selectsFaces ? "FACES SELECT" : "VERTICES SELECT") +
+                          (keepsMarks ? " SHIFT" : ""));
+    return Done(!mode ? "" : selectsFaces ? "SELECT FACES" : "SELECT VERTICES");
 }
 
 void JournalSelection(Edit& edit, TaggedParts parts, std::string_view word) {

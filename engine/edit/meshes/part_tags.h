@@ -17,6 +17,12 @@ Outcome TagConnectedPart(Edit& edit, int face, bool welded);
 
 enum class TaggedParts { Vertices, Faces };
 
+// Switches between selecting these parts and whole objects. Coming from the other kind of parts,
+// they take its selection over, unless they keep their own.
+Outcome TogglePartSelection(Edit& edit, TaggedParts parts, bool keepsMarks);
+void SelectVerticesOfFaces(Object3D& mesh);
+void SelectFacesOfVertices(Object3D& mesh);
+
 // Writes the selection of the current object into the journal, with this word in front of each
 // line.
 void JournalSelection(Edit& edit, TaggedParts parts, std::string_view word);

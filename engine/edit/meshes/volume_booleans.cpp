@@ -5,9 +5,8 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boolean_operations.h"
+#include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
-#include "engine/mesh/mesh_reduction.h"
-#include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -15,10 +14,6 @@
 namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
-
-// Objects whose holes aren't larger than this part of their surface count as closed ones, as most
-// models have some open edges.
-constexpr float largestHoles = 0.25f;
 
 struct KindRow {
     std::string_view tip;
@@ -32,6 +27,7 @@ constexpr KindRow kindRows[] = {{"ADD BOOLEAN", "BOOLEAN ADD"},
 struct Operand {
     ObjectRef object;
     bool isInward = false; // as it is stored
+    bool isSpace = false;  // a room, seen from inside; else matter
     Mesh shape;            // with its normals outward
     Mesh cutter;           // the same of what cuts the other one; null: the shape
     Mesh piece;            // of the shape
@@ -49,6 +45,7 @@ struct BooleanWork {
 Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) {
     Object3D& mesh = MeshOf(scene, object);
     Operand operand = {.object = object, .isInward = IsTurnedInward(scene, object)};
+    operand.isSpace = operand.isInward != IsStoredInward(scene, object);
     const auto turnedOut = [&](const Object3D& source) {
         Mesh copy = operand.isInward ? DuplicateObjectFlipped(source) : DuplicateObject3D(source);
         PutObject(*copy, PlaceOf(mesh));
@@ -65,11 +62,10 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
         operand.cutter = turnedOut(*mesh.booleanSource);
     }
     if (!bySelectedFaces) {
-        if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHoles)) {
+        if (Mesh filled = WithFilledHoles(operand.Cutter())) {
             operand.cutter = std::move(filled);
         }
     }
-    LabelConnectedFaceGroups(*operand.shape);
     return operand;
 }
 
@@ -86,7 +82,7 @@ BooleanOutcome CutOperand(Operand& operand, const Object3D& cutter, const Cut& c
     tree.sliceFaces = options.fullCutting;
     BooleanPiece piece = BooleanMergeObjects(tree, *operand.shape, cutter, cut.mode, 1, cut.scale,
                                              options.exactTest, &control);
-    operand.piece = piece.object ? ReduceAndWeldObject(*piece.object) : nullptr;
+    operand.piece = std::move(piece.object);
     return piece.outcome;
 }
 
@@ -108,17 +104,26 @@ void Compute(BooleanWork& work, JobControl& control) {
     }
 
     std::array<Cut, 2> cuts = {Cut{inFront, 1}, Cut{inFront, -1}};
-    Mesh hole; // the second cutter turned round: all that lies outside it
+    int taken = -1; // the operand whose volume is taken out of the other one
     if (work.options.kind == VolumeBoolean::Sub) {
-        cuts = {Cut{behind, 1}, Cut{behind, -1}};
-        hole = DuplicateObjectFlipped(second.Cutter());
-        Turn(second.shape);
-        second.isInward = first.isInward;
+        taken = 1;
+    } else if (work.options.kind == VolumeBoolean::Add && first.isSpace != second.isSpace) {
+        taken = first.isSpace ? 1 : 0; // matter stands in the room
+    }
+    Mesh hole; // all that lies outside it
+    if (taken >= 0) {
+        cuts = {Cut{behind, 1}, Cut{behind, 1}};
+        cuts[taken].scale = -1;
+        Operand& wall = work.operands[taken];
+        hole = DuplicateObjectFlipped(wall.Cutter());
+        Turn(wall.shape);
+        wall.isInward = work.options.kind == VolumeBoolean::Sub ? first.isInward : !wall.isInward;
     }
     std::array<BooleanOutcome, 2> outcomes = {};
     ParallelFor(2, 1, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            const Object3D& cutter = i == 1 ? first.Cutter() : hole ? *hole : second.Cutter();
+            const Object3D& cutter =
+                hole != nullptr && i != taken ? *hole : work.operands[1 - i].Cutter();
             outcomes[i] = CutOperand(work.operands[i], cutter, cuts[i], work.options, control);
         }
     });
@@ -198,11 +203,16 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
     return VolumePair{*current, *second};
 }
 
+bool IsStoredInward(SceneRecord& scene, ObjectRef object) {
+    return !object.added &&
+           (MeshOf(scene, object).status != roomStatus || SkeletonOf(scene, object) != nullptr);
+}
+
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
     const Object3D& volumeOf = mesh.booleanSource ? *mesh.booleanSource : mesh;
-    const Mesh filled = WithFilledHoles(volumeOf, largestHoles);
+    const Mesh filled = WithFilledHoles(volumeOf);
     const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
     return volume != 0 ? volume < 0

@@ -6,8 +6,9 @@
 #include "engine/edit/core/edit.h"
 
 enum class VolumeBoolean {
-    Add,         // each object keeps what lies outside the other
-    Sub,         // the second one becomes the wall of the hole that it cuts into the current one
+    Add, // each object keeps what lies outside the other; of a room and a solid, the room what lies
+         // outside the solid, and that what stands in the room
+    Sub, // the second one becomes the wall of the hole that it cuts into the current one
     Split,       // the current object's part in the second one becomes an object of its own
     CutSelected, // as Add, but only by the selected faces of the other
 };
@@ -30,4 +31,5 @@ constexpr std::string_view badBooleanMessage = "Bad selection for boolean operat
 
 // Whether the normals point into the object: those of a closed one are asked, for others the
 // way in which its kind is stored counts.
+bool IsStoredInward(SceneRecord& scene, ObjectRef object); // that way
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object);

@@ -68,10 +68,13 @@ Outcome DetachSelectedFaces(Edit& edit) {
 
 Outcome DeleteSelectedFaces(Edit& edit) {
     std::optional<Parts> parts = SplitCurrentObject(edit.scene);
-    if (!parts || parts->rest == nullptr) {
-        return NothingToDo();
+    if (!parts) {
+        return Refused(selectFacesMessage);
+    }
+    if (parts->rest == nullptr) {
+        return Refused("Too much faces selected.");
     }
     JournalLine(edit, "FACES DEL");
     ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
-    return Done();
+    return Done("DELETE FACE(S)");
 }

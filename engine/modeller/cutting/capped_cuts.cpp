@@ -1,5 +1,6 @@
 #include "engine/modeller/cutting/capped_cuts.h"
 
+#include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
@@ -7,7 +8,8 @@
 namespace {
 
 bool PointsInward(const Object3D& object) {
-    const Surface surface = MakeSurface(object);
+    const auto filled = WithFilledHoles(object);
+    const Surface surface = MakeSurface(filled ? *filled : object);
     return surface.isClosed && EnclosedVolume(surface) < 0;
 }
 

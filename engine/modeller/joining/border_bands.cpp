@@ -232,47 +232,6 @@ HoleResult CloseSelectedHole(Object3D& object, bool staysFlat) {
     return HoleResult::Closed;
 }
 
-Mesh WithFilledHoles(const Object3D& object, float largestPart) {
-    const std::vector<int> places = PlacesOf(object);
-    std::vector<NodeEdge> edges;
-    float area = 0;
-    for (const ObjectFace& face : object.faces) {
-        for (int edge = 0; edge < 3; edge++) {
-            edges.push_back({places[Corner(face, (edge + 1) % 3)], places[Corner(face, edge)]});
-        }
-        const auto [a, b, c] = FaceCorners(object, face);
-        area += Vec3Length(Cross(b - a, c - a));
-    }
-    // What is left runs round the holes: every face is a closed way.
-    CancelOpposites(edges);
-    if (edges.empty()) {
-        return nullptr;
-    }
-    Mesh filled = DuplicateObject3D(object);
-    float filledArea = 0;
-    for (const std::vector<int>& loop : FollowLoops(std::move(edges))) {
-        std::vector<Vec3> points;
-        for (const int vertex : loop) {
-            points.push_back(Position(object.vertices[vertex]));
-        }
-        Vec3 normal = -AreaOf(points);
-        filledArea += Vec3Length(normal);
-        Vec3Normalize(normal);
-        std::vector<std::array<int, 3>> triangles;
-        if (!TriangulateContours(object.vertices, {loop}, normal, triangles)) {
-            triangles.clear();
-            for (size_t i = 1; i + 1 < loop.size(); i++) {
-                triangles.push_back({loop[0], loop[i], loop[i + 1]});
-            }
-        }
-        for (const auto& [a, b, c] : triangles) {
-            AppendFace(*filled, a, b, c);
-        }
-    }
-    ComputeVertexNormals(*filled);
-    return filledArea <= largestPart * area ? std::move(filled) : nullptr;
-}
-
 Mesh BridgeSelectedBorderLoops(const Object3D& object) {
     const BorderLoops loops = FindSelectedBorders(object);
     if (loops.size() != 2) {

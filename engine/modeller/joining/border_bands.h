@@ -17,10 +17,6 @@ enum class HoleResult { Closed, NothingSelected, NotClosed, Failed };
 // selected vertices come to lie in one plane. Unless it is closed, the object stays as it is.
 HoleResult CloseSelectedHole(Object3D& object, bool staysFlat);
 
-// A copy that encloses a volume: all of its holes are filled. Null: the object is closed already, or
-// the holes are larger than a part of its surface.
-std::unique_ptr<Object3D> WithFilledHoles(const Object3D& object, float largestPart);
-
 // A band between the two loops of selected vertices, in the object's place. Null: there aren't two.
 std::unique_ptr<Object3D> BridgeSelectedBorderLoops(const Object3D& object);
 

@@ -6,6 +6,7 @@
 
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/close_faces.h"
+#include "engine/geometry/filled_holes.h"
 #include "engine/geometry/junction.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/corner_maps.h"
@@ -19,7 +20,6 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
-#include "engine/modeller/joining/border_bands.h"
 
 namespace {
 
@@ -186,8 +186,7 @@ void CollapseBorderNotches(Object3D& mesh) {
 
 // Null, with the reason: too little would be left.
 Mesh TakeKeptPart(Object3D& mesh, const Object3D& other, float margin, FusionFailure& failure) {
-    constexpr float largestHoles = 0.25f;
-    const Mesh filled = WithFilledHoles(other, largestHoles);
+    const Mesh filled = WithFilledHoles(other);
     FacePartitionTree tree;
     MarkFacesOutsideVolume(tree, mesh, filled ? *filled : other, -1);
     MarkFacesTouching(mesh, other, margin);

@@ -1,5 +1,7 @@
 #include "engine/modeller/selecting/face_groups.h"
 
+#include <cassert>
+
 #include "engine/mesh/face_tags.h"
 
 namespace {
@@ -124,6 +126,53 @@ void GrowSelectionOneRing(Object3D& object) {
     BuildFaceNeighbours(object);
     SelectNeighbours(object, SelectedFaces(object), AlwaysJoins);
     object.changed = true;
+}
+
+void CloseTagsByMapping(Object3D& object) {
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    BuildFaceNeighboursWelded(*copy);
+    for (const int face : SelectedFaces(object)) {
+        if (copy->faces[face].tag == 0) {
+            FloodTagMapConnected(*copy, face, face, 1);
+            copy->faces[face].tag = 1;
+        }
+    }
+    for (int i = 0; i < FaceCount(object); i++) {
+        object.faces[i].mark = copy->faces[i].tag != 0 ? 1 : object.faces[i].mark;
+    }
+    object.changed = true;
+}
+
+void TagSameNormalFaces(Object3D& object) {
+    constexpr float leastCosine = 0.94f;
+    for (ObjectFace& face : object.faces) {
+        const bool hasNormal = Vec3Dot(face.normal, face.normal) > leastCosine;
+        face.mark = face.mark != 0 && hasNormal ? 1 : 0;
+    }
+    FloodSelection(object, true, [](const ObjectFace& face, const ObjectFace& next) {
+        return Vec3Dot(face.normal, next.normal) > leastCosine;
+    });
+}
+
+std::vector<float> PrecalculateDepthSelection(const Object3D& object) {
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    BuildFaceNeighboursWelded(*copy);
+    for (int i = 0; i < FaceCount(object); i++) {
+        copy->faces[i].tag = object.faces[i].mark != 0 ? 1 : 0;
+    }
+    const auto scale = static_cast<float>(PropagateTagRings(*copy) + 1);
+    std::vector<float> depths;
+    for (const ObjectFace& face : copy->faces) {
+        depths.push_back(static_cast<float>(face.tag) / scale);
+    }
+    return depths;
+}
+
+void SetTagDepthSelection(Object3D& object, std::span<const float> depths) {
+    assert(depths.size() == object.faces.size());
+    FloodSelection(object, true, [&](const ObjectFace& face, const ObjectFace& next) {
+        return depths[&next - object.faces.data()] > depths[&face - object.faces.data()];
+    });
 }
 
 void SelectSmallFaceParts(Object3D& object, int largest) {

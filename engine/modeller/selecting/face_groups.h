@@ -3,6 +3,9 @@
 // Connected groups of faces, and selections that grow over neighbours. The floods themselves are in
 // engine/mesh/face_tags.h.
 
+#include <span>
+#include <vector>
+
 #include "engine/mesh/object3d.h"
 
 // Numbers the connected groups from 1 in the faces' tags, and returns the next free number. The
@@ -18,6 +21,16 @@ void GrowSelectionBySmoothness(Object3D& object, bool welded);
 void FloodMarkSmoothRegion(Object3D& object, int face, int side);
 void SelectWholeGroups(Object3D& object, bool welded);
 void GrowSelectionOneRing(Object3D& object);
+// As far as the map coordinates continue.
+void CloseTagsByMapping(Object3D& object);
+// Over bends of less than 20 degrees, across seams. Selected faces without a normal are dropped.
+void TagSameNormalFaces(Object3D& object);
+
+// How deep each face lies behind the selected ones: the number of its ring, which is 1 for them, as
+// a part of one more than there are rings; 0: they aren't connected.
+std::vector<float> PrecalculateDepthSelection(const Object3D& object);
+// Adds the faces that can be reached from the selected ones over deeper and deeper faces.
+void SetTagDepthSelection(Object3D& object, std::span<const float> depths);
 
 // Selects the connected parts with at most this many faces, and no others.
 void SelectSmallFaceParts(Object3D& object, int largest);

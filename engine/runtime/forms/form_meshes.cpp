@@ -23,8 +23,10 @@ void AddFace(Object3D& mesh, int a, int b, int c) {
     face.n2 = c;
 }
 
-// Triangles that turn as the outline does, with vertices of their own, so that its edge is sharp.
-void AddCap(Object3D& mesh, std::span<const Vec3> outline) {
+enum class Turn { AsOutline, AgainstOutline };
+
+// Triangles with vertices of their own, so that the outline's edge is sharp.
+void AddCap(Object3D& mesh, std::span<const Vec3> outline, Turn turn) {
     if (outline.size() < 3) {
         return;
     }
@@ -47,7 +49,8 @@ void AddCap(Object3D& mesh, std::span<const Vec3> outline) {
     const int first = VertexCount(mesh);
     mesh.vertices.insert(mesh.vertices.end(), points.begin(), points.end());
     for (const auto& [a, b, c] : triangles) {
-        AddFace(mesh, first + a, first + b, first + c);
+        const bool isSame = turn == Turn::AsOutline;
+        AddFace(mesh, first + a, first + (isSame ? b : c), first + (isSame ? c : b));
     }
 }
 
@@ -60,39 +63,34 @@ void AddWall(Object3D& mesh, int ring, int nextRing, int count) {
     }
 }
 
-// Which way an outline runs is the user's choice; the faces from this one on follow the rule.
-void TurnInsideOut(Object3D& mesh, int firstFace) {
-    const auto corner = [&](int number) { return Position(mesh.vertices[number]); };
-    const std::span<ObjectFace> faces = std::span(mesh.faces).subspan(firstFace);
-    double volume = 0;
-    for (const ObjectFace& face : faces) {
-        volume += Vec3Dot(corner(face.n0), Cross(corner(face.n2), corner(face.n1)));
+int AddRow(Object3D& mesh, std::span<const Vec3> row) {
+    const int first = VertexCount(mesh);
+    for (const Vec3& place : row) {
+        AddVertex(mesh, place);
     }
-    if (volume > 0) {
-        for (ObjectFace& face : faces) {
-            std::swap(face.n1, face.n2);
-        }
-    }
+    return first;
 }
 
-void AddSlab(Object3D& mesh, const Form2D& form, Vec2 position) {
-    const int firstFace = FaceCount(mesh);
+// Scripts number the vertices. Those of a single form start with both caps, the top one first; in
+// an object of many each slab has the bottom cap and row, then those of the top.
+void AddSlab(Object3D& mesh, const Form2D& form, Vec2 position, bool isOfMany) {
     std::vector<Vec3> bottom, top;
     for (const Vec2& point : PointsOf(form)) {
         bottom.emplace_back(point.x + position.x, -1.0f, point.y + position.y);
         top.emplace_back(point.x + position.x, 1.0f, point.y + position.y);
     }
-    const int ring = VertexCount(mesh), count = form.count;
-    for (const auto& row : {bottom, top}) {
-        for (const Vec3& place : row) {
-            AddVertex(mesh, place);
-        }
+    const std::vector<Vec3> bottomCap(bottom.rbegin(), bottom.rend());
+    int low = 0;
+    if (isOfMany) {
+        AddCap(mesh, bottomCap, Turn::AgainstOutline);
+        low = AddRow(mesh, bottom);
+        AddCap(mesh, top, Turn::AgainstOutline);
+    } else {
+        AddCap(mesh, top, Turn::AgainstOutline);
+        AddCap(mesh, bottomCap, Turn::AgainstOutline);
+        low = AddRow(mesh, bottom);
     }
-    AddWall(mesh, ring, ring + count, count);
-    AddCap(mesh, bottom);
-    std::ranges::reverse(top);
-    AddCap(mesh, top);
-    TurnInsideOut(mesh, firstFace);
+    AddWall(mesh, low, AddRow(mesh, top), form.count);
 }
 
 std::unique_ptr<Object3D> FinishMesh(Object3D mesh) {
@@ -107,7 +105,7 @@ std::unique_ptr<Object3D> FinishMesh(Object3D mesh) {
 
 std::unique_ptr<Object3D> ExtrudeForm(const Form2D& form) {
     Object3D mesh;
-    AddSlab(mesh, form, {});
+    AddSlab(mesh, form, {}, false);
     return FinishMesh(std::move(mesh));
 }
 
@@ -115,7 +113,7 @@ std::unique_ptr<Object3D> ExtrudeAllForms(const FormEditorState& forms) {
     Object3D mesh;
     for (const auto& group : forms.formGroups) {
         for (const auto& form : group->forms) {
-            AddSlab(mesh, *form, form->position);
+            AddSlab(mesh, *form, form->position, true);
             if (mesh.vertices.size() > mostVertices) {
                 return nullptr;
             }
@@ -151,11 +149,10 @@ std::unique_ptr<Object3D> SweepForm(const Form2D& section, const Form2D& path) {
         AddWall(mesh, i * count, (i + 1) % steps * count, count);
     }
     if (isOpen && steps > 0) {
-        AddCap(mesh, std::span(places).first(count));
+        AddCap(mesh, std::span(places).first(count), Turn::AsOutline);
         std::vector<Vec3> end(places.end() - count, places.end());
         std::ranges::reverse(end);
-        AddCap(mesh, end);
+        AddCap(mesh, end, Turn::AsOutline);
     }
-    TurnInsideOut(mesh, 0);
     return FinishMesh(std::move(mesh));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// Forms as solid meshes. A form's x and y become x and z; heights run along y. The faces run as
-// those of world objects do, which is inside out.
+// Forms as solid meshes. A form's x and y become x and z; heights run along y. Those of outlines
+// that run clockwise are seen from outside, the others from inside.
 
 #include <memory>
 

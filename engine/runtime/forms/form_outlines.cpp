@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr double touching = 1e-4; // points and edges this close are the same
+constexpr double touching = 1e-4;     // points and edges this close are the same
+constexpr size_t mostPoints = 10'000; // of two outlines, with all places where they cross
 
 struct Point {
     double x = 0, y = 0;
@@ -43,6 +44,7 @@ bool Touches(const Point& point, const Point& from, const Point& to) {
 
 struct Outline {
     std::vector<int> points; // counter-clockwise
+    bool wasClockwise = false;
 };
 
 struct Piece {
@@ -86,7 +88,8 @@ Outline OutlineOf(Combination& work, const Form2D& form) {
     while (outline.points.size() > 1 && outline.points.front() == outline.points.back()) {
         outline.points.pop_back();
     }
-    if (AreaOf(work.points, outline.points) < 0) {
+    outline.wasClockwise = AreaOf(work.points, outline.points) < 0;
+    if (outline.wasClockwise) {
         std::ranges::reverse(outline.points);
     }
     return outline;
@@ -97,7 +100,7 @@ std::vector<int> SplitOutline(Combination& work, const Outline& outline, const O
     std::vector<int> result;
     const size_t count = outline.points.size(), others = other.points.size();
     std::vector<std::pair<double, int>> splits;
-    for (size_t i = 0; i < count; i++) {
+    for (size_t i = 0; i < count && work.points.size() <= mostPoints; i++) {
         const int first = outline.points[i], last = outline.points[(i + 1) % count];
         const Point from = work.points[first], to = work.points[last];
         splits.clear();
@@ -246,10 +249,17 @@ Form2D CombineForms(const Form2D& a, const Form2D& b, FormsOperation operation) 
     const Outline first = OutlineOf(work, a), second = OutlineOf(work, b);
     const std::vector<int> firstSplit = SplitOutline(work, first, second);
     const std::vector<int> secondSplit = SplitOutline(work, second, first);
-    KeepPieces(work, firstSplit, second.points, true, operation);
-    KeepPieces(work, secondSplit, first.points, false, operation);
+    std::vector<int> combined = first.points; // all that comes of two wild scribbles
+    if (work.points.size() <= mostPoints) {
+        KeepPieces(work, firstSplit, second.points, true, operation);
+        KeepPieces(work, secondSplit, first.points, false, operation);
+        combined = LargestOutline(work);
+    }
+    if (first.wasClockwise) {
+        std::ranges::reverse(combined);
+    }
     Form2D result;
-    for (const int number : LargestOutline(work)) {
+    for (const int number : combined) {
         const Point& point = work.points[number];
         AddFormPoint(result, {static_cast<float>(point.x), static_cast<float>(point.y)});
     }

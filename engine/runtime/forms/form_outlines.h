@@ -17,5 +17,6 @@ enum class FormsOperation {
 };
 
 // Both forms count as closed, stand at their positions, and may run either way round. The result is
-// always one outline: the largest one that has a part of the first form's. Empty: nothing is left.
+// always one outline, which runs as the first form does: the largest one that has a part of it.
+// Empty: nothing is left.
 Form2D CombineForms(const Form2D& a, const Form2D& b, FormsOperation operation);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/geometry/boolean_operations.h"
+#include "engine/geometry/filled_holes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
@@ -74,7 +75,9 @@ CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Ve
     const Object3D cutter = MakeCutter(*copy, front * distance, front);
 
     FacePartitionTree tree;
-    const auto cap = BooleanMergeObjects(tree, cutter, *copy, 1, 1, -1, false).object;
+    const auto filled = WithFilledHoles(*copy);
+    const auto cap =
+        BooleanMergeObjects(tree, cutter, filled ? *filled : *copy, 1, 1, -1, false).object;
     if (cap == nullptr) {
         return {DuplicateObject3D(object), nullptr};
     }

@@ -79,6 +79,9 @@ int32_t SendVariable(ScriptCall& call, int player, int first, bool asText) {
     bytes = bytes.first(count * elementSize);
     record.count = static_cast<int32_t>(count);
     record.data.assign(bytes.begin(), bytes.end());
+    if (record.kind == LanKind::Text && !asText && !record.data.empty()) {
+        record.data.back() = 0; // also of a text that was too long
+    }
     return SendRecord(call, *session, player, record) ? 0 : -1;
 }
 

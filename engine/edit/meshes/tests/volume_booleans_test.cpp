@@ -1,9 +1,13 @@
 #include "engine/edit/meshes/volume_booleans.h"
 
+#include <algorithm>
+
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/ray_tests.h"
+#include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
@@ -80,6 +84,22 @@ TEST_F(VolumeBooleans, OfTwoCubes) {
     }
 }
 
+// The room is seen from inside, and its walls lead round the solid.
+TEST_F(VolumeBooleans, ASolidStandsInTheRoomThatItIsAddedTo) {
+    for (const bool roomIsCurrent : {true, false}) {
+        const int room = AddCube({100, 0, 0}, roomStatus),
+                  solid = AddCube({102, 2, 2}, solidStatus);
+        InvertFaceOrientationAndNormals(Mesh({false, room}));
+        Select(roomIsCurrent ? room : solid, roomIsCurrent ? solid : room);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+        // Stored, the walls look into the room, and the solid is inside out.
+        Object3D& stored = Mesh({false, solid});
+        EXPECT_NEAR(Measure({&stored}).area, 12, 1e-3);
+        InvertFaceOrientationAndNormals(stored);
+        EXPECT_NEAR(Measure({&Mesh({false, room}), &stored}).volume, -56, 1e-3);
+    }
+}
+
 // What the first addition has left of the cube is open: its ghost cuts the third one.
 TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
     const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
@@ -91,6 +111,25 @@ TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
     EXPECT_NEAR(
         Measure({&Mesh({false, first}), &Mesh({false, second}), &Mesh({false, third})}).volume,
         -176, 1e-3);
+}
+
+// Only the side of the second cube that lies in the first one is selected, and cuts like a plane.
+TEST_F(VolumeBooleans, SelectedFacesCut) {
+    const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 0, 0}, solidStatus);
+    for (const int object : {first, second}) {
+        for (ObjectFace& face : Mesh({false, object}).faces) {
+            const auto corners = FaceCorners(Mesh({false, object}), face);
+            const float side = object == first ? 2.0f : -2.0f;
+            face.mark = std::ranges::all_of(corners, [&](const Vec3& p) { return p.x == side; });
+        }
+    }
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) {
+        return BooleanOperation(run, {.kind = VolumeBoolean::CutSelected});
+    })));
+    for (const int object : {first, second}) {
+        EXPECT_NEAR(Measure({&Mesh({false, object})}).area, 16 + 4 * 8, 1e-3);
+    }
 }
 
 TEST_F(VolumeBooleans, SplitLeavesTheCutter) {
@@ -119,4 +158,53 @@ TEST_F(VolumeBooleans, ObjectsThatDontCrossStay) {
         EXPECT_EQ(WorldObjectCount(scene), count);
         EXPECT_NEAR(Measure({&Mesh({false, first})}).volume, -64, 1e-3);
     }
+}
+
+// One side has two textures in one plane, with shared vertices between them.
+TEST_F(VolumeBooleans, TexturesStayWhereTheyWere) {
+    auto cube = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*cube, 4, 4, 4);
+    cube = Tesselate(*cube);
+    ComputeVertexNormals(*cube);
+    const auto areaOfTexture = [](const Object3D& mesh) {
+        double area = 0;
+        for (const ObjectFace& face : mesh.faces) {
+            const auto [a, b, c] = FaceCorners(mesh, face);
+            area += face.nt == 7 ? Vec3Length(Cross(b - a, c - a)) / 2 : 0;
+        }
+        return area;
+    };
+    for (ObjectFace& face : cube->faces) {
+        const auto corners = FaceCorners(*cube, face);
+        face.nt = std::ranges::all_of(corners, [](const Vec3& p) { return p.x <= 0; }) ? 7 : 0;
+    }
+    const double before = areaOfTexture(*cube);
+    ASSERT_GT(before, 16);
+    PutObject(*cube, {{100, 0, 0}, {}});
+    const int first = AddWorldObject(scene, std::move(cube));
+    const int second = AddCube({103, 1, 1}, roomStatus); // touches nothing of this texture
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+    EXPECT_NEAR(areaOfTexture(Mesh({false, first})), before, 1e-3);
+}
+
+// The map bends within flat sides.
+TEST_F(VolumeBooleans, MapsStayAsTheyWere) {
+    auto cube = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*cube, 4, 4, 4);
+    cube = Tesselate(*Tesselate(*cube));
+    ComputeVertexNormals(*cube);
+    for (ObjectVertex& vertex : cube->vertices) {
+        vertex.u = vertex.y * vertex.y / 8;
+        vertex.v = vertex.z / 4;
+    }
+    PutObject(*cube, {{100, 0, 0}, {}});
+    const int first = AddWorldObject(scene, std::move(cube));
+    Select(first, AddCube({103, 1, 1}, roomStatus));
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+    Object3D& mesh = Mesh({false, first});
+    TransformObjectVertices(mesh);
+    const auto hit = RayHitsObject(mesh, {90, 0, 0.3f}, {99, 0, 0.3f}, {90, 0, 0.3f});
+    ASSERT_TRUE(hit);
+    EXPECT_NEAR(FaceMapAtPoint(mesh, hit->face, hit->point).x, 0, 1e-4);
 }

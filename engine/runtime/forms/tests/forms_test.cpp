@@ -35,15 +35,6 @@ double AreaOf(const Form2D& form) {
     return area;
 }
 
-double VolumeOf(const Object3D& mesh) {
-    double volume = 0;
-    const auto corner = [&](int i) { return Position(mesh.vertices[i]); };
-    for (const ObjectFace& face : mesh.faces) {
-        volume += Vec3Dot(corner(face.n0), Cross(corner(face.n1), corner(face.n2))) / 6;
-    }
-    return volume;
-}
-
 } // namespace
 
 TEST(FormOutlines, MergeAndSubtract) {
@@ -62,7 +53,7 @@ TEST(FormOutlines, MergeAndSubtract) {
     const std::vector<Case> cases = {
         {"overlapping", square, Box(1, 1, 2, 2), 8, 7, 6, 3},
         {"at its position", square, FormOf({{0, 0}, {2, 0}, {2, 2}, {0, 2}}, {1, 1}), 8, 7, 6, 3},
-        {"clockwise", backwards, Box(1, 1, 2, 2), 8, 7, 6, 3},
+        {"clockwise", backwards, Box(1, 1, 2, 2), 8, -7, 6, -3},
         {"sharing an edge", square, Box(2, 0, 2, 2), 4, 8, 4, 4},
         {"sharing part of an edge", square, Box(2, 1, 2, 2), 8, 8, 4, 4},
         {"sharing an edge inside", square, Box(0, 0, 1, 2), 4, 4, 4, 2},
@@ -114,7 +105,7 @@ TEST(FormShapes, HaveTheirPoints) {
     EXPECT_NEAR(point.points[0].y, -1, 1e-6);
 }
 
-// All are closed, and run inside out whichever way the form was drawn.
+// All are closed. Which way the outline runs decides on which side their faces are seen.
 TEST(FormMeshes, AreSolid) {
     const Form2D section = SquareForm(0.5f);
     Form2D clockwise = SquareForm(4), openPath = FormOf({{0, 0}, {4, 0}, {8, 0}});
@@ -129,23 +120,54 @@ TEST(FormMeshes, AreSolid) {
         double volume;
     };
     Case cases[] = {
-        {"slab", ExtrudeForm(SquareForm(4)), 16, 12, 128},
+        {"slab", ExtrudeForm(SquareForm(4)), 16, 12, -128},
         {"clockwise", ExtrudeForm(clockwise), 16, 12, 128},
-        {"tube", SweepForm(section, openPath), 20, 20, 8},
-        {"widening tube", SweepForm(section, widened), 20, 20, 4 + 4 * 7 / 3.0},
-        {"ring", SweepForm(section, CircleForm(16, 4)), 64, 128, 24.5},
+        {"tube", SweepForm(section, openPath), 20, 20, -8},
+        {"widening tube", SweepForm(section, widened), 20, 20, -4 - 4 * 7 / 3.0},
+        {"ring", SweepForm(section, CircleForm(16, 4)), 64, 128, -24.5},
         {"lying ring", SweepForm(CircleForm(8, 1), clockwise), 32, 64, 0},
     };
     for (Case& c : cases) {
         SCOPED_TRACE(c.name);
         EXPECT_EQ(VertexCount(*c.mesh), c.vertices);
         EXPECT_EQ(FaceCount(*c.mesh), c.faces);
-        if (c.volume > 0) {
-            EXPECT_NEAR(VolumeOf(*c.mesh), c.volume, 0.3);
+        if (c.volume != 0) {
+            EXPECT_NEAR(EnclosedVolume(*c.mesh), c.volume, 0.3);
         }
         EXPECT_TRUE(IsClosed(*c.mesh));
     }
     EXPECT_TRUE(SweepForm(Form2D(), Form2D())->faces.empty());
+}
+
+// Scripts reach for vertices by their numbers.
+TEST(FormMeshes, SlabsKeepTheOrderOfTheirVertices) {
+    FormEditorState forms;
+    const Form2D& square = PublishNewForm(forms, SquareForm(4));
+    const auto heights = [](const Object3D& mesh) {
+        return std::vector{mesh.vertices[0].y, mesh.vertices[4].y, mesh.vertices[8].y,
+                           mesh.vertices[12].y};
+    };
+    const auto single = ExtrudeForm(square), all = ExtrudeAllForms(forms);
+    EXPECT_THAT(heights(*single), testing::ElementsAre(1, -1, -1, 1));
+    EXPECT_THAT(heights(*all), testing::ElementsAre(-1, -1, 1, 1));
+    EXPECT_NEAR(EnclosedVolume(*all), -128, 0.3);
+    EXPECT_TRUE(IsClosed(*all));
+}
+
+// They cross each other in a million places.
+TEST(FormOutlines, ScribblesStayAsTheyAre) {
+    Form2D a, b;
+    uint32_t seed = 1;
+    const auto random = [&] {
+        return float((seed = seed * 1664525 + 1013904223) >> 8) / (1 << 24);
+    };
+    for (int i = 0; i < 2048; i++) {
+        AddFormPoint(a, {random(), random()});
+        AddFormPoint(b, {random(), random()});
+    }
+    const Form2D merged = CombineForms(a, b, FormsOperation::Merge);
+    EXPECT_NEAR(std::abs(AreaOf(merged)), std::abs(AreaOf(a)), 1);
+    EXPECT_GT(merged.count, 1000);
 }
 
 TEST(Forms, FileRoundTripAndCutCopies) {

@@ -1,0 +1,351 @@
+#include "engine/edit/meshes/part_edits.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/image/texture_texels.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/subdivision.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/joining/border_bands.h"
+#include "engine/modeller/modelling/part_copies.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+// Null: vertices aren't selected, or there is no object. Refuse with selectVerticesMessage.
+Object3D* MeshWithVertices(Edit& edit) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    return edit.scene.vertexSelectMode && current &&
+                   HasSelectedVertices(MeshOf(edit.scene, *current))
+               ? &MeshOf(edit.scene, *current)
+               : nullptr;
+}
+
+Outcome EditVertices(Edit& edit, std::string_view line, bool (*change)(Object3D&),
+                     std::string_view tip = {}) {
+    Object3D* mesh = MeshWithVertices(edit);
+    if (mesh == nullptr || !change(*mesh)) {
+        return Refused(selectVerticesMessage);
+    }
+    if (!line.empty()) {
+        JournalLine(edit, line);
+    }
+    return Done(tip);
+}
+
+// All that the selected vertices have, divided by their number.
+struct VertexMean {
+    int count = 0;
+    Vec3 position;
+    Vec2 map;
+    std::array<float, 4> weights = {};
+};
+
+VertexMean MeanOfSelected(const Object3D& mesh) {
+    VertexMean mean;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        mean.count += vertex.keyFlag != 0 ? 1 : 0;
+    }
+    const float part = 1 / static_cast<float>(std::max(mean.count, 1));
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        if (vertex.keyFlag == 0) {
+            continue;
+        }
+        mean.position += Position(vertex) * part;
+        mean.map = mean.map + Vec2{vertex.u, vertex.v} * part;
+        for (size_t i = 0; i < mean.weights.size(); i++) {
+            mean.weights[i] += vertex.weights[i] * part;
+        }
+    }
+    return mean;
+}
+
+// False: none is selected, or all are.
+bool MoveToMiddle(Object3D& mesh, bool movesMap) {
+    const VertexMean mean = MeanOfSelected(mesh);
+    if (mean.count == 0 || mean.count == VertexCount(mesh)) {
+        return false;
+    }
+    for (ObjectVertex& vertex : mesh.vertices) {
+        if (vertex.keyFlag != 0) {
+            SetPosition(vertex, mean.position);
+            vertex.u = movesMap ? mean.map.x : vertex.u;
+            vertex.v = movesMap ? mean.map.y : vertex.v;
+        }
+    }
+    ComputeVertexNormals(mesh);
+    mesh.changed = true;
+    return true;
+}
+
+void MergePoints(Object3D& mesh) {
+    const VertexMean mean = MeanOfSelected(mesh);
+    const auto isSelected = [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; };
+    std::vector<int> kept;
+    const auto first = std::ranges::find_if(mesh.vertices, isSelected);
+    SetPosition(*first, mean.position);
+    first->weights = mean.weights;
+    first->keyFlag = 0;
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        if (!isSelected(mesh.vertices[i])) {
+            kept.push_back(i);
+        }
+    }
+    Object3D taken;
+    CopyVertices(taken, mesh, kept);
+    mesh.vertices = std::move(taken.vertices);
+    mesh.keys = std::move(taken.keys);
+    mesh.changed = true;
+}
+
+Outcome AddBridge(Edit& edit, const Object3D& mesh, bool added) {
+    Mesh bridge = BridgeSelectedBorderLoops(mesh);
+    if (bridge == nullptr) {
+        bridge = BridgeSelectedBorderChains(mesh);
+    }
+    if (bridge == nullptr) {
+        return Refused(selectVerticesMessage);
+    }
+    CopyObjectHeader(*bridge, mesh);
+    return AddNewObject(edit.scene, added, std::move(bridge)) ? Done() : TooManyObjects(added);
+}
+
+// ---- Faces
+
+// The current object, outside a multiple selection. Its faces' tags are 1 where they are selected.
+Outcome RebuildFromFaces(Edit& edit, std::string_view line, const MeshBuilder& build,
+                         std::string_view tip) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    if (!HasSelectedFaces(MeshOf(edit.scene, target.front()))) {
+        return Refused(selectFacesMessage);
+    }
+    if (!line.empty()) {
+        JournalLine(edit, line);
+    }
+    return RebuildMeshes(
+        edit, target,
+        [&](Object3D& mesh) {
+            for (ObjectFace& face : mesh.faces) {
+                face.tag = face.mark != 0 ? 1 : 0;
+            }
+            return build(mesh);
+        },
+        tip);
+}
+
+Outcome EditFaces(Edit& edit, std::string_view line, bool (*change)(Object3D&),
+                  std::string_view tip = {}) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    if (!change(MeshOf(edit.scene, target.front()))) {
+        return Refused(selectFacesMessage);
+    }
+    if (!line.empty()) {
+        JournalLine(edit, line);
+    }
+    return Done(tip);
+}
+
+// Whether nothing can be seen at the corners and the middle.
+bool IsUnseen(const ImageBuffer& picture, const MapTriangle& map) {
+    constexpr int alphaLimit = 16, alphaByte = 3;
+    if (picture.pixels.empty()) {
+        return false;
+    }
+    const Vec2 middle = (map[0] + map[1] + map[2]) * (1.0f / 3);
+    return std::ranges::all_of(std::array{map[0], map[1], map[2], middle}, [&](Vec2 place) {
+        return TexelAt(picture, place)[alphaByte] < alphaLimit;
+    });
+}
+
+// Flat parts get as few faces as their new outline needs.
+Mesh CleanAfterTessellation(const Object3D& mesh) {
+    return WeldVertices(*WeldAndCleanFaces(*WeldVertices(mesh)));
+}
+
+} // namespace
+
+Outcome MergeVerticesToSingle(Edit& edit, const MergeOptions& options) {
+    Object3D* mesh = MeshWithVertices(edit);
+    if (mesh == nullptr) {
+        return Refused(selectVerticesMessage);
+    }
+    JournalLine(edit, std::string("VERTICES MERGE SINGLE") + (options.keepsMap ? " SHIFT" : "") +
+                          (options.bridges ? " CONTROL" : ""));
+    const ObjectRef object = *CurrentObject(edit.scene);
+    if (mesh->faces.empty()) {
+        MergePoints(*mesh);
+        return Done();
+    }
+    if (options.bridges) {
+        return AddBridge(edit, *mesh, object.added);
+    }
+    if (!MoveToMiddle(*mesh, !options.keepsMap)) {
+        return Refused(selectVerticesMessage);
+    }
+    return RebuildMeshes(edit, {object}, [](Object3D& copy) {
+        for (ObjectFace& face : copy.faces) {
+            face.mark = 0; // else only the selected ones are welded
+        }
+        return MergeCloseVerticesWith(copy, TINY_EPSILON, TINY_EPSILON);
+    });
+}
+
+Outcome CloseSelectedVertices(Edit& edit, bool movesMap) {
+    Object3D* mesh = MeshWithVertices(edit);
+    return mesh != nullptr && MoveToMiddle(*mesh, movesMap) ? Done()
+                                                            : Refused(selectVerticesMessage);
+}
+
+Outcome SplitSelectedEdges(Edit& edit) {
+    if (MeshWithVertices(edit) == nullptr) {
+        return Refused(selectVerticesMessage);
+    }
+    JournalLine(edit, "VERTICES SPLIT");
+    return RebuildMeshes(edit, CurrentTarget(edit.scene), [](Object3D& copy) {
+        for (ObjectVertex& vertex : copy.vertices) {
+            vertex.tag = vertex.keyFlag;
+        }
+        return TesselateTaggedVertices(copy);
+    });
+}
+
+Outcome DuplicateVertices(Edit& edit) {
+    return EditVertices(edit, "VERTICES DUPLICATE", DuplicateSelectedVertices);
+}
+
+Outcome DoubleVertices(Edit& edit) {
+    return EditVertices(edit, {}, DoubleSelectedVertices);
+}
+
+Outcome DispatchVertices(Edit& edit) {
+    return edit.scene.multiSelectMode
+               ? NothingToDo()
+               : EditVertices(edit, "DISPATCHVERTICES", DispatchSelectedVertices);
+}
+
+Outcome SeparateSelectedFaces(Edit& edit) {
+    return EditVertices(edit, {}, DetachFullySelectedFaces, "DETACH VERTICES");
+}
+
+Outcome DuplicateFaces(Edit& edit) {
+    return EditFaces(edit, {}, DuplicateSelectedFaces, "DUPLICATE FACES");
+}
+
+Outcome DoubleFaces(Edit& edit) {
+    return EditFaces(edit, "DOUBLE", DoubleSelectedFaces);
+}
+
+Outcome AlphaTessellateFaces(Edit& edit, bool high) {
+    constexpr int kept = 2, dropped = 1;
+    const int passes = high ? 4 : 3;
+    SlotPictures pictures(edit.scene);
+    const auto build = [&](Object3D& mesh) {
+        Mesh fine = TesselateSelected(mesh, 1);
+        for (int i = 1; i < passes; i++) {
+            fine = TesselateSelected(*fine, 1);
+        }
+        for (ObjectFace& face : fine->faces) {
+            if (face.tag != 0) {
+                face.tag = IsUnseen(pictures[face.nt], VertexMapOf(*fine, face)) ? dropped : kept;
+            }
+        }
+        Mesh rest = ExtractTaggedFaces(*fine, 0);
+        if (const Mesh seen = ExtractTaggedFaces(*fine, kept)) {
+            Mesh cleaned = CleanAfterTessellation(*seen);
+            if (rest == nullptr) {
+                rest = std::move(cleaned);
+            } else {
+                MergeObjectInto(*rest, cleaned.get());
+            }
+        }
+        for (size_t i = 0; rest != nullptr && i < rest->faces.size(); i++) {
+            rest->faces[i].tag = rest->faces[i].mark = 0;
+        }
+        return rest; // null: all of the object is transparent, so it stays
+    };
+    return RebuildFromFaces(edit, high ? "ALPHATESSHIGH" : "ALPHATESS", build,
+                            "ALPHA TESS FACE(S)");
+}
+
+Outcome DissociateGroup(Edit& edit) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(edit.scene, target.front());
+    if (!mesh.keys.empty()) {
+        return Refused("Cannot apply to morph object.");
+    }
+    if (!HasSelectedFaces(mesh)) {
+        return Refused("You must select a group of Faces.");
+    }
+    for (ObjectFace& face : mesh.faces) {
+        face.tag = face.mark != 0 ? 1 : 0;
+    }
+    SeparateTaggedFaces(mesh);
+    mesh.changed = true;
+    return Done("SMOOTHING GROUP");
+}
+
+Outcome MergeGroup(Edit& edit) {
+    constexpr float anyMapDistance = 100;
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!edit.scene.faceSelectMode || !current || !MeshOf(edit.scene, *current).keys.empty()) {
+        return NothingToDo();
+    }
+    return RebuildFromFaces(
+        edit, {},
+        [](Object3D& mesh) { return MergeCloseVertices(mesh, TINY_EPSILON, anyMapDistance, true); },
+        "MERGE GROUP");
+}
+
+Outcome SetTransparencyOfFaces(Edit& edit) {
+    JournalLine(edit, "FACES SETREF");
+    return ChangeMeshes(edit, CurrentTarget(edit.scene), [](Object3D& mesh) {
+        for (ObjectFace& face : mesh.faces) {
+            face.ref = face.mark == 1 ? 1 : face.ref;
+        }
+    });
+}
+
+Outcome RemoveDanglingFaces(Edit& edit, bool untilNone) {
+    return ChangeMeshes(
+        edit, SingleTarget(edit.scene),
+        [&](Object3D& mesh) {
+            while (RemoveDanglingFaces(mesh) && untilNone) {
+            }
+        },
+        untilNone ? "DELETE DOUBLE EDGES FULL" : "DELETE DOUBLE EDGES");
+}
+
+Outcome SetTextureOfFaces(Edit& edit, const FaceTextureOptions& options) {
+    constexpr float steepest = -0.5f;
+    const bool ofMany = edit.scene.multiSelectMode;
+    if (!IsTextureSlot(options.texture) || (ofMany && !options.ground)) {
+        return NothingToDo();
+    }
+    JournalCommandInt(edit, options.ground ? "FACES TEXTURE GROUND" : "FACES TEXTURE",
+                      options.texture);
+    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        TransformObjectVertices(mesh);
+        for (ObjectFace& face : mesh.faces) {
+            if (options.ground ? face.normal.y < steepest : face.mark != 0) {
+                (ofMany ? face.nt2 : face.nt) = static_cast<int16_t>(options.texture);
+            }
+        }
+    });
+}

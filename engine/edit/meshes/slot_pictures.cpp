@@ -1,0 +1,26 @@
+#include "engine/edit/meshes/slot_pictures.h"
+
+const ImageBuffer& SlotPictures::operator[](int slot) {
+    static const ImageBuffer none;
+    if (!IsTextureSlot(slot) || !textures.textureSlots[slot].used) {
+        return none;
+    }
+    const SceneTextureSlot& texture = textures.textureSlots[slot];
+    if (!texture.picture->pixels.empty()) {
+        return *texture.picture;
+    }
+    const auto [entry, isNew] = stored.try_emplace(slot);
+    if (isNew && !LoadStoredPicture(texture, AlphaOfOpacity(texture.opacity), entry->second)) {
+        entry->second = {};
+    }
+    return entry->second;
+}
+
+MapTriangle VertexMapOf(const Object3D& mesh, const ObjectFace& face) {
+    MapTriangle map;
+    for (int corner = 0; corner < 3; corner++) {
+        const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
+        map[corner] = {vertex.u, vertex.v};
+    }
+    return map;
+}

@@ -1,0 +1,50 @@
+#include "engine/geometry/filled_holes.h"
+
+#include "engine/geometry/node_loops.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/triangulate_polygon.h"
+#include "engine/mesh/weld.h"
+
+std::unique_ptr<Object3D> WithFilledHoles(const Object3D& object, float largestPart) {
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
+    const std::vector<int> places = FindWeldTargets(object, rules);
+    std::vector<NodeEdge> edges;
+    float area = 0;
+    for (const ObjectFace& face : object.faces) {
+        for (int edge = 0; edge < 3; edge++) {
+            edges.push_back({places[Corner(face, (edge + 1) % 3)], places[Corner(face, edge)]});
+        }
+        const auto [a, b, c] = FaceCorners(object, face);
+        area += Vec3Length(Cross(b - a, c - a));
+    }
+    // What is left runs round the holes: every face is a closed way.
+    CancelOpposites(edges);
+    if (edges.empty()) {
+        return nullptr;
+    }
+    auto filled = DuplicateObject3D(object);
+    float filledArea = 0;
+    for (const std::vector<int>& loop : FollowLoops(std::move(edges))) {
+        const auto corner = [&](size_t i) { return Position(object.vertices[loop[i]]); };
+        Vec3 normal; // of a face that runs with the loop
+        for (size_t i = 1; i + 1 < loop.size(); i++) {
+            normal -= Cross(corner(i) - corner(0), corner(i + 1) - corner(0));
+        }
+        filledArea += Vec3Length(normal);
+        Vec3Normalize(normal);
+        std::vector<std::array<int, 3>> triangles;
+        if (!TriangulateContours(object.vertices, {loop}, normal, triangles)) {
+            triangles.clear();
+            for (size_t i = 1; i + 1 < loop.size(); i++) {
+                triangles.push_back({loop[0], loop[i], loop[i + 1]});
+            }
+        }
+        for (const auto& [a, b, c] : triangles) {
+            AppendFace(*filled, a, b, c);
+        }
+    }
+    ComputeVertexNormals(*filled);
+    return filledArea <= largestPart * area ? std::move(filled) : nullptr;
+}
