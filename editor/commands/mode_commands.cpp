@@ -181,6 +181,23 @@ void PasteAdded(EditorProgram& program, const CommandCall& call) {
     }
 }
 
+// Bones move what is seen away from what is stored.
+void ToggleBrushing(EditorProgram& program, const CommandCall&) {
+    const SceneRecord& scene = CurrentScene(program);
+    bool& isOn = CurrentEditor(program).modes.brushingMode;
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    const bool hasBones =
+        current && !current->added && scene.worldSkeletons[current->index] != nullptr;
+    if (!isOn && (!current || hasBones)) {
+        ShowStatusText(program, NothingToDo().message);
+    } else if (MaySwitch(program, isOn)) {
+        NoteSwitch(program, isOn = !isOn, "BRUSHING");
+        if (isOn) {
+            ShowPanel(program, "Mapper/Painting");
+        }
+    }
+}
+
 constexpr Command rows[] = {
     {CommandId::DrawEmptyObjects, "Draw Empty Objects", Needs::Nothing,
      ToggleDrawing<&ViewOptions::drawEmptyObjects>},
@@ -196,6 +213,7 @@ constexpr Command rows[] = {
     {CommandId::GreenSelection, "Green Selection", Needs::Nothing, GreenSelection},
     {CommandId::PasteGreen, "Paste Green", Needs::Nothing, PasteGreen},
     {CommandId::PasteAdded, "Paste Impostor/Added", Needs::Nothing, PasteAdded},
+    {CommandId::Brushing, "Brushing", Needs::Nothing, ToggleBrushing},
     {CommandId::MultipleSelection, "Multiple Selection", Needs::Nothing, MultipleSelection},
 };
 

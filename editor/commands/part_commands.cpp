@@ -1,11 +1,15 @@
 // The popups "Vertex ops" and "Face ops": edits of the selected vertices and faces.
 
 #include "editor/commands/command.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
 #include "engine/edit/meshes/face_sorting.h"
 #include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/selection_shapes.h"
 #include "engine/edit/remodelling/separating.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/game/saved_views.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -38,6 +42,32 @@ Outcome Stretch(Edit& edit, const CommandCall& call) {
     return StretchFromSelected(edit, call.level == 1);
 }
 
+// What the plane of the selected faces mirrors becomes a new texture, and a file.
+void ReflectionTexture(EditorProgram& program, const CommandCall& call) {
+    RunEdit(program, call.id, [&program](Edit& edit) {
+        const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+        if (!edit.scene.faceSelectMode || target.empty() ||
+            !HasSelectedFaces(MeshOf(edit.scene, target.front()))) {
+            return NothingToDo();
+        }
+        Object3D& mesh = MeshOf(edit.scene, target.front());
+        TransformObjectVertices(mesh);
+        Vec3 sum, normal;
+        float corners = 0;
+        for (const ObjectFace& face : mesh.faces) {
+            if (face.mark != 0) {
+                const auto [a, b, c] = FaceCalcCorners(mesh, face);
+                sum += a + b + c;
+                corners += 3;
+                normal = face.calcNormal;
+            }
+        }
+        const int slot = SaveReflection(CurrentSession(program), sum * (1 / corners), normal,
+                                        program.folders.program);
+        return slot >= 0 ? Done() : Refused(cannotApplyMessage);
+    });
+}
+
 constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 constexpr unsigned ofFaces = ofOne | Needs::Faces;
 
@@ -66,6 +96,8 @@ constexpr Command rows[] = {
     {16011, "Stretch Down from Selected", Needs::Object, Stretch, 0},
     {16342, "Fit Selected", ofOne | Needs::SecondObject, FitSelected},
     {15657, "Select Grouping for Similars", ofOne | Needs::AddedObject, SelectGroupingForSimilars},
+
+    {15111, "Reflection Texture", ofFaces, ReflectionTexture},
 
     {16041, "Single Iteration", ofOne, CutEdges, 0},
     {16042, "Until None", ofOne, CutEdges, 1},

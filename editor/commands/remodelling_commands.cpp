@@ -1,5 +1,5 @@
-// The popups "Tesselations", "Reduce" and "Manage L.O.D.", the welds of "Basics", thickness and the
-// cleaning functions.
+// The popups "Tesselations", "Reduce" and "Manage L.O.D.", the welds of "Basics", and the cleaning
+// functions.
 
 #include "editor/commands/command.h"
 #include "editor/dialogs/object_dialogs.h"
@@ -97,16 +97,6 @@ Outcome Extrude(Edit& edit) {
                                        : ExtrudeSelectedFaces(edit, true);
 }
 
-// The level is in quarters of the shortest edge.
-Outcome Thicken(Edit& edit, const CommandCall& call) {
-    return AddThicknessToObject(edit, static_cast<float>(call.level) / 4);
-}
-
-template <bool atBorder>
-Outcome ThickenAlong(Edit& edit, const CommandCall& call) {
-    return ThickenAlongAxis(edit, {call.level, call.keys.shift, atBorder});
-}
-
 constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -172,16 +162,6 @@ constexpr Command rows[] = {
 
     {608, "Extrude Faces", Needs::Object, Extrude},
     {15685, "Extrude Edges", Needs::Object, ExtrudeSelectedVertices},
-    {15885, "Add Thickness to Object /4", oneObject, Thicken, 1},
-    {15884, "Add Thickness to Object /2", oneObject, Thicken, 2},
-    {15886, "Add Thickness to Object", oneObject, Thicken, 4},
-    {15887, "Add Thickness to Object x2", oneObject, Thicken, 8},
-    {16255, "Thickness /x", oneObject, ThickenAlong<false>, 0},
-    {16256, "Thickness /y", oneObject, ThickenAlong<false>, 1},
-    {16257, "Thickness /z", oneObject, ThickenAlong<false>, 2},
-    {16258, "Thickness Border /x", oneObject, ThickenAlong<true>, 0},
-    {16259, "Thickness Border /y", oneObject, ThickenAlong<true>, 1},
-    {16260, "Thickness Border /z", oneObject, ThickenAlong<true>, 2},
 };
 
 } // namespace

@@ -171,7 +171,7 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build("Create Objects", CreateObjectsItems(), CreateObjectsButtons());
     build(modesTitle, ModesItems(), ModesButtons());
     build("Object Functions", ObjectFunctionsItems(), ObjectFunctionsButtons());
-    build("Mapper/Painting", MapperPaintingItems(), {});
+    build(paintingTitle, MapperPaintingItems(), MapperPaintingButtons());
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
     LoadPanelScripts(program);
     BuildShortcuts(program, texts);
@@ -184,6 +184,7 @@ void SyncEditorPanels(EditorProgram& program) {
     }
     SyncVisibilityButtons(program);
     SyncModesPanel(program);
+    SyncPaintingPanel(program);
     SyncScriptSlotButtons(program);
     DrawInformationsPanel(program);
     DrawOptionsViewerPanel(program);

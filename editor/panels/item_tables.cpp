@@ -256,7 +256,7 @@ std::span<const ItemRow> MapperPaintingItems() {
         {33, "Symetry /X;Symetry /Y;Symetry /Z", PROP_3BUTTONS_CHECK, PANEL_OBJ},
         {524, "", PROP_CTEXT},
         {32, "Do not Create More Faces", PROP_BUTTON_CHECK, PANEL_OBJ, {"detach.png"}},
-        {34, "Brushing with Joined Faces", PROP_BUTTON_CHECK, PANEL_OBJ},
+        {34, "Brushing with Joined Faces", PROP_BUTTON_CHECK, PANEL_OBJ, {}, {buttonPressed}},
         {57, "Brushing without Edges", PROP_BUTTON_CHECK, PANEL_OBJ},
         {59, "Brushing with Collapse", PROP_BUTTON_CHECK, PANEL_OBJ},
         {53, "Average Normal", PROP_BUTTON_CHECK, PANEL_OBJ, {"apply.png"}},

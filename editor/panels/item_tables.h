@@ -12,6 +12,7 @@ constexpr std::string_view informationsTitle = "Informations";
 constexpr std::string_view scriptOptionsTitle = "Animation Script Options";
 constexpr std::string_view optionsViewerTitle = "Options Viewer";
 constexpr std::string_view modesTitle = "Modes";
+constexpr std::string_view paintingTitle = "Mapper/Painting";
 constexpr std::string_view attributesTitle = "Events/Animations/Attribs";
 constexpr std::string_view contextualTitle = "Contextual Informations";
 

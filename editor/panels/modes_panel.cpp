@@ -36,17 +36,6 @@ PanelItem& Item(EditorProgram& program, int id) {
     return ItemOf(program, modesTitle, id);
 }
 
-// A button that was latched takes the place of the chosen one, which is 0 after its release.
-void SyncRadioRow(PanelItem& row, int& chosen) {
-    for (int part = 1; part <= ButtonCount(row); part++) {
-        if (IsLatched(row, part) && chosen != part) {
-            chosen = part;
-            LatchOnly(row, part);
-        }
-    }
-    chosen = chosen != 0 && IsLatched(row, chosen) ? chosen : 0;
-}
-
 void SyncImpostorTexture(EditorProgram& program, ImpostorModes& modes) {
     const int slot = modes.impostorTextureSlot = Item(program, textureSlider).value;
     const std::vector<SceneTextureSlot>& slots = CurrentScene(program).textureSlots;

@@ -32,11 +32,13 @@ std::span<const PanelButton> OptionsViewerButtons();
 std::span<const PanelButton> CreateObjectsButtons();
 std::span<const PanelButton> ModesButtons();
 std::span<const PanelButton> ObjectFunctionsButtons();
+std::span<const PanelButton> MapperPaintingButtons();
 std::span<const PanelButton> EventsAnimationsAttribsButtons();
 
 // ---- In each frame: items show the state of the editor, and latches and sliders set it.
 
 void SyncModesPanel(EditorProgram& program);
+void SyncPaintingPanel(EditorProgram& program);
 void SyncVisibilityButtons(EditorProgram& program);
 void SyncScriptSlotButtons(EditorProgram& program);
 void DrawOptionsViewerPanel(EditorProgram& program);

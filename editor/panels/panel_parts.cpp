@@ -18,6 +18,16 @@ void LatchOnly(PanelItem& item, int part) {
     }
 }
 
+void SyncRadioRow(PanelItem& row, int& chosen) {
+    for (int part = 1; part <= ButtonCount(row); part++) {
+        if (IsLatched(row, part) && chosen != part) {
+            chosen = part;
+            LatchOnly(row, part);
+        }
+    }
+    chosen = chosen != 0 && IsLatched(row, chosen) ? chosen : 0;
+}
+
 bool IsRewriteDue(EditorProgram& program, std::string_view title, int frames, double& lastSeconds) {
     constexpr double framesPerSecond = 60;
     if (!FindPanelByTitle(Panels(program), title)->open) {

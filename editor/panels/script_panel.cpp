@@ -46,14 +46,17 @@ void CopyGlobalNames(EditorProgram& program, int) {
     SetClipboardText(text);
 }
 
+// The last one counts.
 std::string ScriptName(std::string_view script) {
     constexpr std::string_view keyword = "#name ";
-    const size_t start = script.find(keyword);
-    if (start == std::string_view::npos) {
-        return "...";
+    for (size_t start = script.rfind(keyword); start != script.npos;
+         start = script.substr(0, start).rfind(keyword)) {
+        const std::string_view name = script.substr(start + keyword.size());
+        if (const size_t length = name.find_first_of("\r\n"); length != 0 && !name.empty()) {
+            return std::string(name.substr(0, length));
+        }
     }
-    script.remove_prefix(start + keyword.size());
-    return std::string(script.substr(0, script.find_first_of("\r\n")));
+    return "...";
 }
 
 } // namespace

@@ -33,7 +33,9 @@ ContextMenu ScriptContextMenu(EditorProgram& program) {
     }
     const std::string_view behind = std::string_view(editor.document.text).substr(selection->end);
     const std::string_view marked = SelectedText(editor);
-    if (behind.starts_with('(') || behind.starts_with('$')) {
+    const CompletionList& known = program.shares.Get<ScriptEditorView>().completions;
+    if (behind.starts_with('$') ||
+        (behind.starts_with('(') && IsUserFunctionWord(known, editor.document.text, marked))) {
         return ContextMenu::ScriptMarkedOnName;
     }
     if (behind.starts_with('"') && FileExtensionUpper(marked) == "SHD") {

@@ -19,6 +19,24 @@ void LoadBrushList(BrushList& list, RenderDevice& device, const std::string& pro
     ChooseBrush(list, device, 0);
 }
 
+void AddRoundBrush(BrushList& list, RenderDevice& device) {
+    constexpr int side = 128;
+    Brush brush;
+    if (!CreateImage(brush.picture, side, side, true)) {
+        return;
+    }
+    for (int i = 0; i < side * side; i++) {
+        const float x = 2 * static_cast<float>(i % side) / (side - 1) - 1;
+        const float y = 2 * static_cast<float>(i / side) / (side - 1) - 1;
+        const float height = std::max(1 - x * x - y * y, 0.0f);
+        brush.picture.pixels[i] = static_cast<uint8_t>(255 * (1 - height * height));
+    }
+    brush.grey = brush.picture.pixels;
+    ExpandGreyImage(brush.picture);
+    list.brushes.push_back(std::move(brush));
+    ChooseBrush(list, device, static_cast<int>(list.brushes.size()) - 1);
+}
+
 bool LoadBrushImage(Brush& brush) {
     if (!brush.picture.pixels.empty()) {
         return true;

@@ -25,6 +25,8 @@ struct BrushList {
 
 // Finds the files anew, and shows the first one.
 void LoadBrushList(BrushList& list, RenderDevice& device, const std::string& programFolder);
+// A soft one, for a folder without pictures.
+void AddRoundBrush(BrushList& list, RenderDevice& device);
 // Reads the picture when the brush is used first. False: it can't be read.
 bool LoadBrushImage(Brush& brush);
 // Does nothing for one that doesn't exist, or can't be read.

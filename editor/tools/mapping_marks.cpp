@@ -52,16 +52,19 @@ void DrawMap(EditorProgram& program, const MapSquare& square, const Object3D& me
     constexpr Vec3 magenta = {1, 0, 1}, yellow = {1, 1, 0};
     DrawSquare(program, square, whiteTexture, {}, 0.7f);
     DrawSquare(program, square, mesh.faces.front().nt, {1, 1, 1}, 0.5f);
-    Lines lines;
+    Lines lines, selected; // those over the others
     for (const ObjectFace& face : mesh.faces) {
         for (int corner = 0; corner < 3; corner++) {
             const Vec2 from = square.Place(MapOf(mesh.vertices[Corner(face, corner)]));
             const Vec2 to = square.Place(MapOf(mesh.vertices[Corner(face, (corner + 1) % 3)]));
-            lines.push_back({{from.x, from.y, 0},
-                             {to.x, to.y, 0},
-                             {.colour = face.mark != 0 ? yellow : magenta}});
+            const bool isSelected = face.mark != 0;
+            (isSelected ? selected : lines)
+                .push_back({{from.x, from.y, 0},
+                            {to.x, to.y, 0},
+                            {.colour = isSelected ? yellow : magenta}});
         }
     }
+    lines.insert(lines.end(), selected.begin(), selected.end());
     DrawScreenLines(program, lines);
     ResetViewStates(program.device);
 }

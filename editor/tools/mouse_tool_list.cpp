@@ -8,6 +8,7 @@
 #include "editor/tools/object_lasso.h"
 #include "editor/tools/part_selection.h"
 #include "editor/tools/placing_tools.h"
+#include "editor/tools/sculpting_tool.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
 
@@ -26,9 +27,9 @@ bool IsSceneTaken(const MousePass& pass) {
     return IsGameShown(pass.program) || !pass.program.workerDone;
 }
 
-// These work with the left button by themselves, while their overlays are drawn.
+// It works with the left button by itself, while its overlays are drawn.
 bool HasOwnBrush(const MousePass& pass) {
-    return pass.modes.sculptMode || pass.modes.brushingMode;
+    return pass.modes.sculptMode;
 }
 
 bool IsVegetalClick(const MousePass& pass) {
@@ -39,6 +40,7 @@ constexpr MouseTool mouseTools[] = {
     {Always, ApplyRightDragOrbit},
     {IsSceneTaken, EndPass},
     {HasOwnBrush, EndPass},
+    {IsBrushing, ApplySculptBrush},
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 

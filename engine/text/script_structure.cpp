@@ -85,8 +85,6 @@ struct StructureReader {
             structure.defineNames.emplace(FirstWord(*name));
         } else if (const auto name = TextBehind(line, "#class")) {
             structure.classNames.emplace(FirstWord(*name));
-        } else if (const auto name = TextBehind(line, "#name ")) {
-            structure.displayName = *name;
         }
     }
 

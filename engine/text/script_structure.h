@@ -56,7 +56,6 @@ struct ScriptStructure {
     NameSet functionNames;
     std::vector<SectionEntry> sections; // OPEN, LOOP and CLOSE come first
     NameSet structNames, defineNames, classNames;
-    std::string displayName = "..."; // of the last "#name"
 };
 
 // After changes it reads the changed lines, and puts the rest together anew.

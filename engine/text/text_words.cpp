@@ -73,18 +73,6 @@ std::string_view WordBeforeColumn(std::string_view line, int column) {
     return start < 0 ? std::string_view() : line.substr(start, column - start);
 }
 
-std::string_view WordAroundColumn(std::string_view line, int column) {
-    const int start = StartOfWordBefore(line, column);
-    if (start < 0) {
-        return {};
-    }
-    size_t end = start;
-    while (end < line.size() && (IsWordCharacter(line[end]) || line[end] == '.')) {
-        end++;
-    }
-    return line.substr(start, end - start);
-}
-
 size_t CommentStart(std::string_view line) {
     char quote = 0; // that has been opened
     for (size_t i = 0; i < line.size(); i++) {
@@ -102,18 +90,6 @@ size_t CommentStart(std::string_view line) {
         }
     }
     return line.size();
-}
-
-size_t FindOutsideQuotes(std::string_view line, std::string_view word) {
-    bool isQuoted = false;
-    for (size_t i = 0; i + word.size() <= line.size(); i++) {
-        if (line[i] == '"') {
-            isQuoted = !isQuoted;
-        } else if (!isQuoted && line.substr(i, word.size()) == word) {
-            return i + word.size();
-        }
-    }
-    return line.npos;
 }
 
 size_t FindWordBeforeChar(std::string_view line, char character) {

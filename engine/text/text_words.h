@@ -20,14 +20,9 @@ std::string_view MemberWordAt(std::string_view text, int index);
 // The word that ends just before the column, with a point at its end: "p." of "x = p." and "x" of
 // "p.x". Nothing within a comment.
 std::string_view WordBeforeColumn(std::string_view line, int column);
-// The same word with what follows the column, for double clicks.
-std::string_view WordAroundColumn(std::string_view line, int column);
 
 // Where the comment of a line of a script begins, outside texts; the line's length: it has none.
 size_t CommentStart(std::string_view line);
-
-// Behind the first occurrence that begins outside double quotes; npos: there is none.
-size_t FindOutsideQuotes(std::string_view line, std::string_view word);
 
 // Where the word begins that ends before the last `character`; 0: at the line's start, or there is
 // no such character.

@@ -8,6 +8,7 @@
 #include "editor/panels/panel_parts.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "editor/state/impostor_modes.h"
+#include "engine/modeller/deforming/brush_sculpting.h"
 
 namespace {
 
@@ -93,4 +94,20 @@ TEST_F(EditorPanels, TheInformationOnAnObjectNamesItsLightsAndRoom) {
               std::string::npos);
     Scene().selectedObjectIndex[0] = -1;
     EXPECT_EQ(BuildObjectInfoText(Scene()).name, "(null)");
+}
+
+TEST_F(EditorPanels, WaysToSculptExcludeEachOther) {
+    constexpr int slideLatch = 35, twistLatch = 42, symmetryRow = 33;
+    Build();
+    const SculptBrushState& brush = program.shares.Get<SculptBrushState>();
+    SetButtonPressed(ItemOf(program, paintingTitle, twistLatch), 0, true);
+    SyncEditorPanels(program);
+    EXPECT_TRUE(brush.twist && brush.joinedFaces);
+    SetButtonPressed(ItemOf(program, paintingTitle, slideLatch), 0, true);
+    SetButtonPressed(ItemOf(program, paintingTitle, symmetryRow), 3, true);
+    SyncEditorPanels(program);
+    EXPECT_TRUE(brush.slideMode && !brush.twist);
+    EXPECT_EQ(brush.symmetry, 3);
+    Panel(paintingTitle).click(program, PanelButtonCode(46, 2));
+    EXPECT_NEAR(brush.force, 0.01f, 1e-6f);
 }

@@ -4,6 +4,7 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
+#include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
@@ -85,6 +86,21 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     MoveCursorTo(editor, 7, 0);
     Press(Key::Return);
     EXPECT_EQ(CursorLine(editor), 0);
+}
+
+TEST_F(CodeEditors, MenuLeadsToFunctionsOfTheScript) {
+    Scene().scripts[0] = " walk(); sin(1); \"a.shd\"";
+    Press(F(6));
+    Frame();
+    program.input.cursorRegion = CursorRegion::Viewport;
+    TextEditor& editor = ShownScript(program);
+    for (const auto& [marked, menu] : {std::pair{"walk", ContextMenu::ScriptMarkedOnName},
+                                       {"sin", ContextMenu::ScriptMarked},
+                                       {"a.shd", ContextMenu::ScriptMarkedOnFile}}) {
+        const auto start = static_cast<int>(editor.document.text.find(marked));
+        SelectText(editor, start, start + static_cast<int>(std::string_view(marked).size()));
+        EXPECT_EQ(ChooseContextMenu(program), menu) << marked;
+    }
 }
 
 TEST_F(CodeEditors, HintsHoldIncludedFunctions) {

@@ -4,8 +4,10 @@
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/edit/remodelling/detail_levels.h"
+#include "engine/edit/remodelling/moved_vertices.h"
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/separating.h"
+#include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/tesselations.h"
 #include "engine/edit/remodelling/thickening.h"
 #include "engine/edit/remodelling/welding_objects.h"
@@ -67,6 +69,15 @@ Outcome Extrude(Edit& edit) {
     return ExtrudeSelectedFaces(edit, false);
 }
 
+Outcome CompleteBody(Edit& edit, const KeywordCall& call) {
+    return CompleteThicknessOf(edit, call.level, !call.Has("PLAIN"));
+}
+
+// The level is in halves.
+Outcome Randomize(Edit& edit, const KeywordCall& call) {
+    return RandomizeObjects(edit, static_cast<float>(call.level) / 2);
+}
+
 constexpr Keyword rows[] = {
     {"REDUCE", "", Reduce<ReduceStep::Reduce>},
     {"REDUCE MORE", "", Reduce<ReduceStep::More>},
@@ -104,6 +115,15 @@ constexpr Keyword rows[] = {
 
     {"EXTRUSION", "", Extrude},
     {"EXTRUSION VERTICES", "", ExtrudeSelectedVertices},
+    {"COMPLETE X", "", CompleteBody, 0},
+    {"COMPLETE Y", "", CompleteBody, 1},
+    {"COMPLETE Z", "", CompleteBody, 2},
+    {"RANDOMIZE05", "", Randomize, 1},
+    {"RANDOMIZE", "", Randomize, 2},
+    {"RANDOMIZE2", "", Randomize, 4},
+    {"RANDOMIZE4", "", Randomize, 8},
+    {"RANDOMIZ4", "", Randomize, 8}, // in old journals
+    {"NORMALIZE", "", NormalizeObject},
     {"EXTRACT", "", ExtractSelectedFaces},
     {"DETACH", "", DetachSelectedFaces},
     {"DETACH ADDED", "", DetachSelectedFaces},

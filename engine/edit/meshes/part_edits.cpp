@@ -10,7 +10,6 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/subdivision.h"
-#include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/joining/border_bands.h"
@@ -341,7 +340,6 @@ Outcome SetTextureOfFaces(Edit& edit, const FaceTextureOptions& options) {
     JournalCommandInt(edit, options.ground ? "FACES TEXTURE GROUND" : "FACES TEXTURE",
                       options.texture);
     return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
-        TransformObjectVertices(mesh);
         for (ObjectFace& face : mesh.faces) {
             if (options.ground ? face.normal.y < steepest : face.mark != 0) {
                 (ofMany ? face.nt2 : face.nt) = static_cast<int16_t>(options.texture);

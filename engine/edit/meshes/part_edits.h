@@ -37,6 +37,6 @@ Outcome RemoveDanglingFaces(Edit& edit, bool untilNone);
 
 struct FaceTextureOptions {
     int texture = 0;
-    bool ground = false; // the faces that look down, of all targets, instead of the selected ones
+    bool ground = false; // not the selected faces but, of all targets, those like a room's floor
 };
 Outcome SetTextureOfFaces(Edit& edit, const FaceTextureOptions& options);

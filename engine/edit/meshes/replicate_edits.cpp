@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/meshes/flattening.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/modeller/modelling/border_flattening.h"
 
 namespace {
 
@@ -23,10 +23,11 @@ void Transform(Object3D& mesh, const Mat4& matrix) {
 
 void Change(Object3D& mesh, const ReplicateOptions& options) {
     constexpr int scaleX = 0, scaleY = 5, scaleZ = 10, moveY = 13;
+    constexpr float shortZone = 0.015f;
     Mat4 matrix;
     switch (options.change) {
         case ReplicateChange::ShortFlatten:
-            FlattenEdgesToAxis(mesh, 1, false);
+            FlattenEdges(mesh, {.zone = shortZone});
             break;
         case ReplicateChange::Lower:
             matrix[scaleY] = 0.75f;

@@ -11,6 +11,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/quick_nurbs.h"
 #include "engine/modeller/modelling/reducing.h"
 
 namespace {
@@ -261,4 +262,89 @@ bool VolumThickness(Object3D& object, const VolumOptions& options) {
     ComputeVertexNormals(object);
     object.changed = true;
     return true;
+}
+
+namespace {
+
+// By places, how far the back of each rises.
+std::vector<float> FindHeights(const Object3D& object, const Places& places, int axis,
+                               float direction) {
+    constexpr float steep = 0.8f, steepRise = 1 / 3.0f, largestRise = 16;
+    std::vector<float> heights(object.vertices.size()), reach(object.vertices.size());
+    std::vector<int> ringOf(object.vertices.size());
+    for (const ObjectFace& face : object.faces) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        const float radius =
+            std::max({Vec3Length(p1 - p0), Vec3Length(p2 - p1), Vec3Length(p0 - p2)}) / 2;
+        for (int corner = 0; corner < 3; corner++) {
+            float& longest = reach[places.of[Corner(face, corner)]];
+            longest = std::max(longest, radius);
+        }
+    }
+    std::vector<int> ring = FindBorder(object, places);
+    for (const int place : ring) {
+        ringOf[place] = 1;
+    }
+    for (int number = 2; !ring.empty(); number++) {
+        std::vector<int> next;
+        for (const int place : ring) {
+            for (const int corner : places.corners[place]) {
+                for (int i = 1; i < 3; i++) {
+                    const int inner = places.of[Corner(object.faces[corner / 3], (corner + i) % 3)];
+                    if (ringOf[inner] == 0) {
+                        ringOf[inner] = number;
+                        next.push_back(inner);
+                    }
+                    if (ringOf[inner] != number) {
+                        continue;
+                    }
+                    Vec3 way = Position(object.vertices[place]) - Position(object.vertices[inner]);
+                    float rise = AxisValue(way, axis) * direction;
+                    Vec3Normalize(way);
+                    if (rise > 0 && AxisValue(way, axis) * direction > steep) {
+                        rise = reach[inner] * steepRise;
+                    }
+                    rise = std::min(rise, reach[inner] * largestRise);
+                    heights[inner] = std::max(heights[inner], heights[place] + rise);
+                }
+            }
+        }
+        ring = std::move(next);
+    }
+    return heights;
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> CompleteThickness(const Object3D& source, int axis, bool isRounded) {
+    constexpr float anyMapDistance = 100, rise = 1.75f;
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
+    for (ObjectFace& face : copy->faces) {
+        face.mark = 0;
+    }
+    CopyVertexMapsToFaces(*copy);
+    const std::unique_ptr<Object3D> body =
+        MergeCloseVertices(*copy, WeldDistance(*copy), anyMapDistance, true);
+    if (body == nullptr) {
+        return nullptr;
+    }
+    const std::unique_ptr<Object3D> back = DuplicateObjectFlipped(*body);
+    BuildFaceNeighboursWelded(*back);
+    const Places places = FindPlaces(*back);
+    if (FindBorder(*back, places).empty()) {
+        return nullptr;
+    }
+    const float direction = DirectionBehind(*body, axis);
+    const std::vector<float> heights = FindHeights(*back, places, axis, direction);
+    for (int i = 0; i < VertexCount(*back); i++) {
+        MoveAlongAxis(*back, i, axis, direction * heights[places.of[i]] * rise);
+    }
+    MergeObjectInto(*body, back.get());
+    SplitVerticesByFaceMaps(*body);
+    std::unique_ptr<Object3D> result =
+        isRounded ? QuickNurbsSmooth(*body, NurbsDivision::Four) : DuplicateObject3D(*body);
+    if (result != nullptr) {
+        RebuildAddedObjectMesh(*result);
+    }
+    return result;
 }

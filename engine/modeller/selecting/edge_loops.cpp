@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/measures.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -15,9 +16,11 @@ struct EdgeGraph {
 };
 
 EdgeGraph MakeEdgeGraph(const Object3D& object) {
+    constexpr float partOfRadius = 1e-4f; // in small objects
     EdgeGraph graph;
     WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON;
+    const float distance = std::min(std::sqrt(TINY_EPSILON), ObjectRadius(object) * partOfRadius);
+    rules.distanceSquared = distance * distance;
     graph.placeOf = FindWeldTargets(object, rules);
     graph.next.resize(object.vertices.size());
     graph.normals.resize(object.vertices.size());

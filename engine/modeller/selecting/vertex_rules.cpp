@@ -87,8 +87,10 @@ Flags FindVerticesNear(const Object3D& object, std::vector<Vec3> places, float d
     return isNear;
 }
 
-float SamePlaceDistance() {
-    return std::sqrt(TINY_EPSILON);
+// In small objects less than the usual one, so that their vertices stay apart.
+float SamePlaceDistance(const Object3D& object) {
+    constexpr float partOfRadius = 1e-4f;
+    return std::min(std::sqrt(TINY_EPSILON), ObjectRadius(object) * partOfRadius);
 }
 
 Flags FindCloseVertices(const Object3D& object) {
@@ -101,7 +103,8 @@ Flags FindCloseVertices(const Object3D& object) {
         }
         return isClose;
     }
-    const Flags isThere = FindVerticesNear(object, SelectedPlaces(object), SamePlaceDistance());
+    const Flags isThere =
+        FindVerticesNear(object, SelectedPlaces(object), SamePlaceDistance(object));
     Flags isClose(object.vertices.size());
     for (const ObjectFace& face : object.faces) {
         for (int corner = 0; corner < 3; corner++) {
@@ -162,7 +165,8 @@ void SelectSymmetricVertices(Object3D& object, int axis) {
 }
 
 void SelectCoincidingVertices(Object3D& object) {
-    AddVertices(object, FindVerticesNear(object, SelectedPlaces(object), SamePlaceDistance()));
+    AddVertices(object,
+                FindVerticesNear(object, SelectedPlaces(object), SamePlaceDistance(object)));
 }
 
 void SelectJustCloseVertices(Object3D& object) {

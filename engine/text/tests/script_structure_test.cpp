@@ -31,7 +31,6 @@ TEST(ScriptStructure, SectionsFunctionsAndNames) {
         "struct drop {\n  int size;\n};\n"
         "/* void gone()\n{ */\n"
         "void OPEN()\n{\n}\n");
-    EXPECT_EQ(structure.displayName, "Pond");
     EXPECT_TRUE(structure.defineNames.contains("SPEED"));
     EXPECT_TRUE(structure.structNames.contains("drop"));
 

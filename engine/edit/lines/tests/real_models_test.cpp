@@ -1,10 +1,13 @@
 // The operations of modelling on models that others made: open, with many parts, skinned, tiny and
 // huge. They may refuse, but must not damage anything.
 
+#include <gmock/gmock.h>
+
 #include <filesystem>
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/files/model_placing.h"
+#include "engine/edit/lines/operation_lines.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
@@ -121,6 +124,41 @@ TEST_F(RealModels, Booleans) {
         if (sum.isClosed && difference.isClosed) { // a + b = (a without b) + b
             EXPECT_NEAR(sum.volume, difference.volume + box.volume, 1e-3 * sum.volume);
             EXPECT_LT(difference.volume, model.volume);
+        }
+    }
+}
+
+// Each line begins with the first tenth of the faces or vertices selected.
+TEST_F(RealModels, SelectionsAndEditsOfParts) {
+    constexpr const char* ofFaces[] = {"COOXPOS WHOLE SHIFT", "NORMYNEG",
+                                       "SETTAG110 5",         "SETTAGNORMALRADIUS",
+                                       "SETTAGALPHA",         "VERTICES CLOSE FACES",
+                                       "SORTING RECURS",      "SORTING ALEA",
+                                       "SELECT CONTOURS",     "DOUBLE",
+                                       "FACES DEL",           "ALPHATESS"};
+    constexpr const char* ofVertices[] = {"VERTICES MERGE SINGLE", "VERTICES SPLIT",
+                                          "VERTICES DUPLICATE", "DISPATCHVERTICES"};
+    const auto run = [&](const char* file, const char* line, bool selectsFaces) {
+        SCOPED_TRACE(std::string(file) + ": " + line);
+        Start(file);
+        scene.faceSelectMode = selectsFaces;
+        scene.vertexSelectMode = !selectsFaces;
+        Object3D& mesh = Mesh({false, 0});
+        for (int i = 0; i < FaceCount(mesh); i++) {
+            mesh.faces[i].mark = 10 * i < FaceCount(mesh) ? 1 : 0;
+        }
+        for (int i = 0; i < VertexCount(mesh); i++) {
+            mesh.vertices[i].keyFlag = 10 * i < VertexCount(mesh) ? 1 : 0;
+        }
+        EXPECT_THAT(RunOperationLines(edit, std::vector<std::string>{line}), testing::IsEmpty());
+        MeasureObjects({0});
+    };
+    for (const char* file : {"OBJ/spider.obj", "X/Testwuson.X", "3DS/fels.3ds", "PLY/cube.ply"}) {
+        for (const char* line : ofFaces) {
+            run(file, line, true);
+        }
+        for (const char* line : ofVertices) {
+            run(file, line, false);
         }
     }
 }

@@ -46,13 +46,6 @@ TEST(BatchWelding, FacesBackToBackKeepTheirVertices) {
     }
 }
 
-TEST(Flattening, TheOpenBorderComesToLieInOnePlane) {
-    const auto mesh = Triangles({a, b, c, a, c, d});
-    FlattenEdgesToAxis(*mesh, 1, false);
-    EXPECT_FLOAT_EQ(ObjectExtentAlongAxis(*mesh, 1), 0);
-    EXPECT_FLOAT_EQ(ObjectExtentAlongAxis(*mesh, 0), 8);
-}
-
 TEST(Flattening, VerticesGoToNearFacesOnly) {
     const auto mesh = Triangles({a, b, c, {5, -0.5f, 1}, {6, -0.5f, 1}, {6, -3, 2}});
     FlattenVertical(*mesh);

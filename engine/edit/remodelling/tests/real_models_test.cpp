@@ -14,11 +14,13 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/modelling/border_flattening.h"
 #include "engine/modeller/modelling/extrusion.h"
 #include "engine/modeller/modelling/mesh_cleaning.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "engine/modeller/modelling/thickness.h"
+#include "engine/modeller/modelling/unseen_faces.h"
 
 namespace {
 
@@ -72,7 +74,37 @@ Mesh DropDoubles(const Object3D& source) {
     return RemoveDoubleFaceArtefacts(*copy) ? std::move(copy) : nullptr;
 }
 
+Mesh MakeLens(const Object3D& source) {
+    return CompleteThickness(source, 1, false);
+}
+
+template <bool oriented>
+Mesh Flatten(const Object3D& source) {
+    Mesh copy = DuplicateObject3D(source);
+    return (oriented ? FlattenEdgesOriented : FlattenEdges)(*copy, {}) ? std::move(copy) : nullptr;
+}
+
+Mesh DropUnseen(const Object3D& source) {
+    Mesh copy = DuplicateObject3D(source);
+    const std::vector<Mat4> views = ViewsFromSide(0, 0, 0);
+    return DeleteUnseenFaces(*copy, std::span(views).first(5), 0) ? std::move(copy) : nullptr;
+}
+
+Mesh KeepExterior(const Object3D& source) {
+    Mesh copy = DuplicateObject3D(source);
+    MarkExteriorFaces(*copy, 1);
+    for (ObjectFace& face : copy->faces) {
+        face.tag = face.mark;
+    }
+    return ExtractTaggedFaces(*copy, 1);
+}
+
 constexpr MeshOperation operations[] = {
+    {"lens", MakeLens},
+    {"flatten", Flatten<false>},
+    {"flatten_oriented", Flatten<true>},
+    {"unseen", DropUnseen, false},
+    {"exterior", KeepExterior, false},
     {"optimize", OptimizeObject},
     {"oef", CleanLarge},
     {"def", DropBadFaces<true>},

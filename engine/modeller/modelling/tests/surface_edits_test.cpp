@@ -1,9 +1,13 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/modeller/modelling/border_flattening.h"
 #include "engine/modeller/modelling/extrusion.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
+#include "engine/modeller/modelling/raccordable_edges.h"
 #include "engine/modeller/modelling/thickness.h"
+#include "engine/modeller/modelling/unseen_faces.h"
 
 namespace {
 
@@ -99,4 +103,93 @@ TEST(Thickness, ARoundBackHangsOnTheBorder) {
     Object3D cube = WithNormals(MakeSplitCube());
     EXPECT_FALSE(VolumThickness(cube, {}));
     EXPECT_EQ(FaceCount(cube), 12);
+}
+
+TEST(Thickness, ADomeBecomesALens) {
+    Object3D dome = MakeGrid(8);
+    for (ObjectVertex& vertex : dome.vertices) {
+        vertex.y = vertex.x * (8 - vertex.x) * vertex.z * (8 - vertex.z) / 128;
+    }
+    ComputeVertexNormals(dome);
+    const auto lens = CompleteThickness(dome, 1, false);
+    ASSERT_NE(lens, nullptr);
+    EXPECT_TRUE(IsClosed(*lens));
+    EXPECT_LT(MinVertexY(*lens), -1);
+    EXPECT_FLOAT_EQ(MaxVertexY(*lens), 2);
+}
+
+TEST(BorderFlattening, TheBorderGoesToOneSide) {
+    for (const float fraction : {1.0f, 0.5f}) {
+        Object3D sheet = MakeGrid(8);
+        for (ObjectVertex& vertex : sheet.vertices) {
+            vertex.y = vertex.x * 0.25f;
+        }
+        ComputeVertexNormals(sheet);
+        ASSERT_TRUE(FlattenEdges(sheet, {.fraction = fraction}));
+        EXPECT_EQ(CountSelected(sheet), 32);
+        float least = 9, most = -9;
+        for (const ObjectVertex& vertex : sheet.vertices) {
+            least = vertex.keyFlag != 0 ? std::min(least, vertex.y) : least;
+            most = vertex.keyFlag != 0 ? std::max(most, vertex.y) : most;
+        }
+        EXPECT_FLOAT_EQ(most - least, 2 * (1 - fraction));
+    }
+    Object3D cube = WithNormals(MakeSplitCube());
+    EXPECT_FALSE(FlattenEdges(cube, {}));
+}
+
+TEST(RaccordableEdges, CopiesOfATerrainFitSideBySide) {
+    Object3D terrain = MakeGrid(10);
+    for (ObjectVertex& vertex : terrain.vertices) {
+        vertex.y = std::sin(vertex.x) + std::cos(vertex.z * 2);
+    }
+    ComputeVertexNormals(terrain);
+    const float up = terrain.faces[0].normal.y;
+    ASSERT_EQ(MakeEdgesRaccordable(terrain), nullptr);
+    const ObjectBounds box = VertexBounds(terrain);
+    const Vec3 size = box.max - box.min;
+    EXPECT_GT(size.x, 10.5f);
+    EXPECT_GT(size.z, 10.5f);
+    // Every point at the low side has its double at the high one, and all faces turn one way.
+    for (const ObjectVertex& vertex : terrain.vertices) {
+        for (const Vec3& step : {Vec3{size.x, 0, 0}, Vec3{0, 0, size.z}}) {
+            const Vec3 wanted = Position(vertex) + step;
+            if (wanted.x < box.max.x + 0.01f && wanted.z < box.max.z + 0.01f) {
+                EXPECT_TRUE(std::ranges::any_of(terrain.vertices, [&](const ObjectVertex& other) {
+                    return Vec3Length(Position(other) - wanted) < 0.001f;
+                })) << FormatVec3Plain(wanted);
+            }
+        }
+    }
+    double area = 0;
+    for (const ObjectFace& face : terrain.faces) {
+        EXPECT_GT(face.normal.y * up, 0);
+        const auto [p0, p1, p2] = FaceCorners(terrain, face);
+        area += std::abs(Cross(p1 - p0, p2 - p0).y) / 2;
+    }
+    EXPECT_NEAR(area, size.x * size.z, 0.01);
+
+    Object3D cube = WithNormals(MakeSplitCube());
+    EXPECT_NE(MakeEdgesRaccordable(cube), nullptr);
+    EXPECT_EQ(FaceCount(cube), 12);
+}
+
+// A small cube inside a large one.
+TEST(UnseenFaces, WhatLiesInsideIsFound) {
+    Object3D cubes = MakeSplitCube();
+    const auto inner = DuplicateObject3D(cubes);
+    for (ObjectVertex& vertex : inner->vertices) {
+        SetPosition(vertex, Position(vertex) * 0.5f);
+    }
+    MergeObjectInto(cubes, inner.get());
+    ComputeVertexNormals(cubes);
+
+    MarkExteriorFaces(cubes, EnclosedVolume(cubes) > 0 ? 1 : -1);
+    for (int i = 0; i < 24; i++) {
+        EXPECT_EQ(cubes.faces[i].mark, i < 12 ? 1 : 0) << i;
+        cubes.faces[i].mark = 0;
+    }
+    EXPECT_TRUE(DeleteUnseenFaces(cubes, ViewsFromEverywhere(), 0));
+    EXPECT_EQ(FaceCount(cubes), 12);
+    EXPECT_FALSE(DeleteUnseenFaces(cubes, ViewsFromEverywhere(), 0));
 }

@@ -1,0 +1,58 @@
+#include "editor/tools/sculpting_tool.h"
+
+#include "editor/tools/tests/view_fixture.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/modeller/deforming/brush_sculpting.h"
+#include "engine/shapes/spheres.h"
+
+class SculptingToolTest : public MouseTest {
+protected:
+    void SetUp() override {
+        MouseTest::SetUp();
+        Resize(640, 480); // so that the object lies beside the picture of the brush
+        auto ball = std::make_unique<Object3D>();
+        CreateSphereMeshClosed(*ball, 1.5f, 48);
+        ComputeVertexNormals(*ball);
+        SetAllFaceTextures(*ball, whiteTexture);
+        ReplaceMesh(Scene(), left, std::move(ball));
+        MakeCurrent(Scene(), left);
+        Frame();
+        ResetUndoHistory(program);
+        CurrentEditor(program).modes.brushingMode = true;
+        program.shares.Get<SculptBrushState>().force = 0.05f;
+    }
+    float LongestRadius() { return ObjectRadius(Mesh(left)); }
+};
+
+TEST_F(SculptingToolTest, AStrokeIsOneStepAndCanBeUndone) {
+    const std::vector<uint8_t> before = SavedBytes();
+    const float radius = LongestRadius();
+    Drag({0, 0, 0}, {0.3f, 0.2f, 0});
+    EXPECT_GT(LongestRadius(), radius + 0.05f);
+    Drag({0, 0.3f, 0}, {0.3f, 0.2f, 0});
+    EXPECT_EQ(UndoStepIds(program), (std::vector<int>{CommandId::BrushStep, CommandId::BrushStep}));
+    EXPECT_EQ(Scene().orbitAngles.yaw, 0);
+    ASSERT_TRUE(UndoLastStep(program));
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_TRUE(SavedBytes() == before);
+}
+
+// A stroke that ended beside the object left the next one without a step of its own.
+TEST_F(SculptingToolTest, AStrokeEndsBesideTheObjectToo) {
+    Drag({0, 0, 0}, {0, 5, 0});
+    Drag({0, 0, 0}, {0, 0.1f, 0});
+    EXPECT_EQ(UndoStepIds(program).size(), 2u);
+}
+
+TEST_F(SculptingToolTest, KeysSetTheBrush) {
+    SculptBrushState& brush = program.shares.Get<SculptBrushState>();
+    Hold({Key::PadAdd});
+    for (int i = 0; i < 10; i++) {
+        Frame();
+    }
+    EXPECT_NEAR(brush.size, 0.5f, 0.001f);
+    Hold({Key::Space, Key::LeftShift, Key::RightShift});
+    Frame();
+    EXPECT_EQ(brush.force, -0.2f);
+}

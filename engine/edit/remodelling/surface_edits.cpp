@@ -1,0 +1,77 @@
+#include "engine/edit/remodelling/surface_edits.h"
+
+#include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/modeller/modelling/raccordable_edges.h"
+#include "engine/modeller/modelling/thickness.h"
+#include "engine/modeller/modelling/unseen_faces.h"
+
+namespace {
+
+// Null: there is none, or several are selected.
+Object3D* SingleMesh(SceneRecord& scene) {
+    const std::vector<ObjectRef> objects = SingleTarget(scene);
+    return objects.empty() ? nullptr : &MeshOf(scene, objects.front());
+}
+
+} // namespace
+
+Outcome FlattenBorder(Edit& edit, const FlattenOptions& options, const char* tip) {
+    Object3D* const mesh = SingleMesh(edit.scene);
+    return mesh != nullptr && FlattenEdges(*mesh, options) ? Done(tip) : NothingToDo();
+}
+
+Outcome FlattenBorderOriented(Edit& edit, bool strict) {
+    Object3D* const mesh = SingleMesh(edit.scene);
+    return mesh != nullptr && FlattenEdgesOriented(*mesh, {.strict = strict})
+               ? Done("APPLY FLATTEN ORIENTATION")
+               : NothingToDo();
+}
+
+Outcome MakeBordersRaccordable(Edit& edit) {
+    Object3D* const mesh = SingleMesh(edit.scene);
+    if (mesh == nullptr) {
+        return NothingToDo();
+    }
+    const char* const reason = MakeEdgesRaccordable(*mesh);
+    return reason == nullptr ? Done("ON EDGES RACCORDABLE") : Refused(reason);
+}
+
+Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {
+    const std::string letter(1, "XYZ"[axis]);
+    JournalLine(edit, "COMPLETE " + letter + (isRounded ? "" : " PLAIN"));
+    const Remodel complete = [axis, isRounded](Object3D& copy) {
+        return CompleteThickness(copy, axis, isRounded);
+    };
+    return RemodelObjects(edit, SingleTarget(edit.scene), complete,
+                          "COMPLETE THICKNESS /" + letter);
+}
+
+float CullSignOf(const SceneRecord& scene) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return current && !current->added && MeshOf(scene, *current).status != 0 ? -1.0f : 1.0f;
+}
+
+Outcome DeleteUnseen(Edit& edit, const std::vector<Mat4>& views, bool hasSides,
+                     const std::string& tip) {
+    const float cullSign = hasSides ? CullSignOf(edit.scene) : 0;
+    const auto build = [views, cullSign](Object3D& copy,
+                                         JobControl& control) -> std::unique_ptr<Object3D> {
+        return DeleteUnseenFaces(copy, views, cullSign, &control) ? DuplicateObject3D(copy)
+                                                                  : nullptr;
+    };
+    return Then(edit, RebuildMeshesLater(edit, SingleTarget(edit.scene), build, "..."),
+                [tip](Edit&, const Outcome&) { return Done(tip); });
+}
+
+Outcome GetRelativeExterior(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    Object3D* const mesh = SingleMesh(scene);
+    if (mesh == nullptr || mesh->faces.empty()) {
+        return NothingToDo();
+    }
+    MarkExteriorFaces(*mesh, CullSignOf(scene));
+    mesh->changed = true;
+    scene.faceSelectMode = true;
+    scene.vertexSelectMode = false;
+    return Done("GET EXTERIOR");
+}

@@ -1,0 +1,168 @@
+#include "engine/modeller/deforming/brush_sculpting.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/mesh/normals.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
+
+namespace {
+
+constexpr std::array<uint8_t, 1> black = {0};
+
+struct Sculpting : testing::Test {
+    void SetUp() override {
+        CreateSphereMeshClosed(ball, 4, 32);
+        ComputeVertexNormals(ball);
+        before = ball.vertices;
+        touch.point = Position(ball.vertices[ball.faces[faceAside].n0]);
+        touch.normal = ball.faces[faceAside].normal;
+    }
+    std::unique_ptr<Object3D> Step(SculptSelection selection = SculptSelection::Any) {
+        SculptSurface surface = MakeSculptSurface(ball, brush, selection);
+        const SculptFootprint footprint = FindFootprint(surface, ball, brush, touch);
+        return SculptNodes(surface, ball, footprint, brush, touch, surface.meanPerimeter);
+    }
+    // How far each vertex has moved away from the middle of the ball.
+    std::vector<float> Heights() {
+        std::vector<float> heights;
+        for (size_t i = 0; i < before.size(); i++) {
+            heights.push_back(Vec3Length(Position(ball.vertices[i])) -
+                              Vec3Length(Position(before[i])));
+        }
+        return heights;
+    }
+
+    static constexpr int faceAside = 500;
+    Object3D ball;
+    std::vector<ObjectVertex> before;
+    SculptBrushState brush{.force = 0.1f, .noNewFaces = true};
+    BrushTouch touch{.shape = {black, 1, 1}};
+};
+
+} // namespace
+
+TEST_F(Sculpting, MovesOnlyWhatIsUnderTheBrush) {
+    const bool isOutwards = Vec3Dot(touch.normal, touch.point) > 0;
+    EXPECT_EQ(Step(), nullptr);
+    const std::vector<float> heights = Heights();
+    int moved = 0;
+    for (size_t i = 0; i < before.size(); i++) {
+        const bool isNear = Vec3Length(Position(before[i]) - touch.point) <= 1.6f;
+        EXPECT_NEAR(heights[i], !isNear ? 0 : isOutwards ? 0.1f : -0.1f, 0.002f);
+        moved += isNear ? 1 : 0;
+    }
+    EXPECT_GT(moved, 10);
+
+    // The normals are those of the whole mesh.
+    const std::vector<ObjectVertex> sculpted = ball.vertices;
+    ComputeVertexNormals(ball);
+    for (size_t i = 0; i < sculpted.size(); i++) {
+        EXPECT_NEAR(Vec3Length(sculpted[i].normal - ball.vertices[i].normal), 0, 0.001f);
+    }
+}
+
+// The vertices leave the cells of the grid in which they were found.
+TEST_F(Sculpting, FollowsTheSurfaceThroughALongStroke) {
+    SculptSurface surface = MakeSculptSurface(ball, brush, SculptSelection::Any);
+    for (int i = 0; i < 60; i++) {
+        const SculptFootprint found = FindFootprint(surface, ball, brush, touch);
+        const auto isNear = [&](const ObjectVertex& vertex) {
+            return Vec3Length(touch.point - Position(vertex)) <= found.radius;
+        };
+        ASSERT_EQ(std::ssize(found.nodes), std::ranges::count_if(ball.vertices, isNear));
+        SculptNodes(surface, ball, found, brush, touch, surface.meanPerimeter);
+        touch.point = Position(ball.vertices[ball.faces[faceAside].n0]);
+    }
+}
+
+TEST_F(Sculpting, SelectionSymmetryAndShape) {
+    const auto movedCount = [this] {
+        return std::ranges::count_if(Heights(), [](float way) { return way != 0; });
+    };
+    EXPECT_EQ((Step(SculptSelection::Faces), movedCount()), 0);
+    EXPECT_EQ((Step(SculptSelection::Vertices), movedCount()), 0);
+    constexpr std::array<uint8_t, 1> white = {255};
+    touch.shape.grey = white;
+    EXPECT_EQ((Step(), movedCount()), 0);
+
+    touch.shape.grey = black;
+    brush.symmetry = 2;
+    Step();
+    float above = 0, below = 0;
+    for (const ObjectVertex& vertex : ball.vertices) {
+        above = std::max(above, vertex.y);
+        below = std::min(below, vertex.y);
+    }
+    EXPECT_NEAR(above, -below, 0.001f);
+    EXPECT_GT(movedCount(), 0);
+}
+
+TEST_F(Sculpting, DividesWhatItStretches) {
+    brush.noNewFaces = false;
+    brush.force = 0.2f;
+    touch.frames = 4;
+    std::unique_ptr<Object3D> divided;
+    for (int i = 0; i < 10 && divided == nullptr; i++) {
+        divided = Step();
+    }
+    ASSERT_NE(divided, nullptr);
+    EXPECT_GT(FaceCount(*divided), FaceCount(ball));
+}
+
+// Two sheets, one close above the other: the brush is on the upper one.
+TEST_F(Sculpting, FormsKeepTheBrushOnOnePart) {
+    for (const bool forms : {false, true}) {
+        Object3D sheet;
+        CreateGridMesh(sheet, 4, 4, 40);
+        DuplicateObjectInto(sheet, ball);
+        const int count = VertexCount(sheet);
+        for (ObjectVertex vertex : sheet.vertices) {
+            vertex.y += 0.5f;
+            ball.vertices.push_back(vertex);
+        }
+        for (ObjectFace face : sheet.faces) {
+            SetFaceIndices(face, face.n0 + count, face.n1 + count, face.n2 + count);
+            ball.faces.push_back(face);
+        }
+        ComputeVertexNormals(ball);
+        before = ball.vertices;
+        brush.forms = forms;
+        touch.face = FaceCount(sheet) + FaceCount(sheet) / 2 + 20;
+        touch.point = Position(ball.vertices[ball.faces[touch.face].n0]);
+        touch.normal = ball.faces[touch.face].normal;
+        Step();
+        const auto moved = [&](int first) {
+            int sum = 0;
+            for (int i = first; i < first + count; i++) {
+                sum += Position(ball.vertices[i]) != Position(before[i]) ? 1 : 0;
+            }
+            return sum;
+        };
+        EXPECT_GT(moved(count), 0);
+        EXPECT_EQ(moved(0) > 0, !forms);
+    }
+}
+
+// Three vertices stand in each corner of a box.
+TEST_F(Sculpting, JoinedFacesStayTogether) {
+    for (const bool isJoined : {false, true}) {
+        ball = {};
+        CreateBoxMesh(ball, 2, 2, 2);
+        ComputeVertexNormals(ball);
+        brush.joinedFaces = isJoined;
+        touch.point = {1, 1, 1};
+        Step();
+        std::vector<Vec3> corners;
+        for (const ObjectVertex& vertex : ball.vertices) {
+            if (vertex.x > 0.5f && vertex.y > 0.5f && vertex.z > 0.5f) {
+                corners.push_back(Position(vertex));
+            }
+        }
+        ASSERT_EQ(corners.size(), 3u);
+        EXPECT_EQ(corners[0] == corners[1] && corners[1] == corners[2], isJoined);
+        EXPECT_NE(corners[0], (Vec3{1, 1, 1}));
+    }
+}

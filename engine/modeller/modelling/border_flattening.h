@@ -1,0 +1,19 @@
+#pragma once
+
+// Presses the open border of a mesh flat.
+
+#include "engine/mesh/object3d.h"
+
+struct FlattenOptions {
+    float zone = 0.075f;   // around the border, which follows it; a part of the box's diagonal
+    bool strict = false;   // only edges that IsBorderEdge takes for open
+    float fraction = 1;    // of its way that the border goes
+    bool toMiddle = false; // of the box, not to the side that the faces turn their backs to
+    bool onlyCut = false;  // only faces whose vertices all follow their first bone
+};
+// Moves the border across the thinnest axis of the object's box, and selects its vertices. Keys
+// follow. False: the object has no border, or no axis is thinner than both others.
+bool FlattenEdges(Object3D& object, const FlattenOptions& options);
+
+// The same within the box that lies the way the faces do.
+bool FlattenEdgesOriented(Object3D& object, const FlattenOptions& options);
