@@ -199,9 +199,11 @@ TEST(LanSessions, KeepTheirMemoryInAFloodOfRequests) {
     ASSERT_TRUE(Eventually([&] { return LanPlayerCount(server) == 63; }));
     static_cast<void>(Send(clients[0], flood, {.seconds = 1}));
 
+    // A few MB may wait, and the vector grows by doubling.
+    constexpr size_t most = 32 << 20;
     const std::lock_guard guard(server.lock);
     for (const auto& connection : server.connections) {
-        EXPECT_LT(connection->outgoing.capacity(), 9 << 20);
+        EXPECT_LT(connection->outgoing.capacity(), most);
     }
 }
 
