@@ -1,6 +1,7 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
+#include "engine/edit/remodelling/separating.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -48,4 +49,20 @@ TEST_F(RemodellingTest, LevelsOfDetailComeAndGo) {
     EXPECT_EQ(Mesh(Sample::crate).name, name);
     EXPECT_EQ(Mesh(Sample::crate).lod, nullptr);
     EXPECT_FALSE(run(DeleteDetailLevels));
+}
+
+TEST_F(RemodellingTest, DetachingLosesNoFacesInAFullScene) {
+    FillSampleScene(scene);
+    MakeCurrent(scene, Sample::ground);
+    while (AddWorldObject(scene, std::make_unique<Object3D>()) >= 0) {
+    }
+    const int before = FaceCount(Mesh(Sample::ground));
+    EXPECT_FALSE(IsDone(DetachSelectedFaces(edit)));
+    EXPECT_EQ(FaceCount(Mesh(Sample::ground)), before);
+
+    const ObjectRef last = {false, WorldObjectCount(scene) - 1};
+    DeleteObjects(scene, std::vector{last});
+    EXPECT_TRUE(IsDone(DetachSelectedFaces(edit)));
+    EXPECT_GT(FaceCount(Mesh(last)), 0);
+    EXPECT_EQ(FaceCount(Mesh(Sample::ground)) + FaceCount(Mesh(last)), before);
 }
