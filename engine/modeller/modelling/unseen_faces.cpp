@@ -12,6 +12,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
+#include "platform/basics/convert.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -71,7 +72,8 @@ bool IsSeen(const Vec3& a, const Vec3& b, const Vec3& c, std::span<float> map, i
         return false;
     }
     const Vec3 middle = (a + b + c) * (1 / 3.0f);
-    const auto column = static_cast<int>(middle.x), row = static_cast<int>(middle.y);
+    const int column = TruncateToRange(middle.x, 0, mapSide - 1);
+    const int row = TruncateToRange(middle.y, 0, mapSide - 1);
     return std::min({a.z, b.z, c.z}) <= map[column + mapSide * row];
 }
 
