@@ -135,7 +135,8 @@ bool IsKeyDown(const MousePass& pass, int key) {
 }
 
 void OpenToolStep(MousePass& pass, int id) {
-    if (!std::exchange(pass.mouse.isStepOpen, true)) {
+    // A command that ran during the drag has closed the step before.
+    if (!std::exchange(pass.mouse.isStepOpen, true) || !IsUndoStepOpen(pass.program)) {
         RecordUndoStep(pass.program, id);
     }
 }

@@ -158,7 +158,7 @@ void SeparateByKeys(MousePass& pass) {
     PartDrag& drag = pass.program.shares.Get<PartDrag>();
     const bool isHeld = (IsKeyDown(pass, 'D') || IsKeyDown(pass, Key::Pad0 + 4)) &&
                         IsKeyDown(pass, Key::Shift) && IsKeyDown(pass, Key::Ctrl) &&
-                        !pass.mouse.buttonHeld;
+                        !pass.mouse.buttonHeld && !pass.mouse.leftReleaseEdge;
     if (isHeld && !drag.isSeparating) {
         RunEdit(pass.program, separateStep, SeparateSelectedFaces, {.refusalAsTip = true});
     }

@@ -1,5 +1,6 @@
 #include "engine/render/device_matrices.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/render/quad_states.h"
@@ -136,6 +137,10 @@ void SetOrthoProjection(RenderDevice& device, float width, float height) {
 }
 
 void SetViewport(RenderDevice& device, int left, int top, int right, int bottom) {
+    constexpr int farthest = 1 << 20; // scripts may pass any number
+    for (int* edge : {&left, &top, &right, &bottom}) {
+        *edge = std::clamp(*edge, -farthest, farthest);
+    }
     FinishScopedQuads(device);
     FlushLineBatch(device);
     const int margin =

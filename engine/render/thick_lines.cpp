@@ -8,6 +8,7 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -50,8 +51,8 @@ std::array<Vec2, 4> CornersOf(const ThickLine& line, Vec2 direction) {
 void DrawThickLine2D(RenderDevice& device, const ThickLine& line) {
     constexpr int fewestSteps = 4, mostSteps = 256;
     const Vec2 direction = DirectionOf(line);
-    const float widest = std::clamp(std::max(line.fromHalfWidth, line.toHalfWidth), 0.0f, 1e6f);
-    const int steps = std::min(static_cast<int>(widest / 8) + fewestSteps, mostSteps);
+    const float widest = std::max(line.fromHalfWidth, line.toHalfWidth);
+    const int steps = TruncateToRange(widest / 8 + fewestSteps, fewestSteps, mostSteps);
     const auto [a, b, c, d] = CornersOf(line, direction);
 
     const QuadStatesScope scope(device, overAll);

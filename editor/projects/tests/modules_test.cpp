@@ -1,63 +1,16 @@
 #include "editor/projects/modules.h"
 
-#include <cstdlib>
-
-#include "editor/projects/project_commands.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
-#include "editor/state/editor_program.h"
+#include "editor/projects/tests/module_fixture.h"
 #include "engine/render/builtin_textures.h"
-#include "engine/render/tests/device_test.h"
-#include "engine/scene/projects/project_writer.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
-#include "platform/files/program_folders.h"
-#include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
 
 namespace {
-
-class ShellTest : public DeviceTest {
-protected:
-    ShellTest() : application((setenv("QT_QPA_PLATFORM", "offscreen", 1), "test")) {}
-    void SetUp() override {
-        DeviceTest::SetUp();
-        program.device.options = {.programFolder = FindProgramFolders().program,
-                                  .cacheFolder = folder.Path(),
-                                  .gpu = {.softwareDriver = true}};
-        ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
-        ASSERT_TRUE(CreateScene(program));
-        Scene().orbitAngles.distance = 77;
-    }
-    void Save(const std::string& name, std::string description, std::string script) {
-        Project project;
-        project.scene->description = std::move(description);
-        project.scene->scripts[0] = std::move(script);
-        std::string error;
-        ASSERT_TRUE(SaveProjectFile(project, folder.Path() + "/" + name, {}, error)) << error;
-    }
-    void Load(int index) {
-        program.modules->entries = ReadModules(folder.Path());
-        LoadModuleByIndex(program, index);
-    }
-    SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }
-    bool Runs() { return program.modules->running != nullptr; }
-    // Of the message that is open, which then closes.
-    static std::string TakeMessage() {
-        const std::shared_ptr<Dialog> dialog = TopDialog();
-        if (dialog == nullptr) {
-            return {};
-        }
-        dialog->PressEscape();
-        return dialog->Title();
-    }
-
-    Application application;
-    TemporaryFolder folder{testing::TempDir()};
-    EditorProgram program;
-};
 
 constexpr const char* countingScript = R"(
 int frames;
@@ -68,7 +21,7 @@ void CLOSE() { MESSAGE_ID = MESSAGE_ID + 1000; }
 
 } // namespace
 
-TEST_F(ShellTest, AreFoundWithWhatTheirDescriptionsSay) {
+TEST_F(ModuleTest, AreFoundWithWhatTheirDescriptionsSay) {
     Save("b.ovq", R"(SUPERRENDU "Tree \"2\"" of leaves)", "");
     Save("a.OVQ", R"("Bump Mapping" SHAREDTEXTURES)", "");
     Save("c.ovq", "", "");
@@ -84,7 +37,7 @@ TEST_F(ShellTest, AreFoundWithWhatTheirDescriptionsSay) {
     EXPECT_EQ(FindModuleByName(*program.modules, "Leaves"), -1);
 }
 
-TEST_F(ShellTest, RunUntilTheirScriptEndsThem) {
+TEST_F(ModuleTest, RunUntilTheirScriptEndsThem) {
     Save("a.ovq", "", countingScript);
     const std::shared_ptr<TextureManager> textures = program.device.textures;
     Load(0);
@@ -110,7 +63,7 @@ TEST_F(ShellTest, RunUntilTheirScriptEndsThem) {
     EXPECT_EQ(program.device.textures, textures);
 }
 
-TEST_F(ShellTest, KnowHowLongAFrameTook) {
+TEST_F(ModuleTest, KnowHowLongAFrameTook) {
     Save("a.ovq", "", "void OPEN() {} void LOOP() { MESSAGE_ID = TIME_DT; } void CLOSE() {}");
     Load(0);
     CurrentSession(program).game->lastFrame -= 0.25;
@@ -119,7 +72,7 @@ TEST_F(ShellTest, KnowHowLongAFrameTook) {
 }
 
 // Else the pointer and what they draw would lie apart by the bar's height.
-TEST_F(ShellTest, HaveTheViewWithoutTheTabs) {
+TEST_F(ModuleTest, HaveTheViewWithoutTheTabs) {
     Save("a.ovq", "", countingScript);
     program.input.mouseY = 60;
     program.input.frameStepFactor = 30;
@@ -130,7 +83,7 @@ TEST_F(ShellTest, HaveTheViewWithoutTheTabs) {
     EXPECT_EQ(program.layout.viewTop, 0);
 }
 
-TEST_F(ShellTest, EndAtAnErrorOfTheirScript) {
+TEST_F(ModuleTest, EndAtAnErrorOfTheirScript) {
     Save("a.ovq", "", "void OPEN() {} void LOOP() { secondarySceneDraw(5); } void CLOSE() {}");
     Load(0);
     RunModuleFrame(program);
@@ -139,7 +92,7 @@ TEST_F(ShellTest, EndAtAnErrorOfTheirScript) {
     EXPECT_FALSE(Runs());
 }
 
-TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
+TEST_F(ModuleTest, WithoutAScriptThatWorksCanBeClosed) {
     Save("a.ovq", "", "void OPEN() { nonsense");
     Load(0);
     EXPECT_NE(TakeMessage(), "") << "the errors are shown";
@@ -156,7 +109,7 @@ TEST_F(ShellTest, WithoutAScriptThatWorksCanBeClosed) {
     EXPECT_FALSE(Runs());
 }
 
-TEST_F(ShellTest, EndBeforeAnotherProjectOpens) {
+TEST_F(ModuleTest, EndBeforeAnotherProjectOpens) {
     Save("a.ovq", "", countingScript);
     Load(0);
     ASSERT_TRUE(Runs());
@@ -170,7 +123,7 @@ TEST_F(ShellTest, EndBeforeAnotherProjectOpens) {
     EXPECT_EQ(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 1100);
 }
 
-TEST_F(ShellTest, ClosingATabAsksBeforeChangesAreLost) {
+TEST_F(ModuleTest, ClosingATabAsksBeforeChangesAreLost) {
     DoNewSceneTab(program);
     ASSERT_EQ(program.tabs.tabs.size(), 2);
     CurrentSession(program).project.hasChanges = true;
@@ -183,7 +136,7 @@ TEST_F(ShellTest, ClosingATabAsksBeforeChangesAreLost) {
     EXPECT_EQ(program.tabs.tabs.size(), 1);
 }
 
-TEST_F(ShellTest, DontStartWhereTheyCantRun) {
+TEST_F(ModuleTest, DontStartWhereTheyCantRun) {
     Save("a.ovq", "", countingScript);
     Scene().superRender = true;
     Load(0);

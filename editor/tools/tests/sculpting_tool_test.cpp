@@ -1,5 +1,6 @@
 #include "editor/tools/sculpting_tool.h"
 
+#include "editor/history/run_edit.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -43,6 +44,25 @@ TEST_F(SculptingToolTest, AStrokeEndsBesideTheObjectToo) {
     Drag({0, 0, 0}, {0, 5, 0});
     Drag({0, 0, 0}, {0, 0.1f, 0});
     EXPECT_EQ(UndoStepIds(program).size(), 2u);
+}
+
+// What followed a command in the middle of a stroke could not be undone.
+TEST_F(SculptingToolTest, AStrokeGoesOnAfterACommandAsAStepOfItsOwn) {
+    constexpr int moveStep = 1;
+    const std::vector<uint8_t> before = SavedBytes();
+    PointAt({0, 0, 0});
+    Button(leftButton, true);
+    RunEdit(program, moveStep, [](Edit& edit) {
+        MeshOf(edit.scene, right).x += 1;
+        return Done();
+    });
+    Frame();
+    Button(leftButton, false);
+    EXPECT_EQ(UndoStepIds(program),
+              (std::vector<int>{CommandId::BrushStep, moveStep, CommandId::BrushStep}));
+    while (UndoLastStep(program)) {
+    }
+    EXPECT_TRUE(SavedBytes() == before);
 }
 
 TEST_F(SculptingToolTest, KeysSetTheBrush) {

@@ -21,11 +21,12 @@ std::unique_ptr<Object3D> RemodelSelectedFaces(const Object3D& mesh, const Remod
 
 Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Remodel& remodel,
                        const std::string& tip) {
-    const auto build = [remodel](Object3D& copy, JobControl&) {
+    const auto build = [remodel](Object3D& copy, JobControl&) -> std::unique_ptr<Object3D> {
         std::unique_ptr<Object3D> result = remodel(copy);
-        if (result != nullptr) {
-            ClearMeshSelection(*result);
+        if (result == nullptr || result->faces.empty()) {
+            return nullptr;
         }
+        ClearMeshSelection(*result);
         return result;
     };
     return Then(edit, RebuildMeshesLater(edit, objects, build, tip + "..."),

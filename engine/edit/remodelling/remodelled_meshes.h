@@ -11,7 +11,8 @@ using Remodel = std::function<std::unique_ptr<Object3D>(Object3D& copy)>;
 // mesh.
 std::unique_ptr<Object3D> RemodelSelectedFaces(const Object3D& mesh, const Remodel& remodel);
 
-// Remodels each object as long work. Nothing is selected in the results.
+// Remodels each object as long work. Nothing is selected in the results. An object stays as it is
+// when no face would be left, and clouds of points do.
 Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Remodel& remodel,
                        const std::string& tip);
 

@@ -62,8 +62,11 @@ Outcome DetachSelectedFaces(Edit& edit) {
     }
     const char* const line = parts->object.added ? "DETACH ADDED" : "DETACH";
     JournalLine(edit, line);
-    ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
-    return AddPart(edit, *parts, line);
+    Outcome outcome = AddPart(edit, *parts, line);
+    if (IsDone(outcome)) { // otherwise the object keeps its faces
+        ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
+    }
+    return outcome;
 }
 
 Outcome DeleteSelectedFaces(Edit& edit) {

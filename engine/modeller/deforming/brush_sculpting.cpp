@@ -460,6 +460,9 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
         const Vec3 after = moved(before, normal, depth);
         farthest = std::max(farthest, Vec3Length(after - before));
         for (const int vertex : surface.verticesOf[touched.node]) {
+            for (VertexKey& key : mesh.keys) {
+                key.vertices[vertex].position += after - Position(mesh.vertices[vertex]);
+            }
             SetPosition(mesh.vertices[vertex], after);
         }
     }

@@ -47,7 +47,8 @@ public:
         const Vec3* nearest = nullptr;
         float least = zone * zone;
         const auto [column, row] = Cell(place);
-        for (float i = column - 1; i <= column + 1; i++) {
+        // Far from the origin the next cell may have the same number: don't count up to it.
+        for (const float i : {column - 1, column, column + 1}) {
             const auto first = std::ranges::lower_bound(points, std::pair(i, row - 1), {},
                                                         [&](const Vec3& p) { return Cell(p); });
             for (auto p = first; p != points.end() && Cell(*p) <= std::pair(i, row + 1); ++p) {

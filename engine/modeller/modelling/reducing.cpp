@@ -43,6 +43,9 @@ std::unique_ptr<Object3D> Reduce(Object3D& copy, int percent, ReduceProfile prof
     MeshSimplifier simplifier;
     LoadSimplifier(simplifier, *welded, profile != ReduceProfile::WithBorders);
     SimplifyMesh(simplifier, target, profile == ReduceProfile::KeepBorders ? usual : aggressive);
+    if (simplifier.triangles.empty()) {
+        return nullptr;
+    }
     std::unique_ptr<Object3D> result = BuildObjectFromSimplifier(simplifier);
     std::ranges::stable_partition(result->faces,
                                   [](const ObjectFace& face) { return face.mark == 0; });

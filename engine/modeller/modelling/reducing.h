@@ -13,7 +13,8 @@ enum class ReduceProfile {
 };
 
 // About this percentage of the faces is left; of 100 and more all. Null: the object has no faces
-// with an area. Nothing is selected in the result, and it has no vertex keys.
+// with an area, or so few that none would be left. Nothing is selected in the result, and it has no
+// vertex keys.
 std::unique_ptr<Object3D> ReduceFaces(const Object3D& source, int percent, ReduceProfile profile);
 
 // Only the selected faces, which come after the others in the result. The mesh stays whole between

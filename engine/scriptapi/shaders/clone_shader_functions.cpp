@@ -118,7 +118,8 @@ float GetParameter(ScriptCall& call) {
         return -1;
     }
     const Vec4& value = clone->*field;
-    const float* component = ElementAt(call, 1, std::array{value.x, value.y, value.z, value.w});
+    const std::array components = {value.x, value.y, value.z, value.w};
+    const float* component = ElementAt(call, 1, components);
     return component != nullptr ? *component : 0;
 }
 

@@ -1,6 +1,9 @@
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
+#include "engine/edit/remodelling/separating.h"
+#include "engine/edit/remodelling/tesselations.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -48,4 +51,42 @@ TEST_F(RemodellingTest, LevelsOfDetailComeAndGo) {
     EXPECT_EQ(Mesh(Sample::crate).name, name);
     EXPECT_EQ(Mesh(Sample::crate).lod, nullptr);
     EXPECT_FALSE(run(DeleteDetailLevels));
+}
+
+TEST_F(RemodellingTest, DetachingLosesNoFacesInAFullScene) {
+    FillSampleScene(scene);
+    MakeCurrent(scene, Sample::ground);
+    while (AddWorldObject(scene, std::make_unique<Object3D>()) >= 0) {
+    }
+    const int before = FaceCount(Mesh(Sample::ground));
+    EXPECT_FALSE(IsDone(DetachSelectedFaces(edit)));
+    EXPECT_EQ(FaceCount(Mesh(Sample::ground)), before);
+
+    const ObjectRef last = {false, WorldObjectCount(scene) - 1};
+    DeleteObjects(scene, std::vector{last});
+    EXPECT_TRUE(IsDone(DetachSelectedFaces(edit)));
+    EXPECT_GT(FaceCount(Mesh(last)), 0);
+    EXPECT_EQ(FaceCount(Mesh(Sample::ground)) + FaceCount(Mesh(last)), before);
+}
+
+TEST_F(RemodellingTest, NoObjectIsEmptied) {
+    FillSampleScene(scene);
+    for (ObjectVertex& vertex : Mesh(Sample::ball).vertices) { // as small as what a weld joins
+        SetPosition(vertex, Position(vertex) * 1e-6f);
+    }
+    const std::pair<const char*, Operation> operations[] = {
+        {"COPLANARS", [](Edit& e) { return OptimizeObjects(e, Optimizing::Coplanars, false); }},
+        {"OPTIMIZE", [](Edit& e) { return OptimizeObjects(e, Optimizing::Optimize, false); }},
+        {"REMESH", [](Edit& e) { return RebuildObject(e, false); }},
+        {"OEF", [](Edit& e) { return EpurateObjects(e, 50); }},
+        {"BEVEL", [](Edit& e) { return BevelObjects(e, {}); }}};
+    for (const auto& [name, operation] : operations) {
+        SCOPED_TRACE(name);
+        MakeCurrent(scene, Sample::ball);
+        std::ignore = RunToEnd(edit, operation);
+        EXPECT_GT(FaceCount(Mesh(Sample::ball)), 0);
+        MakeCurrent(scene, Sample::cloud);
+        EXPECT_FALSE(IsDone(RunToEnd(edit, operation)));
+        EXPECT_GT(VertexCount(Mesh(Sample::cloud)), 0);
+    }
 }

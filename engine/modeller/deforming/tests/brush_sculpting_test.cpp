@@ -64,6 +64,20 @@ TEST_F(Sculpting, MovesOnlyWhatIsUnderTheBrush) {
     }
 }
 
+// Else the animation would undo the stroke.
+TEST_F(Sculpting, MovesTheKeysOfAMorphAlong) {
+    VertexKey& key = ball.keys.emplace_back();
+    for (const ObjectVertex& vertex : ball.vertices) {
+        key.vertices.push_back({Position(vertex) + Vec3{1, 0, 0}, vertex.normal});
+    }
+    Step();
+    EXPECT_GT(std::ranges::max(Heights()) - std::ranges::min(Heights()), 0.05f);
+    for (int i = 0; i < VertexCount(ball); i++) {
+        const Vec3 way = key.vertices[i].position - Position(ball.vertices[i]);
+        EXPECT_NEAR(Vec3Length(way - Vec3{1, 0, 0}), 0, 0.0001f);
+    }
+}
+
 // The vertices leave the cells of the grid in which they were found.
 TEST_F(Sculpting, FollowsTheSurfaceThroughALongStroke) {
     SculptSurface surface = MakeSculptSurface(ball, brush, SculptSelection::Any);

@@ -80,3 +80,16 @@ TEST(Reducing, ObjectsWithoutFacesGiveNothing) {
     const Object3D point = MakeMesh({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}}, {{0, 1, 2}});
     EXPECT_EQ(ReduceFaces(point, 50, ReduceProfile::KeepBorders), nullptr);
 }
+
+TEST(Reducing, NothingIsReducedToNoFaces) {
+    Object3D triangle = MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}}, {{0, 1, 2}});
+    ComputeVertexNormals(triangle);
+    Object3D quad = MakeGrid(1);
+    ComputeVertexNormals(quad);
+    for (const Object3D* object : {&triangle, &quad}) {
+        for (const int percent : {0, 10, 50}) {
+            const auto reduced = ReduceFaces(*object, percent, ReduceProfile::WithBorders);
+            EXPECT_TRUE(reduced == nullptr || !reduced->faces.empty()) << percent;
+        }
+    }
+}

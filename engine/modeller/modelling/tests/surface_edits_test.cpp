@@ -138,6 +138,16 @@ TEST(BorderFlattening, TheBorderGoesToOneSide) {
     EXPECT_FALSE(FlattenEdges(cube, {}));
 }
 
+TEST(FlattenEdges, EndsForSmallThingsFarAway) {
+    constexpr float smallestStep = 1 / 1024.0f, farAway = 16000;
+    Object3D sheet = MakeGrid(4);
+    for (ObjectVertex& vertex : sheet.vertices) {
+        SetPosition(vertex, Position(vertex) * smallestStep + Vec3{farAway, 0, farAway});
+    }
+    ComputeVertexNormals(sheet);
+    EXPECT_TRUE(FlattenEdges(sheet, {}));
+}
+
 TEST(RaccordableEdges, CopiesOfATerrainFitSideBySide) {
     Object3D terrain = MakeGrid(10);
     for (ObjectVertex& vertex : terrain.vertices) {
