@@ -39,9 +39,9 @@ Outcome CutLocally(Edit& edit, bool twice) {
         cut.meshes[i] = DuplicateObject3D(MeshOf(scene, cut.objects[i]));
         cut.cutters[i] = CopyTurnedOut(scene, cut.objects[i]);
     }
-    const auto compute = [](LocalCut& work, JobControl&) {
+    const auto compute = [](LocalCut& work, JobControl& control) {
         for (int i = 0; i < (work.twice ? 2 : 1); i++) {
-            work.results[i] = CutObjectLocally(*work.meshes[i], *work.cutters[1 - i]);
+            work.results[i] = CutObjectLocally(*work.meshes[i], *work.cutters[1 - i], &control);
         }
     };
     const auto place = [](Edit& later, LocalCut& work) {

@@ -112,7 +112,7 @@ bool SplitFaceByPlane(Object3D& object, int faceNumber, const Object3D& other, i
     return true;
 }
 
-Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter) {
+Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter, const JobControl* control) {
     const Mesh cut = CopyInPlace(object), planes = CopyInPlace(cutter);
     BuildFaceNeighboursWelded(*planes);
     std::vector<FacePair> pairs = FindPiercedPairs(*cut, *planes);
@@ -126,6 +126,9 @@ Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter) {
     for (size_t begin = 0, end; begin < pairs.size(); begin = end) {
         const int face = pairs[begin].face, firstPiece = FaceCount(*cut);
         for (end = begin; end < pairs.size() && pairs[end].face == face; end++) {
+            if (IsCancelled(control)) {
+                return nullptr;
+            }
             const auto split = [&](int piece) {
                 if (cut->faces[piece].tag == 1) {
                     SplitFaceByPlane(*cut, piece, *planes, pairs[end].cutterFace, -1);

@@ -111,6 +111,9 @@ TEST(LocalCuts, WhatLiesInTheOtherBoxGoes) {
     const auto a = Box(4, 4, 4), b = Box(4, 4, 4);
     b->x = b->y = b->z = 2;
     EXPECT_NEAR(Area(*CutObjectLocally(*a, *b)), 84, 1e-2);
+    JobControl control;
+    control.cancelled = true;
+    EXPECT_EQ(CutObjectLocally(*a, *b, &control), nullptr);
     b->x = 9;
     EXPECT_EQ(FaceCount(*CutObjectLocally(*a, *b)), FaceCount(*a));
 }
