@@ -155,6 +155,9 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
     if (work.outcome != BooleanOutcome::Cut || (isSplit && (!first.piece || !work.rest))) {
         return Refused("The surfaces of the two objects don't cross. Both stay as they are.");
     }
+    if (!isSplit && !first.piece && !second.piece) {
+        return Refused("Nothing would be left of the two objects. Both stay as they are.");
+    }
 
     if (isSplit) {
         Mesh rest = Finished(std::move(work.rest), first.isInward);
