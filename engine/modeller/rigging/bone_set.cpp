@@ -6,6 +6,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/modeller/rigging/bone_removal.h"
+#include "engine/modeller/rigging/temporary_nodes.h"
 
 namespace {
 
@@ -122,15 +123,6 @@ std::vector<int> UnlinkedBones(const Skeleton& bones) {
         }
     }
     return unlinked;
-}
-
-std::string UnlinkedBonesProblem(const Skeleton& bones) {
-    std::string names;
-    for (const int bone : UnlinkedBones(bones)) {
-        names += " " + std::to_string(bone);
-    }
-    return names.empty() ? names
-                         : "Link these nodes to the tree of node 0, or delete them:" + names;
 }
 
 int FindNearestTemporaryNode(const Skeleton& bones, const Vec3& point) {
@@ -348,7 +340,7 @@ bool SplitBoneJoints(Skeleton& bones) {
             continue;
         }
         const int added = CountBones(bones);
-        if (added >= maximumSetBones) {
+        if (added >= maximumNodes) {
             bones = before;
             return false;
         }

@@ -7,12 +7,9 @@
 // What an edit refuses leaves everything as it was.
 
 #include <memory>
-#include <string>
 
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/object3d.h"
-
-constexpr int maximumSetBones = 256;
 
 // ---- Reading. Child lists may go round in a ring.
 
@@ -25,8 +22,6 @@ int CountSingleChildChain(const Skeleton& bones, int bone);
 // into the next.
 float BoneReach(const Skeleton& bones, int bone);
 std::vector<int> UnlinkedBones(const Skeleton& bones); // that the first bone doesn't reach
-// Why operations refuse that keep the tree alone; empty: all bones are linked.
-std::string UnlinkedBonesProblem(const Skeleton& bones);
 // The first of the nearest ones; -1: none is within 100.
 int FindNearestTemporaryNode(const Skeleton& bones, const Vec3& point);
 

@@ -5,6 +5,7 @@
 
 #include "engine/mesh/bounding_tree.h"
 #include "engine/modeller/rigging/bone_set.h"
+#include "engine/modeller/rigging/temporary_nodes.h"
 
 namespace {
 
@@ -196,7 +197,7 @@ bool AddLimbBones(Object3D& object, Skeleton& bones, const LimbPart& part, LimbS
     const Joints joints =
         FindJoints(CopyWithTags(object, part), shape, parent != nullptr ? &parent->pivot : nullptr);
     const int count = static_cast<int>(joints.places.size()), first = CountBones(bones);
-    if (count == 0 || first + count > maximumSetBones ||
+    if (count == 0 || first + count > maximumNodes ||
         (parent != nullptr && !AddChildBone(*parent, first))) {
         return false;
     }
