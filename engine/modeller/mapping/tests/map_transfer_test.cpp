@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/mesh/subdivision.h"
+#include "engine/modeller/mapping/group_pictures.h"
 
 namespace {
 
@@ -68,4 +69,40 @@ TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
     Object3D empty;
     EXPECT_TRUE(TransferMaps(empty, empty)->faces.empty());
     EXPECT_EQ(TransferMaps(empty, *TwoCharts(1))->faces.size(), 4);
+}
+
+TEST(GroupPictures, CutOutAndFoundAgainOnTheFaces) {
+    const std::unique_ptr<Object3D> mesh = TwoCharts(1);
+    for (int i = 0; i < 4; i++) {
+        mesh->faces[i].tag = i / 2 + 1;
+    }
+    for (ObjectVertex& vertex : mesh->vertices) {
+        vertex.u = 0.25f + vertex.u / 2;
+        vertex.v = vertex.v / 2;
+    }
+    ImageBuffer texture;
+    ASSERT_TRUE(CreateImage(texture, 64, 64));
+    texture.pixels[4 * 16] = 99; // column 16
+    const ImageBuffer none;
+    const auto textureOf = [&](int number) -> const ImageBuffer& {
+        return number == 6 ? texture : none;
+    };
+    EXPECT_FALSE(ExtractFaceGroupTexture(*mesh, 1, textureOf)) << "It shows no picture.";
+    EXPECT_FALSE(ExtractFaceGroupTexture(*mesh, 9, textureOf)) << "It has no faces.";
+    const auto group = ExtractFaceGroupTexture(*mesh, 2, textureOf);
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->picture.width, 32);
+    EXPECT_EQ(group->picture.height, 32);
+    EXPECT_EQ(group->picture.pixels[0], 99);
+
+    std::vector<uint8_t> mask(32 * 32); // the left half
+    for (int i = 0; i < 32 * 32; i++) {
+        mask[i] = i % 32 < 16 ? 255 : 0;
+    }
+    const std::vector<Vec3> points = SampleMaskedGroupPoints(*mesh, 2, *group, mask);
+    EXPECT_FALSE(points.empty());
+    for (const Vec3& point : points) {
+        EXPECT_LE(point.x, 0.52f);
+        EXPECT_GE(point.x, 0);
+    }
 }
