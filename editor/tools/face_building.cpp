@@ -402,7 +402,7 @@ PassGoes ApplySculptTool(MousePass& pass) {
     const auto findVertex = [&](const Vec3& point) {
         return FindGuideVertexNearPoint(program, *tool.sculptMesh, point, PickRadius(program));
     };
-    const bool isPress = pass.mouse.buttonHeld && program.input.pressed[leftButton];
+    const bool isPress = IsPress(pass);
     const bool buildsPolygon = IsKeyDown(pass, Key::LeftShift);
     const std::optional<PlaneHit> cursor = PlaneUnderCursor(program, plane);
     if (isPress && cursor && tool.sculptPoints.size() < maximumPoints) {

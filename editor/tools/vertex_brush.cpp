@@ -49,14 +49,31 @@ void FindNeighbours(EditorProgram& program, Object3D& mesh) {
     }
 }
 
-BrushRegionOptions RegionOf(const MousePass& pass, ObjectRef object, float radius) {
+// Figures are met in their pose: the same point of the face as it is stored.
+Vec3 StoredPoint(const Object3D& mesh, const Object3D& shape, int face, const Vec3& point) {
+    const std::array<Vec3, 3> seen = FaceCorners(shape, shape.faces[face]);
+    const std::array<Vec3, 3> stored = FaceCorners(mesh, mesh.faces[face]);
+    Vec3 sum;
+    float whole = 0;
+    for (int i = 0; i < 3; i++) {
+        const float area = Vec3Length(Cross(seen[(i + 1) % 3] - point, seen[(i + 2) % 3] - point));
+        sum += stored[i] * area;
+        whole += area;
+    }
+    return whole > 0 ? sum * (1 / whole) : stored[0];
+}
+
+BrushRegionOptions RegionOf(MousePass& pass, ObjectRef object, const Picked& picked, float radius) {
     const Object3D& mesh = MeshOf(std::as_const(pass.scene), object);
     Mat4 toObject, turn;
     Mat4Inverse(toObject, DrawnPlacement(mesh));
     Mat4RotationPart(toObject, turn);
     const EditorCamera& camera = CurrentEditor(pass.program).camera;
     const bool isInsideOut = !object.added && mesh.status > 0;
-    BrushRegionOptions options = {.radius = radius,
+    const Vec3 centre = StoredPoint(mesh, ShownShape(pass.program, object), picked.pickedFaceIndex,
+                                    Transformed(picked.grabPoint, toObject));
+    BrushRegionOptions options = {.centre = centre,
+                                  .radius = radius,
                                   .side = isInsideOut ? -1.0f : 1.0f,
                                   .crossesSharpEdges = IsKeyDown(pass, 'X')};
     if (IsKeyDown(pass, 'W')) {
@@ -140,14 +157,14 @@ PassGoes ApplyVertexBrush(MousePass& pass) {
     }
     Object3D& mesh = MeshOf(pass.scene, object);
     FindNeighbours(program, mesh);
-    const std::vector<int> vertices =
-        FindBrushVertices(mesh, picked.pickedFaceIndex, RegionOf(pass, object, brush.brushRadius));
+    const std::vector<int> vertices = FindBrushVertices(
+        mesh, picked.pickedFaceIndex, RegionOf(pass, object, picked, brush.brushRadius));
     const ScreenPoint middle = FindScreenPoint(program.device, picked.grabPoint, {});
     const BrushDisc disc = {middle, std::max(brush.brushRadius * middle.unitSize, 1.0f)};
     DrawDisc(program, disc, {1, IsKeyDown(pass, 'W') ? 0.0f : 1.0f, 0});
     DrawVertices(program, object, vertices, {1, 0, 0});
 
-    if (pass.mouse.buttonHeld && program.input.pressed[leftButton]) {
+    if (IsPress(pass)) {
         if (PaintsWeights(pass)) {
             PaintWeights(pass, object, vertices, disc);
         } else {

@@ -16,10 +16,9 @@ Vec3 UnitNormal(const ObjectFace& face) {
 struct BrushFlood {
     const Object3D& object;
     const BrushRegionOptions& options;
-    Vec3 centre;
 
     bool IsNear(int vertex) const {
-        return Vec3Length(Position(object.vertices[vertex]) - centre) < options.radius;
+        return Vec3Length(Position(object.vertices[vertex]) - options.centre) < options.radius;
     }
     bool MayTake(const ObjectFace& face) const;
     bool IsPassable(int from, int to) const;
@@ -59,8 +58,7 @@ bool BrushFlood::IsPassable(int from, int to) const {
 
 std::vector<int> FindBrushVertices(const Object3D& object, int face,
                                    const BrushRegionOptions& options) {
-    const std::array<Vec3, 3> corners = FaceCorners(object, object.faces[face]);
-    const BrushFlood flood = {object, options, (corners[0] + corners[1] + corners[2]) * (1.0f / 3)};
+    const BrushFlood flood = {object, options};
     std::vector<bool> isTaken(object.faces.size());
     std::vector<int> faces = {face}, vertices;
     isTaken[face] = true;

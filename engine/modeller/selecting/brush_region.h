@@ -16,7 +16,8 @@ struct VertexBrushState {
 
 // In the object's space.
 struct BrushRegionOptions {
-    float radius = 0.5f;            // around the middle of the face
+    Vec3 centre; // on the face where the brush begins
+    float radius = 0.5f;
     float side = 1;                 // -1: the object is seen from the back of its faces
     std::optional<Vec3> viewWay;    // faces that are turned away from it are left out
     std::optional<Vec3> mainAxis;   // so are those that lie along it
