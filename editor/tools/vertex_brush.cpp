@@ -5,6 +5,7 @@
 
 #include "editor/history/undo_history.h"
 #include "editor/tools/part_selection.h"
+#include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/face_overlays.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/view_buffers.h"
@@ -25,8 +26,20 @@ struct BrushedObject {
     bool isHeld = false;
 };
 
+// Only figures have weights; the vertices of others keep colours there.
 bool PaintsWeights(const MousePass& pass) {
-    return pass.program.shares.Get<VertexBrushState>().boneWeightPaintMode;
+    const std::optional<ObjectRef> object = CurrentObject(pass.scene);
+    return CurrentEditor(pass.program).shares.Get<BoneTools>().paintWeightsMode && object &&
+           !object->added &&
+           (pass.scene.worldSkeletons[object->index] != nullptr ||
+            pass.scene.worldStates[object->index].boneList != nullptr);
+}
+
+// Of its skeleton, else of the temporary nodes; -1: none.
+int PaintedBone(const MousePass& pass, ObjectRef object) {
+    const ViewportState& view = ViewOf(pass.program);
+    return pass.scene.worldSkeletons[object.index] != nullptr ? view.selectedBoneId
+                                                              : view.currentBoneId;
 }
 
 void SizeByKeys(MousePass& pass, VertexBrushState& brush) {
@@ -109,7 +122,7 @@ void SelectVertices(MousePass& pass, Object3D& mesh, const std::vector<int>& ver
 void PaintWeights(MousePass& pass, ObjectRef object, const std::vector<int>& vertices,
                   const BrushDisc& disc) {
     constexpr int paintStep = CommandId::PanelStep;
-    const int bone = ViewOf(pass.program).currentBoneId;
+    const int bone = PaintedBone(pass, object);
     if (bone < 0) {
         ShowStatusText(pass.program, "SELECT A BONE FIRST");
         return;
@@ -135,7 +148,7 @@ bool IsVertexBrushOn(const MousePass& pass) {
     const bool selects = IsSelectingVertices(pass) && IsKeyDown(pass, Key::LeftCtrl) &&
                          !IsKeyDown(pass, Key::Space) && !IsKeyDown(pass, Key::Shift) &&
                          !pass.mouse.selectionDragActive;
-    const bool isOn = selects || (PaintsWeights(pass) && CurrentObject(pass.scene));
+    const bool isOn = selects || PaintsWeights(pass);
     if (!isOn) {
         pass.program.shares.Get<BrushedObject>().isHeld = false;
     }

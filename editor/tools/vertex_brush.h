@@ -9,5 +9,10 @@
 
 #include "editor/tools/mouse_tools.h"
 
+// The program's share.
+struct VertexBrushState {
+    float brushRadius = 0.5f; // 0.1 to 32
+};
+
 bool IsVertexBrushOn(const MousePass& pass);
 PassGoes ApplyVertexBrush(MousePass& pass);

@@ -4,9 +4,10 @@
 #include "editor/tools/face_building.h"
 #include "editor/tools/sculpt_object.h"
 #include "editor/tools/tests/view_fixture.h"
+#include "editor/tools/vertex_brush.h"
+#include "editor/viewport/bone_overlay.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/mesh/measures.h"
-#include "engine/modeller/selecting/brush_region.h"
 
 class ModellingToolsTest : public MouseTest {
 protected:
@@ -116,6 +117,34 @@ TEST_F(ModellingToolsTest, TheRightButtonStretchesOneEnd) {
     EXPECT_EQ(Scene().orbitAngles.yaw, 0);
     ASSERT_TRUE(UndoLastStep(program));
     EXPECT_TRUE(SavedBytes() == before);
+}
+
+TEST_F(ModellingToolsTest, TheBrushPaintsWeightsOfFigures) {
+    CurrentEditor(program).shares.Get<BoneTools>().paintWeightsMode = true;
+    program.shares.Get<VertexBrushState>().brushRadius = 10;
+    const std::vector<uint8_t> before = SavedBytes();
+    Click({0, 0, 0});
+    EXPECT_TRUE(SavedBytes() == before); // it has colours in their place
+
+    auto skeleton = std::make_unique<Skeleton>();
+    skeleton->bones.resize(2);
+    Scene().worldStates[left.index].boneList = std::move(skeleton);
+    ViewOf(program).currentBoneId = 1;
+    for (ObjectVertex& vertex : Mesh(left).vertices) {
+        vertex.weights = {1, 0, 0, 0};
+        vertex.bones = {};
+    }
+    Frame();
+    ResetUndoHistory(program);
+    Click({0, 0, 0});
+    const auto followers = [this] {
+        return std::ranges::count_if(Mesh(left).vertices, [](const ObjectVertex& vertex) {
+            return vertex.bones[0] == 1 && vertex.weights[0] > 0.9f;
+        });
+    };
+    EXPECT_EQ(followers(), 4);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(followers(), 0);
 }
 
 TEST_F(ModellingToolsTest, TheBrushSelectsOneSide) {

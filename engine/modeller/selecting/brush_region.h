@@ -8,12 +8,6 @@
 
 #include "engine/mesh/object3d.h"
 
-// The program's share.
-struct VertexBrushState {
-    float brushRadius = 0.5f;         // 0.1 to 32
-    bool boneWeightPaintMode = false; // clicks paint the current bone's weight; else they select
-};
-
 // In the object's space.
 struct BrushRegionOptions {
     Vec3 centre; // on the face where the brush begins
