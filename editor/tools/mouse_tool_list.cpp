@@ -9,6 +9,7 @@
 #include "editor/tools/part_selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
+#include "editor/tools/spray_tool.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
 
@@ -41,6 +42,7 @@ constexpr MouseTool mouseTools[] = {
     {IsSceneTaken, EndPass},
     {HasOwnBrush, EndPass},
     {IsBrushing, ApplySculptBrush},
+    {IsSpraying, ApplySprayTool},
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
