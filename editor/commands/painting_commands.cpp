@@ -29,7 +29,7 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
         return;
     }
     ShowPanel(program, "Mapper/Painting");
-    if (CanBePainted(scene, MeshOf(scene, *CurrentObject(scene)))) {
+    if (IsReadyForPainting(scene, MeshOf(scene, *CurrentObject(scene)))) {
         isOn = true;
         ShowStatusText(program, "SPRAY FUNCTION");
     } else {

@@ -22,10 +22,7 @@ DialogFlow PaintingPreparationDialog(EditorProgram& program, int id) {
         RunEdit(program, id,
                 [options](Edit& edit) { return PrepareObjectForPainting(edit, options); },
                 {.ended = [&program](const Outcome& outcome) {
-                    const std::optional<ObjectRef> object = CurrentObject(CurrentScene(program));
-                    CurrentEditor(program).modes.sprayMode =
-                        IsDone(outcome) && object &&
-                        CanBePainted(CurrentScene(program), MeshOf(CurrentScene(program), *object));
+                    CurrentEditor(program).modes.sprayMode = IsDone(outcome);
                 }});
     }
 }

@@ -49,9 +49,10 @@ std::unique_ptr<Object3D> MappedForPainting(Object3D& copy) {
 
 } // namespace
 
-bool CanBePainted(const SceneRecord& scene, const Object3D& mesh) {
+bool IsReadyForPainting(const SceneRecord& scene, const Object3D& mesh) {
     return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
-        return IsTextureSlot(face.nt) && scene.textureSlots[face.nt].used;
+        return IsTextureSlot(face.nt) && scene.textureSlots[face.nt].used &&
+               !scene.textureSlots[face.nt].generated;
     });
 }
 

@@ -14,5 +14,5 @@ struct PaintingPreparation {
 // Of the current object.
 Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options);
 
-// Some of its faces show a texture that can be painted.
-bool CanBePainted(const SceneRecord& scene, const Object3D& mesh);
+// Some of its faces show a picture. The blank one of new objects doesn't count, which they share.
+bool IsReadyForPainting(const SceneRecord& scene, const Object3D& mesh);
