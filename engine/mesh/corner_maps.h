@@ -12,9 +12,16 @@
 
 void CopyVertexMapsToFaces(Object3D& object);
 
+// Adds a copy of the vertex, with its part in the keys, and returns its number.
+int AppendVertexCopy(Object3D& object, int vertex);
+
 // Gives the vertices the map coordinates of the corners. Where the corners at a vertex differ, each
 // one that does not have the coordinates of the first gets a vertex of its own.
 void SplitVerticesByFaceMaps(Object3D& object);
+
+// The same with as few vertices as possible: corners with equal coordinates share theirs. Normals
+// stay, so that the new seams don't show.
+void ShareVerticesByFaceMaps(Object3D& object);
 
 // ---- Model files that number map coordinates apart from vertices
 
