@@ -347,3 +347,15 @@ Outcome SetTextureOfFaces(Edit& edit, const FaceTextureOptions& options) {
         }
     });
 }
+
+Outcome SetTextureOfObjects(Edit& edit, const ObjectTextureOptions& options) {
+    if (!IsTextureSlot(options.texture)) {
+        return NothingToDo();
+    }
+    JournalCommandInt(edit, options.isEnvironment ? "TEXTUREENV" : "TEXTURE", options.texture);
+    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        for (ObjectFace& face : mesh.faces) {
+            (options.isEnvironment ? face.nt2 : face.nt) = static_cast<int16_t>(options.texture);
+        }
+    });
+}

@@ -40,3 +40,10 @@ struct FaceTextureOptions {
     bool ground = false; // not the selected faces but, of all targets, those like a room's floor
 };
 Outcome SetTextureOfFaces(Edit& edit, const FaceTextureOptions& options);
+
+struct ObjectTextureOptions {
+    int texture = 0;
+    bool isEnvironment = false; // their second texture, which shows what they reflect
+};
+// All faces of the targets.
+Outcome SetTextureOfObjects(Edit& edit, const ObjectTextureOptions& options);
