@@ -8,6 +8,7 @@
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/posed_vertices.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/physics/props.h"
 #include "engine/scene/drawing/clone_draws.h"
@@ -89,14 +90,9 @@ void DrawSkinnedClone(EditorProgram& program, const Clone& clone, const Mat4& wo
     ResetWorldMatrix(program.device);
     DrawDeformed(program, {false, clone.source}, [&](int i) {
         const ObjectVertex& vertex = mesh.vertices[i];
-        Vec3 position, normal;
-        for (size_t slot = 0; slot < vertex.bones.size(); slot++) {
-            const Mat4& matrix =
-                vertex.bones[slot] < palette.size() ? palette[vertex.bones[slot]] : world;
-            const float weight = vertex.weights[slot];
-            position += Transformed(Position(vertex), matrix) * weight;
-            normal += (Transformed(vertex.normal, matrix) - TranslationOf(matrix)) * weight;
-        }
+        const Mat4 matrix = palette.empty() ? world : BlendedBoneMatrix(vertex, palette);
+        const Vec3 position = Transformed(Position(vertex), matrix);
+        const Vec3 normal = Transformed(vertex.normal, matrix) - TranslationOf(matrix);
         return ShadedPoint{position, std::clamp(Vec3Dot(normal, scene.lightDirection), 0.2f, 1.0f)};
     });
 }

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "engine/animation/bone_pose.h"
+#include "engine/animation/skeleton_tools.h"
+#include "engine/mesh/normals.h"
+
 namespace {
 
 Vec3 Turned(const Vec3& direction, const Mat4& matrix) {
@@ -21,6 +25,49 @@ void BlendKeys(Object3D& object, int key1, int key2, float t, Take take) {
 }
 
 } // namespace
+
+Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrices) {
+    if (matrices.empty()) {
+        return {};
+    }
+    const auto matrixOf = [&](size_t slot) -> const Mat4& {
+        return matrices[vertex.bones[slot] < matrices.size() ? vertex.bones[slot] : 0];
+    };
+    float sum = 0;
+    for (const float weight : vertex.weights) {
+        sum += weight > 0 ? weight : 0;
+    }
+    if (!(sum > 0) || vertex.weights[0] == sum) {
+        return matrixOf(0);
+    }
+    Mat4 blended;
+    std::ranges::fill(blended.m, 0.0f);
+    for (size_t slot = 0; slot < vertex.weights.size(); slot++) {
+        if (vertex.weights[slot] > 0) {
+            const Mat4& matrix = matrixOf(slot);
+            const float share = vertex.weights[slot] / sum;
+            for (int i = 0; i < 16; i++) {
+                blended[i] += matrix[i] * share;
+            }
+        }
+    }
+    return blended;
+}
+
+void FixPose(Object3D& object, Skeleton& skeleton) {
+    ComputeRestPose(skeleton);
+    for (int i = 0; i < VertexCount(object); i++) {
+        ObjectVertex& vertex = object.vertices[i];
+        const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton.boneMatrices);
+        SetPosition(vertex, Transformed(Position(vertex), matrix));
+        for (VertexKey& key : object.keys) {
+            key.vertices[i].position = Transformed(key.vertices[i].position, matrix);
+        }
+    }
+    ComputeVertexNormals(object);
+    ApplyPoseAsRest(skeleton);
+    object.changed = true;
+}
 
 Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex) {
     const std::vector<Mat4>& matrices = skeleton.boneMatrices;

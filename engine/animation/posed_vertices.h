@@ -5,6 +5,14 @@
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/object3d.h"
 
+// How bones move a vertex: their matrices, by the weights of the vertex divided by their sum. A
+// bone beyond the matrices counts as bone 0, and without weights the first bone counts alone.
+Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrices);
+
+// Moves the stored vertices and keys into the skeleton's current pose, which becomes the pose at
+// rest.
+void FixPose(Object3D& object, Skeleton& skeleton);
+
 // Of the vertex's first bone, as last computed. A bone that the skeleton lacks counts as bone 0.
 Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex);
 

@@ -4,6 +4,26 @@
 
 #include "engine/mesh/normals.h"
 
+namespace {
+
+bool IsSameMap(const ObjectVertex& vertex, Vec2 map) {
+    const Vec2 apart = map - Vec2{vertex.u, vertex.v};
+    return !(Vec2Dot(apart, apart) > TINY_EPSILON * TINY_EPSILON);
+}
+
+// Adds a copy of the vertex, with its part in the keys, and returns its number.
+int AppendVertexCopy(Object3D& object, int number) {
+    const ObjectVertex copy = object.vertices[number];
+    object.vertices.push_back(copy);
+    for (VertexKey& key : object.keys) {
+        const KeyVertex keyCopy = key.vertices[number];
+        key.vertices.push_back(keyCopy);
+    }
+    return VertexCount(object) - 1;
+}
+
+} // namespace
+
 void CopyVertexMapsToFaces(Object3D& object) {
     for (ObjectFace& face : object.faces) {
         for (int corner = 0; corner < 3; corner++) {
@@ -19,16 +39,8 @@ void SplitVerticesByFaceMaps(Object3D& object) {
         for (int corner = 0; corner < 3; corner++) {
             int& number = Corner(face, corner);
             const Vec2 map = face.map[corner];
-            const Vec2 apart = map - Vec2{object.vertices[number].u, object.vertices[number].v};
-            if (hasMap[number] &&
-                apart.x * apart.x + apart.y * apart.y > TINY_EPSILON * TINY_EPSILON) {
-                const ObjectVertex copy = object.vertices[number];
-                object.vertices.push_back(copy);
-                for (VertexKey& key : object.keys) {
-                    const KeyVertex keyCopy = key.vertices[number];
-                    key.vertices.push_back(keyCopy);
-                }
-                number = VertexCount(object) - 1;
+            if (hasMap[number] && !IsSameMap(object.vertices[number], map)) {
+                number = AppendVertexCopy(object, number);
             } else {
                 hasMap[number] = true;
             }
@@ -38,6 +50,31 @@ void SplitVerticesByFaceMaps(Object3D& object) {
     }
     object.sortWindow = -1;
     ComputeVertexNormals(object);
+}
+
+void ShareVerticesByFaceMaps(Object3D& object) {
+    std::vector<bool> hasMap(object.vertices.size());
+    std::vector<int> nextCopy(object.vertices.size(), -1); // of the same vertex, with another map
+    for (ObjectFace& face : object.faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            int& number = Corner(face, corner);
+            const Vec2 map = face.map[corner];
+            while (hasMap[number] && !IsSameMap(object.vertices[number], map)) {
+                if (nextCopy[number] < 0) {
+                    const int copy = AppendVertexCopy(object, number);
+                    nextCopy[number] = copy;
+                    nextCopy.push_back(-1);
+                    hasMap.push_back(false);
+                }
+                number = nextCopy[number];
+            }
+            hasMap[number] = true;
+            object.vertices[number].u = map.x;
+            object.vertices[number].v = map.y;
+        }
+    }
+    object.sortWindow = -1;
+    object.hasNeighbours = false;
 }
 
 std::optional<std::vector<TexCoordVertex>> SplitVerticesByTexCoord(

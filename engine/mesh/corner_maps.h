@@ -16,6 +16,10 @@ void CopyVertexMapsToFaces(Object3D& object);
 // one that does not have the coordinates of the first gets a vertex of its own.
 void SplitVerticesByFaceMaps(Object3D& object);
 
+// The same with as few vertices as possible: corners with equal coordinates share theirs. Normals
+// stay, so that the new seams don't show.
+void ShareVerticesByFaceMaps(Object3D& object);
+
 // ---- Model files that number map coordinates apart from vertices
 
 struct TexCoordTriangle {

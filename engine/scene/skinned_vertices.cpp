@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/posed_vertices.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/batch_2d.h"
@@ -133,27 +134,16 @@ void BindVerticesToNearestBones(Object3D& object, const Skeleton& skeleton) {
 void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton) {
     const Mat4 placement = ObjectPlacement(object);
     ComputeBoneMatrices(skeleton, placement, skeleton.root);
-    const size_t boneCount = skeleton.boneMatrices.size();
-    if (boneCount == 0) {
+    if (skeleton.boneMatrices.empty()) {
         TransformObjectByMatrices(object, placement, placement);
         return;
-    }
-    std::vector<Mat4> turns(boneCount);
-    for (size_t bone = 0; bone < boneCount; bone++) {
-        Mat4RotationPart(skeleton.boneMatrices[bone], turns[bone]);
     }
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             ObjectVertex& vertex = object.vertices[i];
-            // Vertices that nobody bound name bones that don't exist.
-            const size_t first = vertex.bones[0] < boneCount ? vertex.bones[0] : 0;
-            const size_t second = vertex.bones[1] < boneCount ? vertex.bones[1] : 0;
-            const auto blend = [&](const Vec3& p, const std::vector<Mat4>& matrices) {
-                const Vec3 other = Transformed(p, matrices[second]);
-                return other + (Transformed(p, matrices[first]) - other) * vertex.weights[0];
-            };
-            vertex.calcPosition = blend(Position(vertex), skeleton.boneMatrices);
-            vertex.calcNormal = blend(vertex.normal, turns);
+            const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton.boneMatrices);
+            vertex.calcPosition = Transformed(Position(vertex), matrix);
+            vertex.calcNormal = Transformed(vertex.normal, matrix) - TranslationOf(matrix);
             Vec3Normalize(vertex.calcNormal);
         }
     });

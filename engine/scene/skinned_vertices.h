@@ -10,7 +10,7 @@
 void BindVerticesToNearestBones(Object3D& object, const Skeleton& skeleton);
 
 // Puts the calculated vertices where the skeleton's current pose moves them, as
-// TransformObjectVertices does for objects without bones. A vertex follows its first two bones.
+// TransformObjectVertices does for objects without bones.
 void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton);
 
 // Gives every bone the shape of the vertices that follow it, in the skeleton's current pose: see

@@ -4,7 +4,6 @@
 #include "engine/animation/camera_key.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/meshes/face_creation.h"
-#include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/orienting_objects.h"
@@ -38,10 +37,6 @@ Outcome AddFace(Edit& edit, const KeywordCall& call) {
     return CreateFace(edit, {call.Int(0, none), call.Int(1, none), call.Int(2, none)});
 }
 
-Outcome SetTexture(Edit& edit, const KeywordCall& call) {
-    return SetTextureOfObjects(edit, {call.Int(0, -1), call.level == 1});
-}
-
 constexpr float usualStep = 0.01f;
 
 Outcome ReflectAll(Edit& edit, const KeywordCall& call) {
@@ -63,8 +58,6 @@ constexpr Keyword rows[] = {
     {"BORDERING", "", FitBorders, 1},
 
     {"CREATEFACE", "I0 I1 I2", AddFace},
-    {"TEXTURE", "NT", SetTexture, 0},
-    {"TEXTUREENV", "NT", SetTexture, 1},
     {"REFLECT", "NP NB KOEF", Reflect},
     {"REFLECTALL", "NB KOEF", ReflectAll},
 };

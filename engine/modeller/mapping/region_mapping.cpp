@@ -8,6 +8,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
+#include "engine/modeller/mapping/charts.h"
 
 namespace {
 
@@ -21,14 +22,6 @@ void ClearFaceTags(Object3D& object) {
     for (ObjectFace& face : object.faces) {
         face.tag = 0;
     }
-}
-
-GroupedNumbers GroupFacesByTag(const Object3D& object, int groupCount) {
-    std::vector<int> tags(object.faces.size());
-    for (size_t i = 0; i < tags.size(); i++) {
-        tags[i] = object.faces[i].tag;
-    }
-    return GroupNumbers(tags, groupCount);
 }
 
 // That of the last face that has one.
@@ -116,7 +109,7 @@ std::vector<Vec3> NumberSmoothRegions(Object3D& object) {
     ClearFaceTags(object);
     const int end =
         TagGroups(object, [&](int face, int tag) { FloodTagSmooth(object, face, face, tag); });
-    const GroupedNumbers smooth = GroupFacesByTag(object, end);
+    const GroupedNumbers smooth = FacesByTag(object, end);
 
     std::vector<Vec3> directions = {Vec3()};
     const auto accept = [&](std::span<const int> faces, const Vec3& direction) {
@@ -385,7 +378,7 @@ void MapRegions(Object3D& object, Regions kind, bool radial) {
             TagFacesRecursive(object, face, face, tag);
         }
     });
-    const GroupedNumbers regions = GroupFacesByTag(object, end);
+    const GroupedNumbers regions = FacesByTag(object, end);
     for (int region = 1; region < end; region++) {
         const std::vector<OutlineEdge> outline = FindOutline(object, neighbours, regions[region]);
         if (outline.size() < 3) {
@@ -527,7 +520,7 @@ RegionFrames BuildPlanarRegionFrames(Object3D& object) {
     const FoundNeighbours neighbours = FindNeighbourFaces(object);
     const int end = TagGroups(
         object, [&](int face, int tag) { FloodTagCoplanar(object, face, face, tag, &neighbours); });
-    const GroupedNumbers regions = GroupFacesByTag(object, end);
+    const GroupedNumbers regions = FacesByTag(object, end);
     std::vector<Vec3> normals(end);
     for (int region = 1; region < end; region++) {
         normals[region] = LastNormal(object, regions[region]);
@@ -538,6 +531,6 @@ RegionFrames BuildPlanarRegionFrames(Object3D& object) {
 RegionFrames BuildSmoothRegionFrames(Object3D& object) {
     ComputeVertexNormals(object);
     const std::vector<Vec3> directions = NumberSmoothRegions(object);
-    const GroupedNumbers regions = GroupFacesByTag(object, static_cast<int>(directions.size()));
+    const GroupedNumbers regions = FacesByTag(object, static_cast<int>(directions.size()));
     return BuildFrames(object, regions, directions, nullptr);
 }

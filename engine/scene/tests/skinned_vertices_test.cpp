@@ -60,7 +60,7 @@ TEST(SkinnedVertices, FollowThePose) {
     points.vertices[0].bones = {1, 0};
     points.vertices[0].weights = {1};
     points.vertices[1].bones = {1, 0};
-    points.vertices[1].weights = {0.5f};
+    points.vertices[1].weights = {0.5f, 0.5f};
     points.vertices[2].bones = {6666, 6666};
     points.z = 10;
     ApplySkeletonPoseToObject(points, skeleton);

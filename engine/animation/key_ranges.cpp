@@ -1,0 +1,52 @@
+#include "engine/animation/key_ranges.h"
+
+#include <algorithm>
+
+KeyRange TakeKeyRange(const Skeleton& skeleton, int from, int count) {
+    KeyRange range;
+    if (IsBoneKey(from)) {
+        for (int key = from; key < std::min(boneKeyCount, from + count); key++) {
+            const std::span<const BonePose> poses = KeyPoses(skeleton, key);
+            range.emplace_back(poses.begin(), poses.end());
+        }
+    }
+    return range;
+}
+
+void PutKeyRange(Skeleton& skeleton, int to, const KeyRange& range, int bone) {
+    if (!IsBoneKey(to) || (bone != allBones && FindBoneById(skeleton, bone) == nullptr)) {
+        return;
+    }
+    const int count = std::min(static_cast<int>(range.size()), boneKeyCount - to);
+    for (int i = 0; i < count; i++) {
+        // Keys that are at rest on both sides go on taking no memory.
+        if (range[i].empty() && KeyPoses(skeleton, to + i).empty()) {
+            continue;
+        }
+        if (bone != allBones) {
+            EditKeyPose(skeleton, to + i, bone) = PoseOf(range[i], bone);
+            continue;
+        }
+        if (to + i >= static_cast<int>(skeleton.keys.size())) {
+            skeleton.keys.resize(to + i + 1);
+        }
+        skeleton.keys[to + i] = range[i];
+    }
+}
+
+void CopyKeyRange(Skeleton& skeleton, int from, int to, int count, int bone) {
+    PutKeyRange(skeleton, to, TakeKeyRange(skeleton, from, count), bone);
+}
+
+void ReverseKeyRange(Skeleton& skeleton, int from, int count, int bone) {
+    KeyRange range = TakeKeyRange(skeleton, from, count);
+    std::ranges::reverse(range);
+    PutKeyRange(skeleton, from, range, bone);
+}
+
+void RepeatKeyRange(Skeleton& skeleton, int from, int count, int to, int times, int bone) {
+    const KeyRange range = TakeKeyRange(skeleton, from, count);
+    for (int i = 0; i < times && !range.empty(); i++) {
+        PutKeyRange(skeleton, to + i * static_cast<int>(range.size()), range, bone);
+    }
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+// Runs of stored poses that are copied and turned round, with all their parts. What would lie
+// beyond the last key is left out, and ranges may overlap.
+
+#include "engine/animation/skeleton.h"
+
+constexpr int allBones = -1;
+
+// Poses by key and bone, as Skeleton::keys has them.
+using KeyRange = std::vector<std::vector<BonePose>>;
+
+KeyRange TakeKeyRange(const Skeleton& skeleton, int from, int count);
+void PutKeyRange(Skeleton& skeleton, int to, const KeyRange& range, int bone = allBones);
+
+void CopyKeyRange(Skeleton& skeleton, int from, int to, int count, int bone = allBones);
+// The first key changes places with the last, and so on.
+void ReverseKeyRange(Skeleton& skeleton, int from, int count, int bone = allBones);
+// Copies the range one behind the other.
+void RepeatKeyRange(Skeleton& skeleton, int from, int count, int to, int times,
+                    int bone = allBones);

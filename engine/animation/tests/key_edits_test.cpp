@@ -1,0 +1,138 @@
+#include "engine/animation/key_edits.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/animation/bone_pose.h"
+#include "engine/animation/key_adaptation.h"
+#include "engine/animation/tests/bone_fixtures.h"
+
+namespace {
+
+// Key k of the root is at x = k, also in its scale.
+Skeleton MakeCountingTree(int keys = boneKeyCount) {
+    Skeleton tree = MakeTree({{1}, {}});
+    for (int key = 0; key < keys; key++) {
+        BonePose& pose = EditKeyPose(tree, key, 0);
+        pose.translation.x = pose.scale.x = static_cast<float>(key);
+    }
+    return tree;
+}
+
+std::vector<float> Places(const Skeleton& tree, KeySpan range) {
+    std::vector<float> places;
+    for (int key = range.start; key < range.end; key++) {
+        EXPECT_EQ(KeyPose(tree, key, 0).scale.x, KeyPose(tree, key, 0).translation.x);
+        places.push_back(KeyPose(tree, key, 0).translation.x);
+    }
+    return places;
+}
+
+} // namespace
+
+TEST(KeyEdits, EditsMoveWholeKeysAndStopAtTheLastOne) {
+    struct Case {
+        const char* name;
+        void (*edit)(Skeleton&);
+        KeySpan seen;
+        std::vector<float> places;
+    };
+    for (const Case& c : {
+             Case{"overlapping copy upwards",
+                  [](Skeleton& t) { CopyKeyRange(t, 0, 1, 3); },
+                  {0, 5},
+                  {0, 0, 1, 2, 4}},
+             Case{"copy over the end",
+                  [](Skeleton& t) { CopyKeyRange(t, 0, 1022, 9); },
+                  {1021, 1024},
+                  {1021, 0, 1}},
+             Case{"remove",
+                  [](Skeleton& t) {
+                      RemoveKeys(t, {1, 3});
+                  },
+                  {0, 3},
+                  {0, 3, 4}},
+             Case{"the last key repeats",
+                  [](Skeleton& t) {
+                      RemoveKeys(t, {1, 3});
+                  },
+                  {1020, 1024},
+                  {1022, 1023, 1023, 1023}},
+             Case{"remove the last",
+                  [](Skeleton& t) {
+                      RemoveKeys(t, {1023, 1024});
+                  },
+                  {1022, 1024},
+                  {1022, 1023}},
+             Case{"insert", [](Skeleton& t) { InsertKey(t, 2); }, {1, 5}, {1, 2, 2, 3}},
+             Case{
+                 "reverse", [](Skeleton& t) { ReverseKeyRange(t, 1, 3); }, {0, 5}, {0, 3, 2, 1, 4}},
+             Case{"stretch",
+                  [](Skeleton& t) {
+                      CopyKeysStretched(t, {0, 3}, 1, 2);
+                  },
+                  {0, 7},
+                  {0, 0, 0.5f, 1, 1.5f, 2, 6}},
+         }) {
+        SCOPED_TRACE(c.name);
+        Skeleton tree = MakeCountingTree();
+        c.edit(tree);
+        EXPECT_EQ(Places(tree, c.seen), c.places);
+    }
+}
+
+// The left hand rises sideways in the keys; in the mirror the right one does.
+TEST(KeyEdits, AMirroredMotionChangesTheSide) {
+    Skeleton tree = MakeTree({{1, 3}, {2}, {}, {4}, {}});
+    tree.bones[1].pivot = {1, 0, 0};
+    tree.bones[2].pivot = {3, 0, 0};
+    tree.bones[3].pivot = {-1, 0, 0};
+    tree.bones[4].pivot = {-3, 0, 0};
+    EditKeyPose(tree, 0, 1).euler.z = 30;
+    QuatFromEulerDegrees(EditKeyPose(tree, 0, 1).orientation, 10, 20, 0);
+    const auto hand = [&](int key, int bone) {
+        ReadBonesKey(tree, key);
+        tree.boneMatrices.resize(tree.bones.size());
+        ComputeRestPose(tree);
+        return Transformed(tree.bones[bone].pivot, tree.boneMatrices[bone]);
+    };
+    CopyKeysMirrored(tree, {0, 1}, 5, 0);
+    const Vec3 left = hand(0, 2), right = hand(5, 4);
+    EXPECT_GT(Vec3Length(left - tree.bones[2].pivot), 0.5f);
+    EXPECT_NEAR(right.x, -left.x, 1e-4f);
+    EXPECT_NEAR(right.y, left.y, 1e-4f);
+    EXPECT_NEAR(right.z, left.z, 1e-4f);
+    EXPECT_LT(Vec3Length(hand(5, 2) - tree.bones[2].pivot), 1e-4f);
+}
+
+TEST(KeyAdaptation, KeysFollowAPoseMadeByHand) {
+    Skeleton tree = MakeTree({{1}, {}});
+    for (int key = 0; key < 4; key++) {
+        EditKeyPose(tree, key, 1).euler.z = static_cast<float>(10 * key);
+    }
+    ReadBonesKey(tree, 1);
+    tree.bones[1].euler.z += 5;
+    AdaptNodeTurns(tree, 1, 1);
+    const auto angle = [&](int key) {
+        Mat4 turn;
+        Mat4RotateQuat(turn, KeyPose(tree, key, 1).orientation);
+        Vec3 degrees;
+        Mat4ToEulerDegrees(turn, degrees.x, degrees.y, degrees.z);
+        return degrees.z + KeyPose(tree, key, 1).euler.z;
+    };
+    EXPECT_EQ(angle(0), 0);
+    EXPECT_NEAR(angle(1), 15, 1e-3f);
+    EXPECT_NEAR(angle(3), 35, 1e-3f);
+}
+
+// A second press finds nothing to do.
+TEST(KeyAdaptation, TheLowestJointComesToTheGroundOnce) {
+    Skeleton tree = MakeTree({{1}, {}});
+    tree.boneMatrices.resize(2);
+    tree.bones[1].pivot.y = 4;
+    EditKeyPose(tree, 3, 0).translation.y = -2;
+    for (int press = 0; press < 2; press++) {
+        ApplyGround(tree, 0, 0);
+        EXPECT_NEAR(KeyPose(tree, 3, 0).translation.y, 0, 1e-5f);
+        EXPECT_NEAR(KeyPose(tree, 0, 0).translation.y, 0, 1e-5f);
+    }
+}

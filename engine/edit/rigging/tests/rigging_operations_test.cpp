@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/rigging/figure_copies.h"
+#include "engine/edit/rigging/prop_trees.h"
+#include "engine/edit/rigging/second_figures.h"
+#include "engine/mesh/transforms.h"
+#include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Rigging : public EditTest {
+protected:
+    ObjectRef AddBox(const Vec3& place) {
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMeshShared(*box, 1, 1, 1);
+        PutObject(*box, {place, {}});
+        box->status = exteriorStatus;
+        return *AddNewObject(scene, false, std::move(box));
+    }
+
+    std::vector<Vec3> WorldPlaces(ObjectRef object) {
+        TransformObjectVertices(Mesh(object));
+        std::vector<Vec3> places;
+        for (const ObjectVertex& vertex : Mesh(object).vertices) {
+            places.push_back(vertex.calcPosition);
+        }
+        return places;
+    }
+};
+
+} // namespace
+
+// The boxes stand at z 10, 0 and 4.
+TEST_F(Rigging, PropsBecomeAChain) {
+    std::vector<ObjectRef> boxes = {AddBox({0, 0, 10}), AddBox({0, 0, 0}), AddBox({0, 0, 4})};
+    ClearObjectMarks(scene);
+    scene.multiSelectMode = true;
+    for (const ObjectRef box : boxes) {
+        StateOf(scene, box).selected = true;
+    }
+    ASSERT_TRUE(IsDone(MakeTreeOfProps(edit, PropLinks::Line)));
+    const ObjectRef merged = *CurrentObject(scene);
+    const Skeleton& nodes = *scene.worldStates[merged.index].boneList;
+    ASSERT_EQ(CountBones(nodes), 3);
+    EXPECT_NEAR(nodes.bones[1].pivot.z, 2, 1e-4f);
+    EXPECT_NEAR(nodes.bones[2].pivot.z, 7, 1e-4f);
+    for (const ObjectVertex& vertex : Mesh(merged).vertices) {
+        EXPECT_EQ(vertex.bones[0], vertex.z > 8 ? 2 : vertex.z > 2 ? 1 : 0);
+    }
+    EXPECT_EQ(LooseNodes(nodes), "");
+}
+
+TEST_F(Rigging, PropsThatTouchAreLinked) {
+    std::vector<ObjectRef> boxes = {AddBox({0, 0, 0}), AddBox({0, 1, 0}), AddBox({0, 2, 0})};
+    ClearObjectMarks(scene);
+    scene.multiSelectMode = true;
+    for (const ObjectRef box : boxes) {
+        StateOf(scene, box).selected = true;
+    }
+    ASSERT_TRUE(IsDone(MakeTreeOfProps(edit, PropLinks::FromTheLowest)));
+    const Skeleton& nodes = *scene.worldStates[CurrentObject(scene)->index].boneList;
+    EXPECT_EQ(LooseNodes(nodes), "");
+    EXPECT_THAT(nodes.bones[0].children, ElementsAre(2));
+    EXPECT_NEAR(nodes.bones[2].pivot.y, 1.5f, 1e-4f);
+}
+
+TEST_F(Rigging, AnObjectKeepsItsPlaceOnANode) {
+    const ObjectRef box = AddBox({3, 0, 1});
+    Mesh(box).ry = 30;
+    const std::vector<Vec3> before = WorldPlaces(box);
+    scene.selectedObjectIndex = {box.index, Sample::figure.index};
+    ASSERT_TRUE(IsDone(HangOnSecondsNode(edit, 1)));
+    ASSERT_NE(scene.worldSkeletons[box.index], nullptr);
+    const std::vector<Vec3> after = WorldPlaces(box);
+    for (size_t i = 0; i < before.size(); i++) {
+        EXPECT_LT(Vec3Length(after[i] - before[i]), 1e-4f);
+    }
+    EXPECT_EQ(Mesh(box).ry, 0);
+}
+
+TEST_F(Rigging, TwoFiguresBecomeOne) {
+    const ObjectRef box = AddBox({3, 0, 1});
+    scene.selectedObjectIndex = {box.index, Sample::figure.index};
+    ASSERT_TRUE(IsDone(TakeBonesOfSecond(edit, {})));
+    const int vertices = VertexCount(Mesh(box)), count = WorldObjectCount(scene);
+    const int figureVertices = VertexCount(Mesh(Sample::figure));
+    ASSERT_TRUE(IsDone(MergeSecondFigure(edit, 2)));
+    EXPECT_EQ(WorldObjectCount(scene), count - 1);
+    const ObjectRef merged = *CurrentObject(scene);
+    EXPECT_EQ(VertexCount(Mesh(merged)), vertices + figureVertices);
+    EXPECT_EQ(CountBones(*scene.worldSkeletons[merged.index]), 6);
+    EXPECT_EQ(CollectSkeletonBones(*scene.worldSkeletons[merged.index], 0).size(), 6u);
+    EXPECT_EQ(FindSceneFaults(scene), "");
+}
+
+TEST_F(Rigging, PosesBecomeObjects) {
+    MakeCurrent(scene, Sample::figure);
+    EXPECT_EQ(CompileMorphing(edit, 2, true).message, "Generating poses must be single.");
+    for (int i = WorldObjectCount(scene) - 1; i >= 0; i--) {
+        if (scene.worldSkeletons[i] == nullptr) {
+            DeleteWorldObject(scene, i);
+        }
+    }
+    MakeCurrent(scene, {false, 0});
+    ASSERT_TRUE(IsDone(CompileMorphing(edit, 2, true)));
+    ASSERT_EQ(WorldObjectCount(scene), 3);
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(scene.worldObjects[i]->name, "Morph" + std::to_string(i));
+        EXPECT_EQ(scene.worldSkeletons[i], nullptr);
+    }
+}
+
+TEST_F(Rigging, AStickStandsForEachLink) {
+    const ObjectRef box = AddBox({5, 0, 0});
+    const int count = WorldObjectCount(scene);
+    std::unique_ptr<Skeleton>& nodes = scene.worldStates[box.index].boneList;
+    EXPECT_FALSE(IsDone(ReplaceByStickPuppet(edit, boxSticks)));
+    for (const Vec3& pivot : {Vec3{0, 0, 0}, Vec3{0, 2, 0}, Vec3{0, 3, 0}}) {
+        AddNode(nodes, pivot);
+    }
+    nodes->bones[0].children = {1};
+    nodes->bones[1].children = {2};
+    ASSERT_TRUE(IsDone(ReplaceByStickPuppet(edit, boxSticks)));
+    EXPECT_EQ(WorldObjectCount(scene), count + 1);
+    const Object3D& first = *scene.worldObjects[count];
+    EXPECT_NEAR(first.x, 5, 1e-4f);
+}

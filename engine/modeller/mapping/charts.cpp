@@ -1,0 +1,386 @@
+#include "engine/modeller/mapping/charts.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/normals.h"
+
+namespace {
+
+constexpr float pi = 3.1415927f;
+
+struct Range {
+    float low = std::numeric_limits<float>::max();
+    float high = std::numeric_limits<float>::lowest();
+
+    void Widen(float value) {
+        low = std::min(low, value);
+        high = std::max(high, value);
+    }
+    float Length() const { return std::max(high - low, 0.0f); }
+    // 0 at the low end and 1 at the high one; also 0 where there is no length.
+    float Relative(float value) const {
+        return high > low ? std::clamp((value - low) / (high - low), 0.0f, 1.0f) : 0;
+    }
+};
+
+template <typename Visit>
+void ForEachCorner(const Object3D& object, std::span<const int> faces, Visit visit) {
+    for (const int i : faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            visit(Position(object.vertices[Corner(object.faces[i], corner)]));
+        }
+    }
+}
+
+Vec3 AreaNormal(const Object3D& object, int face) {
+    const auto [a, b, c] = FaceCorners(object, object.faces[face]);
+    return Cross(c - a, b - a);
+}
+
+// ---- The rectangle around points of a plane
+
+// Those that no line between others passes outside, in order round them.
+std::vector<Vec2> ConvexOutline(std::vector<Vec2>& points) {
+    const auto isBefore = [](Vec2 a, Vec2 b) { return a.x != b.x ? a.x < b.x : a.y < b.y; };
+    std::ranges::sort(points, isBefore);
+    std::vector<Vec2> outline;
+    const auto add = [&](Vec2 p, size_t first) {
+        const auto turns = [&] {
+            const Vec2 last = outline.back() - outline[outline.size() - 2];
+            const Vec2 next = p - outline.back();
+            return last.x * next.y - last.y * next.x > 0;
+        };
+        while (outline.size() >= first + 2 && !turns()) {
+            outline.pop_back();
+        }
+        outline.push_back(p);
+    };
+    for (const Vec2 p : points) {
+        add(p, 0);
+    }
+    const size_t lower = outline.size() - 1;
+    for (size_t i = points.size() - 1; i-- > 0;) {
+        add(points[i], lower);
+    }
+    return outline;
+}
+
+// The direction of one side of the smallest rectangle around the points.
+Vec2 SmallestRectangleSide(std::vector<Vec2>& points) {
+    const std::vector<Vec2> outline = ConvexOutline(points);
+    Vec2 best = {1, 0};
+    float leastArea = std::numeric_limits<float>::max();
+    // An outline with many corners is nearly round: some of its sides will do.
+    const size_t step = 1 + outline.size() / 64;
+    for (size_t i = 0; i + 1 < outline.size(); i += step) {
+        Vec2 side = outline[i + 1] - outline[i];
+        if (Vec2Normalize(side) == 0) {
+            continue;
+        }
+        Range along, across;
+        for (const Vec2 p : outline) {
+            along.Widen(Vec2Dot(p, side));
+            across.Widen(p.y * side.x - p.x * side.y);
+        }
+        // Of equally good ones the first counts, whatever the rounding.
+        const float area = along.Length() * across.Length();
+        if (area < leastArea * 0.9999f) {
+            leastArea = area;
+            best = side;
+        }
+    }
+    return best;
+}
+
+// ---- The box of a chart that isn't flat
+
+struct ChartBox {
+    std::array<Vec3, 3> axes;
+    std::array<Range, 3> ranges;
+
+    Vec3 Centre() const {
+        Vec3 centre;
+        for (int i = 0; i < 3; i++) {
+            centre += axes[i] * ((ranges[i].low + ranges[i].high) / 2);
+        }
+        return centre;
+    }
+};
+
+// Its axes are the principal directions of the surface, so that small faces count little.
+ChartBox FitChartBox(const Object3D& object, std::span<const int> faces) {
+    double area = 0;
+    std::array<double, 3> mean = {};
+    std::array<std::array<double, 3>, 3> products = {};
+    const Vec3 reference = Position(object.vertices[object.faces[faces[0]].n0]);
+    for (const int i : faces) {
+        const double weight = Vec3Length(AreaNormal(object, i));
+        std::array<std::array<double, 3>, 4> points; // the corners and their sum
+        points[3] = {};
+        const std::array<Vec3, 3> corners = FaceCorners(object, object.faces[i]);
+        for (int corner = 0; corner < 3; corner++) {
+            const Vec3 p = corners[corner] - reference;
+            points[corner] = {p.x, p.y, p.z};
+            for (int k = 0; k < 3; k++) {
+                points[3][k] += points[corner][k];
+            }
+        }
+        area += weight;
+        for (int row = 0; row < 3; row++) {
+            mean[row] += weight * points[3][row] / 3;
+            for (int column = 0; column < 3; column++) {
+                double sum = 0;
+                for (const auto& p : points) {
+                    sum += p[row] * p[column];
+                }
+                products[row][column] += weight * sum / 12;
+            }
+        }
+    }
+
+    ChartBox box;
+    box.axes = {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}};
+    if (area > 0) {
+        Mat4 covariance, vectors;
+        for (int row = 0; row < 3; row++) {
+            for (int column = 0; column < 3; column++) {
+                covariance[row * 4 + column] = static_cast<float>(
+                    (products[row][column] - mean[row] * mean[column] / area) / area);
+            }
+        }
+        Mat4SymmetricEigenvectors(vectors, covariance);
+        for (int row = 0; row < 3; row++) {
+            Vec3 axis = {vectors[row * 4], vectors[row * 4 + 1], vectors[row * 4 + 2]};
+            if (Vec3Normalize(axis) > 0) {
+                box.axes[row] = axis;
+            }
+        }
+    }
+    ForEachCorner(object, faces, [&](const Vec3& p) {
+        for (int i = 0; i < 3; i++) {
+            box.ranges[i].Widen(Vec3Dot(p, box.axes[i]));
+        }
+    });
+    return box;
+}
+
+// Seen along their mean normal, no face stands steep.
+bool BendsLittle(const Object3D& object, std::span<const int> faces) {
+    Vec3 mean;
+    for (const int i : faces) {
+        mean += AreaNormal(object, i);
+    }
+    if (Vec3Normalize(mean) == 0) {
+        return false;
+    }
+    return std::ranges::all_of(faces, [&](int i) {
+        Vec3 normal = AreaNormal(object, i);
+        return Vec3Normalize(normal) == 0 || Vec3Dot(normal, mean) > 0.3f;
+    });
+}
+
+int AxisToWrapAround(const Object3D& object, std::span<const int> faces, const ChartBox& box) {
+    const auto isShorter = [](const Range& a, const Range& b) { return a.Length() < b.Length(); };
+    const auto [shortest, longest] = std::ranges::minmax_element(box.ranges, isShorter);
+    const auto shortAxis = static_cast<int>(shortest - box.ranges.begin());
+    const bool hasCap = std::ranges::any_of(faces, [&](int i) {
+        Vec3 normal = AreaNormal(object, i);
+        Vec3Normalize(normal);
+        return std::fabs(Vec3Dot(normal, box.axes[shortAxis])) > 0.8f;
+    });
+    return hasCap ? static_cast<int>(longest - box.ranges.begin()) : shortAxis;
+}
+
+// Writes u in turns around the axis. Faces across the seam go on above 1, and corners on the axis
+// take the middle of the others.
+void MapTurns(ObjectFace& face, const std::array<Vec2, 3>& aside) {
+    std::array<float, 3> turns = {};
+    std::array<bool, 3> isOnAxis = {};
+    float first = -1, sum = 0;
+    int count = 0;
+    for (int i = 0; i < 3; i++) {
+        isOnAxis[i] = !(Vec2Length(aside[i]) > 0);
+        if (isOnAxis[i]) {
+            continue;
+        }
+        const float angle = std::atan2(aside[i].y, aside[i].x) / (2 * pi);
+        turns[i] = angle < 0 ? angle + 1 : angle;
+        first = std::max(first, turns[i]);
+    }
+    for (int i = 0; i < 3; i++) {
+        if (!isOnAxis[i]) {
+            turns[i] += first - turns[i] > 0.5f ? 1 : 0;
+            sum += turns[i];
+            count++;
+        }
+    }
+    for (int i = 0; i < 3; i++) {
+        face.map[i].x = !isOnAxis[i] ? turns[i] : count > 0 ? sum / static_cast<float>(count) : 0;
+    }
+}
+
+ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const ChartBox& box,
+                         int axis) {
+    const Vec3 centre = box.Centre();
+    const int next = (axis + 1) % 3, last = (axis + 2) % 3;
+    const Range& height = box.ranges[axis];
+    Range turns;
+    for (const int i : faces) {
+        ObjectFace& face = object.faces[i];
+        const std::array<Vec3, 3> corners = FaceCorners(object, face);
+        std::array<Vec2, 3> aside;
+        for (int corner = 0; corner < 3; corner++) {
+            const Vec3 offset = corners[corner] - centre;
+            aside[corner] = {Vec3Dot(offset, box.axes[next]), Vec3Dot(offset, box.axes[last])};
+            face.map[corner].y = height.Relative(Vec3Dot(corners[corner], box.axes[axis]));
+        }
+        MapTurns(face, aside);
+        for (const Vec2& map : face.map) {
+            turns.Widen(map.x);
+        }
+    }
+    for (const int i : faces) {
+        for (Vec2& map : object.faces[i].map) {
+            map.x = turns.Relative(map.x);
+        }
+    }
+    const float radius = (box.ranges[next].Length() + box.ranges[last].Length()) / 4;
+    return {turns.Length() * 2 * pi * radius, height.Length()};
+}
+
+ChartPlane FitPlaneAcross(const Object3D& object, std::span<const int> faces, const Vec3& normal) {
+    ChartPlane plane;
+    plane.normal = normal;
+    Vec3 upright, across;
+    Vec3PerpendicularBasis(upright, plane.normal, 0);
+    across = Cross(upright, plane.normal);
+
+    std::vector<Vec2> points;
+    points.reserve(3 * faces.size());
+    ForEachCorner(object, faces, [&](const Vec3& p) {
+        points.push_back({Vec3Dot(p, across), Vec3Dot(p, upright)});
+    });
+    const Vec2 side = SmallestRectangleSide(points);
+
+    // Of the rectangle's four directions v takes the one that leads down the most. On level charts
+    // it is the one along z.
+    const Vec3 along = across * side.x + upright * side.y;
+    const Vec3 beside = Cross(along, plane.normal);
+    const auto descent = [](const Vec3& direction) {
+        return direction.y + 0.01f * direction.z + 0.001f * direction.x;
+    };
+    plane.vDirection =
+        std::max({along, beside, -along, -beside},
+                 [&](const Vec3& a, const Vec3& b) { return descent(a) < descent(b); });
+    plane.uDirection = Cross(plane.normal, plane.vDirection);
+
+    Range u, v;
+    ForEachCorner(object, faces, [&](const Vec3& p) {
+        u.Widen(Vec3Dot(p, plane.uDirection));
+        v.Widen(Vec3Dot(p, plane.vDirection));
+    });
+    plane.size = {u.Length(), v.Length()};
+    const Vec3 first = Position(object.vertices[object.faces[faces[0]].n0]);
+    plane.origin = plane.uDirection * u.low + plane.vDirection * v.low +
+                   plane.normal * Vec3Dot(first, plane.normal);
+    return plane;
+}
+
+// Across the shortest axis of the box.
+ChartPlane FitThinPlane(const Object3D& object, std::span<const int> faces, const ChartBox& box) {
+    const auto shortest = std::ranges::min_element(box.ranges, {}, &Range::Length);
+    return FitPlaneAcross(object, faces, box.axes[shortest - box.ranges.begin()]);
+}
+
+ChartSize MapChartFlat(Object3D& object, std::span<const int> faces, const ChartPlane& plane) {
+    const auto relative = [](float way, float length) {
+        return length > 0 ? std::clamp(way / length, 0.0f, 1.0f) : 0;
+    };
+    for (const int i : faces) {
+        ObjectFace& face = object.faces[i];
+        const std::array<Vec3, 3> corners = FaceCorners(object, face);
+        for (int corner = 0; corner < 3; corner++) {
+            const Vec3 offset = corners[corner] - plane.origin;
+            face.map[corner] = {relative(Vec3Dot(offset, plane.uDirection), plane.size.width),
+                                relative(Vec3Dot(offset, plane.vDirection), plane.size.height)};
+        }
+    }
+    return plane.size;
+}
+
+} // namespace
+
+int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
+    if (continuous) {
+        BuildFaceNeighboursWelded(object);
+    } else {
+        BuildFaceNeighbours(object);
+    }
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ComputeFaceNormal(object.faces[i], object);
+            object.faces[i].tag = 0;
+        }
+    });
+    return TagGroups(object, [&](int face, int chart) {
+        if (threshold <= Vec3LengthSquared(object.faces[face].normal)) {
+            FloodNormalChart(object, face, chart, threshold);
+        }
+    });
+}
+
+void FloodNormalChart(Object3D& object, int face, int chart, float threshold) {
+    std::vector<int> reached = {face};
+    object.faces[face].tag = chart;
+    while (!reached.empty()) {
+        const ObjectFace& from = object.faces[reached.back()];
+        reached.pop_back();
+        for (const int neighbour : from.neighbour) {
+            if (neighbour < 0) {
+                continue;
+            }
+            ObjectFace& next = object.faces[neighbour];
+            if (next.tag == 0 && Vec3Dot(next.normal, from.normal) > threshold) {
+                next.tag = chart;
+                reached.push_back(neighbour);
+            }
+        }
+    }
+}
+
+GroupedNumbers FacesByTag(const Object3D& object, int end) {
+    std::vector<int> tags(object.faces.size());
+    std::ranges::transform(object.faces, tags.begin(), &ObjectFace::tag);
+    return GroupNumbers(tags, end);
+}
+
+ChartPlane FitChartPlane(const Object3D& object, std::span<const int> faces) {
+    Vec3 normal;
+    for (const int i : faces) {
+        normal += AreaNormal(object, i);
+    }
+    return Vec3Normalize(normal) > 0 ? FitPlaneAcross(object, faces, normal)
+                                     : FitThinPlane(object, faces, FitChartBox(object, faces));
+}
+
+void MapChartPlanarUpright(Object3D& object, std::span<const int> faces) {
+    MapChartFlat(object, faces, FitChartPlane(object, faces));
+}
+
+ChartSize MapChartOriented(Object3D& object, std::span<const int> faces, float radius) {
+    constexpr float thinPart = 0.05f;
+    if (BendsLittle(object, faces)) {
+        return MapChartFlat(object, faces, FitChartPlane(object, faces));
+    }
+    const ChartBox box = FitChartBox(object, faces);
+    const bool isThin = std::ranges::any_of(
+        box.ranges, [&](const Range& range) { return range.Length() < thinPart * radius; });
+    return isThin ? MapChartFlat(object, faces, FitThinPlane(object, faces, box))
+                  : MapChartAround(object, faces, box, AxisToWrapAround(object, faces, box));
+}

@@ -1,0 +1,103 @@
+#include "engine/modeller/rigging/face_group_bones.h"
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+#include <vector>
+
+#include "engine/mesh/face_neighbours.h"
+#include "engine/modeller/rigging/node_patterns.h"
+
+namespace {
+
+constexpr int countedBones = 1024;
+
+using BoneCounts = std::map<int, int>;
+
+void Count(BoneCounts& counts, const ObjectVertex& vertex) {
+    if (vertex.bones[0] < countedBones) {
+        counts[vertex.bones[0]]++;
+    }
+}
+
+int MostFrequent(const BoneCounts& counts) {
+    const auto most = std::ranges::max_element(counts, {}, &BoneCounts::value_type::second);
+    return most == counts.end() ? 0 : most->first;
+}
+
+// Sets of faces that grow together.
+struct FaceSets {
+    std::vector<int> above;
+
+    explicit FaceSets(int count) : above(count) { std::iota(above.begin(), above.end(), 0); }
+    int SetOf(int face) {
+        while (above[face] != face) {
+            face = above[face] = above[above[face]];
+        }
+        return face;
+    }
+    void Join(int a, int b) { above[SetOf(a)] = SetOf(b); }
+};
+
+} // namespace
+
+void AssignGroupBones(Object3D& object, PartJoints joints) {
+    if (joints == PartJoints::Edges) {
+        BuildFaceNeighbours(object);
+    } else {
+        BuildFaceNeighboursWelded(object);
+    }
+    FaceSets sets(FaceCount(object));
+    std::vector<int> faceOfVertex(object.vertices.size(), -1);
+    for (int i = 0; i < FaceCount(object); i++) {
+        const ObjectFace& face = object.faces[i];
+        for (const int neighbour : face.neighbour) {
+            if (neighbour >= 0) {
+                sets.Join(i, neighbour);
+            }
+        }
+        for (int corner = 0; corner < 3 && joints == PartJoints::EdgesOrVertices; corner++) {
+            int& other = faceOfVertex[Corner(face, corner)];
+            sets.Join(i, other >= 0 ? other : i);
+            other = i;
+        }
+    }
+    std::vector<BoneCounts> counts(object.faces.size());
+    for (int i = 0; i < FaceCount(object); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            Count(counts[sets.SetOf(i)], object.vertices[Corner(object.faces[i], corner)]);
+        }
+    }
+    for (int i = 0; i < FaceCount(object); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            BindToNode(object.vertices[Corner(object.faces[i], corner)],
+                       MostFrequent(counts[sets.SetOf(i)]));
+        }
+    }
+    object.changed = true;
+}
+
+bool AssignSelectionBone(Object3D& object, bool ofFaces) {
+    std::vector<char> isSelected(object.vertices.size());
+    for (int i = 0; i < VertexCount(object) && !ofFaces; i++) {
+        isSelected[i] = object.vertices[i].keyFlag != 0;
+    }
+    for (const ObjectFace& face : object.faces) {
+        for (int corner = 0; corner < 3 && ofFaces && face.mark != 0; corner++) {
+            isSelected[Corner(face, corner)] = 1;
+        }
+    }
+    BoneCounts counts;
+    for (int i = 0; i < VertexCount(object); i++) {
+        if (isSelected[i] != 0) {
+            Count(counts, object.vertices[i]);
+        }
+    }
+    for (int i = 0; i < VertexCount(object); i++) {
+        if (isSelected[i] != 0) {
+            BindToNode(object.vertices[i], MostFrequent(counts));
+        }
+    }
+    object.changed = true;
+    return std::ranges::count(isSelected, 1) > 0;
+}
