@@ -1,11 +1,14 @@
 #pragma once
 
-// New faces between vertices that are there.
+// Adds single triangles to the current object.
 
 #include <array>
 
 #include "engine/edit/core/edit.h"
 
-// Adds a face to the current world object, with the texture of its last one. A negative number is a
-// vertex of the second world object, -1 its first: the face gets a copy of it.
-Outcome CreateFace(Edit& edit, const std::array<int, 3>& vertices);
+struct NewFace {
+    std::array<int, 3> vertices = {}; // of the current object; ~v: vertex v of the second one
+    int texture = -1;                 // -1: that of the object's last face
+};
+// A vertex of the second object is copied first.
+Outcome CreateFace(Edit& edit, const NewFace& face);

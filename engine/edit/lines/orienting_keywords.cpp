@@ -1,9 +1,7 @@
-// Keywords that turn shapes towards the axes, fit the borders of tiles, add faces and set what
-// objects look like.
+// Keywords that turn shapes towards the axes, fit the borders of tiles, and set reflections.
 
 #include "engine/animation/camera_key.h"
 #include "engine/edit/lines/keyword.h"
-#include "engine/edit/meshes/face_creation.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/orienting_objects.h"
@@ -32,11 +30,6 @@ Outcome FitBorders(Edit& edit, const KeywordCall& call) {
                                                        : TileFit::KeptBorder);
 }
 
-Outcome AddFace(Edit& edit, const KeywordCall& call) {
-    constexpr int none = 1 << 30;
-    return CreateFace(edit, {call.Int(0, none), call.Int(1, none), call.Int(2, none)});
-}
-
 constexpr float usualStep = 0.01f;
 
 Outcome ReflectAll(Edit& edit, const KeywordCall& call) {
@@ -57,13 +50,12 @@ constexpr Keyword rows[] = {
     {"BORDER FIT", "", FitBorders, 0},
     {"BORDERING", "", FitBorders, 1},
 
-    {"CREATEFACE", "I0 I1 I2", AddFace},
     {"REFLECT", "NP NB KOEF", Reflect},
     {"REFLECTALL", "NB KOEF", ReflectAll},
 };
 
 } // namespace
 
-std::span<const Keyword> ShapeKeywords() {
+std::span<const Keyword> OrientingKeywords() {
     return rows;
 }
