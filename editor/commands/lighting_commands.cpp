@@ -163,7 +163,7 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
         .width = program.settings.captureWidth,
         .height = program.settings.captureHeight,
         .camera = CameraOfView(program.device.viewMatrix, program.device.projectionMatrix)};
-    if (CurrentEditor(program).modes.showEnvironmentInPlay) {
+    if (CurrentEditor(program).viewOptions.showEnvironmentInPlay) {
         options.environment = program.environment.picture;
     }
     const auto show = [&program, path = options.path](const Outcome& outcome) {
