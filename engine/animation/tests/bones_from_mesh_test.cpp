@@ -154,3 +154,31 @@ TEST(FitQuadrupedSkeleton, TakesTheObjectsSize) {
     EXPECT_FALSE(FitQuadrupedSkeleton(object, skeleton));
     EXPECT_EQ(skeleton.get(), before);
 }
+
+// Whatever side is the wide one, wherever the origin is, and however the arms are held.
+TEST(FitBipedSkeleton, StandsInTheObject) {
+    for (const Vec3& size : {Vec3{10, 20, 2}, Vec3{2, 20, 10}, Vec3{20, 20, 2}}) {
+        for (const float origin : {0.0f, -10.0f}) {
+            SCOPED_TRACE(size.x);
+            SCOPED_TRACE(origin);
+            Object3D object;
+            CreateBoxMesh(object, size.x, size.y, size.z);
+            for (ObjectVertex& vertex : object.vertices) {
+                vertex.y += origin;
+            }
+            std::unique_ptr<Skeleton> skeleton;
+            ASSERT_TRUE(FitBipedSkeleton(object, skeleton));
+            for (const Bone& bone : skeleton->bones) {
+                EXPECT_LT(std::abs(bone.pivot.x), size.x / 2) << bone.name;
+                EXPECT_LT(std::abs(bone.pivot.y - origin), size.y / 2) << bone.name;
+                EXPECT_LT(std::abs(bone.pivot.z), size.z / 2) << bone.name;
+            }
+            const auto place = [&](const char* name) {
+                return skeleton->bones[FindBoneByName(*skeleton, skeleton->root, name)].pivot;
+            };
+            const bool isLevel = size.x == size.y;
+            EXPECT_NEAR(place("L_hand").y - place("L_shoulder").y, isLevel ? 0 : 5, 1);
+            EXPECT_FALSE(FitBipedSkeleton(object, skeleton));
+        }
+    }
+}
