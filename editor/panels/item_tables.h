@@ -14,6 +14,8 @@ constexpr std::string_view optionsViewerTitle = "Options Viewer";
 constexpr std::string_view modesTitle = "Modes";
 constexpr std::string_view paintingTitle = "Mapper/Painting";
 constexpr std::string_view attributesTitle = "Events/Animations/Attribs";
+constexpr std::string_view bonesAndPropsTitle = "Bones and Props";
+constexpr std::string_view animationTitle = "Render Parameters / Animations";
 constexpr std::string_view contextualTitle = "Contextual Informations";
 
 // The program's share: the texts that items show, and frames rewrite.
@@ -23,6 +25,8 @@ struct PanelTexts {
     std::string scriptDisplayName, scriptCompileSummary;
     std::string decalText, glowModeText, secondaryScenesText;
     std::array<std::string, 24> shortcutLines;
+    std::string boneSelectionText, boneKeyNumberText, boneOffsetText;
+    std::string animKeyText, animSpeedText, animFrameCountText;
 };
 
 struct ItemLabel {
@@ -49,3 +53,6 @@ std::span<const ItemRow> ModesItems();
 std::span<const ItemRow> ObjectFunctionsItems();
 std::span<const ItemRow> MapperPaintingItems();
 std::span<const ItemRow> AttributesItems();
+std::span<const ItemRow> BonesAndPropsItems();
+std::span<const ItemRow> MetaballsItems();
+std::span<const ItemRow> AnimationItems();
