@@ -173,6 +173,8 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build("Object Functions", ObjectFunctionsItems(), ObjectFunctionsButtons());
     build(paintingTitle, MapperPaintingItems(), MapperPaintingButtons());
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
+    build("Metaballs Generation", MetaballsItems(), {});
+    build(animationTitle, AnimationItems(), AnimationButtons());
     LoadPanelScripts(program);
     BuildShortcuts(program, texts);
     AddPanelItem(NewTextPanel(program, contextualTitle), &texts.contextualInfoText, PROP_TEXTBLOCK);
@@ -182,6 +184,7 @@ void SyncEditorPanels(EditorProgram& program) {
     if (FindPanelByTitle(Panels(program), informationsTitle) == nullptr || !program.workerDone) {
         return;
     }
+    SyncAnimationPanel(program);
     SyncVisibilityButtons(program);
     SyncModesPanel(program);
     SyncPaintingPanel(program);

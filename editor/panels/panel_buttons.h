@@ -34,6 +34,7 @@ std::span<const PanelButton> ModesButtons();
 std::span<const PanelButton> ObjectFunctionsButtons();
 std::span<const PanelButton> MapperPaintingButtons();
 std::span<const PanelButton> EventsAnimationsAttribsButtons();
+std::span<const PanelButton> AnimationButtons();
 
 // ---- In each frame: items show the state of the editor, and latches and sliders set it.
 
@@ -43,6 +44,7 @@ void SyncVisibilityButtons(EditorProgram& program);
 void SyncScriptSlotButtons(EditorProgram& program);
 void DrawOptionsViewerPanel(EditorProgram& program);
 void SyncAttributesPanel(EditorProgram& program);
+void SyncAnimationPanel(EditorProgram& program);
 
 // After a bank object was chosen: clicks begin or cease to place the replicate. Tells the user
 // when the selection or the panel "Modes" stands in the way.

@@ -1,4 +1,4 @@
-#include "editor/panels/limb_nodes.h"
+#include "editor/dialogs/limb_nodes.h"
 
 #include <algorithm>
 
