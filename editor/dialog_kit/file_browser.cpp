@@ -65,7 +65,8 @@ void StartThumbnails(FileBrowser& browser) {
         return;
     }
     const auto work = [run, self = browser.self, entries = browser.entries, folder = browser.folder,
-                       make = browser.question.preview,
+                       make = browser.question.thumbnail ? browser.question.thumbnail
+                                                         : browser.question.preview,
                        side = static_cast<int>(tilePoints * DesktopScale())](JobControl& control) {
         ParallelFor(static_cast<int>(entries.size()), 1, [&](int index, int) {
             if (!entries[index].isFolder && !control.cancelled) {

@@ -44,6 +44,7 @@ struct FileQuestion {
     std::vector<std::string> buttons = {}; // empty: "Load", "Save" or "Ok"
     std::vector<Field> options = {};       // stand on the right, below the preview
     PreviewMaker preview = {};             // with it there are a preview and thumbnails
+    PreviewMaker thumbnail = {};           // makes those; without it, `preview` does
     int informationLines = 1;              // of the preview's text
     bool showsThumbnails = false;          // from the start
     // Called when another file is chosen; with an empty path for none.

@@ -340,9 +340,13 @@ void StopModule(EditorProgram& program) {
     Session& session = *module->session;
     CloseModuleWindows(program);
     EndScriptRun(session);
+    const std::function<void()> ended = module->ended;
     EndModule(program);
     RunGameHooks(session, GameMoment::Stopped);
     WriteRenderLog(program.device, "StopOVQMODULE ok");
+    if (ended) {
+        ended();
+    }
 }
 
 void RunModuleTitle(EditorProgram& program) {

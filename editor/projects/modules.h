@@ -6,6 +6,7 @@
 // One runs at a time, in the tab where it was started. Its script's OPEN runs once, LOOP with each
 // frame of the tab, and CLOSE when the script or the user ends it. Scripts know its scene as -666.
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -37,6 +38,8 @@ struct RunningModule {
     // Of the edited scene, which gets them back.
     OrbitAngles savedOrbit;
     int savedShadersMethod = 0;
+
+    std::function<void()> ended; // called when it has stopped
 
     std::string title;
     float titleSlide = 0; // 1: the bar is there

@@ -88,10 +88,6 @@ Outcome AlphaTessellate(Edit& edit, const KeywordCall& call) {
     return AlphaTessellateFaces(edit, call.level == 1);
 }
 
-Outcome SetTexture(Edit& edit, const KeywordCall& call) {
-    return SetTextureOfFaces(edit, {.texture = call.Int(0, -1), .ground = call.level == 1});
-}
-
 template <FaceOrder order>
 Outcome SortFaces(Edit& edit) {
     return SortFacesFromSelected(edit, order);
@@ -142,8 +138,6 @@ constexpr Keyword rows[] = {
     {"ALPHATESS", "", AlphaTessellate, 0},
     {"ALPHATESSHIGH", "", AlphaTessellate, 1},
     {"FACES SETREF", "", SetTransparencyOfFaces},
-    {"FACES TEXTURE", "NT", SetTexture, 0},
-    {"FACES TEXTURE GROUND", "NT", SetTexture, 1},
 
     {"FACES SETTAGTEX", "NT", TagTexture},
     {"SETTAGALPHA", "", TagAlpha},

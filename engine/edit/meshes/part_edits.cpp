@@ -330,20 +330,3 @@ Outcome RemoveDanglingFaces(Edit& edit, bool untilNone) {
         },
         untilNone ? "DELETE DOUBLE EDGES FULL" : "DELETE DOUBLE EDGES");
 }
-
-Outcome SetTextureOfFaces(Edit& edit, const FaceTextureOptions& options) {
-    constexpr float steepest = -0.5f;
-    const bool ofMany = edit.scene.multiSelectMode;
-    if (!IsTextureSlot(options.texture) || (ofMany && !options.ground)) {
-        return NothingToDo();
-    }
-    JournalCommandInt(edit, options.ground ? "FACES TEXTURE GROUND" : "FACES TEXTURE",
-                      options.texture);
-    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
-        for (ObjectFace& face : mesh.faces) {
-            if (options.ground ? face.normal.y < steepest : face.mark != 0) {
-                (ofMany ? face.nt2 : face.nt) = static_cast<int16_t>(options.texture);
-            }
-        }
-    });
-}

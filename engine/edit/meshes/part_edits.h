@@ -34,9 +34,3 @@ Outcome MergeGroup(Edit& edit);
 Outcome SetTransparencyOfFaces(Edit& edit);
 // Takes out faces that hang on by one edge, once or until there are none.
 Outcome RemoveDanglingFaces(Edit& edit, bool untilNone);
-
-struct FaceTextureOptions {
-    int texture = 0;
-    bool ground = false; // not the selected faces but, of all targets, those like a room's floor
-};
-Outcome SetTextureOfFaces(Edit& edit, const FaceTextureOptions& options);

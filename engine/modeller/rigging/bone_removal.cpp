@@ -4,6 +4,8 @@
 #include <functional>
 #include <numeric>
 
+#include "engine/modeller/rigging/bone_set.h"
+
 namespace {
 
 // Those that list it as a child.
@@ -19,19 +21,12 @@ std::vector<int> ParentsOf(const Skeleton& bones, int bone) {
 
 // Returns the new number of the heir.
 int RemoveBone(Object3D& object, Skeleton& bones, int bone, int heir) {
-    std::vector<int> order(bones.bones.size());
-    std::iota(order.begin(), order.end(), 0);
-    order[bone] = order.back();
-    order.pop_back();
-    std::vector<int> newIds = ReorderBones(bones, order);
-    newIds[bone] = heir >= 0 ? std::max(newIds[heir], 0) : 0;
-    for (ObjectVertex& vertex : object.vertices) {
-        for (uint16_t& id : vertex.bones) {
-            id = id < newIds.size() ? static_cast<uint16_t>(newIds[id]) : id;
-        }
-    }
-    object.changed = true;
-    return newIds[bone];
+    std::vector<int> heirs(bones.bones.size());
+    std::iota(heirs.begin(), heirs.end(), 0);
+    heirs[bone] = heir;
+    RemoveBones(object, bones, heirs);
+    const int count = CountBones(bones);
+    return heir == count ? bone : heir; // the last bone took the place of the removed one
 }
 
 void JoinKeyPoses(Skeleton& bones, int upper, int joined) {

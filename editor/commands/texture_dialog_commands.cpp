@@ -1,0 +1,57 @@
+// Commands that open the dialogs of pictures and textures.
+
+#include <algorithm>
+
+#include "editor/commands/command.h"
+#include "editor/dialogs/picture_dialogs.h"
+#include "editor/dialogs/texture_dialogs.h"
+#include "editor/state/editor_program.h"
+
+namespace {
+
+void LoadTexture(EditorProgram& program, const CommandCall& call) {
+    TextureLoadDialog(program, call.id);
+}
+
+void LoadBumpMap(EditorProgram& program, const CommandCall& call) {
+    BumpLoadDialog(program, call.id);
+}
+
+void ModifyTextures(EditorProgram& program, const CommandCall& call) {
+    TexturesDialog(program, call.id);
+}
+
+template <TextureTarget target>
+void SetTexture(EditorProgram& program, const CommandCall& call) {
+    TextureSetDialog(program, call.id, {.target = target, .fromMenu = true});
+}
+
+// The selected faces of one object, if it has some.
+void SetTextureOfObject(EditorProgram& program, const CommandCall& call) {
+    const SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    const bool ofFaces =
+        !scene.multiSelectMode && current && HasSelectedFaces(MeshOf(scene, *current));
+    TextureSetDialog(
+        program, call.id,
+        {.target = ofFaces ? TextureTarget::Faces : TextureTarget::Objects, .fromMenu = true});
+}
+
+constexpr Command rows[] = {
+    {40082, "Load Texture", Needs::Textures, LoadTexture},
+    {40118, "Load Bumpmap", Needs::Textures, LoadBumpMap},
+    {40083, "Texture Modifier", Needs::Textures, ModifyTextures},
+    {40116, "Set Texture", Needs::Object | Needs::Textures, SetTextureOfObject},
+    {40117, "Set Texture to Faces", Needs::Faces | Needs::Textures,
+     SetTexture<TextureTarget::Faces>},
+    {40183, "Set Texture Ground", Needs::Object | Needs::Textures,
+     SetTexture<TextureTarget::GroundFaces>},
+    {441, "Set Texture", Needs::WorldObject | Needs::Textures,
+     SetTexture<TextureTarget::AllWorldObjects>},
+};
+
+} // namespace
+
+std::span<const Command> TextureDialogCommands() {
+    return rows;
+}

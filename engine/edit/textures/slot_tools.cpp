@@ -1,0 +1,468 @@
+#include "engine/edit/textures/slot_tools.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/textures/texture_numbers.h"
+#include "engine/geometry/depth_map.h"
+#include "engine/image/jp2.h"
+#include "engine/image/picture_files.h"
+#include "engine/image/png.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
+#include "platform/files/file_streams.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+constexpr std::string_view noFreeSlotMessage = "All textures are in use.";
+
+bool IsUsedTexture(const SceneRecord& scene, int slot) {
+    return IsTextureSlot(slot) && scene.textureSlots[slot].used;
+}
+
+bool IsUsedBump(const SceneRecord& scene, int slot) {
+    return IsTextureSlot(slot) && scene.bumpSlots[slot].used;
+}
+
+// Pixels may have been let go.
+ImageBuffer PixelsOf(const SceneTextureSlot& slot) {
+    ImageBuffer picture = *slot.picture;
+    if (picture.pixels.empty()) {
+        const bool read = picture.grey
+                              ? LoadStoredHeights(slot, picture)
+                              : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture);
+        picture = read ? std::move(picture) : ImageBuffer();
+    }
+    return picture;
+}
+
+void SetHeights(SceneRecord& scene, int slot, ImageBuffer heights) {
+    SceneTextureSlot bump;
+    bump.used = true;
+    bump.picture = std::move(heights);
+    scene.bumpSlots[slot] = std::move(bump);
+    SetBumpMapFromHeights(scene, slot, *scene.bumpSlots[slot].picture);
+}
+
+Outcome CantRead(const std::string& path) {
+    return Refused("\"" + FileNameOfPath(path) + "\" can't be read as a picture.");
+}
+
+Outcome NoSuchSlot(int slot) {
+    return Refused("There is no texture number " + std::to_string(slot) + ". The last one is " +
+                   std::to_string(textureSlotCount - 1) + ".");
+}
+
+uint8_t Brightness(const uint8_t* pixel) {
+    return static_cast<uint8_t>(0.6f * pixel[1] + 0.3f * pixel[0] + 0.1f * pixel[2]);
+}
+
+bool LoadRawHeights(std::string_view path, ImageBuffer& heights) {
+    constexpr int largestSide = 1024;
+    FileReader file(path);
+    int32_t size[2] = {};
+    ImageBuffer read;
+    if (!file.Read(size, sizeof(size)) || std::max(size[0], size[1]) > largestSide ||
+        !CreateImage(read, size[0], size[1], true) ||
+        !file.Read(read.pixels.data(), read.pixels.size())) {
+        return false;
+    }
+    heights = std::move(read);
+    return true;
+}
+
+// "dumptex0000.png", or the first number behind it that no file has.
+std::string FreeDumpName(const std::string& folder, std::string_view name) {
+    constexpr size_t digits = 4;
+    for (int i = 0;; i++) {
+        std::string number = std::to_string(i);
+        number.insert(0, digits - std::min(number.size(), digits), '0');
+        const std::string path = JoinPath(folder, std::string(name) + number + ".png");
+        if (!FileExists(path)) {
+            return path;
+        }
+    }
+}
+
+Outcome Dump(const SceneTextureSlot& slot, const std::string& folder, std::string_view name) {
+    const ImageBuffer picture = PixelsOf(slot);
+    const std::string path = FreeDumpName(folder, name);
+    if (!SavePngRgba(path, picture, 0)) {
+        return Refused("\"" + path + "\" can't be written.");
+    }
+    return DoneWithMessage(pictureSavedMessage);
+}
+
+// The mean depth of the heights in a cell of the grid; a map coarser than it gives its nearest.
+float MeanDepth(const ImageBuffer& heights, const BumpGrid& grid, int column, int row) {
+    const auto range = [&](int cell, int size) {
+        const int begin = cell * size / grid.side;
+        return std::pair(begin, std::max((cell + 1) * size / grid.side, begin + 1));
+    };
+    const auto [left, right] = range(column, heights.width);
+    const auto [top, bottom] = range(row, heights.height);
+    float sum = 0;
+    for (int y = top; y < bottom; y++) {
+        for (int x = left; x < right; x++) {
+            sum += static_cast<float>(255 - heights.pixels[size_t{1} * y * heights.width + x]);
+        }
+    }
+    return sum / static_cast<float>((bottom - top) * (right - left));
+}
+
+std::unique_ptr<Object3D> MeshOfHeights(const ImageBuffer& heights, const BumpGrid& grid) {
+    const int n = grid.side;
+    auto mesh = std::make_unique<Object3D>();
+    AllocateVerticesAndFaces(*mesh, n * n, 2 * (n - 1) * (n - 1));
+    for (int j = 0; j < n; j++) {
+        for (int i = 0; i < n; i++) {
+            const float depth = MeanDepth(heights, grid, i, j);
+            ObjectVertex& vertex = mesh->vertices[i + j * n];
+            SetPosition(vertex, {static_cast<float>(i),
+                                 depth < static_cast<float>(grid.cut) ? 0 : -depth * grid.scale,
+                                 static_cast<float>(j)});
+            vertex.u = static_cast<float>(i) / static_cast<float>(n - 1);
+            vertex.v = static_cast<float>(j) / static_cast<float>(n - 1);
+        }
+    }
+    for (int j = 0; j + 1 < n; j++) {
+        for (int i = 0; i + 1 < n; i++) {
+            const int corner = i + j * n, face = 2 * (i + j * (n - 1));
+            SetFaceIndices(mesh->faces[face], corner, corner + 1, corner + n + 1);
+            SetFaceIndices(mesh->faces[face + 1], corner, corner + n + 1, corner + n);
+        }
+    }
+    for (ObjectFace& face : mesh->faces) {
+        for (int i = 0; i < 3; i++) {
+            const ObjectVertex& vertex = mesh->vertices[Corner(face, i)];
+            face.map[i] = {vertex.u, vertex.v};
+        }
+    }
+    return mesh;
+}
+
+} // namespace
+
+// ---- Slots
+
+std::optional<int> CreateBlankTexture(SceneRecord& scene, int size) {
+    const int slot = CountTextureSlots(scene);
+    if (!TextureImageBlank(scene, slot, size)) {
+        return std::nullopt;
+    }
+    return slot;
+}
+
+Outcome CreateNewTexture(Edit& edit) {
+    return CreateBlankTexture(edit.scene) ? Done("NEW TEXTURE") : Refused(noFreeSlotMessage);
+}
+
+Outcome EraseTexture(Edit& edit, int slot) {
+    if (!IsUsedTexture(edit.scene, slot)) {
+        return NothingToDo();
+    }
+    FreeSceneTextureAndBump(edit.scene, slot);
+    return DoneWithMessage("The selected texture has been deleted.");
+}
+
+Outcome InsertTextureSlot(Edit& edit, int slot) {
+    SceneRecord& scene = edit.scene;
+    if (!IsUsedTexture(scene, slot)) {
+        return NothingToDo();
+    }
+    int free = slot + 1;
+    while (free < textureSlotCount && scene.textureSlots[free].used) {
+        free++;
+    }
+    if (free == textureSlotCount) {
+        return Refused("Can not insert a new texture.");
+    }
+    TextureNumbers numbers = SameTextureNumbers();
+    for (int i = free; i > slot; i--) {
+        SwapTextureSlots(scene, i, i - 1);
+        numbers[i - 1] = i;
+    }
+    // The free slot may have had heights alone.
+    FreeSceneTextureAndBump(scene, slot);
+    RenumberTextures(scene, numbers);
+    for (int i = slot + 1; i <= free; i++) {
+        ShowMovedSlot(scene, i);
+    }
+    constexpr int insertedSize = 128;
+    if (!TextureImageBlank(scene, slot, insertedSize)) {
+        return Refused("Can not insert a new texture.");
+    }
+    return DoneWithMessage("The new texture has been created.");
+}
+
+Outcome AssignTextureNumber(Edit& edit, int slot, int number) {
+    SceneRecord& scene = edit.scene;
+    if (!IsUsedTexture(scene, slot)) {
+        return NothingToDo();
+    }
+    if (!IsTextureSlot(number)) {
+        return NoSuchSlot(number);
+    }
+    if (scene.textureSlots[number].used || scene.bumpSlots[number].used) {
+        return Refused("The texture number " + std::to_string(number) + " is in use.");
+    }
+    SwapTextureSlots(scene, slot, number);
+    ShowMovedSlot(scene, slot);
+    ShowMovedSlot(scene, number);
+    TextureNumbers numbers = SameTextureNumbers();
+    numbers[slot] = number;
+    RenumberTextures(scene, numbers);
+    return Done();
+}
+
+Outcome ReplaceTextureNumber(Edit& edit, int slot, int number) {
+    if (!IsTextureSlot(slot) || slot == number) {
+        return NothingToDo();
+    }
+    if (!IsTextureSlot(number)) {
+        return NoSuchSlot(number);
+    }
+    TextureNumbers numbers = SameTextureNumbers();
+    numbers[slot] = number;
+    RenumberTextures(edit.scene, numbers);
+    return Done();
+}
+
+// ---- Pictures
+
+Outcome LoadTextureFile(Edit&, const TextureFile& file) {
+    if (!IsTextureSlot(file.slot)) {
+        return NoSuchSlot(file.slot);
+    }
+    struct Loading {
+        TextureFile file;
+        ImageBuffer picture = {};
+        bool read = false;
+    };
+    const auto read = [](Loading& data, JobControl&) {
+        data.read = IsPictureExtension(data.file.path)
+                        ? LoadImageByExtension(data.file.path, data.picture)
+                        : LoadPngFile(data.file.path, data.picture);
+        ImageResizeToMultipleOf128(data.picture);
+    };
+    const auto place = [](Edit& edit, Loading& data) {
+        SceneRecord& scene = edit.scene;
+        const int slot = data.file.slot;
+        if (!data.read || !TextureImageSet(scene, slot, data.picture, data.file.settings)) {
+            return CantRead(data.file.path);
+        }
+        scene.slotExtras[slot].slotDecoded = true;
+        const ImageBuffer& picture = *scene.textureSlots[slot].picture;
+        SceneTextureSlot& bump = scene.bumpSlots[slot];
+        if (bump.used &&
+            (bump.picture->width != picture.width || bump.picture->height != picture.height)) {
+            ImageBuffer heights = PixelsOf(bump);
+            ImageResizeNearest(heights, picture.width, picture.height);
+            SetHeights(scene, slot, std::move(heights));
+        }
+        return Done("TEXTURE " + std::to_string(slot));
+    };
+    return Later("Loading...", Loading{file}, read, place);
+}
+
+Outcome LoadBumpFile(Edit&, const std::string& path, int slot) {
+    if (!IsTextureSlot(slot)) {
+        return NoSuchSlot(slot);
+    }
+    struct Loading {
+        std::string path;
+        int slot = 0;
+        ImageBuffer heights = {};
+        bool read = false;
+    };
+    const auto read = [](Loading& data, JobControl&) {
+        data.read = LoadHeightFile(data.path, data.heights);
+    };
+    const auto place = [](Edit& edit, Loading& data) {
+        if (!data.read) {
+            return CantRead(data.path);
+        }
+        SetHeights(edit.scene, data.slot, std::move(data.heights));
+        return Done("BUMP " + std::to_string(data.slot));
+    };
+    return Later("Loading...", Loading{path, slot}, read, place);
+}
+
+bool LoadHeightFile(std::string_view path, ImageBuffer& heights) {
+    ImageBuffer picture;
+    if (!(IsPictureExtension(path) ? LoadImageByExtension(path, picture)
+                                   : LoadRawHeights(path, picture))) {
+        return false;
+    }
+    ImageResizeToMultipleOf128(picture);
+    if (!picture.grey) {
+        const size_t count = picture.pixels.size() / 4;
+        for (size_t i = 0; i < count; i++) {
+            picture.pixels[i] = Brightness(&picture.pixels[4 * i]);
+        }
+        picture.pixels.resize(count);
+        picture.grey = true;
+        picture.hasAlpha = false;
+    }
+    heights = std::move(picture);
+    return true;
+}
+
+Outcome SetTextureSettings(Edit& edit, int slot, const TextureSettings& settings) {
+    if (!IsUsedTexture(edit.scene, slot)) {
+        return NothingToDo();
+    }
+    if (!TextureImageUploadStored(edit.scene, slot, settings)) {
+        return Refused(badParametersMessage);
+    }
+    return Done();
+}
+
+Outcome SetTextureMode(Edit& edit, int slot, int mode) {
+    if (!IsUsedTexture(edit.scene, slot)) {
+        return NothingToDo();
+    }
+    edit.scene.textureSlots[slot].storedFlags = mode;
+    return Done();
+}
+
+Outcome FitTextureToBump(Edit& edit, int slot) {
+    SceneRecord& scene = edit.scene;
+    if (!IsUsedTexture(scene, slot) || !IsUsedBump(scene, slot)) {
+        return NothingToDo();
+    }
+    ImageBuffer picture = PixelsOf(scene.textureSlots[slot]);
+    ImageBuffer heights = PixelsOf(scene.bumpSlots[slot]);
+    if (picture.pixels.empty() || heights.pixels.empty() ||
+        (picture.width == heights.width && picture.height == heights.height)) {
+        return NothingToDo();
+    }
+    if (heights.width == heights.height) {
+        ImageResizeNearest(picture, heights.width, heights.height);
+        EditSlotPixels(scene.textureSlots[slot]) = std::move(picture);
+        TextureImageEncodePng(scene, slot);
+    } else {
+        ImageResizeNearest(heights, picture.width, picture.height);
+        SetHeights(scene, slot, std::move(heights));
+    }
+    return Done("FIT TEXTURE");
+}
+
+Outcome DumpTexture(Edit& edit, int slot, const std::string& folder) {
+    return IsUsedTexture(edit.scene, slot) ? Dump(edit.scene.textureSlots[slot], folder, "dumptex")
+                                           : NothingToDo();
+}
+
+Outcome DumpBumpMap(Edit& edit, int slot, const std::string& folder) {
+    return IsUsedBump(edit.scene, slot) ? Dump(edit.scene.bumpSlots[slot], folder, "dumpbump")
+                                        : NothingToDo();
+}
+
+// ---- Stored copies
+
+void StoreAsJp2(SceneTextureSlot& slot, int rate) {
+    FinishPngEncoding(slot);
+    const ImageBuffer picture = PixelsOf(slot);
+    std::vector<uint8_t> packed = EncodeJp2Memory(picture, rate);
+    if (picture.pixels.empty() || packed.empty()) {
+        return; // the copy that it has is all there is, or as good
+    }
+    slot.jp2Data = std::move(packed);
+    slot.encodedData.clear();
+    slot.storedForm = 2;
+}
+
+void StoreAsPng(SceneTextureSlot& slot) {
+    FinishPngEncoding(slot);
+    if (slot.jp2Data.empty() && (slot.picture->grey || !slot.encodedData.empty())) {
+        return;
+    }
+    ImageBuffer picture = PixelsOf(slot);
+    if (picture.pixels.empty()) {
+        return;
+    }
+    if (picture.grey) {
+        slot.picture = std::move(picture); // projects pack heights when they are saved
+        slot.encodedData.clear();
+    } else {
+        slot.encodedData = EncodeStoredPicture(picture);
+    }
+    slot.jp2Data.clear();
+    slot.storedForm = 0;
+}
+
+namespace {
+
+Outcome Pack(Edit& edit, int slot, const std::function<void(SceneTextureSlot&)>& store) {
+    if (!IsUsedTexture(edit.scene, slot)) {
+        return NothingToDo();
+    }
+    store(edit.scene.textureSlots[slot]);
+    if (edit.scene.bumpSlots[slot].used) {
+        store(edit.scene.bumpSlots[slot]);
+    }
+    return Done();
+}
+
+} // namespace
+
+Outcome PackSlotToJp2(Edit& edit, int slot, int rate) {
+    return Pack(edit, slot, [rate](SceneTextureSlot& one) { StoreAsJp2(one, rate); });
+}
+
+Outcome PackSlotToPng(Edit& edit, int slot) {
+    return Pack(edit, slot, StoreAsPng);
+}
+
+// ---- Objects
+
+Outcome BumpFromObject(Edit& edit, int slot) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!current || !IsUsedTexture(scene, slot)) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(scene, *current);
+    EnsureObjectLoaded(mesh);
+    const int width = scene.textureSlots[slot].picture->width;
+    const int height = scene.textureSlots[slot].picture->height;
+    SetHeights(scene, slot,
+               {.pixels = RenderObjectHeightMap(mesh, width, height),
+                .width = width,
+                .height = height,
+                .grey = true});
+    return DoneWithMessage("The selected object values has been set to bump map.");
+}
+
+Outcome BumpToObject(Edit& edit, const BumpGrid& grid) {
+    constexpr int smallestSide = 2, largestSide = 1024;
+    const ImageBuffer heights = IsUsedBump(edit.scene, grid.slot)
+                                    ? PixelsOf(edit.scene.bumpSlots[grid.slot])
+                                    : ImageBuffer();
+    if (heights.pixels.empty()) {
+        return Refused("No bump defined.");
+    }
+    if (grid.side < smallestSide || grid.side > largestSide) {
+        return Refused(badParametersMessage);
+    }
+    std::unique_ptr<Object3D> mesh = MeshOfHeights(heights, grid);
+    ComputeVertexNormals(*mesh);
+    Vec3 middle;
+    CenterObjectOnCentroid(*mesh, middle);
+    PutObject(*mesh, {});
+    ClearObjectTags(*mesh);
+    InvertFaceOrientationAndNormals(*mesh);
+    SetAllFaceTextures(*mesh, static_cast<int16_t>(grid.slot));
+    if (!AddNewObject(edit.scene, false, std::move(mesh))) {
+        return TooManyObjects(false);
+    }
+    constexpr float orbitDistance = 10;
+    edit.scene.orbitAngles.distance = orbitDistance;
+    return DoneWithMessage("An object has been created with the values of the bump map.");
+}

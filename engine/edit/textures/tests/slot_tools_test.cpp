@@ -1,0 +1,170 @@
+#include "engine/edit/textures/slot_tools.h"
+
+#include <filesystem>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/textures/texture_assignment.h"
+#include "engine/edit/textures/texture_numbers.h"
+#include "engine/image/png.h"
+#include "engine/mesh/measures.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/scene_textures.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
+
+namespace {
+
+// The sample scene has textures 0, with heights, and 1.
+class SlotToolsTest : public EditTest {
+protected:
+    int16_t TextureOf(ObjectRef object, int face = 0) { return Mesh(object).faces[face].nt; }
+    OutcomeKind Run(const Operation& operation) { return RunToEnd(edit, operation).kind; }
+    const TemporaryFolder folder{testing::TempDir()};
+};
+
+TEST_F(SlotToolsTest, NumbersMoveWithAllThatShowsThem) {
+    Object3D& crate = Mesh(Sample::crate);
+    crate.envMapped = true;
+    crate.faces[0].nt2 = 1;
+    crate.lod->faces[0].nt = 1;
+    crate.objectText =
+        "INIT : SPOTMAP 1.00 1.00 1.00 RANGE 5.00 ATT 0.500 NT 1 RAD 1.000 PENUMBRA0";
+    const std::vector<uint8_t> pixels = scene.textureSlots[1].picture->pixels;
+
+    ASSERT_EQ(AssignTextureNumber(edit, 1, 9).kind, OutcomeKind::Done);
+    EXPECT_FALSE(scene.textureSlots[1].used);
+    EXPECT_EQ(scene.textureSlots[9].picture->pixels, pixels);
+    EXPECT_EQ(TextureOf(Sample::ball), 9);
+    EXPECT_EQ(TextureOf(Sample::block), 0);
+    EXPECT_EQ(crate.faces[0].nt2, 9);
+    EXPECT_EQ(crate.lod->faces[0].nt, 9);
+    EXPECT_EQ(ReadLightTags(crate, crate.objectText)[0].spotMapTexture, 9);
+
+    // Into the gap, so only texture 0 moves.
+    ASSERT_EQ(InsertTextureSlot(edit, 0).kind, OutcomeKind::Done);
+    EXPECT_EQ(TextureOf(Sample::block), 1);
+    EXPECT_EQ(TextureOf(Sample::ball), 9);
+    EXPECT_TRUE(scene.bumpSlots[1].used);
+    EXPECT_FALSE(scene.bumpSlots[0].used);
+    EXPECT_EQ(scene.textureSlots[0].picture->width, 128);
+}
+
+TEST_F(SlotToolsTest, ImpossibleNumbersChangeNothing) {
+    for (const int number : {0, 1, -1, textureSlotCount}) {
+        SCOPED_TRACE(number);
+        EXPECT_EQ(AssignTextureNumber(edit, 0, number).kind, OutcomeKind::Refused);
+        EXPECT_TRUE(scene.textureSlots[0].used && scene.textureSlots[1].used);
+    }
+    EXPECT_EQ(AssignTextureNumber(edit, 300, 5).kind, OutcomeKind::Refused) << "an empty slot";
+    for (int i = 2; i < textureSlotCount; i++) {
+        ASSERT_TRUE(TextureImageBlank(scene, i, 1));
+    }
+    EXPECT_EQ(InsertTextureSlot(edit, 0).kind, OutcomeKind::Refused);
+    EXPECT_EQ(CreateNewTexture(edit).kind, OutcomeKind::Refused);
+    EXPECT_TRUE(scene.bumpSlots[0].used);
+}
+
+TEST_F(SlotToolsTest, FilesAndDumps) {
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 200, 100));
+    FillImageAlpha(picture, 255);
+    picture.pixels[0] = 100; // 0.3 of red
+    const std::string path = folder.Path() + "/a.png", raw = folder.Path() + "/a.heights";
+    ASSERT_TRUE(SavePngRgb(path, picture, 0));
+    EXPECT_EQ(Run([&](Edit& e) { return LoadTextureFile(e, {path, 0}); }), OutcomeKind::Done);
+    EXPECT_EQ(scene.textureSlots[0].picture->width, 256);
+    EXPECT_EQ(scene.bumpSlots[0].picture->height, 128) << "its heights follow";
+    EXPECT_EQ(Run([&](Edit& e) { return LoadBumpFile(e, path, 1); }), OutcomeKind::Done);
+    EXPECT_EQ(scene.bumpSlots[1].picture->pixels.size(), 256U * 128);
+    EXPECT_EQ(scene.bumpSlots[1].picture->pixels[0], 30);
+
+    ASSERT_TRUE(SaveWholeFile(raw, std::vector<uint8_t>{2, 0, 0, 0, 1, 0, 0, 0, 7, 9}));
+    ImageBuffer heights;
+    EXPECT_TRUE(LoadHeightFile(raw, heights));
+    EXPECT_EQ(heights.pixels.back(), 9);
+    for (const std::vector<uint8_t>& bytes : {std::vector<uint8_t>{2, 0, 0, 0, 1, 0, 0, 0, 7},
+                                              {0, 0, 0, 0, 1, 0, 0, 0, 7},
+                                              {1, 8, 0, 0, 1, 0, 0, 0, 7},
+                                              {2, 0}}) {
+        ASSERT_TRUE(SaveWholeFile(raw, bytes));
+        EXPECT_FALSE(LoadHeightFile(raw, heights));
+        EXPECT_EQ(Run([&](Edit& e) { return LoadBumpFile(e, raw, 1); }), OutcomeKind::Refused);
+    }
+
+    for (const char* name : {"dumptex0000.png", "dumptex0001.png"}) {
+        EXPECT_EQ(DumpTexture(edit, 0, folder.Path()).kind, OutcomeKind::Done);
+        EXPECT_TRUE(FileExists(folder.Path() + "/" + name)) << name;
+    }
+    EXPECT_EQ(DumpBumpMap(edit, 0, folder.Path() + "/none").kind, OutcomeKind::Refused);
+}
+
+TEST_F(SlotToolsTest, StoredCopiesAreWhatIsSeen) {
+    const std::vector<uint8_t> heights = scene.bumpSlots[0].picture->pixels;
+    ASSERT_EQ(PackSlotToJp2(edit, 0, 20).kind, OutcomeKind::Done);
+    EXPECT_FALSE(scene.textureSlots[0].jp2Data.empty() || scene.bumpSlots[0].jp2Data.empty());
+    EXPECT_TRUE(scene.textureSlots[0].encodedData.empty());
+    ASSERT_EQ(PackSlotToPng(edit, 0).kind, OutcomeKind::Done);
+    ImageBuffer stored;
+    ASSERT_TRUE(LoadStoredPicture(scene.textureSlots[0], 255, stored));
+    EXPECT_EQ(stored.pixels, scene.textureSlots[0].picture->pixels);
+    ASSERT_TRUE(LoadStoredHeights(scene.bumpSlots[0], stored));
+    EXPECT_EQ(stored.pixels, heights);
+}
+
+// A flat map of 16 x 16 is what textures usually have: the grid is finer.
+TEST_F(SlotToolsTest, HeightsBecomeAnObjectAndBack) {
+    CreateFlatBumpMap(scene, 1);
+    struct Case {
+        const char* name;
+        BumpGrid grid;
+        float height;
+    };
+    for (const Case& c : {Case{"flat", {.slot = 1}, 0}, Case{"all cut", {.slot = 0, .cut = 256}, 0},
+                          Case{"a slope", {.slot = 0, .side = 64}, 189.0f / 64}}) {
+        SCOPED_TRACE(c.name);
+        ASSERT_EQ(BumpToObject(edit, c.grid).kind, OutcomeKind::Done);
+        const Object3D& mesh = Mesh(*CurrentObject(scene));
+        EXPECT_EQ(VertexCount(mesh), c.grid.side * c.grid.side);
+        EXPECT_NEAR(ObjectExtentAlongAxis(mesh, 1), c.height, 1e-3);
+        EXPECT_EQ(FindSceneFaults(scene), "");
+    }
+    ASSERT_EQ(BumpFromObject(edit, 1).kind, OutcomeKind::Done);
+    const std::vector<uint8_t>& seen = scene.bumpSlots[1].picture->pixels;
+    EXPECT_GT(seen[32 * 64 + 10], seen[32 * 64 + 50]) << "what was dark stands up";
+    EXPECT_EQ(BumpToObject(edit, {.slot = 5}).kind, OutcomeKind::Refused);
+}
+
+TEST_F(SlotToolsTest, TexturesGoToTheTarget) {
+    struct Case {
+        const char* name;
+        TextureAssignment assignment;
+        int faces; // of the ball that get it
+        bool others;
+        const char* line;
+    };
+    const int all = FaceCount(Mesh(Sample::ball));
+    for (const Case& c : {Case{"the object", {.texture = 5}, all, false, "TEXTURE 5"},
+                          Case{"its selected faces",
+                               {.texture = 5, .target = TextureTarget::Faces},
+                               2,
+                               false,
+                               "FACES TEXTURE 5"},
+                          Case{"the world",
+                               {.texture = 5, .target = TextureTarget::AllWorldObjects},
+                               all,
+                               true,
+                               "TEXTURE 5 ALL"}}) {
+        SCOPED_TRACE(c.name);
+        for (const ObjectRef object : AllObjects(scene, false)) {
+            for (ObjectFace& face : Mesh(object).faces) {
+                face.nt = 0;
+            }
+        }
+        ASSERT_EQ(ApplyTextureToSelection(edit, c.assignment).kind, OutcomeKind::Done);
+        EXPECT_EQ(std::ranges::count(Mesh(Sample::ball).faces, 5, &ObjectFace::nt), c.faces);
+        EXPECT_EQ(TextureOf(Sample::room, 5) == 5, c.others);
+        EXPECT_EQ(journal.back(), c.line);
+    }
+}
+
+} // namespace

@@ -1,0 +1,95 @@
+#include "engine/edit/textures/texture_assignment.h"
+
+#include <algorithm>
+
+#include "engine/edit/objects/line_words.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+constexpr const char* everyObjectWord = "ALL";
+
+std::vector<ObjectRef> ObjectsOf(const SceneRecord& scene, TextureTarget target) {
+    if (target != TextureTarget::AllWorldObjects) {
+        return Targets(scene);
+    }
+    if (!scene.multiSelectMode) {
+        return AllObjects(scene, false);
+    }
+    std::vector<ObjectRef> objects = MarkedObjects(scene);
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (objects.empty() && current) {
+        objects = AllObjects(scene, current->added);
+        std::erase_if(objects, [&](ObjectRef object) {
+            return MeshOf(scene, object).name != MeshOf(scene, *current).name;
+        });
+    }
+    return objects;
+}
+
+bool IsChosen(const ObjectFace& face, TextureTarget target) {
+    constexpr float steepest = -0.5f; // cosine to the vertical
+    switch (target) {
+        case TextureTarget::Faces:
+            return face.mark != 0;
+        case TextureTarget::GroundFaces:
+            return face.normal.y < steepest;
+        default:
+            return true;
+    }
+}
+
+std::string JournalLineOf(const TextureAssignment& assignment) {
+    const bool ofFaces = assignment.target == TextureTarget::Faces;
+    const bool ofGround = assignment.target == TextureTarget::GroundFaces;
+    std::string line = ofGround                 ? "FACES TEXTURE GROUND "
+                       : ofFaces                ? "FACES TEXTURE "
+                       : assignment.environment ? "TEXTUREENV "
+                                                : "TEXTURE ";
+    line += std::to_string(assignment.texture);
+    line += WordIf((ofFaces || ofGround) && assignment.environment, "ENV");
+    line += WordIf(ofFaces && assignment.fromMenu, menuWord);
+    return line + WordIf(assignment.target == TextureTarget::AllWorldObjects, everyObjectWord);
+}
+
+} // namespace
+
+Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment) {
+    SceneRecord& scene = edit.scene;
+    const bool ofMany = scene.multiSelectMode;
+    const bool ofFaces = assignment.target == TextureTarget::Faces;
+    const bool ofGround = assignment.target == TextureTarget::GroundFaces;
+    const std::vector<ObjectRef> objects = ObjectsOf(scene, assignment.target);
+    if (!IsTextureSlot(assignment.texture) || objects.empty() ||
+        (ofFaces && ofMany && !assignment.fromMenu)) {
+        return NothingToDo();
+    }
+    JournalLine(edit, JournalLineOf(assignment));
+    // The ground of marked objects gets its second texture in any case.
+    const bool second = assignment.environment || (ofGround && ofMany);
+    for (const ObjectRef object : objects) {
+        if (assignment.environment && !object.added && !ofGround && !(ofFaces && ofMany)) {
+            WorldObjectState& state = scene.worldStates[object.index];
+            state.secondTexture = assignment.texture;
+            state.envMappingFactor = ofFaces ? 255 : state.envMappingFactor;
+        }
+    }
+    return ChangeMeshes(edit, objects, [&](Object3D& mesh) {
+        for (ObjectFace& face : mesh.faces) {
+            if (IsChosen(face, assignment.target)) {
+                (second ? face.nt2 : face.nt) = static_cast<int16_t>(assignment.texture);
+            }
+        }
+    });
+}
+
+int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignment) {
+    for (const ObjectRef object : ObjectsOf(scene, assignment.target)) {
+        for (const ObjectFace& face : MeshOf(scene, object).faces) {
+            if (IsChosen(face, assignment.target)) {
+                return face.nt;
+            }
+        }
+    }
+    return -1;
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+// Which texture faces show.
+
+#include "engine/edit/core/edit.h"
+
+enum class TextureTarget {
+    Objects,         // all faces of the targets
+    Faces,           // their selected faces
+    GroundFaces,     // their faces that look up, like a room's floor
+    AllWorldObjects, // without a multiple selection: every world object. If nothing is marked in
+                     // one: the objects with the current one's name
+};
+
+struct TextureAssignment {
+    int texture = 0;
+    TextureTarget target = TextureTarget::Objects;
+    bool environment = false; // the second texture, which reflecting objects mirror
+    bool fromMenu = false;    // the plain keyword leaves the faces of marked objects alone
+};
+Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment);
+
+// What such an assignment would replace, by the first face that it changes. -1: there is none.
+int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignment);

@@ -1,0 +1,127 @@
+#include "engine/edit/textures/texture_numbers.h"
+
+#include <numeric>
+#include <utility>
+
+#include "engine/mesh/object_swap.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
+#include "engine/scene/vegetation_object.h"
+
+namespace {
+
+// Numbers beside those of the slots name built-in textures.
+template <class Number>
+bool Renumber(Number& texture, const TextureNumbers& numbers) {
+    if (!IsTextureSlot(texture) || numbers[texture] == texture) {
+        return false;
+    }
+    texture = static_cast<Number>(numbers[texture]);
+    return true;
+}
+
+// A second texture of 0 is none, unless the object shows it.
+bool RenumberFaces(Object3D& mesh, const TextureNumbers& numbers) {
+    bool changed = false;
+    for (ObjectFace& face : mesh.faces) {
+        changed |= Renumber(face.nt, numbers);
+        changed |= (mesh.envMapped || face.nt2 > 0) && Renumber(face.nt2, numbers);
+    }
+    mesh.changed = mesh.changed || changed;
+    for (const auto version : objectVersions) {
+        if (mesh.*version != nullptr) {
+            changed |= RenumberFaces(*(mesh.*version), numbers);
+        }
+    }
+    return changed;
+}
+
+void RenumberObject(Object3D& mesh, const TextureNumbers& numbers) {
+    EnsureObjectLoaded(mesh);
+    if (RenumberFaces(mesh, numbers)) {
+        mesh.changed = true;
+    }
+}
+
+void RenumberLamps(SceneRecord& scene, int object, const TextureNumbers& numbers) {
+    Object3D& mesh = *scene.addedObjects[object];
+    const std::vector<AttachedLight> lights = ReadLightTags(mesh, mesh.objectText);
+    bool changed = false;
+    for (int i = 0; i < std::ssize(lights); i++) {
+        AttachedLight light = lights[i];
+        if (Renumber(light.spotMapTexture, numbers)) {
+            WriteLightTag(mesh.objectText, i, light);
+            changed = true;
+        }
+    }
+    if (changed) {
+        ParseObjectNameTags(scene, object);
+    }
+}
+
+void RenumberPlant(VegetationObject& plant, const TextureNumbers& numbers) {
+    for (auto* textures : {&plant.params.textures, &plant.params.bumpTextures}) {
+        for (int& texture : *textures) {
+            Renumber(texture, numbers);
+        }
+    }
+    for (auto* textures : {&plant.levelTextures, &plant.levelBumpTextures}) {
+        for (int& texture : *textures) {
+            Renumber(texture, numbers);
+        }
+    }
+}
+
+} // namespace
+
+TextureNumbers SameTextureNumbers() {
+    TextureNumbers numbers;
+    std::iota(numbers.begin(), numbers.end(), 0);
+    return numbers;
+}
+
+void RenumberTextures(SceneRecord& scene, const TextureNumbers& numbers) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        RenumberObject(*scene.worldObjects[i], numbers);
+        WorldObjectState& state = scene.worldStates[i];
+        if (state.secondTexture > 0) {
+            Renumber(state.secondTexture, numbers);
+        }
+        if (state.precalculated != nullptr) {
+            RenumberObject(*state.precalculated, numbers);
+        }
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        RenumberObject(*scene.addedObjects[i], numbers);
+        RenumberLamps(scene, i, numbers);
+    }
+    for (const Vegetal& plant : scene.vegetals) {
+        RenumberPlant(*plant.displayed, numbers);
+        if (plant.traced != nullptr && plant.traced != plant.displayed) {
+            RenumberPlant(*plant.traced, numbers);
+        }
+    }
+    Renumber(scene.glassTexture, numbers);
+}
+
+void SwapTextureSlots(SceneRecord& scene, int a, int b) {
+    std::swap(scene.textureSlots[a], scene.textureSlots[b]);
+    std::swap(scene.bumpSlots[a], scene.bumpSlots[b]);
+    std::swap(scene.slotExtras[a], scene.slotExtras[b]);
+    DiscardTextureSlotUndo(scene, a);
+    DiscardTextureSlotUndo(scene, b);
+}
+
+void ShowMovedSlot(SceneRecord& scene, int slot) {
+    FreeTextureSlotDevice(scene, slot);
+    SceneTextureSlot &texture = scene.textureSlots[slot], &bump = scene.bumpSlots[slot];
+    // Pixels may have been let go; their textures were the other slot's.
+    if (texture.used && texture.picture->pixels.empty()) {
+        (void)DecodeTextureSlot(texture, 0, false); // a damaged copy shows a placeholder
+    }
+    if (bump.used && bump.picture->pixels.empty()) {
+        (void)DecodeBumpSlot(bump, 0);
+    }
+    ReloadTextureSlot(scene, slot);
+}
