@@ -172,6 +172,7 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build(modesTitle, ModesItems(), ModesButtons());
     build("Object Functions", ObjectFunctionsItems(), ObjectFunctionsButtons());
     build(paintingTitle, MapperPaintingItems(), MapperPaintingButtons());
+    build(bonesAndPropsTitle, BonesAndPropsItems(), BonesAndPropsButtons());
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
     build("Metaballs Generation", MetaballsItems(), {});
     build(animationTitle, AnimationItems(), AnimationButtons());

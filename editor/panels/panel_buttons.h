@@ -34,6 +34,8 @@ std::span<const PanelButton> ModesButtons();
 std::span<const PanelButton> ObjectFunctionsButtons();
 std::span<const PanelButton> MapperPaintingButtons();
 std::span<const PanelButton> EventsAnimationsAttribsButtons();
+std::span<const PanelButton> BoneKeysButtons();
+std::span<const PanelButton> BonesAndPropsButtons();
 std::span<const PanelButton> AnimationButtons();
 
 // ---- In each frame: items show the state of the editor, and latches and sliders set it.

@@ -7,6 +7,7 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
 #include "editor/tools/part_selection.h"
+#include "editor/tools/path_selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/viewport/view_state.h"
@@ -46,6 +47,7 @@ constexpr MouseTool mouseTools[] = {
 
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
+    {IsSelectingPaths, ApplyPathSelectTool},
     {IsSelectingVertices, ApplyVertexSelectTool},
     {IsSelectingFaces, ApplyFaceSelectTool},
     {Always, ApplyLeftDragOrbit},
