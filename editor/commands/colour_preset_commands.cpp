@@ -2,6 +2,7 @@
 
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
+#include "editor/state/colour_backup.h"
 #include "editor/state/colour_presets.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/requests.h"
@@ -26,19 +27,12 @@ void SaveColours(EditorProgram& program, const CommandCall& call) {
     ShowStatusText(program, "SAVE COLOR PRESET");
 }
 
-// The tab's share: colours that the user has put aside.
-struct SceneColorBackup {
-    std::optional<LightingPreset> colours;
-};
-
 void BackupSceneColors(EditorProgram& program, const CommandCall&) {
-    CurrentEditor(program).shares.Get<SceneColorBackup>().colours =
-        LightingOf(CurrentScene(program));
+    ColourBackupOf(program) = LightingOf(CurrentScene(program));
 }
 
 void RestoreSceneColors(EditorProgram& program, const CommandCall& call) {
-    const auto backup = CurrentEditor(program).shares.Get<SceneColorBackup>().colours;
-    RunEdit(program, call.id, [backup](Edit& edit) {
+    RunEdit(program, call.id, [backup = ColourBackupOf(program)](Edit& edit) {
         if (!backup) {
             return NothingToDo();
         }

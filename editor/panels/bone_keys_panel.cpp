@@ -5,9 +5,11 @@
 #include "editor/dialogs/animation_dialogs.h"
 #include "editor/dialogs/model_dialogs.h"
 #include "editor/history/run_edit.h"
+#include "editor/panels/bone_edits.h"
 #include "editor/panels/figure_edits.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
+#include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/inverse_kinematics.h"
@@ -18,6 +20,7 @@
 #include "engine/edit/rigging/figure_copies.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
+#include "engine/modeller/rigging/ground_fitting.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "platform/files/path_names.h"
 
@@ -450,6 +453,20 @@ Outcome AnimateHair(Skeleton& tree, const BonePress& press) {
                : NothingToDo();
 }
 
+// ---- The virtual ground
+
+void UseVirtualGround(EditorProgram& program, int part) {
+    const BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
+    const int node = ViewOf(program).selectedBoneId;
+    const auto fit = part == 2 ? PullToGround : FitToGround;
+    EditTree(program, [=, faces = tools.virtualGroundObject, height = tools.virtualGroundHeight](
+                          Edit&, Object3D& mesh, Skeleton& tree) {
+        const bool isDone = fit(mesh, tree, node, {faces.get(), height});
+        tree.poseCursor = -1;
+        return isDone ? Done() : Cancelled();
+    });
+}
+
 // ---- Files
 
 constexpr AnimationRange allKeys = {0, boneKeyCount};
@@ -587,6 +604,8 @@ std::span<const PanelButton> BoneKeysButtons() {
         {158, allParts, OnTree<OfMiniplay<MirrorRange>>},
         {149, allParts, OnTree<OfMiniplay<LessAmplitude>>},
         {120, 0, OnNode<AnimateHair>},
+        {114, 2, UseVirtualGround, 2},
+        {114, 3, UseVirtualGround, 3},
         // Files.
         {53, 1, SaveBones<false>},
         {53, 2, LoadBones<false, false>},

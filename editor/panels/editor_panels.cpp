@@ -172,6 +172,7 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build(modesTitle, ModesItems(), ModesButtons());
     build("Object Functions", ObjectFunctionsItems(), ObjectFunctionsButtons());
     build(paintingTitle, MapperPaintingItems(), MapperPaintingButtons());
+    build(bonesEditTitle, BonesEditItems(), BonesEditButtons());
     build(bonesAndPropsTitle, BonesAndPropsItems(), BonesAndPropsButtons());
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
     build("Metaballs Generation", MetaballsItems(), {});
@@ -194,6 +195,7 @@ void SyncEditorPanels(EditorProgram& program) {
     DrawOptionsViewerPanel(program);
     UpdateKeyboardShortcutsPanel(program);
     SyncAttributesPanel(program);
+    SyncBonesPanels(program);
 }
 
 void ScrollPanelsByKeys(EditorProgram& program) {

@@ -12,6 +12,7 @@ constexpr std::string_view informationsTitle = "Informations";
 constexpr std::string_view scriptOptionsTitle = "Animation Script Options";
 constexpr std::string_view optionsViewerTitle = "Options Viewer";
 constexpr std::string_view modesTitle = "Modes";
+constexpr std::string_view bonesEditTitle = "Bones Edit";
 constexpr std::string_view paintingTitle = "Mapper/Painting";
 constexpr std::string_view attributesTitle = "Events/Animations/Attribs";
 constexpr std::string_view bonesAndPropsTitle = "Bones and Props";
@@ -25,7 +26,10 @@ struct PanelTexts {
     std::string scriptDisplayName, scriptCompileSummary;
     std::string decalText, glowModeText, secondaryScenesText;
     std::array<std::string, 24> shortcutLines;
-    std::string boneSelectionText, boneKeyNumberText, boneOffsetText;
+    // Of bones; bone_texts.cpp.
+    std::string boneSelectionText, boneKeyNumberText, boneOffsetText, boneActionText,
+        boneChildrenText, boneModeText, boneRotationText, bonePivotText, boneEulersText,
+        boneTransText, boneNameText, bonePositionText, treeKeyText;
     std::string animKeyText, animSpeedText, animFrameCountText;
 };
 
@@ -53,6 +57,7 @@ std::span<const ItemRow> ModesItems();
 std::span<const ItemRow> ObjectFunctionsItems();
 std::span<const ItemRow> MapperPaintingItems();
 std::span<const ItemRow> AttributesItems();
+std::span<const ItemRow> BonesEditItems();
 std::span<const ItemRow> BonesAndPropsItems();
 std::span<const ItemRow> MetaballsItems();
 std::span<const ItemRow> AnimationItems();

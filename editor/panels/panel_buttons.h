@@ -34,6 +34,7 @@ std::span<const PanelButton> ModesButtons();
 std::span<const PanelButton> ObjectFunctionsButtons();
 std::span<const PanelButton> MapperPaintingButtons();
 std::span<const PanelButton> EventsAnimationsAttribsButtons();
+std::span<const PanelButton> BonesEditButtons(); // with the next ones
 std::span<const PanelButton> BoneKeysButtons();
 std::span<const PanelButton> BonesAndPropsButtons();
 std::span<const PanelButton> AnimationButtons();
@@ -46,6 +47,7 @@ void SyncVisibilityButtons(EditorProgram& program);
 void SyncScriptSlotButtons(EditorProgram& program);
 void DrawOptionsViewerPanel(EditorProgram& program);
 void SyncAttributesPanel(EditorProgram& program);
+void SyncBonesPanels(EditorProgram& program);
 void SyncAnimationPanel(EditorProgram& program);
 
 // After a bank object was chosen: clicks begin or cease to place the replicate. Tells the user

@@ -1,5 +1,6 @@
 #include "editor/viewport/object_passes.h"
 
+#include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/face_overlays.h"
 #include "editor/viewport/highlight_effects.h"
 #include "editor/viewport/hovering.h"
@@ -205,6 +206,16 @@ void DrawEditedObjectHelpers(EditorProgram& program, ObjectRef object) {
     }
 }
 
+void DrawBones(EditorProgram& program, int worldObject) {
+    const SceneRecord& scene = CurrentScene(program);
+    if (IsCurrentInView(scene, {false, worldObject})) {
+        DrawBonesOverlay(program, worldObject, BoneDisplay::Full);
+        DrawTemporaryNodes(program, worldObject);
+    } else if (SecondObject(scene) == ObjectRef{false, worldObject}) {
+        DrawBonesOverlay(program, worldObject, BoneDisplay::Secondary);
+    }
+}
+
 void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const Object3D& mesh = MeshOf(scene, object);
@@ -223,6 +234,9 @@ void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
         if (mesh.status == emitterStatus) {
             DrawEmitterIcon(program, mesh);
         }
+    }
+    if (!object.added && !scene.multiSelectMode && !IsGameShown(program)) {
+        DrawBones(program, object.index);
     }
     if (IsCurrentInView(scene, object)) {
         DrawEditedObjectHelpers(program, object);

@@ -74,12 +74,9 @@ void ClearUndo(std::vector<SceneTextureSlot>& undo, int slot) {
 }
 
 void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int index) {
-    if (!slot.used) {
-        return;
-    }
     FinishPngEncoding(slot);
     undo.resize(textureSlotCount);
-    undo[index] = slot;
+    undo[index] = slot.used ? slot : SceneTextureSlot();
 }
 
 // Pixels only go if they can be read again.

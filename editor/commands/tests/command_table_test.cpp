@@ -10,6 +10,7 @@
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/game_commands.h"
+#include "editor/state/chosen_texture.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "platform/ui/dialog.h"
@@ -72,6 +73,7 @@ protected:
             StartWithSample();
             selection->select(Scene());
         }
+        ChosenTexture(program) = selection == nullptr ? -1 : 0;
     }
 
     // Returns whether it opened a dialog.

@@ -1,16 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "editor/dialog_kit/dialog_check.h"
-#include "editor/history/run_edit.h"
+#include "editor/dialogs/animation_dialogs.h"
 #include "editor/history/undo_history.h"
 #include "editor/panels/editor_panels.h"
-#include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/projects/tests/editor_fixture.h"
-#include "editor/viewport/view_state.h"
 #include "engine/animation/keyframe_track.h"
-#include "engine/scene/snapshots/scene_snapshot.h"
-#include "platform/ui/dialog.h"
 
 namespace {
 
@@ -59,72 +55,14 @@ TEST_F(AnimationPanels, AnObjectMovesBetweenItsKeys) {
     EXPECT_EQ(Scene().keyframeTrack.addedObjects[Sample::crate.index].keys[10].position.x, start);
 }
 
-// Every button runs on a figure, on nodes, and on an object without bones; all that it changes is
-// one step that can be taken back.
-TEST_F(AnimationPanels, EveryButtonCanBeUndone) {
-    struct Subject {
-        const char* name;
-        ObjectRef object;
-        void (*prepare)(SceneRecord&);
-    };
-    const Subject subjects[] = {
-        {"tree", Sample::figure, [](SceneRecord&) {}},
-        {"nodes", Sample::figure,
-         [](SceneRecord& scene) {
-             const int figure = Sample::figure.index;
-             scene.worldStates[figure].boneList = std::move(scene.worldSkeletons[figure]);
-         }},
-        {"no bones", Sample::block, [](SceneRecord&) {}},
-        {"added object", Sample::flag, [](SceneRecord&) {}},
-    };
-    struct ButtonList {
-        const char* name;
-        std::span<const PanelButton> buttons;
-    };
-    constexpr int playSwitch = 15;
-    for (const Subject& subject : subjects) {
-        for (const ButtonList& list : {ButtonList{"Bones Edit", BoneKeysButtons()},
-                                       ButtonList{"Bones and Props", BonesAndPropsButtons()},
-                                       ButtonList{"Animations", AnimationButtons()}}) {
-            for (const PanelButton& button : list.buttons) {
-                if (button.action.handler == nullptr ||
-                    (button.id == playSwitch && list.buttons.data() == AnimationButtons().data())) {
-                    continue;
-                }
-                const int first = button.part == allParts ? 1 : button.level;
-                for (int level = first; level <= (button.part == allParts ? 3 : first); level++) {
-                    SCOPED_TRACE(std::string(list.name) + " " + std::to_string(button.id) + "/" +
-                                 std::to_string(level) + " on " + subject.name);
-                    StartWithSample();
-                    Build();
-                    RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
-                        subject.prepare(edit.scene);
-                        edit.scene.faceSelectMode = true;
-                        MakeCurrent(edit.scene, subject.object);
-                        return Done();
-                    });
-                    ViewOf(program).selectedBoneId = ViewOf(program).previousBoneId =
-                        ViewOf(program).currentBoneId = 1;
-                    ViewOf(program).bonePreviewLastKey = 3;
-                    CurrentEditor(program).modes.bonesKey = 2;
-                    ResetUndoHistory(program);
-                    const SceneSnapshot before = TakeSnapshot(Scene(), {});
-
-                    button.action.handler(program, level);
-                    WaitForLongEdit(program);
-                    while (TopDialog() != nullptr) {
-                        EXPECT_EQ(LeaveDialogs(LeaveBy::Ok), "");
-                        WaitForLongEdit(program);
-                    }
-                    EXPECT_EQ(FindSceneFaults(Scene()), "");
-                    EXPECT_LE(UndoStepIds(program).size(), 1u);
-                    while (UndoLastStep(program)) {
-                    }
-                    EXPECT_FALSE(
-                        ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before))));
-                    program.unseenMessages.clear();
-                }
-            }
-        }
-    }
+TEST_F(AnimationPanels, DialogsOfFigures) {
+    Build();
+    MakeCurrent(Scene(), Sample::figure);
+    CurrentEditor(program).shares.Get<CopiedBones>().skeleton =
+        std::make_shared<Skeleton>(*Scene().worldSkeletons[Sample::figure.index]);
+    const int id = CommandId::PanelStep;
+    EXPECT_EQ(CheckDialog([&] { ModifyAnimationDialog(program, id); }), "");
+    EXPECT_EQ(CheckDialog([&] { WalkPosesDialog(program, id, Gait::WalkBiped); }), "");
+    EXPECT_EQ(CheckDialog([&] { PasteBoneAnimationDialog(program, id); }), "");
+    EXPECT_EQ(TakeMessages(), "Knees and elbows must be defined correctly.");
 }

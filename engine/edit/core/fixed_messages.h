@@ -40,3 +40,5 @@ constexpr std::string_view noRaycastMessage =
     "You can not render a raycast within this mode of rendering.";
 constexpr std::string_view selectFacesFirstMessage =
     "You can not apply such operation without selection of faces.";
+constexpr std::string_view allTexturesUsedMessage =
+    "All texture numbers are in use. Delete unused textures first.";

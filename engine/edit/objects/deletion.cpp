@@ -1,7 +1,6 @@
 #include "engine/edit/objects/deletion.h"
 
 #include <algorithm>
-#include <set>
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
@@ -14,6 +13,8 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/script_textures.h"
+#include "engine/scene/texture_use.h"
 #include "engine/scene/vegetation_object.h"
 
 namespace {
@@ -40,31 +41,14 @@ void DeleteSelectedVegetal(SceneRecord& scene, bool selectsNearest) {
     scene.selectedObjectIndex = {selectsNearest ? FindNearestVegetal(scene, position) : 0, -1};
 }
 
-void FreeTexturesOfDeletedObjects(SceneRecord& scene, const std::vector<ObjectRef>& deleted) {
-    std::set<int> textures;
-    for (const ObjectRef object : deleted) {
-        for (const ObjectFace& face : MeshOf(scene, object).faces) {
-            textures.insert(face.nt);
+// Those that nothing else shows. While scripts choose textures by variables, nobody knows.
+void FreeTexturesOfDeletedObjects(SceneRecord& scene, const TextureFlags& shownByDeleted) {
+    const ScriptTextures scripts = FindScriptTextures(scene);
+    const TextureFlags shown = FindShownTextures(scene);
+    for (int i = 0; i < textureSlotCount && scripts.isComplete; i++) {
+        if (shownByDeleted[i] && !shown[i] && !scripts.named[i]) {
+            FreeSceneTextureAndBump(scene, i);
         }
-    }
-    for (const bool added : {false, true}) {
-        for (const ObjectRef object : AllObjects(scene, added)) {
-            if (std::ranges::find(deleted, object) != deleted.end()) {
-                continue;
-            }
-            for (const ObjectFace& face : MeshOf(scene, object).faces) {
-                textures.erase(face.nt);
-                textures.erase(face.nt2 > 0 ? face.nt2 : face.nt);
-            }
-        }
-    }
-    for (const Vegetal& plant : scene.vegetals) {
-        for (const int texture : plant.displayed->levelTextures) {
-            textures.erase(texture);
-        }
-    }
-    for (const int texture : textures) {
-        FreeSceneTextureAndBump(scene, texture);
     }
 }
 
@@ -202,11 +186,15 @@ Outcome DeleteSelection(Edit& edit, const DeleteOptions& options) {
     if (targets.empty()) {
         return NothingToDo();
     }
-    if (options.withTextures) {
-        FreeTexturesOfDeletedObjects(scene, targets);
+    TextureFlags shownByDeleted = {};
+    for (const ObjectRef object : targets) {
+        MarkTexturesOfMesh(MeshOf(scene, object), shownByDeleted);
     }
     edit.bench.metaballsDirty |= !scene.editTargetAdded;
     DeleteTargets(scene, targets, options.fromMenu);
+    if (options.withTextures) {
+        FreeTexturesOfDeletedObjects(scene, shownByDeleted);
+    }
     return options.withTextures
                ? DoneWithMessage("The selected object(s) and texture(s) have been deleted.")
                : Done("DELETE");

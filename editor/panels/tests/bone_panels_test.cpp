@@ -1,0 +1,119 @@
+#include <gtest/gtest.h>
+
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/history/run_edit.h"
+#include "editor/history/undo_history.h"
+#include "editor/panels/bone_edits.h"
+#include "editor/panels/editor_panels.h"
+#include "editor/panels/panel_parts.h"
+#include "editor/projects/tests/editor_fixture.h"
+#include "editor/viewport/bone_overlay.h"
+#include "editor/viewport/view_state.h"
+#include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
+#include "engine/scene/updating/scene_update.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+class BonePanels : public EditorTest {
+protected:
+    void SetUp() override {
+        EditorTest::SetUp();
+        BuildEditorPanels(program, [](int) { return true; });
+        SyncEditorPanels(program);
+    }
+
+    // The figure's tree becomes temporary nodes.
+    void UseNodes() {
+        std::unique_ptr<Skeleton>& tree = Scene().worldSkeletons[Sample::figure.index];
+        Scene().worldStates[Sample::figure.index].boneList =
+            MakeNodesOfTree(*tree, Mesh(Sample::figure));
+        tree.reset();
+        UpdateScene(Scene());
+    }
+
+    void Click(std::string_view title, int code) {
+        FindPanelByTitle(Panels(program), title)->click(program, code);
+        while (TopDialog() != nullptr) {
+            EXPECT_EQ(LeaveDialogs(LeaveBy::Forget), "");
+        }
+        WaitForLongEdit(program);
+        program.postedCommands.clear(); // commands have tests of their own
+        SyncEditorPanels(program);
+    }
+
+    // Each button on the scene as it is now; afterwards that is the same again.
+    void PressEveryButton(std::string_view title) {
+        const SceneSnapshot before = TakeSnapshot(Scene(), {});
+        const ViewportState view = ViewOf(program);
+        for (const PanelItem& item : FindPanelByTitle(Panels(program), title)->items) {
+            const int count = IsLatch(item) ? 0 : ButtonCount(item);
+            for (int part = count > 1 ? 1 : 0; part <= (count > 1 ? count : count - 1); part++) {
+                SCOPED_TRACE(item.label.Text() + ", button " + std::to_string(part));
+                Click(title, PanelButtonCode(item.id, part));
+                EXPECT_EQ(FindSceneFaults(Scene()), "");
+                while (UndoLastStep(program)) {
+                }
+                ASSERT_FALSE(
+                    ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before))))
+                    << "It can't be undone.";
+                ViewOf(program).currentBoneId = view.currentBoneId;
+                ViewOf(program).selectedBoneId = view.selectedBoneId;
+            }
+        }
+        TakeMessages();
+    }
+};
+
+} // namespace
+
+TEST_F(BonePanels, EveryButtonCanBeUndone) {
+    struct Case {
+        const char* name;
+        bool hasNodes;
+        ObjectRef object;
+    };
+    for (const Case& c :
+         {Case{"a tree", false, Sample::figure}, Case{"temporary nodes", true, Sample::figure},
+          Case{"no bones", false, Sample::block}}) {
+        for (const bool ofFaces : {true, false}) {
+            SCOPED_TRACE(c.name);
+            StartWithSample();
+            if (c.hasNodes) {
+                UseNodes();
+            }
+            MakeCurrent(Scene(), c.object);
+            Scene().faceSelectMode = ofFaces;
+            Scene().vertexSelectMode = !ofFaces;
+            ViewOf(program).currentBoneId = ViewOf(program).selectedBoneId = 1;
+            ItemOf(program, bonesEditTitle, 63).value = 2; // the end of the mini-play
+            SyncEditorPanels(program);
+            PressEveryButton(bonesEditTitle);
+            PressEveryButton(bonesAndPropsTitle);
+            PressEveryButton(animationTitle);
+        }
+    }
+}
+
+TEST_F(BonePanels, NodesAreSteppedAndShown) {
+    const PanelTexts& texts = program.shares.Get<PanelTexts>();
+    UseNodes();
+    MakeCurrent(Scene(), Sample::figure);
+    SyncEditorPanels(program);
+    EXPECT_EQ(texts.boneSelectionText, "Select: -1 / Nodes: 3");
+    StepNode(program, -1);
+    SyncEditorPanels(program);
+    EXPECT_EQ(texts.boneSelectionText, "Select: 2 [id:2]/ Nodes: 3");
+    EXPECT_EQ(texts.bonePositionText, "(0.0000,-1.0000,0.0000)");
+    FollowNodes(program, true);
+    EXPECT_EQ(TakeMessages(), "No single next.");
+    FollowNodes(program, false);
+    EXPECT_EQ(ViewOf(program).currentBoneId, 1);
+
+    PanelItem& son = ItemOf(program, bonesEditTitle, 333);
+    son.changed = true;
+    SyncEditorPanels(program);
+    EXPECT_EQ(ViewOf(program).currentBoneId, 2);
+    EXPECT_EQ(son.param2, 0);
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+// Bones in the 3D view, over their object: joints, the links between them, and their names while
+// the right Alt key is held.
+
+#include <memory>
+
+#include "engine/scene/scene_objects.h"
+
+struct EditorProgram;
+
+// A tab's share: what the bone panels have set up for the view and its tools. Which bones are
+// selected is in ViewportState.
+struct BoneTools {
+    bool drawBonesAndJoints = true;
+    bool cameraOnBonesBounds = false; // the camera follows when another key is shown
+    bool paintWeightsMode = false;    // strokes in the view paint weights
+
+    // The next click on a temporary node links it with the selected one, or ends their link.
+    bool createLinkPending = false;
+    bool linkEditPending = false;
+    enum LinkEdit { Delete, Reduce, MergeSon } linkEditMode = Delete;
+
+    // The lowest point of a ground that figures are put on, in the world, and its faces.
+    float virtualGroundHeight = 0;
+    std::shared_ptr<const Object3D> virtualGroundObject; // null: there is none
+};
+
+enum class BoneDisplay { Full, Secondary }; // of the current object; of the second one
+void DrawBonesOverlay(EditorProgram& program, int worldObject, BoneDisplay display);
+void DrawTemporaryNodes(EditorProgram& program, int worldObject);
+
+// Of the current world object, in the device's view; -1: none.
+int NodeUnderPointer(EditorProgram& program);

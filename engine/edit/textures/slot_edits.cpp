@@ -1,0 +1,109 @@
+#include "engine/edit/textures/slot_edits.h"
+
+#include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
+
+namespace {
+
+SceneTextureSlot& SlotOf(SceneRecord& scene, PixelMap map) {
+    return (map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot];
+}
+
+} // namespace
+
+bool IsSlotUsed(const SceneRecord& scene, PixelMap map) {
+    return IsTextureSlot(map.slot) &&
+           (map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].used;
+}
+
+ImageBuffer PictureOf(const SceneRecord& scene, PixelMap map) {
+    if (!IsSlotUsed(scene, map)) {
+        return {};
+    }
+    const SceneTextureSlot& slot = (map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot];
+    if (!slot.picture->pixels.empty()) {
+        return *slot.picture;
+    }
+    ImageBuffer picture;
+    const bool isRead = map.bump ? LoadStoredHeights(slot, picture)
+                                 : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture);
+    return isRead ? picture : ImageBuffer();
+}
+
+bool ChangePicture(SceneRecord& scene, PixelMap map,
+                   const std::function<void(ImageBuffer&)>& change) {
+    ImageBuffer picture = PictureOf(scene, map);
+    if (picture.pixels.empty()) {
+        return false;
+    }
+    change(picture);
+    return PutPicture(scene, map, std::move(picture));
+}
+
+bool PutPicture(SceneRecord& scene, PixelMap map, ImageBuffer picture) {
+    const size_t pixels = size_t{1} * picture.width * picture.height;
+    if (!IsTextureSlot(map.slot) || !IsPictureSize(picture.width, picture.height) ||
+        picture.grey != map.bump || picture.pixels.size() != pixels * (picture.grey ? 1 : 4)) {
+        return false;
+    }
+    SaveTextureSlotUndo(scene, map.slot);
+    SceneTextureSlot& slot = SlotOf(scene, map);
+    FinishPngEncoding(slot);
+    slot.picture = std::move(picture);
+    slot.used = true;
+    slot.generated = false;
+    EditSlotPixels(slot); // its stored copies go
+    ShowPicture(scene, map);
+    return true;
+}
+
+void ChangeTogether(SceneRecord& scene, int slot, const std::function<void()>& change) {
+    SaveTextureSlotUndo(scene, slot);
+    const SceneTextureSlot texture = scene.textureSlotUndo[slot], bump = scene.bumpSlotUndo[slot];
+    change();
+    scene.textureSlotUndo[slot] = texture;
+    scene.bumpSlotUndo[slot] = bump;
+}
+
+void ShowPicture(SceneRecord& scene, PixelMap map) {
+    if (!IsSlotUsed(scene, map)) {
+        return;
+    }
+    SceneTextureSlot& slot = SlotOf(scene, map);
+    MakeSlotPreview(slot);
+    slot.detailsState = 1;
+    if (map.bump) {
+        if (scene.textureActions.setBumpMapFromHeights) {
+            scene.textureActions.setBumpMapFromHeights(map.slot);
+        }
+    } else {
+        UpdateAverageColor(slot);
+        ShowSlotTexture(scene, map.slot, *slot.picture);
+        if (scene.glowTextures) {
+            ShowSlotGlow(scene, map.slot, *slot.picture);
+        }
+    }
+    if (scene.textureActions.textureSlotsChanged) {
+        scene.textureActions.textureSlotsChanged();
+    }
+}
+
+int FindFreeSlot(const SceneRecord& scene) {
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (!scene.textureSlots[i].used && !scene.bumpSlots[i].used) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+std::vector<uint8_t> SelectedTexels(const SceneRecord& scene, int slot,
+                                    const ImageBuffer& picture) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!current || !scene.faceSelectMode) {
+        return {};
+    }
+    return BuildSelectedFacesMask(MeshOf(scene, *current), slot, picture.width, picture.height)
+        .texels;
+}

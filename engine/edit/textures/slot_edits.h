@@ -1,0 +1,41 @@
+#pragma once
+
+// The one way in which operations change the pictures of textures and bump maps. Filters for them
+// are in engine/image: texel_filters.h and picture_shapes.h.
+//
+//     ChangePicture(scene, {slot}, [](ImageBuffer& picture) { FlipPicture(picture, true); });
+//
+// The slot's stored copies go, so that what is saved is what is seen; its device textures follow,
+// and "Undo" of the texture menu brings back what was there before.
+
+#include <functional>
+
+#include "engine/edit/core/edit.h"
+#include "engine/image/texel_filters.h"
+#include "engine/scene/texture_pixels.h"
+
+bool IsSlotUsed(const SceneRecord& scene, PixelMap map);
+// With its pixels: those that were let go are read again. Empty: there is none.
+ImageBuffer PictureOf(const SceneRecord& scene, PixelMap map);
+
+// False: there is no picture.
+bool ChangePicture(SceneRecord& scene, PixelMap map,
+                   const std::function<void(ImageBuffer&)>& change);
+// Another picture in the slot's place; opacity and glow stay. False: it is empty, or no size for a
+// slot, and nothing changed.
+bool PutPicture(SceneRecord& scene, PixelMap map, ImageBuffer picture);
+
+// What `change` does to the texture and the bump map of this number, also if it frees them, is one
+// step of the texture menu's "Undo".
+void ChangeTogether(SceneRecord& scene, int slot, const std::function<void()>& change);
+
+// After a change: the device shows the slot's picture, and the editor lists it.
+void ShowPicture(SceneRecord& scene, PixelMap map);
+
+// Neither the texture nor the bump map of this number is used. -1: all are.
+int FindFreeSlot(const SceneRecord& scene);
+
+// The pixels that a filter is to change, of a picture of this size: all or, while faces are
+// selected by the mouse, those that the selected faces of the current object show. For the filters'
+// mask.
+std::vector<uint8_t> SelectedTexels(const SceneRecord& scene, int slot, const ImageBuffer& picture);

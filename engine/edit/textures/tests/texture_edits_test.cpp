@@ -1,0 +1,280 @@
+#include <algorithm>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/textures/texture_cleaning.h"
+#include "engine/edit/textures/texture_filtering.h"
+#include "engine/edit/textures/texture_lights.h"
+#include "engine/edit/textures/texture_meshes.h"
+#include "engine/edit/textures/texture_selections.h"
+#include "engine/edit/textures/texture_shaping.h"
+#include "engine/scene/texture_use.h"
+
+namespace {
+
+class TextureEdits : public EditTest {
+protected:
+    void Fill(int slot, int width, int height, std::array<uint8_t, 3> colour) {
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, width, height));
+        for (size_t i = 0; i < picture.pixels.size(); i++) {
+            picture.pixels[i] = i % 4 == 3 ? 255 : colour[i % 4];
+        }
+        ASSERT_TRUE(PutPicture(scene, {slot}, std::move(picture)));
+    }
+
+    void FillHeights(int slot, int width, int height, uint8_t value) {
+        ImageBuffer heights;
+        ASSERT_TRUE(CreateImage(heights, width, height, true));
+        std::ranges::fill(heights.pixels, value);
+        ASSERT_TRUE(PutPicture(scene, {slot, true}, std::move(heights)));
+    }
+
+    void Run(const Operation& operation) { EXPECT_TRUE(IsDone(RunToEnd(edit, operation))); }
+
+    int Red(int slot) { return PictureOf(scene, {slot}).pixels.at(0); }
+};
+
+} // namespace
+
+TEST_F(TextureEdits, WhatIsSavedIsWhatIsSeen) {
+    Fill(5, 8, 8, {200, 100, 50});
+    Run([](Edit& e) { return PackAllTextures(e, 0); });
+    ASSERT_FALSE(scene.textureSlots[5].encodedData.empty());
+    EXPECT_TRUE(IsDone(FilterTexture(edit, 5, TexelFilter::Darker, "")));
+    EXPECT_TRUE(scene.textureSlots[5].encodedData.empty());
+    EXPECT_EQ(Red(5), 140);
+    // Pixels that were let go come from the stored copy.
+    Run([](Edit& e) { return PackAllTextures(e, 0); });
+    scene.textureSlots[5].picture = ImageBuffer{{}, 8, 8};
+    EXPECT_TRUE(IsDone(FilterTexture(edit, 5, TexelFilter::Darker, "")));
+    EXPECT_EQ(Red(5), 98);
+    EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
+    EXPECT_EQ(Red(5), 140);
+    EXPECT_FALSE(IsDone(UndoTextureChange(edit, 5)));
+}
+
+TEST_F(TextureEdits, ShapesTakeTheBumpMapAlong) {
+    Fill(5, 8, 4, {1, 2, 3});
+    FillHeights(5, 6, 2, 9);
+    EXPECT_TRUE(IsDone(RotateTexture(edit, 5)));
+    EXPECT_EQ(scene.textureSlots[5].picture->width, 4);
+    EXPECT_EQ(scene.bumpSlots[5].picture->width, 2);
+    EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
+    EXPECT_EQ(scene.textureSlots[5].picture->width, 8);
+    EXPECT_EQ(scene.bumpSlots[5].picture->width, 6);
+    EXPECT_TRUE(IsDone(SuppressBumpMap(edit, 5)));
+    EXPECT_FALSE(scene.bumpSlots[5].used);
+    EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
+    EXPECT_TRUE(scene.bumpSlots[5].used);
+    EXPECT_TRUE(IsDone(ResizeTextureSlot(edit, {5}, {0, 3, 4}, "")));
+    EXPECT_EQ(scene.textureSlots[5].picture->width, 6);
+    EXPECT_EQ(scene.textureSlots[5].picture->height, 3);
+    Run([](Edit& e) { return UpscaleTextures(e, {.slot = 5, .bumps = true}); });
+    EXPECT_EQ(scene.textureSlots[5].picture->width, 12);
+    EXPECT_EQ(scene.bumpSlots[5].picture->height, 4);
+}
+
+TEST_F(TextureEdits, Clipboard) {
+    TextureClipboard clipboard;
+    EXPECT_FALSE(IsDone(PasteTexture(edit, 5, clipboard)));
+    Fill(5, 2, 2, {255, 0, 0});
+    Fill(6, 16, 16, {0, 0, 255});
+    FillHeights(6, 4, 4, 9);
+    CopyTextureSlot(scene, 5, clipboard);
+    EXPECT_TRUE(IsDone(PasteTextureAlpha(edit, 6, clipboard)));
+    EXPECT_EQ(PictureOf(scene, {6}).pixels[3], 76);
+    EXPECT_TRUE(IsDone(PasteTexture(edit, 6, clipboard)));
+    EXPECT_EQ(scene.textureSlots[6].picture->width, 2);
+    EXPECT_FALSE(scene.bumpSlots[6].used);
+    const int free = FindFreeSlot(scene);
+    EXPECT_TRUE(IsDone(PasteTexture(edit, -1, clipboard)));
+    EXPECT_EQ(Red(free), 255);
+    for (int i = 0; i < textureSlotCount; i++) {
+        scene.textureSlots[i].used = true;
+    }
+    EXPECT_FALSE(IsDone(PasteTexture(edit, -1, clipboard)));
+    EXPECT_FALSE(IsDone(DuplicateTexture(edit, 5)));
+}
+
+TEST_F(TextureEdits, UnusedOnesGo) {
+    Mesh(Sample::crate).lod->faces[0].nt = 12;
+    for (const int slot : {12, 13, 14, 15}) {
+        Fill(slot, 2, 2, {1, 2, 3});
+    }
+    FillHeights(14, 2, 2, 9);
+    scene.scripts[0] = "quad(13);";
+    const Outcome outcome = SuppressUnusedTextures(edit);
+    EXPECT_EQ(outcome.message, "2 textures and 1 bumpmaps deleted.");
+    EXPECT_TRUE(scene.textureSlots[12].used && scene.textureSlots[13].used);
+    EXPECT_FALSE(scene.textureSlots[14].used || scene.textureSlots[15].used ||
+                 scene.bumpSlots[14].used);
+    scene.scripts[0] = "quad(nt);";
+    EXPECT_EQ(SuppressUnusedTextures(edit).kind, OutcomeKind::Question);
+    EXPECT_TRUE(scene.textureSlots[13].used);
+}
+
+// Objects look as before, whatever the numbers are.
+TEST_F(TextureEdits, NewNumbers) {
+    Fill(7, 2, 2, {70, 0, 0});
+    Fill(9, 2, 2, {90, 0, 0});
+    FillHeights(9, 4, 4, 200);
+    Mesh(Sample::ball).faces[0].nt = 9;
+    Mesh(Sample::ball).faces[1].nt = 300; // has no picture
+    Mesh(Sample::crate).lod->faces[0].nt = 7;
+    const auto colours = [&] {
+        return std::array{Red(Mesh(Sample::ball).faces[0].nt),
+                          Red(Mesh(Sample::crate).lod->faces[0].nt)};
+    };
+    const auto before = colours();
+    EXPECT_TRUE(IsDone(ReorderTextures(edit)));
+    EXPECT_EQ(colours(), before);
+    EXPECT_LT(Mesh(Sample::ball).faces[0].nt, 9);
+    EXPECT_FALSE(IsSlotUsed(scene, {Mesh(Sample::ball).faces[1].nt}));
+    for (int i = 0; i < 2; i++) {
+        EXPECT_TRUE(IsDone(SeparateNormalMaps(edit)));
+        EXPECT_EQ(colours(), before);
+        const int texture = Mesh(Sample::ball).faces[0].nt;
+        EXPECT_GT(PictureOf(scene, {texture + 1}).pixels.at(2), 250) << "Flat is blue.";
+    }
+    EXPECT_EQ(scene.bumpFromTexture, 1);
+    // There are no pairs left: nothing changes.
+    for (int i = 0; i < textureSlotCount; i++) {
+        Mesh(Sample::ball).faces[i % 3 + 2].nt = 3;
+        scene.textureSlots[i].used = true;
+    }
+    const int texture = Mesh(Sample::ball).faces[0].nt;
+    EXPECT_FALSE(IsDone(SeparateNormalMaps(edit)));
+    EXPECT_EQ(Mesh(Sample::ball).faces[0].nt, texture);
+}
+
+TEST_F(TextureEdits, EqualOnesMerge) {
+    for (const int slot : {20, 21, 22, 23}) {
+        Fill(slot, 2, 2, {1, 2, 3});
+    }
+    FillHeights(22, 4, 4, 9);
+    scene.textureSlots[23].opacity = 50;
+    Mesh(Sample::crate).lod->faces[0].nt = 21;
+    EXPECT_TRUE(IsDone(MergeDuplicateTextures(edit, 20)));
+    EXPECT_EQ(Mesh(Sample::crate).lod->faces[0].nt, 20);
+    EXPECT_FALSE(scene.textureSlots[21].used);
+    EXPECT_TRUE(scene.textureSlots[22].used && scene.textureSlots[23].used) << "They look apart.";
+}
+
+TEST_F(TextureEdits, Sizes) {
+    struct Case {
+        int width, height;
+        SizeLimit limit;
+        int newWidth, newHeight;
+    };
+    for (const Case& c : {Case{512, 2048, {1024}, 512, 1024}, Case{512, 512, {1024}, 512, 512},
+                          Case{2048, 512, {.side = 1024, .isHalving = true}, 1024, 512},
+                          Case{1024, 1024, {.side = 1024, .isHalving = true}, 1024, 1024},
+                          Case{512, 8, {.side = 128, .isHalving = true}, 256, 8},
+                          Case{512, 8, {.side = 128, .onlySelected = true}, 512, 8}}) {
+        Fill(30, c.width, c.height, {1, 2, 3});
+        EXPECT_TRUE(IsDone(LimitTextureSizes(edit, c.limit)));
+        EXPECT_EQ(scene.textureSlots[30].picture->width, c.newWidth);
+        EXPECT_EQ(scene.textureSlots[30].picture->height, c.newHeight);
+    }
+    EXPECT_FALSE(IsDone(TruncateTexture(edit, 30, 8)));
+    EXPECT_FALSE(IsDone(TruncateTexture(edit, 30, -1)));
+    EXPECT_FALSE(IsDone(TruncateTexture(edit, 448, 1)));
+    EXPECT_TRUE(IsDone(TruncateTexture(edit, 30, 3)));
+    EXPECT_EQ(scene.textureSlots[30].picture->height, 5);
+}
+
+TEST_F(TextureEdits, StoredCopies) {
+    Fill(5, 64, 64, {200, 100, 50});
+    FillHeights(5, 64, 64, 80);
+    Run([](Edit& e) { return PackAllTextures(e, 20); });
+    EXPECT_TRUE(scene.textureSlots[5].encodedData.empty());
+    EXPECT_FALSE(scene.textureSlots[5].jp2Data.empty());
+    EXPECT_FALSE(scene.bumpSlots[5].jp2Data.empty());
+    Run([](Edit& e) { return PackAllTextures(e, 0); });
+    EXPECT_FALSE(scene.textureSlots[5].encodedData.empty());
+    EXPECT_TRUE(scene.textureSlots[5].jp2Data.empty());
+    EXPECT_EQ(Red(5), 200);
+}
+
+TEST_F(TextureEdits, LightGoesIntoTextures) {
+    Fill(1, 2, 2, {200, 100, 50});
+    Mesh(Sample::ground).faces[0].nt = 1;
+    scene.ambient = {0.1f, 0.1f, 0.1f, 1};
+    EXPECT_TRUE(IsDone(FinetuneTextures(edit, {scene.ambient, {0.5f, 1, 10}})));
+    const ImageBuffer picture = PictureOf(scene, {1});
+    EXPECT_EQ((std::vector<uint8_t>{picture.pixels.begin(), picture.pixels.begin() + 4}),
+              (std::vector<uint8_t>{100, 100, 255, 255}));
+    EXPECT_EQ(scene.lightColor, (Vec3{1, 1, 0.9f}));
+}
+
+// A plate whose texture is half red, half green: only faces across the border are cut.
+TEST_F(TextureEdits, ShapedByColours) {
+    Fill(40, 64, 64, {255, 0, 0});
+    ChangePicture(scene, {40}, [](ImageBuffer& picture) {
+        for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+            if (i / 4 % 64 >= 32) {
+                picture.pixels[i] = 0;
+                picture.pixels[i + 1] = 200;
+            }
+        }
+    });
+    Object3D plate;
+    AllocateVerticesAndFaces(plate, 4, 2);
+    const std::array<Vec2, 4> corners = {{{0.1f, 0.1f}, {0.9f, 0.1f}, {0.9f, 0.9f}, {0.1f, 0.9f}}};
+    for (int i = 0; i < 4; i++) {
+        SetPosition(plate.vertices[i], {corners[i].x, 0, corners[i].y});
+        plate.vertices[i].u = corners[i].x;
+        plate.vertices[i].v = corners[i].y;
+    }
+    SetFaceIndices(plate.faces[0], 0, 1, 2);
+    SetFaceIndices(plate.faces[1], 0, 2, 3);
+    plate.faces[0].nt = plate.faces[1].nt = 40;
+    const auto shaped = ShapeByColourClasses(scene, plate);
+    EXPECT_EQ(shaped->faces.size(), 6);
+    double area = 0;
+    for (const ObjectFace& face : shaped->faces) {
+        const auto [a, b, c] = FaceCorners(*shaped, face);
+        Vec3 normal;
+        Vec3Cross(normal, b - a, c - a);
+        area += normal.y / 2;
+    }
+    EXPECT_NEAR(std::abs(area), 0.64, 1e-5);
+    EXPECT_EQ(DominantColourClass(scene, plate), 1);
+}
+
+TEST_F(TextureEdits, BumpsBecomeShapes) {
+    Fill(1, 8, 8, {1, 2, 3});
+    FillHeights(1, 8, 8, 255);
+    Object3D& crate = Mesh(Sample::crate);
+    for (ObjectFace& face : crate.faces) {
+        face.nt = 1;
+        face.mark = 0;
+    }
+    scene.editTargetAdded = true;
+    scene.selectedObjectIndex = {Sample::crate.index, -1};
+    const float radius = Position(crate.vertices[0]).x * Position(crate.vertices[0]).x;
+    const size_t faces = crate.faces.size();
+    EXPECT_TRUE(IsDone(TesselateBump(edit, {.iterations = 2, .scale = 100})));
+    EXPECT_EQ(Mesh(Sample::crate).faces.size(), 4 * faces);
+    const Vec3 moved = Position(Mesh(Sample::crate).vertices[0]);
+    EXPECT_GT(moved.x * moved.x, radius) << "It grows outwards.";
+}
+
+TEST_F(TextureEdits, FacesOfTheSameColour) {
+    Fill(41, 8, 8, {100, 50, 50});
+    Fill(42, 8, 8, {102, 51, 50}); // near it
+    Fill(43, 8, 8, {104, 52, 50}); // near it for "partial"
+    Object3D& ball = Mesh(Sample::ball);
+    for (int i = 0; i < FaceCount(ball); i++) {
+        ball.faces[i].mark = i == 0 ? 1 : 0;
+        ball.faces[i].nt = static_cast<int16_t>(41 + i % 3);
+    }
+    scene.faceSelectMode = true;
+    const auto count = [&] {
+        return std::ranges::count_if(ball.faces, [](const ObjectFace& f) { return f.mark != 0; });
+    };
+    EXPECT_TRUE(IsDone(SelectFacesFromColour(edit, {.allFaces = true})));
+    EXPECT_LT(count(), FaceCount(ball));
+    EXPECT_TRUE(IsDone(SelectFacesFromColour(edit, {.partial = true})));
+    EXPECT_EQ(count(), FaceCount(ball)) << "All of them connect.";
+}

@@ -1,0 +1,261 @@
+#include "engine/edit/textures/texture_meshes.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+
+#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/edit/textures/point_clouds.h"
+#include "engine/image/colour_classes.h"
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/subdivision.h"
+#include "engine/scene/texture_pixels.h"
+#include "platform/basics/convert.h"
+
+namespace {
+
+Vec3 Normalized(const Vec3& vector) {
+    const float length = std::sqrt(Vec3Dot(vector, vector));
+    return length > 0 ? vector * (1 / length) : vector;
+}
+
+int16_t ClassOf(const ObjectVertex& vertex) {
+    const Vec4 colour = VertexColour(vertex);
+    const auto byte = [](float part) { return TruncateToInt(part * 255 + 0.01f); };
+    return static_cast<int16_t>(ClassifyColour(byte(colour.x), byte(colour.y), byte(colour.z)));
+}
+
+// Between vertices; the weights and bones are those of the first.
+ObjectVertex MeanVertex(const Object3D& mesh, std::span<const int> vertices) {
+    const float part = 1 / static_cast<float>(vertices.size());
+    ObjectVertex mean = mesh.vertices[vertices[0]];
+    Vec3 position, normal;
+    mean.u = mean.v = 0;
+    for (const int i : vertices) {
+        const ObjectVertex& vertex = mesh.vertices[i];
+        position = position + Position(vertex) * part;
+        normal = normal + vertex.normal;
+        mean.u += vertex.u * part;
+        mean.v += vertex.v * part;
+    }
+    SetPosition(mean, position);
+    mean.normal = Normalized(normal);
+    mean.keyFlag = 0;
+    return mean;
+}
+
+int Wrapped(float coordinate, int size) {
+    const int place = TruncateToInt(coordinate * static_cast<float>(size)) % size;
+    return place < 0 ? place + size : place;
+}
+
+// The heights of the slots that the faces show.
+using HeightMaps = std::map<int, ImageBuffer>;
+
+HeightMaps HeightsOf(const SceneRecord& scene, const Object3D& mesh) {
+    HeightMaps maps;
+    for (const ObjectFace& face : mesh.faces) {
+        if (!IsTextureSlot(face.nt) || !scene.bumpSlots[face.nt].used || maps.contains(face.nt)) {
+            continue;
+        }
+        const SceneTextureSlot& bump = scene.bumpSlots[face.nt];
+        ImageBuffer heights = *bump.picture;
+        if (!heights.pixels.empty() || LoadStoredHeights(bump, heights)) {
+            maps[face.nt] = std::move(heights);
+        }
+    }
+    return maps;
+}
+
+// Of the faces with tag 1.
+void RaiseVertices(Object3D& mesh, const HeightMaps& maps, float depth, bool keepsBorder) {
+    std::vector<int> textures(mesh.vertices.size(), -1);
+    for (const ObjectFace& face : mesh.faces) {
+        if (face.tag != 0) {
+            textures[face.n0] = textures[face.n1] = textures[face.n2] = face.nt;
+        }
+    }
+    if (keepsBorder) {
+        BuildFaceNeighbours(mesh);
+        for (const ObjectFace& face : mesh.faces) {
+            for (int edge = 0; edge < 3; edge++) {
+                if (face.neighbour[edge] < 0) {
+                    textures[Corner(face, edge)] = textures[Corner(face, (edge + 1) % 3)] = -1;
+                }
+            }
+        }
+    }
+    for (size_t i = 0; i < mesh.vertices.size(); i++) {
+        ObjectVertex& vertex = mesh.vertices[i];
+        const auto found = maps.find(textures[i]);
+        if (found == maps.end() || !std::isfinite(vertex.u) || !std::isfinite(vertex.v)) {
+            continue;
+        }
+        const ImageBuffer& heights = found->second;
+        const size_t pixel =
+            static_cast<size_t>(Wrapped(vertex.v, heights.height)) * heights.width +
+            Wrapped(vertex.u, heights.width);
+        const float height = static_cast<float>(heights.pixels[pixel]) / 255;
+        const Vec3 way = vertex.normal * (depth * height);
+        SetPosition(vertex, Position(vertex) + way);
+        for (VertexKey& key : mesh.keys) {
+            key.vertices[i].position = key.vertices[i].position + way;
+        }
+    }
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> ShapeByColourClasses(const SceneTextures& textures,
+                                               const Object3D& mesh) {
+    auto shaped = DuplicateObject3D(mesh);
+    BakeVertexTextureColours(textures, *shaped);
+    for (ObjectVertex& vertex : shaped->vertices) {
+        vertex.group = ClassOf(vertex);
+    }
+
+    std::map<std::array<int, 2>, int> middles; // of edges
+    const auto middleOf = [&](int a, int b) {
+        const std::array<int, 2> edge = {std::min(a, b), std::max(a, b)};
+        const auto [entry, isNew] = middles.try_emplace(edge, VertexCount(*shaped));
+        if (isNew) {
+            shaped->vertices.push_back(MeanVertex(*shaped, edge));
+        }
+        return entry->second;
+    };
+    const std::vector<ObjectFace> faces = std::move(shaped->faces);
+    shaped->faces.clear();
+    const auto add = [&](const ObjectFace& source, int a, int b, int c) {
+        ObjectFace face = source;
+        SetFaceIndices(face, a, b, c);
+        for (int corner = 0; corner < 3; corner++) {
+            const ObjectVertex& vertex = shaped->vertices[Corner(face, corner)];
+            face.map[corner] = {vertex.u, vertex.v};
+        }
+        shaped->faces.push_back(face);
+    };
+    for (const ObjectFace& face : faces) {
+        const auto classOf = [&](int vertex) { return shaped->vertices[vertex].group; };
+        int p = face.n0, q = face.n1, r = face.n2;
+        if (classOf(p) == classOf(q) && classOf(q) == classOf(r)) {
+            shaped->faces.push_back(face);
+            continue;
+        }
+        if (classOf(p) != classOf(q) && classOf(q) != classOf(r) && classOf(r) != classOf(p)) {
+            const int pq = middleOf(p, q), qr = middleOf(q, r), rp = middleOf(r, p);
+            const int centre = VertexCount(*shaped);
+            shaped->vertices.push_back(MeanVertex(*shaped, std::array{p, q, r}));
+            add(face, q, qr, pq);
+            add(face, pq, qr, centre);
+            add(face, r, rp, qr);
+            add(face, qr, rp, centre);
+            add(face, p, pq, rp);
+            add(face, rp, pq, centre);
+            continue;
+        }
+        // r becomes the corner that has another class than the two others.
+        while (classOf(p) != classOf(q)) {
+            const int first = p;
+            p = q;
+            q = r;
+            r = first;
+        }
+        const int qr = middleOf(q, r), rp = middleOf(r, p);
+        add(face, r, rp, qr);
+        add(face, q, qr, rp);
+        add(face, q, rp, p);
+    }
+    shaped->keys.clear();
+    shaped->changed = true;
+    return shaped;
+}
+
+Outcome ShapeTextureFromBasicColours(Edit& edit, int divisions) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> objects = SingleTarget(scene);
+    // The colours take the place of the weights that bones need.
+    if (objects.empty() || MeshOf(scene, objects[0]).faces.empty() ||
+        !MeshOf(scene, objects[0]).keys.empty() ||
+        (!objects[0].added && scene.worldSkeletons[objects[0].index] != nullptr)) {
+        return NothingToDo();
+    }
+    return RebuildMeshes(
+        edit, objects,
+        [&](Object3D& copy) {
+            std::unique_ptr<Object3D> divided;
+            for (int i = 0; i < divisions; i++) {
+                divided = Tesselate(divided != nullptr ? *divided : copy);
+            }
+            return ShapeByColourClasses(scene, divided != nullptr ? *divided : copy);
+        },
+        "SHAPE THE TEXTURE");
+}
+
+Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
+    constexpr float depthOfRadius = 0.2f;
+    SceneRecord& scene = edit.scene;
+    std::vector<ObjectRef> objects = Targets(scene);
+    std::erase_if(objects, [&](ObjectRef object) { return MeshOf(scene, object).faces.empty(); });
+    if (objects.empty()) {
+        return NothingToDo();
+    }
+    JournalLine(edit, "TESSELATEBUMP " + std::to_string(options.iterations) + " " +
+                          JournalNumber(options.scale) + (options.keepsBorder ? " 1" : " 0"));
+    const bool takesAll = scene.multiSelectMode;
+    for (const ObjectRef object : objects) {
+        const Object3D& mesh = MeshOf(scene, object);
+        std::unique_ptr<Object3D> raised = DuplicateObject3D(mesh);
+        const bool takesSome = !takesAll && HasSelectedFaces(mesh);
+        for (ObjectFace& face : raised->faces) {
+            face.tag = !takesSome || face.mark != 0 ? 1 : 0;
+        }
+        // The rooms of a world are seen from inside.
+        const bool isOutward = object.added || mesh.status == 0;
+        const float depth =
+            ObjectRadius(mesh) * depthOfRadius * options.scale / 100 * (isOutward ? 1.0f : -1.0f);
+        for (int i = 1; i < std::min(options.iterations, mostBumpIterations); i++) {
+            raised = TesselateSelected(*raised, 1);
+        }
+        RaiseVertices(*raised, HeightsOf(scene, *raised), depth, options.keepsBorder);
+        for (ObjectFace& face : raised->faces) {
+            face.tag = face.mark = 0;
+        }
+        ComputeVertexNormals(*raised);
+        ReplaceMesh(scene, object, std::move(raised));
+    }
+    return Done("TESSELATE BUMP");
+}
+
+Outcome TileMapToTexelCells(Edit& edit) {
+    constexpr float cellSide = 32;
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> objects = SingleTarget(scene);
+    if (objects.empty() || MeshOf(scene, objects[0]).faces.empty()) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(scene, objects[0]);
+    const int slot = mesh.faces[0].nt;
+    if (!IsTextureSlot(slot) || !scene.textureSlots[slot].used) {
+        return NothingToDo();
+    }
+    JournalLine(edit, "TEXTURE UNGROUP");
+    const ImageBuffer& picture = *scene.textureSlots[slot].picture;
+    const float columns = static_cast<float>(picture.width) / cellSide;
+    const float rows = static_cast<float>(picture.height) / cellSide;
+    for (ObjectFace& face : mesh.faces) {
+        // The middle lies in the cell also when the corners lie on its border.
+        const MapTriangle map = VertexMapOf(mesh, face);
+        const float column = std::floor((map[0].x + map[1].x + map[2].x) / 3 * columns);
+        const float row = std::floor((map[0].y + map[1].y + map[2].y) / 3 * rows);
+        for (int corner = 0; corner < 3; corner++) {
+            face.map[corner] = {map[corner].x * columns - column, map[corner].y * rows - row};
+        }
+    }
+    ShareVerticesByFaceMaps(mesh);
+    mesh.changed = true;
+    return Done();
+}

@@ -1,0 +1,169 @@
+#include "engine/image/picture_shapes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/basics/convert.h"
+
+namespace {
+
+constexpr int rowGrain = 32;
+
+int ChannelsOf(const ImageBuffer& picture) {
+    return picture.grey ? 1 : 4;
+}
+
+// A picture of this size whose pixel (x, y) is that of the old one at place(x, y).
+template <class Place>
+bool TakePixels(ImageBuffer& picture, int width, int height, const Place& place) {
+    ImageBuffer result;
+    if (picture.pixels.empty() || !CreateImage(result, width, height, picture.grey)) {
+        return false;
+    }
+    result.hasAlpha = picture.hasAlpha;
+    const int channels = ChannelsOf(picture);
+    ParallelFor(height, rowGrain, [&](int begin, int end) {
+        for (int y = begin; y < end; y++) {
+            uint8_t* target = &result.pixels[static_cast<size_t>(y) * width * channels];
+            for (int x = 0; x < width; x++) {
+                const auto [column, row] = place(x, y);
+                const size_t pixel = static_cast<size_t>(row) * picture.width + column;
+                std::copy_n(&picture.pixels[pixel * channels], channels, target + x * channels);
+            }
+        }
+    });
+    picture = std::move(result);
+    return true;
+}
+
+using Place = std::pair<int, int>; // column and row
+
+// Each new pixel is the mean of the four old ones around its place. Halving takes them in pairs;
+// else the first and last pixels keep their places.
+void Resample(ImageBuffer& picture, int width, int height, bool isHalving) {
+    ImageBuffer result;
+    if (!CreateImage(result, width, height, picture.grey)) {
+        return;
+    }
+    result.hasAlpha = picture.hasAlpha;
+    const int channels = ChannelsOf(picture);
+    const auto sourceOf = [isHalving](int i, int size, int newSize) {
+        if (isHalving) {
+            return size > newSize ? 2 * i : i;
+        }
+        return newSize > 1 ? static_cast<int>(static_cast<int64_t>(i) * (size - 1) / (newSize - 1))
+                           : 0;
+    };
+    // A side that keeps its length isn't blurred.
+    const auto nextOf = [](int i, int size, int newSize) {
+        return size > newSize ? std::min(i + 1, size - 1) : i;
+    };
+    ParallelFor(height, rowGrain, [&](int begin, int end) {
+        for (int y = begin; y < end; y++) {
+            const int top = sourceOf(y, picture.height, height);
+            const size_t row = static_cast<size_t>(top) * picture.width;
+            const size_t below =
+                static_cast<size_t>(nextOf(top, picture.height, height)) * picture.width;
+            for (int x = 0; x < width; x++) {
+                const int left = sourceOf(x, picture.width, width);
+                const int right = nextOf(left, picture.width, width);
+                for (int i = 0; i < channels; i++) {
+                    const auto at = [&](size_t pixel) {
+                        return static_cast<int>(picture.pixels[pixel * channels + i]);
+                    };
+                    result.pixels[(static_cast<size_t>(y) * width + x) * channels + i] =
+                        static_cast<uint8_t>((at(row + left) + at(row + right) + at(below + left) +
+                                              at(below + right)) >>
+                                             2);
+                }
+            }
+        }
+    });
+    picture = std::move(result);
+}
+
+} // namespace
+
+void FlipPicture(ImageBuffer& picture, bool isVertical) {
+    const int width = picture.width, height = picture.height;
+    TakePixels(picture, width, height, [&](int x, int y) {
+        return isVertical ? Place(x, height - 1 - y) : Place(width - 1 - x, y);
+    });
+}
+
+void RotatePicture(ImageBuffer& picture) {
+    const int height = picture.height;
+    TakePixels(picture, height, picture.width,
+               [&](int x, int y) { return Place(y, height - 1 - x); });
+}
+
+void ShrinkPicture(ImageBuffer& picture, int width, int height) {
+    width = std::clamp(width, 1, std::max(picture.width, 1));
+    height = std::clamp(height, 1, std::max(picture.height, 1));
+    if (picture.pixels.empty()) {
+        return;
+    }
+    // In halves as long as pixels would be left out.
+    while (picture.width > 2 * width || picture.height > 2 * height) {
+        const auto halfOf = [](int side, int wanted) {
+            return side > 2 * wanted ? (side + 1) / 2 : side;
+        };
+        Resample(picture, halfOf(picture.width, width), halfOf(picture.height, height), true);
+    }
+    if (picture.width != width || picture.height != height) {
+        Resample(picture, width, height, false);
+    }
+}
+
+bool TilePicture(ImageBuffer& picture, bool isMirrored) {
+    const int width = picture.width, height = picture.height;
+    if (2 * std::max(width, height) > maximumTextureSide) {
+        return false;
+    }
+    const auto within = [&](int i, int size) {
+        return i < size ? i : isMirrored ? 2 * size - 1 - i : i - size;
+    };
+    return TakePixels(picture, 2 * width, 2 * height,
+                      [&](int x, int y) { return Place(within(x, width), within(y, height)); });
+}
+
+void MakePictureSeamless(ImageBuffer& picture) {
+    if (picture.pixels.empty()) {
+        return;
+    }
+    const int width = picture.width, height = picture.height, channels = ChannelsOf(picture);
+    // Wide pictures have a larger band, up to half of them.
+    const float part = width < 4000 ? 1 / (6 - static_cast<float>(width) * 0.001f) : 0.5f;
+    const int rows = TruncateToInt(static_cast<float>(height) * part);
+    const int columns = TruncateToInt(static_cast<float>(width) * part);
+    const auto weightOf = [](int i, int band) {
+        return i >= band ? 0 : band == 1 ? 255 : (band - 1 - i) * 255 / (band - 1);
+    };
+    const auto blend = [](int own, int other, int weight) {
+        return own + (other - own) * weight / 255;
+    };
+    const auto pass = [&](bool withRows) {
+        const std::vector<uint8_t> source = picture.pixels;
+        ParallelFor(height, rowGrain, [&](int begin, int end) {
+            for (int y = begin; y < end; y++) {
+                const int rowWeight = withRows ? weightOf(y, rows) : 0;
+                const size_t row = static_cast<size_t>(y) * width;
+                const size_t opposite = static_cast<size_t>(height - 1 - y) * width;
+                for (int x = 0; x < (rowWeight > 0 ? width : std::min(columns, width)); x++) {
+                    const int columnWeight = weightOf(x, columns);
+                    for (int i = 0; i < channels; i++) {
+                        const auto at = [&](size_t pixel) {
+                            return static_cast<int>(source[pixel * channels + i]);
+                        };
+                        const int own = blend(at(row + x), at(opposite + x), rowWeight);
+                        picture.pixels[(row + x) * channels + i] =
+                            static_cast<uint8_t>(blend(own, at(row + width - 1 - x), columnWeight));
+                    }
+                }
+            }
+        });
+    };
+    pass(true);
+    pass(false);
+}

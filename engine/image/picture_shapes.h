@@ -1,0 +1,31 @@
+#pragma once
+
+// Pictures turned, tiled, and made smaller or larger. All take RGBA pixels and grey ones, and work
+// on all cores. An empty picture stays so.
+
+#include "engine/image/image_buffer.h"
+#include "platform/jobs/jobs.h"
+
+// A side is never made longer by these.
+constexpr int maximumTextureSide = 8192;
+
+void FlipPicture(ImageBuffer& picture, bool isVertical);
+void RotatePicture(ImageBuffer& picture); // by a quarter, clockwise
+
+// Each side becomes at most this long; the shape may change.
+void ShrinkPicture(ImageBuffer& picture, int width, int height);
+
+// Four copies in a square; mirrored: they meet without seams. False: it would be too large.
+[[nodiscard]] bool TilePicture(ImageBuffer& picture, bool isMirrored);
+
+// Blends a band at the left and the top with the opposite edge, so that the picture repeats without
+// a seam.
+void MakePictureSeamless(ImageBuffer& picture);
+
+// ---- Twice as wide and as high. Without a result: cancelled, or it would be too large.
+
+// Keeps edges sharp: the published filters EASU and RCAS of FidelityFX Super Resolution 1.0. The
+// picture repeats.
+ImageBuffer UpscalePicture2x(const ImageBuffer& picture, JobControl* control = nullptr);
+// Invents fine strokes where the picture has none.
+ImageBuffer UpscaleWithDetail2x(const ImageBuffer& picture, JobControl* control = nullptr);

@@ -1,0 +1,193 @@
+// UpscalePicture2x. The letters name pixels as the published description of the filters does:
+//
+//       b c
+//     e f g h
+//     i j k l
+//       n o
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "engine/image/picture_shapes.h"
+
+namespace {
+
+constexpr int rowGrain = 16;
+
+struct Pixel {
+    std::array<float, 4> channels = {};
+};
+
+int Wrapped(int i, int size) {
+    return ((i % size) + size) % size;
+}
+
+Pixel PixelAt(const ImageBuffer& picture, int x, int y) {
+    const size_t pixel = static_cast<size_t>(y) * picture.width + x;
+    Pixel result;
+    for (int i = 0; i < 4; i++) {
+        result.channels[i] =
+            static_cast<float>(picture.pixels[picture.grey ? pixel : 4 * pixel + i]) / 255;
+    }
+    return result;
+}
+
+void Store(ImageBuffer& picture, int x, int y, const Pixel& value) {
+    const size_t pixel = static_cast<size_t>(y) * picture.width + x;
+    for (int i = 0; i < (picture.grey ? 1 : 4); i++) {
+        // The small part keeps a byte that went through a fraction what it was.
+        picture.pixels[picture.grey ? pixel : 4 * pixel + i] =
+            static_cast<uint8_t>(std::clamp(value.channels[i], 0.0f, 1.0f) * 255 + 0.001f);
+    }
+}
+
+float Luma(const Pixel& pixel) {
+    return pixel.channels[2] * 0.5f + (pixel.channels[0] * 0.5f + pixel.channels[1]);
+}
+
+// Adds what a pixel and its neighbours on one axis say of the edge that runs there.
+void AddEdge(float before, float own, float after, float weight, float& direction, float& length) {
+    const float steepest = std::max(std::abs(after - own), std::abs(own - before));
+    const float rise = after - before;
+    direction += rise * weight;
+    const float share = steepest > 0 ? std::min(std::abs(rise) / steepest, 1.0f) : 0;
+    length += share * share * weight;
+}
+
+constexpr std::array<std::array<int, 2>, 12> taps = {{{0, -1},
+                                                      {1, -1},
+                                                      {-1, 1},
+                                                      {0, 1},
+                                                      {0, 0},
+                                                      {-1, 0},
+                                                      {1, 1},
+                                                      {2, 1},
+                                                      {2, 0},
+                                                      {1, 0},
+                                                      {1, 2},
+                                                      {0, 2}}};
+enum Tap { B, C, I, J, F, E, K, L, H, G, O, N };
+
+// The pixel at this part of the way from f to g and from f to j.
+Pixel SharpenedBetween(const std::array<Pixel, taps.size()>& pixels, float partX, float partY) {
+    std::array<float, taps.size()> luma;
+    for (size_t i = 0; i < taps.size(); i++) {
+        luma[i] = Luma(pixels[i]);
+    }
+    float directionX = 0, directionY = 0, length = 0;
+    const auto addEdges = [&](Tap above, Tap left, Tap own, Tap right, Tap below, float weight) {
+        AddEdge(luma[left], luma[own], luma[right], weight, directionX, length);
+        AddEdge(luma[above], luma[own], luma[below], weight, directionY, length);
+    };
+    addEdges(B, E, F, G, J, (1 - partX) * (1 - partY));
+    addEdges(C, F, G, H, K, partX * (1 - partY));
+    addEdges(F, I, J, K, N, (1 - partX) * partY);
+    addEdges(G, J, K, L, O, partX * partY);
+
+    const float squared = directionX * directionX + directionY * directionY;
+    if (squared < 1.0f / 32768) {
+        directionX = 1;
+        directionY = 0;
+    } else {
+        directionX /= std::sqrt(squared);
+        directionY /= std::sqrt(squared);
+    }
+    length = length * 0.5f * (length * 0.5f);
+    const float stretch = 1 / std::max(std::abs(directionX), std::abs(directionY));
+    const float lengthX = 1 + (stretch - 1) * length, lengthY = 1 - 0.5f * length;
+    const float lobe = 0.5f - 0.29f * length, farthest = 1 / lobe;
+
+    Pixel sum;
+    float weights = 0;
+    for (size_t i = 0; i < taps.size(); i++) {
+        const float x = static_cast<float>(taps[i][0]) - partX;
+        const float y = static_cast<float>(taps[i][1]) - partY;
+        const float along = (x * directionX + y * directionY) * lengthX;
+        const float across = (y * directionX - x * directionY) * lengthY;
+        const float distance = std::min(along * along + across * across, farthest);
+        const float base = 0.4f * distance - 1, window = lobe * distance - 1;
+        const float weight = (25.0f / 16 * (base * base) - (25.0f / 16 - 1)) * (window * window);
+        weights += weight;
+        for (int channel = 0; channel < 4; channel++) {
+            sum.channels[channel] += pixels[i].channels[channel] * weight;
+        }
+    }
+    for (int channel = 0; channel < 4; channel++) {
+        const auto [low, high] =
+            std::minmax({pixels[F].channels[channel], pixels[G].channels[channel],
+                         pixels[J].channels[channel], pixels[K].channels[channel]});
+        sum.channels[channel] = std::clamp(sum.channels[channel] / weights, low, high);
+    }
+    return sum;
+}
+
+// How far the neighbours may be taken away from a pixel before it leaves their range.
+float LobeOf(float low, float high) {
+    const float toBlack = high > 0 ? low / (4 * high) : 0;
+    const float toWhite = low < 1 ? (1 - high) / (4 * low - 4) : 0;
+    return std::max(-toBlack, toWhite);
+}
+
+Pixel Sharpened(const ImageBuffer& picture, int x, int y) {
+    constexpr float strongest = -0.1875f, sharpness = 0.933033f; // 2 to the power -0.1
+    const int width = picture.width, height = picture.height;
+    const std::array<Pixel, 4> around = {
+        PixelAt(picture, Wrapped(x - 1, width), y), PixelAt(picture, Wrapped(x + 1, width), y),
+        PixelAt(picture, x, Wrapped(y - 1, height)), PixelAt(picture, x, Wrapped(y + 1, height))};
+    float lobe = strongest;
+    std::array<float, 4> sums = {};
+    for (int i = 0; i < 4; i++) {
+        const auto [low, high] = std::minmax({around[0].channels[i], around[1].channels[i],
+                                              around[2].channels[i], around[3].channels[i]});
+        if (i < 3) {
+            lobe = std::max(lobe, LobeOf(low, high));
+        }
+        for (const Pixel& pixel : around) {
+            sums[i] += pixel.channels[i];
+        }
+    }
+    lobe = std::min(lobe, 0.0f) * sharpness;
+    Pixel result = PixelAt(picture, x, y);
+    for (int i = 0; i < 4; i++) {
+        result.channels[i] = (lobe * sums[i] + result.channels[i]) / (4 * lobe + 1);
+    }
+    return result;
+}
+
+} // namespace
+
+ImageBuffer UpscalePicture2x(const ImageBuffer& picture, JobControl* control) {
+    const int width = picture.width, height = picture.height;
+    ImageBuffer enlarged;
+    if (picture.pixels.empty() || 2 * std::max(width, height) > maximumTextureSide ||
+        !CreateImage(enlarged, 2 * width, 2 * height, picture.grey)) {
+        return {};
+    }
+    enlarged.hasAlpha = picture.hasAlpha;
+    ParallelFor(2 * height, rowGrain, [&](int begin, int end) {
+        std::array<Pixel, taps.size()> pixels;
+        for (int y = begin; y < end && !IsCancelled(control); y++) {
+            // New pixels lie a quarter of an old one beside its centre.
+            const int top = (y + 1) / 2 - 1;
+            const float partY = y % 2 == 0 ? 0.75f : 0.25f;
+            for (int x = 0; x < 2 * width; x++) {
+                const int left = (x + 1) / 2 - 1;
+                for (size_t i = 0; i < taps.size(); i++) {
+                    pixels[i] = PixelAt(picture, Wrapped(left + taps[i][0], width),
+                                        Wrapped(top + taps[i][1], height));
+                }
+                Store(enlarged, x, y, SharpenedBetween(pixels, x % 2 == 0 ? 0.75f : 0.25f, partY));
+            }
+        }
+    });
+    ImageBuffer result = enlarged;
+    ParallelFor(2 * height, rowGrain, [&](int begin, int end) {
+        for (int y = begin; y < end && !IsCancelled(control); y++) {
+            for (int x = 0; x < 2 * width; x++) {
+                Store(result, x, y, Sharpened(enlarged, x, y));
+            }
+        }
+    });
+    return IsCancelled(control) ? ImageBuffer() : result;
+}

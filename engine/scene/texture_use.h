@@ -1,0 +1,18 @@
+#pragma once
+
+// Which textures of a scene anything shows: faces, second textures, other versions of objects,
+// plants, and the lamps and scripts in the texts of objects. The project's scripts name textures,
+// too: see engine/scene/script_textures.h.
+
+#include <array>
+
+#include "engine/scene/scene_record.h"
+
+// One for each slot.
+using TextureFlags = std::array<bool, textureSlotCount>;
+
+TextureFlags FindShownTextures(SceneRecord& scene); // brings sleeping objects back
+// Of an object with its other versions. It also serves objects beside the scene, as in the banks.
+void MarkTexturesOfMesh(const Object3D& mesh, TextureFlags& shown);
+
+bool IsTextureUsed(SceneRecord& scene, int texture);
