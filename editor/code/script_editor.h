@@ -7,9 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "editor/code/text_pane.h"
-#include "engine/text/completion_list.h"
-#include "engine/text/script_structure.h"
+#include "editor/code/panes/script_pane.h"
 #include "engine/text/script_templates.h"
 
 struct EditorProgram;
@@ -21,23 +19,14 @@ constexpr int scriptSlotCount = 4;
 struct ScriptEditor {
     std::array<TextEditor, scriptSlotCount> slots;
     std::array<int, scriptSlotCount> savedRevisions = {-1, -1, -1, -1}; // that the scene has
-    ScriptStructure structure;                                          // of the shown script
-    int structuredSlot = -1;
-
-    bool sectionListOpen = false;
-    int sectionListTop = 0;
+    ScriptOutline outline;                                              // of the shown script
+    int outlinedSlot = -1;
 };
 
 // The program's share.
-struct ScriptEditorView {
-    TextPane pane;
-    ScriptWords words;
-    CompletionList completions;
-    bool hintsEnabled = true, hintsDismissed = false;
-    int hintScroll = 0;
-    std::vector<const CompletionEntry*> hints; // for the word at the cursor
-    float shownPart = 0;                       // 0 hidden to 1 shown
-    float flash = 0;                           // 1 when another script is shown, then less
+struct ScriptEditorView : ScriptPane {
+    float shownPart = 0; // 0 hidden to 1 shown
+    float flash = 0;     // 1 when another script is shown, then less
 };
 
 // The text of the script that is shown.
@@ -67,6 +56,5 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event);
 // In every frame, with the other flat drawing. It also serves the mouse.
 void DrawScriptEditor(EditorProgram& program);
 
-// The same for all editors of code: what a key event means for a text. Nothing: it means nothing.
-std::vector<TextKeyPress> TextKeysOf(const KeyEvent& event, bool shift, bool ctrl);
-TextClipboard EditorClipboard();
+// The wheel with Ctrl changes the size of the letters, for all editors of code.
+void ZoomCode(EditorProgram& program, const TextPane& pane);

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/code/panes/shader_pane.h"
+#include "editor/code/panes/text_keys.h"
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_list.h"
 #include "editor/projects/effect_files.h"
@@ -11,7 +13,6 @@
 #include "engine/game/scene_services.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
-#include "engine/text/shader_colouring.h"
 #include "engine/text/text_words.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
@@ -26,7 +27,6 @@ constexpr float messageRows = 3.5f;
 
 constexpr RgbColour nameBar = {0, 77, 153}, hoveredNameBar = {0, 102, 179};
 constexpr RgbColour nameText = {0, 255, 255}, white = {255, 255, 255};
-constexpr RgbColour errorBand = {128, 0, 0};
 
 // The program's share.
 struct ShaderEditorView {
@@ -97,35 +97,9 @@ void CheckText(EditorProgram& program) {
 
 void FillContent(EditorProgram& program) {
     ShaderEditorView& view = View(program);
-    const TextEditor& editor = Shader(program).source;
     const int errorLine = File(program).errorLine;
-    const auto colour = [](const TextEditor& of) {
-        return [&of](int line, std::vector<TextColour>& colours) {
-            std::vector<ShaderColour> classes;
-            ColourShaderLine(LineText(of.document, line), classes);
-            for (size_t i = 0; i < classes.size(); i++) {
-                const ShaderColour shown = of.rules.isReadOnly ? ShaderColour::Message : classes[i];
-                colours[i] = shaderColours[static_cast<size_t>(shown)];
-            }
-        };
-    };
-    view.source.content.colourLine = colour(editor);
-    view.message.content.colourLine = colour(Shader(program).message);
-    view.source.content.bandBehind = [errorLine](int line) {
-        return line == errorLine ? PaneBand{errorBand, 0.5f}
-                                 : PaneBand{white, line % 2 == 1 ? 0.02f : 0};
-    };
-    view.source.content.firstNumber = 0;
-    view.source.content.hasError = [errorLine](int line) { return line == errorLine; };
-
-    const std::string_view line = LineText(editor.document, CursorLine(editor));
-    const int column = CursorColumn(editor);
-    view.source.content.completion.clear();
-    if (column > 0 && column == std::ssize(line) && CommentStart(line) == line.size()) {
-        const std::string_view word = LetterWordAt(line, column - 1);
-        const std::string_view whole = ShaderWordCompletion(word);
-        view.source.content.completion = whole.substr(std::min(word.size(), whole.size()));
-    }
+    ShowShaderText(view.source.content, Shader(program).source, errorLine);
+    ShowShaderText(view.message.content, Shader(program).message, errorLine);
 }
 
 bool IsOverName(EditorProgram& program) {

@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "editor/code/text_pane.h"
+#include "editor/code/panes/text_pane.h"
 #include "editor/dialog_kit/dialog_flow.h"
 
 struct EditorProgram;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "editor/code/panes/text_keys.h"
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_editor.h"
 #include "editor/commands/command.h"

@@ -1,9 +1,11 @@
 // The functions of the menu "Textures" that work on all textures of the project.
 
 #include "editor/commands/command.h"
+#include "editor/dialogs/picture_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/colour_backup.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/textures/probe_textures.h"
 #include "engine/edit/textures/texture_cleaning.h"
 #include "engine/edit/textures/texture_filtering.h"
 #include "engine/edit/textures/texture_lights.h"
@@ -44,6 +46,18 @@ void FinetuneFromBackup(EditorProgram& program, const CommandCall& call) {
     });
 }
 
+template <Outcome (*load)(Edit&, const std::string&)>
+DialogFlow AskForProbe(EditorProgram& program, int id) {
+    if (const std::optional<std::string> path = co_await AskForPictureFile(program)) {
+        RunEdit(program, id, [path = *path](Edit& edit) { return load(edit, path); });
+    }
+}
+
+template <Outcome (*load)(Edit&, const std::string&)>
+void LoadProbe(EditorProgram& program, const CommandCall& call) {
+    AskForProbe<load>(program, call.id);
+}
+
 constexpr Command rows[] = {
     {57027, "Pack Textures to 20%", Needs::Textures, Pack, 20},
     {57002, "Pack Textures to 10%", Needs::Textures, Pack, 10},
@@ -72,6 +86,9 @@ constexpr Command rows[] = {
     {15321, "Low Relief", Needs::Textures, MakeRelief<Relief::Low>},
     {15322, "Mini Relief", Needs::Textures, MakeRelief<Relief::Mini>},
     {57016, "Suppress Bump Maps", Needs::Textures, SuppressAllBumpMaps},
+    {15727, "Load Probe Textures", Needs::Textures, LoadProbe<LoadProbeTextures>},
+    {16076, "Load Probe Texture As Cylindrical", Needs::Textures,
+     LoadProbe<LoadProbeTextureAsCylindrical>},
     {15817, "from Actual Daylight", Needs::Textures, FinetuneFromDaylight},
     {15818, "from Backup Colors", Needs::Textures, FinetuneFromBackup},
     {16234, "Extend Scene to Separate Normal Maps", Needs::Textures, SeparateNormalMaps},

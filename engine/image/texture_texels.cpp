@@ -1,7 +1,6 @@
 #include "engine/image/texture_texels.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 
 #include "platform/basics/convert.h"
@@ -15,7 +14,8 @@ const uint8_t* TexelAt(const ImageBuffer& texture, Vec2 map) {
     return &texture.pixels[4 * (row * texture.width + placeAlong(map.x, texture.width))];
 }
 
-void DrawBlackLine(ImageBuffer& picture, int x0, int y0, int x1, int y1) {
+void DrawPixelLine(ImageBuffer& picture, int x0, int y0, int x1, int y1,
+                   const std::array<uint8_t, 3>& colour) {
     constexpr int farthest = 1 << 30; // its squares still fit
     if (std::ranges::any_of(std::array{x0, y0, x1, y1},
                             [](int place) { return place < -farthest || place > farthest; })) {
@@ -32,7 +32,11 @@ void DrawBlackLine(ImageBuffer& picture, int x0, int y0, int x1, int y1) {
     for (int64_t i = std::max<int64_t>(first, 0); i < std::min(last, steps); i++) {
         const int64_t x = x0 + i * dx / steps, y = y0 + i * dy / steps;
         if (x >= 0 && x < picture.width && y >= 0 && y < picture.height) {
-            std::fill_n(picture.pixels.begin() + 4 * (y * picture.width + x), 3, uint8_t{0});
+            std::ranges::copy(colour, picture.pixels.begin() + 4 * (y * picture.width + x));
         }
     }
+}
+
+void DrawBlackLine(ImageBuffer& picture, int x0, int y0, int x1, int y1) {
+    DrawPixelLine(picture, x0, y0, x1, y1, {0, 0, 0});
 }

@@ -11,17 +11,6 @@ bool IsSameMap(const ObjectVertex& vertex, Vec2 map) {
     return !(Vec2Dot(apart, apart) > TINY_EPSILON * TINY_EPSILON);
 }
 
-// Adds a copy of the vertex, with its part in the keys, and returns its number.
-int AppendVertexCopy(Object3D& object, int number) {
-    const ObjectVertex copy = object.vertices[number];
-    object.vertices.push_back(copy);
-    for (VertexKey& key : object.keys) {
-        const KeyVertex keyCopy = key.vertices[number];
-        key.vertices.push_back(keyCopy);
-    }
-    return VertexCount(object) - 1;
-}
-
 } // namespace
 
 void CopyVertexMapsToFaces(Object3D& object) {
@@ -31,6 +20,16 @@ void CopyVertexMapsToFaces(Object3D& object) {
             face.map[corner] = {vertex.u, vertex.v};
         }
     }
+}
+
+int AppendVertexCopy(Object3D& object, int vertex) {
+    const ObjectVertex copy = object.vertices[vertex];
+    object.vertices.push_back(copy);
+    for (VertexKey& key : object.keys) {
+        const KeyVertex keyCopy = key.vertices[vertex];
+        key.vertices.push_back(keyCopy);
+    }
+    return VertexCount(object) - 1;
 }
 
 void SplitVerticesByFaceMaps(Object3D& object) {

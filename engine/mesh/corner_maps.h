@@ -12,6 +12,9 @@
 
 void CopyVertexMapsToFaces(Object3D& object);
 
+// Adds a copy of the vertex, with its part in the keys, and returns its number.
+int AppendVertexCopy(Object3D& object, int vertex);
+
 // Gives the vertices the map coordinates of the corners. Where the corners at a vertex differ, each
 // one that does not have the coordinates of the first gets a vertex of its own.
 void SplitVerticesByFaceMaps(Object3D& object);

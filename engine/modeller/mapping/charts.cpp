@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "engine/mesh/face_neighbours.h"
@@ -38,9 +39,31 @@ void ForEachCorner(const Object3D& object, std::span<const int> faces, Visit vis
     }
 }
 
+Range ExtentAlong(const Object3D& object, std::span<const int> faces, const Vec3& direction) {
+    Range range;
+    ForEachCorner(object, faces, [&](const Vec3& p) { range.Widen(Vec3Dot(p, direction)); });
+    return range;
+}
+
 Vec3 AreaNormal(const Object3D& object, int face) {
     const auto [a, b, c] = FaceCorners(object, object.faces[face]);
     return Cross(c - a, b - a);
+}
+
+// The sum of the faces' normals, where large faces count for more; nothing if they cancel out.
+std::optional<Vec3> MeanNormal(const Object3D& object, std::span<const int> faces) {
+    Vec3 sum;
+    float area = 0;
+    for (const int i : faces) {
+        const Vec3 normal = AreaNormal(object, i);
+        sum += normal;
+        area += Vec3Length(normal);
+    }
+    if (!(Vec3Length(sum) > 1e-4f * area)) {
+        return std::nullopt;
+    }
+    Vec3Normalize(sum);
+    return sum;
 }
 
 // ---- The rectangle around points of a plane
@@ -98,138 +121,32 @@ Vec2 SmallestRectangleSide(std::vector<Vec2>& points) {
     return best;
 }
 
-// ---- The box of a chart that isn't flat
-
-struct ChartBox {
-    std::array<Vec3, 3> axes;
-    std::array<Range, 3> ranges;
-
-    Vec3 Centre() const {
-        Vec3 centre;
-        for (int i = 0; i < 3; i++) {
-            centre += axes[i] * ((ranges[i].low + ranges[i].high) / 2);
-        }
-        return centre;
-    }
-};
-
-// Its axes are the principal directions of the surface, so that small faces count little.
-ChartBox FitChartBox(const Object3D& object, std::span<const int> faces) {
-    double area = 0;
-    std::array<double, 3> mean = {};
-    std::array<std::array<double, 3>, 3> products = {};
-    const Vec3 reference = Position(object.vertices[object.faces[faces[0]].n0]);
-    for (const int i : faces) {
-        const double weight = Vec3Length(AreaNormal(object, i));
-        std::array<std::array<double, 3>, 4> points; // the corners and their sum
-        points[3] = {};
-        const std::array<Vec3, 3> corners = FaceCorners(object, object.faces[i]);
-        for (int corner = 0; corner < 3; corner++) {
-            const Vec3 p = corners[corner] - reference;
-            points[corner] = {p.x, p.y, p.z};
-            for (int k = 0; k < 3; k++) {
-                points[3][k] += points[corner][k];
-            }
-        }
-        area += weight;
-        for (int row = 0; row < 3; row++) {
-            mean[row] += weight * points[3][row] / 3;
-            for (int column = 0; column < 3; column++) {
-                double sum = 0;
-                for (const auto& p : points) {
-                    sum += p[row] * p[column];
-                }
-                products[row][column] += weight * sum / 12;
-            }
-        }
-    }
-
-    ChartBox box;
-    box.axes = {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}};
-    if (area > 0) {
-        Mat4 covariance, vectors;
-        for (int row = 0; row < 3; row++) {
-            for (int column = 0; column < 3; column++) {
-                covariance[row * 4 + column] = static_cast<float>(
-                    (products[row][column] - mean[row] * mean[column] / area) / area);
-            }
-        }
-        Mat4SymmetricEigenvectors(vectors, covariance);
-        for (int row = 0; row < 3; row++) {
-            Vec3 axis = {vectors[row * 4], vectors[row * 4 + 1], vectors[row * 4 + 2]};
-            if (Vec3Normalize(axis) > 0) {
-                box.axes[row] = axis;
-            }
-        }
-    }
-    ForEachCorner(object, faces, [&](const Vec3& p) {
-        for (int i = 0; i < 3; i++) {
-            box.ranges[i].Widen(Vec3Dot(p, box.axes[i]));
-        }
-    });
-    return box;
-}
+// ---- Charts that may not be flat
 
 // Seen along their mean normal, no face stands steep.
 bool BendsLittle(const Object3D& object, std::span<const int> faces) {
-    Vec3 mean;
-    for (const int i : faces) {
-        mean += AreaNormal(object, i);
-    }
-    if (Vec3Normalize(mean) == 0) {
-        return false;
-    }
-    return std::ranges::all_of(faces, [&](int i) {
-        Vec3 normal = AreaNormal(object, i);
-        return Vec3Normalize(normal) == 0 || Vec3Dot(normal, mean) > 0.3f;
-    });
+    const std::optional<Vec3> mean = MeanNormal(object, faces);
+    return mean && std::ranges::all_of(faces, [&](int i) {
+               Vec3 normal = AreaNormal(object, i);
+               return Vec3Normalize(normal) == 0 || Vec3Dot(normal, *mean) > 0.3f;
+           });
 }
 
 int AxisToWrapAround(const Object3D& object, std::span<const int> faces, const ChartBox& box) {
-    const auto isShorter = [](const Range& a, const Range& b) { return a.Length() < b.Length(); };
-    const auto [shortest, longest] = std::ranges::minmax_element(box.ranges, isShorter);
-    const auto shortAxis = static_cast<int>(shortest - box.ranges.begin());
+    const Vec3& shortest = box.axes[box.ShortestAxis()];
     const bool hasCap = std::ranges::any_of(faces, [&](int i) {
         Vec3 normal = AreaNormal(object, i);
         Vec3Normalize(normal);
-        return std::fabs(Vec3Dot(normal, box.axes[shortAxis])) > 0.8f;
+        return std::fabs(Vec3Dot(normal, shortest)) > 0.8f;
     });
-    return hasCap ? static_cast<int>(longest - box.ranges.begin()) : shortAxis;
-}
-
-// Writes u in turns around the axis. Faces across the seam go on above 1, and corners on the axis
-// take the middle of the others.
-void MapTurns(ObjectFace& face, const std::array<Vec2, 3>& aside) {
-    std::array<float, 3> turns = {};
-    std::array<bool, 3> isOnAxis = {};
-    float first = -1, sum = 0;
-    int count = 0;
-    for (int i = 0; i < 3; i++) {
-        isOnAxis[i] = !(Vec2Length(aside[i]) > 0);
-        if (isOnAxis[i]) {
-            continue;
-        }
-        const float angle = std::atan2(aside[i].y, aside[i].x) / (2 * pi);
-        turns[i] = angle < 0 ? angle + 1 : angle;
-        first = std::max(first, turns[i]);
-    }
-    for (int i = 0; i < 3; i++) {
-        if (!isOnAxis[i]) {
-            turns[i] += first - turns[i] > 0.5f ? 1 : 0;
-            sum += turns[i];
-            count++;
-        }
-    }
-    for (int i = 0; i < 3; i++) {
-        face.map[i].x = !isOnAxis[i] ? turns[i] : count > 0 ? sum / static_cast<float>(count) : 0;
-    }
+    return hasCap ? box.LongestAxis() : box.ShortestAxis();
 }
 
 ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const ChartBox& box,
                          int axis) {
     const Vec3 centre = box.Centre();
     const int next = (axis + 1) % 3, last = (axis + 2) % 3;
-    const Range& height = box.ranges[axis];
+    const Range height = {box.low[axis], box.high[axis]};
     Range turns;
     for (const int i : faces) {
         ObjectFace& face = object.faces[i];
@@ -250,11 +167,12 @@ ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const Cha
             map.x = turns.Relative(map.x);
         }
     }
-    const float radius = (box.ranges[next].Length() + box.ranges[last].Length()) / 4;
+    const float radius = (box.Length(next) + box.Length(last)) / 4;
     return {turns.Length() * 2 * pi * radius, height.Length()};
 }
 
-ChartPlane FitPlaneAcross(const Object3D& object, std::span<const int> faces, const Vec3& normal) {
+ChartPlane FitPlaneAcross(const Object3D& object, std::span<const int> faces, const Vec3& normal,
+                          ChartSide side) {
     ChartPlane plane;
     plane.normal = normal;
     Vec3 upright, across;
@@ -266,25 +184,28 @@ ChartPlane FitPlaneAcross(const Object3D& object, std::span<const int> faces, co
     ForEachCorner(object, faces, [&](const Vec3& p) {
         points.push_back({Vec3Dot(p, across), Vec3Dot(p, upright)});
     });
-    const Vec2 side = SmallestRectangleSide(points);
+    const Vec2 edge = SmallestRectangleSide(points);
 
     // Of the rectangle's four directions v takes the one that leads down the most. On level charts
     // it is the one along z.
-    const Vec3 along = across * side.x + upright * side.y;
+    const Vec3 along = across * edge.x + upright * edge.y;
     const Vec3 beside = Cross(along, plane.normal);
-    const auto descent = [](const Vec3& direction) {
+    std::vector<Vec3> directions = {along, beside, -along, -beside};
+    if (side == ChartSide::Longest) {
+        const float alongLength = ExtentAlong(object, faces, along).Length();
+        const float besideLength = ExtentAlong(object, faces, beside).Length();
+        if (std::fabs(alongLength - besideLength) > 1e-3f * alongLength) {
+            const Vec3& longer = alongLength > besideLength ? along : beside;
+            directions = {longer, -longer};
+        }
+    }
+    plane.vDirection = *std::ranges::max_element(directions, {}, [](const Vec3& direction) {
         return direction.y + 0.01f * direction.z + 0.001f * direction.x;
-    };
-    plane.vDirection =
-        std::max({along, beside, -along, -beside},
-                 [&](const Vec3& a, const Vec3& b) { return descent(a) < descent(b); });
+    });
     plane.uDirection = Cross(plane.normal, plane.vDirection);
 
-    Range u, v;
-    ForEachCorner(object, faces, [&](const Vec3& p) {
-        u.Widen(Vec3Dot(p, plane.uDirection));
-        v.Widen(Vec3Dot(p, plane.vDirection));
-    });
+    const Range u = ExtentAlong(object, faces, plane.uDirection);
+    const Range v = ExtentAlong(object, faces, plane.vDirection);
     plane.size = {u.Length(), v.Length()};
     const Vec3 first = Position(object.vertices[object.faces[faces[0]].n0]);
     plane.origin = plane.uDirection * u.low + plane.vDirection * v.low +
@@ -293,9 +214,11 @@ ChartPlane FitPlaneAcross(const Object3D& object, std::span<const int> faces, co
 }
 
 // Across the shortest axis of the box.
-ChartPlane FitThinPlane(const Object3D& object, std::span<const int> faces, const ChartBox& box) {
-    const auto shortest = std::ranges::min_element(box.ranges, {}, &Range::Length);
-    return FitPlaneAcross(object, faces, box.axes[shortest - box.ranges.begin()]);
+ChartPlane FitThinPlane(const Object3D& object, std::span<const int> faces, const ChartBox& box,
+                        ChartSide side) {
+    const Vec3& axis = box.axes[box.ShortestAxis()];
+    const bool isBehind = Vec3Dot(axis, MeanNormal(object, faces).value_or(axis)) < 0;
+    return FitPlaneAcross(object, faces, isBehind ? -axis : axis, side);
 }
 
 ChartSize MapChartFlat(Object3D& object, std::span<const int> faces, const ChartPlane& plane) {
@@ -360,27 +283,127 @@ GroupedNumbers FacesByTag(const Object3D& object, int end) {
     return GroupNumbers(tags, end);
 }
 
-ChartPlane FitChartPlane(const Object3D& object, std::span<const int> faces) {
-    Vec3 normal;
-    for (const int i : faces) {
-        normal += AreaNormal(object, i);
-    }
-    return Vec3Normalize(normal) > 0 ? FitPlaneAcross(object, faces, normal)
-                                     : FitThinPlane(object, faces, FitChartBox(object, faces));
+ChartPlane FitChartPlane(const Object3D& object, std::span<const int> faces, ChartSide side) {
+    const std::optional<Vec3> normal = MeanNormal(object, faces);
+    return normal ? FitPlaneAcross(object, faces, *normal, side)
+                  : FitThinPlane(object, faces, FitChartBox(object, faces), side);
 }
 
-void MapChartPlanarUpright(Object3D& object, std::span<const int> faces) {
-    MapChartFlat(object, faces, FitChartPlane(object, faces));
+void MapChartPlanarUpright(Object3D& object, std::span<const int> faces, ChartSide side) {
+    MapChartFlat(object, faces, FitChartPlane(object, faces, side));
 }
 
 ChartSize MapChartOriented(Object3D& object, std::span<const int> faces, float radius) {
     constexpr float thinPart = 0.05f;
     if (BendsLittle(object, faces)) {
-        return MapChartFlat(object, faces, FitChartPlane(object, faces));
+        return MapChartFlat(object, faces, FitChartPlane(object, faces, ChartSide::Upright));
     }
     const ChartBox box = FitChartBox(object, faces);
-    const bool isThin = std::ranges::any_of(
-        box.ranges, [&](const Range& range) { return range.Length() < thinPart * radius; });
-    return isThin ? MapChartFlat(object, faces, FitThinPlane(object, faces, box))
-                  : MapChartAround(object, faces, box, AxisToWrapAround(object, faces, box));
+    const bool isThin = box.Length(box.ShortestAxis()) < thinPart * radius;
+    return isThin
+               ? MapChartFlat(object, faces, FitThinPlane(object, faces, box, ChartSide::Upright))
+               : MapChartAround(object, faces, box, AxisToWrapAround(object, faces, box));
+}
+
+void MapTurns(ObjectFace& face, const std::array<Vec2, 3>& besideAxis) {
+    std::array<float, 3> turns = {};
+    std::array<bool, 3> isOnAxis = {};
+    float first = -1, sum = 0;
+    int count = 0;
+    for (int i = 0; i < 3; i++) {
+        isOnAxis[i] = !(Vec2Length(besideAxis[i]) > 0);
+        if (isOnAxis[i]) {
+            continue;
+        }
+        const float angle = std::atan2(besideAxis[i].y, besideAxis[i].x) / (2 * pi);
+        turns[i] = angle < 0 ? angle + 1 : angle;
+        first = std::max(first, turns[i]);
+    }
+    for (int i = 0; i < 3; i++) {
+        if (!isOnAxis[i]) {
+            turns[i] += first - turns[i] > 0.5f ? 1 : 0;
+            sum += turns[i];
+            count++;
+        }
+    }
+    for (int i = 0; i < 3; i++) {
+        face.map[i].x = !isOnAxis[i] ? turns[i] : count > 0 ? sum / static_cast<float>(count) : 0;
+    }
+}
+
+Vec3 ChartBox::Centre() const {
+    Vec3 centre;
+    for (int i = 0; i < 3; i++) {
+        centre += axes[i] * ((low[i] + high[i]) / 2);
+    }
+    return centre;
+}
+
+int ChartBox::LongestAxis() const {
+    return Length(0) >= Length(1) && Length(0) >= Length(2) ? 0 : Length(1) >= Length(2) ? 1 : 2;
+}
+
+int ChartBox::ShortestAxis() const {
+    return Length(0) <= Length(1) && Length(0) <= Length(2) ? 0 : Length(1) <= Length(2) ? 1 : 2;
+}
+
+ChartBox FitChartBox(const Object3D& object, std::span<const int> faces) {
+    double area = 0;
+    std::array<double, 3> mean = {};
+    std::array<std::array<double, 3>, 3> products = {};
+    const Vec3 reference = Position(object.vertices[object.faces[faces[0]].n0]);
+    for (const int i : faces) {
+        const double weight = Vec3Length(AreaNormal(object, i));
+        std::array<std::array<double, 3>, 4> points; // the corners and their sum
+        points[3] = {};
+        const std::array<Vec3, 3> corners = FaceCorners(object, object.faces[i]);
+        for (int corner = 0; corner < 3; corner++) {
+            const Vec3 p = corners[corner] - reference;
+            points[corner] = {p.x, p.y, p.z};
+            for (int k = 0; k < 3; k++) {
+                points[3][k] += points[corner][k];
+            }
+        }
+        area += weight;
+        for (int row = 0; row < 3; row++) {
+            mean[row] += weight * points[3][row] / 3;
+            for (int column = 0; column < 3; column++) {
+                double sum = 0;
+                for (const auto& p : points) {
+                    sum += p[row] * p[column];
+                }
+                products[row][column] += weight * sum / 12;
+            }
+        }
+    }
+
+    ChartBox box;
+    box.axes = {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}};
+    if (area > 0) {
+        Mat4 covariance, vectors;
+        for (int row = 0; row < 3; row++) {
+            for (int column = 0; column < 3; column++) {
+                covariance[row * 4 + column] = static_cast<float>(
+                    (products[row][column] - mean[row] * mean[column] / area) / area);
+            }
+        }
+        Mat4SymmetricEigenvectors(vectors, covariance);
+        for (int row = 0; row < 3; row++) {
+            Vec3 axis = {vectors[row * 4], vectors[row * 4 + 1], vectors[row * 4 + 2]};
+            if (Vec3Normalize(axis) > 0) {
+                box.axes[row] = axis;
+            }
+        }
+    }
+    std::array<Range, 3> ranges;
+    ForEachCorner(object, faces, [&](const Vec3& p) {
+        for (int i = 0; i < 3; i++) {
+            ranges[i].Widen(Vec3Dot(p, box.axes[i]));
+        }
+    });
+    for (int i = 0; i < 3; i++) {
+        box.low[i] = ranges[i].low;
+        box.high[i] = ranges[i].high;
+    }
+    return box;
 }

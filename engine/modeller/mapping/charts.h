@@ -4,6 +4,7 @@
 // lays each one out on a map of its own. What gives each chart a place in a texture is in
 // texture_atlas.h; unwrapping.h does it all.
 
+#include <array>
 #include <span>
 
 #include "engine/mesh/item_groups.h"
@@ -32,18 +33,41 @@ struct ChartSize {
     float width = 0, height = 0;
 };
 
-// Where a chart lies flat: a rectangle around it, as small as possible, whose v runs down as far as
-// the chart's plane allows it. Seen from outside, the map isn't mirrored.
+// Where a chart lies flat: a rectangle around it, as small as possible. Seen from the side that the
+// normals point to, the map isn't mirrored.
+enum class ChartSide {
+    Upright, // v runs down as far as the chart's plane allows it
+    Longest  // v runs along the rectangle's longer side, down if it isn't level
+};
 struct ChartPlane {
     Vec3 origin; // the corner with the map (0, 0)
     Vec3 uDirection, vDirection, normal;
     ChartSize size;
 };
-ChartPlane FitChartPlane(const Object3D& object, std::span<const int> faces);
+ChartPlane FitChartPlane(const Object3D& object, std::span<const int> faces,
+                         ChartSide side = ChartSide::Upright);
 
 // The map from 0 to 1 over the chart's plane.
-void MapChartPlanarUpright(Object3D& object, std::span<const int> faces);
+void MapChartPlanarUpright(Object3D& object, std::span<const int> faces,
+                           ChartSide side = ChartSide::Upright);
 
 // The same for charts that are thin beside the object's radius or that don't bend far. Others are
 // laid around the longest axis of their box, or around the shortest, if no face lies across it.
 ChartSize MapChartOriented(Object3D& object, std::span<const int> faces, float radius);
+
+// ---- A step of them: writes u in turns, 0 to 1, from the place of each corner beside an axis.
+// Faces across the seam go on above 1, and corners on the axis take the middle of the others.
+void MapTurns(ObjectFace& face, const std::array<Vec2, 3>& besideAxis);
+
+// A surface's own box. Its axes are the principal directions of the surface, so that how it is
+// divided into faces doesn't count.
+struct ChartBox {
+    std::array<Vec3, 3> axes;
+    std::array<float, 3> low, high; // along each axis, from the origin
+
+    float Length(int axis) const { return high[axis] - low[axis]; }
+    Vec3 Centre() const;
+    int LongestAxis() const;
+    int ShortestAxis() const;
+};
+ChartBox FitChartBox(const Object3D& object, std::span<const int> faces); // some

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/textures/probe_textures.h"
 #include "engine/edit/textures/texture_cleaning.h"
 #include "engine/edit/textures/texture_filtering.h"
 #include "engine/edit/textures/texture_lights.h"
@@ -277,4 +278,32 @@ TEST_F(TextureEdits, FacesOfTheSameColour) {
     EXPECT_LT(count(), FaceCount(ball));
     EXPECT_TRUE(IsDone(SelectFacesFromColour(edit, {.partial = true})));
     EXPECT_EQ(count(), FaceCount(ball)) << "All of them connect.";
+}
+
+// Each side's middle has its own colour: the box shows it there, and so does the unrolled picture.
+TEST_F(TextureEdits, ProbeCrosses) {
+    for (const auto& [columns, rows] : {std::pair(3, 4), std::pair(4, 3)}) {
+        ImageBuffer cross;
+        ASSERT_TRUE(CreateImage(cross, columns * 8, rows * 8));
+        for (size_t i = 0; i < cross.pixels.size(); i += 4) {
+            const size_t x = i / 4 % cross.width, y = i / 4 / cross.width;
+            cross.pixels[i] = static_cast<uint8_t>(10 * (x / 8) + y / 8); // column and row
+            cross.pixels[i + 1] = static_cast<uint8_t>(y % 8);
+        }
+        const auto sides = CutProbeCross(cross);
+        ASSERT_TRUE(sides);
+        EXPECT_EQ((*sides)[4].pixels[0], 12);
+        EXPECT_EQ((*sides)[4].pixels[1], 7) << "It is turned.";
+        EXPECT_EQ((*sides)[3].pixels[0], columns == 3 ? 13 : 31);
+        const ImageBuffer unrolled = UnrollProbe(*sides, 64, 32);
+        const auto at = [&](int x, int y) { return unrolled.pixels[4 * (y * 64 + x)]; };
+        EXPECT_EQ(at(0, 16), 21) << "+x";
+        EXPECT_EQ(at(16, 16), 11) << "+z";
+        EXPECT_EQ(at(32, 16), 1) << "-x";
+        EXPECT_EQ(at(5, 1), 10) << "-y is up";
+    }
+    ImageBuffer square;
+    ASSERT_TRUE(CreateImage(square, 32, 32));
+    EXPECT_FALSE(CutProbeCross(square));
+    EXPECT_FALSE(CutProbeCross({}));
 }

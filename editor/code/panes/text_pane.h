@@ -17,7 +17,6 @@
 #include "engine/text/text_editing.h"
 
 struct EditorInput;
-struct EditorProgram;
 
 // A row that belongs to no line, such as an error below the line that it speaks of.
 struct PaneNote {
@@ -71,8 +70,8 @@ struct TextPane {
 void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const PixelBox& box,
                     float zoom, float pixelsPerPoint);
 
-// The wheel with Ctrl changes the size of the letters, for all editors of code.
-void ZoomCode(EditorProgram& program, const TextPane& pane);
+// With Ctrl the wheel over the pane changes the size of the letters. True: it has.
+bool ZoomText(float& zoom, const TextPane& pane, EditorInput& input, bool ctrl);
 
 struct PaneClick {
     bool isDouble = false; // the cursor stands in the clicked word

@@ -1,10 +1,9 @@
-#include "editor/code/text_pane.h"
+#include "editor/code/panes/text_pane.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "editor/state/editor_program.h"
-#include "editor/state/settings_file.h"
+#include "editor/state/editor_input.h"
 #include "engine/render/render_device.h"
 #include "platform/basics/utf8.h"
 
@@ -268,18 +267,15 @@ float TopOfLine(const TextPane& pane, int line) {
     return pane.textBox.y + static_cast<float>(row - pane.rows.begin()) * pane.rowHeight;
 }
 
-void ZoomCode(EditorProgram& program, const TextPane& pane) {
-    EditorInput& input = program.input;
-    if (input.wheelStep == 0 || !HeldKeysOf(Keys(program)).ctrl ||
+bool ZoomText(float& zoom, const TextPane& pane, EditorInput& input, bool ctrl) {
+    if (input.wheelStep == 0 || !ctrl ||
         !Contains(pane.box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY))) {
-        return;
+        return false;
     }
     constexpr float step = 1.05f;
-    float& zoom = program.settings.codeEditorScale;
     zoom = std::clamp(input.wheelStep > 0 ? zoom * step : zoom / step, 1.0f, 2.0f);
     input.wheelStep = 0;
-    SaveEditorSettings(program);
-    RequestFrame(program);
+    return true;
 }
 
 std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y) {

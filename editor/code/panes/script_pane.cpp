@@ -1,0 +1,370 @@
+#include "editor/code/panes/script_pane.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "editor/code/panes/text_keys.h"
+#include "editor/state/editor_input.h"
+#include "editor/state/script_errors.h"
+#include "engine/text/text_words.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+
+namespace {
+
+constexpr float spareColumns = 2; // beside the names of sections
+
+constexpr RgbColour hintBands[] = {{0, 255, 255}, {255, 128, 255}, {0, 178, 0}}; // by their kind
+constexpr RgbColour hintText = {26, 255, 255}, descriptionText = {255, 217, 26};
+constexpr RgbColour errorBand = {255, 0, 0}, errorText = {255, 90, 90};
+constexpr RgbColour guideColour = {153, 255, 255};
+constexpr RgbColour headerText = {153, 178, 178};
+constexpr RgbColour sectionBox = {0, 102, 128}, sectionText = {0, 255, 255};
+constexpr RgbColour chosenSection = {255, 217, 51}, entryText = {191, 191, 191};
+
+// ---- Hints
+
+// The pages lie beside the folder that ships with the program.
+void ReadDescriptions(CompletionList& list, std::string_view programFolder) {
+    const std::string folder = ResolvePath("../docs/script-functions", programFolder);
+    for (const FolderEntry& page : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        if (const auto text = ReadTextFile(JoinPath(folder, page.name)); text && !page.isFolder) {
+            AddDescriptions(list, *text);
+        }
+    }
+}
+
+std::string_view WordAtCursor(const TextEditor& editor) {
+    const std::string_view line = LineText(editor.document, CursorLine(editor));
+    const int column = CursorColumn(editor);
+    constexpr std::string_view notHere = "{}\"'(),.";
+    if (column < std::ssize(line) && notHere.find(line[column]) != notHere.npos) {
+        return {};
+    }
+    const std::string_view word = WordBeforeColumn(line, column);
+    const bool isNumber = word.find_first_not_of("0123456789.") == word.npos;
+    return isNumber ? std::string_view() : word;
+}
+
+void FindHints(ScriptPane& view, const TextEditor& editor) {
+    const std::string_view word = WordAtCursor(editor);
+    view.hints.clear();
+    if (view.hintsEnabled && !view.hintsDismissed && !word.empty() && !editor.findActive) {
+        view.hints = FindCompletions(view.completions, word);
+    }
+    view.hintScroll = std::clamp(view.hintScroll, 0, static_cast<int>(view.hints.size()));
+}
+
+// ---- What the pane shows
+
+void AddErrorNotes(const std::vector<ScriptErrorLine>& errors, int line,
+                   std::vector<PaneNote>& notes) {
+    for (const ScriptErrorLine& error : errors) {
+        if (std::max(error.line, 1) == line + 1) {
+            notes.push_back({error.message, errorText, errorBand, 0.3f, false});
+        }
+    }
+}
+
+void AddHintNotes(const ScriptPane& view, std::string_view word, std::vector<PaneNote>& notes) {
+    constexpr size_t mostHints = 12;
+    for (size_t i = view.hintScroll; i < view.hints.size() && notes.size() < mostHints; i++) {
+        const CompletionEntry& hint = *view.hints[i];
+        notes.push_back({hint.signature, hintText, hintBands[static_cast<int>(hint.kind)], 0.25f,
+                         true, static_cast<int>(i)});
+        if (hint.name == word && !hint.description.empty()) {
+            notes.push_back({hint.description, descriptionText, descriptionText, 0.15f});
+        }
+    }
+}
+
+// By how many sections a line stands in.
+PaneBand SectionBand(const ScriptStructure& structure, int line) {
+    int depth = 0;
+    bool isHeader = false;
+    for (const SectionEntry& section : structure.sections) {
+        if (section.firstLine < section.lastLine && section.firstLine <= line &&
+            line <= section.lastLine) {
+            depth++;
+            isHeader = isHeader || section.firstLine == line;
+        }
+    }
+    if (depth == 0) {
+        return {{0, 0, 0}, line % 2 == 0 ? 0.05f : 0};
+    }
+    constexpr int steps[] = {0, 204, 153, 102, 51}; // of green, then red falls
+    constexpr int deepest = 8;
+    depth = std::min(depth, deepest);
+    const RgbColour colour = {depth < 5 ? 255 : 255 - 51 * (depth - 4),
+                              depth < 5 ? steps[depth] : 0, 0};
+    return {colour, isHeader ? 0.3f : 0.15f};
+}
+
+std::string InlineCompletion(const ScriptStructure& structure, std::string_view word) {
+    const FunctionEntry* function = word.empty() ? nullptr : FindCompletionPrefix(structure, word);
+    return function == nullptr ? "" : function->name.substr(word.size()) + function->parameters;
+}
+
+// ---- The list of sections, in the corner of the scroll bars
+
+PixelBox SectionCorner(const TextPane& pane) {
+    return {pane.box.x + pane.box.width - pane.barWidth,
+            pane.box.y + pane.box.height - pane.barWidth, pane.barWidth, pane.barWidth};
+}
+
+struct SectionListLayout {
+    PixelBox box;
+    int rows = 0;
+};
+
+SectionListLayout LayoutSectionList(Canvas& canvas, const TextPane& pane,
+                                    const ScriptStructure& structure) {
+    constexpr float part = 0.95f; // of the pane's height
+    const auto count = static_cast<int>(structure.sections.size());
+    const int rows = std::min(count, static_cast<int>(pane.box.height * part / pane.rowHeight));
+    float width = 0;
+    for (const SectionEntry& section : structure.sections) {
+        width = std::max(width, TextWidth(canvas, section.label, pane.style));
+    }
+    width += spareColumns * pane.cellWidth;
+    const float height = static_cast<float>(rows) * pane.rowHeight;
+    const PixelBox corner = SectionCorner(pane);
+    return {{corner.x - width, corner.y - height, width, height}, rows};
+}
+
+void RunSectionList(const TextPane& pane, ScriptOutline& outline, TextEditor& editor,
+                    Canvas& canvas, EditorInput& input) {
+    const ScriptStructure& structure = outline.structure;
+    const auto x = static_cast<float>(input.mouseX), y = static_cast<float>(input.mouseY);
+    const PixelBox corner = SectionCorner(pane);
+    const bool isOverCorner = Contains(corner, x, y);
+    FillBox(canvas, corner, {255, 255, 255}, 0,
+            isOverCorner || outline.sectionListOpen ? 0.5f : 0.2f);
+    if (isOverCorner && std::exchange(input.pressed[leftButton], false)) {
+        outline.sectionListOpen = !outline.sectionListOpen;
+        PushPosition(editor);
+        // The section of the cursor is the second row.
+        const int line = CursorLine(editor);
+        const auto behind = std::ranges::count_if(
+            structure.sections, [line](const SectionEntry& s) { return s.firstLine < line; });
+        outline.sectionListTop = std::max(static_cast<int>(behind) - 2, 0);
+    }
+    if (!outline.sectionListOpen || structure.sections.empty()) {
+        return;
+    }
+
+    const auto [box, rows] = LayoutSectionList(canvas, pane, structure);
+    const int last = static_cast<int>(structure.sections.size()) - rows;
+    if (input.wheelStep != 0) {
+        outline.sectionListTop +=
+            static_cast<int>(std::lround(std::exchange(input.wheelStep, 0.0f)));
+    }
+    outline.sectionListTop = std::clamp(outline.sectionListTop, 0, last);
+    FillBox(canvas, box, sectionBox, 4, 0.95f);
+    for (int i = 0; i < rows; i++) {
+        const SectionEntry& section = structure.sections[outline.sectionListTop + i];
+        const PixelBox row = {box.x + pane.cellWidth,
+                              box.y + static_cast<float>(i) * pane.rowHeight,
+                              box.width - pane.cellWidth, pane.rowHeight};
+        const bool isUnderPointer = Contains(row, x, y);
+        DrawLabel(canvas, row, section.label, pane.style,
+                  isUnderPointer                   ? chosenSection
+                  : section.label.starts_with('[') ? entryText
+                                                   : sectionText);
+        if (isUnderPointer && std::exchange(input.pressed[leftButton], false)) {
+            editor.topLine = section.firstLine;
+            MoveCursorTo(editor, section.firstLine, 0);
+            outline.sectionListOpen = false;
+            break;
+        }
+    }
+}
+
+// ---- Lines along the blocks
+
+// A click goes to the block's start, or to its end when it is near the top.
+void RunFoldGuides(const TextPane& pane, const ScriptStructure& structure, TextEditor& editor,
+                   Canvas& canvas, EditorInput& input) {
+    const auto x = static_cast<float>(input.mouseX), y = static_cast<float>(input.mouseY);
+    const float top = pane.textBox.y, bottom = top + pane.textBox.height;
+    for (const FoldBlock& block : structure.foldBlocks) {
+        if (block.lastLine <= block.firstLine || block.lastLine < editor.topLine ||
+            block.firstLine > editor.topLine + editor.visibleLines) {
+            continue;
+        }
+        const float place = pane.textBox.x - pane.scrollX +
+                            (static_cast<float>(block.indentColumn) + 0.5f) * pane.cellWidth;
+        const float from = std::max(TopOfLine(pane, block.firstLine), top);
+        const float to = std::min(TopOfLine(pane, block.lastLine), bottom);
+        if (place < pane.textBox.x || to <= from) {
+            continue;
+        }
+        const float reach = 0.3f * pane.cellWidth;
+        const bool isUnderPointer = Contains({place - reach, from, 2 * reach, to - from}, x, y);
+        FillBox(canvas, {place, from, std::max(pane.cellWidth / 8, 1.0f), to - from}, guideColour,
+                0, isUnderPointer ? 0.6f : 0.17f);
+        if (isUnderPointer && std::exchange(input.pressed[leftButton], false)) {
+            const bool isNearTop = y < from + (to - from) / 5;
+            editor.topLine =
+                isNearTop ? block.lastLine - editor.visibleLines + 2 : block.firstLine - 2;
+            KeepViewInText(editor);
+            break;
+        }
+    }
+}
+
+void DrawFunctionHeader(const TextPane& pane, const ScriptStructure& structure,
+                        const TextEditor& editor, Canvas& canvas) {
+    const FunctionEntry* function = FunctionAtLine(structure, CursorLine(editor));
+    if (function != nullptr) {
+        const float y = pane.textBox.y + pane.textBox.height - pane.rowHeight;
+        const PixelBox row = {pane.textBox.x, y, pane.textBox.width - pane.cellWidth,
+                              pane.rowHeight};
+        DrawLabel(canvas, row, function->name + function->parameters, pane.style, headerText,
+                  TextAlign::Right);
+    }
+}
+
+// ---- The mouse
+
+void UseMouse(ScriptPane& view, TextEditor& editor, EditorInput& input) {
+    const TextPaneRow* row = RowUnderPointer(view.pane, input);
+    if (row != nullptr && row->note.id >= 0 && input.wheelStep != 0) {
+        view.hintScroll += input.wheelStep > 0 ? 1 : -1;
+        input.wheelStep = 0;
+    }
+    const PaneClick click = UseMouseInTextPane(view.pane, editor, input);
+    if (click.clickedNote >= 0 && click.clickedNote < std::ssize(view.hints)) {
+        CompleteWord(editor, view.hints[click.clickedNote]->name);
+        view.hintScroll = 0;
+    }
+    if (click.isDouble) {
+        const int line = CursorLine(editor);
+        const std::string_view text = LineText(editor.document, line);
+        const std::string_view word = IdentifierAtIndex(text, CursorColumn(editor));
+        if (!word.empty()) {
+            const int start =
+                LineStart(editor.document, line) + static_cast<int>(word.data() - text.data());
+            SelectText(editor, start, start + static_cast<int>(word.size()));
+        }
+        view.pane.drag = PaneDrag::None;
+    }
+}
+
+// ---- Keys
+
+// Letters lead to the section that begins with them.
+bool UseSectionListKey(ScriptOutline& outline, const KeyEvent& event, bool ctrl) {
+    const std::vector<SectionEntry>& sections = outline.structure.sections;
+    const auto count = static_cast<int>(sections.size());
+    if (event.key == Key::Escape) {
+        outline.sectionListOpen = false;
+        return true;
+    }
+    if (event.key == Key::PageUp || event.key == Key::PageDown) {
+        outline.sectionListTop = event.key == Key::PageUp ? 0 : count;
+        return true;
+    }
+    if (event.key < 'A' || event.key > 'Z' || ctrl) {
+        return false;
+    }
+    for (int i = outline.sectionListTop + 2; i < count; i++) {
+        const std::string& label = sections[i].label;
+        const auto letter = std::ranges::find_if(label, IsLetter);
+        if (letter != label.end() && EqualIgnoringCase(*letter, static_cast<char>(event.key))) {
+            outline.sectionListTop = i - 1;
+            break;
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+void LearnScriptApi(ScriptPane& view, const ScriptApi& api, std::string_view programFolder) {
+    view.words = MakeScriptWords(api);
+    view.completions = BuildCompletionList(api);
+    ReadDescriptions(view.completions, programFolder);
+}
+
+void ShowScriptText(ScriptPane& view, ScriptOutline& outline, const TextEditor& editor,
+                    const std::vector<ScriptErrorLine>& errors) {
+    UpdateStructure(outline.structure, editor.document);
+    FindHints(view, editor);
+    const ScriptStructure& structure = outline.structure;
+    const int cursorLine = CursorLine(editor);
+    const std::string word(WordAtCursor(editor));
+
+    TextPaneContent& content = view.pane.content;
+    content.colourLine = [&](int line, std::vector<TextColour>& colours) {
+        std::vector<ScriptColour> classes;
+        ColourScriptLine(view.words, structure, LineText(editor.document, line),
+                         structure.lines[line].startsInComment, classes);
+        for (size_t i = 0; i < classes.size(); i++) {
+            colours[i] = scriptColours[static_cast<size_t>(classes[i])];
+        }
+    };
+    content.notesBelow = [&view, &errors, cursorLine, word](int line,
+                                                            std::vector<PaneNote>& notes) {
+        AddErrorNotes(errors, line, notes);
+        if (line == cursorLine) {
+            AddHintNotes(view, word, notes);
+        }
+    };
+    content.bandBehind = [&](int line) { return SectionBand(structure, line); };
+    content.hasError = [&errors](int line) {
+        return std::ranges::any_of(
+            errors, [line](const ScriptErrorLine& error) { return error.line == line + 1; });
+    };
+    content.titleStart = [&](int line) {
+        constexpr std::string_view section = "#section";
+        const size_t start = LineText(editor.document, line).find(section);
+        // It is a text as any other while it is edited.
+        const bool isTitle = start != std::string_view::npos && line != cursorLine;
+        return isTitle ? static_cast<int>(start + section.size()) : -1;
+    };
+    const bool isAtLineEnd = CursorColumn(editor) == LineLength(editor.document, cursorLine);
+    content.completion = isAtLineEnd ? InlineCompletion(structure, word) : "";
+}
+
+void RunScriptPane(ScriptPane& view, ScriptOutline& outline, TextEditor& editor, Canvas& canvas,
+                   EditorInput& input, bool takesMouse, float alpha) {
+    if (takesMouse) {
+        RunSectionList(view.pane, outline, editor, canvas, input);
+        RunFoldGuides(view.pane, outline.structure, editor, canvas, input);
+        UseMouse(view, editor, input);
+    }
+    if (editor.findActive) {
+        DrawFindBar(view.pane, canvas, editor, InlineCompletion(outline.structure, editor.findText),
+                    alpha);
+    } else {
+        DrawFunctionHeader(view.pane, outline.structure, editor, canvas);
+    }
+}
+
+bool PressScriptPaneKey(ScriptPane& view, ScriptOutline& outline, TextEditor& editor,
+                        const KeyEvent& event, bool shift, bool ctrl, double seconds) {
+    if (outline.sectionListOpen && UseSectionListKey(outline, event, ctrl)) {
+        return true;
+    }
+    if (event.key == Key::F1 + 8) {
+        view.hintsEnabled = !view.hintsEnabled;
+        return true;
+    }
+    const std::vector<TextKeyPress> presses = TextKeysOf(event, shift, ctrl);
+    for (const TextKeyPress& press : presses) {
+        const bool isUsed = PressTextKey(editor, press, EditorClipboard());
+        if (press.key == TextKey::Escape) {
+            view.hintsDismissed = view.hintsDismissed || !isUsed;
+        } else if (press.key == TextKey::Character || press.key == TextKey::Return) {
+            view.hintsDismissed = false;
+        }
+    }
+    if (!presses.empty()) {
+        view.hintScroll = 0;
+        view.pane.lastKeySeconds = seconds;
+        ShowCursorColumn(view.pane, editor);
+    }
+    return !presses.empty();
+}

@@ -1,0 +1,47 @@
+#include "editor/code/panes/text_keys.h"
+
+#include "platform/basics/utf8.h"
+#include "platform/ui/application.h"
+
+TextClipboard EditorClipboard() {
+    return {[] { return Windows1252FromUtf8(ClipboardText()); },
+            [](std::string_view text) { SetClipboardText(Utf8FromWindows1252(text)); }};
+}
+
+std::vector<TextKeyPress> TextKeysOf(const KeyEvent& event, bool shift, bool ctrl) {
+    struct Row {
+        int key;
+        TextKey meaning;
+    };
+    constexpr Row rows[] = {
+        {Key::Return, TextKey::Return}, {Key::Backspace, TextKey::Backspace},
+        {Key::Delete, TextKey::Delete}, {Key::Tab, TextKey::Tab},
+        {Key::Insert, TextKey::Insert}, {Key::Escape, TextKey::Escape},
+        {Key::Left, TextKey::Left},     {Key::Right, TextKey::Right},
+        {Key::Up, TextKey::Up},         {Key::Down, TextKey::Down},
+        {Key::Home, TextKey::Home},     {Key::End, TextKey::End},
+        {Key::PageUp, TextKey::PageUp}, {Key::PageDown, TextKey::PageDown},
+    };
+    if (!event.down) {
+        return {};
+    }
+    for (const Row& row : rows) {
+        if (row.key == event.key) {
+            return {{row.meaning, 0, shift, ctrl}};
+        }
+    }
+    std::vector<TextKeyPress> presses;
+    if (ctrl && event.key >= 'A' && event.key <= 'Z') {
+        presses.push_back(
+            {TextKey::Character, static_cast<char>(event.key - 'A' + 'a'), shift, true});
+    } else if (!ctrl) {
+        std::string text;
+        for (const char32_t character : event.text) {
+            AppendUtf8(text, character);
+        }
+        for (const char character : Windows1252FromUtf8(text)) {
+            presses.push_back({TextKey::Character, character});
+        }
+    }
+    return presses;
+}

@@ -1,0 +1,312 @@
+#include "engine/edit/mapping/mappers.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/mapping/new_textures.h"
+#include "engine/image/triangle_texels.h"
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/mapping.h"
+#include "engine/mesh/transforms.h"
+#include "engine/modeller/mapping/axis_mapping.h"
+#include "engine/modeller/mapping/chart_texels.h"
+#include "engine/modeller/mapping/map_parts.h"
+#include "engine/modeller/mapping/map_projection.h"
+#include "engine/modeller/mapping/map_relaxation.h"
+#include "engine/modeller/mapping/region_mapping.h"
+#include "engine/modeller/mapping/texture_islands.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+struct MapperRow {
+    const char* line; // of the journal
+    const char* tip;
+    void (*map)(Object3D&);
+};
+
+void ScaleYPlusHalf(Object3D& mesh) {
+    MapScaleTagged(mesh, 1, 0.5f);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.v += vertex.tag != 0 ? 0.5f : 0;
+    }
+}
+
+constexpr MapperRow rows[] = {
+    {"MAPPER INVERTX", "", MapInvertU},
+    {"MAPPER INVERTY", "", MapInvertV},
+    {"MAPPER INVERTLOCALX", "", MapInvertLocalU},
+    {"MAPPER INVERTLOCALY", "", MapInvertLocalV},
+    {"MAPPER ROTATELEFT90", "", MapRotateTagged90},
+    {"MAPPER ROTATERIGHT90", "", MapRotateTagged270},
+    {"MAPPER ROTATELOCALLEFT90", "", MapRotateLocal90},
+    {"MAPPER ROTATELOCALRIGHT90", "", MapRotateLocal270},
+    {"MAPPER ROTATELOCALLEFT45", "", [](Object3D& mesh) { MapRotateAngle(mesh, 45); }},
+    {"MAPPER ROTATELOCALRIGHT45", "", [](Object3D& mesh) { MapRotateAngle(mesh, -45); }},
+    {"MAPPER XZ", "", [](Object3D& mesh) { MapPlanarAxis(mesh, 0); }},
+    {"MAPPER YZ", "", [](Object3D& mesh) { MapPlanarAxis(mesh, 1); }},
+    {"MAPPER XY", "", [](Object3D& mesh) { MapPlanarAxis(mesh, 2); }},
+    {"MAPPER SCALE2", "", [](Object3D& mesh) { MapScaleTagged(mesh, 2, 2); }},
+    {"MAPPER SCALE4", "", [](Object3D& mesh) { MapScaleTagged(mesh, 4, 4); }},
+    {"MAPPER SCALE8", "", [](Object3D& mesh) { MapScaleTagged(mesh, 8, 8); }},
+    {"MAPPER SCALEDIV2", "", [](Object3D& mesh) { MapScaleTagged(mesh, 0.5f, 0.5f); }},
+    {"MAPPER SCALEY2", "", [](Object3D& mesh) { MapScaleTagged(mesh, 1, 2); }},
+    {"MAPPER SCALEYDIV2", "", [](Object3D& mesh) { MapScaleTagged(mesh, 1, 0.5f); }},
+    {"MAPPER SCALEYDIV2ANDHALF", "", ScaleYPlusHalf},
+    {"MAPPER AUTOMATIC", "OBJECT MAPPER", [](Object3D& mesh) { AutomaticMapper(mesh); }},
+    {"MAPPER SPHERICAL", "APPLY MAPPING", MapSpherical},
+    {"MAPPER CYLINDRICAL", "APPLY MAPPING", MapCylindrical},
+    {"MAPPER CYLINDRICAL CENTRED", "APPLY MAPPING", MapCylindricalCentred},
+    {"MAPPER CYLINDRICALORTHO", "APPLY MAPPING", MapCylindricalOrtho},
+    {"MAPPER PLANAR", "APPLY MAPPING", MapPlanar},
+    {"MAPPER CLOSE", "APPLY MAPPING CLOSE", MapPlanarConnected},
+    {"MAPPER PLANAR RADIAL", "APPLY MAPPING RADIAL", MapPlanarRadial},
+    {"MAPPER CLOSE RADIAL", "APPLY MAPPING CLOSE", MapPlanarConnectedRadial},
+    {"MAPPER BOUND", "APPLY MAPPING", MapPlanarBounds},
+    {"MAPPER BOUND ORTHO", "APPLY MAPPING ORTHO", MapPlanarBoundsOrtho},
+    {"MAPPING BOUND", "APPLY MAPPING", MapPlanarBounds},
+    {"MAPPER PARADIZE", "APPLY DOZOZIR ERUVIZUR", MappingParadize},
+    {"MAPPER PARADIZE HEAVENLY", "APPLY DOZOZIR ERUVIZUR", MappingHeavenly},
+};
+static_assert(std::size(rows) == static_cast<size_t>(Mapper::Heavenly) + 1);
+
+Outcome ChangeCurrent(Edit& edit, const std::function<void(Object3D&)>& change,
+                      std::string_view tip = {}) {
+    return ChangeMeshes(edit, SingleTarget(edit.scene), change, tip);
+}
+
+// Projects all objects as if they were one.
+Outcome MapWithSharedBounds(Edit& edit, const std::vector<ObjectRef>& objects,
+                            std::string_view tip) {
+    Vec3 low, high;
+    bool isFirst = true;
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        TransformObjectVertices(mesh);
+        for (const ObjectVertex& vertex : mesh.vertices) {
+            const Vec3& p = vertex.calcPosition;
+            low = isFirst ? p
+                          : Vec3{std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+            high = isFirst
+                       ? p
+                       : Vec3{std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+            isFirst = false;
+        }
+    }
+    return ChangeMeshes(
+        edit, objects, [&](Object3D& mesh) { MapPlanarBoundsBox(mesh, low, high); }, tip);
+}
+
+// One sequence for all, so that doing it again gives another result.
+struct DispatchRandom {
+    RandomCursor cursor;
+};
+
+void Dispatch(Edit& edit, Object3D& mesh, const DispatchOptions& options) {
+    DispatchMappingCoordinates(mesh, options, edit.bench.shares.Get<DispatchRandom>().cursor);
+}
+
+// Selects the faces for which the test holds, and no others. Returns whether there are any.
+template <typename Test>
+bool SelectFaces(Object3D& mesh, Test test) {
+    bool any = false;
+    for (ObjectFace& face : mesh.faces) {
+        face.mark = test(face) ? 1 : 0;
+        any = any || face.mark != 0;
+    }
+    return any;
+}
+
+bool ShowsTransparentTexels(const SceneRecord& scene, const Object3D& mesh,
+                            const ObjectFace& face) {
+    return IsTextureSlot(face.nt) &&
+           UvTriangleHasTransparentTexels(*scene.textureSlots[face.nt].picture,
+                                          VertexMaps(mesh, face));
+}
+
+} // namespace
+
+Outcome ApplyMapper(Edit& edit, const MapperOptions& options) {
+    const MapperRow& row = rows[static_cast<int>(options.mapper)];
+    const std::vector<ObjectRef> objects = Targets(edit.scene);
+    const bool detach = options.detach && !edit.scene.multiSelectMode;
+    JournalLine(edit, std::string(row.line) + (detach ? " SHIFT" : ""));
+    if (options.mapper == Mapper::PlanarBoundsShared && edit.scene.multiSelectMode) {
+        return MapWithSharedBounds(edit, objects, row.tip);
+    }
+    const bool onlySelected = options.mapper == Mapper::Paradize && edit.scene.faceSelectMode &&
+                              !edit.scene.multiSelectMode;
+    return ChangeMeshes(
+        edit, objects,
+        [&](Object3D& mesh) {
+            if (detach) {
+                DetachMarkedFaces(mesh);
+            }
+            (onlySelected ? MappingParadizeSelection : row.map)(mesh);
+        },
+        row.tip);
+}
+
+Outcome MapWholeWorld(Edit& edit) {
+    JournalLine(edit, "MAPPER ALL");
+    return ChangeMeshes(
+        edit, AllObjects(edit.scene, false),
+        [](Object3D& mesh) {
+            for (ObjectFace& face : mesh.faces) {
+                face.mark = 0; // all faces count
+            }
+            AutomaticMapper(mesh, {.bothSides = true});
+        },
+        "WORLD MAPPER");
+}
+
+Outcome MapOriented(Edit& edit, const OrientedOptions& options) {
+    const bool isDepth = options.mapper == OrientedMapper::CylindricalDepth ||
+                         options.mapper == OrientedMapper::CylindricalDepthMore;
+    return ChangeCurrent(
+        edit,
+        [&](Object3D& mesh) {
+            if (options.detach) {
+                DetachMarkedFaces(mesh);
+            }
+            switch (options.mapper) {
+                case OrientedMapper::Box:
+                    MapOrientedBox(mesh);
+                    break;
+                case OrientedMapper::Cylindrical:
+                    MapOrientedCylindrical(mesh, options.keepU);
+                    break;
+                case OrientedMapper::CylindricalDepth:
+                case OrientedMapper::CylindricalDepthMore:
+                    MapOrientedCylindricalDepth(
+                        mesh, options.mapper == OrientedMapper::CylindricalDepthMore,
+                        options.keepU);
+                    break;
+                case OrientedMapper::Normals:
+                    MapOrientedNormals(mesh);
+                    break;
+            }
+        },
+        isDepth ? "APPLY MAPPING ORIENTED DEPTH" : "APPLY MAPPING ORIENTED");
+}
+
+Outcome MapAsFur(Edit& edit) {
+    return ChangeCurrent(edit, PlanarCloseFur, "APPLY MAPPING CLOSE");
+}
+
+Outcome MapRings(Edit& edit) {
+    JournalLine(edit, "RECURS MAPPING");
+    return ChangeCurrent(edit, MapRingDistance);
+}
+
+Outcome OrganizeMapParts(Edit& edit) {
+    return ChangeCurrent(edit, OrganizeMapping);
+}
+
+Outcome SetFaceMaps(Edit& edit) {
+    JournalLine(edit, "SET MAPPING FACES");
+    return ChangeCurrent(edit, CopyVertexMapsToFaces);
+}
+
+Outcome SetVertexMaps(Edit& edit) {
+    JournalLine(edit, "SET MAPPING VERTICES");
+    return ChangeCurrent(edit, SplitVerticesByFaceMaps);
+}
+
+Outcome TurnPartsUp(Edit& edit, bool topOnly) {
+    return ChangeCurrent(edit, [topOnly](Object3D& mesh) { TurnPartsByMapUp(mesh, topOnly); });
+}
+
+Outcome MapFromCentre(Edit& edit, const SphericalMapOptions& options) {
+    JournalCommand(edit, options.organic ? "MAPCOORD ORGANIC" : "MAPCOORD SPHERE",
+                   std::string(1, "XYZ"[options.axis]));
+    return ChangeCurrent(
+        edit, [&](Object3D& mesh) { SphericalMapCoord(mesh, options.axis, options.organic); });
+}
+
+Outcome ProjectMapping(Edit& edit) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    const std::optional<ObjectRef> second = SecondObject(edit.scene);
+    if (!current || !second || *current == *second) {
+        return NothingToDo();
+    }
+    ProjectMappingFromObject(MeshOf(edit.scene, *current), MeshOf(edit.scene, *second));
+    return Done("MAPPING PROJECTION");
+}
+
+Outcome DispatchMapping(Edit& edit, const DispatchSelectedOptions& options) {
+    const bool bySelection =
+        edit.scene.faceSelectMode && !edit.scene.multiSelectMode && !options.allFaces;
+    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        const auto counts = [&](const ObjectFace& face) {
+            return options.texture >= 0 ? face.nt == options.texture
+                                        : !bySelection || face.mark != 0;
+        };
+        const bool isSelected = bySelection && options.texture < 0;
+        if (SelectFaces(mesh, counts)) {
+            Dispatch(edit, mesh, {.threshold = isSelected ? 0 : 500, .oneAxis = options.oneAxis});
+        }
+    });
+}
+
+Outcome DispatchTexture(Edit& edit, int texture, int threshold) {
+    return ChangeMeshes(edit, AllObjects(edit.scene, true), [&](Object3D& mesh) {
+        if (SelectFaces(mesh, [&](const ObjectFace& face) { return face.nt == texture; })) {
+            Dispatch(edit, mesh, {.threshold = threshold});
+        }
+    });
+}
+
+Outcome DispatchTransparent(Edit& edit, int threshold) {
+    SceneRecord& scene = edit.scene;
+    const auto dispatch = [&](Object3D& mesh) {
+        if (SelectFaces(mesh, [&](const ObjectFace& face) {
+                return ShowsTransparentTexels(scene, mesh, face);
+            })) {
+            Dispatch(edit, mesh, {.threshold = threshold});
+        }
+    };
+    std::vector<ObjectRef> objects;
+    for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
+        const Object3D& mesh = MeshOf(scene, object);
+        if (!mesh.name.starts_with("NAV") && mesh.keys.empty() &&
+            !(object.added && mesh.impostorIndex >= 0)) {
+            objects.push_back(object);
+        }
+    }
+    return ChangeMeshes(edit, objects, [&](Object3D& mesh) {
+        dispatch(mesh);
+        if (mesh.extraChild != nullptr) {
+            dispatch(*mesh.extraChild);
+            mesh.extraChild->changed = true;
+        }
+    });
+}
+
+Outcome AdaptToClamp(Edit& edit, bool toOpaque) {
+    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        if (toOpaque) {
+            ImageBuffer loaded;
+            FitMappingToOpaqueTexels(
+                mesh, [&](int texture) { return TexturePixels(edit.scene, texture, loaded); });
+        } else {
+            AdaptMappingToClamp(mesh);
+        }
+    });
+}
+
+Outcome TessellateMaps(Edit& edit) {
+    JournalLine(edit, "TESSELATECOOMAP");
+    bool isTooLarge = false;
+    Outcome outcome = RebuildMeshes(
+        edit, Targets(edit.scene),
+        [&](Object3D& mesh) {
+            std::unique_ptr<Object3D> result = TessellateMapCoordinates(mesh);
+            isTooLarge = isTooLarge || result == nullptr;
+            return result;
+        },
+        "TESSELATE");
+    return isTooLarge ? Refused(limitMessage) : outcome;
+}

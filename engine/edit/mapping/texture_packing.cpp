@@ -1,0 +1,188 @@
+#include "engine/edit/mapping/texture_packing.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "engine/edit/mapping/new_textures.h"
+#include "engine/mesh/corner_maps.h"
+#include "engine/modeller/mapping/texture_atlas.h"
+#include "engine/modeller/mapping/texture_islands.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+constexpr const char* tooLargeMessage =
+    "What the objects show is too large for one texture, or repeats too often.";
+
+// The pixels of the scene's textures, each read once.
+struct TexturePictures {
+    const SceneRecord& scene;
+    std::map<int, ImageBuffer> loaded;
+    std::map<int, const ImageBuffer*> pictures;
+
+    const ImageBuffer* operator()(int texture) {
+        const auto [found, isNew] = pictures.try_emplace(texture, nullptr);
+        if (isNew) {
+            found->second = TexturePixels(scene, texture, loaded[texture]);
+        }
+        return found->second;
+    }
+};
+
+bool IsTransparent(const SceneRecord& scene, int texture) {
+    return !HasPlainAlpha(scene.textureSlots[texture]) || scene.textureSlots[texture].opacity < 100;
+}
+
+Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIslands& found) {
+    if (found.islands.size() < 2) {
+        return Refused("Only single textured mesh.");
+    }
+    SceneRecord& scene = edit.scene;
+    std::vector<int> textures;
+    for (const TextureIsland& island : found.islands) {
+        const std::optional<int> texture = FindFreeTexture(scene);
+        if (!texture) {
+            return NoFreeTexture();
+        }
+        if (!FillTexture(scene, *texture, island.picture)) {
+            return Refused(tooLargeMessage);
+        }
+        textures.push_back(*texture);
+    }
+    for (int i = 0; i < FaceCount(copy); i++) {
+        if (found.ofFaces[i] >= 0) {
+            copy.faces[i].nt = static_cast<int16_t>(textures[found.ofFaces[i]]);
+        }
+    }
+    ShareVerticesByFaceMaps(copy);
+    TakeGeometry(MeshOf(scene, object), copy);
+    return Done();
+}
+
+} // namespace
+
+Outcome PackTexturesToSingle(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> objects = Targets(scene);
+    TexturePictures pictureOf = {scene, {}, {}};
+    std::vector<std::unique_ptr<Object3D>> copies;
+    std::vector<PictureSize> repeats(textureSlotCount, {0, 0});
+    for (const ObjectRef object : objects) {
+        copies.push_back(DuplicateObject3D(MeshOf(scene, object)));
+        CountRepeats(*copies.back(), repeats);
+    }
+
+    std::vector<int> textures, rectangleOf(textureSlotCount, -1);
+    std::vector<PictureSize> sizes;
+    for (int texture = 0; texture < textureSlotCount; texture++) {
+        const ImageBuffer* picture = repeats[texture].width > 0 ? pictureOf(texture) : nullptr;
+        if (picture != nullptr) {
+            rectangleOf[texture] = static_cast<int>(textures.size());
+            textures.push_back(texture);
+            const auto side = [](int size, int count) {
+                return static_cast<int>(
+                    std::min<int64_t>(int64_t{size} * count, maximumAtlasSide + 1));
+            };
+            sizes.push_back({side(picture->width, repeats[texture].width),
+                             side(picture->height, repeats[texture].height)});
+        }
+    }
+    if (textures.empty()) {
+        return NothingToDo();
+    }
+    const std::optional<int> slot = FindFreeTexture(scene);
+    if (!slot) {
+        return NoFreeTexture();
+    }
+    const std::optional<AtlasLayout> layout = PackRectangles(sizes);
+    ImageBuffer atlas = layout ? MakeAtlasPicture(*layout) : ImageBuffer();
+    if (atlas.pixels.empty()) {
+        return Refused(tooLargeMessage);
+    }
+    ParallelFor(static_cast<int>(textures.size()), 1, [&](int i, int) {
+        CopyIntoAtlas(*pictureOf.pictures.at(textures[i]), *layout, i, atlas, AtlasBorder::Wrapped);
+    });
+    atlas.hasAlpha =
+        std::ranges::any_of(textures, [&](int texture) { return IsTransparent(scene, texture); });
+    if (!FillTexture(scene, *slot, atlas)) {
+        return Refused(tooLargeMessage);
+    }
+
+    for (size_t k = 0; k < objects.size(); k++) {
+        Object3D& copy = *copies[k];
+        std::vector<int> pictures;
+        for (ObjectFace& face : copy.faces) {
+            const int rectangle = IsTextureSlot(face.nt) ? rectangleOf[face.nt] : -1;
+            pictures.push_back(rectangle);
+            for (Vec2& map : face.map) {
+                if (rectangle >= 0) {
+                    map = {map.x / static_cast<float>(repeats[face.nt].width),
+                           map.y / static_cast<float>(repeats[face.nt].height)};
+                }
+            }
+        }
+        RemapUvsToPackedAtlas(copy, *layout, pictures, *slot);
+        TakeGeometry(MeshOf(scene, objects[k]), copy);
+    }
+    return Done("PACK TEXTURES TO SINGLE");
+}
+
+Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> target = SingleTarget(scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    auto copy = DuplicateObject3D(MeshOf(scene, target[0]));
+    std::set<int> textures;
+    for (const ObjectFace& face : copy->faces) {
+        textures.insert(face.nt);
+    }
+    if (static_cast<int>(textures.size()) > options.mostTextures) {
+        return Refused(options.mostTextures == 1 ? "Only single textured mesh."
+                                                 : "Too many textures (<64).");
+    }
+    const std::optional<int> slot = FindFreeTexture(scene);
+    if (!slot) {
+        return NoFreeTexture();
+    }
+
+    TexturePictures pictureOf = {scene, {}, {}};
+    std::optional<TextureIslands> found =
+        FindTextureIslands(*copy, std::ref(pictureOf),
+                           options.joinRows ? IslandGrouping::Rows : IslandGrouping::Touching);
+    if (!found) {
+        return Refused(tooLargeMessage);
+    }
+    if (found->islands.empty()) {
+        return Refused("An error has occured.");
+    }
+    if (options.ownTextures) {
+        return GiveOwnTextures(edit, target[0], *copy, *found);
+    }
+
+    // The pictures bring their borders along.
+    std::vector<PictureSize> sizes;
+    for (const TextureIsland& island : found->islands) {
+        sizes.push_back({island.width, island.height});
+    }
+    const std::optional<AtlasLayout> layout = PackRectangles(sizes, {.border = 0});
+    ImageBuffer atlas = layout ? MakeAtlasPicture(*layout) : ImageBuffer();
+    if (atlas.pixels.empty()) {
+        return Refused(tooLargeMessage);
+    }
+    FillImageAlpha(atlas, 255);
+    atlas.hasAlpha = false;
+    for (int i = 0; i < static_cast<int>(found->islands.size()); i++) {
+        const TextureIsland& island = found->islands[i];
+        CopyIntoAtlas(island.picture, *layout, i, atlas, AtlasBorder::Stretched);
+        atlas.hasAlpha = atlas.hasAlpha || IsTransparent(scene, island.texture);
+    }
+    if (!FillTexture(scene, *slot, atlas)) {
+        return Refused(tooLargeMessage);
+    }
+    RemapUvsToPackedAtlas(*copy, *layout, found->ofFaces, *slot);
+    TakeGeometry(MeshOf(scene, target[0]), *copy);
+    return Done();
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+// Puts what objects show into one new texture. They look as before, and the old textures stay, as
+// other objects may use them. Where textures repeat, the new one holds every repeat that is shown;
+// refused when that is too much for one texture, or when no texture number is free.
+
+#include "engine/edit/core/edit.h"
+
+// The whole textures of all selected objects.
+Outcome PackTexturesToSingle(Edit& edit);
+
+// Only the parts that the current object shows, outside a multiple selection.
+struct SeparateOptions {
+    int mostTextures = 64;
+    bool joinRows = false;    // parts with others in the same rows stay together
+    bool ownTextures = false; // every part becomes a texture of its own
+};
+Outcome SeparateTextures(Edit& edit, const SeparateOptions& options);

@@ -1,0 +1,137 @@
+#include "engine/edit/mapping/unwrapped_objects.h"
+
+#include <cmath>
+#include <map>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/mapping/new_textures.h"
+#include "engine/image/png.h"
+#include "engine/image/texture_texels.h"
+#include "engine/modeller/mapping/region_atlas.h"
+#include "engine/modeller/mapping/unwrapping.h"
+#include "platform/basics/convert.h"
+#include "platform/files/files.h"
+
+namespace {
+
+// Puts a changed copy in the object's place when `unwrap` has made a picture.
+template <typename Unwrap>
+Outcome UnwrapIntoTexture(Edit& edit, std::string_view tip, Unwrap unwrap) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty() || MeshOf(edit.scene, target[0]).faces.empty()) {
+        return NothingToDo();
+    }
+    const std::optional<int> texture = FindFreeTexture(edit.scene);
+    if (!texture) {
+        return NoFreeTexture();
+    }
+    const bool isSeenBehind = IsStoredInsideOut(edit.scene, target[0]);
+    auto copy = DuplicateObject3D(MeshOf(edit.scene, target[0]));
+    const ImageBuffer picture = unwrap(*copy, *texture, isSeenBehind);
+    if (!FillTexture(edit.scene, *texture, picture)) {
+        return Refused("The object has too many parts for one texture.");
+    }
+    TakeGeometry(MeshOf(edit.scene, target[0]), *copy);
+    return Done(tip);
+}
+
+} // namespace
+
+Outcome UnwrapObject(Edit& edit, const UnwrapObjectOptions& options) {
+    // Each operation begins with the same colours, so that lines of the journal give them again.
+    RandomGenerator colours;
+    UnwarpOptions rules = {.threshold = options.threshold, .continuous = options.continuous};
+    if (options.plain) {
+        const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+        rules.isSeenBehind = !target.empty() && IsStoredInsideOut(edit.scene, target[0]);
+        return ChangeMeshes(
+            edit, target, [&](Object3D& mesh) { MappingUnwarpPlain(mesh, rules); },
+            "UNWARP MAPPING BASE");
+    }
+    if (options.continuous) {
+        JournalCommandInt(edit, "MAPPING UNWARP",
+                          static_cast<int>(std::lround(options.threshold * 100)));
+    } else if (options.threshold < 0) {
+        JournalLine(edit, "MAPPING UNWARP LINEAR");
+    }
+    return UnwrapIntoTexture(edit, "UNWARP MAPPING",
+                             [&](Object3D& mesh, int texture, bool isSeenBehind) {
+                                 rules.isSeenBehind = isSeenBehind;
+                                 return MappingUnwarp(mesh, rules, texture, colours);
+                             });
+}
+
+Outcome ButcherMapping(Edit& edit, bool sixFaces) {
+    return UnwrapIntoTexture(edit, {}, [&](Object3D& mesh, int texture, bool) {
+        return sixFaces ? MappingButcherSixFaces(mesh, texture) : MappingButcher(mesh, texture);
+    });
+}
+
+Outcome DissociateMapping(Edit& edit, bool onBall) {
+    RandomGenerator colours;
+    return UnwrapIntoTexture(edit, {}, [&](Object3D& mesh, int texture, bool isSeenBehind) {
+        return MappingDissociate(mesh, {onBall, isSeenBehind}, texture, colours);
+    });
+}
+
+Outcome GroupTextures(Edit& edit) {
+    JournalLine(edit, "TEXTURE GROUP");
+    RandomGenerator colours;
+    return UnwrapIntoTexture(edit, {}, [&](Object3D& mesh, int texture, bool) {
+        return TextureGroupCheckers(mesh, texture, colours);
+    });
+}
+
+Outcome MapForPainting(Edit& edit, bool withPictures) {
+    const Outcome outcome = ChangeMeshes(edit, SingleTarget(edit.scene), MapRegionsToAtlas);
+    return IsDone(outcome) && withPictures ? DumpMappingEdges(edit) : outcome;
+}
+
+Outcome MapForForms(Edit& edit, bool withTexture) {
+    RandomGenerator colours;
+    if (!withTexture) {
+        return ChangeMeshes(edit, SingleTarget(edit.scene),
+                            [&](Object3D& mesh) { MapSmoothRegionsToAtlas(mesh, colours); });
+    }
+    return UnwrapIntoTexture(edit, {}, [&](Object3D& mesh, int texture, bool) {
+        ImageBuffer picture = MapSmoothRegionsToAtlas(mesh, colours);
+        for (ObjectFace& face : mesh.faces) {
+            face.nt = static_cast<int16_t>(texture);
+        }
+        return picture;
+    });
+}
+
+Outcome DumpMappingEdges(Edit& edit) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    const Object3D& mesh = MeshOf(edit.scene, target[0]);
+    std::map<int, ImageBuffer> pictures;
+    for (const ObjectFace& face : mesh.faces) {
+        if (!pictures.contains(face.nt)) {
+            ImageBuffer loaded;
+            const ImageBuffer* pixels = TexturePixels(edit.scene, face.nt, loaded);
+            pictures[face.nt] = pixels != nullptr ? *pixels : ImageBuffer();
+        }
+        ImageBuffer& picture = pictures[face.nt];
+        for (int edge = 0; edge < 3 && !picture.pixels.empty(); edge++) {
+            const ObjectVertex& from = mesh.vertices[Corner(face, edge)];
+            const ObjectVertex& to = mesh.vertices[Corner(face, (edge + 1) % 3)];
+            const auto width = static_cast<float>(picture.width);
+            const auto height = static_cast<float>(picture.height);
+            DrawBlackLine(picture, TruncateToInt(width * from.u), TruncateToInt(height * from.v),
+                          TruncateToInt(width * to.u), TruncateToInt(height * to.v));
+        }
+    }
+    for (const auto& [texture, picture] : pictures) {
+        const std::string path = ResolvePath("mapping_edges_" + std::to_string(texture) + ".png",
+                                             edit.bench.projectFolder);
+        if (!picture.pixels.empty() && !SavePngRgba(path, picture, 0)) {
+            return Refused("The picture " + path + " can't be written.");
+        }
+    }
+    return Done();
+}

@@ -1,0 +1,176 @@
+#include "engine/modeller/mapping/map_transfer.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/ray_tests.h"
+#include "engine/mesh/subdivision.h"
+
+namespace {
+
+constexpr int faceGrain = 256;
+
+struct SurfacePoint {
+    int face = -1; // -1: none
+    Vec3 place;
+};
+
+struct Transfer {
+    std::unique_ptr<Object3D> source; // calculated positions are the stored ones; tags are charts
+    float reach = 0;                  // how far the two surfaces may lie apart
+};
+
+// The nearest point of the source along the vertex's normal, once for each face that meets there.
+using SurfacePoints = std::array<SurfacePoint, 6>;
+
+SurfacePoints PointsUnder(const Transfer& transfer, const ObjectVertex& vertex) {
+    constexpr float sameOfReach = 0.002f;
+    const Vec3 position = Position(vertex), way = vertex.normal * transfer.reach;
+    std::vector<FaceMeeting> hits =
+        FindFacesOnSegment(*transfer.source, position - way, position + way);
+    float least = std::numeric_limits<float>::max();
+    for (FaceMeeting& hit : hits) {
+        hit.distance -= transfer.reach;
+        least = std::min(least, std::abs(hit.distance));
+    }
+    SurfacePoints points;
+    size_t count = 0;
+    for (const FaceMeeting& hit : hits) {
+        if (count < points.size() &&
+            std::abs(hit.distance) <= least + sameOfReach * transfer.reach) {
+            points[count++] = {hit.face, position + vertex.normal * hit.distance};
+        }
+    }
+    return points;
+}
+
+int NearestFace(const Transfer& transfer, const Vec3& point) {
+    int nearest = -1;
+    // A larger box only when the smaller one has none.
+    for (float reach = transfer.reach / 8; reach <= transfer.reach && nearest < 0; reach *= 2) {
+        const Vec3 side = {reach, reach, reach};
+        float least = reach * reach;
+        for (const int face :
+             FindFacesInBox(*transfer.source, point - side, point + side, FacePositions::Stored)) {
+            const auto [a, b, c] = FaceCorners(*transfer.source, transfer.source->faces[face]);
+            const Vec3 way = (a + b + c) * (1.0f / 3) - point;
+            if (Vec3Dot(way, way) < least) {
+                least = Vec3Dot(way, way);
+                nearest = face;
+            }
+        }
+    }
+    return nearest;
+}
+
+void TakeTextures(ObjectFace& face, const ObjectFace& source) {
+    face.nt = source.nt;
+    face.nt2 = source.nt2;
+}
+
+// For each face whether its corners lie on one chart, whose map it then has.
+std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobControl* control) {
+    std::vector<SurfacePoints> points(mesh.vertices.size());
+    ParallelFor(VertexCount(mesh), faceGrain, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            points[i] = PointsUnder(transfer, mesh.vertices[i]);
+        }
+    });
+    const auto onChart = [&](int vertex, int chart) -> const SurfacePoint* {
+        const auto found = std::ranges::find_if(points[vertex], [&](const SurfacePoint& point) {
+            return point.face >= 0 && transfer.source->faces[point.face].tag == chart;
+        });
+        return found != points[vertex].end() ? &*found : nullptr;
+    };
+    std::vector<uint8_t> isDone(mesh.faces.size());
+    for (size_t i = 0; i < mesh.faces.size(); i++) {
+        ObjectFace& face = mesh.faces[i];
+        for (const SurfacePoint& first : points[face.n0]) {
+            const int chart = first.face < 0 ? -1 : transfer.source->faces[first.face].tag;
+            const std::array<const SurfacePoint*, 3> corners = {&first, onChart(face.n1, chart),
+                                                                onChart(face.n2, chart)};
+            if (first.face < 0 || corners[1] == nullptr || corners[2] == nullptr) {
+                continue;
+            }
+            for (int corner = 0; corner < 3; corner++) {
+                face.map[corner] =
+                    FaceMapAtPoint(*transfer.source, corners[corner]->face, corners[corner]->place);
+            }
+            TakeTextures(face, transfer.source->faces[first.face]);
+            isDone[i] = 1;
+            break;
+        }
+    }
+    return isDone;
+}
+
+// The map of the nearest face goes on beyond its border.
+void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<uint8_t>& isDone,
+                  JobControl* control) {
+    ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            if (isDone[i] != 0) {
+                continue;
+            }
+            ObjectFace& face = mesh.faces[i];
+            const std::array<Vec3, 3> corners = FaceCorners(mesh, face);
+            const int nearest =
+                NearestFace(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3));
+            if (nearest < 0) {
+                continue;
+            }
+            for (int corner = 0; corner < 3; corner++) {
+                face.map[corner] = FaceMapAtPoint(*transfer.source, nearest, corners[corner]);
+            }
+            TakeTextures(face, transfer.source->faces[nearest]);
+        }
+    });
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
+                                       JobControl* control) {
+    constexpr float reachOfRadius = 0.2f;
+    Transfer transfer = {DuplicateObject3D(source), reachOfRadius * ObjectRadius(source)};
+    for (ObjectVertex& vertex : transfer.source->vertices) {
+        vertex.calcPosition = Position(vertex);
+    }
+    for (ObjectFace& face : transfer.source->faces) {
+        face.mark = 0; // else only marked ones get a tag
+    }
+    TagConnectedParts(*transfer.source);
+
+    std::unique_ptr<Object3D> mapped = DuplicateObject3D(mesh);
+    CopyVertexMapsToFaces(*mapped);
+    if (!(transfer.reach > 0) || source.faces.empty()) {
+        return mapped;
+    }
+    std::vector<uint8_t> isDone = ProjectFaces(transfer, *mapped, control);
+    if (std::ranges::find(isDone, 0) != isDone.end()) {
+        // Smaller faces follow the seams more closely.
+        for (ObjectVertex& vertex : mapped->vertices) {
+            vertex.tag = 0;
+        }
+        for (size_t i = 0; i < mapped->faces.size(); i++) {
+            const ObjectFace& face = mapped->faces[i];
+            for (const int vertex : {face.n0, face.n1, face.n2}) {
+                mapped->vertices[vertex].tag |= isDone[i] == 0 ? 1 : 0;
+            }
+        }
+        mapped = TesselateTaggedVertices(*mapped);
+        CopyVertexMapsToFaces(*mapped);
+        isDone = ProjectFaces(transfer, *mapped, control);
+        ContinueMaps(transfer, *mapped, isDone, control);
+    }
+    ShareVerticesByFaceMaps(*mapped);
+    mapped->changed = true;
+    return mapped;
+}

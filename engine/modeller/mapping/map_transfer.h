@@ -1,0 +1,13 @@
+#pragma once
+
+// Textures for meshes that were built anew over the surface of another one.
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+#include "platform/jobs/jobs.h"
+
+// A copy of the mesh with the map coordinates and textures that the source has under its faces.
+// Faces over a seam of the source are divided; what lies far from it keeps its own.
+std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
+                                       JobControl* control = nullptr);

@@ -1,0 +1,108 @@
+#include "engine/modeller/mapping/map_transfer.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engine/mesh/subdivision.h"
+#include "engine/modeller/mapping/group_pictures.h"
+
+namespace {
+
+// A roof of two plates, side by side; each is a chart and has a texture of its own.
+std::unique_ptr<Object3D> TwoCharts(float size) {
+    auto mesh = std::make_unique<Object3D>();
+    AllocateVerticesAndFaces(*mesh, 8, 4);
+    for (int i = 0; i < 8; i++) {
+        const int column = i % 2 + i / 4, row = i / 2 % 2;
+        ObjectVertex& vertex = mesh->vertices[i];
+        SetPosition(vertex, {size * static_cast<float>(column - 1), 0, size * (row - 0.5f)});
+        vertex.normal = {0, -1, 0};
+        vertex.u = static_cast<float>(i % 2);
+        vertex.v = static_cast<float>(row);
+    }
+    for (int i = 0; i < 2; i++) {
+        SetFaceIndices(mesh->faces[2 * i], 4 * i, 4 * i + 1, 4 * i + 3);
+        SetFaceIndices(mesh->faces[2 * i + 1], 4 * i, 4 * i + 3, 4 * i + 2);
+        mesh->faces[2 * i].nt = mesh->faces[2 * i + 1].nt = static_cast<int16_t>(i + 5);
+    }
+    return mesh;
+}
+
+} // namespace
+
+// Whatever the size, each face of another mesh over the plates shows what lies under it.
+TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
+    for (const float size : {0.01f, 1.0f, 1000.0f}) {
+        SCOPED_TRACE(size);
+        const std::unique_ptr<Object3D> source = TwoCharts(size);
+        auto other = std::make_unique<Object3D>();
+        AllocateVerticesAndFaces(*other, 4, 2); // one quad over both charts, a little above them
+        for (int i = 0; i < 4; i++) {
+            SetPosition(other->vertices[i], {size * static_cast<float>(i % 2 == 0 ? -1 : 1),
+                                             -0.01f * size, size * (i / 2 - 0.5f)});
+            other->vertices[i].normal = {0, -1, 0};
+        }
+        SetFaceIndices(other->faces[0], 0, 1, 3);
+        SetFaceIndices(other->faces[1], 0, 3, 2);
+        for (int i = 0; i < 3; i++) {
+            other = Tesselate(*other);
+        }
+        const std::unique_ptr<Object3D> mapped = TransferMaps(*source, *other);
+        int wrong = 0;
+        for (const ObjectFace& face : mapped->faces) {
+            const auto corners = FaceCorners(*mapped, face);
+            const float middle = (corners[0].x + corners[1].x + corners[2].x) / 3;
+            const int chart = middle < 0 ? 0 : 1;
+            for (int i = 0; i < 3; i++) {
+                const float u = corners[i].x / size + (chart == 0 ? 1.0f : 0.0f);
+                const float v = corners[i].z / size + 0.5f;
+                wrong +=
+                    std::abs(face.map[i].x - u) > 0.001f || std::abs(face.map[i].y - v) > 0.001f
+                        ? 1
+                        : 0;
+            }
+            wrong += face.nt == 5 + chart ? 0 : 1;
+        }
+        EXPECT_EQ(wrong, 0) << mapped->faces.size();
+    }
+    Object3D empty;
+    EXPECT_TRUE(TransferMaps(empty, empty)->faces.empty());
+    EXPECT_EQ(TransferMaps(empty, *TwoCharts(1))->faces.size(), 4);
+}
+
+TEST(GroupPictures, CutOutAndFoundAgainOnTheFaces) {
+    const std::unique_ptr<Object3D> mesh = TwoCharts(1);
+    for (int i = 0; i < 4; i++) {
+        mesh->faces[i].tag = i / 2 + 1;
+    }
+    for (ObjectVertex& vertex : mesh->vertices) {
+        vertex.u = 0.25f + vertex.u / 2;
+        vertex.v = vertex.v / 2;
+    }
+    ImageBuffer texture;
+    ASSERT_TRUE(CreateImage(texture, 64, 64));
+    texture.pixels[4 * 16] = 99; // column 16
+    const ImageBuffer none;
+    const auto textureOf = [&](int number) -> const ImageBuffer& {
+        return number == 6 ? texture : none;
+    };
+    EXPECT_FALSE(ExtractFaceGroupTexture(*mesh, 1, textureOf)) << "It shows no picture.";
+    EXPECT_FALSE(ExtractFaceGroupTexture(*mesh, 9, textureOf)) << "It has no faces.";
+    const auto group = ExtractFaceGroupTexture(*mesh, 2, textureOf);
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->picture.width, 32);
+    EXPECT_EQ(group->picture.height, 32);
+    EXPECT_EQ(group->picture.pixels[0], 99);
+
+    std::vector<uint8_t> mask(32 * 32); // the left half
+    for (int i = 0; i < 32 * 32; i++) {
+        mask[i] = i % 32 < 16 ? 255 : 0;
+    }
+    const std::vector<Vec3> points = SampleMaskedGroupPoints(*mesh, 2, *group, mask);
+    EXPECT_FALSE(points.empty());
+    for (const Vec3& point : points) {
+        EXPECT_LE(point.x, 0.52f);
+        EXPECT_GE(point.x, 0);
+    }
+}

@@ -1,0 +1,171 @@
+// Every mapper on every shape: no coordinate may be lost, and what shares a texture stays apart.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/modeller/mapping/axis_mapping.h"
+#include "engine/modeller/mapping/chart_texels.h"
+#include "engine/modeller/mapping/charts.h"
+#include "engine/modeller/mapping/map_parts.h"
+#include "engine/modeller/mapping/unwrapping.h"
+#include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
+
+namespace {
+
+struct Shape {
+    const char* name;
+    std::function<void(Object3D&)> build;
+};
+
+// Two plates side by side, whose faces share nothing.
+void BuildTwoPlates(Object3D& object) {
+    Object3D plate;
+    CreateGridMesh(plate, 2, 1, 2);
+    object = std::move(*DuplicateObject3D(plate));
+    const int vertexCount = VertexCount(plate);
+    for (ObjectVertex vertex : plate.vertices) {
+        vertex.x += 3;
+        object.vertices.push_back(vertex);
+    }
+    for (ObjectFace face : plate.faces) {
+        SetFaceIndices(face, face.n0 + vertexCount, face.n1 + vertexCount, face.n2 + vertexCount);
+        object.faces.push_back(face);
+    }
+}
+
+const Shape shapes[] = {
+    {"box", [](Object3D& object) { CreateBoxMesh(object, 2, 3, 1); }},
+    {"cube", [](Object3D& object) { CreateBoxMeshShared(object, 1, 1, 1); }},
+    {"ball", [](Object3D& object) { CreateSphereMesh(object, 2, 12); }},
+    {"cylinder", [](Object3D& object) { CreateCylinderMesh(object, 5, 1, 16); }},
+    {"plate", [](Object3D& object) { CreateGridMesh(object, 4, 2, 3); }},
+    {"two plates", BuildTwoPlates},
+    {"point-like face",
+     [](Object3D& object) {
+         CreateGridMesh(object, 1, 1, 1);
+         object.faces[0].n1 = object.faces[0].n0;
+     }},
+    {"no faces", [](Object3D&) {}},
+};
+
+struct Mapper {
+    const char* name;
+    std::function<void(Object3D&)> map;
+};
+
+RandomGenerator colours;
+RandomCursor cursor;
+
+template <auto unwrap>
+void Paint(Object3D& object) {
+    const bool hadFaces = !object.faces.empty();
+    EXPECT_EQ(unwrap(object).pixels.empty(), !hadFaces);
+    EXPECT_TRUE(std::ranges::all_of(object.faces, [](const auto& face) { return face.nt == 7; }));
+}
+
+const Mapper mappers[] = {
+    {"box", MapOrientedBox},
+    {"normals", MapOrientedNormals},
+    {"cylinder", [](Object3D& o) { MapOrientedCylindrical(o, false); }},
+    {"cylinder with its u", [](Object3D& o) { MapOrientedCylindrical(o, true); }},
+    {"two cylinders", [](Object3D& o) { MapOrientedCylindricalDepth(o, false, false); }},
+    {"four cylinders", [](Object3D& o) { MapOrientedCylindricalDepth(o, true, false); }},
+    {"sphere", [](Object3D& o) { SphericalMapCoord(o, 1, false); }},
+    {"organic", [](Object3D& o) { SphericalMapCoord(o, 2, true); }},
+    {"automatic", [](Object3D& o) { AutomaticMapper(o); }},
+    {"fur", [](Object3D& o) { PlanarCloseFur(o); }},
+    {"dispatch", [](Object3D& o) { DispatchMappingCoordinates(o, {.threshold = 0}, cursor); }},
+    {"clamp", AdaptMappingToClamp},
+    {"rings", MapRingDistance},
+    {"seams", [](Object3D& o) { SplitMapSeams(o); }},
+    {"up", [](Object3D& o) { TurnPartsByMapUp(o, false); }},
+    {"plain", [](Object3D& o) { MappingUnwarpPlain(o, {.threshold = 0.7f}); }},
+    {"linear", Paint<[](Object3D& o) { return MappingUnwarp(o, {}, 7, colours); }>},
+    {"charts", Paint<[](Object3D& o) {
+         return MappingUnwarp(o, {0.7f, true}, 7, colours);
+     }>},
+    {"plane", Paint<[](Object3D& o) { return MappingDissociate(o, {}, 7, colours); }>},
+    {"inner ball", Paint<[](Object3D& o) { return MappingDissociate(o, {true}, 7, colours); }>},
+    {"butcher", Paint<[](Object3D& o) { return MappingButcher(o, 7); }>},
+    {"six faces", Paint<[](Object3D& o) { return MappingButcherSixFaces(o, 7); }>},
+    {"groups", Paint<[](Object3D& o) { return TextureGroupCheckers(o, 7, colours); }>},
+};
+
+Object3D Build(const Shape& shape) {
+    Object3D object;
+    shape.build(object);
+    ComputeVertexNormals(object);
+    return object;
+}
+
+} // namespace
+
+TEST(Mappers, AllShapesKeepSoundMaps) {
+    for (const Shape& shape : shapes) {
+        for (const Mapper& mapper : mappers) {
+            SCOPED_TRACE(std::string(shape.name) + ", " + mapper.name);
+            Object3D object = Build(shape);
+            const size_t faceCount = object.faces.size();
+            mapper.map(object);
+            EXPECT_FALSE(HasInvalidGeometry(object));
+            EXPECT_EQ(object.faces.size(), faceCount);
+            for (const ObjectVertex& vertex : object.vertices) {
+                EXPECT_LE(std::fabs(vertex.u) + std::fabs(vertex.v), 10);
+            }
+        }
+    }
+}
+
+// Charts of solid shapes share no texels, and together they show the whole surface.
+TEST(Mappers, UnwrappedFacesLieApart) {
+    for (const char* name : {"box", "cube", "cylinder", "plate", "two plates"}) {
+        SCOPED_TRACE(name);
+        Object3D object = Build(*std::ranges::find(shapes, std::string_view(name),
+                                                   [](const Shape& s) { return s.name; }));
+        const ImageBuffer atlas = MappingUnwarp(object, {.threshold = 0.7f}, 0, colours);
+        std::vector<uint8_t> drawn(static_cast<size_t>(atlas.width) * atlas.height);
+        int doubles = 0;
+        for (const ObjectFace& face : object.faces) {
+            ForEachTexel(VertexMaps(object, face), atlas.width, atlas.height,
+                         [&](int x, int y, const auto&) {
+                             doubles += drawn[static_cast<size_t>(y) * atlas.width + x]++ > 0;
+                             EXPECT_EQ(atlas.pixels[4 * (y * atlas.width + x) + 3], 255);
+                         });
+        }
+        EXPECT_GT(std::ranges::count(drawn, 1), 1000);
+        EXPECT_LE(doubles, 8); // by rounding, where two faces meet
+    }
+}
+
+// Each side of a cube fills the map, upright: its upper edge, at -y, has the v 0.
+TEST(Mappers, PlainUnwrapIsUpright) {
+    Object3D cube = Build(shapes[1]);
+    MappingUnwarpPlain(cube, {.threshold = 0.5f});
+    for (const ObjectFace& face : cube.faces) {
+        for (int corner = 0; corner < 3 && std::fabs(face.normal.y) < 0.5f; corner++) {
+            const ObjectVertex& vertex = cube.vertices[Corner(face, corner)];
+            EXPECT_NEAR(vertex.v, vertex.y + 0.5f, 1e-4f);
+        }
+    }
+}
+
+TEST(MapParts, DetachedFacesAreAlone) {
+    Object3D plate = Build(shapes[4]);
+    plate.faces[0].mark = 1;
+    const int before = VertexCount(plate);
+    DetachMarkedFaces(plate);
+    EXPECT_EQ(VertexCount(plate), before + 3 - (plate.faces[0].n0 < before) -
+                                      (plate.faces[0].n1 < before) - (plate.faces[0].n2 < before));
+    for (int i = 1; i < FaceCount(plate); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            EXPECT_EQ(plate.vertices[Corner(plate.faces[i], corner)].keyFlag, 0);
+        }
+    }
+}
