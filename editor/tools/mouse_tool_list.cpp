@@ -50,6 +50,9 @@ constexpr MouseTool mouseTools[] = {
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
+    // Also while faces or vertices are selected, which the node is to have.
+    {IsNodeClick, EditNodeLinks},
+
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
     {IsSelectingPaths, ApplyPathSelectTool},
