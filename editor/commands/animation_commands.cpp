@@ -4,12 +4,13 @@
 #include "editor/dialogs/animation_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/meshes/part_tags.h"
 
 namespace {
 
 // Both take the place of selecting faces and vertices.
 template <bool EditorModes::*mode>
-void TogglePathMode(EditorProgram& program, const CommandCall&) {
+void TogglePathMode(EditorProgram& program, const CommandCall& call) {
     EditorModes& modes = CurrentEditor(program).modes;
     SceneRecord& scene = CurrentScene(program);
     const bool isOn = !(modes.*mode);
@@ -17,7 +18,11 @@ void TogglePathMode(EditorProgram& program, const CommandCall&) {
         ShowStatusText(program, nothingToDoMessage);
         return;
     }
-    scene.faceSelectMode = scene.vertexSelectMode = false;
+    if (scene.faceSelectMode || scene.vertexSelectMode) {
+        const TaggedParts parts = scene.faceSelectMode ? TaggedParts::Faces : TaggedParts::Vertices;
+        RunEdit(program, call.id,
+                [parts](Edit& edit) { return TogglePartSelection(edit, parts, false); });
+    }
     modes.faceCreationMode = modes.pathSelectMode = modes.shapeSelectMode = false;
     modes.*mode = isOn;
     ShowStatusText(program, mode == &EditorModes::pathSelectMode ? "SELECT PATHS" : "SELECT SHAPE");
