@@ -145,8 +145,15 @@ int AxisToWrapAround(const Object3D& object, std::span<const int> faces, const C
 ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const ChartBox& box,
                          int axis) {
     const Vec3 centre = box.Centre();
-    const int next = (axis + 1) % 3, last = (axis + 2) % 3;
-    const Range height = {box.low[axis], box.high[axis]};
+    // v runs down, and u so that the map isn't mirrored on the side that the normals point to.
+    const Vec3 along = box.axes[axis].y < 0 ? -box.axes[axis] : box.axes[axis];
+    const Vec3 first = box.axes[(axis + 1) % 3];
+    float outward = 0;
+    for (const int i : faces) {
+        outward += Vec3Dot(AreaNormal(object, i), FaceCorners(object, object.faces[i])[0] - centre);
+    }
+    const Vec3 second = Cross(first, along) * (outward < 0 ? -1.0f : 1.0f);
+    const Range height = ExtentAlong(object, faces, along);
     Range turns;
     for (const int i : faces) {
         ObjectFace& face = object.faces[i];
@@ -154,8 +161,8 @@ ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const Cha
         std::array<Vec2, 3> aside;
         for (int corner = 0; corner < 3; corner++) {
             const Vec3 offset = corners[corner] - centre;
-            aside[corner] = {Vec3Dot(offset, box.axes[next]), Vec3Dot(offset, box.axes[last])};
-            face.map[corner].y = height.Relative(Vec3Dot(corners[corner], box.axes[axis]));
+            aside[corner] = {Vec3Dot(offset, first), Vec3Dot(offset, second)};
+            face.map[corner].y = height.Relative(Vec3Dot(corners[corner], along));
         }
         MapTurns(face, aside);
         for (const Vec2& map : face.map) {
@@ -167,7 +174,7 @@ ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const Cha
             map.x = turns.Relative(map.x);
         }
     }
-    const float radius = (box.Length(next) + box.Length(last)) / 4;
+    const float radius = (box.Length((axis + 1) % 3) + box.Length((axis + 2) % 3)) / 4;
     return {turns.Length() * 2 * pi * radius, height.Length()};
 }
 

@@ -14,6 +14,7 @@
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/map_parts.h"
 #include "engine/modeller/mapping/unwrapping.h"
+#include "engine/modeller/mapping/view_baking.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
@@ -166,6 +167,36 @@ TEST(MapParts, DetachedFacesAreAlone) {
     for (int i = 1; i < FaceCount(plate); i++) {
         for (int corner = 0; corner < 3; corner++) {
             EXPECT_EQ(plate.vertices[Corner(plate.faces[i], corner)].keyFlag, 0);
+        }
+    }
+}
+
+// A box around a smaller one of two colours shows them, each side its own, the right way round.
+TEST(ViewBaking, TargetShowsTheSource) {
+    Object3D target = Build(shapes[1]), source = Build(shapes[1]);
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 64, 64));
+    for (int i = 0; i < 64 * 64; i++) {
+        picture.pixels[4 * i] = static_cast<uint8_t>(4 * (i % 64));
+        picture.pixels[4 * i + 1] = static_cast<uint8_t>(4 * (i / 64));
+        picture.pixels[4 * i + 3] = 255;
+    }
+    MappingUnwarpPlain(source, {.threshold = 0.5f});
+    const ImageBuffer atlas = BakeProjectedTexture(
+        target, source, [&](int texture) { return texture == 0 ? &picture : nullptr; }, {256}, 3);
+    ASSERT_FALSE(atlas.pixels.empty());
+    for (size_t i = 0; i < target.faces.size(); i++) {
+        const auto colourAt = [](const ImageBuffer& image, const Object3D& object, size_t face) {
+            const MapTriangle map = VertexMaps(object, object.faces[face]);
+            const Vec2 middle = (map[0] + map[1] + map[2]) * (1 / 3.0f);
+            const auto x = static_cast<int>(middle.x * static_cast<float>(image.width));
+            const auto y = static_cast<int>(middle.y * static_cast<float>(image.height));
+            return &image.pixels[4 * (y * image.width + x)];
+        };
+        const uint8_t* baked = colourAt(atlas, target, i);
+        const uint8_t* wanted = colourAt(picture, source, i);
+        for (int channel = 0; channel < 4; channel++) {
+            EXPECT_NEAR(baked[channel], wanted[channel], 8) << "face " << i;
         }
     }
 }
