@@ -4,9 +4,12 @@
 #include <limits>
 
 #include "editor/commands/command.h"
+#include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/face_building.h"
+#include "editor/viewport/view_state.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/object_selection.h"
@@ -198,6 +201,47 @@ void ToggleBrushing(EditorProgram& program, const CommandCall&) {
     }
 }
 
+// ---- Tools that change meshes
+
+void CreateFaces(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    EditorModes& modes = CurrentEditor(program).modes;
+    bool& isOn = modes.faceCreationMode;
+    const bool hinders = scene.faceSelectMode || scene.vertexSelectMode || !CurrentObject(scene);
+    if (scene.multiSelectMode || !MaySwitch(program, false) || (!isOn && hinders)) {
+        return;
+    }
+    modes.pathSelectMode = false;
+    ViewOf(program).facePickList.clear();
+    NoteSwitch(program, isOn = !isOn, "CREATE FACES");
+}
+
+// The button of the axis that is bent along ends it.
+template <int EditorModes::*chosenAxis>
+void Deform(EditorProgram& program, const CommandCall& call) {
+    int& axis = CurrentEditor(program).modes.*chosenAxis;
+    if (MaySwitch(program, axis != 0)) {
+        axis = std::abs(axis) == call.level ? 0 : call.level;
+        NoteSwitch(program, axis != 0, FindCommand(call.id)->text);
+    }
+}
+
+DialogFlow StartSculpting(EditorProgram& program) {
+    const std::optional<ObjectRef> current = CurrentObject(CurrentScene(program));
+    const bool isNew = !current || co_await AskForSculptTarget() == SculptTarget::NewObject;
+    StartFaceBuilding(program, isNew ? -1 : current->index);
+}
+
+void ToggleSculpt(EditorProgram& program, const CommandCall&) {
+    if (CurrentEditor(program).modes.sculptMode) {
+        EndFaceBuilding(program);
+    } else if (CurrentScene(program).editTargetAdded) {
+        ShowMessageText(program, nothingToDoMessage);
+    } else {
+        StartSculpting(program);
+    }
+}
+
 constexpr Command rows[] = {
     {CommandId::DrawEmptyObjects, "Draw Empty Objects", Needs::Nothing,
      ToggleDrawing<&ViewOptions::drawEmptyObjects>},
@@ -213,6 +257,14 @@ constexpr Command rows[] = {
     {CommandId::GreenSelection, "Green Selection", Needs::Nothing, GreenSelection},
     {CommandId::PasteGreen, "Paste Green", Needs::Nothing, PasteGreen},
     {CommandId::PasteAdded, "Paste Impostor/Added", Needs::Nothing, PasteAdded},
+    {CommandId::CreateFaces, "Create Faces", Needs::Nothing, CreateFaces},
+    {CommandId::BendX, "BEND /X", Needs::Nothing, Deform<&EditorModes::bendAxis>, 1},
+    {CommandId::BendY, "BEND /Y", Needs::Nothing, Deform<&EditorModes::bendAxis>, 2},
+    {CommandId::BendZ, "BEND /Z", Needs::Nothing, Deform<&EditorModes::bendAxis>, 3},
+    {CommandId::StretchX, "STRECH /X", Needs::Nothing, Deform<&EditorModes::stretchAxis>, 1},
+    {CommandId::StretchY, "STRECH /Y", Needs::Nothing, Deform<&EditorModes::stretchAxis>, 2},
+    {CommandId::StretchZ, "STRECH /Z", Needs::Nothing, Deform<&EditorModes::stretchAxis>, 3},
+    {CommandId::Sculpt, "Sculpt", Needs::Nothing, ToggleSculpt},
     {CommandId::Brushing, "Brushing", Needs::Nothing, ToggleBrushing},
     {CommandId::MultipleSelection, "Multiple Selection", Needs::Nothing, MultipleSelection},
 };

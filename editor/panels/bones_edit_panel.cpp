@@ -545,6 +545,7 @@ constexpr PanelButton ownButtons[] = {
     {47, 0, ChangeWeights<KeepFirstBone>},
     {127, 0, ChangeWeights<KeepTwoStrongestBones>},
     {57, 0, CleanBones},
+    {124, 0}, // the vertex brush looks at it
     {48, 1, DumpWeights},
     // The temporary nodes.
     {14, 0, DeleteNodes},

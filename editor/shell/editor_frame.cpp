@@ -30,6 +30,7 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_camera.h"
 #include "editor/tools/command_line.h"
+#include "editor/tools/face_building.h"
 #include "editor/tools/gizmo.h"
 #include "editor/tools/group_tabs.h"
 #include "editor/tools/measuring.h"
@@ -149,6 +150,7 @@ void DrawEditedScene(EditorProgram& program) {
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);
+    DrawSculptTool(program);
     DrawMeasuring(program);
     DrawVertexProbe(program);
     DrawGuides(program);

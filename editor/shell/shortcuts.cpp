@@ -159,8 +159,8 @@ constexpr Shortcut shortcuts[] = {
     {Key::Right, alone, notEditing, StepVertexKey, 1, Fires::Repeating, With<'Q'>},
 
     // Edits.
-    {'Z', ctrl, Mode::Locked | Mode::Mapper | Mode::CodeEditor, Post, CommandId::Undo,
-     Fires::Repeating},
+    {'Z', ctrl, Mode::Locked | Mode::Mapper | Mode::CodeEditor | Mode::Sculpt, Post,
+     CommandId::Undo, Fires::Repeating},
     {'C', ctrl, noCtrlKeys | Mode::Vegetals, Just<CopyObjectsToClipboard>},
     {'V', ctrl, noCtrlKeys | Mode::Vegetals | Mode::Rendered, Just<PasteClipboardObjects>},
     {'0', ctrl, noCtrlKeys, Post, CommandId::Merge},
@@ -174,8 +174,8 @@ constexpr Shortcut shortcuts[] = {
     {'8', ctrl, noCtrlKeys, Post, 40034}, // Add Boolean
     {'9', ctrl, noCtrlKeys, Post, 40035}, // Sub Boolean
     {'E', alone, noMeshKeys, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
-    {Key::Delete, alone, noMeshKeys | Mode::Rendered | Mode::GizmoDrag, Post, CommandId::Delete,
-     Fires::OnRelease, OverView},
+    {Key::Delete, alone, noMeshKeys | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
+     CommandId::Delete, Fires::OnRelease, OverView},
     {Key::Space, alone, noProperties, OpenProperties, 0, Fires::OnRelease, IsSpaceAlone},
     {'1', shift, noBankKeys, UseBank, 0},
     {'2', shift, noBankKeys, UseBank, 1},

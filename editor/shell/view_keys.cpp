@@ -45,7 +45,7 @@ void PanCameraByKeys(EditorProgram& program) {
     const auto& keys = Keys(program).keyStates;
     const SceneRecord& scene = CurrentScene(program);
     if (InAnyMode(program, Mode::Game | Mode::Module | Mode::Typing | Mode::OrientationCheck |
-                               Mode::GizmoDrag | Mode::PasteAdded) ||
+                               Mode::GizmoDrag | Mode::PasteAdded | Mode::Sculpt) ||
         WorldObjectCount(scene) + AddedObjectCount(scene) == 0 ||
         std::ranges::any_of(otherUses, [&](int key) { return keys[key] != 0; })) {
         return;

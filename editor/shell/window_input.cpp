@@ -9,6 +9,7 @@
 #include "editor/code/shader_editor.h"
 #include "editor/shell/shortcuts.h"
 #include "editor/shell/window_layout.h"
+#include "editor/state/mouse_events.h"
 #include "editor/tools/command_line.h"
 #include "platform/system/machine.h"
 
@@ -23,13 +24,6 @@ struct WindowInput {
     double frameEndSeconds = 0;
 };
 
-int IndexOfButton(MouseButton button) {
-    return button == MouseButton::Left     ? leftButton
-           : button == MouseButton::Right  ? rightButton
-           : button == MouseButton::Middle ? middleButton
-                                           : -1;
-}
-
 bool IsModifier(int key) {
     return key >= Key::LeftShift && key <= Key::RightAlt;
 }
@@ -38,21 +32,9 @@ bool IsModifier(int key) {
 
 void TakeMouseEvent(EditorProgram& program, const MouseEvent& event) {
     WindowInput& window = program.shares.Get<WindowInput>();
-    EditorInput& input = program.input;
     window.pointerIsIn = event.action != MouseAction::Leave;
     window.hasNews = true;
-    input.mouseX = event.x;
-    input.mouseY = event.y;
-    const int button = IndexOfButton(event.button);
-    if (event.action == MouseAction::Wheel) {
-        input.wheelStep -= event.wheel;
-    } else if (event.action == MouseAction::Press && button >= 0) {
-        input.mouseButtons[button] = input.pressed[button] = true;
-        input.doubleClicked = input.doubleClicked || (event.doubleClick && button == leftButton);
-    } else if (event.action == MouseAction::Release && button >= 0) {
-        input.mouseButtons[button] = false;
-        input.released[button] = true;
-    }
+    AddMouseEvent(program.input, event);
     RequestFrame(program);
 }
 

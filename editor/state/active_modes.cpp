@@ -54,6 +54,7 @@ void ResetEditModes(EditorProgram& program) {
     scene.editTargetAdded = false;
     EditorModes& modes = CurrentEditor(program).modes;
     modes.sprayMode = modes.mapperEditMode = modes.poseVegetalMode = false;
+    modes.sculptMode = modes.faceCreationMode = false;
     EndCurveAndStretchModes(program);
 }
 

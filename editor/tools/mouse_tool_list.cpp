@@ -1,6 +1,9 @@
 // The tools of the 3D view, in the order in which they get the mouse.
 
+#include "editor/tools/bend_tool.h"
 #include "editor/tools/click_pickers.h"
+#include "editor/tools/face_building.h"
+#include "editor/tools/face_creation_tool.h"
 #include "editor/tools/free_rotation.h"
 #include "editor/tools/mapping_marks.h"
 #include "editor/tools/mouse_tools.h"
@@ -9,6 +12,7 @@
 #include "editor/tools/part_selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
+#include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
 
@@ -27,9 +31,9 @@ bool IsSceneTaken(const MousePass& pass) {
     return IsGameShown(pass.program) || !pass.program.workerDone;
 }
 
-// It works with the left button by itself, while its overlays are drawn.
-bool HasOwnBrush(const MousePass& pass) {
-    return pass.modes.sculptMode;
+// Its right button takes the place of the camera's.
+bool IsBendingNow(const MousePass& pass) {
+    return IsBending(pass) && !IsSceneTaken(pass);
 }
 
 bool IsVegetalClick(const MousePass& pass) {
@@ -37,20 +41,23 @@ bool IsVegetalClick(const MousePass& pass) {
 }
 
 constexpr MouseTool mouseTools[] = {
+    {IsBendingNow, ApplyBendStretchTool},
     {Always, ApplyRightDragOrbit},
     {IsSceneTaken, EndPass},
-    {HasOwnBrush, EndPass},
+    {IsBuildingFaces, ApplySculptTool},
     {IsBrushing, ApplySculptBrush},
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
+    {IsVertexBrushOn, ApplyVertexBrush},
     {IsSelectingVertices, ApplyVertexSelectTool},
     {IsSelectingFaces, ApplyFaceSelectTool},
     {Always, ApplyLeftDragOrbit},
 
     // Tools that take a click; the last one gets what is left.
+    {IsCreatingFaces, ApplyCreateFacesTool},
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
     {IsPlacingClick, ApplyPlacingClick},

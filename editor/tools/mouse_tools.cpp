@@ -141,6 +141,11 @@ void OpenToolStep(MousePass& pass, int id) {
     }
 }
 
+bool IsPress(const MousePass& pass) {
+    return pass.program.input.pressed[leftButton] &&
+           (pass.mouse.buttonHeld || pass.mouse.leftReleaseEdge);
+}
+
 bool IsClick(const MousePass& pass) {
     return pass.mouse.clickReleased && !pass.mouse.selectionDragActive;
 }

@@ -59,6 +59,8 @@ bool IsKeyDown(const MousePass& pass, int key);
 // For one that only sometimes changes the project, before it does. The step ends when the left
 // button is up.
 void OpenToolStep(MousePass& pass, int id);
+// The left button went down in the view since the last pass. It may be up again.
+bool IsPress(const MousePass& pass);
 // The left button was released in this pass, without a drag.
 bool IsClick(const MousePass& pass);
 void ConsumeClick(MousePass& pass);

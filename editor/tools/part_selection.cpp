@@ -254,13 +254,13 @@ void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
     mesh.changed = true;
 }
 
+} // namespace
+
 void WriteSelection(MousePass& pass, TaggedParts parts) {
     Edit edit = CurrentEdit(pass.program);
     JournalLine(edit, "TAGS RESET");
     JournalSelection(edit, parts, "TAG");
 }
-
-} // namespace
 
 bool IsSelectingVertices(const MousePass& pass) {
     return pass.scene.vertexSelectMode && !pass.scene.multiSelectMode &&

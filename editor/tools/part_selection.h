@@ -15,9 +15,13 @@
 // chooses all that follows the bone, and with W it tells the bone's number.
 
 #include "editor/tools/mouse_tools.h"
+#include "engine/edit/meshes/part_tags.h"
 
 bool IsSelectingVertices(const MousePass& pass);
 PassGoes ApplyVertexSelectTool(MousePass& pass);
+
+// Into the journal, as whoever changes the selection with the mouse does.
+void WriteSelection(MousePass& pass, TaggedParts parts);
 
 bool IsSelectingFaces(const MousePass& pass);
 PassGoes ApplyFaceSelectTool(MousePass& pass);

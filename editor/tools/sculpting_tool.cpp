@@ -94,8 +94,7 @@ void ChooseShape(MousePass& pass) {
     int step = 0;
     if (std::exchange(Keys(program).keyStates[Key::Tab], 0) != 0) {
         step = IsKeyDown(pass, Key::LeftShift) ? -1 : 1;
-    } else if (pass.mouse.buttonHeld && program.input.pressed[leftButton] &&
-               IsInShape(program, pass.mouse.pressX, pass.mouse.pressY)) {
+    } else if (IsPress(pass) && IsInShape(program, pass.mouse.pressX, pass.mouse.pressY)) {
         step = 1;
     }
     if (step != 0) {

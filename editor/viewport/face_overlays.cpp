@@ -123,6 +123,11 @@ void DrawFacesUnderCursor(EditorProgram& program) {
     DrawSceneLines(program, edges, LineDepth::Ignored);
 }
 
+void DrawVertices(EditorProgram& program, ObjectRef object, std::span<const int> vertices,
+                  const Vec3& colour) {
+    DrawVertexSquares(program, object, vertices, {.colour = colour});
+}
+
 void DrawSelectedVertices(EditorProgram& program, ObjectRef object, const Vec3& colour) {
     const Object3D& mesh = MeshOf(CurrentScene(program), object);
     const auto isSelected = [&mesh](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };

@@ -16,6 +16,8 @@ void DrawMarkedFacesOverlay(EditorProgram& program, ObjectRef object, std::span<
 // For the mapper: the selected faces of the current object that the pointer is on.
 void DrawFacesUnderCursor(EditorProgram& program);
 
+void DrawVertices(EditorProgram& program, ObjectRef object, std::span<const int> vertices,
+                  const Vec3& colour);
 void DrawSelectedVertices(EditorProgram& program, ObjectRef object, const Vec3& colour);
 // Those that were picked for a new face, and the one under the pointer.
 void DrawFaceCreationMarkers(EditorProgram& program);

@@ -219,13 +219,15 @@ std::optional<Project> ReadPackedProjectSummary(const SharedBytes& bytes, std::s
     return TakeProject(reader, ReadHeader(reader) && ReadBlocks(reader, summaryBlocks), error);
 }
 
-std::optional<std::string> ReadProjectScriptText(std::string_view path) {
+std::optional<std::array<std::string, 4>> ReadProjectScripts(std::string_view path,
+                                                             std::string& error) {
     ProjectReader reader;
-    if (!OpenBeginning(reader, path, longestBeginning) || !ReadHeader(reader) ||
-        !ReadBlocks(reader, summaryBlocks) || !ReadScripts(reader) || reader.file.failed) {
-        return std::nullopt;
-    }
-    return std::move(reader.project.scene->scripts[0]);
+    const bool complete =
+        OpenBeginning(reader, path, longestBeginning) && ReadHeader(reader) &&
+        ReadBlocks(reader, summaryBlocks) && ReadScripts(reader) &&
+        (!reader.file.failed || RefuseProject(reader, "The project ends within its scripts."));
+    std::optional<Project> project = TakeProject(reader, complete, error);
+    return project ? std::optional(std::move(project->scene->scripts)) : std::nullopt;
 }
 
 void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {

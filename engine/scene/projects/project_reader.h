@@ -13,6 +13,7 @@
 // from reader.file, and the others from stored blocks, and puts them into reader.project. Numbers
 // of objects, textures and lights stay those of the file.
 
+#include <array>
 #include <functional>
 #include <optional>
 #include <span>
@@ -47,9 +48,10 @@ std::optional<Project> ReadPackedProjectSummary(const SharedBytes& bytes, std::s
 // The settings of a scene that its project keeps in the header.
 void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header);
 
-// The main script of a project, without reading the rest; empty: it has none. No value: the file
-// can't be read.
-std::optional<std::string> ReadProjectScriptText(std::string_view path);
+// The scripts of a project, the main one first, without reading the rest. No value: the error says
+// why.
+std::optional<std::array<std::string, 4>> ReadProjectScripts(std::string_view path,
+                                                             std::string& error);
 
 // ---- For the functions that read blocks
 

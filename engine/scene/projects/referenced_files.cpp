@@ -28,8 +28,10 @@ int CopyReferencedDataFiles(std::string_view text, std::string_view from, std::s
     std::set<std::string> names = named;
     for (const std::string& name : named) {
         if (FileExtensionUpper(name) == "OVQ") {
-            const auto script = ReadProjectScriptText(ResolvePathInside(from, name));
-            CollectNames(script.value_or(""), from, names);
+            std::string error;
+            if (const auto scripts = ReadProjectScripts(ResolvePathInside(from, name), error)) {
+                CollectNames(scripts->front(), from, names);
+            }
         }
     }
     int copied = 0, done = 0;

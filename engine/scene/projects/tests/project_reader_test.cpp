@@ -60,10 +60,11 @@ TEST(ProjectReader, ScriptsAlone) {
     std::vector<uint8_t> bytes(header.begin(), header.end());
     bytes.insert(bytes.end(), written.bytes.begin(), written.bytes.end());
     ASSERT_TRUE(SaveWholeFile(path, bytes));
-    EXPECT_EQ(ReadProjectScriptText(path), "OPEN { }");
+    std::string error;
+    EXPECT_EQ(ReadProjectScripts(path, error)->front(), "OPEN { }");
     bytes.pop_back();
     ASSERT_TRUE(SaveWholeFile(path, bytes));
-    EXPECT_FALSE(ReadProjectScriptText(path).has_value());
+    EXPECT_FALSE(ReadProjectScripts(path, error).has_value());
 }
 
 TEST(ProjectReader, BlocksBehindNumbers) {

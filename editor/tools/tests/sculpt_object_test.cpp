@@ -1,4 +1,4 @@
-#include "editor/viewport/sculpt_object.h"
+#include "editor/tools/sculpt_object.h"
 
 #include <gtest/gtest.h>
 
@@ -13,18 +13,18 @@ TEST(SculptObject, IsACopyInItsPlace) {
     ASSERT_GT(SwapObjectOut(*scene.worldObjects[box]), 0u);
     SculptTool tool;
     ASSERT_TRUE(StartSculptObject(tool, scene, box));
-    const ObjectBounds bounds = VertexBounds(*tool.sculptObject);
+    const ObjectBounds bounds = VertexBounds(*tool.sculptMesh);
     EXPECT_NEAR(bounds.min.x, 7, 1e-4f);
     EXPECT_NEAR(bounds.max.z, 1, 1e-4f);
-    EXPECT_EQ(tool.sculptSourceStatus, exterior);
+    EXPECT_TRUE(tool.sculptFlipFaces);
 
     // A refusal keeps what was sculpted.
     scene.worldObjects[box]->faces.resize(maximumSculptFaces + 1);
     EXPECT_FALSE(StartSculptObject(tool, scene, box));
     EXPECT_FALSE(StartSculptObject(tool, scene, box + 1));
-    EXPECT_EQ(FaceCount(*tool.sculptObject), 12);
+    EXPECT_EQ(FaceCount(*tool.sculptMesh), 12);
     scene.worldObjects[box]->faces.resize(maximumSculptFaces);
     EXPECT_TRUE(StartSculptObject(tool, scene, box));
     EXPECT_TRUE(StartSculptObject(tool, scene, -1));
-    EXPECT_EQ(FaceCount(*tool.sculptObject), 0);
+    EXPECT_EQ(FaceCount(*tool.sculptMesh), 0);
 }

@@ -1,0 +1,166 @@
+// The tools that build, bend and pick parts of meshes.
+
+#include "editor/tools/bend_tool.h"
+#include "editor/tools/face_building.h"
+#include "editor/tools/sculpt_object.h"
+#include "editor/tools/tests/view_fixture.h"
+#include "editor/tools/vertex_brush.h"
+#include "editor/viewport/bone_overlay.h"
+#include "engine/edit/lines/operation_lines.h"
+#include "engine/mesh/measures.h"
+
+class ModellingToolsTest : public MouseTest {
+protected:
+    SculptTool& Sculpted() { return CurrentEditor(program).shares.Get<SculptTool>(); }
+    void Press(std::initializer_list<int> keys) {
+        Hold(keys);
+        Frame();
+        for (const int key : keys) {
+            Keys(program).keyStates[key] = 0;
+        }
+    }
+    void SettlePlane() {
+        for (int i = 0; i < 200; i++) {
+            Frame();
+        }
+    }
+};
+
+TEST_F(ModellingToolsTest, ThreeClicksBuildAFace) {
+    StartFaceBuilding(program, -1);
+    Press({'Z'});
+    SettlePlane();
+    Click({0, 0, 0});
+    Click({1, 0, 0});
+    EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 0);
+    Click({1, 1, 0});
+    EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 1);
+
+    // Points with Shift become one polygon, which shares the vertices that are there.
+    SettlePlane();
+    Hold({Key::Shift, Key::LeftShift});
+    for (const Vec3& point : {Vec3{0, 0, 0}, {1, 0, 0}, {1, -1, 0}, {0, -1, 0}}) {
+        Click(point);
+    }
+    EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 1);
+    ReleaseKeys(Keys(program));
+    Frame();
+    EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 3);
+    EXPECT_EQ(VertexCount(*Sculpted().sculptMesh), 5);
+
+    Press({Key::Ctrl, 'Z'});
+    EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 1);
+    EXPECT_EQ(VertexCount(*Sculpted().sculptMesh), 3);
+
+    const int before = WorldObjectCount(Scene());
+    EndFaceBuilding(program);
+    ASSERT_EQ(WorldObjectCount(Scene()), before + 1);
+    const Object3D& built = *Scene().worldObjects.back();
+    EXPECT_EQ(FaceCount(built), 1);
+    EXPECT_NEAR(built.x, 2.0f / 3, 0.05f);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(WorldObjectCount(Scene()), before);
+}
+
+TEST_F(ModellingToolsTest, ThePlaneCutsTheObjectAndTheCutCanBeTakenBack) {
+    StartFaceBuilding(program, left.index);
+    Press({'Y'});
+    SettlePlane();
+    Press({Key::Return});
+    const Object3D& mesh = *Sculpted().sculptMesh;
+    ObjectBounds bounds = VertexBounds(mesh);
+    EXPECT_NEAR(bounds.max.y - bounds.min.y, 1, 1e-3f);
+    EXPECT_NEAR(bounds.max.x - bounds.min.x, 2, 1e-3f);
+    Press({Key::Delete});
+    bounds = VertexBounds(*Sculpted().sculptMesh);
+    EXPECT_NEAR(bounds.max.y - bounds.min.y, 2, 1e-3f);
+    EndFaceBuilding(program);
+    EXPECT_EQ(FaceCount(Mesh(left)), 12);
+    EXPECT_NEAR(Mesh(left).x, 0, 1e-3f);
+}
+
+TEST_F(ModellingToolsTest, ClicksOnVerticesAddAFaceThatReplays) {
+    CurrentEditor(program).modes.faceCreationMode = true;
+    Scene().selectedObjectIndex = {left.index, right.index};
+    const int faces = FaceCount(Mesh(left));
+    Click({-1, -1, -1});
+    Click({1, -1, -1});
+    Click({-2, 1, -1}); // of the second object
+    ASSERT_EQ(FaceCount(Mesh(left)), faces + 1);
+    EXPECT_TRUE(Journal().back().starts_with("CREATEFACE "));
+    const ObjectFace face = Mesh(left).faces.back();
+    const Vec3 copied = Position(Mesh(left).vertices.back());
+    EXPECT_NEAR(copied.x, -2, 1e-4f);
+    EXPECT_EQ(std::max({face.n0, face.n1, face.n2}), VertexCount(Mesh(left)) - 1);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(FaceCount(Mesh(left)), faces);
+}
+
+// One end stays, and nothing adds up while the pointer moves.
+TEST_F(ModellingToolsTest, TheRightButtonStretchesOneEnd) {
+    const std::vector<uint8_t> before = SavedBytes();
+    CurrentEditor(program).modes.stretchAxis = 1;
+    program.input.mouseX = program.layout.viewportWidth - 1;
+    program.input.mouseY = program.layout.viewportHeight * 7 / 10;
+    Button(rightButton, true);
+    Frame();
+    Frame();
+    Button(rightButton, false);
+    float atLow = 0, atHigh = 0;
+    for (const ObjectVertex& vertex : Mesh(left).vertices) {
+        float& most = vertex.x < 0 ? atLow : atHigh;
+        most = std::max(most, std::abs(vertex.y));
+    }
+    EXPECT_NEAR(atHigh, 1, 1e-3f);
+    EXPECT_NEAR(atLow, 5, 0.1f);
+    EXPECT_EQ(UndoStepIds(program), std::vector<int>{CommandId::StretchX});
+    EXPECT_EQ(Scene().orbitAngles.yaw, 0);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_TRUE(SavedBytes() == before);
+}
+
+TEST_F(ModellingToolsTest, TheBrushPaintsWeightsOfFigures) {
+    CurrentEditor(program).shares.Get<BoneTools>().paintWeightsMode = true;
+    program.shares.Get<VertexBrushState>().brushRadius = 10;
+    const std::vector<uint8_t> before = SavedBytes();
+    Click({0, 0, 0});
+    EXPECT_TRUE(SavedBytes() == before); // it has colours in their place
+
+    auto skeleton = std::make_unique<Skeleton>();
+    skeleton->bones.resize(2);
+    Scene().worldStates[left.index].boneList = std::move(skeleton);
+    ViewOf(program).currentBoneId = 1;
+    for (ObjectVertex& vertex : Mesh(left).vertices) {
+        vertex.weights = {1, 0, 0, 0};
+        vertex.bones = {};
+    }
+    Frame();
+    ResetUndoHistory(program);
+    Click({0, 0, 0});
+    const auto followers = [this] {
+        return std::ranges::count_if(Mesh(left).vertices, [](const ObjectVertex& vertex) {
+            return vertex.bones[0] == 1 && vertex.weights[0] > 0.9f;
+        });
+    };
+    EXPECT_EQ(followers(), 4);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(followers(), 0);
+}
+
+TEST_F(ModellingToolsTest, TheBrushSelectsOneSide) {
+    Scene().vertexSelectMode = true;
+    program.shares.Get<VertexBrushState>().brushRadius = 10;
+    const auto selected = [this] {
+        return std::ranges::count_if(
+            Mesh(left).vertices, [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; });
+    };
+    Hold({Key::Ctrl, Key::LeftCtrl});
+    Click({0, 0, 0});
+    EXPECT_EQ(selected(), 4);
+    Hold({'X'});
+    Click({0, 0, 0});
+    EXPECT_EQ(selected(), VertexCount(Mesh(left)));
+    Hold({'C'});
+    Click({0, 0, 0});
+    EXPECT_EQ(selected(), 0);
+}

@@ -1,0 +1,191 @@
+#include "tools/viewers/shader_debugger.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <utility>
+
+#include "editor/code/panes/shader_pane.h"
+#include "editor/code/panes/text_keys.h"
+#include "engine/render/effect_object.h"
+#include "engine/shader/effect_compiler.h"
+#include "platform/files/files.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr std::string_view helpText =
+    "Shader Debugger for Vornakv2.0.\n"
+    "Compile and Debug pressing F7 key.\n"
+    "Save File pressing F1 key or CTRL-S.\n"
+    "Zoom of drawing by CTRL-MOUSE WHEEL.\n"
+    "Note that basic syntax errors are managed by the Vornak parser,\n"
+    "while shader errors must be debugged with D3D error lookup.\n";
+
+constexpr int firstCheckMilliseconds = 250 * 1000 / 60, checkMilliseconds = 100 * 1000 / 60;
+constexpr int messageMilliseconds = 200 * 1000 / 60;
+constexpr float messageRows = 3.5f, zoomOfMessage = 0.3f; // of the source's
+constexpr RgbColour background = {128, 179, 179};
+constexpr float windowHeight = 1024.0f / 1080, widthOfHeight = 830.0f / 1024;
+
+uint32_t FlagsOf(ShaderModel model) {
+    return model == ShaderModel::Five ? editorEffectFlags
+                                      : (editorEffectFlags & ~effectHighLevel) | effectHighLevel10;
+}
+
+// Variables that nothing reads count as mistakes here.
+bool CompileText(EffectCompilerState& state, std::string_view text, ShaderModel model) {
+    ResetEffectCompilerState(state, -1);
+    state.strictEffectCheck = true;
+    return CompileEffectSource(state, text, FlagsOf(model));
+}
+
+} // namespace
+
+ShaderDebugger::ShaderDebugger(std::string path, ShaderModel model)
+    : window({.draw = [this] { Draw(); },
+              .key = [this](const KeyEvent& event, const HeldKeys& held) { PressKey(event, held); },
+              .closing = [this] { return MayClose(); }}),
+      sourcePath(std::move(path)),
+      model(model) {
+    source.rules = {.searchMindsCase = true, .ctrlArrowsMove = false, .searchTakesLetters = true};
+    message.rules.isReadOnly = true;
+    const std::optional<std::string> text = ReadTextFile(sourcePath);
+    SetEditorText(source, text.value_or(""));
+    savedRevision = checkedRevision = source.document.revision;
+    if (text) {
+        ShowHelp();
+        checkTimer = Timer(
+            firstCheckMilliseconds, [this] { CheckEffectSyntax(); }, true);
+    } else if (sourcePath.empty()) {
+        ShowMessageText("Name an effect file after the program's name.", false);
+    } else {
+        ShowMessageText("The file can't be read: " + sourcePath, false);
+    }
+}
+
+bool ShaderDebugger::Open(std::string& error) {
+    return window.Open("Vornak 2.0 Shader Debugger : " + sourcePath, windowHeight, widthOfHeight,
+                       error);
+}
+
+void ShaderDebugger::PressKey(const KeyEvent& event, const HeldKeys& held) {
+    if (event.key == Key::F1 || (held.ctrl && event.key == 'S')) {
+        SaveSource();
+    } else if (event.key == Key::F1 + 6) {
+        CompileEditedEffect();
+    } else if (event.key == Key::Escape && !source.findActive) {
+        window.Close();
+    } else {
+        const std::vector<TextKeyPress> presses = TextKeysOf(event, held.shift, held.ctrl);
+        for (const TextKeyPress& press : presses) {
+            PressTextKey(source, press, EditorClipboard());
+        }
+        if (!presses.empty()) {
+            sourcePane.lastKeySeconds = window.input.seconds;
+            ShowCursorColumn(sourcePane, source);
+        }
+    }
+    // A mark of F7 stays until the text is another one.
+    if (std::exchange(checkedRevision, source.document.revision) != checkedRevision) {
+        checkTimer = Timer(
+            checkMilliseconds, [this] { CheckEffectSyntax(); }, true);
+    }
+}
+
+void ShaderDebugger::CheckEffectSyntax() {
+    EffectCompilerState state;
+    const bool isUnderstood = CompileText(state, source.document.text, model);
+    errorLine = isUnderstood || !state.error ? -1 : state.error->line;
+    ShowMessageText(isUnderstood ? "No error." : FormatEffectParseError(state), false);
+}
+
+void ShaderDebugger::CompileEditedEffect() {
+    checkTimer = {};
+    const auto state = std::make_shared<EffectCompilerState>();
+    EffectFailure failure;
+    bool isCompiled = CompileText(*state, source.document.text, model);
+    if (!isCompiled) {
+        failure = {FormatEffectParseError(*state), state->error ? state->error->line : -1};
+    } else if (window.device.gpu == nullptr) {
+        isCompiled = false;
+        failure.text = "There is no render device.";
+    } else {
+        isCompiled = CreateEffectObject(state, *window.device.gpu,
+                                        window.device.options.cacheFolder, failure) != nullptr;
+    }
+    errorLine = isCompiled ? -1 : failure.line;
+    ShowMessageText(isCompiled ? "No error !" : failure.text, isCompiled);
+}
+
+bool ShaderDebugger::SaveSource() {
+    std::string text;
+    for (const char character : source.document.text) {
+        text += character == '\n' ? "\r\n" : std::string(1, character);
+    }
+    const bool isSaved = !sourcePath.empty() && SaveTextFile(sourcePath, text);
+    if (isSaved) {
+        savedRevision = source.document.revision;
+    }
+    ShowMessageText(isSaved ? "Saved !" : "The file can't be written: " + sourcePath, isSaved);
+    return isSaved;
+}
+
+// `goes`: the help comes back after a while.
+void ShaderDebugger::ShowMessageText(std::string_view text, bool goes) {
+    SetEditorText(message, text);
+    messageTimer = goes ? Timer(
+                              messageMilliseconds, [this] { ShowHelp(); }, true)
+                        : Timer();
+    window.RequestFrame();
+}
+
+void ShaderDebugger::ShowHelp() {
+    ShowMessageText(helpText, false);
+}
+
+void ShaderDebugger::Draw() {
+    Canvas& canvas = window.canvas;
+    EditorInput& input = window.input;
+    const PixelBox area = window.Area();
+    const float scale = window.PixelsPerPoint();
+    FillBox(canvas, area, background);
+    ZoomText(window.zoom, sourcePane, input, HeldKeysOf(input.keysWithoutWindow).ctrl);
+    ShowShaderText(sourcePane.content, source, errorLine);
+    ShowShaderText(messagePane.content, message, -1);
+
+    const float smallZoom = 1 + zoomOfMessage * (window.zoom - 1);
+    // The height of rows is known once the text has been laid out.
+    LayoutTextPane(messagePane, canvas, message, area, smallZoom, scale);
+    const float low = std::round(messageRows * messagePane.rowHeight) + messagePane.barWidth;
+    const float high = std::max(area.height - low, 0.0f);
+    LayoutTextPane(sourcePane, canvas, source, {0, 0, area.width, high}, window.zoom, scale);
+    LayoutTextPane(messagePane, canvas, message, {0, high, area.width, low}, smallZoom, scale);
+
+    DrawTextPane(sourcePane, canvas, source, input.seconds);
+    DrawTextPane(messagePane, canvas, message, input.seconds);
+    if (source.findActive) {
+        DrawFindBar(sourcePane, canvas, source, "");
+    }
+    UseMouseInTextPane(sourcePane, source, input);
+    UseMouseInTextPane(messagePane, message, input);
+    sourcePane.content = messagePane.content = {}; // they speak of records that may go
+    if (IsCursorBlinking(sourcePane, input.seconds) || sourcePane.drag != PaneDrag::None) {
+        window.RequestFrame();
+    }
+}
+
+bool ShaderDebugger::MayClose() {
+    if (losesText || !HasUnsavedText()) {
+        return true;
+    }
+    ShowMessage({.text = "The effect has changes that aren't saved.",
+                 .buttons = {"Save", "Drop them", "Go on"}},
+                [this](int button) {
+                    losesText = button == 1;
+                    if (losesText || (button == 0 && SaveSource())) {
+                        window.Close();
+                    }
+                });
+    return false;
+}

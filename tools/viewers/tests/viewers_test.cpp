@@ -1,0 +1,135 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/image/png.h"
+#include "engine/scene/projects/project_header.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "tools/viewers/peekwell.h"
+#include "tools/viewers/shader_debugger.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr int F(int number) {
+    return Key::F1 + number - 1;
+}
+
+class Viewers : public testing::Test {
+protected:
+    Viewers() {
+        setenv("QT_QPA_PLATFORM", "offscreen", 1);
+        setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
+        application.emplace("viewers");
+    }
+
+    std::string Save(const std::string& name, std::string_view text) {
+        const std::string path = JoinPath(folder.Path(), name);
+        EXPECT_TRUE(SaveTextFile(path, text));
+        return path;
+    }
+
+    template <typename Viewer>
+    void Draw(Viewer& viewer) {
+        std::string error;
+        viewer.window.device.options.gpu.softwareDriver = true;
+        ASSERT_TRUE(viewer.DrawWithoutWindow(600, 400, error)) << error;
+    }
+
+    const TemporaryFolder folder{testing::TempDir()};
+    std::optional<Application> application;
+};
+
+void AddNumber(std::string& bytes, uint32_t number) {
+    for (int shift = 0; shift < 32; shift += 8) {
+        bytes += static_cast<char>(number >> shift);
+    }
+}
+
+// With texts as projects store them.
+std::string ProjectWith(const std::array<std::string, 4>& texts) {
+    const auto header = WriteProjectHeader({.scriptsVersion = 5});
+    std::string bytes(header.begin(), header.end());
+    for (size_t i = 0; i < texts.size(); i++) {
+        AddNumber(bytes, static_cast<uint32_t>(texts[i].size()) + 1);
+        bytes += texts[i] + '\0';
+        bytes += std::string(i == 0 ? 64 : 0, '\0');
+    }
+    return bytes;
+}
+
+} // namespace
+
+TEST_F(Viewers, PeekwellGoesThroughTheScripts) {
+    Peekwell viewer(Save("a.ovq", ProjectWith({"main", "second", "", "fourth"})));
+    EXPECT_EQ(viewer.editor.document.text, "main");
+    for (const char* expected : {"second", "main", "second"}) {
+        viewer.PressKey({.key = F(1), .down = true}, {});
+        EXPECT_EQ(viewer.editor.document.text, expected);
+    }
+    Draw(viewer);
+    viewer.PressKey({.key = 'X', .down = true, .text = U"x"}, {});
+    EXPECT_EQ(viewer.editor.document.text, "xsecond");
+    Draw(viewer);
+
+    const std::string project = ProjectWith({"main", "", "", ""});
+    Peekwell damaged(Save("b.ovq", project.substr(0, projectHeaderSize + 6)));
+    EXPECT_EQ(damaged.editor.document.text, "");
+    Draw(damaged);
+    EXPECT_EQ(damaged.editor.extraRows, 1) << "it says why there is none";
+}
+
+TEST_F(Viewers, DebuggerFindsAndSaves) {
+    const std::string source =
+        "[VERTEXFORMAT] XYZ TEX0\r\n[DEFINES] TEXTURE Tex;\r\n"
+        "[TECHNIQUE] Model3 [POSITION] oPos = iPos;\r\n"
+        "[MAPPING0] oTexture0.xy = iTexture0.xy;\r\n"
+        "[SHADER]\r\nOut = sample(0,Tex0);\r\n"
+        "[RENDER_STATE] Texture[0] Tex\r\n";
+    const std::string path = Save("e.shd", source);
+    for (const ShaderModel model : {ShaderModel::Four, ShaderModel::Five}) {
+        ShaderDebugger debugger(path, model);
+        Draw(debugger);
+        debugger.PressKey({.key = F(7), .down = true}, {});
+        EXPECT_EQ(debugger.message.document.text, "No error !");
+
+        MoveCursorTo(debugger.source, 5, 0);
+        for (const char character : std::string("foo = Tex0;")) {
+            debugger.PressKey({.down = true, .text = std::u32string(1, character)}, {});
+        }
+        debugger.CheckEffectSyntax();
+        EXPECT_THAT(debugger.message.document.text, StartsWith("Deprecated unused variable"));
+        EXPECT_EQ(debugger.errorLine, 5);
+        debugger.PressKey({.key = F(7), .down = true}, {});
+        EXPECT_EQ(debugger.errorLine, 5);
+        EXPECT_TRUE(debugger.HasUnsavedText());
+    }
+
+    ShaderDebugger debugger(path, ShaderModel::Five);
+    debugger.PressKey({.key = Key::Return, .down = true}, {});
+    debugger.PressKey({.key = 'S', .down = true}, {.ctrl = true});
+    EXPECT_EQ(debugger.message.document.text, "Saved !");
+    EXPECT_FALSE(debugger.HasUnsavedText());
+    EXPECT_EQ(ReadTextFile(path), "\r\n" + source);
+
+    ShaderDebugger lost(JoinPath(folder.Path(), "no folder/e.shd"), ShaderModel::Five);
+    EXPECT_THAT(lost.message.document.text, HasSubstr("can't be read"));
+    lost.PressKey({.key = Key::Return, .down = true}, {});
+    EXPECT_FALSE(lost.SaveSource());
+    EXPECT_TRUE(lost.HasUnsavedText());
+}
+
+TEST_F(Viewers, DebuggersTakeTheProgramsEffects) {
+    const std::string effects = JoinPath(ShippedFolder(), "effects");
+    const auto files = ListFolder(effects);
+    ASSERT_TRUE(files && !files->empty());
+    for (const FolderEntry& effect : *files) {
+        for (const ShaderModel model : {ShaderModel::Four, ShaderModel::Five}) {
+            ShaderDebugger debugger(JoinPath(effects, effect.name), model);
+            debugger.CheckEffectSyntax();
+            EXPECT_EQ(debugger.message.document.text, "No error.") << effect.name;
+        }
+    }
+}
