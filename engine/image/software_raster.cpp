@@ -98,9 +98,17 @@ bool PaintCell(int32_t& id, const RasterTriangle& triangle, RasterPaint paint,
     return true;
 }
 
-bool IsSeen(DepthTest test, float depth, float before) {
-    return depth > 0 && (test == DepthTest::Always ||
-                         (test == DepthTest::Nearer ? depth < before : depth > before));
+bool IsSeen(const SoftwareRaster& raster, size_t cell, float depth) {
+    const float before = raster.cells[cell].depth;
+    if (!(depth > 0)) {
+        return false;
+    }
+    if (raster.surface != nullptr) {
+        const float wanted = raster.surface->cells[cell].depth;
+        return std::fabs(depth - wanted) < std::fabs(before - wanted);
+    }
+    return raster.depthTest == DepthTest::Always ||
+           (raster.depthTest == DepthTest::Nearer ? depth < before : depth > before);
 }
 
 // What changes evenly over a triangle.
@@ -190,11 +198,12 @@ void RasterizeTriangle(SoftwareRaster& raster, const RasterTriangle& triangle, R
         const int end = firstCell(right, raster.width);
         for (int column = firstCell(left, raster.width); column < end; column++) {
             const double x = column + 0.5, w = weight.At(x, y);
-            RasterCell& cell = raster.cells[static_cast<size_t>(row) * raster.width + column];
+            const size_t number = static_cast<size_t>(row) * raster.width + column;
+            RasterCell& cell = raster.cells[number];
             const auto cellDepth = static_cast<float>(depth.At(x, y) / w);
             const Vec2 place = {static_cast<float>(u.At(x, y) / w),
                                 static_cast<float>(v.At(x, y) / w)};
-            if (IsSeen(raster.depthTest, cellDepth, cell.depth) &&
+            if (IsSeen(raster, number, cellDepth) &&
                 PaintCell(cell.id, triangle, paint, texture, place)) {
                 cell.depth = cellDepth;
             }

@@ -31,6 +31,9 @@ struct SoftwareRaster {
     float nearPlane = 0.01f, farPlane = 100; // of views in perspective
     bool isPerspective = false;
     const ImageBuffer* texture = nullptr; // of the triangles that follow; RGBA, or grey as coverage
+    // Of the same size: what is nearest to its depths shows, before or behind. Null: the test above
+    // counts.
+    const SoftwareRaster* surface = nullptr;
 };
 
 // All cells have the id 0 and the depth of the far plane.

@@ -128,6 +128,11 @@ Outcome PackTexturesToSingle(Edit& edit) {
     if (!FillTexture(scene, *slot, atlas)) {
         return Refused(tooLargeMessage);
     }
+    std::vector<TexturePart> parts;
+    for (const int texture : textures) {
+        parts.push_back({texture});
+    }
+    PackHeights(scene, *slot, *layout, parts);
 
     for (size_t k = 0; k < objects.size(); k++) {
         Object3D& copy = *copies[k];
@@ -202,6 +207,11 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
     if (!FillTexture(scene, *slot, atlas)) {
         return Refused(tooLargeMessage);
     }
+    std::vector<TexturePart> parts;
+    for (const TextureIsland& island : found->islands) {
+        parts.push_back({island.texture, island.x, island.y});
+    }
+    PackHeights(scene, *slot, *layout, parts);
     RemapUvsToPackedAtlas(*copy, *layout, found->ofFaces, *slot);
     TakeGeometry(MeshOf(scene, target[0]), *copy);
     return Done();

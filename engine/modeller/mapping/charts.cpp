@@ -244,9 +244,9 @@ ChartSize MapChartFlat(Object3D& object, std::span<const int> faces, const Chart
     return plane.size;
 }
 
-} // namespace
+// ---- Finding
 
-int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
+void PrepareFlood(Object3D& object, bool continuous) {
     if (continuous) {
         BuildFaceNeighboursWelded(object);
     } else {
@@ -258,6 +258,30 @@ int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
             object.faces[i].tag = 0;
         }
     });
+}
+
+// Adds untagged neighbours of the faces, and theirs, for which joins(from, next) holds.
+template <typename Joins>
+void SpreadChart(Object3D& object, std::vector<int>& faces, int chart, Joins joins) {
+    for (const int face : faces) {
+        object.faces[face].tag = chart;
+    }
+    for (size_t i = 0; i < faces.size(); i++) {
+        const ObjectFace& from = object.faces[faces[i]];
+        for (const int neighbour : from.neighbour) {
+            if (neighbour >= 0 && object.faces[neighbour].tag == 0 &&
+                joins(from, object.faces[neighbour])) {
+                object.faces[neighbour].tag = chart;
+                faces.push_back(neighbour);
+            }
+        }
+    }
+}
+
+} // namespace
+
+int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
+    PrepareFlood(object, continuous);
     return TagGroups(object, [&](int face, int chart) {
         if (threshold <= Vec3LengthSquared(object.faces[face].normal)) {
             FloodNormalChart(object, face, chart, threshold);
@@ -265,23 +289,26 @@ int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
     });
 }
 
+int TagFlatCharts(Object3D& object) {
+    constexpr float neighbourCosine = 0.985f, wholeCosine = 0.8f;
+    PrepareFlood(object, true);
+    return TagGroups(object, [&](int face, int chart) {
+        std::vector<int> faces = {face};
+        SpreadChart(object, faces, chart, [](const ObjectFace& from, const ObjectFace& next) {
+            return Vec3Dot(next.normal, from.normal) > neighbourCosine;
+        });
+        const Vec3 mean = MeanNormal(object, faces).value_or(Vec3());
+        SpreadChart(object, faces, chart, [&](const ObjectFace&, const ObjectFace& next) {
+            return Vec3Dot(next.normal, mean) > wholeCosine;
+        });
+    });
+}
+
 void FloodNormalChart(Object3D& object, int face, int chart, float threshold) {
-    std::vector<int> reached = {face};
-    object.faces[face].tag = chart;
-    while (!reached.empty()) {
-        const ObjectFace& from = object.faces[reached.back()];
-        reached.pop_back();
-        for (const int neighbour : from.neighbour) {
-            if (neighbour < 0) {
-                continue;
-            }
-            ObjectFace& next = object.faces[neighbour];
-            if (next.tag == 0 && Vec3Dot(next.normal, from.normal) > threshold) {
-                next.tag = chart;
-                reached.push_back(neighbour);
-            }
-        }
-    }
+    std::vector<int> faces = {face};
+    SpreadChart(object, faces, chart, [&](const ObjectFace& from, const ObjectFace& next) {
+        return Vec3Dot(next.normal, from.normal) > threshold;
+    });
 }
 
 GroupedNumbers FacesByTag(const Object3D& object, int end) {

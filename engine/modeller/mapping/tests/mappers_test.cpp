@@ -200,3 +200,43 @@ TEST(ViewBaking, TargetShowsTheSource) {
         }
     }
 }
+
+// A ball takes the colours of a finer ball around it, and the heights between them.
+TEST(ViewBaking, SurfacesTakeWhatIsNearest) {
+    Object3D target = Build(shapes[2]), source;
+    CreateSphereMesh(source, 2.05f, 40);
+    ComputeVertexNormals(source);
+    InvertFaceOrientationAndNormals(source); // outward
+    InvertFaceOrientationAndNormals(target);
+    for (ObjectFace& face : source.faces) {
+        face.nt = FaceCorners(source, face)[0].y < 0 ? 1 : 2;
+    }
+    std::array<ImageBuffer, 3> pictures;
+    for (int i = 0; i < 3; i++) {
+        ASSERT_TRUE(CreateImage(pictures[i], 8, 8));
+        std::ranges::fill(pictures[i].pixels, static_cast<uint8_t>(100 * i + 50));
+    }
+    const BakedSurface baked =
+        BakeSurface(target,
+                    {.source = &source,
+                     .pictureOf = [&](int texture) { return &pictures[texture]; },
+                     .size = 256,
+                     .withHeights = true},
+                    5);
+    ASSERT_FALSE(baked.picture.pixels.empty());
+    EXPECT_EQ(baked.heights.width, baked.picture.width);
+    for (const ObjectFace& face : target.faces) {
+        const std::array<Vec3, 3> corners = FaceCorners(target, face);
+        const float y = (corners[0].y + corners[1].y + corners[2].y) / 3;
+        const MapTriangle map = VertexMaps(target, face);
+        const Vec2 middle = (map[0] + map[1] + map[2]) * (1 / 3.0f);
+        const size_t texel =
+            static_cast<size_t>(middle.y * static_cast<float>(baked.picture.height)) *
+                baked.picture.width +
+            static_cast<size_t>(middle.x * static_cast<float>(baked.picture.width));
+        if (std::fabs(y) > 0.6f) {
+            EXPECT_EQ(baked.picture.pixels[4 * texel], y < 0 ? 150 : 250);
+        }
+        EXPECT_GT(baked.heights.pixels[texel], 50);
+    }
+}
