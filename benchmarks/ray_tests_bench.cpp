@@ -166,6 +166,14 @@ void Collisions(benchmark::State& state) {
 }
 BENCHMARK(Collisions)->Name("Collision query, 100000 faces/Brackfen");
 
+void NearestFaces(benchmark::State& state) {
+    const FaceTree tree = BuildFaceTree(SharedRing(static_cast<int>(state.range(0))));
+    TestSegments(state, [&](const Vec3& from, const Vec3& to) {
+        return FindNearestFace(tree, MakeFaceProbe(from, to)).face >= 0;
+    });
+}
+BENCHMARK(NearestFaces)->Name("Nearest face/Brackfen")->Arg(10000)->Arg(1000000);
+
 #ifdef HAVE_EMBREE
 
 struct EmbreeScene {
@@ -276,7 +284,7 @@ void NearestEmbree(benchmark::State& state) {
         return ray.hit.geomID != RTC_INVALID_GEOMETRY_ID;
     });
 }
-BENCHMARK(NearestEmbree)->Name("RayHitsObject/Embree, nearest face")->Arg(10000)->Arg(1000000);
+BENCHMARK(NearestEmbree)->Name("Nearest face/Embree")->Arg(10000)->Arg(1000000);
 
 void GroundDropsEmbree(benchmark::State& state) {
     const EmbreeScene embree(MakeRing(100000));

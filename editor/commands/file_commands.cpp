@@ -1,6 +1,7 @@
 // The menu "Files": whole projects, and the files that are stored in them.
 
 #include "editor/commands/command.h"
+#include "editor/dialogs/android_dialog.h"
 #include "editor/dialogs/included_files_dialog.h"
 #include "editor/projects/load_dialog.h"
 #include "editor/projects/new_scene.h"
@@ -35,6 +36,10 @@ void DataFiles(EditorProgram& program, const CommandCall& call) {
     IncludedFilesDialog(program, call.id);
 }
 
+void GenerateApk(EditorProgram& program, const CommandCall&) {
+    AndroidBuildDialog(program);
+}
+
 // The window asks about unsaved work, as it does for its close box.
 void Exit(EditorProgram& program, const CommandCall&) {
     if (program.window != nullptr) {
@@ -49,6 +54,7 @@ constexpr Command rows[] = {
     {57202, "Add/Remove Data Files", Needs::Nothing, DataFiles},
     {16014, "Clear Data Files List", Needs::Nothing, ClearIncludedFiles},
     {16015, "Load All Data Files From Script", Needs::Nothing, IncludeScriptDataFiles},
+    {57110, "Generate .APK", Needs::Nothing, GenerateApk},
     {1464, "File1", Needs::Nothing, OpenRecent},
     {1465, "File2", Needs::Nothing, OpenRecent},
     {1466, "File3", Needs::Nothing, OpenRecent},

@@ -57,23 +57,6 @@ void ToggleDrawing(EditorProgram& program, const CommandCall& call) {
                                                                      : "STATUS DRAWING CULL FACES");
 }
 
-// From the baked light back to the objects themselves, which can be edited.
-void LeaveRendering(EditorProgram& program, const CommandCall&) {
-    SceneRecord& scene = CurrentScene(program);
-    if (!std::exchange(scene.superRender, false)) {
-        ShowStatusText(program, NothingToDo().message);
-        return;
-    }
-    for (const bool added : {false, true}) {
-        for (const ObjectRef object : AllObjects(scene, added)) {
-            Object3D& mesh = MeshOf(scene, object);
-            ResetFaceMarks(mesh);
-            mesh.changed = true;
-        }
-    }
-    ShowStatusText(program, "RENDERING");
-}
-
 // ---- Faces and vertices
 
 template <bool selectsFaces>
@@ -252,7 +235,6 @@ constexpr Command rows[] = {
     {CommandId::SelectFaces, "Select Faces", Needs::Nothing, SelectParts<true>},
     {CommandId::SelectVertices, "Select Vertices", Needs::Nothing, SelectParts<false>},
     {CommandId::ModifyLights, "Modify Lights", Needs::Nothing, ModifyLights},
-    {CommandId::Rendering, "Rendering", Needs::Nothing, LeaveRendering},
     {CommandId::AddedSelection, "Added Selection", Needs::Nothing, AddedSelection},
     {CommandId::GreenSelection, "Green Selection", Needs::Nothing, GreenSelection},
     {CommandId::PasteGreen, "Paste Green", Needs::Nothing, PasteGreen},

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "editor/commands/command.h"
+#include "editor/dialog_kit/form.h"
 #include "editor/dialogs/picture_dialogs.h"
 #include "editor/dialogs/texture_dialogs.h"
+#include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 
 namespace {
@@ -37,6 +39,25 @@ void SetTextureOfObject(EditorProgram& program, const CommandCall& call) {
         {.target = ofFaces ? TextureTarget::Faces : TextureTarget::Objects, .fromMenu = true});
 }
 
+DialogFlow AskForSortedTexture(EditorProgram& program, int id) {
+    int texture = 0;
+    Form form = {
+        .title = "Sort Objects from Texture",
+        .rows = {WholeField("Texture number :", texture).Range(0, textureSlotCount - 1).Focused()},
+        .buttons = {"Sort"}};
+    if (co_await Ask(form)) {
+        RunEdit(program, id, [texture](Edit& edit) { return SortObjectsByTexture(edit, texture); });
+    }
+}
+
+void SortByTexture(EditorProgram& program, const CommandCall& call) {
+    if (AddedObjectCount(CurrentScene(program)) == 0) {
+        ShowMessageText(program, nothingToDoMessage);
+    } else {
+        AskForSortedTexture(program, call.id);
+    }
+}
+
 constexpr Command rows[] = {
     {40082, "Load Texture", Needs::Textures, LoadTexture},
     {40118, "Load Bumpmap", Needs::Textures, LoadBumpMap},
@@ -48,6 +69,7 @@ constexpr Command rows[] = {
      SetTexture<TextureTarget::GroundFaces>},
     {441, "Set Texture", Needs::WorldObject | Needs::Textures,
      SetTexture<TextureTarget::AllWorldObjects>},
+    {46100, "Sort objects by texture", Needs::Nothing, SortByTexture},
 };
 
 } // namespace

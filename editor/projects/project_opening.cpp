@@ -10,6 +10,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/project_saving.h"
+#include "editor/projects/scene_baking.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/unsaved_work.h"
 #include "editor/state/active_modes.h"
@@ -515,7 +516,7 @@ void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
 }
 
 bool IsSceneBusy(const EditorProgram& program) {
-    return program.opening != nullptr && program.opening->isPlaced;
+    return (program.opening != nullptr && program.opening->isPlaced) || IsBakingLight(program);
 }
 
 bool OpenProjectNow(EditorProgram& program, std::string_view path, std::string& error) {

@@ -8,6 +8,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/panels/public_parameters.h"
 #include "editor/projects/game_commands.h"
+#include "editor/shell/bone_posing_keys.h"
 #include "editor/shell/key_stepping.h"
 #include "editor/shell/map_key_tools.h"
 #include "editor/shell/screenshots.h"
@@ -228,6 +229,9 @@ void WatchSpace(EditorProgram& program, const KeyEvent& event) {
 
 bool RunShortcut(EditorProgram& program, const KeyEvent& event) {
     WatchSpace(program, event);
+    if (RunBoneEditKey(program, event)) {
+        return true;
+    }
     const HeldKeys held = HeldKeysOf(Keys(program));
     if (held.alt) {
         return false; // Alt opens menus, and AltGr types characters

@@ -5,10 +5,13 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/command_ids.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/selection_regions.h"
+#include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
+#include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/measures.h"
 #include "engine/scene/drawing/object_visibility.h"
 
@@ -79,6 +82,41 @@ PassGoes ApplyBonesEditTool(MousePass& pass) {
     if (bone != previous) {
         HideStatusTip(pass.program);
         ShowStatusText(pass.program, skeleton.bones[bone].name);
+    }
+    ConsumeClick(pass);
+    return PassGoes::NoFurther;
+}
+
+bool IsNodeClick(const MousePass& pass) {
+    return IsClick(pass) && !pass.scene.multiSelectMode &&
+           !CurrentEditor(pass.program).shares.Get<BoneTools>().paintWeightsMode &&
+           NodeUnderPointer(pass.program) >= 0;
+}
+
+PassGoes EditNodeLinks(MousePass& pass) {
+    BoneTools& tools = CurrentEditor(pass.program).shares.Get<BoneTools>();
+    constexpr Outcome (*linkEdits[])(Edit&, int, int) = {DeleteNodeLink, ReduceNodeLink, MergeSon};
+    int& selected = ViewOf(pass.program).currentBoneId;
+    const int clicked = NodeUnderPointer(pass.program);
+    const auto change = [&](Outcome (*operation)(Edit&, int, int)) {
+        if (clicked != selected) {
+            RunEdit(pass.program, CommandId::PanelStep,
+                    [operation, parent = selected, child = clicked](Edit& edit) {
+                        return operation(edit, parent, child);
+                    });
+        }
+    };
+    const bool isLinking = std::exchange(tools.createLinkPending, false);
+    const bool isUnlinking = std::exchange(tools.linkEditPending, false);
+    if (isLinking) {
+        change(LinkNodes);
+    }
+    if (isUnlinking) {
+        change(linkEdits[tools.linkEditMode]);
+    }
+    // The nodes that are left may have other numbers.
+    if (!isUnlinking || tools.linkEditMode == BoneTools::Delete) {
+        selected = clicked;
     }
     ConsumeClick(pass);
     return PassGoes::NoFurther;

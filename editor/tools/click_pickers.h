@@ -17,6 +17,11 @@ bool SelectLightUnderCursor(MousePass& pass);
 bool IsBoneClick(const MousePass& pass);
 PassGoes ApplyBonesEditTool(MousePass& pass);
 
+// A click on a temporary node selects it, or links it with the selected one as the panel "Bones
+// Edit" has been told.
+bool IsNodeClick(const MousePass& pass);
+PassGoes EditNodeLinks(MousePass& pass);
+
 // Of the objects that use it, the one nearest to where the camera looks becomes current.
 void SelectObjectByTexture(EditorProgram& program, int texture);
 

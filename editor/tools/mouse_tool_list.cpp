@@ -49,6 +49,9 @@ constexpr MouseTool mouseTools[] = {
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
+    // Also while faces or vertices are selected, which the node is to have.
+    {IsNodeClick, EditNodeLinks},
+
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
     {IsVertexBrushOn, ApplyVertexBrush},

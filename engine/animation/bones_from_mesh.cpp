@@ -390,6 +390,34 @@ BoneGrowth BuildTrunkBones(Object3D& object, Skeleton& bones, int mode, JobContr
     return tree.Finish(bones, true);
 }
 
+bool FitBipedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton) {
+    constexpr float across = 0.95f, through = 0.11875f, above = 0.475f, below = 0.95f;
+    if (skeleton != nullptr || !EnsureObjectLoaded(object) || object.vertices.empty()) {
+        return false;
+    }
+    skeleton = std::make_unique<Skeleton>();
+    BuildBipedTemplate(*skeleton);
+    skeleton->origin = {object.x, object.y, object.z};
+
+    const ObjectBounds bounds = VertexBounds(object);
+    const Vec3 half = (bounds.max - bounds.min) * 0.5f;
+    const bool isWideAlongX = half.x > half.z;
+    for (Bone& bone : skeleton->bones) {
+        if (!isWideAlongX) {
+            std::swap(bone.pivot.x, bone.pivot.z);
+        }
+    }
+    const float x = half.x * (isWideAlongX ? across : through);
+    const float z = half.z * (isWideAlongX ? through : across);
+    const PivotExtents pivots = ComputePivotExtents(*skeleton, skeleton->root);
+    const Vec3 &least = pivots.smallest, &greatest = pivots.largest;
+    ScaleSkeletonHalves(*skeleton, {-x / least.x, -half.y * above / least.y, -z / least.z},
+                        {x / greatest.x, half.y * below / greatest.y, z / greatest.z});
+    const Vec3 centre = bounds.min + half;
+    TranslateSkeleton(*skeleton, centre.x, centre.y, centre.z);
+    return true;
+}
+
 bool FitQuadrupedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton) {
     if (skeleton != nullptr || !EnsureObjectLoaded(object) || object.vertices.empty()) {
         return false;

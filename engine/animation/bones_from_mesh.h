@@ -31,6 +31,8 @@ BoneGrowth BuildSpikeBallBones(Object3D& object, Skeleton& bones, int mode,
 BoneGrowth BuildTrunkBones(Object3D& object, Skeleton& bones, int mode,
                            JobControl* control = nullptr);
 
+// Gives the object the skeleton of a biped, whose arms go along its wider side. As below.
+bool FitBipedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton);
 // Gives the object the skeleton of a quadruped in its size. False: it has one already, or there is
 // no vertex, and nothing changes.
 bool FitQuadrupedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton);

@@ -38,8 +38,8 @@ struct Item {
     int face;
 };
 
-Item MakeItem(const Object3D& object, int face, FacePositions positions) {
-    const auto [min, max] = BoxOfFace(FaceCornersBy(object, object.faces[face], positions));
+Item MakeItem(const std::array<Vec3, 3>& corners, int face) {
+    const auto [min, max] = BoxOfFace(corners);
     const Box box = {_mm_setr_ps(min[0], min[1], min[2], 0),
                      _mm_setr_ps(max[0], max[1], max[2], 0)};
     return {box, _mm_add_ps(box.min, box.max), face};
@@ -154,14 +154,12 @@ std::vector<ItemRange> SplitIntoChildren(std::span<Item> items, const ItemRange&
     return children;
 }
 
-FaceTree::Leaf MakeLeaf(const Object3D& object, std::span<const Item> items,
-                        FacePositions positions) {
+FaceTree::Leaf MakeLeaf(std::span<const Item> items, const FaceCornersOf& cornersOf) {
     FaceTree::Leaf leaf = {};
     leaf.face.fill(noFace);
     for (size_t i = 0; i < items.size(); i++) {
         leaf.face[i] = items[i].face;
-        const std::array<Vec3, 3> corners =
-            FaceCornersBy(object, object.faces[items[i].face], positions);
+        const std::array<Vec3, 3> corners = cornersOf(items[i].face);
         for (int corner = 0; corner < 3; corner++) {
             leaf.corners[3 * corner][i] = corners[corner].x;
             leaf.corners[3 * corner + 1][i] = corners[corner].y;
@@ -269,8 +267,8 @@ WideProbe Widen(const FaceProbe& probe) {
     return wide;
 }
 
-// One bit for each child whose box the segment meets.
-unsigned ChildrenMet(const FaceTree::Node& node, const WideProbe& probe) {
+// One bit for each child whose box the segment meets; `entry` is where.
+unsigned ChildrenMet(const FaceTree::Node& node, const WideProbe& probe, Lanes& entry) {
     const auto distances = [&](const std::array<int, 3>& sides) {
         return Lanes3{(Load(node.box[sides[0]]) - probe.from.x) * probe.inverseDirection.x,
                       (Load(node.box[sides[1]]) - probe.from.y) * probe.inverseDirection.y,
@@ -278,9 +276,14 @@ unsigned ChildrenMet(const FaceTree::Node& node, const WideProbe& probe) {
     };
     const Lanes3 entries = distances(probe.entrySide);
     const Lanes3 exits = distances(probe.exitSide);
-    const Lanes entry = Max(Max(entries.x, entries.y), Max(entries.z, Spread(0.0f)));
+    entry = Max(Max(entries.x, entries.y), Max(entries.z, Spread(0.0f)));
     const Lanes exit = Min(Min(exits.x, exits.y), Min(exits.z, probe.length));
     return NotAbove(entry - exit, probe.boxSlack);
+}
+
+unsigned ChildrenMet(const FaceTree::Node& node, const WideProbe& probe) {
+    Lanes entry;
+    return ChildrenMet(node, probe, entry);
 }
 
 // One bit for each triangle that the segment meets.
@@ -306,6 +309,33 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
     return NotAbove(Spread(TINY_EPSILON), Max(determinant, zero - determinant)) &
            NotAbove(zero, u) & NotAbove(zero, v) & NotAbove(u + v, one) &
            NotAbove(probe.lowestDistance, distance) & NotAbove(distance, probe.highestDistance);
+}
+
+// The same for pictures: the edges reach a little farther, as rounding may leave a gap between two
+// triangles.
+inline unsigned TrianglesSeen(const FaceTree::Leaf& leaf, const WideProbe& probe,
+                              std::array<float, FaceTree::width>& distances) {
+    constexpr float edgeSlack = 1e-5f; // of the triangle's size
+    const auto corner = [&](int first) {
+        return Lanes3{Load(leaf.corners[first]), Load(leaf.corners[first + 1]),
+                      Load(leaf.corners[first + 2])};
+    };
+    const Lanes3 corner0 = corner(0);
+    const Lanes3 edge1 = corner(3) - corner0;
+    const Lanes3 edge2 = corner(6) - corner0;
+    const Lanes3 p = Cross(probe.direction, edge2);
+    const Lanes3 offset = probe.from - corner0;
+    const Lanes3 q = Cross(offset, edge1);
+    // A triangle without area gives infinities or NaN, which are never met.
+    const Lanes inverse = Spread(1.0f) / Dot(edge1, p);
+    const Lanes u = Dot(offset, p) * inverse;
+    const Lanes v = Dot(probe.direction, q) * inverse;
+    const Lanes distance = Dot(edge2, q) * inverse;
+    _mm_storeu_ps(distances.data(), distance.low);
+    _mm_storeu_ps(distances.data() + 4, distance.high);
+    const Lanes least = Spread(-edgeSlack);
+    return NotAbove(least, Min(u, v)) & NotAbove(u + v, Spread(1 + edgeSlack)) &
+           NotAbove(Spread(0.0f), distance) & NotAbove(distance, probe.length);
 }
 
 // Calls met(face, distance) for each face of the leaf that counts as met.
@@ -337,10 +367,16 @@ void Prefetch(const T& record) {
 } // namespace
 
 FaceTree BuildFaceTree(const Object3D& object, FacePositions positions) {
-    PackedArray<Item> items(object.faces.size());
-    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+    return BuildFaceTree(FaceCount(object), [&](int face) {
+        return FaceCornersBy(object, object.faces[face], positions);
+    });
+}
+
+FaceTree BuildFaceTree(int faceCount, const FaceCornersOf& cornersOf) {
+    PackedArray<Item> items(faceCount);
+    ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            items[i] = MakeItem(object, i, positions);
+            items[i] = MakeItem(cornersOf(i), i);
         }
     });
     // Those without a proper place have a box that ends before it starts, and are never met.
@@ -379,7 +415,7 @@ FaceTree BuildFaceTree(const Object3D& object, FacePositions positions) {
     tree.leaves.resize(leaves.size());
     ParallelFor(static_cast<int>(leaves.size()), 256, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            tree.leaves[i] = MakeLeaf(object, leaves[i], positions);
+            tree.leaves[i] = MakeLeaf(leaves[i], cornersOf);
         }
     });
     return tree;
@@ -422,6 +458,95 @@ FaceMeeting FindFirstFace(const FaceTree& tree, const FaceProbe& probe) {
         });
     }
     return first.face == noFace ? FaceMeeting() : first;
+}
+
+FaceMeeting FindNearestFace(const FaceTree& tree, const FaceProbe& probe,
+                            const FaceFilter& filter) {
+    struct Waiting {
+        int child;
+        float entry;
+    };
+    std::array<Waiting, FaceTree::width * deepestLevel> stack;
+    int stackSize = 0;
+    stack[stackSize++] = {0, 0};
+    WideProbe wide = Widen(probe);
+    FaceMeeting nearest = {.distance = probe.length};
+    std::array<float, FaceTree::width> distances;
+    while (stackSize > 0) {
+        const auto [child, entry] = stack[--stackSize];
+        if (entry > nearest.distance + probe.boxSlack) {
+            continue;
+        }
+        if (child < 0) {
+            const FaceTree::Leaf& leaf = tree.leaves[~child];
+            for (unsigned seen = TrianglesSeen(leaf, wide, distances); seen != 0;
+                 seen &= seen - 1) {
+                const int i = std::countr_zero(seen);
+                // Of equally near ones the first, whatever the order of the search.
+                const bool isNearer =
+                    distances[i] < nearest.distance ||
+                    (distances[i] == nearest.distance &&
+                     static_cast<unsigned>(leaf.face[i]) < static_cast<unsigned>(nearest.face));
+                if (isNearer && leaf.face[i] != noFace &&
+                    (filter.accepts == nullptr ||
+                     filter.accepts(filter.context, leaf.face[i], distances[i]))) {
+                    nearest = {leaf.face[i], distances[i]};
+                    wide.length = Spread(nearest.distance);
+                }
+            }
+            continue;
+        }
+
+        // The nearest child comes first, and so stands last on the stack.
+        const FaceTree::Node& node = tree.nodes[child];
+        Lanes entries;
+        unsigned met = ChildrenMet(node, wide, entries);
+        _mm_storeu_ps(distances.data(), entries.low);
+        _mm_storeu_ps(distances.data() + 4, entries.high);
+        const int first = stackSize;
+        for (; met != 0; met &= met - 1) {
+            const int i = std::countr_zero(met);
+            int place = stackSize++;
+            for (; place > first && stack[place - 1].entry < distances[i]; place--) {
+                stack[place] = stack[place - 1];
+            }
+            stack[place] = {node.child[i], distances[i]};
+            if (node.child[i] >= 0) {
+                Prefetch(tree.nodes[node.child[i]]);
+            } else {
+                Prefetch(tree.leaves[~node.child[i]]);
+            }
+        }
+    }
+    return nearest.face < 0 ? FaceMeeting() : nearest;
+}
+
+bool MeetsAnyFace(const FaceTree& tree, const FaceProbe& probe, const FaceFilter& filter) {
+    const WideProbe wide = Widen(probe);
+    std::array<int, FaceTree::width * deepestLevel> stack;
+    int stackSize = 0;
+    stack[stackSize++] = 0;
+    std::array<float, FaceTree::width> distances;
+    while (stackSize > 0) {
+        const int child = stack[--stackSize];
+        if (child >= 0) {
+            const FaceTree::Node& node = tree.nodes[child];
+            for (unsigned met = ChildrenMet(node, wide); met != 0; met &= met - 1) {
+                stack[stackSize++] = node.child[std::countr_zero(met)];
+            }
+            continue;
+        }
+        const FaceTree::Leaf& leaf = tree.leaves[~child];
+        for (unsigned seen = TrianglesSeen(leaf, wide, distances); seen != 0; seen &= seen - 1) {
+            const int i = std::countr_zero(seen);
+            if (leaf.face[i] != noFace &&
+                (filter.accepts == nullptr ||
+                 filter.accepts(filter.context, leaf.face[i], distances[i]))) {
+                return true;
+            }
+        }
+    }
+    return false;
 }
 
 std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& probe) {

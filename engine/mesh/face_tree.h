@@ -3,6 +3,7 @@
 // Finds the face of an object that a segment meets without looking at all of them.
 
 #include <array>
+#include <functional>
 
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/packed_mesh.h"
@@ -26,10 +27,25 @@ struct FaceTree {
 };
 
 FaceTree BuildFaceTree(const Object3D& object, FacePositions positions = FacePositions::Calculated);
+// Of any triangles.
+using FaceCornersOf = std::function<std::array<Vec3, 3>(int face)>;
+FaceTree BuildFaceTree(int faceCount, const FaceCornersOf& cornersOf);
 
 // The same faces and distances that a search of the whole object finds.
 FaceMeeting FindFirstFace(const FaceTree& tree, const FaceProbe& probe);
 std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& probe);
+
+// ---- For pictures. Every triangle counts, however small, and none lets light through at its
+// edges.
+
+// Says which faces take part, where the segment meets them. Without it all do.
+struct FaceFilter {
+    bool (*accepts)(const void* context, int face, float distance) = nullptr;
+    const void* context = nullptr;
+};
+FaceMeeting FindNearestFace(const FaceTree& tree, const FaceProbe& probe,
+                            const FaceFilter& filter = {});
+bool MeetsAnyFace(const FaceTree& tree, const FaceProbe& probe, const FaceFilter& filter = {});
 
 // The faces whose boxes reach into this one, in the order of their numbers.
 std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box);

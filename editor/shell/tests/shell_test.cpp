@@ -11,6 +11,7 @@
 #include "editor/shell/update_check.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
+#include "editor/viewport/view_state.h"
 #include "engine/game/project_scripts.h"
 #include "engine/image/png.h"
 #include "engine/session/game_run.h"
@@ -66,6 +67,37 @@ protected:
 
     bool Plays() { return InAnyMode(program, Mode::Game); }
 };
+
+// One hold of keys is one step back.
+TEST_F(Shell, KeysPoseTheSelectedBone) {
+    MakeCurrent(Scene(), Sample::figure);
+    ViewOf(program).selectedBoneId = 1;
+    program.input.cursorRegion = CursorRegion::Viewport;
+    const auto bone = [&]() -> const Bone& {
+        return Scene().worldSkeletons[Sample::figure.index]->bones[1];
+    };
+    const auto turnTwice = [&] {
+        SendKey('Z', true);
+        SendKey(Key::Up, true);
+        SendKey(Key::Up, true);
+        SendKey(Key::Up, false);
+        SendKey('Z', false);
+    };
+    turnTwice();
+    EXPECT_EQ(bone().euler.z, -16);
+    Type({'Q'});
+    EXPECT_EQ(KeyPose(*Scene().worldSkeletons[Sample::figure.index], 0, 1).euler.z, -16);
+    EXPECT_EQ(CurrentEditor(program).modes.bonesKey, 1);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(bone().euler.z, -16);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(bone().euler.z, 0);
+
+    MakeCurrent(Scene(), Sample::block);
+    turnTwice();
+    ASSERT_EQ(program.postedCommands.size(), 2u);
+    EXPECT_EQ(program.postedCommands.front().id, 40066);
+}
 
 TEST_F(Shell, ShortcutsPostTheirCommands) {
     struct Case {

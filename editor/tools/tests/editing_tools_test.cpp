@@ -5,6 +5,7 @@
 #include "editor/tools/object_list.h"
 #include "editor/tools/selection_regions.h"
 #include "editor/tools/tests/view_fixture.h"
+#include "editor/viewport/bone_overlay.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/scene/plants/vegetation_generator.h"
@@ -194,4 +195,28 @@ TEST_F(EditingTools, AClickSelectsABoneBeforeAnObject) {
     Click({-3, 0, 0});
     EXPECT_EQ(ViewOf(program).selectedBoneId, -1);
     EXPECT_EQ(CurrentObject(Scene()), right);
+}
+
+TEST_F(EditingTools, ClicksLinkTemporaryNodes) {
+    Scene().worldStates[left.index].boneList = std::make_unique<Skeleton>();
+    Skeleton& nodes = *Scene().worldStates[left.index].boneList;
+    for (const Vec3& pivot : {Vec3{0, -2, 0}, Vec3{2, -2, 0}}) {
+        InitBone(nodes, -1, CountBones(nodes)).pivot = pivot;
+    }
+    nodes.root = 0;
+    Click({0, -2, 0});
+    EXPECT_EQ(ViewOf(program).currentBoneId, 0);
+    BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
+    for (const size_t links : {1, 1}) { // the second time it is refused
+        tools.createLinkPending = true;
+        Click({2, -2, 0});
+        EXPECT_EQ(Scene().worldStates[left.index].boneList->bones[0].children.size(), links);
+        Click({0, -2, 0});
+    }
+    EXPECT_EQ(TakeMessages(), "You can not link this bone twice.");
+    tools.linkEditPending = true;
+    Click({2, -2, 0});
+    EXPECT_TRUE(Scene().worldStates[left.index].boneList->bones[0].children.empty());
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_FALSE(Scene().worldStates[left.index].boneList->bones[0].children.empty());
 }

@@ -154,3 +154,25 @@ TEST(FitQuadrupedSkeleton, TakesTheObjectsSize) {
     EXPECT_FALSE(FitQuadrupedSkeleton(object, skeleton));
     EXPECT_EQ(skeleton.get(), before);
 }
+
+// Its arms go along the wider side, and it stands in the mesh wherever the origin is.
+TEST(FitBipedSkeleton, StandsInTheObject) {
+    for (const Vec3& size : {Vec3{10, 20, 2}, Vec3{2, 20, 10}}) {
+        for (const float origin : {0.0f, -10.0f}) {
+            SCOPED_TRACE(size.x);
+            SCOPED_TRACE(origin);
+            Object3D object;
+            CreateBoxMesh(object, size.x, size.y, size.z);
+            for (ObjectVertex& vertex : object.vertices) {
+                vertex.y += origin;
+            }
+            std::unique_ptr<Skeleton> skeleton;
+            ASSERT_TRUE(FitBipedSkeleton(object, skeleton));
+            const auto [least, greatest] = ComputePivotExtents(*skeleton, skeleton->root);
+            EXPECT_NEAR(std::max(greatest.x - least.x, greatest.z - least.z), 9.5f, 1e-4f);
+            EXPECT_NEAR(greatest.y, origin + 9.5f, 1e-4f);
+            EXPECT_NEAR(least.y, origin - 4.75f, 1e-4f);
+            EXPECT_FALSE(FitBipedSkeleton(object, skeleton));
+        }
+    }
+}

@@ -59,6 +59,9 @@ Outcome AddLight(Edit& edit, const KeywordCall& call) {
                    .active = true};
     const float usualPenumbra = KeptLight().interiorPenumbra;
     light.interiorPenumbra = call.Word(12) == "FO" ? call.Float(13, usualPenumbra) : usualPenumbra;
+    const int detail = IndexBehind(call, "DETAIL");
+    light.shadowMapClass = detail > 0 ? std::clamp(call.Int(detail), 0, 2) : 0;
+    light.fixed.shadowSetting = call.Has("NOSHADOW") ? 0 : 1;
     scene.lightCount = std::max(scene.lightCount, number + 1);
     return Done();
 }
@@ -163,6 +166,7 @@ constexpr Keyword rows[] = {
     {"MERGE", "", MergeWorldObjects},
     {"MERGEADDED", "", MergeAddedObjects},
     {"TAGS RESET", "", ResetAllTags},
+    {"CLEAR TAG ALL", "", ClearAllTags},
     {"LINK", "OBJS PARENT CHILD VECTOR X Y Z", Link},
     {"UNLINK", "OBJS PARENT CHILD", Unlink},
 

@@ -1,8 +1,8 @@
 // Keywords that set the light and the camera of a scene, and what the next lines go by.
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/lighting/scene_colours.h"
 #include "engine/edit/lines/keyword.h"
-#include "engine/edit/objects/click_placing.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -12,33 +12,13 @@ Vec3 ChangedBy(const KeywordCall& call, const Vec3& old) {
     return {call.Float(0, old.x), call.Float(1, old.y), call.Float(2, old.z)};
 }
 
-template <Vec4 KeptLighting::*colour>
-Outcome SetAmbient(Edit& edit, const KeywordCall& call) {
-    Vec4& old = edit.scene.*colour;
-    const Vec3 rgb = ChangedBy(call, {old.x, old.y, old.z});
-    old = {rgb.x, rgb.y, rgb.z, old.w};
-    return Done();
+template <SceneColour which>
+Outcome SetColour(Edit& edit, const KeywordCall& call) {
+    return SetSceneColour(edit, which, ChangedBy(call, ColourOf(edit, which)));
 }
 
 Outcome SetDaylight(Edit& edit, const KeywordCall& call) {
-    edit.scene.lightColor = ChangedBy(call, edit.scene.lightColor);
-    return Done();
-}
-
-Outcome SetDaylightVector(Edit& edit, const KeywordCall& call) {
-    Vec3 direction = ChangedBy(call, edit.scene.lightDirection);
-    if (!(Vec3NormalizeReturnLength(direction) > 0)) {
-        return NothingToDo();
-    }
-    edit.scene.lightDirection = direction;
-    return Done();
-}
-
-// Of the lamps that clicks place.
-Outcome SetLightColour(Edit& edit, const KeywordCall& call) {
-    Vec3& colour = edit.bench.shares.Get<PlacingSettings>().currentLightColour;
-    colour = ChangedBy(call, colour);
-    return Done();
+    return SetDaylightVector(edit, ChangedBy(call, edit.scene.lightDirection));
 }
 
 Outcome SetCamera(Edit& edit, const KeywordCall& call) {
@@ -68,11 +48,11 @@ Outcome Accept(Edit&) {
 }
 
 constexpr Keyword rows[] = {
-    {"AMBIENT", "R G B", SetAmbient<&KeptLighting::ambient>},
-    {"AMBIENTINTERIOR", "R G B", SetAmbient<&KeptLighting::ambient2>},
-    {"DAYLIGHT", "R G B", SetDaylight},
-    {"DAYLIGHTVECTOR", "X Y Z", SetDaylightVector},
-    {"LIGHTCOLOR", "R G B", SetLightColour},
+    {"AMBIENT", "R G B", SetColour<SceneColour::Ambient>},
+    {"AMBIENTINTERIOR", "R G B", SetColour<SceneColour::InteriorAmbient>},
+    {"DAYLIGHT", "R G B", SetColour<SceneColour::Daylight>},
+    {"DAYLIGHTVECTOR", "X Y Z", SetDaylight},
+    {"LIGHTCOLOR", "R G B", SetColour<SceneColour::NewLights>},
     {"CAMERA", "THETA PHI ZOOM", SetCamera},
     {"GHOST", "", ToggleGhost},
     {"FULLBOOL", "", ToggleFullBoolean},

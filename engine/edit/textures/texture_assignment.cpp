@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/objects/line_words.h"
-#include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
 
 namespace {
 
@@ -52,6 +52,27 @@ std::string JournalLineOf(const TextureAssignment& assignment) {
     return line + WordIf(assignment.target == TextureTarget::AllWorldObjects, everyObjectWord);
 }
 
+bool ObjectUsesTexture(const SceneRecord& scene, int object, int texture) {
+    const int source = scene.addedObjects[object]->impostorIndex;
+    const bool isInstance = source >= 0 && source < AddedObjectCount(scene);
+    return std::ranges::count(scene.addedObjects[isInstance ? source : object]->faces, texture,
+                              &ObjectFace::nt) > 0;
+}
+
+// The order that exchanging each pair in the wrong order gives.
+std::vector<ObjectId> OrderByKeys(std::vector<std::pair<bool, ObjectId>> keyed) {
+    std::vector<ObjectId> order;
+    for (size_t i = 0; i < keyed.size(); i++) {
+        for (size_t j = i + 1; j < keyed.size() && keyed[i].first; j++) {
+            if (!keyed[j].first) {
+                std::swap(keyed[i], keyed[j]);
+            }
+        }
+        order.push_back(keyed[i].second);
+    }
+    return order;
+}
+
 } // namespace
 
 Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment) {
@@ -92,4 +113,22 @@ int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignmen
         }
     }
     return -1;
+}
+
+Outcome SortObjectsByTexture(Edit& edit, int texture) {
+    SceneRecord& scene = edit.scene;
+    if (scene.addedObjects.empty()) {
+        return NothingToDo();
+    }
+    std::vector<std::pair<bool, ObjectId>> keyed;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        keyed.emplace_back(ObjectUsesTexture(scene, i, texture), scene.addedStates[i].id);
+    }
+    const std::vector<ObjectId> order = OrderByKeys(std::move(keyed));
+    for (int place = 0; place < std::ssize(order); place++) {
+        if (scene.addedStates[place].id != order[place]) {
+            MoveObjectInTable(scene, *FindObjectById(scene, order[place]), place);
+        }
+    }
+    return Done();
 }

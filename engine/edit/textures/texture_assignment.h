@@ -22,3 +22,7 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
 
 // What such an assignment would replace, by the first face that it changes. -1: there is none.
 int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignment);
+
+// The added objects that show the texture, an instance by its source's faces, stand behind the
+// others in the table.
+Outcome SortObjectsByTexture(Edit& edit, int texture);

@@ -167,4 +167,19 @@ TEST_F(SlotToolsTest, TexturesGoToTheTarget) {
     }
 }
 
+TEST_F(SlotToolsTest, ObjectsWithTheTextureStandBehindTheOthers) {
+    // Of 0 to 3 the first and the third show it; 4 has none.
+    for (const int object : {0, 2}) {
+        Mesh({true, object}).faces[0].nt = 6;
+    }
+    Mesh(Sample::instance).impostorIndex = -1;
+    std::vector<std::string> names;
+    ASSERT_EQ(SortObjectsByTexture(edit, 6).kind, OutcomeKind::Done);
+    for (const auto& object : scene.addedObjects) {
+        names.push_back(object->name);
+    }
+    EXPECT_EQ(names, (std::vector<std::string>{"INSTANCE", "FLAG", "TAG", "CRATE", "FOLLOWER"}));
+    EXPECT_EQ(FindSceneFaults(scene), "");
+}
+
 } // namespace

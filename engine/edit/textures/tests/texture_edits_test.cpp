@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/textures/probe_textures.h"
+#include "engine/edit/textures/procedural_textures.h"
 #include "engine/edit/textures/texture_cleaning.h"
 #include "engine/edit/textures/texture_filtering.h"
 #include "engine/edit/textures/texture_lights.h"
@@ -306,4 +307,37 @@ TEST_F(TextureEdits, ProbeCrosses) {
     ASSERT_TRUE(CreateImage(square, 32, 32));
     EXPECT_FALSE(CutProbeCross(square));
     EXPECT_FALSE(CutProbeCross({}));
+}
+
+// A box of red and green halves: each face's middle shows the colour of its place.
+TEST_F(TextureEdits, ScriptsPaintSurfaces) {
+    scene.editTargetAdded = true;
+    scene.selectedObjectIndex = {Sample::crate.index, -1};
+    const ProceduralTexture options = {
+        "int Color() { if (x < 0) { return rgb(255, 0, 0); } return rgb(0, 255, 0); }\n"
+        "int Bump() { return 77; }",
+        512};
+    Run([&](Edit& e) { return ApplyTextureScript(e, options); });
+    const Object3D& crate = Mesh(Sample::crate);
+    const ImageBuffer picture = PictureOf(scene, {crate.faces[0].nt});
+    const ImageBuffer heights = PictureOf(scene, {crate.faces[0].nt, true});
+    ASSERT_FALSE(picture.pixels.empty());
+    for (const ObjectFace& face : crate.faces) {
+        // Nearer to the first corner, so that no point lies on the border of the colours.
+        const auto [a, b, c] = FaceCorners(crate, face);
+        const Vec3 place = a * 0.8f + b * 0.1f + c * 0.1f;
+        const Vec2 map = face.map[0] * 0.8f + face.map[1] * 0.1f + face.map[2] * 0.1f;
+        const size_t pixel =
+            static_cast<size_t>(map.y * static_cast<float>(picture.height)) * picture.width +
+            static_cast<size_t>(map.x * static_cast<float>(picture.width));
+        EXPECT_EQ(picture.pixels[4 * pixel], place.x < 0 ? 255 : 0);
+        EXPECT_EQ(picture.pixels[4 * pixel + 3], 255);
+        EXPECT_EQ(heights.pixels[pixel], 77);
+    }
+    EXPECT_FALSE(IsDone(RunToEnd(edit, [](Edit& e) {
+        return ApplyTextureScript(e, {"int Color() { while (1) { } return 0; } int Bump() { "
+                                      "return 0; }",
+                                      512});
+    })));
+    EXPECT_NE(FaultOfTextureScript("int Color() { return 1; }"), "");
 }

@@ -1,0 +1,110 @@
+#include "engine/edit/rigging/bone_trees.h"
+
+#include <algorithm>
+
+#include "engine/animation/bones_from_mesh.h"
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/modeller/rigging/bone_removal.h"
+#include "engine/modeller/rigging/bone_set.h"
+#include "engine/modeller/rigging/bone_weights.h"
+#include "engine/scene/skinned_vertices.h"
+
+namespace {
+
+std::optional<ObjectRef> CurrentWorldObject(const SceneRecord& scene) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return current && !current->added && !scene.multiSelectMode ? current : std::nullopt;
+}
+
+template <bool (*fit)(Object3D&, std::unique_ptr<Skeleton>&)>
+Outcome FitNewTree(Edit& edit) {
+    const std::optional<ObjectRef> object = CurrentWorldObject(edit.scene);
+    if (!object) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(edit.scene, *object);
+    std::unique_ptr<Skeleton>& tree = edit.scene.worldSkeletons[object->index];
+    if (!fit(mesh, tree)) {
+        return NothingToDo();
+    }
+    // Until now the vertices may have kept other things in the places of their bones.
+    const auto namesBone = [&](uint16_t bone) { return bone < CountBones(*tree); };
+    if (!std::ranges::all_of(mesh.vertices, [&](const ObjectVertex& vertex) {
+            return std::ranges::all_of(vertex.bones, namesBone);
+        })) {
+        BindAllVertices(mesh, tree->root);
+    }
+    mesh.changed = true;
+    return Done();
+}
+
+// Calls edit(mesh, nodes) for two nodes that exist.
+template <typename Change>
+Outcome ChangeNodes(Edit& edit, int parent, int child, Change change) {
+    const std::optional<ObjectRef> object = CurrentWorldObject(edit.scene);
+    Skeleton* nodes = object ? BoneListOf(edit.scene, *object) : nullptr;
+    if (nodes == nullptr || FindBoneById(*nodes, parent) == nullptr ||
+        FindBoneById(*nodes, child) == nullptr || parent == child) {
+        return NothingToDo();
+    }
+    const Outcome outcome = change(MeshOf(edit.scene, *object), *nodes);
+    RebuildBoneParents(*nodes);
+    return outcome;
+}
+
+} // namespace
+
+Outcome NewBiped(Edit& edit) {
+    return FitNewTree<FitBipedSkeleton>(edit);
+}
+
+Outcome NewQuadruped(Edit& edit) {
+    return FitNewTree<FitQuadrupedSkeleton>(edit);
+}
+
+Outcome WeightByTree(Edit& edit) {
+    const std::optional<ObjectRef> object = CurrentWorldObject(edit.scene);
+    Skeleton* tree = object ? SkeletonOf(edit.scene, *object) : nullptr;
+    if (tree == nullptr) {
+        return NothingToDo();
+    }
+    BindVerticesToNearestBones(MeshOf(edit.scene, *object), *tree);
+    tree->poseCursor = -1;
+    return Done();
+}
+
+Outcome DeleteTree(Edit& edit) {
+    const std::optional<ObjectRef> object = CurrentWorldObject(edit.scene);
+    if (!object || SkeletonOf(edit.scene, *object) == nullptr) {
+        return NothingToDo();
+    }
+    edit.scene.worldSkeletons[object->index].reset();
+    MeshOf(edit.scene, *object).changed = true;
+    return Done();
+}
+
+Outcome LinkNodes(Edit& edit, int parent, int child) {
+    return ChangeNodes(edit, parent, child, [=](Object3D&, Skeleton& nodes) {
+        return AddChildBone(nodes.bones[parent], child) ? Done() : Refused(boneLinkedTwiceMessage);
+    });
+}
+
+Outcome DeleteNodeLink(Edit& edit, int parent, int child) {
+    return ChangeNodes(edit, parent, child, [=](Object3D&, Skeleton& nodes) {
+        return RemoveChildBone(nodes.bones[parent], child) ? Done() : NothingToDo();
+    });
+}
+
+Outcome ReduceNodeLink(Edit& edit, int parent, int child) {
+    return ChangeNodes(edit, parent, child, [=](Object3D& mesh, Skeleton& nodes) {
+        return CollapseBoneChain(mesh, nodes, parent, child) == ChainCollapse::Done ? Done()
+                                                                                    : NothingToDo();
+    });
+}
+
+Outcome MergeSon(Edit& edit, int parent, int child) {
+    return ChangeNodes(edit, parent, child, [=](Object3D& mesh, Skeleton& nodes) {
+        return MergeSonNode(mesh, nodes, parent, child) ? Done() : NothingToDo();
+    });
+}

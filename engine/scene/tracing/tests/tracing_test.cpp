@@ -1,0 +1,159 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "engine/mesh/face_tags.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/tests/scene_fixture.h"
+#include "engine/scene/tracing/ray_shading.h"
+#include "engine/scene/tracing/traced_pictures.h"
+#include "engine/shapes/spheres.h"
+
+namespace {
+
+// A room of 20 x 20 x 20 with a lamp under its ceiling and a cube in the middle. Up is -y.
+class TracingTest : public testing::Test {
+protected:
+    TracingTest() {
+        AddInwardBox(scene, {0, 0, 0}, {20, 20, 20}, 0);
+        cube = AddInwardBox(scene, {0, 0, 0}, {2, 2, 2}, 1);
+        for (const auto& object : scene.worldObjects) {
+            SetAllFaceTextures(*object, noTexture);
+        }
+        for (WorldObjectState& state : scene.worldStates) {
+            state.smoothing = 0;
+        }
+        scene.ambient = {0.1f, 0.1f, 0.1f, 1};
+        scene.lightCount = 1;
+        scene.lights[0].fixed = {.position = {0, -8, 0},
+                                 .color = {1, 1, 1},
+                                 .attenuation = 0.1f,
+                                 .range = 100,
+                                 .active = true};
+        ComputeObjectBounds(scene);
+        for (const auto& object : scene.worldObjects) {
+            object->lightSlots[0] = 0;
+        }
+    }
+
+    TracedScene Trace() {
+        TracedScene traced = PrepareSceneForTracing(scene);
+        FinishTracedScene(traced);
+        return traced;
+    }
+    static int Red(const TracedScene& traced, const Vec3& from, const Vec3& to) {
+        Vec3 view = to - from;
+        Vec3Normalize(view);
+        return TraceRay(traced, {from, from + view * 100, view})[0];
+    }
+
+    SceneRecord scene;
+    int cube = 0;
+};
+
+TEST_F(TracingTest, SeesTheSidesThatTheViewShows) {
+    const TracedScene traced = Trace();
+    struct Case {
+        const char* name;
+        Vec3 from, to;
+        std::optional<float> distance;
+    };
+    for (const Case& c : {Case{"the cube", {0, 0, -8}, {0, 0, 50}, 7.0f},
+                          Case{"the wall beside it", {5, 0, -8}, {5, 0, 50}, 18.0f},
+                          Case{"the wall from within the cube", {0, 0, 0}, {0, 0, 50}, 10.0f},
+                          Case{"the cube from outside of the room", {0, 0, -50}, {0, 0, 0}, 49.0f},
+                          Case{"too short", {0, 0, -8}, {0, 0, -2}, {}}}) {
+        SCOPED_TRACE(c.name);
+        const std::optional<TracedHit> hit = FindClosestHit(traced, c.from, c.to);
+        ASSERT_EQ(hit.has_value(), c.distance.has_value());
+        if (hit) {
+            EXPECT_NEAR(hit->distance, *c.distance, 1e-4);
+        }
+    }
+}
+
+TEST_F(TracingTest, LampsLightAndThrowShadows) {
+    const TracedScene traced = Trace();
+    const int lit = Red(traced, {4, 5, -8}, {6, 10, 0});
+    const int shaded = Red(traced, {4, 5, -8}, {0.5f, 10, 0.5f});
+    EXPECT_GT(lit, 100);
+    EXPECT_EQ(shaded, 25) << "the ambient light alone";
+    EXPECT_GT(Red(traced, {0, -5, -3}, {0, -1, 0}), 200) << "the cube's own top";
+
+    scene.lights[0].fixed.shadowSetting = 0;
+    EXPECT_GT(Red(Trace(), {4, 5, -8}, {0.5f, 10, 0.5f}), 100);
+    scene.worldStates[cube].visible = false;
+    EXPECT_FALSE(FindClosestHit(Trace(), {0, 0, -8}, {0, 0, 5})) << "hidden objects";
+}
+
+TEST_F(TracingTest, PicturesAreTheSameEachTime) {
+    const TracedScene traced = Trace();
+    const TraceCamera camera = {{5, -5, -9}, {4, -6, -8}, {2, 0, 0}, {0, 2, 0}};
+    for (const TracedPicture kind :
+         {TracedPicture::RayCast, TracedPicture::Depth, TracedPicture::Normals,
+          TracedPicture::Mapping, TracedPicture::Colours, TracedPicture::StereoGreen}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        const std::optional<ImageBuffer> picture = TracePicture(traced, camera, kind, 64, 48);
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(picture->pixels.size(), 64U * 48 * 4);
+        EXPECT_EQ(TracePicture(traced, camera, kind, 64, 48)->pixels, picture->pixels);
+    }
+    JobControl control;
+    control.cancelled = true;
+    EXPECT_FALSE(TracePicture(traced, camera, TracedPicture::RayCast, 64, 48, &control));
+    EXPECT_FALSE(TracePicture(traced, camera, TracedPicture::RayCast, 0, 48));
+}
+
+// Looking straight up or down, where no direction lies across.
+TEST_F(TracingTest, ReliefHasNoPoles) {
+    ImageBuffer heights;
+    ASSERT_TRUE(CreateImage(heights, 32, 32, true));
+    for (size_t i = 0; i < heights.pixels.size(); i++) {
+        heights.pixels[i] = static_cast<uint8_t>(i % 32 * 4);
+    }
+    scene.bumpSlots[3].used = true;
+    scene.bumpSlots[3].picture = heights;
+    SetAllFaceTextures(*scene.worldObjects[0], 3);
+    const TracedScene traced = Trace();
+    for (const Vec3& to : {Vec3{3, 10, 3}, {3, -10, 3}, {10, 3, 3}, {3, 3, 10}}) {
+        const Vec3 normal = TraceNormalRay(traced, {{2.9f, 2.9f, 2.9f}, to + to, {}});
+        EXPECT_NEAR(Vec3Length(normal), 1, 1e-3);
+    }
+}
+
+TEST_F(TracingTest, AnEmptySceneIsBlack) {
+    SceneRecord empty;
+    TracedScene traced = PrepareSceneForTracing(empty);
+    FinishTracedScene(traced);
+    const std::optional<ImageBuffer> picture =
+        TracePicture(traced, {{}, {-1, -1, 1}, {2, 0, 0}, {0, 2, 0}}, TracedPicture::RayCast, 4, 4);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->pixels[0], 0);
+}
+
+// A ray into a closed mesh never slips through between two faces, and finds the nearest one.
+TEST(FaceTree, NearestFaceIsThatOfASearchOfAll) {
+    Object3D ball;
+    CreateSphereMeshClosed(ball, 1, 60);
+    TransformObjectVertices(ball);
+    const FaceTree tree = BuildFaceTree(ball);
+    std::mt19937 random(1);
+    const auto number = [&] { return static_cast<float>(random() % 2001) / 1000 - 1; };
+    for (int i = 0; i < 20000; i++) {
+        Vec3 from = {number(), number(), number()};
+        Vec3Normalize(from);
+        // Half of them aim at vertices, where the edges meet.
+        const Vec3 through = i % 2 == 0
+                                 ? Position(ball.vertices[random() % ball.vertices.size()]) * 0.5f
+                                 : Vec3{number(), number(), number()} * 0.5f;
+        const FaceProbe probe = MakeFaceProbe(from * 3, from * 3 + (through - from * 3) * 3);
+        const FaceMeeting nearest = FindNearestFace(tree, probe);
+        ASSERT_GE(nearest.face, 0) << i;
+        ASSERT_TRUE(MeetsAnyFace(tree, probe)) << i;
+        for (const FaceMeeting& meeting : FindAllFaces(tree, probe)) {
+            ASSERT_LE(nearest.distance, meeting.distance + 1e-5f) << i;
+        }
+    }
+}
+
+} // namespace

@@ -1,0 +1,31 @@
+#pragma once
+
+// Whole pictures of a scene, pixel by pixel on all processors.
+
+#include "engine/image/image_buffer.h"
+#include "engine/scene/tracing/traced_scene.h"
+#include "platform/jobs/jobs.h"
+
+enum class TracedPicture {
+    RayCast,
+    Depth, // near things are bright and opaque
+    Normals,
+    Mapping,     // u and v of the texture, and its number
+    Colours,     // textures without light
+    StereoGreen, // grey, for glasses with a red side and a green or a blue one
+    StereoBlue
+};
+
+// The eye, and the plane at depth 1 in front of it.
+struct TraceCamera {
+    Vec3 eye;
+    Vec3 corner;      // of the picture, at the top left
+    Vec3 right, down; // to its other ends
+};
+// Of what these matrices show.
+TraceCamera CameraOfView(const Mat4& view, const Mat4& projection);
+
+// Nothing: cancelled, or there is no such size.
+std::optional<ImageBuffer> TracePicture(const TracedScene& traced, const TraceCamera& camera,
+                                        TracedPicture kind, int width, int height,
+                                        JobControl* control = nullptr);
