@@ -56,6 +56,7 @@ ShownItem MakeItem(const ItemRow& row, PanelTexts& texts, std::span<const PanelB
     item.contextMask = row.mask;
     std::tie(item.value, item.param1, item.param2, item.param3) = std::tuple_cat(row.start);
     std::ranges::copy(row.icons, item.icons.begin());
+    item.repeats = item.label.Text().find("+;") != std::string::npos; // "Size+;Size-"
 
     const int count = ButtonCount(item);
     shown.isControl = count > 0 || row.kind == PROP_SLIDER || row.kind == PROP_SWITCH;

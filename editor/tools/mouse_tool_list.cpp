@@ -12,6 +12,7 @@
 #include "editor/tools/part_selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
+#include "editor/tools/spray_tool.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -46,6 +47,7 @@ constexpr MouseTool mouseTools[] = {
     {IsSceneTaken, EndPass},
     {IsBuildingFaces, ApplySculptTool},
     {IsBrushing, ApplySculptBrush},
+    {IsSpraying, ApplySprayTool},
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
