@@ -43,8 +43,9 @@ constexpr int journaledCommands[] = {
     57001, 57011, 57013, 57019, 57216};
 
 // They edit faces and then select none, or others, also where these faces were as they should be.
-constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 16081, 16082, 16377,
-                                   16378, 16379, 16380, 16431, 16432, 16444, 16445, 16485, 16486};
+constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 16081,
+                                   16082, 16377, 16378, 16379, 16380, 16431, 16432,
+                                   16433, 16444, 16445, 16467, 16485, 16486};
 
 bool IsAmong(std::span<const int> ids, int id) {
     return std::ranges::find(ids, id) != ids.end();
