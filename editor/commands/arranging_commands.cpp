@@ -1,7 +1,7 @@
 // Conversions and merging of objects, and the loose items and accessories of the popup
 // "Miscellaneous".
 
-#include "editor/commands/command.h"
+#include "editor/commands/selecting.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
@@ -103,7 +103,7 @@ template <Outcome (*select)(Edit&)>
 void SelectFaces(EditorProgram& program, const CommandCall& call) {
     EditorModes& modes = CurrentEditor(program).modes;
     modes.faceCreationMode = modes.shapeSelectMode = modes.pathSelectMode = false;
-    RunEdit(program, call.id, select);
+    RunEdit(program, call.id, [](Edit& edit) { return SelectParts(edit, select); });
 }
 
 constexpr unsigned partsOfOne = Needs::Object | Needs::SingleSelection;
@@ -125,15 +125,15 @@ constexpr Command rows[] = {
     {15641, "Re-organize to grid", Needs::AddedObject, ArrangeOnGrid},
     {15640, "Re-organize to grid", Needs::WorldObject, ArrangeOnGrid},
 
-    {16470, "Select Isolated Faces", Needs::Object, SelectIsolatedFaces, 1},
-    {16471, "Select Isolated Faces (x2)", Needs::Object, SelectIsolatedFaces, 4},
-    {16472, "Select Isolated Faces (x4)", Needs::Object, SelectIsolatedFaces, 12},
+    {16470, "Select Isolated Faces", Needs::Object, Selects<SelectIsolatedFaces>, 1},
+    {16471, "Select Isolated Faces (x2)", Needs::Object, Selects<SelectIsolatedFaces>, 4},
+    {16472, "Select Isolated Faces (x4)", Needs::Object, Selects<SelectIsolatedFaces>, 12},
     {16018, "Interpolate two Objects", Needs::Object, InterpolateObjects},
     {16035, "Booby Flatten", Needs::Object, Flatten},
     {16412, "Make Dirty with Texture", Needs::Object, MakeDirty},
     {16365, "Select Disciminate Doubles", partsOfOne, SelectFaces<SelectDiscriminateDoubles>},
     {16535, "Select Group Doublons", partsOfOne, SelectFaces<SelectGroupDoublons>},
-    {16407, "Select Deeper Following", Needs::Object, SelectDeeperFollowing},
+    {16407, "Select Deeper Following", Needs::Object, Selects<SelectDeeperFollowing>},
     {16447, "Vertical Mesh Smooth", partsOfOne, SmoothVerticalMesh},
     {16448, "Make Fit To Close Vertices", partsOfOne, MakeFitToCloseVertices},
     {16449, "Fit Previous Object Vertices", Needs::Object, FitToPreviousOrigin},

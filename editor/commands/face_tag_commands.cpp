@@ -1,6 +1,6 @@
 // The popup "Set Tags" of the face operations, which selects faces of the current object by rules.
 
-#include "editor/commands/command.h"
+#include "editor/commands/selecting.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
@@ -18,7 +18,7 @@ template <Outcome (*select)(Edit&, const CommandCall&)>
 void Tag(EditorProgram& program, const CommandCall& call) {
     EditorModes& modes = CurrentEditor(program).modes;
     modes.faceCreationMode = modes.shapeSelectMode = modes.pathSelectMode = false;
-    RunEdit(program, call.id, [call](Edit& edit) { return select(edit, call); });
+    RunEdit(program, call.id, [call](Edit& edit) { return Selects<select>(edit, call); });
 }
 
 Outcome Alpha(Edit& edit, const CommandCall& call) {
@@ -88,7 +88,9 @@ void FromTexture(EditorProgram& program, const CommandCall& call) {
 
 DialogFlow AskForLength(EditorProgram& program, int id) {
     if (const std::optional<float> length = co_await AskForValue("Choose Length !")) {
-        RunEdit(program, id, [length](Edit& edit) { return SetTagUnderLength(edit, *length); });
+        RunEdit(program, id, [length](Edit& edit) {
+            return SelectParts(edit, [=](Edit& run) { return SetTagUnderLength(run, *length); });
+        });
     }
 }
 
@@ -115,11 +117,11 @@ constexpr Command rows[] = {
     {16232, "Set Tag Volum Interior", ofOne, Tag<Volume>, 0},
     {16233, "Set Tag Volum Exterior", ofOne, Tag<Volume>, 1},
     {57212, "Invert Tags", ofOne, Tag<Invert>},
-    {16228, "Reset Tags", Needs::Object, ResetFaceTags},
+    {16228, "Reset Tags", Needs::Object, Selects<ResetFaceTags>},
 
     {16487, "Precalculate Depth Selection", ofOne, PrecalculateTagDepth},
-    {16488, "Set Tag Depth Selection", ofOne, TagByDepth},
-    {16240, "Set Tag Closing Mapping Coord.", Needs::Object, ClosingMapping},
+    {16488, "Set Tag Depth Selection", ofOne, Selects<TagByDepth>},
+    {16240, "Set Tag Closing Mapping Coord.", Needs::Object, Selects<ClosingMapping>},
 
     {16007, "Set Tag Doublons", ofOne, Tag<Doublons>},
     {16008, "Set Tag Doublons Alpha", ofOne | Needs::Textures, Tag<DoublonsAlpha>},
@@ -141,8 +143,8 @@ constexpr Command rows[] = {
     {15647, "Set Tag U More Half", Needs::Object, Side<SideMeasure::Map>, 0},
     {15648, "Set Tag V Less Half", Needs::Object, Side<SideMeasure::Map>, 4},
     {15649, "Set Tag V More Half", Needs::Object, Side<SideMeasure::Map>, 1},
-    {16446, "Set Tag Mapping Close", Needs::Object, SelectStretchedMapping},
-    {16451, "Set Tag Same Normals", Needs::Object, TagSameNormals},
+    {16446, "Set Tag Mapping Close", Needs::Object, Selects<SelectStretchedMapping>},
+    {16451, "Set Tag Same Normals", Needs::Object, Selects<TagSameNormals>},
 };
 
 } // namespace

@@ -1,6 +1,6 @@
 // Small commands of several menus that tidy the current mesh or widen its selection.
 
-#include "editor/commands/command.h"
+#include "editor/commands/selecting.h"
 #include "editor/dialogs/object_dialogs.h"
 #include "engine/edit/core/edit.h"
 #include "engine/edit/core/targets.h"
@@ -55,9 +55,9 @@ constexpr Command rows[] = {
     {351, "Merge Closer Vertices", Needs::Object, MergeCloserVertices},
     {15775, "(CLEAN) Suppress unused Vertices", Needs::Object, SuppressUnusedVertices},
     {16044, "Clamp to 0..1", Needs::Object | Needs::SingleSelection, ClampMapping},
-    {15766, "Set Tag Closing Faces", Needs::Object, GrowByOneRing},
-    {16425, "Set Tag Closing Groups", Needs::Object, Flood<SelectWholeGroups>},
-    {16597, "Set Tag Closing Forms", Needs::Object, Flood<GrowSelectionBySmoothness>},
+    {15766, "Set Tag Closing Faces", Needs::Object, Selects<GrowByOneRing>},
+    {16425, "Set Tag Closing Groups", Needs::Object, Selects<Flood<SelectWholeGroups>>},
+    {16597, "Set Tag Closing Forms", Needs::Object, Selects<Flood<GrowSelectionBySmoothness>>},
 };
 
 } // namespace

@@ -1,7 +1,7 @@
 // The popups "Basic Thickness", "Volum Thickness", "Flatten Edges" and "Delete Unseen", and other
 // edits of a whole surface.
 
-#include "editor/commands/command.h"
+#include "editor/commands/selecting.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/remodelling/moved_vertices.h"
@@ -113,7 +113,7 @@ constexpr Command rows[] = {
     {16078, "Delete Unseen 360 Exterior", oneObject, DeleteUnseen360, 1},
     {16215, "Delete Unseen / View", oneObject, DeleteUnseenInView},
     {16244, "Delete Unseen / Around", oneObject, DeleteUnseenAround},
-    {15718, "Get Relative Exterior of Object", oneObject, GetRelativeExterior},
+    {15718, "Get Relative Exterior of Object", oneObject, Selects<GetRelativeExterior>},
 
     {15691, "Randomize Vertices /2", Needs::Object, Randomize, 1},
     {15688, "Randomize Vertices", Needs::Object, Randomize, 2},

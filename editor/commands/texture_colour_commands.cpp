@@ -1,6 +1,6 @@
 // What follows the colours and heights of textures: selections, shapes and reliefs.
 
-#include "editor/commands/command.h"
+#include "editor/commands/selecting.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
@@ -117,18 +117,20 @@ void CreateProceduralTexture(EditorProgram& program, const CommandCall& call) {
 constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
-    {15882, "from Color", oneObject, SelectFromColour<false, false>, 0},
-    {15883, "from Color with Same Normals", oneObject, SelectFromColour<false, false>, 1},
-    {16028, "from Color (partial)", oneObject, SelectFromColour<false, true>, 0},
-    {16029, "from Color with Same Normals (partial)", oneObject, SelectFromColour<false, true>, 1},
-    {16026, "from Color", oneObject, SelectFromColour<true, false>, 0},
-    {16027, "from Color with Same Normals", oneObject, SelectFromColour<true, false>, 1},
-    {16030, "from Color (partial)", oneObject, SelectFromColour<true, true>, 0},
-    {16031, "from Color with Same Normals (partial)", oneObject, SelectFromColour<true, true>, 1},
-    {16576, "Intensity 0.1", oneObject, SelectDarkPoints, 10},
-    {16577, "Intensity 0.25", oneObject, SelectDarkPoints, 25},
-    {16578, "Intensity 0.4", oneObject, SelectDarkPoints, 40},
-    {16579, "Intensity 0.55", oneObject, SelectDarkPoints, 55},
+    {15882, "from Color", oneObject, Selects<SelectFromColour<false, false>>, 0},
+    {15883, "from Color with Same Normals", oneObject, Selects<SelectFromColour<false, false>>, 1},
+    {16028, "from Color (partial)", oneObject, Selects<SelectFromColour<false, true>>, 0},
+    {16029, "from Color with Same Normals (partial)", oneObject,
+     Selects<SelectFromColour<false, true>>, 1},
+    {16026, "from Color", oneObject, Selects<SelectFromColour<true, false>>, 0},
+    {16027, "from Color with Same Normals", oneObject, Selects<SelectFromColour<true, false>>, 1},
+    {16030, "from Color (partial)", oneObject, Selects<SelectFromColour<true, true>>, 0},
+    {16031, "from Color with Same Normals (partial)", oneObject,
+     Selects<SelectFromColour<true, true>>, 1},
+    {16576, "Intensity 0.1", oneObject, Selects<SelectDarkPoints>, 10},
+    {16577, "Intensity 0.25", oneObject, Selects<SelectDarkPoints>, 25},
+    {16578, "Intensity 0.4", oneObject, Selects<SelectDarkPoints>, 40},
+    {16579, "Intensity 0.55", oneObject, Selects<SelectDarkPoints>, 55},
 
     {16568, "Shape the Texture from Basic Colors x1", oneObject, Shape, 0},
     {16569, "Shape the Texture from Basic Colors x2", oneObject, Shape, 1},

@@ -1,6 +1,6 @@
 // The popup "Set Tags" of the vertex operations, which selects vertices of the current object.
 
-#include "editor/commands/command.h"
+#include "editor/commands/selecting.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
@@ -112,23 +112,23 @@ Outcome Reset(Edit& edit) {
 constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
-    {15694, "Tag Close Vertices", Needs::Object, TagCloseVertices},
-    {15768, "Select Unclosed", ofOne, Unclosed},
-    {16012, "Select on Edges", ofOne, OnEdges},
-    {16013, "Select Just Close", ofOne, JustClose},
-    {16248, "Select Only Close", ofOne, OnlyClose},
-    {15862, "Same from Selected", Needs::Object, SameFrom, 0},
-    {15863, "Same from Selected Full", Needs::Object, SameFrom, 1},
-    {16214, "Only Edges from Selected", ofOne, OnlyEdges},
-    {16229, "Close Selected Faces", ofOne, CloseFaces},
-    {16429, "Select Mapping Coord. Up", ofOne, ByMapping, 1},
-    {16430, "Select Mapping Coord. Down", ofOne, ByMapping, 0},
-    {16230, "Set Tag Volum Interior", ofOne, Volume, 0},
-    {16231, "Set Tag Volum Exterior", ofOne, Volume, 1},
-    {16478, "Select /X symetrics", ofOne, Symmetric, 0},
-    {16479, "Select /Z symetrics", ofOne, Symmetric, 2},
-    {16025, "Invert Tags", Needs::Object, Invert},
-    {16227, "Reset Tags", ofOne, Reset},
+    {15694, "Tag Close Vertices", Needs::Object, Selects<TagCloseVertices>},
+    {15768, "Select Unclosed", ofOne, Selects<Unclosed>},
+    {16012, "Select on Edges", ofOne, Selects<OnEdges>},
+    {16013, "Select Just Close", ofOne, Selects<JustClose>},
+    {16248, "Select Only Close", ofOne, Selects<OnlyClose>},
+    {15862, "Same from Selected", Needs::Object, Selects<SameFrom>, 0},
+    {15863, "Same from Selected Full", Needs::Object, Selects<SameFrom>, 1},
+    {16214, "Only Edges from Selected", ofOne, Selects<OnlyEdges>},
+    {16229, "Close Selected Faces", ofOne, Selects<CloseFaces>},
+    {16429, "Select Mapping Coord. Up", ofOne, Selects<ByMapping>, 1},
+    {16430, "Select Mapping Coord. Down", ofOne, Selects<ByMapping>, 0},
+    {16230, "Set Tag Volum Interior", ofOne, Selects<Volume>, 0},
+    {16231, "Set Tag Volum Exterior", ofOne, Selects<Volume>, 1},
+    {16478, "Select /X symetrics", ofOne, Selects<Symmetric>, 0},
+    {16479, "Select /Z symetrics", ofOne, Selects<Symmetric>, 2},
+    {16025, "Invert Tags", Needs::Object, Selects<Invert>},
+    {16227, "Reset Tags", ofOne, Selects<Reset>},
 };
 
 } // namespace

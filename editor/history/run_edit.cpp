@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/dialog_kit/progress_dialog.h"
+#include "editor/history/paint_strokes.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/window_title.h"
@@ -158,7 +159,7 @@ void UndoForUser(EditorProgram& program) {
         ShowStatusText(program, workInProgressTip);
     } else if (!CanRecordUndoStep(program)) {
         ShowMessageText(program, animationPlayingMessage);
-    } else if (!UndoLastStep(program)) {
+    } else if (!UndoPaintStroke(program) && !UndoLastStep(program)) {
         ShowStatusText(program, "NOTHING TO UNDO");
     }
 }

@@ -119,6 +119,11 @@ bool IsUndoStepOpen(EditorProgram& program) {
     return HistoryOf(program).open.has_value();
 }
 
+std::optional<int> OpenUndoStepId(EditorProgram& program) {
+    const std::optional<UndoSlot>& open = HistoryOf(program).open;
+    return open ? std::optional(open->id) : std::nullopt;
+}
+
 bool UndoLastStep(EditorProgram& program) {
     CloseUndoStep(program);
     UndoHistory& history = HistoryOf(program);

@@ -9,6 +9,7 @@
 //     ... change the scene in any way, over any number of frames ...
 //     CloseUndoStep(program);                         // at the release; RevokeUndoStep to cancel
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -27,6 +28,8 @@ bool CloseUndoStep(EditorProgram& program);
 // The project is as it was when the step was opened.
 void RevokeUndoStep(EditorProgram& program);
 bool IsUndoStepOpen(EditorProgram& program);
+// Nothing: none is open.
+std::optional<int> OpenUndoStepId(EditorProgram& program);
 
 // False: there is none.
 bool UndoLastStep(EditorProgram& program);

@@ -56,6 +56,7 @@ ShownItem MakeItem(const ItemRow& row, PanelTexts& texts, std::span<const PanelB
     item.contextMask = row.mask;
     std::tie(item.value, item.param1, item.param2, item.param3) = std::tuple_cat(row.start);
     std::ranges::copy(row.icons, item.icons.begin());
+    item.repeats = item.label.Text().find("+;") != std::string::npos; // "Size+;Size-"
 
     const int count = ButtonCount(item);
     shown.isControl = count > 0 || row.kind == PROP_SLIDER || row.kind == PROP_SWITCH;
@@ -173,7 +174,10 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build("Object Functions", ObjectFunctionsItems(), ObjectFunctionsButtons());
     build(paintingTitle, MapperPaintingItems(), MapperPaintingButtons());
     build(bonesEditTitle, BonesEditItems(), BonesEditButtons());
+    build(bonesAndPropsTitle, BonesAndPropsItems(), BonesAndPropsButtons());
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
+    build("Metaballs Generation", MetaballsItems(), {});
+    build(animationTitle, AnimationItems(), AnimationButtons());
     LoadPanelScripts(program);
     BuildShortcuts(program, texts);
     AddPanelItem(NewTextPanel(program, contextualTitle), &texts.contextualInfoText, PROP_TEXTBLOCK);
@@ -183,6 +187,7 @@ void SyncEditorPanels(EditorProgram& program) {
     if (FindPanelByTitle(Panels(program), informationsTitle) == nullptr || !program.workerDone) {
         return;
     }
+    SyncAnimationPanel(program);
     SyncVisibilityButtons(program);
     SyncModesPanel(program);
     SyncPaintingPanel(program);

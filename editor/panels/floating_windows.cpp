@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
+#include "editor/history/paint_strokes.h"
 #include "editor/history/undo_history.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/active_modes.h"
@@ -14,68 +16,21 @@ namespace {
 
 constexpr size_t longestActionList = 32;
 
-struct WindowBoxes {
-    PixelBox title, close, body;
-};
+// ---- The undo steps
 
-WindowBoxes PlaceActionList(EditorProgram& program, Vec2& position) {
-    constexpr float widthOfScreen = 0.19f, titleRows = 1.3f, linePoints = 12, margin = 5;
-    const PanelMetrics metrics = CurrentPanelMetrics(program);
-    const EditorLayout& layout = program.layout;
-    const float width = std::round(widthOfScreen * static_cast<float>(layout.screenWidth));
-    const float title = std::round(titleRows * metrics.rowHeight);
-    const float height = std::round(linePoints * metrics.interfaceScale) * longestActionList;
-    position.x = std::max(
-        std::min(position.x, static_cast<float>(layout.viewportWidth) - width - margin), margin);
-    position.y =
-        std::max(std::min(position.y, static_cast<float>(layout.screenHeight) - height - margin),
-                 static_cast<float>(layout.viewTop) + title + margin);
-    return {{position.x, position.y - title, width, title},
-            {position.x + width - title, position.y - title, title, title},
-            {position.x, position.y, width, height}};
+Vec2 ActionListSize(EditorProgram& program) {
+    constexpr float widthOfScreen = 0.19f, linePoints = 12;
+    return {
+        std::round(widthOfScreen * static_cast<float>(program.layout.screenWidth)),
+        std::round(linePoints * CurrentPanelMetrics(program).interfaceScale) * longestActionList};
 }
 
-void UseMouse(EditorProgram& program, FloatingWindows& windows, const WindowBoxes& boxes) {
-    EditorInput& input = program.input;
-    const Vec2 pointer = {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
-    const auto isOn = [&](const PixelBox& box) { return Contains(box, pointer.x, pointer.y); };
-    const bool isOver = !input.panelMouseCapture && (isOn(boxes.title) || isOn(boxes.body));
-    if (windows.actionListDragging) {
-        windows.actionListPos.x += pointer.x - windows.windowDragLast.x;
-        windows.actionListPos.y += pointer.y - windows.windowDragLast.y;
-        RequestFrame(program);
-    }
-    if (isOver && std::exchange(input.pressed[leftButton], false)) {
-        CurrentEditor(program).modes.actionListShown = !isOn(boxes.close);
-        windows.actionListDragging = isOn(boxes.title) && !isOn(boxes.close);
-        windows.floatingWindowRaiseRequest =
-            windows.actionListDragging ? actionListWindow : noFloatingWindow;
-        RequestFrame(program);
-    }
-    windows.windowDragLast = pointer;
-    input.panelMouseCapture = input.panelMouseCapture || isOver || windows.actionListDragging;
-    windows.actionListDragging = windows.actionListDragging && input.mouseButtons[leftButton];
-}
-
-void DrawActionList(EditorProgram& program, FloatingWindows& windows) {
-    constexpr float padding = 5, shadowAlpha = 0.25f, smallText = 0.85f;
-    const WindowBoxes boxes = PlaceActionList(program, windows.actionListPos);
-    const PixelBox whole = {boxes.title.x, boxes.title.y, boxes.title.width,
-                            boxes.title.height + boxes.body.height};
+void DrawActionList(EditorProgram& program, Canvas& canvas, const PixelBox& body,
+                    const WindowMouse&) {
+    constexpr float padding = 5, smallText = 0.85f;
     TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
-    const bool isOnClose = Contains(boxes.close, static_cast<float>(program.input.mouseX),
-                                    static_cast<float>(program.input.mouseY));
-    Canvas& canvas = program.shares.Get<Canvas>();
-    BeginCanvas(canvas, program.device);
-    FillBox(canvas, {whole.x + padding, whole.y + padding, whole.width, whole.height}, {}, padding,
-            shadowAlpha);
-    FillFramedBox(canvas, whole, Look::titleBar, {}, 0);
-    DrawLabel(canvas, Inset(boxes.title, padding, 0), "Action List", style, Look::muted);
-    DrawLabel(canvas, boxes.close, "<", style, isOnClose ? Look::text : Look::faint,
-              TextAlign::Centre);
-
     style.pixels = static_cast<int>(smallText * static_cast<float>(style.pixels));
-    PixelBox line = Inset(boxes.body, padding, 0);
+    PixelBox line = Inset(body, padding, 0);
     line.height /= longestActionList;
     const std::vector<int> steps = UndoStepIds(program);
     for (size_t i = 0; i < std::min(steps.size(), longestActionList); i++) {
@@ -85,8 +40,94 @@ void DrawActionList(EditorProgram& program, FloatingWindows& windows) {
                   Look::muted);
         line.y += line.height;
     }
-    EndCanvas(canvas);
-    UseMouse(program, windows, boxes);
+}
+
+// ---- All windows
+
+struct FloatingWindow {
+    std::string_view title;
+    bool EditorModes::*isOpen;
+    Vec2 (*size)(EditorProgram&); // of its body
+    void (*draw)(EditorProgram&, Canvas&, const PixelBox& body, const WindowMouse&);
+};
+
+// By their ids.
+constexpr FloatingWindow floatingWindows[floatingWindowCount] = {
+    {},
+    {"Action List", &EditorModes::actionListShown, ActionListSize, DrawActionList},
+    {"Spray Colors", &EditorModes::sprayMode, PaintWindowSize, DrawPaintWindow},
+};
+
+struct WindowBoxes {
+    PixelBox title, close, body;
+};
+
+WindowBoxes PlaceWindow(EditorProgram& program, FloatingWindows& windows, FloatingWindowId id) {
+    constexpr float titleRows = 1.3f, margin = 5;
+    const EditorLayout& layout = program.layout;
+    const Vec2 size = floatingWindows[id].size(program);
+    const float title = std::round(titleRows * CurrentPanelMetrics(program).rowHeight);
+    Vec2& position = windows.positions[id];
+    position.x = std::max(
+        std::min(position.x, static_cast<float>(layout.viewportWidth) - size.x - margin), margin);
+    position.y =
+        std::max(std::min(position.y, static_cast<float>(layout.screenHeight) - size.y - margin),
+                 static_cast<float>(layout.viewTop) + title + margin);
+    return {{position.x, position.y - title, size.x, title},
+            {position.x + size.x - title, position.y - title, title, title},
+            {position.x, position.y, size.x, size.y}};
+}
+
+void DrawFrame(EditorProgram& program, Canvas& canvas, const WindowBoxes& boxes,
+               std::string_view caption) {
+    constexpr float padding = 5, shadowAlpha = 0.25f;
+    const PixelBox whole = {boxes.title.x, boxes.title.y, boxes.title.width,
+                            boxes.title.height + boxes.body.height};
+    const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
+    const bool isOnClose = Contains(boxes.close, static_cast<float>(program.input.mouseX),
+                                    static_cast<float>(program.input.mouseY));
+    FillBox(canvas, {whole.x + padding, whole.y + padding, whole.width, whole.height}, {}, padding,
+            shadowAlpha);
+    FillFramedBox(canvas, whole, Look::titleBar, {}, 0);
+    DrawLabel(canvas, Inset(boxes.title, padding, 0), caption, style, Look::muted);
+    DrawLabel(canvas, boxes.close, "<", style, isOnClose ? Look::text : Look::faint,
+              TextAlign::Centre);
+}
+
+void DragWindow(EditorProgram& program, FloatingWindows& windows, Vec2 pointer) {
+    if (windows.dragged != noFloatingWindow) {
+        windows.positions[windows.dragged] += pointer - windows.windowDragLast;
+        RequestFrame(program);
+    }
+    windows.windowDragLast = pointer;
+    if (!program.input.mouseButtons[leftButton]) {
+        windows.dragged = windows.held = noFloatingWindow;
+    }
+}
+
+// The window in front of the others that is under the pointer takes the mouse.
+WindowMouse UseMouse(EditorProgram& program, FloatingWindows& windows, FloatingWindowId id,
+                     const WindowBoxes& boxes, Vec2 pointer) {
+    EditorInput& input = program.input;
+    const auto isOn = [&](const PixelBox& box) { return Contains(box, pointer.x, pointer.y); };
+    const bool isFree = !input.panelMouseCapture && windows.dragged == noFloatingWindow &&
+                        (windows.held == noFloatingWindow || windows.held == id);
+    WindowMouse mouse = {.pointer = pointer, .isOver = isFree && isOn(boxes.body)};
+    const bool isOnTitle = isFree && isOn(boxes.title);
+    if ((mouse.isOver || isOnTitle) && std::exchange(input.pressed[leftButton], false)) {
+        mouse.pressed = mouse.isOver;
+        windows.floatingWindowRaiseRequest = id;
+        if (isOnTitle && isOn(boxes.close)) {
+            CurrentEditor(program).modes.*floatingWindows[id].isOpen = false;
+        } else if (input.mouseButtons[leftButton]) {
+            (isOnTitle ? windows.dragged : windows.held) = id;
+        }
+        RequestFrame(program);
+    }
+    mouse.held = windows.held == id;
+    input.panelMouseCapture = input.panelMouseCapture || mouse.isOver || isOnTitle || mouse.held ||
+                              windows.dragged != noFloatingWindow;
+    return mouse;
 }
 
 } // namespace
@@ -118,15 +159,33 @@ void DrawFloatingWindows(EditorProgram& program) {
     }
     FloatingWindows& windows = program.shares.Get<FloatingWindows>();
     const EditorModes& modes = CurrentEditor(program).modes;
-    for (const auto& [id, isOpen] : {std::pair(mappingWindow, modes.mapperEditMode),
-                                     {actionListWindow, modes.actionListShown},
-                                     {paintWindow, modes.sprayMode}}) {
-        (isOpen ? FloatingWindowPush : FloatingWindowRemove)(windows, id);
+    for (int i = 0; i < floatingWindowCount; i++) {
+        const FloatingWindow& window = floatingWindows[i];
+        const bool isOpen = window.isOpen != nullptr && modes.*window.isOpen;
+        (isOpen ? FloatingWindowPush : FloatingWindowRemove)(windows,
+                                                             static_cast<FloatingWindowId>(i));
     }
-    for (size_t slot = windows.floatingWindowOrder.size(); slot-- > 0;) {
-        windows.drawingFrontWindow = slot == 0;
-        if (windows.floatingWindowOrder[slot] == actionListWindow) {
-            DrawActionList(program, windows);
+    if (!modes.sprayMode) {
+        FinishPainting(program);
+    }
+
+    const Vec2 pointer = {static_cast<float>(program.input.mouseX),
+                          static_cast<float>(program.input.mouseY)};
+    DragWindow(program, windows, pointer);
+    std::array<std::pair<WindowBoxes, WindowMouse>, floatingWindowCount> placed;
+    const auto order = windows.floatingWindowOrder;
+    for (size_t i = 0; i < order.size() && order[i] != noFloatingWindow; i++) {
+        const WindowBoxes boxes = PlaceWindow(program, windows, order[i]);
+        placed[i] = {boxes, UseMouse(program, windows, order[i], boxes, pointer)};
+    }
+    Canvas& canvas = program.shares.Get<Canvas>();
+    for (size_t i = order.size(); i-- > 0;) {
+        if (order[i] != noFloatingWindow) {
+            const FloatingWindow& window = floatingWindows[order[i]];
+            BeginCanvas(canvas, program.device);
+            DrawFrame(program, canvas, placed[i].first, window.title);
+            window.draw(program, canvas, placed[i].first.body, placed[i].second);
+            EndCanvas(canvas);
         }
     }
     FloatingWindowApplyRaise(windows);

@@ -1,26 +1,39 @@
 #pragma once
 
-// The windows that lie over the 3D view, and their order. One of them lists the undo steps.
+// The windows that lie over the 3D view, and their order. One lists the undo steps, one has the
+// colours for painting, one the map of the current object.
+//
+// A window is a row in floating_windows.cpp. Its functions get the body, below the title bar, and
+// what the mouse does in it.
 
 #include <array>
 
+#include "editor/canvas/canvas.h"
 #include "engine/math/vectors.h"
 
 struct EditorProgram;
 
 enum FloatingWindowId : int { noFloatingWindow = -1, mappingWindow, actionListWindow, paintWindow };
+constexpr int floatingWindowCount = 3;
 
 // The program's share.
 struct FloatingWindows {
     // The front one first.
-    std::array<FloatingWindowId, 3> floatingWindowOrder = {noFloatingWindow, noFloatingWindow,
-                                                           noFloatingWindow};
-    FloatingWindowId floatingWindowRaiseRequest = noFloatingWindow; // by a press on its title bar
-    bool drawingFrontWindow = false;
-    Vec2 windowDragLast; // the pointer in the last frame of a drag
+    std::array<FloatingWindowId, floatingWindowCount> floatingWindowOrder = {
+        noFloatingWindow, noFloatingWindow, noFloatingWindow};
+    FloatingWindowId floatingWindowRaiseRequest = noFloatingWindow; // by a press on it
+    std::array<Vec2, floatingWindowCount> positions; // of the bodies, in pixels, within the view
 
-    Vec2 actionListPos; // of its body, in pixels; it is kept within the view
-    bool actionListDragging = false;
+    FloatingWindowId dragged = noFloatingWindow; // by its title bar
+    FloatingWindowId held = noFloatingWindow;    // the button went down in its body, and is down
+    Vec2 windowDragLast;                         // the pointer in the last frame
+};
+
+struct WindowMouse {
+    Vec2 pointer;
+    bool isOver = false;  // the pointer is on the body, and on no window before it
+    bool pressed = false; // in this frame
+    bool held = false;    // since a press in the body, wherever the pointer is now
 };
 
 // It comes to the front, unless it is listed already.
@@ -29,5 +42,11 @@ void FloatingWindowRemove(FloatingWindows& windows, FloatingWindowId id);
 // The window that asked for it changes places with the front one.
 void FloatingWindowApplyRaise(FloatingWindows& windows);
 
-// In each frame: lists the open ones, and draws them from back to front.
+// In each frame: lists the open ones, gives them the mouse, and draws them from back to front.
 void DrawFloatingWindows(EditorProgram& program);
+
+// ---- "Spray Colors"
+
+Vec2 PaintWindowSize(EditorProgram& program);
+void DrawPaintWindow(EditorProgram& program, Canvas& canvas, const PixelBox& body,
+                     const WindowMouse& mouse);

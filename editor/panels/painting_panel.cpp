@@ -2,12 +2,17 @@
 
 #include <algorithm>
 
+#include "editor/history/paint_strokes.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
+#include "engine/modeller/painting/paint_dabs.h"
+#include "engine/modeller/painting/spray_colours.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 
+constexpr int paintedMapSwitch = 3;
 constexpr int symmetryRow = 33, fadeRow = 36, slideFadeRow = 41;
 
 struct BrushSlider {
@@ -24,11 +29,12 @@ struct BrushLatch {
     bool excludesOthers = false; // of those that have this, too
 };
 constexpr BrushLatch brushLatches[] = {
-    {32, &SculptBrushState::noNewFaces},    {34, &SculptBrushState::joinedFaces},
-    {57, &SculptBrushState::withoutEdges},  {59, &SculptBrushState::collapse},
-    {53, &SculptBrushState::averageNormal}, {54, &SculptBrushState::careBounds},
-    {56, &SculptBrushState::forms},         {35, &SculptBrushState::slideMode, true},
-    {42, &SculptBrushState::twist, true},   {55, &SculptBrushState::thickness, true}};
+    {32, &SculptBrushState::noNewFaces},      {34, &SculptBrushState::joinedFaces},
+    {57, &SculptBrushState::withoutEdges},    {59, &SculptBrushState::collapse},
+    {53, &SculptBrushState::averageNormal},   {54, &SculptBrushState::careBounds},
+    {56, &SculptBrushState::forms},           {58, &SculptBrushState::useReplicate},
+    {35, &SculptBrushState::slideMode, true}, {42, &SculptBrushState::twist, true},
+    {55, &SculptBrushState::thickness, true}};
 
 PanelItem& Item(EditorProgram& program, int id) {
     return ItemOf(program, paintingTitle, id);
@@ -56,6 +62,50 @@ void StepSlide(EditorProgram& program, int part) {
     slide = std::clamp(slide + (part == 1 ? step : -step), 0.0f, most);
 }
 
+// ---- Painting
+
+// The program's share: a button that is held takes larger steps after a while.
+struct SprayStepping {
+    double lastSeconds = 0;
+    int count = 0;
+};
+
+bool IsLargeStep(EditorProgram& program) {
+    constexpr double pauseSeconds = 0.35;
+    constexpr int smallSteps = 5;
+    SprayStepping& stepping = program.shares.Get<SprayStepping>();
+    const double now = program.input.seconds;
+    stepping.count = now - stepping.lastSeconds < pauseSeconds ? stepping.count + 1 : 0;
+    stepping.lastSeconds = now;
+    return stepping.count >= smallSteps;
+}
+
+void StepSpraySize(EditorProgram& program, int part) {
+    const int step = IsLargeStep(program) ? 4 : 1;
+    int& size = program.shares.Get<SpraySettings>().spraySize;
+    size = std::clamp(size + (part == 1 ? step : -step), smallestSpray, largestSpray);
+}
+
+void StepSprayOpacity(EditorProgram& program, int part) {
+    const float step = IsLargeStep(program) ? 0.05f : 0.005f;
+    float& opacity = program.shares.Get<SpraySettings>().sprayOpacity;
+    opacity = std::clamp(opacity + (part == 1 ? step : -step), 0.0f, 1.0f);
+}
+
+void SmoothPaintedBumpMap(EditorProgram& program, int) {
+    const int slot = program.shares.Get<SpraySettings>().lastPaintedBumpSlot;
+    if (!IsTextureSlot(slot) || !BeginStroke(program)) {
+        return;
+    }
+    const PaintedPicture picture = {slot, true};
+    const ImageBuffer& heights = *CurrentScene(program).bumpSlots[slot].picture;
+    const PictureRect whole = {0, 0, heights.width, heights.height};
+    if (ImageBuffer* pixels = EditPaintedPixels(program, picture, whole)) {
+        SmoothHeightMap(*pixels);
+        ShowPaintedRect(program, picture, whole);
+    }
+}
+
 // One that was latched releases those that it excludes.
 void SyncLatches(EditorProgram& program, SculptBrushState& brush) {
     for (const BrushLatch& latch : brushLatches) {
@@ -73,6 +123,10 @@ void SyncLatches(EditorProgram& program, SculptBrushState& brush) {
 
 std::span<const PanelButton> MapperPaintingButtons() {
     static constexpr PanelButton buttons[] = {
+        {1, allParts, StepSpraySize},
+        {2, allParts, StepSprayOpacity},
+        {paintedMapSwitch, 0},
+        {4, 0, SmoothPaintedBumpMap},
         {46, allParts, StepForce},
         {47, allParts, StepSize},
         {45, allParts, StepAngle},
@@ -93,11 +147,13 @@ std::span<const PanelButton> MapperPaintingButtons() {
         {42, 0},
         {55, 0},
         {56, 0},
+        {58, 0},
     };
     return buttons;
 }
 
 void SyncPaintingPanel(EditorProgram& program) {
+    program.shares.Get<SpraySettings>().paintOnBumpMap = Item(program, paintedMapSwitch).value != 0;
     SculptBrushState& brush = program.shares.Get<SculptBrushState>();
     SyncRadioRow(Item(program, symmetryRow), brush.symmetry);
     SyncRadioRow(Item(program, fadeRow), brush.fadeMode);

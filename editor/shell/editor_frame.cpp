@@ -49,6 +49,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_services.h"
+#include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/texture_details.h"
@@ -80,7 +81,8 @@ void DrawPanelColumn(EditorProgram& program) {
     SyncEditorPanels(program);
     const ScopedValue shown(program.layout.panelColumnShown, IsPanelColumnVisible(program));
     CreatePanelTextures(program);
-    UpdatePanels(program, {.moduleRuns = InAnyMode(program, Mode::Module)});
+    UpdatePanels(program, {.moduleRuns = InAnyMode(program, Mode::Module),
+                           .paintBumpMode = program.shares.Get<SpraySettings>().paintOnBumpMap});
 }
 
 // Also brings back what a lost GPU had.
@@ -96,6 +98,9 @@ bool FitDevice(EditorProgram& program, int width, int height) {
     // Scripts choose their field of view for themselves.
     if (!InAnyMode(program, Mode::Game | Mode::Module)) {
         ResetProjectionDistance(device, width);
+        if (const int chosen = program.shares.Get<ChosenViewDistance>().pixels; chosen > 0) {
+            device.projectionDistance = static_cast<float>(chosen);
+        }
     }
     return true;
 }

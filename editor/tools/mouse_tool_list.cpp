@@ -10,8 +10,10 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
 #include "editor/tools/part_selection.h"
+#include "editor/tools/path_selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
+#include "editor/tools/spray_tool.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -46,6 +48,7 @@ constexpr MouseTool mouseTools[] = {
     {IsSceneTaken, EndPass},
     {IsBuildingFaces, ApplySculptTool},
     {IsBrushing, ApplySculptBrush},
+    {IsSpraying, ApplySprayTool},
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
@@ -54,6 +57,7 @@ constexpr MouseTool mouseTools[] = {
 
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
+    {IsSelectingPaths, ApplyPathSelectTool},
     {IsVertexBrushOn, ApplyVertexBrush},
     {IsSelectingVertices, ApplyVertexSelectTool},
     {IsSelectingFaces, ApplyFaceSelectTool},

@@ -122,6 +122,18 @@ PickTarget TargetOf(SceneRecord& scene, int object, bool isAdded, bool isPosed =
     return target;
 }
 
+Vec2 MapAtHit(const PickTarget& target, const FaceHit& hit) {
+    const Object3D& mesh = *target.mesh;
+    const ObjectFace& face = mesh.faces[hit.face];
+    std::array<Vec3, 3> corners;
+    for (int corner = 0; corner < 3; corner++) {
+        const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
+        corners[corner] =
+            target.isPosed ? vertex.calcPosition : Transformed(Position(vertex), target.placement);
+    }
+    return FaceMapAtPoint(mesh, face, corners, hit.point);
+}
+
 // The hit lists stay with the caller.
 Picked MakePicked(const PickTarget& target, int object, bool isAdded, const FaceHit& hit,
                   const Vec3& place) {
@@ -133,6 +145,7 @@ Picked MakePicked(const PickTarget& target, int object, bool isAdded, const Face
                      .pickedFaceIndex = hit.face,
                      .grabPoint = hit.point,
                      .grabOffset = hit.point - place,
+                     .pickedMap = MapAtHit(target, hit),
                      .pickedTexture = face.nt,
                      .pickedTexture2 = target.mesh->envMapped ? face.nt2 : -1,
                      .pickedFaceTexture2 = face.nt2};

@@ -25,6 +25,7 @@ struct Picked {
     int pickedFaceIndex = -1; // of the object; of an instance, that of its source; -1: it has none
     Vec3 grabPoint;           // where it is met
     Vec3 grabOffset;          // from the object's place to the point, for dragging
+    Vec2 pickedMap;           // the face's map coordinates there
     // The same on faces that tools put something on: walls, and what isn't a wall of masses.
     std::optional<Vec3> pickedPoint;
     int pickedTexture = -1;

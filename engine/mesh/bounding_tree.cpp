@@ -23,20 +23,25 @@ float CornerAngle(const std::array<Vec3, 3>& corners, int corner) {
     return std::atan2(Vec3Length(Cross(next, previous)), Vec3Dot(next, previous));
 }
 
+template <typename PositionOf>
+BoxFace MakeBoxFace(const Object3D& object, const ObjectFace& face, PositionOf positionOf) {
+    BoxFace boxFace;
+    for (int corner = 0; corner < 3; corner++) {
+        boxFace.corners[corner] = positionOf(object.vertices[Corner(face, corner)]);
+    }
+    for (int corner = 0; corner < 3; corner++) {
+        boxFace.weights[corner] = CornerAngle(boxFace.corners, corner);
+    }
+    return boxFace;
+}
+
 // The faces that the test takes.
 template <typename Test, typename PositionOf>
 Faces ChooseFaces(const Object3D& object, Test takes, PositionOf positionOf) {
     Faces chosen;
     for (const ObjectFace& face : object.faces) {
-        if (!takes(face)) {
-            continue;
-        }
-        BoxFace& boxFace = chosen.emplace_back();
-        for (int corner = 0; corner < 3; corner++) {
-            boxFace.corners[corner] = positionOf(object.vertices[Corner(face, corner)]);
-        }
-        for (int corner = 0; corner < 3; corner++) {
-            boxFace.weights[corner] = CornerAngle(boxFace.corners, corner);
+        if (takes(face)) {
+            chosen.push_back(MakeBoxFace(object, face, positionOf));
         }
     }
     return chosen;
@@ -225,6 +230,21 @@ std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(const Object3D& ob
 
 std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(const Object3D& object, int tag) {
     return BuildBoundingTree(object, tag, 0);
+}
+
+std::vector<BoundingTreeNode> PrincipalBoxesOfGroups(const Object3D& object, int count) {
+    std::vector<Faces> groups(std::max(count, 0));
+    for (const ObjectFace& face : object.faces) {
+        if (face.tag >= 0 && face.tag < count) {
+            groups[face.tag].push_back(MakeBoxFace(object, face, Position));
+        }
+    }
+    std::vector<BoundingTreeNode> boxes;
+    for (const Faces& faces : groups) {
+        boxes.push_back(std::move(*FitBox(faces, MeanCorner(faces))));
+        CentreBox(boxes.back());
+    }
+    return boxes;
 }
 
 std::unique_ptr<BoundingTreeNode> ComputeBoxExcludingTexture(const Object3D& object, int texture) {

@@ -30,6 +30,8 @@ std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(const Object3D& ob
 // ---- Single boxes
 
 std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(const Object3D& object, int tag);
+// The same for each tag from 0 to count - 1, in one pass over the faces.
+std::vector<BoundingTreeNode> PrincipalBoxesOfGroups(const Object3D& object, int count);
 
 // Of the calculated positions of the faces with any other texture. The centre is the mean of their
 // corners, so that the extents differ on both sides.

@@ -96,9 +96,14 @@ std::vector<FaceMeeting> FindFacesOnSegment(const Object3D& object, const Vec3& 
 
 Vec2 FaceMapAtPoint(const Object3D& object, int face, const Vec3& point) {
     const ObjectFace& f = object.faces[face];
-    const auto [a, b, c] = FaceCalcCorners(object, f);
+    return FaceMapAtPoint(object, f, FaceCalcCorners(object, f), point);
+}
+
+Vec2 FaceMapAtPoint(const Object3D& object, const ObjectFace& face,
+                    const std::array<Vec3, 3>& corners, const Vec3& point) {
+    const auto& [a, b, c] = corners;
     const auto map = [&](int corner) {
-        const ObjectVertex& vertex = object.vertices[Corner(f, corner)];
+        const ObjectVertex& vertex = object.vertices[Corner(face, corner)];
         return Vec2{vertex.u, vertex.v};
     };
     // Shares of the triangle's area across from each corner.

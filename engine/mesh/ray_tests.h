@@ -4,6 +4,7 @@
 // TransformObjectVertices comes first. Both sides of a face count. Any number of threads may test
 // one object at a time.
 
+#include <array>
 #include <optional>
 
 #include "engine/mesh/face_probe.h"
@@ -44,3 +45,6 @@ std::vector<FaceMeeting> FindFacesOnSegment(const Object3D& object, const Vec3& 
 
 // The map coordinates of the face's vertices at a point in its plane.
 Vec2 FaceMapAtPoint(const Object3D& object, int face, const Vec3& point);
+// The same with the corners where the caller has them.
+Vec2 FaceMapAtPoint(const Object3D& object, const ObjectFace& face,
+                    const std::array<Vec3, 3>& corners, const Vec3& point);

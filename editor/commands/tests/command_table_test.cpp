@@ -42,6 +42,11 @@ constexpr int journaledCommands[] = {
     40225, 40226, 40227, 46004, 46005, 46006, 46007, 46008, 46009, 46020, 46021, 46103, 57000,
     57001, 57011, 57013, 57019, 57216};
 
+// They edit parts and then select none; but as the dialog stands, or on the flat ground here, there
+// is nothing to edit.
+constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 16081, 16082, 16377,
+                                   16378, 16379, 16380, 16431, 16432, 16444, 16445, 16485, 16486};
+
 bool IsAmong(std::span<const int> ids, int id) {
     return std::ranges::find(ids, id) != ids.end();
 }
@@ -61,6 +66,20 @@ int64_t FirstDifference(const std::vector<uint8_t>& a, const std::vector<uint8_t
     }
     const size_t start = std::min({headerSize, a.size(), b.size()});
     return std::mismatch(a.begin() + start, a.end(), b.begin() + start, b.end()).first - a.begin();
+}
+
+// The modes, and the marks of the current object's faces and vertices.
+std::vector<int> SelectedParts(const SceneRecord& scene) {
+    std::vector<int> numbers = {scene.faceSelectMode, scene.vertexSelectMode};
+    if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
+        for (const ObjectFace& face : MeshOf(scene, *current).faces) {
+            numbers.push_back(face.mark != 0 ? 1 : 0);
+        }
+        for (const ObjectVertex& vertex : MeshOf(scene, *current).vertices) {
+            numbers.push_back(vertex.keyFlag != 0 ? 1 : 0);
+        }
+    }
+    return numbers;
 }
 
 class CommandTable : public CommandTest, public testing::WithParamInterface<CommandFile> {
@@ -123,14 +142,22 @@ protected:
         }
         Start(selection);
         const SceneSnapshot before = TakeSnapshot(Scene(), {});
+        const std::vector<int> selectedBefore = SelectedParts(Scene());
         const bool hasDialog = RunToItsEnd(command, LeaveBy::Ok);
+        const std::vector<int> selected = SelectedParts(Scene());
 
         const OperationJournal lines = Journal();
         const bool madeStep = !UndoStepIds(program).empty();
         EXPECT_TRUE(madeStep || !DiffersFrom(before))
             << "It changed the project without an undo step.";
+        const bool changesSelection =
+            selected != selectedBefore && selected.size() == selectedBefore.size();
         const std::vector<uint8_t> savedAfter =
-            lines.empty() ? std::vector<uint8_t>() : SavedBytes();
+            lines.empty() && !madeStep ? std::vector<uint8_t>() : SavedBytes();
+        const bool isEdited = !savedAfter.empty() && FirstDifference(savedAfter, savedBefore) != -1;
+        const bool onlySelects = changesSelection && !isEdited;
+        everEdits |= isEdited;
+        everSelectsInSilence |= onlySelects && lines.empty();
         if (madeStep) {
             EXPECT_FALSE(lines.empty() && IsAmong(journaledCommands, command.id))
                 << "It wrote no line.";
@@ -141,6 +168,8 @@ protected:
 
         if (!lines.empty()) {
             CheckReplay(lines, savedAfter, selection);
+            EXPECT_TRUE(!onlySelects || SelectedParts(Scene()) == selected)
+                << "Another selection comes of " << testing::PrintToString(lines);
         }
         if (hasDialog) {
             CheckForget(command, selection);
@@ -148,6 +177,7 @@ protected:
     }
 
     std::map<const SampleSelection*, std::vector<uint8_t>> savedAtStart;
+    bool everEdits = false, everSelectsInSilence = false; // the command, with any selection
 };
 
 } // namespace
@@ -162,12 +192,15 @@ TEST_P(CommandTable, UndoesAndReplays) {
             continue;
         }
         SCOPED_TRACE(std::to_string(command.id) + " " + std::string(command.text));
+        everEdits = everSelectsInSilence = false;
         for (const SampleSelection& selection : SampleSelections()) {
             SCOPED_TRACE(std::string("with ") + selection.name);
             Check(command, &selection);
         }
         SCOPED_TRACE("in an empty scene");
         Check(command, nullptr);
+        EXPECT_TRUE(!everSelectsInSilence || everEdits || IsAmong(editsThatSelect, command.id))
+            << "It selects without a line, so a replay of the next edit finds another selection.";
     }
 }
 

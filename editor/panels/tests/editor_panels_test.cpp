@@ -78,7 +78,7 @@ TEST_F(EditorPanels, TheActionListIsDraggedAndClosed) {
     };
     frame(20, 15, true);
     frame(120, 15, false);
-    EXPECT_EQ(windows.actionListPos.x, 105);
+    EXPECT_EQ(windows.positions[actionListWindow].x, 105);
     frame(290, 15, true);
     frame(290, 15, false);
     EXPECT_FALSE(isShown);

@@ -166,6 +166,7 @@ constexpr Keyword rows[] = {
     {"MERGE", "", MergeWorldObjects},
     {"MERGEADDED", "", MergeAddedObjects},
     {"TAGS RESET", "", ResetAllTags},
+    {"CLEAR TAG ALL", "", ClearAllTags},
     {"LINK", "OBJS PARENT CHILD VECTOR X Y Z", Link},
     {"UNLINK", "OBJS PARENT CHILD", Unlink},
 

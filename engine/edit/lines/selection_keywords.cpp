@@ -57,6 +57,11 @@ Outcome ToggleParts(Edit& edit, const KeywordCall& call) {
     return TogglePartSelection(edit, parts, call.Has("SHIFT"));
 }
 
+template <TaggedParts parts>
+Outcome SelectListed(Edit& edit, const KeywordCall& call) {
+    return SetPartSelection(edit, parts, call.words, call.Word(0) == "ADD");
+}
+
 Outcome ClearFaces(Edit& edit) {
     return ChangeMeshes(edit, SingleTarget(edit.scene), [](Object3D& mesh) {
         for (ObjectFace& face : mesh.faces) {
@@ -119,6 +124,10 @@ constexpr Keyword rows[] = {
 
     {"FACES SELECT", "", ToggleParts<TaggedParts::Faces>},
     {"VERTICES SELECT", "", ToggleParts<TaggedParts::Vertices>},
+    // Unlike the two above they don't depend on what was selected before.
+    {"SELECTION FACES", "[LIST]", SelectListed<TaggedParts::Faces>},
+    {"SELECTION VERTICES", "[LIST]", SelectListed<TaggedParts::Vertices>},
+    {"SELECTION OBJECTS", "", SelectWholeObjects},
     {"CLEAR TAG FACES", "", ClearFaces},
     {"CLEAR TAG VERTICES", "", ClearVertices},
     {"SETSEL", "ADDED/WORLD/SELECTION/NOSELECTION", SetSelection},

@@ -1,10 +1,12 @@
 #include "engine/edit/meshes/part_tags.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/scene_record.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -16,6 +18,77 @@ Object3D* CurrentMesh(Edit& edit) {
 
 bool IsBelow(int index, int count) {
     return index >= 0 && index < count;
+}
+
+constexpr size_t longestLine = 8000;
+
+using PartMarks = std::vector<char>;
+
+PartMarks MarksOf(const Object3D& mesh, TaggedParts parts) {
+    PartMarks marks;
+    if (parts == TaggedParts::Vertices) {
+        for (const ObjectVertex& vertex : mesh.vertices) {
+            marks.push_back(vertex.keyFlag != 0 ? 1 : 0);
+        }
+    } else {
+        for (const ObjectFace& face : mesh.faces) {
+            marks.push_back(face.mark != 0 ? 1 : 0);
+        }
+    }
+    return marks;
+}
+
+// What selections leave in the project beside the marks.
+struct WorkingFields {
+    std::vector<int> faceTags;
+    std::vector<int16_t> vertexGroups;
+};
+
+WorkingFields WorkingFieldsOf(const Object3D& mesh) {
+    WorkingFields fields;
+    for (const ObjectFace& face : mesh.faces) {
+        fields.faceTags.push_back(face.tag);
+    }
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        fields.vertexGroups.push_back(vertex.group);
+    }
+    return fields;
+}
+
+void PutBack(Object3D& mesh, const WorkingFields& fields) {
+    if (fields.faceTags.size() != mesh.faces.size() ||
+        fields.vertexGroups.size() != mesh.vertices.size()) {
+        return;
+    }
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        mesh.faces[i].tag = fields.faceTags[i];
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        mesh.vertices[i].group = fields.vertexGroups[i];
+    }
+}
+
+void JournalMarks(Edit& edit, TaggedParts parts, const PartMarks& marks) {
+    const std::string phrase =
+        parts == TaggedParts::Faces ? "SELECTION FACES" : "SELECTION VERTICES";
+    std::string line = phrase;
+    const int count = static_cast<int>(marks.size());
+    for (int first = 0; first < count; first++) {
+        if (marks[first] == 0) {
+            continue;
+        }
+        int last = first;
+        while (last + 1 < count && marks[last + 1] != 0) {
+            last++;
+        }
+        if (line.size() > longestLine) {
+            JournalLine(edit, line);
+            line = phrase + " ADD";
+        }
+        line += ' ' + std::to_string(first) + (last > first ? '-' + std::to_string(last) : "");
+        first = last;
+    }
+    JournalLine(edit, line);
 }
 
 } // namespace
@@ -123,7 +196,6 @@ Outcome TogglePartSelection(Edit& edit, TaggedParts parts, bool keepsMarks) {
 }
 
 void JournalSelection(Edit& edit, TaggedParts parts, std::string_view word) {
-    constexpr size_t longestLine = 8000;
     const Object3D* mesh = CurrentMesh(edit);
     if (mesh == nullptr) {
         return;
@@ -147,4 +219,71 @@ void JournalSelection(Edit& edit, TaggedParts parts, std::string_view word) {
         }
     }
     JournalLine(edit, line);
+}
+
+Outcome SelectParts(Edit& edit, const Operation& select) {
+    Object3D* const mesh = CurrentMesh(edit);
+    if (edit.journal == nullptr || mesh == nullptr) {
+        return select(edit);
+    }
+    const auto journalNow = [lines = edit.journal->size(), fields = WorkingFieldsOf(*mesh),
+                             faces = MarksOf(*mesh, TaggedParts::Faces),
+                             vertices = MarksOf(*mesh, TaggedParts::Vertices)](
+                                Edit& later, const Outcome& outcome) {
+        Object3D* const selected = CurrentMesh(later);
+        if (selected == nullptr || later.journal->size() != lines) {
+            return outcome;
+        }
+        PutBack(*selected, fields);
+        // The mode is that of the last line.
+        const bool selectsVertices = later.scene.vertexSelectMode;
+        const TaggedParts active = selectsVertices ? TaggedParts::Vertices : TaggedParts::Faces;
+        const TaggedParts other = selectsVertices ? TaggedParts::Faces : TaggedParts::Vertices;
+        const PartMarks others = MarksOf(*selected, other);
+        if (others != (selectsVertices ? faces : vertices)) {
+            JournalMarks(later, other, others);
+        }
+        JournalMarks(later, active, MarksOf(*selected, active));
+        if (!selectsVertices && !later.scene.faceSelectMode) {
+            JournalLine(later, "SELECTION OBJECTS");
+        }
+        return outcome;
+    };
+    return Then(edit, select(edit), journalNow);
+}
+
+Outcome SetPartSelection(Edit& edit, TaggedParts parts, std::span<const std::string> list,
+                         bool adds) {
+    Object3D* const mesh = CurrentMesh(edit);
+    if (mesh == nullptr) {
+        return NothingToDo();
+    }
+    const bool takesFaces = parts == TaggedParts::Faces;
+    PartMarks marks = adds ? MarksOf(*mesh, parts)
+                           : PartMarks(takesFaces ? mesh->faces.size() : mesh->vertices.size());
+    const int count = static_cast<int>(marks.size());
+    for (const std::string_view word : list) {
+        const size_t dash = word.find('-', 1);
+        const int first = ParseInt(word.substr(0, dash), -1);
+        const int last = dash == word.npos ? first : ParseInt(word.substr(dash + 1), -1);
+        for (int i = std::max(first, 0); first >= 0 && i <= std::min(last, count - 1); i++) {
+            marks[i] = 1;
+        }
+    }
+    for (int i = 0; i < count; i++) {
+        if (takesFaces) {
+            mesh->faces[i].mark = marks[i];
+        } else {
+            mesh->vertices[i].keyFlag = marks[i];
+        }
+    }
+    mesh->changed = true;
+    edit.scene.faceSelectMode = takesFaces;
+    edit.scene.vertexSelectMode = !takesFaces;
+    return Done();
+}
+
+Outcome SelectWholeObjects(Edit& edit) {
+    edit.scene.faceSelectMode = edit.scene.vertexSelectMode = false;
+    return Done();
 }

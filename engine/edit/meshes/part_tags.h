@@ -4,6 +4,7 @@
 // do. Vertices are meant while vertices are edited, and faces while faces are.
 
 #include <span>
+#include <string>
 
 #include "engine/edit/core/edit.h"
 
@@ -26,3 +27,17 @@ void SelectFacesOfVertices(Object3D& mesh);
 // Writes the selection of the current object into the journal, with this word in front of each
 // line.
 void JournalSelection(Edit& edit, TaggedParts parts, std::string_view word);
+
+// ---- Selection commands
+
+// Runs an operation that does nothing but select parts of the current object. Unless it writes a
+// line of its own, what is selected afterwards goes into the journal, as further edits go by it.
+Outcome SelectParts(Edit& edit, const Operation& select);
+
+// From now on these parts are selected, and only the parts in the list are. Each word is a number,
+// or the first and the last of several with a dash between them. `adds`: the line goes on with the
+// list of the one before.
+Outcome SetPartSelection(Edit& edit, TaggedParts parts, std::span<const std::string> list,
+                         bool adds);
+// From now on whole objects are selected; faces and vertices keep their marks.
+Outcome SelectWholeObjects(Edit& edit);

@@ -21,6 +21,21 @@ std::string PairWords(int parent, int child) {
     return "OBJS " + std::to_string(parent) + " " + std::to_string(child);
 }
 
+// Nothing is selected in any mesh.
+void ClearMarksOfAll(SceneRecord& scene) {
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            Object3D& mesh = MeshOf(scene, object);
+            for (ObjectFace& face : mesh.faces) {
+                face.tag = face.mark = 0;
+            }
+            for (ObjectVertex& vertex : mesh.vertices) {
+                vertex.tag = vertex.keyFlag = 0;
+            }
+        }
+    }
+}
+
 } // namespace
 
 Outcome ConvertToWorld(Edit& edit) {
@@ -115,17 +130,8 @@ Outcome SetToScene(Edit& edit) {
 }
 
 Outcome ClearAllTags(Edit& edit) {
-    for (const bool added : {false, true}) {
-        for (const ObjectRef object : AllObjects(edit.scene, added)) {
-            Object3D& mesh = MeshOf(edit.scene, object);
-            for (ObjectFace& face : mesh.faces) {
-                face.tag = face.mark = 0;
-            }
-            for (ObjectVertex& vertex : mesh.vertices) {
-                vertex.tag = vertex.keyFlag = 0;
-            }
-        }
-    }
+    JournalLine(edit, "CLEAR TAG ALL");
+    ClearMarksOfAll(edit.scene);
     return Done("CLEAR TAGS");
 }
 
@@ -134,7 +140,7 @@ Outcome ResetAllTags(Edit& edit) {
         return NothingToDo();
     }
     JournalLine(edit, "TAGS RESET");
-    (void)ClearAllTags(edit);
+    ClearMarksOfAll(edit.scene);
     return Done();
 }
 

@@ -189,7 +189,10 @@ Outcome ReorientToPrincipalAxes(Edit& edit) {
         for (ObjectFace& face : mesh.faces) {
             face.tag = 0;
         }
-        TransformShape(edit, object, Inverted(PrincipalAxes(mesh)));
+        ObjectPlace place = PlaceOf(mesh);
+        Mat4ToEulerDegrees(PrincipalAxes(mesh), place.rotation.x, place.rotation.y,
+                           place.rotation.z);
+        MovePivot(edit, object, place);
     }
     return targets.empty() ? NothingToDo() : Done("RE-ORIENTATION");
 }

@@ -11,6 +11,7 @@
 #include "engine/modeller/modelling/bevel.h"
 #include "engine/modeller/modelling/mesh_cleaning.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
+#include "engine/scene/updating/scene_update.h"
 
 namespace {
 
@@ -84,6 +85,18 @@ Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {
     };
     return RemodelObjects(edit, Targets(edit.scene), options.fromMenu ? smoothSelected : smooth,
                           "NURBS");
+}
+
+Outcome ToggleNurbsPreview(Edit& edit, bool simple) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty() || target.front().added) {
+        return NothingToDo();
+    }
+    Object3D& mesh = MeshOf(edit.scene, target.front());
+    const int mode = simple ? simpleSmoothPreview : fullSmoothPreview;
+    mesh.derivedMode = mesh.derivedMode == mode ? 0 : mode;
+    mesh.changed = true;
+    return Done();
 }
 
 Outcome OptimizeObjects(Edit& edit, Optimizing kind, bool fromMenu) {

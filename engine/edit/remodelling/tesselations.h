@@ -19,6 +19,8 @@ struct NurbsOptions {
     bool fromMenu = false; // only the selected faces, if there are any
 };
 Outcome QuickNurbs(Edit& edit, const NurbsOptions& options);
+// Shows the edges that the current world object would get, or no longer.
+Outcome ToggleNurbsPreview(Edit& edit, bool simple);
 
 enum class Optimizing { Optimize, Coplanars };
 // In face mode the selected faces. A line takes the whole objects.

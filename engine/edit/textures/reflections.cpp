@@ -87,3 +87,17 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
     mesh->changed = true;
     return Done();
 }
+
+Outcome SetPlaneReflections(Edit& edit, const PlaneReflections& options) {
+    Object3D* const mesh = CurrentWorldMesh(edit.scene);
+    if (mesh == nullptr || options.plane < -1 || options.plane >= maximumObjectPlanes) {
+        return NothingToDo();
+    }
+    for (int plane = 0; plane < maximumObjectPlanes; plane++) {
+        if (options.plane == -1 || options.plane == plane) {
+            mesh->planeReflectionCount[plane] = options.count;
+            mesh->planeReflectionStep[plane] = options.step;
+        }
+    }
+    return Done();
+}

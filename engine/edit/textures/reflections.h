@@ -16,3 +16,13 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options);
 
 // Of the first selected face of the current world object, or of its last one. -1: there is none.
 int TextureOfReflection(const SceneRecord& scene, bool isWater);
+
+// How strongly the picture in a plane is blurred where it lies far behind it: so many times, each
+// by this step more.
+struct PlaneReflections {
+    int plane = -1; // -1: all
+    int count = 0;
+    float step = 0;
+};
+// Of the current world object.
+Outcome SetPlaneReflections(Edit& edit, const PlaneReflections& options);

@@ -52,7 +52,9 @@ public:
                 return OnEdge(Corner(face, next), Corner(face, last), parts[next], parts[last]);
             }
         }
-        return AddVertex(face.n0, (Place(face.n0) + Place(face.n1) + Place(face.n2)) * (1 / 3.0f));
+        return AddVertex(face.n0, [&](auto placeOf) {
+            return (placeOf(face.n0) + placeOf(face.n1) + placeOf(face.n2)) * (1 / 3.0f);
+        });
     }
 
 private:
@@ -65,19 +67,25 @@ private:
                              (partOfA > partOfB ? 1 : 0);
         const auto [point, isNew] = edgePoints.try_emplace(key, VertexCount(result));
         if (isNew) {
+            const float part = static_cast<float>(partOfB) / static_cast<float>(steps);
             AddVertex(partOfB > partOfA ? b : a,
-                      Place(a) + (Place(b) - Place(a)) *
-                                     (static_cast<float>(partOfB) / static_cast<float>(steps)));
+                      [&](auto placeOf) { return placeOf(a) + (placeOf(b) - placeOf(a)) * part; });
         }
         return point->second;
     }
 
-    int AddVertex(int like, const Vec3& position) {
-        SetPosition(result.vertices.emplace_back(source.vertices[like]), position);
+    // `mix` makes its place of those of others, in the present shape and in each key.
+    template <typename Mix>
+    int AddVertex(int like, Mix mix) {
+        SetPosition(result.vertices.emplace_back(source.vertices[like]),
+                    mix([&](int vertex) { return Position(source.vertices[vertex]); }));
+        for (int i = 0; i < KeyCount(source); i++) {
+            const std::vector<KeyVertex>& key = source.keys[i].vertices;
+            result.keys[i].vertices.push_back(
+                {mix([&](int vertex) { return key[vertex].position; }), key[like].normal});
+        }
         return VertexCount(result) - 1;
     }
-
-    Vec3 Place(int vertex) const { return Position(source.vertices[vertex]); }
 
     const Object3D& source;
     Object3D& result;
@@ -89,6 +97,7 @@ std::unique_ptr<Object3D> DivideFaces(const Object3D& source, const Division& di
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
     result->vertices = source.vertices;
+    result->keys = source.keys;
     result->faces.reserve(source.faces.size() * division.faces.size());
     Divider divider(source, *result, division.steps);
     for (const ObjectFace& face : source.faces) {
@@ -108,7 +117,7 @@ std::unique_ptr<Object3D> DivideFaces(const Object3D& source, const Division& di
     return result;
 }
 
-// Moves each vertex to the mean of its neighbours, one after the other.
+// Moves each vertex to the mean of its neighbours, one after the other; in each key, too.
 void SmoothInnerVertices(Object3D& object, int passes) {
     BuildFaceNeighbours(object);
     std::vector<char> isFixed(object.vertices.size());
@@ -122,18 +131,25 @@ void SmoothInnerVertices(Object3D& object, int passes) {
         }
     }
     const GroupedNumbers corners = GroupNumbers(vertexOfCorner, VertexCount(object));
-    for (int pass = 0; pass < passes; pass++) {
-        for (int i = 0; i < VertexCount(object); i++) {
+    const auto smooth = [&](auto placeOf, auto setPlace) {
+        for (int vertex = 0; vertex < VertexCount(object); vertex++) {
             Vec3 sum;
-            for (const int corner : corners[i]) {
+            for (const int corner : corners[vertex]) {
                 const ObjectFace& face = object.faces[corner / 3];
-                sum += Position(object.vertices[Corner(face, (corner + 1) % 3)]) +
-                       Position(object.vertices[Corner(face, (corner + 2) % 3)]);
+                sum += placeOf(Corner(face, (corner + 1) % 3)) +
+                       placeOf(Corner(face, (corner + 2) % 3));
             }
-            if (!isFixed[i] && !corners[i].empty()) {
-                SetPosition(object.vertices[i],
-                            sum * (0.5f / static_cast<float>(corners[i].size())));
+            if (!isFixed[vertex] && !corners[vertex].empty()) {
+                setPlace(vertex, sum * (0.5f / static_cast<float>(corners[vertex].size())));
             }
+        }
+    };
+    for (int pass = 0; pass < passes; pass++) {
+        smooth([&](int vertex) { return Position(object.vertices[vertex]); },
+               [&](int vertex, const Vec3& place) { SetPosition(object.vertices[vertex], place); });
+        for (VertexKey& key : object.keys) {
+            smooth([&](int vertex) { return key.vertices[vertex].position; },
+                   [&](int vertex, const Vec3& place) { key.vertices[vertex].position = place; });
         }
     }
     for (int i = 0; i < VertexCount(object); i++) {

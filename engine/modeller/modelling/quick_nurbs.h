@@ -9,5 +9,5 @@
 enum class NurbsDivision { Four, Nine }; // what becomes of each face
 
 // Vertices at open edges stay. Vertices at one place move as one, so seams stay closed. Null: the
-// object has no faces with an area. The result has no vertex keys.
+// object has no faces with an area. Vertex keys are rounded the same way.
 std::unique_ptr<Object3D> QuickNurbsSmooth(const Object3D& source, NurbsDivision division);

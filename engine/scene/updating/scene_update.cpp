@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "engine/modeller/modelling/quick_nurbs.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/light_lists.h"
 #include "engine/scene/name_tags.h"
@@ -72,6 +73,7 @@ std::vector<int> NoteMeshesAndPlaces(SceneRecord& scene, bool added) {
         }
         if (isReshaped && !added) {
             scene.worldStates[object.index].pointCloudBuffer.reset(); // the next draw makes it
+            scene.worldObjects[object.index]->derivedMesh.reset();    // see UpdateSmoothPreviews
         }
         if (isMoved || isReshaped) {
             objects.push_back(object.index);
@@ -88,6 +90,18 @@ void UpdateTags(SceneRecord& scene, bool isTableNew) {
         NoteTags(scene); // reading them writes texts and sources
     }
     TakeSourceSettings(scene);
+}
+
+void UpdateSmoothPreviews(SceneRecord& scene) {
+    for (const std::unique_ptr<Object3D>& mesh : scene.worldObjects) {
+        if (mesh->derivedMode == 0) {
+            mesh->derivedMesh.reset();
+        } else if (mesh->derivedMesh == nullptr && !mesh->swapped && !mesh->faces.empty()) {
+            mesh->derivedMesh = QuickNurbsSmooth(*mesh, mesh->derivedMode == fullSmoothPreview
+                                                            ? NurbsDivision::Nine
+                                                            : NurbsDivision::Four);
+        }
+    }
 }
 
 // Making buffers computes normals, which is no new change.
@@ -108,6 +122,7 @@ SceneUpdate UpdateScene(SceneRecord& scene) {
     const std::vector<ObjectRef> others = CreateObjectBuffers(scene);
     update.rebuilt.insert(update.rebuilt.end(), others.begin(), others.end());
     NoteRebuiltMeshes(scene, update.rebuilt);
+    UpdateSmoothPreviews(scene);
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const std::unique_ptr<Object3D>& mesh : *table) {
             mesh->changed = false;

@@ -13,6 +13,10 @@
 
 #include "engine/scene/scene_record.h"
 
+// World objects can show the edges of a smoother version of themselves: their derivedMode is how
+// smooth it is, or 0.
+constexpr int fullSmoothPreview = 1, simpleSmoothPreview = 2;
+
 struct SceneUpdate {
     std::vector<ObjectRef> measured; // they are new, or were moved or changed
     std::vector<ObjectRef> rebuilt;  // they got new buffers

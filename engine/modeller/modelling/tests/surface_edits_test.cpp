@@ -23,6 +23,21 @@ int CountSelected(const Object3D& object) {
 
 } // namespace
 
+TEST(QuickNurbs, RoundsKeysAsTheShape) {
+    Object3D cube = MakeSplitCube();
+    VertexKey& key = cube.keys.emplace_back();
+    for (const ObjectVertex& vertex : cube.vertices) {
+        key.vertices.push_back({Position(vertex) * 2, vertex.normal});
+    }
+    const auto rounded = QuickNurbsSmooth(cube, NurbsDivision::Nine);
+    ASSERT_EQ(KeyCount(*rounded), 1);
+    ASSERT_EQ(rounded->keys[0].vertices.size(), rounded->vertices.size());
+    for (int i = 0; i < VertexCount(*rounded); i++) {
+        const Vec3 place = rounded->keys[0].vertices[i].position;
+        EXPECT_LT(Vec3Length(place - Position(rounded->vertices[i]) * 2), 1e-4f);
+    }
+}
+
 TEST(QuickNurbs, RoundsClosedMeshesAndHoldsBorders) {
     for (const auto& [division, parts] :
          {std::pair(NurbsDivision::Four, 4), {NurbsDivision::Nine, 9}}) {

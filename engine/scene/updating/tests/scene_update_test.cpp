@@ -145,3 +145,22 @@ TEST(SceneUpdate, DeviceFollowsTheLamps) {
     EXPECT_FALSE(updated.device.lights[0].active);
     EXPECT_EQ(scene.worldObjects[2]->lightSlots[0], -1);
 }
+
+TEST(SceneUpdate, SmoothPreviewsFollowTheirObjects) {
+    UpdatedScene updated;
+    Object3D& room = *updated.scene.worldObjects[0];
+    room.derivedMode = simpleSmoothPreview;
+    UpdateScene(updated.scene);
+    ASSERT_NE(room.derivedMesh, nullptr);
+    EXPECT_EQ(FaceCount(*room.derivedMesh), 4 * FaceCount(room));
+    const Object3D* const shown = room.derivedMesh.get();
+    UpdateScene(updated.scene);
+    EXPECT_EQ(room.derivedMesh.get(), shown);
+    room.faces.pop_back();
+    room.changed = true;
+    UpdateScene(updated.scene);
+    EXPECT_EQ(FaceCount(*room.derivedMesh), 4 * FaceCount(room));
+    room.derivedMode = 0;
+    UpdateScene(updated.scene);
+    EXPECT_EQ(room.derivedMesh, nullptr);
+}

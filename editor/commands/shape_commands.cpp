@@ -1,0 +1,96 @@
+// Commands that turn shapes towards the axes, bend and smooth them, and fit them to tiles and
+// boxes.
+
+#include "editor/commands/command.h"
+#include "editor/dialogs/lighting_dialogs.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/remodelling/moved_vertices.h"
+#include "engine/edit/remodelling/orienting_objects.h"
+#include "engine/edit/remodelling/shape_fitting.h"
+#include "engine/edit/remodelling/tesselations.h"
+
+namespace {
+
+Outcome OrientGroups(Edit& edit) {
+    return OrientGroupsInside(edit, true);
+}
+
+void OrientAsSeen(EditorProgram& program, const CommandCall& call) {
+    const auto& camera = CurrentEditor(program).camera;
+    const Vec3 direction = camera.cameraTarget - camera.cameraEye;
+    RunEdit(program, call.id, [direction](Edit& edit) { return OrientToView(edit, direction); });
+}
+
+template <TileFit fit>
+Outcome FitBorders(Edit& edit) {
+    return FitTileBorders(edit, fit);
+}
+
+// The level is the angle.
+Outcome Warp(Edit& edit, const CommandCall& call) {
+    return WarpAroundCylinder(edit, {static_cast<float>(call.level), call.keys.shift});
+}
+
+Outcome ReplaceByBox(Edit& edit, const CommandCall& call) {
+    return ReplaceFacesByBox(edit, call.level == 1);
+}
+
+Outcome PreviewNurbs(Edit& edit, const CommandCall& call) {
+    return ToggleNurbsPreview(edit, call.level == 1);
+}
+
+// With a picture the faces stay flat, and the picture moves them.
+DialogFlow AskAndRound(EditorProgram& program, int id) {
+    constexpr float amountPerStep = 0.01f, strengthPerStep = 0.025f;
+    const std::optional<ScalingParameters> parameters = co_await AskForScaling(program);
+    if (!parameters) {
+        co_return;
+    }
+    RunEdit(program, id, [given = *parameters](Edit& edit) {
+        const bool hasPicture = !given.heights.pixels.empty();
+        const float amount = hasPicture ? 0 : given.scale * amountPerStep;
+        return Then(edit, TesselateObjects(edit, {Tesselation::Round, amount}),
+                    [given, hasPicture](Edit& later, const Outcome& rounded) {
+                        return hasPicture ? RaiseByPicture(later, given.heights,
+                                                           given.scale * strengthPerStep)
+                                          : rounded;
+                    });
+    });
+}
+
+void TesselateRounded(EditorProgram& program, const CommandCall& call) {
+    AskAndRound(program, call.id);
+}
+
+constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
+
+constexpr Command rows[] = {
+    {15842, "Back to Orientation Base", ofOne, StraightenToBox},
+    {16241, "Back to Orientation Planar", ofOne, BackToOrientationPlanar},
+    {16363, "Inside Orientation Vertical", ofOne, OrientGroups},
+    {16505, "Back to Orientation View", ofOne, OrientAsSeen},
+    {16506, "Mapping Depth Orientation", ofOne, OrientToLeastOverlapView},
+    {16216, "Delete Unseen / Orientation", ofOne, DeleteUnseenFromBoxSide},
+
+    {16064, "Make Borders Fit", ofOne, FitBorders<TileFit::MeanHeights>},
+    {16328, "Make Borders Fit after Delaunay", ofOne, FitBorders<TileFit::StraightBorder>},
+    {16329, "Make Borders Fit without replace Edges", ofOne, FitBorders<TileFit::KeptBorder>},
+
+    {16381, "Cylindrical 90° (Up as the Normal)", ofOne, Warp, 90},
+    {16382, "Cylindrical 180° (Up as the Normal)", ofOne, Warp, 180},
+    {16383, "Cylindrical 360° (Up as the Normal)", ofOne, Warp, 360},
+
+    {40210, "Tesselate Round", ofOne, TesselateRounded},
+    {57108, "Nurbs", Needs::WorldObject | Needs::SingleSelection, PreviewNurbs, 0},
+    {57109, "Nurbs low", Needs::WorldObject | Needs::SingleSelection, PreviewNurbs, 1},
+
+    {16571, "Replace by Box", ofOne, ReplaceByBox, 0},
+    {16572, "Replace by Oriented Box", ofOne, ReplaceByBox, 1},
+};
+
+} // namespace
+
+std::span<const Command> ShapeCommands() {
+    return rows;
+}

@@ -1,0 +1,28 @@
+#include "editor/dialogs/painting_dialogs.h"
+
+#include "editor/dialog_kit/form.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/textures/painting_preparation.h"
+
+DialogFlow PaintingPreparationDialog(EditorProgram& program, int id) {
+    // It opens for objects that have nothing to paint on.
+    PaintingPreparation options = {.mapping = true, .newTexture = true};
+    Form form = {
+        .title = "Mapper Painting",
+        .rows = {LabelField(
+                     "Painting needs a place on the texture for each face, and works best on "
+                     "a texture of the object's own."),
+                 CheckField("Calculate Mapping Coordinate for Painting.", options.mapping),
+                 CheckField("Create a new Texture for painting.", options.newTexture),
+                 CheckField("Adding a new BumpMap when creating texture.", options.newBump)
+                     .When(options.newTexture)},
+        .buttons = {"Paint"}};
+    if (co_await Ask(form)) {
+        RunEdit(program, id,
+                [options](Edit& edit) { return PrepareObjectForPainting(edit, options); },
+                {.ended = [&program](const Outcome& outcome) {
+                    CurrentEditor(program).modes.sprayMode = IsDone(outcome);
+                }});
+    }
+}

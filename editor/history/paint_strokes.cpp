@@ -1,0 +1,124 @@
+#include "editor/history/paint_strokes.h"
+
+#include <set>
+
+#include "editor/history/undo_history.h"
+#include "editor/state/editor_program.h"
+#include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_textures.h"
+
+namespace {
+
+// A tab's share.
+struct Painting {
+    PaintUndoHistory history;
+    std::set<PaintedPicture> pictures;
+};
+
+Painting& PaintingOf(EditorProgram& program) {
+    return CurrentEditor(program).shares.Get<Painting>();
+}
+
+SceneTextureSlot& SlotOf(SceneRecord& scene, PaintedPicture picture) {
+    return (picture.isBump ? scene.bumpSlots : scene.textureSlots)[picture.slot];
+}
+
+// A command that ran since the last stroke has closed its step.
+bool IsPaintStepOpen(EditorProgram& program) {
+    return OpenUndoStepId(program) == CommandId::Spray;
+}
+
+} // namespace
+
+bool BeginStroke(EditorProgram& program) {
+    if (!CanRecordUndoStep(program)) {
+        return false;
+    }
+    Painting& painting = PaintingOf(program);
+    if (!IsPaintStepOpen(program)) {
+        RecordUndoStep(program, CommandId::Spray);
+        painting.history = {};
+    }
+    BeginPaintStroke(painting.history);
+    return true;
+}
+
+ImageBuffer* EditPaintedPixels(EditorProgram& program, PaintedPicture picture,
+                               const PictureRect& rect) {
+    SceneRecord& scene = CurrentScene(program);
+    SceneTextureSlot& slot = SlotOf(scene, picture);
+    if (!slot.used) {
+        return nullptr;
+    }
+    ImageBuffer& pixels = EditSlotPixels(slot);
+    if (pixels.pixels.empty()) {
+        return nullptr;
+    }
+    Painting& painting = PaintingOf(program);
+    if (painting.pictures.insert(picture).second) { // all pixels are painted, not a preview
+        (picture.isBump ? SetBumpDetailState : SetTextureDetailState)(scene, picture.slot, 1);
+    }
+    KeepPaintedRect(painting.history, picture, pixels, rect);
+    CurrentSession(program).project.hasChanges = true;
+    return &pixels;
+}
+
+void ShowPaintedRect(EditorProgram& program, PaintedPicture picture, const PictureRect& rect) {
+    constexpr int bumpBorder = 10;
+    SceneRecord& scene = CurrentScene(program);
+    const ImageBuffer& pixels = *SlotOf(scene, picture).picture;
+    const PictureRect area = ClippedToPicture(rect, pixels);
+    if (area.width <= 0 || area.height <= 0) {
+        return;
+    }
+    if (picture.isBump) {
+        UpdateBumpRect(scene, picture.slot,
+                       {area.x - bumpBorder, area.y - bumpBorder, area.width + 2 * bumpBorder,
+                        area.height + 2 * bumpBorder});
+    } else if (scene.textureActions.updateTexture) {
+        scene.textureActions.updateTexture(picture.slot, area.x, area.y, area.width, area.height,
+                                           CopyImageRect(pixels, area));
+    }
+    RequestFrame(program);
+}
+
+bool UndoPaintStroke(EditorProgram& program) {
+    Painting& painting = PaintingOf(program);
+    PaintUndoHistory& history = painting.history;
+    while (!history.strokes.empty() && history.strokes.back().rects.empty()) {
+        history.strokes.pop_back(); // it met nothing
+    }
+    if (!IsPaintStepOpen(program) || history.strokes.empty()) {
+        return false;
+    }
+    for (const PaintUndoRect& rect : TakeNewestPaintStroke(history).rects) {
+        SceneTextureSlot& slot = SlotOf(CurrentScene(program), rect.picture);
+        if (slot.used) {
+            PasteImageRect(EditSlotPixels(slot), rect);
+            ShowPaintedRect(program, rect.picture, rect.place);
+        }
+    }
+    return true;
+}
+
+void FinishPainting(EditorProgram& program) {
+    Painting& painting = PaintingOf(program);
+    if (painting.pictures.empty()) {
+        return;
+    }
+    SceneRecord& scene = CurrentScene(program);
+    for (const PaintedPicture& picture : std::exchange(painting.pictures, {})) {
+        SceneTextureSlot& slot = SlotOf(scene, picture);
+        if (picture.isBump || !slot.used || slot.picture->pixels.empty()) {
+            continue;
+        }
+        // The copies that glow and lamps show weren't painted.
+        UpdateAverageColor(slot);
+        TextureImageUpload(scene, picture.slot, TextureSettingsOf(slot),
+                           slot.picture->hasAlpha || !HasPlainAlpha(slot));
+    }
+    if (IsPaintStepOpen(program)) {
+        CloseUndoStep(program);
+    }
+    painting.history = {};
+}

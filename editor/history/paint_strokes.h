@@ -1,0 +1,24 @@
+#pragma once
+
+// Paint on textures and their heights while the window "Spray Colors" is open. Undo then takes back
+// one stroke after the other, and once the window is closed all of them as one step.
+
+#include "engine/modeller/painting/paint_history.h"
+
+struct EditorProgram;
+
+// At the press of the button. False: nothing may be changed now.
+[[nodiscard]] bool BeginStroke(EditorProgram& program);
+
+// The pixels of the picture, of which the stroke will change this part at most. Null: the slot has
+// none.
+ImageBuffer* EditPaintedPixels(EditorProgram& program, PaintedPicture picture,
+                               const PictureRect& rect);
+// After each change.
+void ShowPaintedRect(EditorProgram& program, PaintedPicture picture, const PictureRect& rect);
+
+// False: there is no stroke to take back, so undo takes back what was before them.
+bool UndoPaintStroke(EditorProgram& program);
+
+// When the painting ends: strokes become one step.
+void FinishPainting(EditorProgram& program);

@@ -1,0 +1,245 @@
+#include "editor/tools/spray_tool.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+#include "editor/history/paint_strokes.h"
+#include "editor/viewport/picking.h"
+#include "editor/viewport/smooth_lines.h"
+#include "editor/viewport/view_overlays.h"
+#include "editor/viewport/view_space.h"
+#include "engine/edit/core/targets.h"
+#include "engine/modeller/painting/paint_dabs.h"
+#include "engine/modeller/painting/spray_colours.h"
+#include "engine/scene/scene_textures.h"
+
+namespace {
+
+constexpr float dabDistance = 3; // pixels of the screen
+
+// The program's share.
+struct SprayStroke {
+    PaintSurface surface;
+    bool isOn = false;
+    Vec2 last;            // where the pointer was
+    float restFrames = 0; // since the last dab, while the pointer rests
+};
+
+struct PaintHit {
+    const Object3D* mesh = nullptr; // null: nothing is met
+    PaintCentre centre;
+    Vec3 point;
+};
+
+// Instances show the mesh of another object.
+const Object3D& PaintedMesh(const SceneRecord& scene, ObjectRef object) {
+    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
+    return MeshOf(scene, source >= 0 ? ObjectRef{true, source} : object);
+}
+
+PaintHit FindHit(MousePass& pass, ObjectRef object, Vec2 place) {
+    const Vec3 eye = CurrentEditor(pass.program).camera.cameraEye;
+    const Picked picked =
+        PickPointUnderCursor(pass.scene, RayUnderCursor(pass.scene, place.x, place.y, eye));
+    if (picked.object != object.index || picked.pickedFaceIndex < 0) {
+        return {};
+    }
+    return {&PaintedMesh(pass.scene, object),
+            {picked.pickedFaceIndex, picked.pickedMap},
+            picked.grabPoint};
+}
+
+PaintBrush BrushOfKeys(const MousePass& pass, const SpraySettings& spray) {
+    PaintBrush brush = {.paintColour = spray.sprayColor,
+                        .paintStrength = spray.sprayOpacity,
+                        .brushRadius = spray.spraySize};
+    if (IsKeyDown(pass, 'X')) {
+        brush.effect = IsKeyDown(pass, 'W') ? PaintEffect::SoftTint : PaintEffect::Tint;
+    } else if (IsKeyDown(pass, 'W')) {
+        brush.effect = PaintEffect::Colorize;
+    } else if (IsKeyDown(pass, Key::Ctrl)) {
+        brush.effect = PaintEffect::Alpha;
+    }
+    return brush;
+}
+
+// The flat relief that every texture has is too small to be painted.
+void MakeRoomForHeights(SceneRecord& scene, int slot) {
+    constexpr int flatSide = 16;
+    const ImageBuffer& texture = *scene.textureSlots[slot].picture;
+    const SceneTextureSlot& bump = scene.bumpSlots[slot];
+    if (scene.textureSlots[slot].used && texture.width > flatSide &&
+        (!bump.used || bump.picture->width <= flatSide)) {
+        CreateEmptyBumpMap(scene, slot, texture.width, texture.height);
+    }
+}
+
+void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
+    EditorProgram& program = pass.program;
+    SpraySettings& spray = program.shares.Get<SpraySettings>();
+    const PaintHit hit = FindHit(pass, object, place);
+    const int slot = hit.mesh != nullptr ? hit.mesh->faces[hit.centre.face].nt : -1;
+    if (!IsTextureSlot(slot)) {
+        return;
+    }
+    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
+    if (!IsSurfaceOf(surface, *hit.mesh)) {
+        surface = MakePaintSurface(*hit.mesh);
+    }
+    const PaintedPicture picture = {slot, spray.paintOnBumpMap};
+    if (picture.isBump) {
+        MakeRoomForHeights(pass.scene, slot);
+        spray.lastPaintedBumpSlot = slot;
+    }
+    const SceneTextureSlot& painted =
+        (picture.isBump ? pass.scene.bumpSlots : pass.scene.textureSlots)[slot];
+    const bool fills = IsKeyDown(pass, Key::Space) && !picture.isBump;
+    const PaintMask mask =
+        fills ? MaskOfFaces(*hit.mesh, FindCoplanarFaces(surface, *hit.mesh, hit.centre.face),
+                            *painted.picture)
+              : FindPaintMask(surface, *hit.mesh, hit.centre, *painted.picture, spray.spraySize,
+                              IsKeyDown(pass, Key::Shift));
+    if (mask.isOpen.empty()) {
+        return;
+    }
+    ImageBuffer* pixels = EditPaintedPixels(program, picture, mask.area);
+    if (pixels == nullptr) {
+        return;
+    }
+    const PaintBrush brush = BrushOfKeys(pass, spray);
+    const Texel middle = TexelOfMap(hit.centre.map, pixels->width, pixels->height);
+    if (picture.isBump) {
+        PaintBumpDab(*pixels, mask, middle, brush);
+    } else if (fills) {
+        PaintMaskedTexels(*pixels, mask, brush);
+    } else {
+        PaintColourDab(*pixels, mask, middle, brush);
+    }
+    ShowPaintedRect(program, picture, mask.area);
+}
+
+void PickPaintColour(MousePass& pass, ObjectRef object, Vec2 place) {
+    const PaintHit hit = FindHit(pass, object, place);
+    const int slot = hit.mesh != nullptr ? hit.mesh->faces[hit.centre.face].nt : -1;
+    if (!IsTextureSlot(slot) || !pass.scene.textureSlots[slot].used) {
+        return;
+    }
+    SceneTextureSlot& texture = pass.scene.textureSlots[slot];
+    if (texture.picture->pixels.empty()) {
+        EditSlotPixels(texture); // reads them again
+    }
+    const ImageBuffer& picture = *texture.picture;
+    if (picture.pixels.empty()) {
+        return;
+    }
+    const Texel texel = TexelOfMap(hit.centre.map, picture.width, picture.height);
+    const uint8_t* bytes = &picture.pixels[4 * (size_t{1} * texel.y * picture.width + texel.x)];
+    SetPaintColorFromRGB(pass.program.shares.Get<SpraySettings>(),
+                         Vec3{static_cast<float>(bytes[0]), static_cast<float>(bytes[1]),
+                              static_cast<float>(bytes[2])} *
+                             (1.0f / 255));
+}
+
+// Dabs lie close together however quickly the mouse moves.
+void Spray(MousePass& pass, ObjectRef object, SprayStroke& stroke, Vec2 pointer) {
+    if (!std::exchange(stroke.isOn, true)) {
+        stroke.last = pointer;
+        SprayDabAt(pass, object, pointer);
+        return;
+    }
+    const Vec2 way = pointer - stroke.last;
+    const float length = std::max(std::abs(way.x), std::abs(way.y));
+    if (length == 0) {
+        stroke.restFrames += std::min(pass.program.input.frameStepFactor, 1.0f);
+        if (stroke.restFrames >= 1 && !IsKeyDown(pass, Key::Space)) {
+            stroke.restFrames -= 1;
+            SprayDabAt(pass, object, pointer);
+        }
+        return;
+    }
+    const int count = std::max(static_cast<int>(length / dabDistance), 1);
+    for (int i = 1; i <= count; i++) {
+        SprayDabAt(pass, object,
+                   stroke.last + way * (static_cast<float>(i) / static_cast<float>(count)));
+    }
+    stroke.last = pointer;
+}
+
+// The rim of the brush where it lies, as large as the texture is there.
+void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray, Vec2 pointer) {
+    constexpr int pieces = 48;
+    const PaintHit hit = FindHit(pass, object, pointer);
+    const int slot = hit.mesh != nullptr ? hit.mesh->faces[hit.centre.face].nt : -1;
+    if (!IsTextureSlot(slot) || !pass.scene.textureSlots[slot].used) {
+        return;
+    }
+    const ObjectFace& face = hit.mesh->faces[hit.centre.face];
+    const std::array<ObjectVertex, 3> corners = {
+        hit.mesh->vertices[face.n0], hit.mesh->vertices[face.n1], hit.mesh->vertices[face.n2]};
+    const auto texel = [&](const ObjectVertex& vertex) {
+        const ImageBuffer& picture = *pass.scene.textureSlots[slot].picture;
+        return Vec2{vertex.u * static_cast<float>(picture.width),
+                    vertex.v * static_cast<float>(picture.height)};
+    };
+    // The two ways on the surface along which u and v grow, for one texel.
+    const Vec2 b = texel(corners[1]) - texel(corners[0]), c = texel(corners[2]) - texel(corners[0]);
+    const float area = b.x * c.y - b.y * c.x;
+    if (!(std::abs(area) > TINY_EPSILON)) {
+        return;
+    }
+    Mat4 turn;
+    Mat4RotationPart(DrawnPlacement(MeshOf(pass.scene, object)), turn);
+    const Vec3 wayB = Transformed(Position(corners[1]) - Position(corners[0]), turn);
+    const Vec3 wayC = Transformed(Position(corners[2]) - Position(corners[0]), turn);
+    const Vec3 wayU = (wayB * c.y - wayC * b.y) * (1 / area);
+    const Vec3 wayV = (wayC * b.x - wayB * c.x) * (1 / area);
+    Lines lines;
+    const auto pointAt = [&](int i) {
+        const float angle =
+            static_cast<float>(i) * 2 * std::numbers::pi_v<float> / static_cast<float>(pieces);
+        return hit.point + (wayU * std::cos(angle) + wayV * std::sin(angle)) *
+                               static_cast<float>(spray.spraySize);
+    };
+    for (int i = 0; i < pieces; i++) {
+        lines.push_back({pointAt(i), pointAt(i + 1), {.colour = {1, 1, 1}, .width = 1.5f}});
+    }
+    ResetViewStates(pass.program.device);
+    DrawSceneLines(pass.program, Outlined(lines), LineDepth::Ignored);
+}
+
+} // namespace
+
+bool IsSpraying(const MousePass& pass) {
+    return pass.modes.sprayMode;
+}
+
+PassGoes ApplySprayTool(MousePass& pass) {
+    EditorProgram& program = pass.program;
+    SprayStroke& stroke = program.shares.Get<SprayStroke>();
+    const std::optional<ObjectRef> object = CurrentObject(pass.scene);
+    if (!object) {
+        pass.modes.sprayMode = false;
+        return PassGoes::NoFurther;
+    }
+    const Vec2 pointer = {static_cast<float>(program.input.mouseX),
+                          static_cast<float>(program.input.mouseY)};
+    const bool isInView =
+        program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
+    if (!pass.mouse.buttonHeld) {
+        stroke.isOn = false;
+    } else if (isInView && IsKeyDown(pass, 'C')) {
+        PickPaintColour(pass, *object, pointer);
+    } else if (isInView && (stroke.isOn || BeginStroke(program))) {
+        Spray(pass, *object, stroke, pointer);
+    }
+    if (pass.mouse.buttonHeld) { // it sprays on while the pointer rests
+        pass.mouse.toolConsumed = true;
+        RequestFrame(program);
+    }
+    if (isInView) {
+        DrawFootprint(pass, *object, program.shares.Get<SpraySettings>(), pointer);
+    }
+    return PassGoes::NoFurther;
+}

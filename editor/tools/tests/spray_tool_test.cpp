@@ -1,0 +1,96 @@
+#include "editor/tools/spray_tool.h"
+
+#include "editor/history/paint_strokes.h"
+#include "editor/history/run_edit.h"
+#include "editor/tools/tests/view_fixture.h"
+#include "engine/modeller/painting/spray_colours.h"
+
+class SprayToolTest : public MouseTest {
+protected:
+    static constexpr int slot = 3, side = 256;
+
+    void SetUp() override {
+        MouseTest::SetUp();
+        ImageBuffer grey;
+        ASSERT_TRUE(CreateImage(grey, side, side));
+        std::ranges::fill(grey.pixels, uint8_t{100});
+        ASSERT_TRUE(TextureImageSet(Scene(), slot, grey, {}));
+        SetAllFaceTextures(Mesh(left), slot);
+        Mesh(left).changed = true;
+        Frame();
+        ResetUndoHistory(program);
+        CurrentEditor(program).modes.sprayMode = true;
+        program.shares.Get<SpraySettings>() = {.sprayColor = {1, 0, 0}};
+    }
+    int RedTexels() {
+        int count = 0;
+        const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture->pixels;
+        for (size_t i = 0; i < pixels.size(); i += 4) {
+            count += pixels[i] > 100 && pixels[i + 1] < 100 ? 1 : 0;
+        }
+        return count;
+    }
+};
+
+TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
+    const std::vector<uint8_t> before = SavedBytes();
+    Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
+    const int first = RedTexels();
+    EXPECT_GT(first, 64 * 16); // without gaps, however far the pointer went in one frame
+    Drag({0, -0.5f, 1}, {0, 0.5f, 1});
+    EXPECT_GT(RedTexels(), first);
+    EXPECT_TRUE(CurrentSession(program).project.hasChanges);
+    UndoForUser(program);
+    EXPECT_EQ(RedTexels(), first);
+    EXPECT_EQ(UndoStepIds(program).size(), 0u);
+    Drag({0, -0.5f, 1}, {0, 0.5f, 1});
+
+    CurrentEditor(program).modes.sprayMode = false;
+    FinishPainting(program);
+    EXPECT_EQ(UndoStepIds(program), (std::vector<int>{CommandId::Spray}));
+    UndoForUser(program);
+    EXPECT_EQ(RedTexels(), 0);
+    EXPECT_TRUE(SavedBytes() == before);
+}
+
+// Undo takes back what came last, also where paint lies below it.
+TEST_F(SprayToolTest, ACommandBetweenStrokesIsAStepOfItsOwn) {
+    constexpr int moveStep = 1;
+    Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
+    const int painted = RedTexels();
+    RunEdit(program, moveStep, [](Edit& edit) {
+        MeshOf(edit.scene, right).x += 1;
+        return Done();
+    });
+    const float moved = Mesh(right).x;
+    UndoForUser(program);
+    EXPECT_EQ(RedTexels(), painted);
+    EXPECT_EQ(Mesh(right).x, moved - 1);
+    UndoForUser(program);
+    EXPECT_EQ(RedTexels(), 0);
+}
+
+TEST_F(SprayToolTest, KeysChooseWhatIsPainted) {
+    Hold({'C'});
+    Click({0, 0, 1});
+    EXPECT_EQ(RedTexels(), 0);
+    const SpraySettings& spray = program.shares.Get<SpraySettings>();
+    EXPECT_NEAR(spray.sprayColor.y, 100 / 255.0f, 1e-5f);
+    Keys(program).keyStates['C'] = 0;
+
+    Hold({Key::Space});
+    program.shares.Get<SpraySettings>().sprayColor = {1, 0, 0};
+    Click({0, 0, 1});
+    EXPECT_EQ(RedTexels(), side * side); // each side of the box shows the whole texture
+}
+
+TEST_F(SprayToolTest, HeightsAreMadeWhenTheyAreFirstPainted) {
+    program.shares.Get<SpraySettings>() = {.sprayColor = {1, 1, 1}, .paintOnBumpMap = true};
+    Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
+    const ImageBuffer& heights = *Scene().bumpSlots[slot].picture;
+    EXPECT_EQ(heights.width, side);
+    EXPECT_GT(std::ranges::count_if(heights.pixels, [](uint8_t height) { return height > 0; }),
+              500);
+    UndoForUser(program);
+    EXPECT_EQ(std::ranges::count(Scene().bumpSlots[slot].picture->pixels, 0), side * side);
+}

@@ -1,0 +1,83 @@
+#include "engine/modeller/deforming/cylindrical_warp.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+constexpr int arcSteps = 32;
+
+struct ArcPlace {
+    Mat4 matrix;
+    Vec3 up;
+};
+
+// Places along the arc; the object is bent from each to the next one.
+std::array<ArcPlace, arcSteps + 1> LayArc(float angleDegrees, float start, float length,
+                                          bool alongX) {
+    const float radius = length / 3;
+    std::array<ArcPlace, arcSteps + 1> arc;
+    for (int i = 0; i <= arcSteps; i++) {
+        ArcPlace& place = arc[i];
+        const auto step = static_cast<float>(i);
+        const float offset = -(length * step / arcSteps + start);
+        const float turn = step * angleDegrees / arcSteps;
+        const float angle = (step + 1) * angleDegrees / arcSteps * degreesToRadians;
+        const float c = std::cos(angle), s = std::sin(angle);
+        place.up = alongX ? Vec3{c, s, 0} : Vec3{0, s, c};
+        Mat4TranslateVec(place.matrix, alongX ? Vec3{offset, 0, 0} : Vec3{0, 0, offset});
+        Mat4RotateEulerDegreesVec(place.matrix, alongX ? Vec3{0, 0, -turn} : Vec3{turn, 0, 0});
+        Mat4TranslateVec(place.matrix, place.up * radius);
+    }
+    return arc;
+}
+
+} // namespace
+
+bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
+    const Vec3 size = object.vertices.empty() ? Vec3() : [&] {
+        const ObjectBounds box = VertexBounds(object);
+        return box.max - box.min;
+    }();
+    const bool alongX = options.alongShorterSide ? size.x < size.z : size.x > size.z;
+    const float length = alongX ? size.x : size.z;
+    if (!(length > 0)) {
+        return false;
+    }
+
+    const Mat4 placement = ObjectPlacement(object);
+    Vec3 centre;
+    CenterObjectOnBounds(object, centre);
+    const Vec3 place = Transformed(centre, placement);
+    object.x = place.x;
+    object.y = place.y;
+    object.z = place.z;
+
+    const Vec3 low = VertexBounds(object).min;
+    const float start = alongX ? low.x : low.z;
+    const auto arc = LayArc(options.angleDegrees, start, length, alongX);
+    const auto bend = [&](const Vec3& p) {
+        const float way = ((alongX ? p.x : p.z) - start) * arcSteps / length;
+        const int step = std::clamp(static_cast<int>(way), 0, arcSteps - 1);
+        const float part = way - static_cast<float>(step);
+        const ArcPlace &from = arc[step], &to = arc[step + 1];
+        return Transformed(p, from.matrix) * (1 - part) + Transformed(p, to.matrix) * part -
+               (from.up * (1 - part) + to.up * part) * (p.y - low.y);
+    };
+    for (ObjectVertex& vertex : object.vertices) {
+        SetPosition(vertex, bend(Position(vertex)));
+    }
+    for (VertexKey& key : object.keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            vertex.position = bend(vertex.position);
+        }
+    }
+    ComputeVertexNormals(object);
+    object.changed = true;
+    return true;
+}

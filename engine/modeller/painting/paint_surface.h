@@ -1,0 +1,50 @@
+#pragma once
+
+// Which texels a brush reaches from a point of an object: those of the face that was hit and of the
+// faces around it, as far as the map goes on without a seam. So a stroke runs over many small
+// faces, and never spills onto another part that lies beside them on the texture.
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "engine/image/height_maps.h"
+#include "engine/mesh/object3d.h"
+
+struct PaintSurface {
+    uint64_t stamp = 0;                            // of the mesh; 0: of none
+    std::vector<std::array<int, 3>> mapNeighbours; // across each edge, where the map goes on
+    std::vector<std::array<int, 3>> neighbours;    // wherever faces touch; -1: none
+    bool onlySelected = false;                     // some faces are selected: others take no paint
+};
+
+bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh);
+PaintSurface MakePaintSurface(const Object3D& mesh);
+
+// The faces of the same texture around this one, over any seams, that lie in its plane.
+std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face);
+
+// A square of texels, of which some take paint.
+struct PaintMask {
+    PictureRect area;            // within the picture
+    std::vector<uint8_t> isOpen; // for each texel, row by row
+};
+
+struct PaintCentre {
+    int face = 0;
+    Vec2 map; // any numbers: the texture repeats
+};
+
+// Where the texel lies in the picture.
+struct Texel {
+    int x = 0, y = 0;
+};
+Texel TexelOfMap(Vec2 map, int width, int height);
+
+// onlyCoplanar: the faces in the plane of the first one.
+PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
+                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
+                        bool onlyCoplanar);
+// All texels of these faces.
+PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
+                      const ImageBuffer& picture);

@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/modeller/painting/paint_dabs.h"
+#include "engine/modeller/painting/paint_history.h"
+#include "engine/modeller/painting/spray_colours.h"
+
+namespace {
+
+constexpr int side = 64;
+
+ImageBuffer GreyPicture(int width = side, int height = side) {
+    ImageBuffer picture;
+    EXPECT_TRUE(CreateImage(picture, width, height));
+    std::ranges::fill(picture.pixels, uint8_t{100});
+    return picture;
+}
+
+// A row of squares, each of two faces, that share their vertices. Their maps stand side by side.
+Object3D Strip(int squares, float mapWidth) {
+    Object3D strip;
+    for (int i = 0; i <= squares; i++) {
+        for (const float y : {0.0f, 1.0f}) {
+            ObjectVertex vertex;
+            vertex.x = static_cast<float>(i);
+            vertex.y = y;
+            vertex.u = mapWidth * static_cast<float>(i) / static_cast<float>(squares);
+            vertex.v = y;
+            strip.vertices.push_back(vertex);
+        }
+    }
+    for (int i = 0; i < squares; i++) {
+        for (const auto& [a, b, c] : {std::array{0, 2, 3}, {0, 3, 1}}) {
+            ObjectFace face;
+            face.n0 = 2 * i + a;
+            face.n1 = 2 * i + b;
+            face.n2 = 2 * i + c;
+            face.normal = {0, 0, 1};
+            strip.faces.push_back(face);
+        }
+    }
+    return strip;
+}
+
+int OpenTexels(const PaintMask& mask) {
+    return static_cast<int>(std::ranges::count(mask.isOpen, 1));
+}
+
+} // namespace
+
+TEST(PaintMask, GoesOnOverFacesButNotOntoOthersBesideThem) {
+    const ImageBuffer picture = GreyPicture();
+    Object3D strip = Strip(8, 0.5f); // it takes the left half
+    const Object3D other = Strip(8, 0.5f);
+    for (ObjectVertex vertex : other.vertices) { // and another part the right one
+        vertex.x += 100;
+        vertex.u += 0.5f;
+        strip.vertices.push_back(vertex);
+    }
+    for (ObjectFace face : other.faces) {
+        for (int* corner : {&face.n0, &face.n1, &face.n2}) {
+            *corner += static_cast<int>(other.vertices.size());
+        }
+        strip.faces.push_back(face);
+    }
+    PaintSurface surface = MakePaintSurface(strip);
+    const PaintCentre centre = {.face = 14, .map = {0.48f, 0.5f}};
+    const PaintMask mask = FindPaintMask(surface, strip, centre, picture, 8, false);
+    EXPECT_EQ(mask.area.width, 17);
+    for (int x = 0; x < mask.area.width; x++) {
+        const bool isOwnPart = mask.area.x + x <= side / 2; // with a margin of one
+        EXPECT_EQ(mask.isOpen[8 * mask.area.width + x], isOwnPart ? 1 : 0) << mask.area.x + x;
+    }
+
+    strip.faces[0].mark = 1; // others take no paint then
+    surface = MakePaintSurface(strip);
+    EXPECT_EQ(OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, false)), 0);
+}
+
+TEST(PaintMask, KeepsToThePlaneOfTheFirstFace) {
+    Object3D strip = Strip(4, 1);
+    for (size_t i = 4; i < strip.faces.size(); i++) {
+        strip.faces[i].normal = {1, 0, 0};
+    }
+    const PaintSurface surface = MakePaintSurface(strip);
+    EXPECT_EQ(FindCoplanarFaces(surface, strip, 0).size(), 4u);
+    const ImageBuffer picture = GreyPicture();
+    const PaintCentre centre = {.face = 2, .map = {0.49f, 0.5f}};
+    EXPECT_GT(OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, false)),
+              OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, true)) + 50);
+}
+
+TEST(PaintDabs, TexelsOfMapCoordinates) {
+    EXPECT_EQ(TexelOfMap({-0.25f, 2.5f}, 256, 256).x, 192);
+    EXPECT_EQ(TexelOfMap({-0.25f, 2.5f}, 256, 256).y, 128);
+    EXPECT_EQ(TexelOfMap({-1e-9f, NAN}, 256, 256).x, 255);
+}
+
+TEST(PaintDabs, EffectsInTheMiddleOfTheBrush) {
+    struct Case {
+        const char* name;
+        PaintEffect effect;
+        float strength;
+        std::array<int, 4> texel; // from 100, 100, 100, 100
+    };
+    const PaintMask all = {{0, 0, side, side}, std::vector<uint8_t>(side * side, 1)};
+    for (const Case& c : {Case{"colour", PaintEffect::Colour, 1, {255, 0, 0, 100}},
+                          Case{"half", PaintEffect::Colour, 0.5f, {178, 50, 50, 100}},
+                          Case{"tint", PaintEffect::Tint, 1, {107, 100, 100, 100}},
+                          Case{"darker", PaintEffect::Tint, 0, {92, 100, 100, 100}},
+                          Case{"colorize", PaintEffect::Colorize, 1, {123, 90, 90, 100}},
+                          Case{"opaque", PaintEffect::Alpha, 1, {100, 100, 100, 116}},
+                          Case{"transparent", PaintEffect::Alpha, 0, {100, 100, 100, 84}}}) {
+        SCOPED_TRACE(c.name);
+        ImageBuffer picture = GreyPicture();
+        PaintColourDab(picture, all, {32, 32},
+                       {.paintColour = {1, 0, 0}, .paintStrength = c.strength, .effect = c.effect});
+        for (int channel = 0; channel < 4; channel++) {
+            EXPECT_EQ(picture.pixels[4 * (32 * side + 32) + channel], c.texel[channel]) << channel;
+        }
+        EXPECT_EQ(picture.pixels[4 * (32 * side + 49)], 100); // beyond the radius
+    }
+}
+
+TEST(PaintDabs, RadiusZeroChangesNothing) {
+    const PaintMask all = {{0, 0, side, side}, std::vector<uint8_t>(side * side, 1)};
+    ImageBuffer picture = GreyPicture();
+    PaintColourDab(picture, all, {32, 32}, {.brushRadius = 0});
+    EXPECT_EQ(picture.pixels, GreyPicture().pixels);
+}
+
+TEST(PaintDabs, HeightsRiseAndSinkWithinTheirRange) {
+    const PaintMask all = {{0, 0, side, side}, std::vector<uint8_t>(side * side, 1)};
+    ImageBuffer heights;
+    ASSERT_TRUE(CreateImage(heights, side, side, true));
+    const auto middle = [&] { return heights.pixels[32 * side + 32]; };
+    PaintBumpDab(heights, all, {32, 32}, {.paintColour = {1, 1, 1}, .paintStrength = 1});
+    EXPECT_EQ(middle(), 24);
+    for (int i = 0; i < 2; i++) {
+        PaintBumpDab(heights, all, {32, 32}, {.paintColour = {1, 1, 1}, .paintStrength = 0.5f});
+    }
+    EXPECT_EQ(middle(), 0);
+}
+
+TEST(PaintHistory, StrokesComeBackOneByOne) {
+    const PaintedPicture name = {3, false};
+    PaintUndoHistory history;
+    ImageBuffer picture = GreyPicture(200, 100);
+    std::vector<std::vector<uint8_t>> states;
+    for (int stroke = 0; stroke < 3; stroke++) {
+        states.push_back(picture.pixels);
+        BeginPaintStroke(history);
+        for (int dab = 0; dab < 5; dab++) {
+            const PictureRect rect =
+                ClippedToPicture({40 * dab - 10, 20 * stroke - 10, 30, 30}, picture);
+            KeepPaintedRect(history, name, picture, rect);
+            for (int y = rect.y; y < rect.y + rect.height; y++) {
+                std::fill_n(&picture.pixels[4 * (y * 200 + rect.x)], 4 * rect.width,
+                            static_cast<uint8_t>(stroke + dab));
+            }
+        }
+    }
+    while (!history.strokes.empty()) {
+        for (const PaintUndoRect& rect : TakeNewestPaintStroke(history).rects) {
+            EXPECT_EQ(rect.picture, name);
+            PasteImageRect(picture, rect);
+        }
+        EXPECT_EQ(picture.pixels, states.back());
+        states.pop_back();
+    }
+    EXPECT_EQ(history.byteCount, 0u);
+}
+
+// The oldest ones are forgotten, and what they painted stays.
+TEST(PaintHistory, LimitsItsLength) {
+    PaintUndoHistory history;
+    const ImageBuffer picture = GreyPicture();
+    for (size_t i = 0; i < maximumPaintStrokes + 6; i++) {
+        BeginPaintStroke(history);
+        KeepPaintedRect(history, {}, picture, {0, 0, 1, 1});
+    }
+    EXPECT_EQ(history.strokes.size(), maximumPaintStrokes);
+}
+
+TEST(SprayColours, PickedColoursFindTheirPlaces) {
+    struct Case {
+        const char* name;
+        Vec3 colour;
+        Vec2 place;
+        float brightness;
+    };
+    for (const Case& c :
+         {Case{"red", {1, 0, 0}, {0, 0}, 0.5f}, Case{"blue", {0, 0, 1}, {1, 0}, 0.5f},
+          Case{"green", {0, 1, 0}, {0.5f, 1}, 0.5f}, Case{"black", {0, 0, 0}, {0.3f, 0.2f}, 0}}) {
+        SCOPED_TRACE(c.name);
+        SpraySettings spray = {.pickerCursor = {0.3f, 0.2f}};
+        SetPaintColorFromRGB(spray, c.colour);
+        EXPECT_EQ(spray.pickerCursor, c.place);
+        EXPECT_NEAR(spray.brightnessPos, c.brightness, 1e-5f);
+        ChooseBrightness(spray, spray.brightnessPos);
+        EXPECT_EQ(spray.sprayColor, c.colour);
+    }
+    SpraySettings spray;
+    SetPaintColorFromRGB(spray, {1, 1, 1});
+    EXPECT_NEAR(spray.brightnessPos, 1, 1e-5f);
+}
