@@ -3,6 +3,7 @@
 #include "editor/commands/command.h"
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
 #include "engine/edit/meshes/inside_parts.h"
 
 namespace {
@@ -33,6 +34,20 @@ void Rotate(EditorProgram& program, const CommandCall& call) {
     }
 }
 
+DialogFlow AskAndRotateMarked(EditorProgram& program, int id) {
+    if (const std::optional<float> degrees = co_await AskForValue("Choose Rotation !")) {
+        RunEdit(program, id, [degrees](Edit& edit) { return RotateMarkedObjects(edit, *degrees); });
+    }
+}
+
+void RotateMarked(EditorProgram& program, const CommandCall& call) {
+    if (CurrentScene(program).multiSelectMode) {
+        AskAndRotateMarked(program, call.id);
+    } else {
+        ShowMessageText(program, nothingToDoMessage);
+    }
+}
+
 constexpr Command rows[] = {
     {15683, "Scale Objects Inside", Needs::Object, Scale<PartCentre::Middle>, 0},
     {16081, "Scale Objects Inside (Mapping Coord Up)", Needs::Object, Scale<PartCentre::MapTop>, 0},
@@ -50,6 +65,7 @@ constexpr Command rows[] = {
      Scale<PartCentre::Upper>, 1},
     {16432, "Scale Objects Inside (Randomly Fur)", Needs::Object, Scale<PartCentre::FurRoot>, 1},
     {16444, "Scale Objects Inside (Randomly Group)", Needs::Object, Scale<PartCentre::Corners>, 1},
+    {15838, "Rotation Selected Objects (Randomly)", Needs::Object, RotateMarked},
     {15837, "Rotation Objects Inside (Randomly)", Needs::Object, Rotate},
 };
 

@@ -2,8 +2,10 @@
 // boxes.
 
 #include "editor/commands/command.h"
+#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/remodelling/moved_vertices.h"
 #include "engine/edit/remodelling/orienting_objects.h"
 #include "engine/edit/remodelling/shape_fitting.h"
 #include "engine/edit/remodelling/tesselations.h"
@@ -38,6 +40,29 @@ Outcome PreviewNurbs(Edit& edit, const CommandCall& call) {
     return ToggleNurbsPreview(edit, call.level == 1);
 }
 
+// With a picture the faces stay flat, and the picture moves them.
+DialogFlow AskAndRound(EditorProgram& program, int id) {
+    constexpr float amountPerStep = 0.01f, strengthPerStep = 0.025f;
+    const std::optional<ScalingParameters> parameters = co_await AskForScaling(program);
+    if (!parameters) {
+        co_return;
+    }
+    RunEdit(program, id, [given = *parameters](Edit& edit) {
+        const bool hasPicture = !given.heights.pixels.empty();
+        const float amount = hasPicture ? 0 : given.scale * amountPerStep;
+        return Then(edit, TesselateObjects(edit, {Tesselation::Round, amount}),
+                    [given, hasPicture](Edit& later, const Outcome& rounded) {
+                        return hasPicture ? RaiseByPicture(later, given.heights,
+                                                           given.scale * strengthPerStep)
+                                          : rounded;
+                    });
+    });
+}
+
+void TesselateRounded(EditorProgram& program, const CommandCall& call) {
+    AskAndRound(program, call.id);
+}
+
 constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -56,6 +81,7 @@ constexpr Command rows[] = {
     {16382, "Cylindrical 180° (Up as the Normal)", ofOne, Warp, 180},
     {16383, "Cylindrical 360° (Up as the Normal)", ofOne, Warp, 360},
 
+    {40210, "Tesselate Round", ofOne, TesselateRounded},
     {57108, "Nurbs", Needs::WorldObject | Needs::SingleSelection, PreviewNurbs, 0},
     {57109, "Nurbs low", Needs::WorldObject | Needs::SingleSelection, PreviewNurbs, 1},
 

@@ -174,7 +174,10 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build("Object Functions", ObjectFunctionsItems(), ObjectFunctionsButtons());
     build(paintingTitle, MapperPaintingItems(), MapperPaintingButtons());
     build(bonesEditTitle, BonesEditItems(), BonesEditButtons());
+    build(bonesAndPropsTitle, BonesAndPropsItems(), BonesAndPropsButtons());
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
+    build("Metaballs Generation", MetaballsItems(), {});
+    build(animationTitle, AnimationItems(), AnimationButtons());
     LoadPanelScripts(program);
     BuildShortcuts(program, texts);
     AddPanelItem(NewTextPanel(program, contextualTitle), &texts.contextualInfoText, PROP_TEXTBLOCK);
@@ -184,6 +187,7 @@ void SyncEditorPanels(EditorProgram& program) {
     if (FindPanelByTitle(Panels(program), informationsTitle) == nullptr || !program.workerDone) {
         return;
     }
+    SyncAnimationPanel(program);
     SyncVisibilityButtons(program);
     SyncModesPanel(program);
     SyncPaintingPanel(program);

@@ -10,6 +10,11 @@ struct EditorProgram;
 // panel_buttons.h.
 void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>& commandExists);
 
+// The program's share: the slider "Dist".
+struct ChosenViewDistance {
+    int pixels = 0; // from the eye to the screen; 0: as the window's size has it
+};
+
 // In each frame, before the column is drawn. Does nothing if no panels were built.
 void SyncEditorPanels(EditorProgram& program);
 

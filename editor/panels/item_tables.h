@@ -13,9 +13,10 @@ constexpr std::string_view scriptOptionsTitle = "Animation Script Options";
 constexpr std::string_view optionsViewerTitle = "Options Viewer";
 constexpr std::string_view modesTitle = "Modes";
 constexpr std::string_view bonesEditTitle = "Bones Edit";
-constexpr std::string_view bonesAndPropsTitle = "Bones and Props";
 constexpr std::string_view paintingTitle = "Mapper/Painting";
 constexpr std::string_view attributesTitle = "Events/Animations/Attribs";
+constexpr std::string_view bonesAndPropsTitle = "Bones and Props";
+constexpr std::string_view animationTitle = "Render Parameters / Animations";
 constexpr std::string_view contextualTitle = "Contextual Informations";
 
 // The program's share: the texts that items show, and frames rewrite.
@@ -29,6 +30,7 @@ struct PanelTexts {
     std::string boneSelectionText, boneKeyNumberText, boneOffsetText, boneActionText,
         boneChildrenText, boneModeText, boneRotationText, bonePivotText, boneEulersText,
         boneTransText, boneNameText, bonePositionText, treeKeyText;
+    std::string animKeyText, animSpeedText, animFrameCountText;
 };
 
 struct ItemLabel {
@@ -56,3 +58,6 @@ std::span<const ItemRow> ObjectFunctionsItems();
 std::span<const ItemRow> MapperPaintingItems();
 std::span<const ItemRow> AttributesItems();
 std::span<const ItemRow> BonesEditItems();
+std::span<const ItemRow> BonesAndPropsItems();
+std::span<const ItemRow> MetaballsItems();
+std::span<const ItemRow> AnimationItems();

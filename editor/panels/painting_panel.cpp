@@ -31,11 +31,12 @@ struct BrushLatch {
     bool excludesOthers = false; // of those that have this, too
 };
 constexpr BrushLatch brushLatches[] = {
-    {32, &SculptBrushState::noNewFaces},    {34, &SculptBrushState::joinedFaces},
-    {57, &SculptBrushState::withoutEdges},  {59, &SculptBrushState::collapse},
-    {53, &SculptBrushState::averageNormal}, {54, &SculptBrushState::careBounds},
-    {56, &SculptBrushState::forms},         {35, &SculptBrushState::slideMode, true},
-    {42, &SculptBrushState::twist, true},   {55, &SculptBrushState::thickness, true}};
+    {32, &SculptBrushState::noNewFaces},      {34, &SculptBrushState::joinedFaces},
+    {57, &SculptBrushState::withoutEdges},    {59, &SculptBrushState::collapse},
+    {53, &SculptBrushState::averageNormal},   {54, &SculptBrushState::careBounds},
+    {56, &SculptBrushState::forms},           {58, &SculptBrushState::useReplicate},
+    {35, &SculptBrushState::slideMode, true}, {42, &SculptBrushState::twist, true},
+    {55, &SculptBrushState::thickness, true}};
 
 PanelItem& Item(EditorProgram& program, int id) {
     return ItemOf(program, paintingTitle, id);
@@ -206,6 +207,7 @@ std::span<const PanelButton> MapperPaintingButtons() {
         {42, 0},
         {55, 0},
         {56, 0},
+        {58, 0},
     };
     return buttons;
 }

@@ -36,6 +36,8 @@ std::span<const PanelButton> MapperPaintingButtons();
 std::span<const PanelButton> EventsAnimationsAttribsButtons();
 std::span<const PanelButton> BonesEditButtons(); // with the next ones
 std::span<const PanelButton> BoneKeysButtons();
+std::span<const PanelButton> BonesAndPropsButtons();
+std::span<const PanelButton> AnimationButtons();
 
 // ---- In each frame: items show the state of the editor, and latches and sliders set it.
 
@@ -46,6 +48,7 @@ void SyncScriptSlotButtons(EditorProgram& program);
 void DrawOptionsViewerPanel(EditorProgram& program);
 void SyncAttributesPanel(EditorProgram& program);
 void SyncBonesPanels(EditorProgram& program);
+void SyncAnimationPanel(EditorProgram& program);
 
 // After a bank object was chosen: clicks begin or cease to place the replicate. Tells the user
 // when the selection or the panel "Modes" stands in the way.

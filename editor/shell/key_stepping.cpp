@@ -3,11 +3,30 @@
 #include <algorithm>
 
 #include "editor/state/editor_program.h"
+#include "editor/viewport/bone_overlay.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/object_tables.h"
+
+namespace {
+
+// The camera looks at the middle of the posed joints.
+void LookAtBones(EditorProgram& program, const Object3D& mesh, const Skeleton& skeleton) {
+    Skeleton posed;
+    static_cast<KeptSkeleton&>(posed) = skeleton;
+    for (const int bone : CollectSkeletonBones(posed, posed.root)) {
+        posed.bones[bone].pivot = Transformed(posed.bones[bone].pivot, skeleton.boneMatrices[bone]);
+    }
+    const auto [least, greatest] = ComputePivotExtents(posed, posed.root);
+    CurrentEditor(program).camera.cameraFocusOffset =
+        Transformed((least + greatest) * 0.5f, ObjectPlacement(mesh)) - PlaceOfObject(mesh);
+}
+
+} // namespace
 
 void StepBonesKey(EditorProgram& program, int step) {
     constexpr int lastKey = 1023;
@@ -19,6 +38,9 @@ void StepBonesKey(EditorProgram& program, int step) {
         Skeleton& skeleton = *scene.worldSkeletons[current->index];
         ReadBonesKey(skeleton, key);
         ComputeRestPose(skeleton);
+        if (CurrentEditor(program).shares.Get<BoneTools>().cameraOnBonesBounds) {
+            LookAtBones(program, MeshOf(scene, *current), skeleton);
+        }
     }
 }
 

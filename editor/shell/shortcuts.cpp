@@ -20,6 +20,7 @@
 #include "editor/tools/clipboard_keys.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/object_list.h"
+#include "editor/viewport/bone_overlay.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/scene/scene_record.h"
@@ -104,6 +105,11 @@ bool BesidePanels(EditorProgram& program) {
     return program.input.cursorRegion != CursorRegion::PanelColumn;
 }
 
+// Its size follows the number pad.
+bool HasNoVertexBrush(EditorProgram& program) {
+    return !CurrentEditor(program).shares.Get<BoneTools>().paintWeightsMode;
+}
+
 // Space is also held for drags and for variants of commands, and then does nothing else.
 struct SpaceKey {
     bool spaceReleaseArmed = false;
@@ -119,6 +125,7 @@ constexpr unsigned noMeshKeys = notEditing | Mode::OrientationCheck;
 constexpr unsigned noBankKeys = notEditing | Mode::Mapper | Mode::Faces | Mode::FaceCreation;
 constexpr unsigned noPartKeys = noMeshKeys | Mode::Spray | Mode::Mapper | Mode::FaceCreation |
                                 Mode::Deforming | Mode::Rendered | Mode::Sculpt;
+constexpr unsigned noMarkingKeys = noPartKeys | Mode::Vertices | Mode::Multiple | Mode::Brush;
 constexpr unsigned noCycling = notEditing | Mode::Mapper | Mode::FaceCreation | Mode::Multiple |
                                Mode::Sculpt | Mode::Deforming;
 constexpr unsigned noPlaying = Mode::Faces | Mode::Vertices | Mode::Mapper | Mode::Lights |
@@ -208,8 +215,8 @@ constexpr Shortcut shortcuts[] = {
     {'F', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Post, CommandId::SelectFaces},
     // While vertices are selected, these keys part faces (part_selection.h).
     {'D', ctrl | shift, noPartKeys | Mode::Vertices, Just<DuplicateInPlace>},
-    {'M', alone, noPartKeys | Mode::Vertices | Mode::Multiple, Post,
-     15859}, // Set Tag Mapping Coord.
+    {'M', alone, noMarkingKeys, Post, 15859}, // Set Tag Mapping Coord.
+    {Key::PadSubtract, alone, noMarkingKeys, Post, 15859, Fires::Once, HasNoVertexBrush},
     {'R', ctrl | shift, noPartKeys, Just<UnmarkAllParts>, 0, Fires::Once,
      In<Mode::Faces | Mode::Vertices>},
 };

@@ -80,6 +80,7 @@ PassGoes ApplyBonesEditTool(MousePass& pass) {
         return PassGoes::On;
     }
     if (bone != previous) {
+        ViewOf(pass.program).previousBoneId = previous;
         HideStatusTip(pass.program);
         ShowStatusText(pass.program, skeleton.bones[bone].name);
     }

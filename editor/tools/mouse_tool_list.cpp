@@ -11,6 +11,7 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
 #include "editor/tools/part_selection.h"
+#include "editor/tools/path_selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
@@ -58,6 +59,7 @@ constexpr MouseTool mouseTools[] = {
 
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
+    {IsSelectingPaths, ApplyPathSelectTool},
     {IsVertexBrushOn, ApplyVertexBrush},
     {IsSelectingVertices, ApplyVertexSelectTool},
     {IsSelectingFaces, ApplyFaceSelectTool},

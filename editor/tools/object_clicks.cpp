@@ -165,7 +165,8 @@ void ChooseObject(EditorProgram& program, ObjectRef object) {
         JournalLine(edit, "TOGGLE ADDED");
     }
     if (CurrentObject(scene) != object) {
-        ViewOf(program).selectedBoneId = -1;
+        ViewportState& view = ViewOf(program);
+        view.previousBoneId = std::exchange(view.selectedBoneId, -1);
     }
     MakeCurrent(scene, object);
     JournalCommandInt(edit, "SELECTED", object.index);

@@ -227,7 +227,10 @@ void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
         other.tag = 0;
     }
     const int bone = BoneOfFace(mesh, mesh.faces[face]);
-    if (IsKeyDown(pass, Key::RightAlt)) {
+    const ObjectRef object = *CurrentObject(pass.scene);
+    const bool isFigure = !object.added && pass.scene.worldSkeletons[object.index] != nullptr;
+    if (IsKeyDown(pass, Key::RightAlt) ||
+        (isFigure && IsKeyDown(pass, Key::Shift) && IsKeyDown(pass, Key::LeftCtrl))) {
         for (ObjectFace& other : mesh.faces) {
             other.tag = FollowsBone(mesh, other, bone) ? 1 : 0;
         }

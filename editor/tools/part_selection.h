@@ -11,8 +11,9 @@
 // selected vertices from the others.
 //
 // A click on a face chooses its flat region, with Shift the face alone, with Ctrl all that is
-// connected with it, and of that with Alt only what follows the same bone. With the right Alt it
-// chooses all that follows the bone, and with W it tells the bone's number.
+// connected with it, and of that with Alt only what follows the same bone. With the right Alt,
+// or for figures with Shift and Ctrl, it chooses all that follows the bone. With W it tells the
+// bone's number.
 
 #include "editor/tools/mouse_tools.h"
 #include "engine/edit/meshes/part_tags.h"

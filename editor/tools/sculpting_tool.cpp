@@ -6,10 +6,13 @@
 
 #include "editor/state/command_ids.h"
 #include "editor/viewport/picking.h"
+#include "editor/viewport/selection_glow.h"
 #include "editor/viewport/smooth_lines.h"
+#include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
@@ -65,6 +68,32 @@ void ApplyBrushKeys(MousePass& pass, SculptBrushState& brush) {
     if (plus != 0 || times != 0) {
         RequestFrame(pass.program);
     }
+}
+
+// X, Y and Z turn the stamp, with Shift they make it larger, and W begins anew.
+void ApplyStampKeys(MousePass& pass, SculptBrushState& brush) {
+    constexpr float degrees = 5, scaleStep = 0.05f;
+    if (!brush.useReplicate) {
+        return;
+    }
+    const bool scales = IsKeyDown(pass, Key::LeftShift);
+    const float step = (scales ? scaleStep : degrees) * FrameLength(pass);
+    const auto along = [&](int key) { return IsKeyDown(pass, key) ? step : 0; };
+    const Vec3 change = {along('X'), along('Y'), along('Z')};
+    (scales ? brush.stampScale : brush.stampRotation) += change;
+    if (IsKeyDown(pass, 'W')) {
+        brush.stampRotation = brush.stampScale = {};
+    }
+    if (change != Vec3{}) {
+        RequestFrame(pass.program);
+    }
+}
+
+// Null: it isn't used, or has no size yet.
+const Object3D* StampOf(EditorProgram& program, const SculptBrushState& brush) {
+    const Object3D* stamp = CurrentSession(program).workbench->banks->replicateObject.get();
+    const Vec3& scale = brush.stampScale;
+    return brush.useReplicate && scale.x * scale.y * scale.z > 0 ? stamp : nullptr;
 }
 
 // ---- The shape, a picture in the corner of the view
@@ -160,6 +189,26 @@ void DrawFootprint(EditorProgram& program, const Mat4& placement, const SculptBr
     DrawSceneLines(program, lines, LineDepth::Ignored);
 }
 
+// The program's share.
+struct StampPreview {
+    uint64_t stamp = 0; // of the mesh
+    std::shared_ptr<VertexBuffer> buffer;
+};
+
+void DrawStamp(EditorProgram& program, const Object3D& stamp, const Mat4& world) {
+    constexpr int bias = 8;
+    StampPreview& preview = program.shares.Get<StampPreview>();
+    if (preview.stamp != stamp.changed.Stamp()) {
+        preview = {stamp.changed.Stamp(), MakePreviewBuffer(program, stamp, true)};
+    }
+    ResetViewStates(program.device);
+    SetWorldMatrix(program.device, world);
+    SetRenderState(program.device, renderBlend, blendAlpha);
+    SetRenderState(program.device, renderDepthBias, bias);
+    DrawViewBuffer(program, preview.buffer.get());
+    ResetViewStates(program.device);
+}
+
 SculptSelection SelectionOf(const SceneRecord& scene) {
     return scene.faceSelectMode     ? SculptSelection::Faces
            : scene.vertexSelectMode ? SculptSelection::Vertices
@@ -234,7 +283,17 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
     }
     RefreshSurface(pass, stroke, MeshOf(pass.scene, object), brush);
     const Mat4 placement = DrawnPlacement(MeshOf(pass.scene, object));
-    const BrushTouch touch = TouchOf(pass, stroke, object, picked, placement);
+    BrushTouch touch = TouchOf(pass, stroke, object, picked, placement);
+    touch.stamp = StampOf(program, brush);
+    if (touch.stamp != nullptr) {
+        Mat4 inWorld, toObject;
+        Mat4ScaleVec(inWorld, brush.stampScale);
+        Mat4RotateEulerDegreesVec(inWorld, brush.stampRotation);
+        Mat4TranslateVec(inWorld, picked.grabPoint);
+        Mat4Inverse(toObject, placement);
+        Mat4Multiply(touch.stampPlacement, inWorld, toObject);
+        DrawStamp(program, *touch.stamp, inWorld);
+    }
     const SculptFootprint footprint =
         FindFootprint(stroke.surface, MeshOf(pass.scene, object), brush, touch);
     DrawFootprint(program, placement, brush, touch, footprint);
@@ -257,6 +316,7 @@ PassGoes ApplySculptBrush(MousePass& pass) {
     }
     SculptBrushState& brush = pass.program.shares.Get<SculptBrushState>();
     ApplyBrushKeys(pass, brush);
+    ApplyStampKeys(pass, brush);
     ChooseShape(pass);
     const bool isOnShape =
         pass.mouse.buttonHeld && IsInShape(pass.program, pass.mouse.pressX, pass.mouse.pressY);

@@ -235,9 +235,6 @@ void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
             DrawEmitterIcon(program, mesh);
         }
     }
-    if (!object.added && !scene.multiSelectMode && !IsGameShown(program)) {
-        DrawBones(program, object.index);
-    }
     if (IsCurrentInView(scene, object)) {
         DrawEditedObjectHelpers(program, object);
     } else if (scene.vertexSelectMode && SecondObject(scene) == object) {
@@ -246,6 +243,10 @@ void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
     const Picked& hover = ViewOf(program).hover;
     if (object == ObjectRef{hover.pickedTableAdded, hover.object}) {
         DrawHoverOutline(program, object);
+    }
+    // Over the edges in the bones' colours.
+    if (!object.added && !scene.multiSelectMode && !IsGameShown(program)) {
+        DrawBones(program, object.index);
     }
 }
 

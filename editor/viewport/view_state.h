@@ -33,6 +33,7 @@ struct ViewportState : BonePreview {
     std::optional<int> faceHoverVertex; // the same
     int currentBoneId = -1;             // that the bone panels work on; -1: none
     int selectedBoneId = -1;            // of the skeleton, in the bone display; -1: none
+    int previousBoneId = -1;            // the one that was selected before it
     std::vector<Vec2> shapeStroke;      // pixels of a shape that is being drawn by hand
     std::string viewMessageText;        // at the bottom of the view
     float viewMessageTimer = 0;         // 60ths of a second that it is still shown for

@@ -352,6 +352,39 @@ SelectedFaces Prepare(Object3D& object, JobControl* control) {
     return selected;
 }
 
+// The middle of the body between shoulders and hips, across the way that it looks.
+Vec3 TrunkCentre(const Object3D& object, const ObjectBounds& bounds) {
+    const Vec3 centre = (bounds.min + bounds.max) * 0.5f;
+    const float height = bounds.max.y - bounds.min.y, reach = height / 8;
+    Vec3 sum;
+    int count = 0;
+    for (const ObjectVertex& vertex : object.vertices) {
+        const float fromTop = vertex.y - bounds.min.y;
+        if (fromTop > 0.2f * height && fromTop < 0.5f * height &&
+            std::abs(vertex.x - centre.x) < reach && std::abs(vertex.z - centre.z) < reach) {
+            sum += Position(vertex);
+            count++;
+        }
+    }
+    return count > 0 ? sum * (1 / static_cast<float>(count)) : centre;
+}
+
+// Puts a straight arm of its own length out to this reach, so that it lies in the mesh whether that
+// holds its arms level or lets them hang.
+void ReachOut(Skeleton& biped, const std::string& side, float reach) {
+    const auto bone = [&](const char* name) -> Vec3& {
+        return biped.bones[FindBoneByName(biped, biped.root, side + name)].pivot;
+    };
+    Vec3 &elbow = bone("_elbow"), &hand = bone("_hand");
+    const Vec3 shoulder = bone("_shoulder");
+    const float upper = Vec3Length(elbow - shoulder), length = upper + Vec3Length(hand - elbow);
+    const float across = std::clamp(reach - std::abs(shoulder.x), 0.0f, length);
+    const float down = std::sqrt(length * length - across * across);
+    const Vec3 way = {shoulder.x < 0 ? -across : across, down, 0};
+    elbow = shoulder + way * (upper / length);
+    hand = shoulder + way;
+}
+
 } // namespace
 
 BoneGrowth BuildSpikeBallBones(Object3D& object, Skeleton& bones, int mode, JobControl* control) {
@@ -391,7 +424,9 @@ BoneGrowth BuildTrunkBones(Object3D& object, Skeleton& bones, int mode, JobContr
 }
 
 bool FitBipedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton) {
-    constexpr float across = 0.95f, through = 0.11875f, above = 0.475f, below = 0.95f;
+    // What stands around the template, whose feet are at y = 30.
+    constexpr float bodyTop = -10, bodyHeight = 41, bodyDepth = 25;
+    constexpr float handsInWidth = 0.95f;
     if (skeleton != nullptr || !EnsureObjectLoaded(object) || object.vertices.empty()) {
         return false;
     }
@@ -400,21 +435,20 @@ bool FitBipedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton) {
     skeleton->origin = {object.x, object.y, object.z};
 
     const ObjectBounds bounds = VertexBounds(object);
-    const Vec3 half = (bounds.max - bounds.min) * 0.5f;
-    const bool isWideAlongX = half.x > half.z;
+    const Vec3 size = bounds.max - bounds.min;
+    const bool isWideAlongX = size.x > size.z;
+    const float scale = size.y / bodyHeight;
+    ScaleSkeleton(*skeleton, scale, scale, std::min(size.x, size.z) / bodyDepth / 2);
+    for (const char* side : {"L", "R"}) {
+        ReachOut(*skeleton, side, handsInWidth / 2 * std::max(size.x, size.z));
+    }
     for (Bone& bone : skeleton->bones) {
         if (!isWideAlongX) {
             std::swap(bone.pivot.x, bone.pivot.z);
         }
     }
-    const float x = half.x * (isWideAlongX ? across : through);
-    const float z = half.z * (isWideAlongX ? through : across);
-    const PivotExtents pivots = ComputePivotExtents(*skeleton, skeleton->root);
-    const Vec3 &least = pivots.smallest, &greatest = pivots.largest;
-    ScaleSkeletonHalves(*skeleton, {-x / least.x, -half.y * above / least.y, -z / least.z},
-                        {x / greatest.x, half.y * below / greatest.y, z / greatest.z});
-    const Vec3 centre = bounds.min + half;
-    TranslateSkeleton(*skeleton, centre.x, centre.y, centre.z);
+    const Vec3 trunk = TrunkCentre(object, bounds);
+    TranslateSkeleton(*skeleton, trunk.x, bounds.min.y - bodyTop * scale, trunk.z);
     return true;
 }
 

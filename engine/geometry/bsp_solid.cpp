@@ -102,7 +102,9 @@ PositionBox BoxOfCone(const Vec3& axis, float angle) {
             {side(axis.x, 1), side(axis.y, 1), side(axis.z, 1)}};
 }
 
-// What lies between the points. Around a lamp a cone holds it, unless it stands on several sides.
+} // namespace
+
+// Around a lamp a cone holds it, unless it stands on several sides.
 PositionBox SeenBox(const LightView& view, std::span<const Vec3> points) {
     PackedArray<Vec3> places;
     Vec3 axis;
@@ -126,7 +128,16 @@ PositionBox SeenBox(const LightView& view, std::span<const Vec3> points) {
     return WidenedBox(BoxOfCone(axis, angle), viewMargin);
 }
 
-} // namespace
+std::vector<PositionBox> SeenBoxesOfVolumes(const BspSolid& solid) {
+    if (solid.tree.levels.empty()) {
+        return {};
+    }
+    std::vector<PositionBox> boxes(solid.volumes.size());
+    for (size_t i = 0; i < solid.tree.faces.size(); i++) {
+        boxes[solid.tree.faces[i]] = solid.tree.levels[0][i];
+    }
+    return boxes;
+}
 
 bool IsConvexVolume(std::span<const ElementGroup> groups) {
     for (const ElementGroup& side : groups) {

@@ -8,6 +8,7 @@
 
 #include "engine/geometry/face_cutting.h"
 #include "engine/geometry/face_pieces.h"
+#include "engine/geometry/seen_boxes.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
@@ -132,22 +133,85 @@ Object3D CopyFaces(const Object3D& object, const std::vector<int>& numbers) {
     return copy;
 }
 
-// Takes the bit off the faces that a volume shades whole, and returns those that its planes cross.
+// The faces of an object in the view of the light whose shadows it gets. Faces that were cut stay
+// in their place, as others are known by their numbers; their pieces stand behind all others.
+struct SeenFaces {
+    std::vector<PositionBox> volumes; // empty: any volume may reach any face
+    std::vector<PositionBox> faces;
+    std::vector<char> isReplaced;
+    BoxTree tree; // over the first faces
+    int countInTree = 0;
+};
+
+void NoteNewFaces(SeenFaces& seen, const LightView& view, const Object3D& object) {
+    constexpr int mostOutside = 1000; // of the tree, which are all looked at
+    seen.isReplaced.resize(object.faces.size());
+    if (seen.volumes.empty()) {
+        return;
+    }
+    for (int i = static_cast<int>(seen.faces.size()); i < FaceCount(object); i++) {
+        seen.faces.push_back(SeenBox(view, FaceCalcCorners(object, object.faces[i])));
+    }
+    if (FaceCount(object) > seen.countInTree + seen.countInTree / 4 + mostOutside) {
+        seen.tree = BuildBoxTree(seen.faces);
+        seen.countInTree = FaceCount(object);
+    }
+}
+
+// In ascending order.
+std::vector<int> FacesNearVolume(const SeenFaces& seen, int volume) {
+    std::vector<int> near;
+    const auto add = [&](int face) {
+        if (seen.isReplaced[face] == 0) {
+            near.push_back(face);
+        }
+    };
+    const int count = static_cast<int>(seen.isReplaced.size());
+    if (seen.volumes.empty()) {
+        for (int i = 0; i < count; i++) {
+            add(i);
+        }
+        return near;
+    }
+    const PositionBox& box = seen.volumes[volume];
+    ForEachFaceInBounds(seen.tree, box, add);
+    std::ranges::sort(near);
+    for (int i = seen.countInTree; i < count; i++) {
+        if (BoxesOverlap(seen.faces[i].min, seen.faces[i].max, box.min, box.max)) {
+            add(i);
+        }
+    }
+    return near;
+}
+
+// Takes the bit off the faces that are turned away from the light.
 // facesLight(corners, normal) tells for a face in the world.
 template <typename FacesLight>
-std::vector<int> ShadeWholeFaces(const BspVolume& volume, Object3D& object, int bit,
-                                 const FacesLight& facesLight) {
+void ShadeFacesTurnedAway(Object3D& object, int bit, const FacesLight& facesLight) {
     const float side = object.status != 0 ? -1.0f : 1.0f;
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ObjectFace& face = object.faces[i];
+            const bool mayBeLit = Vec3LengthSquared(face.normal) < 0.01f ||
+                                  facesLight(FaceCalcCorners(object, face), face.calcNormal * side);
+            face.tag = mayBeLit ? face.tag : face.tag & ~bit;
+        }
+    });
+}
+
+// Takes the bit off the faces that a volume shades whole, and returns those that its planes cross.
+std::vector<int> ShadeWholeFaces(const BspVolume& volume, Object3D& object, int bit,
+                                 const std::vector<int>& near) {
     return CollectInOrder<int>(
-        FaceCount(object), parallelGrain, [&](int begin, int end, std::vector<int>& crossed) {
-            for (int i = begin; i < end; i++) {
+        static_cast<int>(near.size()), parallelGrain,
+        [&](int begin, int end, std::vector<int>& crossed) {
+            for (const int i : std::span(near).subspan(begin, end - begin)) {
                 ObjectFace& face = object.faces[i];
-                const std::array<Vec3, 3> corners = FaceCalcCorners(object, face);
                 const bool mayBeLit =
-                    Vec3LengthSquared(face.normal) < 0.01f ||
-                    ((face.tag & bit) != 0 && facesLight(corners, face.calcNormal * side));
+                    Vec3LengthSquared(face.normal) < 0.01f || (face.tag & bit) != 0;
                 const int place =
-                    mayBeLit ? FindLeafOfFace(volume, corners, surfaceInside) : insideLeaf;
+                    mayBeLit ? FindLeafOfFace(volume, FaceCalcCorners(object, face), surfaceInside)
+                             : insideLeaf;
                 if (place >= 0) {
                     crossed.push_back(i);
                 } else if (place == insideLeaf) {
@@ -159,9 +223,9 @@ std::vector<int> ShadeWholeFaces(const BspVolume& volume, Object3D& object, int 
 
 // Takes the bit off all that a volume shades, and cuts the faces that the border of the shadow
 // crosses. Returns whether it cut any. Calculated positions have to be up to date, and stay so.
-template <typename FacesLight>
-bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesLight& facesLight) {
-    const std::vector<int> crossed = ShadeWholeFaces(volume, object, bit, facesLight);
+bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const std::vector<int>& near,
+                std::vector<char>& isReplaced) {
+    const std::vector<int> crossed = ShadeWholeFaces(volume, object, bit, near);
     if (crossed.empty()) {
         return false;
     }
@@ -183,7 +247,6 @@ bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesL
         piece.tag = isShaded ? tag & ~bit : tag;
     }
     const auto isOnBorder = [&](size_t i) { return partsOf[i].lit && partsOf[i].shaded; };
-    std::vector<char> isReplaced(object.faces.size());
     bool isCut = false;
     for (size_t i = 0; i < crossed.size(); i++) {
         if (isOnBorder(i)) {
@@ -197,13 +260,6 @@ bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const FacesL
         return false;
     }
 
-    size_t kept = 0;
-    for (size_t i = 0; i < isReplaced.size(); i++) {
-        if (isReplaced[i] == 0) {
-            object.faces[kept++] = object.faces[i];
-        }
-    }
-    object.faces.resize(kept);
     object.keys.clear();
     Object3D pieces =
         ExtractPieces(whole, tree, [&](const CutFace& piece) { return isOnBorder(piece.source); });
@@ -229,12 +285,20 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
         corners.push_back(vertex.calcPosition);
     }
     const std::vector<int> near = FindBspVolumesNear(solid, corners);
-    bool isCut = false;
+    SeenFaces seen = {.volumes = SeenBoxesOfVolumes(solid)};
+    bool isReached = false, isCut = false;
     float done = 0;
     for (const int number : near) {
         const BspVolume& volume = solid.volumes[number];
         if (BoxReachesVolume(sides, volume)) {
-            isCut |= CastShadow(volume, *result, bit, facesLight);
+            if (!std::exchange(isReached, true)) {
+                ShadeFacesTurnedAway(*result, bit, facesLight);
+                NoteNewFaces(seen, solid.view, *result);
+            }
+            if (CastShadow(volume, *result, bit, FacesNearVolume(seen, number), seen.isReplaced)) {
+                NoteNewFaces(seen, solid.view, *result);
+                isCut = true;
+            }
         }
         if (IsCancelled(control)) {
             return nullptr;
@@ -243,6 +307,13 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
         ReportProgress(control, done / static_cast<float>(near.size()));
     }
     if (isCut) {
+        size_t kept = 0;
+        for (size_t i = 0; i < seen.isReplaced.size(); i++) {
+            if (seen.isReplaced[i] == 0) {
+                result->faces[kept++] = result->faces[i];
+            }
+        }
+        result->faces.resize(kept);
         result = JoinPieces(*result);
         CopyObjectHeader(*result, object);
     }

@@ -511,11 +511,6 @@ FaceMeeting FindNearestFace(const FaceTree& tree, const FaceProbe& probe,
                 stack[place] = stack[place - 1];
             }
             stack[place] = {node.child[i], distances[i]};
-            if (node.child[i] >= 0) {
-                Prefetch(tree.nodes[node.child[i]]);
-            } else {
-                Prefetch(tree.leaves[~node.child[i]]);
-            }
         }
     }
     return nearest.face < 0 ? FaceMeeting() : nearest;

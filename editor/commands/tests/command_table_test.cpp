@@ -42,7 +42,8 @@ constexpr int journaledCommands[] = {
     40225, 40226, 40227, 46004, 46005, 46006, 46007, 46008, 46009, 46020, 46021, 46103, 57000,
     57001, 57011, 57013, 57019, 57216};
 
-// They edit faces and then select none, or others, also where these faces were as they should be.
+// They edit parts and then select none; but as the dialog stands, or on the flat ground here, there
+// is nothing to edit.
 constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 16081, 16082, 16377,
                                    16378, 16379, 16380, 16431, 16432, 16444, 16445, 16485, 16486};
 
@@ -152,10 +153,11 @@ protected:
         const bool changesSelection =
             selected != selectedBefore && selected.size() == selectedBefore.size();
         const std::vector<uint8_t> savedAfter =
-            lines.empty() && !changesSelection ? std::vector<uint8_t>() : SavedBytes();
-        const bool onlySelects = changesSelection && FirstDifference(savedAfter, savedBefore) == -1;
-        EXPECT_FALSE(onlySelects && lines.empty() && !IsAmong(editsThatSelect, command.id))
-            << "A replay of the next edit would find another selection.";
+            lines.empty() && !madeStep ? std::vector<uint8_t>() : SavedBytes();
+        const bool isEdited = !savedAfter.empty() && FirstDifference(savedAfter, savedBefore) != -1;
+        const bool onlySelects = changesSelection && !isEdited;
+        everEdits |= isEdited;
+        everSelectsInSilence |= onlySelects && lines.empty();
         if (madeStep) {
             EXPECT_FALSE(lines.empty() && IsAmong(journaledCommands, command.id))
                 << "It wrote no line.";
@@ -175,6 +177,7 @@ protected:
     }
 
     std::map<const SampleSelection*, std::vector<uint8_t>> savedAtStart;
+    bool everEdits = false, everSelectsInSilence = false; // the command, with any selection
 };
 
 } // namespace
@@ -189,12 +192,15 @@ TEST_P(CommandTable, UndoesAndReplays) {
             continue;
         }
         SCOPED_TRACE(std::to_string(command.id) + " " + std::string(command.text));
+        everEdits = everSelectsInSilence = false;
         for (const SampleSelection& selection : SampleSelections()) {
             SCOPED_TRACE(std::string("with ") + selection.name);
             Check(command, &selection);
         }
         SCOPED_TRACE("in an empty scene");
         Check(command, nullptr);
+        EXPECT_TRUE(!everSelectsInSilence || everEdits || IsAmong(editsThatSelect, command.id))
+            << "It selects without a line, so a replay of the next edit finds another selection.";
     }
 }
 

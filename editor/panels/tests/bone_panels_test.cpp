@@ -90,6 +90,8 @@ TEST_F(BonePanels, EveryButtonCanBeUndone) {
             ItemOf(program, bonesEditTitle, 63).value = 2; // the end of the mini-play
             SyncEditorPanels(program);
             PressEveryButton(bonesEditTitle);
+            PressEveryButton(bonesAndPropsTitle);
+            PressEveryButton(animationTitle);
         }
     }
 }

@@ -5,12 +5,14 @@
 #include "editor/projects/movie_capture.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
+#include "editor/shell/key_stepping.h"
 #include "editor/shell/pending_files.h"
 #include "editor/shell/screenshots.h"
 #include "editor/shell/tool_states.h"
 #include "editor/shell/update_check.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
+#include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/game/project_scripts.h"
 #include "engine/image/png.h"
@@ -92,6 +94,14 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
     EXPECT_EQ(bone().euler.z, -16);
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(bone().euler.z, 0);
+
+    // The joints stand at y 1, 0 and -1; the whole figure moves by 3.
+    Skeleton& tree = *Scene().worldSkeletons[Sample::figure.index];
+    EditKeyPose(tree, 2, 0).translation = {0, 3, 0};
+    CurrentEditor(program).shares.Get<BoneTools>().cameraOnBonesBounds = true;
+    StepBonesKey(program, 1);
+    EXPECT_EQ(CurrentEditor(program).modes.bonesKey, 2);
+    EXPECT_NEAR(CurrentEditor(program).camera.cameraFocusOffset.y, 3, 1e-5f);
 
     MakeCurrent(Scene(), Sample::block);
     turnTwice();

@@ -33,6 +33,7 @@ protected:
 };
 
 TEST_F(AlphaLassoTest, WhatIsSeenInTheLassoBecomesTransparent) {
+    CurrentEditor(program).viewOptions.drawCullFaces = true; // the far side stays as it is
     ToggleAlphaLasso(program);
     Hold({Key::Shift});
     PointAt({-0.5f, -0.5f, 1});

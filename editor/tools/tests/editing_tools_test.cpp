@@ -8,6 +8,7 @@
 #include "editor/viewport/bone_overlay.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/path_keys.h"
 #include "engine/scene/plants/vegetation_generator.h"
 
 namespace {
@@ -195,6 +196,23 @@ TEST_F(EditingTools, AClickSelectsABoneBeforeAnObject) {
     Click({-3, 0, 0});
     EXPECT_EQ(ViewOf(program).selectedBoneId, -1);
     EXPECT_EQ(CurrentObject(Scene()), right);
+}
+
+TEST_F(EditingTools, ARectangleSelectsKeysOfThePath) {
+    KeyframeTrack& track = Scene().keyframeTrack;
+    ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(Scene()), 3));
+    track.worldObjects[left.index].keys[2].position = {3, 0, 0};
+    CurrentEditor(program).modes.pathSelectMode = true;
+    Drag({-1, -1, 0}, {1, 1, 0}); // turns the camera
+    const PathKeySelection& selected =
+        CurrentSession(program).workbench->shares.Get<PathKeySelection>();
+    EXPECT_TRUE(selected.worldKeys.empty());
+    Scene().orbitAngles = {0, 0, 6};
+    Frame();
+    Hold({Key::Space});
+    Drag({1, 1, 0}, {-1, -1, 0});
+    EXPECT_EQ(selected.worldKeys, (std::set{0, 1, 3}));
+    EXPECT_TRUE(selected.addedKeys.empty());
 }
 
 TEST_F(EditingTools, ClicksLinkTemporaryNodes) {

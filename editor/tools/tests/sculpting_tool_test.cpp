@@ -2,6 +2,7 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/tools/tests/view_fixture.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
@@ -75,4 +76,21 @@ TEST_F(SculptingToolTest, KeysSetTheBrush) {
     Hold({Key::Space, Key::LeftShift, Key::RightShift});
     Frame();
     EXPECT_EQ(brush.force, -0.2f);
+}
+
+// The surface under the brush grows towards the stamp's, and no farther.
+TEST_F(SculptingToolTest, AStampPressesItsShape) {
+    auto stamp = std::make_unique<Object3D>();
+    CreateBoxMesh(*stamp, 1, 1, 1);
+    SetAllFaceTextures(*stamp, whiteTexture);
+    CurrentSession(program).workbench->banks->replicateObject = std::move(stamp);
+    SculptBrushState& brush = program.shares.Get<SculptBrushState>();
+    brush.useReplicate = true;
+    const float radius = LongestRadius();
+    Drag({0, 0, 0}, {0, 0, 0});
+    EXPECT_FLOAT_EQ(LongestRadius(), radius); // it has no size yet
+    brush.stampScale = {1, 1, 1};
+    Drag({0, 0, 0}, {0, 0, 0});
+    EXPECT_GT(LongestRadius(), radius + 0.01f);
+    EXPECT_LT(LongestRadius(), radius + 1);
 }

@@ -155,9 +155,9 @@ TEST(FitQuadrupedSkeleton, TakesTheObjectsSize) {
     EXPECT_EQ(skeleton.get(), before);
 }
 
-// Its arms go along the wider side, and it stands in the mesh wherever the origin is.
+// Whatever side is the wide one, wherever the origin is, and however the arms are held.
 TEST(FitBipedSkeleton, StandsInTheObject) {
-    for (const Vec3& size : {Vec3{10, 20, 2}, Vec3{2, 20, 10}}) {
+    for (const Vec3& size : {Vec3{10, 20, 2}, Vec3{2, 20, 10}, Vec3{20, 20, 2}}) {
         for (const float origin : {0.0f, -10.0f}) {
             SCOPED_TRACE(size.x);
             SCOPED_TRACE(origin);
@@ -168,10 +168,16 @@ TEST(FitBipedSkeleton, StandsInTheObject) {
             }
             std::unique_ptr<Skeleton> skeleton;
             ASSERT_TRUE(FitBipedSkeleton(object, skeleton));
-            const auto [least, greatest] = ComputePivotExtents(*skeleton, skeleton->root);
-            EXPECT_NEAR(std::max(greatest.x - least.x, greatest.z - least.z), 9.5f, 1e-4f);
-            EXPECT_NEAR(greatest.y, origin + 9.5f, 1e-4f);
-            EXPECT_NEAR(least.y, origin - 4.75f, 1e-4f);
+            for (const Bone& bone : skeleton->bones) {
+                EXPECT_LT(std::abs(bone.pivot.x), size.x / 2) << bone.name;
+                EXPECT_LT(std::abs(bone.pivot.y - origin), size.y / 2) << bone.name;
+                EXPECT_LT(std::abs(bone.pivot.z), size.z / 2) << bone.name;
+            }
+            const auto place = [&](const char* name) {
+                return skeleton->bones[FindBoneByName(*skeleton, skeleton->root, name)].pivot;
+            };
+            const bool isLevel = size.x == size.y;
+            EXPECT_NEAR(place("L_hand").y - place("L_shoulder").y, isLevel ? 0 : 5, 1);
             EXPECT_FALSE(FitBipedSkeleton(object, skeleton));
         }
     }

@@ -91,6 +91,10 @@ Outcome Flatten(Edit& edit, const KeywordCall& call) {
     return FlattenOntoSecond(edit, static_cast<float>(call.Int(0)) / 1000, call.Has("SHIFT"));
 }
 
+Outcome CloseAndMerge(Edit& edit) {
+    return edit.scene.multiSelectMode ? NothingToDo() : SetToCalculated(edit);
+}
+
 Outcome Rename(Edit& edit, const KeywordCall& call) {
     return RenameBones(edit, call.Word(0), call.Word(1));
 }
@@ -163,6 +167,7 @@ constexpr Keyword rows[] = {
     {"ADDTOSELECTED", "", AddSecondToCurrent},
     {"ALTER", "XYZ VALUE", Alter},
     {"SET TO CALC", "", SetToCalculated},
+    {"CLOSE MERGE", "", CloseAndMerge},
 
     {"APPLY", "", OwnPivot<Pivot::Apply>},
     {"APPLY ROTATION", "", OwnPivot<Pivot::ApplyRotation>},

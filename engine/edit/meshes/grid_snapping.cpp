@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/math/axes.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/spatial_sort.h"
+#include "engine/mesh/weld.h"
 
 namespace {
 
@@ -56,45 +59,82 @@ std::vector<bool> VerticesOfOpenEdges(Object3D& object) {
     return isOpen;
 }
 
-// Vertices that belong together stand within the window.
-void CloseOpenEdges(Object3D& object, float step, int window) {
-    constexpr float farthestSquared = 10000;
-    constexpr int windows = 4;
-    const std::vector<bool> isOpen = VerticesOfOpenEdges(object);
-    for (int i = 0; i < VertexCount(object); i++) {
-        if (!isOpen[i]) {
-            continue;
+// Finds the vertex nearest to another while vertices move. They stand in the order in which they
+// began along one axis, so the search goes outwards from the vertex and soon ends.
+class NearestVertices {
+public:
+    explicit NearestVertices(const Object3D& object)
+        : object(object),
+          starts(object.vertices.size()),
+          order(object.vertices.size()),
+          rank(object.vertices.size()) {
+        std::array<float, 3> extents;
+        for (int i = 0; i < 3; i++) {
+            extents[i] = ObjectExtentAlongAxis(object, i);
         }
+        const auto axis = static_cast<int>(std::ranges::max_element(extents) - extents.begin());
+        for (int i = 0; i < VertexCount(object); i++) {
+            starts[i] = AxisValue(Position(object.vertices[i]), axis);
+            order[i] = i;
+        }
+        std::ranges::stable_sort(order, {}, [&](int vertex) { return starts[vertex]; });
+        for (int i = 0; i < VertexCount(object); i++) {
+            rank[order[i]] = i;
+        }
+    }
+
+    void NoteMove(float distance) { longestMove = std::max(longestMove, distance); }
+
+    // -1: none lies within the distance.
+    int Find(int vertex, float farthest) const {
         int nearest = -1;
-        float best = farthestSquared;
-        const int end = std::min(i + windows * window, VertexCount(object));
-        for (int j = std::max(i - windows * window, 0); j < end; j++) {
-            const Vec3 way = Position(object.vertices[j]) - Position(object.vertices[i]);
-            const float distance = Vec3Dot(way, way);
-            if (j != i && distance < best) {
-                best = distance;
-                nearest = j;
+        float best = farthest;
+        for (const int step : {-1, 1}) {
+            for (int i = rank[vertex] + step; i >= 0 && i < VertexCount(object); i += step) {
+                const int other = order[i];
+                if (best == 0 ||
+                    std::abs(starts[other] - starts[vertex]) - 2 * longestMove > best) {
+                    break;
+                }
+                const float distance = Vec3Length(Position(object.vertices[other]) -
+                                                  Position(object.vertices[vertex]));
+                if (distance < best || (distance == best && other < nearest)) {
+                    best = distance;
+                    nearest = other;
+                }
             }
         }
-        if (nearest >= 0) {
-            const Vec3 middle = OnGrid(
-                (Position(object.vertices[i]) + Position(object.vertices[nearest])) * 0.5f, step);
-            MoveVertex(object, i, middle);
-            MoveVertex(object, nearest, middle);
+        return nearest;
+    }
+
+private:
+    const Object3D& object;
+    std::vector<float> starts;
+    std::vector<int> order, rank;
+    float longestMove = 0;
+};
+
+void CloseOpenEdges(Object3D& object, float step) {
+    constexpr float farthest = 100;
+    const std::vector<bool> isOpen = VerticesOfOpenEdges(object);
+    NearestVertices vertices(object);
+    for (int i = 0; i < VertexCount(object); i++) {
+        const int nearest = isOpen[i] ? vertices.Find(i, farthest) : -1;
+        if (nearest < 0) {
+            continue;
+        }
+        const Vec3 from = Position(object.vertices[i]), other = Position(object.vertices[nearest]);
+        const Vec3 middle = OnGrid((from + other) * 0.5f, step);
+        for (const int vertex : {i, nearest}) {
+            const Vec3 before = Position(object.vertices[vertex]);
+            MoveVertex(object, vertex, middle);
+            vertices.NoteMove(Vec3Length(middle - before));
         }
     }
 }
 
 bool AreSame(const Vec3& a, const Vec3& b) {
     return Vec3Dot(a - b, a - b) < TINY_EPSILON;
-}
-
-int SharedCorners(const Object3D& object, const ObjectFace& a, const ObjectFace& b) {
-    const std::array<Vec3, 3> corners = FaceCorners(object, b);
-    return static_cast<int>(std::ranges::count_if(FaceCorners(object, a), [&](const Vec3& corner) {
-        return std::ranges::any_of(corners,
-                                   [&](const Vec3& other) { return AreSame(corner, other); });
-    }));
 }
 
 bool AreSecondNeighbours(const Object3D& object, int a, int b) {
@@ -106,17 +146,49 @@ bool AreSecondNeighbours(const Object3D& object, int a, int b) {
 
 enum Mark : int16_t { sound = 0, doubled = 1, turnedOver = 2 };
 
-// Of faces that lie on each other, or fold back onto a neighbour's neighbour.
-void MarkDoubles(Object3D& object, int window) {
+// Of faces that lie on each other, or fold back onto a neighbour's neighbour. Both share an edge.
+void MarkDoubles(Object3D& object) {
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON;
+    const std::vector<int> places = FindWeldTargets(object, rules);
+    const auto placesOf = [&](int face) {
+        const ObjectFace& corners = object.faces[face];
+        return std::array{places[corners.n0], places[corners.n1], places[corners.n2]};
+    };
+    struct FaceEdge {
+        int a, b, face;
+        auto operator<=>(const FaceEdge&) const = default;
+    };
+    const auto edgesOf = [&](int face) {
+        const auto [a, b, c] = placesOf(face);
+        return std::array<FaceEdge, 3>{{{std::min(a, b), std::max(a, b), face},
+                                        {std::min(b, c), std::max(b, c), face},
+                                        {std::min(c, a), std::max(c, a), face}}};
+    };
+    std::vector<FaceEdge> edges;
     for (int i = 0; i < FaceCount(object); i++) {
-        const int end = std::min(i + 2 * window, FaceCount(object));
-        for (int j = std::max(i - 2 * window, 0); j < end && object.faces[i].mark == sound; j++) {
-            if (j == i || object.faces[j].mark != sound) {
-                continue;
-            }
-            const int shared = SharedCorners(object, object.faces[i], object.faces[j]);
-            if (shared == 3 || (shared == 2 && AreSecondNeighbours(object, i, j))) {
-                object.faces[i].mark = doubled;
+        const auto own = edgesOf(i);
+        edges.insert(edges.end(), own.begin(), own.end());
+    }
+    std::ranges::sort(edges);
+
+    for (int i = 0; i < FaceCount(object); i++) {
+        const std::array<int, 3> corners = placesOf(i);
+        const auto isDoubleOf = [&](int other) {
+            const std::array<int, 3> others = placesOf(other);
+            const auto shared = std::ranges::count_if(
+                corners, [&](int place) { return std::ranges::count(others, place) > 0; });
+            return shared == 3 || (shared == 2 && AreSecondNeighbours(object, i, other));
+        };
+        for (const FaceEdge& edge : edgesOf(i)) {
+            for (auto other = std::ranges::lower_bound(edges, FaceEdge{edge.a, edge.b, 0});
+                 other != edges.end() && other->a == edge.a && other->b == edge.b &&
+                 object.faces[i].mark == sound;
+                 ++other) {
+                if (other->face != i && object.faces[other->face].mark == sound &&
+                    isDoubleOf(other->face)) {
+                    object.faces[i].mark = doubled;
+                }
             }
         }
     }
@@ -130,21 +202,21 @@ bool SnapMeshToEdgeGrid(Object3D& object) {
         return false;
     }
     ComputeVertexNormals(object);
-    const int vertexWindow = SortVerticesAlongLongestAxis(object);
+    SortVerticesAlongLongestAxis(object);
     for (int i = 0; i < VertexCount(object); i++) {
         MoveVertex(object, i, OnGrid(Position(object.vertices[i]), step));
         object.vertices[i].keyFlag = 0;
     }
-    CloseOpenEdges(object, step, vertexWindow);
+    CloseOpenEdges(object, step);
 
     for (ObjectFace& face : object.faces) {
         const Vec3 oldNormal = face.normal;
         ComputeFaceNormal(face, object);
         face.mark = Vec3Dot(oldNormal, face.normal) > 0 ? sound : turnedOver;
     }
-    const int faceWindow = SortMeshAlongLongestAxis(object);
+    SortMeshAlongLongestAxis(object);
     BuildFaceNeighboursWelded(object);
-    MarkDoubles(object, faceWindow);
+    MarkDoubles(object);
     for (ObjectFace& face : object.faces) {
         const auto [a, b, c] = FaceCorners(object, face);
         const bool lostEdge = AreSame(a, b) || AreSame(b, c) || AreSame(c, a);

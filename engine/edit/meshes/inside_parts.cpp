@@ -274,3 +274,14 @@ Outcome LevelObjectsInside(Edit& edit) {
     FinishParts(mesh);
     return Done("ROTATION INSIDE");
 }
+
+Outcome RotateMarkedObjects(Edit& edit, float degrees) {
+    if (!edit.scene.multiSelectMode || !(degrees > 0)) {
+        return NothingToDo();
+    }
+    for (const ObjectRef object : MarkedObjects(edit.scene)) {
+        const float part = (1 + NextRandomFraction(edit.bench.random)) / 2;
+        MeshOf(edit.scene, object).ry += degrees * part;
+    }
+    return Done("ROTATION RANDOM");
+}

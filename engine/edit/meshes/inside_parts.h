@@ -24,3 +24,6 @@ Outcome ScaleObjectsInside(Edit& edit, const PartScaling& scaling);
 Outcome RotateObjectsInside(Edit& edit, float degrees);
 // Turns each vertex so that its normal becomes level.
 Outcome LevelObjectsInside(Edit& edit);
+
+// Turns the marked objects about y, each by half of the angle to all of it.
+Outcome RotateMarkedObjects(Edit& edit, float degrees);

@@ -132,3 +132,14 @@ Outcome AddTextToObjects(Edit& edit, std::string_view text) {
     }
     return Done();
 }
+
+Outcome AppendLineToObjects(Edit& edit, std::string_view line) {
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    if (!edit.scene.editTargetAdded || targets.empty()) {
+        return NothingToDo();
+    }
+    for (const ObjectRef object : targets) {
+        AppendLine(MeshOf(edit.scene, object), line);
+    }
+    return Done();
+}

@@ -26,3 +26,6 @@ Outcome ToggleDrawFlat(Edit& edit);
 
 // What scripts and the scene read, for the targets; those that contain it already stay as they are.
 Outcome AddTextToObjects(Edit& edit, std::string_view text);
+
+// Another line at the end of the targets' texts, whatever they hold.
+Outcome AppendLineToObjects(Edit& edit, std::string_view line);

@@ -12,6 +12,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "engine/scene/object_tables.h"
+#include "platform/basics/convert.h"
 #include "platform/basics/random_table.h"
 
 namespace {
@@ -113,4 +114,29 @@ Outcome PackPositions(Edit& edit) {
     }
     DeleteObjects(edit.scene, empty);
     return Done();
+}
+
+Outcome RaiseByPicture(Edit& edit, const ImageBuffer& heights, float strength) {
+    if (!heights.grey || heights.pixels.empty()) {
+        return NothingToDo();
+    }
+    // The picture repeats beyond its borders.
+    const auto cell = [](float place, int size) {
+        const float part = place - std::floor(place);
+        return std::clamp(TruncateToInt(part * static_cast<float>(size)), 0, size - 1);
+    };
+    return ChangeMeshes(edit, SingleTarget(edit.scene), [&](Object3D& mesh) {
+        for (int i = 0; i < VertexCount(mesh); i++) {
+            ObjectVertex& vertex = mesh.vertices[i];
+            const int x = cell(vertex.u, heights.width), y = cell(vertex.v, heights.height);
+            const float height =
+                static_cast<float>(heights.pixels[size_t{1} * y * heights.width + x]) / 255;
+            const Vec3 shift = vertex.normal * (strength * (height - 0.5f));
+            SetPosition(vertex, Position(vertex) + shift);
+            for (VertexKey& key : mesh.keys) {
+                key.vertices[i].position += shift;
+            }
+        }
+        ComputeVertexNormals(mesh);
+    });
 }

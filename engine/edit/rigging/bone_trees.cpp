@@ -8,7 +8,6 @@
 #include "engine/modeller/rigging/bone_removal.h"
 #include "engine/modeller/rigging/bone_set.h"
 #include "engine/modeller/rigging/bone_weights.h"
-#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -69,7 +68,7 @@ Outcome WeightByTree(Edit& edit) {
     if (tree == nullptr) {
         return NothingToDo();
     }
-    BindVerticesToNearestBones(MeshOf(edit.scene, *object), *tree);
+    WeightVerticesByDistance(MeshOf(edit.scene, *object), *tree);
     tree->poseCursor = -1;
     return Done();
 }

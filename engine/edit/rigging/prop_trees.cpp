@@ -10,6 +10,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
+#include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/near_points.h"
 #include "engine/modeller/rigging/node_patterns.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
@@ -205,7 +206,7 @@ Outcome MakeTreeOfProps(Edit& edit, PropLinks links) {
     for (int i = 0; i < std::ssize(props); i++) {
         AddNode(nodes, props[i].place);
         for (ObjectVertex& vertex : MeshOf(scene, props[i].object).vertices) {
-            BindToNode(vertex, i);
+            BindVertexToBone(vertex, i);
         }
         // Merged figures lose the bones of their vertices.
         scene.worldSkeletons[props[i].object.index] = nullptr;

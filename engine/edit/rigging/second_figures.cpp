@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/near_points.h"
 #include "engine/modeller/rigging/node_patterns.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
@@ -57,7 +58,7 @@ void TakeNearestWeights(Object3D& mesh, const Object3D& source, bool byNormals) 
         const int nearest = points.FindNearest(place, [&](int i) {
             return !byNormals || Vec3Dot(vertex.normal, place - points[i]) * outward < 0;
         });
-        BindToNode(vertex, 0);
+        BindVertexToBone(vertex, 0);
         if (nearest >= 0) {
             vertex.bones = source.vertices[nearest].bones;
             vertex.weights = source.vertices[nearest].weights;
@@ -129,7 +130,7 @@ Outcome HangOnSecondsNode(Edit& edit, int node) {
         InitBone(*objects->tree, -1, 0);
         objects->tree->root = 0;
         for (ObjectVertex& vertex : objects->mesh.vertices) {
-            BindToNode(vertex, 0);
+            BindVertexToBone(vertex, 0);
         }
     }
     ShowBones(objects->mesh, *objects->tree);
@@ -209,7 +210,7 @@ Outcome GraftSecondObject(Edit& edit, int node, bool atNode) {
                                          Inverted(ObjectPlacement(objects->mesh)));
     BakeMatricesIntoObject(*part, matrix, matrix);
     for (ObjectVertex& vertex : part->vertices) {
-        BindToNode(vertex, node);
+        BindVertexToBone(vertex, node);
     }
     MergeObjectInto(objects->mesh, part.get());
     for (ObjectVertex& vertex : objects->mesh.vertices) {

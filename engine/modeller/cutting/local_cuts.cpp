@@ -123,15 +123,30 @@ Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter, const JobC
         face.tag = 1;
     }
 
+    // What lies in front of any of the planes stays, and isn't divided further.
+    constexpr int gone = 0, open = 1, kept = 2;
     for (size_t begin = 0, end; begin < pairs.size(); begin = end) {
         const int face = pairs[begin].face, firstPiece = FaceCount(*cut);
         for (end = begin; end < pairs.size() && pairs[end].face == face; end++) {
             if (IsCancelled(control)) {
                 return nullptr;
             }
+            const int plane = pairs[end].cutterFace;
+            const auto keepIfInFront = [&](int piece) {
+                const bool isInFront = std::ranges::all_of(
+                    FaceCalcCorners(*cut, cut->faces[piece]), [&](const Vec3& corner) {
+                        return DistanceToFace(*planes, plane, corner) > -2 * TINY_EPSILON;
+                    });
+                cut->faces[piece].tag = isInFront ? kept : open;
+                return isInFront;
+            };
             const auto split = [&](int piece) {
-                if (cut->faces[piece].tag == 1) {
-                    SplitFaceByPlane(*cut, piece, *planes, pairs[end].cutterFace, -1);
+                const int firstNew = FaceCount(*cut);
+                if (cut->faces[piece].tag == open && !keepIfInFront(piece) &&
+                    SplitFaceByPlane(*cut, piece, *planes, plane, -1)) {
+                    for (int part = firstNew; part < FaceCount(*cut); part++) {
+                        keepIfInFront(part);
+                    }
                 }
             };
             const int pieceEnd = FaceCount(*cut);
@@ -140,19 +155,9 @@ Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter, const JobC
                 split(piece);
             }
         }
-        // What lies behind all of the planes goes.
-        const auto isKept = [&](const ObjectFace& piece) {
-            return std::any_of(pairs.begin() + begin, pairs.begin() + end,
-                               [&](const FacePair& pair) {
-                                   return std::ranges::all_of(
-                                       FaceCalcCorners(*cut, piece), [&](const Vec3& corner) {
-                                           return DistanceToFace(*planes, pair.cutterFace, corner) >
-                                                  -2 * TINY_EPSILON;
-                                       });
-                               });
-        };
+        cut->faces[face].tag = cut->faces[face].tag == gone ? 0 : 1;
         for (int piece = firstPiece; piece < FaceCount(*cut); piece++) {
-            cut->faces[piece].tag = cut->faces[piece].tag == 1 && isKept(cut->faces[piece]) ? 1 : 0;
+            cut->faces[piece].tag = cut->faces[piece].tag == kept ? 1 : 0;
         }
     }
     return TakeTagged(*cut);

@@ -152,7 +152,8 @@ std::array<Mesh, 9> CutObject3x3(const Object3D& object, const GridCutSizes& siz
     const auto [low, high] = VertexBounds(object);
     // Where the cuts lie along an axis, and how much the pieces are stretched.
     const auto cutsOf = [](float least, float most, float border) {
-        const float width = most - least + border, start = (least + most - width) / 2;
+        const float width = std::max(most - least + border, 0.0f);
+        const float start = (least + most - width) / 2;
         return std::pair(start + width / 3, start + 2 * width / 3);
     };
     const auto stretch = [](float dimension, float extent) {

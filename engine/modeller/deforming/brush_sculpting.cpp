@@ -323,6 +323,34 @@ std::unique_ptr<Object3D> DivideLargeFaces(const SculptSurface& surface, Object3
     return TesselateTaggedVertices(mesh);
 }
 
+// How far the stamp reaches beyond each point, along the way.
+class StampProbe {
+public:
+    StampProbe(const BrushTouch& touch, const Vec3& way) : stamp(touch.stamp), way(way * reach) {
+        if (stamp != nullptr) {
+            Mat4Inverse(toStamp, touch.stampPlacement);
+        }
+    }
+
+    float HeightOver(const Vec3& point) const {
+        if (stamp == nullptr) {
+            return 0;
+        }
+        const Vec3 from = Transformed(point, toStamp), to = Transformed(point + way, toStamp);
+        float farthest = 0;
+        for (const FaceMeeting& meeting : FindFacesOnSegment(*stamp, from, to)) {
+            farthest = std::max(farthest, meeting.distance);
+        }
+        return farthest > 0 ? farthest / Vec3Length(to - from) * reach : 0;
+    }
+
+private:
+    static constexpr float reach = 100;
+    const Object3D* stamp;
+    Vec3 way;
+    Mat4 toStamp;
+};
+
 } // namespace
 
 float SampleBrushShape(const BrushShape& shape, float u, float v) {
@@ -421,6 +449,10 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
         sharedWay = touch.byFaceNormals ? NormalOfFootprint(surface, mesh, faces, footprint)
                                         : Unit(touch.point);
     }
+    const Vec3 stampWay = brush.useReplicate
+                              ? NormalOfFootprint(surface, mesh, faces, footprint) * touch.side
+                              : Vec3();
+    const StampProbe stamp(brush.useReplicate ? touch : BrushTouch(), stampWay);
     Vec3 slideWay;
     if (brush.slideMode) {
         const float angle = brush.angle * std::numbers::pi_v<float> / 180;
@@ -432,6 +464,10 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
                           static_cast<float>(brush.twistScale) * degreesOfTwist * touch.frames);
 
     const auto moved = [&](const Vec3& position, const Vec3& normal, float depth) -> Vec3 {
+        if (brush.useReplicate) {
+            const float height = stamp.HeightOver(position) * (touch.byFaceNormals ? -1.0f : 1.0f);
+            return position + stampWay * (height * depth * force);
+        }
         const Vec3 push = normal * (touch.side * depth * force * amplitude);
         if (brush.twist) {
             return middle + Transformed(position + push - middle, turn);

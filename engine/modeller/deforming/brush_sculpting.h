@@ -33,6 +33,9 @@ struct SculptBrushState {
     bool careBounds = false;    // the force grows with the object
     bool forms = false;         // only the part that the pointer is on, not others beside it
     bool slideMode = false, twist = false, thickness = false; // at most one
+
+    bool useReplicate = false;      // presses the surface against a stamp, instead of all these
+    Vec3 stampRotation, stampScale; // Euler degrees; without a scale it does nothing
 };
 
 // A picture, of which black moves the surface most and white not at all.
@@ -72,6 +75,8 @@ struct BrushTouch {
     int onlyAxis = -1;          // 0 to 2: vertices move along x, y or z
     bool byFaceNormals = false; // with averageNormal: not away from the object's place
     BrushShape shape;
+    const Object3D* stamp = nullptr; // for useReplicate; null: there is none
+    Mat4 stampPlacement;             // into the object's space
 };
 
 struct SculptedNode {

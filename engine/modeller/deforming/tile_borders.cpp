@@ -66,7 +66,7 @@ std::vector<BorderPlace> SortedPlaces(const Object3D& object, Coordinate across,
                                       Coordinate along) {
     std::vector<BorderPlace> places;
     for (const ObjectVertex& vertex : object.vertices) {
-        if (vertex.*across > side - TINY_EPSILON) {
+        if (vertex.*across >= side - TINY_EPSILON) {
             places.push_back({vertex.*along, vertex.y});
         }
     }
@@ -188,12 +188,12 @@ void FitBordersToBoundsPass(Object3D& object, bool keepEdges) {
             continue;
         }
         const Vec3 before = Position(vertex);
-        if (before.x < box.min.x + TINY_EPSILON) {
+        if (before.x <= box.min.x + TINY_EPSILON) {
             const BorderPlace& place = NearestPlace(upperX, before.z);
             vertex.y = place.height;
             vertex.z = place.along;
         }
-        if (before.z < box.min.z + TINY_EPSILON) {
+        if (before.z <= box.min.z + TINY_EPSILON) {
             const BorderPlace& place = NearestPlace(upperZ, before.x);
             vertex.y = place.height;
             vertex.x = place.along;

@@ -126,13 +126,14 @@ void ExtrudeFaces(Object3D& object) {
 }
 
 bool ExtrudeEdges(Object3D& object) {
+    RemoveFacesWithMissingVertices(object);
     const auto isSelected = [&](int vertex) { return object.vertices[vertex].keyFlag != 0; };
     std::vector<DirectedEdge> edges;
     std::unordered_set<uint64_t> taken;
     for (const ObjectFace& face : object.faces) {
         for (int edge = 0; edge < 3; edge++) {
             const int next = (edge + 1) % 3, a = Corner(face, edge), b = Corner(face, next);
-            if (std::min(a, b) >= 0 && a != b && isSelected(a) && isSelected(b) &&
+            if (a != b && isSelected(a) && isSelected(b) &&
                 taken.insert(EdgeKey(std::min(a, b), std::max(a, b))).second) {
                 const ObjectVertex &from = object.vertices[a], &to = object.vertices[b];
                 edges.push_back({a, b, {from.u, from.v}, {to.u, to.v}});

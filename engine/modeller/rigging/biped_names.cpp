@@ -30,6 +30,7 @@ public:
         if (basin < 0 || torso < 0) {
             return BipedNaming::NoTorso;
         }
+        ResetNodeNames(skeleton); // no two bones may have one of these
         bones[basin].name = "basin";
         bones[torso].name = "torso";
         MeasureWidth();

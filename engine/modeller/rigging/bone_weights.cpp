@@ -111,6 +111,39 @@ float NearnessToEnd(const Vec3& point, const Vec3& pivot, const Vec3& otherPivot
     return distance < half ? distance / half : 0;
 }
 
+// ---- Bones as lines
+
+struct BoneLine {
+    int bone;
+    Vec3 from, to;
+};
+
+// To each child; the ends go on as far as half the bone before them.
+std::vector<BoneLine> BoneLines(const Skeleton& skeleton, const std::vector<int>& tree,
+                                const std::vector<int>& parents) {
+    std::vector<BoneLine> lines;
+    for (const int bone : tree) {
+        const Vec3& pivot = skeleton.bones[bone].pivot;
+        for (const int child : skeleton.bones[bone].children) {
+            lines.push_back({bone, pivot, skeleton.bones[child].pivot});
+        }
+        if (skeleton.bones[bone].children.empty()) {
+            const Vec3& before = parents[bone] >= 0 ? skeleton.bones[parents[bone]].pivot : pivot;
+            lines.push_back({bone, pivot, pivot + (pivot - before) * 0.5f});
+        }
+    }
+    return lines;
+}
+
+float DistanceToLine(const Vec3& point, const BoneLine& line) {
+    const Vec3 way = line.to - line.from;
+    const float lengthSquared = Vec3LengthSquared(way);
+    const float along =
+        lengthSquared > 0 ? std::clamp(Vec3Dot(point - line.from, way) / lengthSquared, 0.0f, 1.0f)
+                          : 0;
+    return Vec3Length(point - (line.from + way * along));
+}
+
 // ---- Surfaces
 
 // A mesh whose vertices at the same place are one.
@@ -327,6 +360,47 @@ void BindVerticesToNearestNodes(Object3D& object, const Skeleton& bones) {
             } else {
                 SetTwoBones(vertex, first, second, nearestWeight);
             }
+        }
+    });
+    object.changed = true;
+}
+
+void WeightVerticesByDistance(Object3D& object, const Skeleton& skeleton) {
+    constexpr float leastShare = 0.02f;
+    const std::vector<int> tree = CollectSkeletonBones(skeleton, skeleton.root);
+    if (tree.empty()) {
+        return;
+    }
+    std::vector<int> parents(skeleton.bones.size(), -1);
+    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) { parents[bone] = parent; });
+    const std::vector<BoneLine> lines = BoneLines(skeleton, tree, parents);
+    ParallelFor(VertexCount(object), 256, [&](int begin, int end) {
+        std::vector<float> distances(skeleton.bones.size());
+        for (int i = begin; i < end; i++) {
+            ObjectVertex& vertex = object.vertices[i];
+            std::ranges::fill(distances, std::numeric_limits<float>::infinity());
+            for (const BoneLine& line : lines) {
+                float& distance = distances[line.bone];
+                distance = std::min(distance, DistanceToLine(Position(vertex), line));
+            }
+            const int nearest =
+                static_cast<int>(std::ranges::min_element(distances) - distances.begin());
+            BindVertexToBone(vertex, nearest);
+            std::vector<int> neighbours = skeleton.bones[nearest].children;
+            if (parents[nearest] >= 0) {
+                neighbours.push_back(parents[nearest]);
+            }
+            std::ranges::sort(neighbours, {}, [&](int bone) { return distances[bone]; });
+            for (size_t slot = 1; slot < 4 && slot <= neighbours.size(); slot++) {
+                const int bone = neighbours[slot - 1];
+                const float near = distances[nearest] / distances[bone];
+                const float share = near * near * near * near;
+                if (share > leastShare) {
+                    vertex.bones[slot] = static_cast<uint16_t>(bone);
+                    vertex.weights[slot] = share;
+                }
+            }
+            NormalizeWeights(vertex);
         }
     });
     object.changed = true;

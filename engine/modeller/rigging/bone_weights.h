@@ -31,6 +31,10 @@ void KeepFirstBone(Object3D& object);
 // 0.9 to the nearest pivot and 0.1 to the next.
 void BindVerticesToNearestNodes(Object3D& object, const Skeleton& bones);
 
+// By how far the vertex lies from the bones themselves, which reach from their joint to those below
+// it. Neighbours of the nearest bone share it around their joint.
+void WeightVerticesByDistance(Object3D& object, const Skeleton& skeleton);
+
 enum class WeightScope { All, SelectedVertices }; // All also ends the selection
 
 // Around each joint, vertices of a bone with a single child and of its parent follow both.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/node_patterns.h"
 
 namespace {
@@ -70,8 +71,8 @@ void AssignGroupBones(Object3D& object, PartJoints joints) {
     }
     for (int i = 0; i < FaceCount(object); i++) {
         for (int corner = 0; corner < 3; corner++) {
-            BindToNode(object.vertices[Corner(object.faces[i], corner)],
-                       MostFrequent(counts[sets.SetOf(i)]));
+            BindVertexToBone(object.vertices[Corner(object.faces[i], corner)],
+                             MostFrequent(counts[sets.SetOf(i)]));
         }
     }
     object.changed = true;
@@ -95,7 +96,7 @@ bool AssignSelectionBone(Object3D& object, bool ofFaces) {
     }
     for (int i = 0; i < VertexCount(object); i++) {
         if (isSelected[i] != 0) {
-            BindToNode(object.vertices[i], MostFrequent(counts));
+            BindVertexToBone(object.vertices[i], MostFrequent(counts));
         }
     }
     object.changed = true;

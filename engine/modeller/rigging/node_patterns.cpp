@@ -12,6 +12,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 
 namespace {
@@ -166,7 +167,7 @@ std::unique_ptr<Skeleton> MakeChain(Object3D& object, const ObjectBounds& bounds
     for (ObjectVertex& vertex : object.vertices) {
         const float way =
             length == 0 ? 0 : (AxisValue(Position(vertex), axis) - start) / length * parts;
-        BindToNode(vertex, std::clamp(static_cast<int>(way), 0, segments));
+        BindVertexToBone(vertex, std::clamp(static_cast<int>(way), 0, segments));
     }
     return nodes;
 }
@@ -224,11 +225,6 @@ bool LinkByOutlines(Skeleton& nodes, const std::vector<Link>& outlines,
 
 } // namespace
 
-void BindToNode(ObjectVertex& vertex, int node) {
-    vertex.bones = {static_cast<uint16_t>(node)};
-    vertex.weights = {1};
-}
-
 void BindToNearestNodes(Object3D& object, const Skeleton& nodes) {
     for (ObjectVertex& vertex : object.vertices) {
         float best = std::numeric_limits<float>::max();
@@ -240,7 +236,7 @@ void BindToNearestNodes(Object3D& object, const Skeleton& nodes) {
                 nearest = i;
             }
         }
-        BindToNode(vertex, nearest);
+        BindVertexToBone(vertex, nearest);
     }
     object.changed = true;
 }

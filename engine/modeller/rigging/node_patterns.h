@@ -35,4 +35,3 @@ DrawnNodes MakeNodesOfDrawing(Object3D& object, const Object3D& drawing, bool fi
 
 // Each vertex follows the node whose pivot is nearest, alone.
 void BindToNearestNodes(Object3D& object, const Skeleton& nodes);
-void BindToNode(ObjectVertex& vertex, int node);

@@ -3,17 +3,9 @@
 #include <algorithm>
 #include <numeric>
 
-namespace {
+#include "engine/modeller/rigging/bone_set.h"
 
-void RenumberVertexBones(Object3D& object, const std::vector<int>& newIds) {
-    for (ObjectVertex& vertex : object.vertices) {
-        for (uint16_t& bone : vertex.bones) {
-            const int id = bone < newIds.size() ? newIds[bone] : 0;
-            bone = static_cast<uint16_t>(std::max(id, 0));
-        }
-    }
-    object.changed = true;
-}
+namespace {
 
 int FindLister(const Skeleton& nodes, int node) {
     int parent = -1;
@@ -21,14 +13,6 @@ int FindLister(const Skeleton& nodes, int node) {
         parent = i != node && FindChildBoneIndex(nodes.bones[i], node) != -1 ? i : parent;
     }
     return parent;
-}
-
-// The parents are those of the walk from the root, so there is one for each node.
-void LinkParents(Skeleton& tree) {
-    for (Bone& bone : tree.bones) {
-        bone.parent = -1;
-    }
-    WalkBones(tree, tree.root, [&](int bone, int parent) { tree.bones[bone].parent = parent; });
 }
 
 } // namespace
@@ -104,7 +88,7 @@ bool DeleteNode(Object3D& object, std::unique_ptr<Skeleton>& nodes, int node) {
     for (const int each : removed) {
         newIds[each] = heir >= 0 ? newIds[heir] : 0;
     }
-    RenumberVertexBones(object, newIds);
+    RemapVertexBones(object, newIds);
     nodes->root = 0;
     if (bones.empty()) {
         nodes = nullptr;
@@ -113,13 +97,9 @@ bool DeleteNode(Object3D& object, std::unique_ptr<Skeleton>& nodes, int node) {
 }
 
 std::string LooseNodes(const Skeleton& nodes) {
-    std::vector<char> isReached(nodes.bones.size());
-    WalkBones(nodes, 0, [&](int bone, int) { isReached[bone] = 1; });
     std::string names;
-    for (size_t i = 0; i < isReached.size(); i++) {
-        if (isReached[i] == 0) {
-            names += (names.empty() ? "" : ", ") + nodes.bones[i].name;
-        }
+    for (const int bone : UnlinkedBones(nodes)) {
+        names += (names.empty() ? "" : ", ") + nodes.bones[bone].name;
     }
     return names;
 }
@@ -134,7 +114,7 @@ std::unique_ptr<Skeleton> MakeTreeOfNodes(const Skeleton& nodes, const Object3D&
         RemoveChildBone(tree->bones[i], i);
         RemoveChildBone(tree->bones[i], tree->root);
     }
-    LinkParents(*tree);
+    RebuildBoneParents(*tree);
     tree->origin = {object.x, object.y, object.z};
     tree->originExtra = {};
     tree->skinned = 1;
@@ -151,7 +131,7 @@ std::unique_ptr<Skeleton> MakeNodesOfTree(const Skeleton& tree, Object3D& object
         std::vector<int> order(CountBones(*nodes));
         std::iota(order.begin(), order.end(), 0);
         std::swap(order[0], order[nodes->root]);
-        RenumberVertexBones(object, ReorderBones(*nodes, order));
+        RemapVertexBones(object, ReorderBones(*nodes, order));
         nodes->root = 0;
     }
     return nodes;

@@ -109,8 +109,8 @@ TraceCamera CameraOfView(const Mat4& view, const Mat4& projection) {
     const auto atDepth1 = [&](float x, float y) {
         return Transformed(Vec3{x / projection[0], y / projection[5], 1}, toWorld);
     };
-    const Vec3 corner = atDepth1(-1, 1);
-    return {TranslationOf(toWorld), corner, atDepth1(1, 1) - corner, atDepth1(-1, -1) - corner};
+    const Vec3 corner = atDepth1(-1, -1);
+    return {TranslationOf(toWorld), corner, atDepth1(1, -1) - corner, atDepth1(-1, 1) - corner};
 }
 
 std::optional<ImageBuffer> TracePicture(const TracedScene& traced, const TraceCamera& camera,

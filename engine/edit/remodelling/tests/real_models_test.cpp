@@ -12,8 +12,12 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/deforming/cylindrical_warp.h"
+#include "engine/modeller/deforming/orienting.h"
+#include "engine/modeller/deforming/tile_borders.h"
 #include "engine/modeller/modelling/border_flattening.h"
 #include "engine/modeller/modelling/extrusion.h"
 #include "engine/modeller/modelling/mesh_cleaning.h"
@@ -99,7 +103,34 @@ Mesh KeepExterior(const Object3D& source) {
     return ExtractTaggedFaces(*copy, 1);
 }
 
+Mesh Bend(const Object3D& source) {
+    Mesh copy = DuplicateObject3D(source);
+    return CylindricalWarp(*copy, {.angleDegrees = 180}) ? std::move(copy) : nullptr;
+}
+
+template <void (*change)(Object3D&)>
+Mesh Changed(const Object3D& source) {
+    Mesh copy = DuplicateObject3D(source);
+    change(*copy);
+    return copy;
+}
+
+void FitBorders(Object3D& mesh) {
+    FitBordersToBounds(mesh, false);
+}
+
+// As it is seen where it hides itself least.
+void TurnIntoLeastOverlap(Object3D& mesh) {
+    const Mat4 turn = FindLeastOverlapTurn(mesh);
+    BakeMatricesIntoObject(mesh, turn, turn);
+}
+
 constexpr MeshOperation operations[] = {
+    {"bend", Bend},
+    {"borders_fit", Changed<MakeBordersFit>, false},
+    {"borders_straight", Changed<FitBorders>, false},
+    {"groups_level", Changed<InsideOrientationVertical>, false},
+    {"least_overlap", Changed<TurnIntoLeastOverlap>},
     {"lens", MakeLens},
     {"flatten", Flatten<false>},
     {"flatten_oriented", Flatten<true>},

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -9,6 +11,7 @@
 #include "engine/modeller/cutting/local_cuts.h"
 #include "engine/modeller/cutting/object_cutters.h"
 #include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -78,6 +81,11 @@ TEST(ObjectCutters, NineTilesMakeTheObject) {
         area += Area(*piece);
     }
     EXPECT_NEAR(area, Area(*box), 1e-3);
+    area = 0;
+    for (const auto& piece : CutObject3x3(*box, {.borderX = -20, .borderZ = -20})) {
+        area += piece != nullptr ? Area(*piece) : 0;
+    }
+    EXPECT_NEAR(area, Area(*box), 1e-3);
 }
 
 TEST(CappedCuts, BothPartsAreClosed) {
@@ -116,6 +124,22 @@ TEST(LocalCuts, WhatLiesInTheOtherBoxGoes) {
     EXPECT_EQ(CutObjectLocally(*a, *b, &control), nullptr);
     b->x = 9;
     EXPECT_EQ(FaceCount(*CutObjectLocally(*a, *b)), FaceCount(*a));
+}
+
+// A rough cutter crosses each face with many of its own.
+TEST(LocalCuts, RoughCuttersMakeFewPieces) {
+    const auto box = Box(4, 4, 4);
+    Object3D ball;
+    CreateSphereMeshClosed(ball, 2, 40);
+    for (ObjectVertex& vertex : ball.vertices) {
+        SetPosition(vertex,
+                    Position(vertex) * (1 + 0.1f * std::sin(97 * vertex.x + 31 * vertex.z)));
+    }
+    ComputeVertexNormals(ball);
+    ball.y = -2;
+    const auto cut = CutObjectLocally(*box, ball);
+    ASSERT_NE(cut, nullptr);
+    EXPECT_LT(FaceCount(*cut), FaceCount(ball) / 4);
 }
 
 TEST(LocalCuts, OfCrossedFacesTheFirstStays) {

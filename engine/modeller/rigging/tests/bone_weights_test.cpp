@@ -85,6 +85,17 @@ TEST(BoneWeights, SumToOne) {
     };
     for (const Case& c :
          {Case{"nearest", [](Object3D&, Skeleton&) {}},
+          Case{"distance",
+               [](Object3D&o, Skeleton&b) {
+                   WeightVerticesByDistance(o, b);
+                   // A vertex beside the middle of a bone follows it alone.
+                   for (const ObjectVertex& vertex : o.vertices) {
+                       if (std::abs(vertex.y - 1) < 0.2f) {
+                           EXPECT_EQ(vertex.bones[0], 0);
+                           EXPECT_GT(vertex.weights[0], 0.9f);
+                       }
+                   }
+               }},
           Case{"smooth", [](Object3D&o, Skeleton&) { SmoothBoneWeights(o); }},
           Case{"smooth twice",
                [](Object3D&o, Skeleton&) {

@@ -7,6 +7,7 @@
 #include "engine/animation/posed_vertices.h"
 #include "engine/animation/tests/bone_fixtures.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/cloth_keys.h"
 #include "engine/modeller/rigging/face_group_bones.h"
 #include "engine/modeller/rigging/morph_bones.h"
@@ -109,13 +110,13 @@ TEST(FaceGroupBones, EachPartFollowsItsMostFrequentBone) {
     const Object3D other = MakeBoxAt(3);
     MergeObjectInto(object, &other);
     for (int i = 0; i < VertexCount(object); i++) {
-        BindToNode(object.vertices[i], i < half ? (i == 0 ? 9 : 5) : 7);
+        BindVertexToBone(object.vertices[i], i < half ? (i == 0 ? 9 : 5) : 7);
     }
     AssignGroupBones(object, PartJoints::EdgesAtSamePlaces);
     EXPECT_EQ(object.vertices[0].bones[0], 5);
     EXPECT_EQ(object.vertices[half].bones[0], 7);
 
-    BindToNode(object.vertices[1], 3);
+    BindVertexToBone(object.vertices[1], 3);
     object.vertices[2].weights = {0.5f, 0.5f};
     EXPECT_FALSE(AssignSelectionBone(object, true)); // nothing selected: all stays
     EXPECT_EQ(object.vertices[2].weights[1], 0.5f);

@@ -3,6 +3,8 @@
 #include <random>
 
 #include "engine/mesh/face_tags.h"
+#include "engine/render/device_matrices.h"
+#include "engine/render/render_device.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "engine/scene/tracing/ray_shading.h"
@@ -102,6 +104,25 @@ TEST_F(TracingTest, PicturesAreTheSameEachTime) {
     control.cancelled = true;
     EXPECT_FALSE(TracePicture(traced, camera, TracedPicture::RayCast, 64, 48, &control));
     EXPECT_FALSE(TracePicture(traced, camera, TracedPicture::RayCast, 0, 48));
+}
+
+TEST_F(TracingTest, TheCameraSeesWhatTheDeviceShows) {
+    constexpr int width = 640, height = 400;
+    RenderDevice device;
+    Mat4 view;
+    Mat4LookAlong(view, {1, 2, 3}, {0.6f, 0, 0.8f}, 0);
+    device.screenWidth = width;
+    device.screenHeight = height;
+    SetViewport(device, 0, 0, width, height);
+    SetProjectionForSize(device, width, height);
+    SetViewMatrix(device, view);
+    const TraceCamera camera = CameraOfView(device.viewMatrix, device.projectionMatrix);
+    const auto expectNear = [](const Vec3& a, const Vec3& b) {
+        EXPECT_LT(Vec3Length(a - b), 1e-3f) << FormatVec3Debug(a) << FormatVec3Debug(b);
+    };
+    expectNear(camera.corner, UnprojectScreenPoint(device, 0, 0));
+    expectNear(camera.corner + camera.right, UnprojectScreenPoint(device, width, 0));
+    expectNear(camera.corner + camera.down, UnprojectScreenPoint(device, 0, height));
 }
 
 // Looking straight up or down, where no direction lies across.

@@ -1,4 +1,4 @@
-#include "editor/panels/limb_nodes.h"
+#include "editor/dialogs/limb_nodes.h"
 
 #include <algorithm>
 
@@ -23,18 +23,19 @@ void FindLimbNodeIndices(EditorProgram& program) {
         return;
     }
     LimbNodes& limbs = CurrentEditor(program).shares.Get<LimbNodes>();
-    LimbIndices& stored = limbs.limbNodeTables[scene.worldStates[object].id];
+    constexpr LimbIndices none = {-1, -1, -1, -1};
+    const ObjectId id = scene.worldStates[object].id;
+    LimbIndices& stored = limbs.limbNodeTables.try_emplace(id, none).first->second;
     const Skeleton* skeleton = scene.worldSkeletons[object].get();
     if (skeleton == nullptr) {
-        limbs.limbNodeIndices = stored = {};
+        limbs.limbNodeIndices = stored = none;
         return;
     }
     limbs.limbNodeIndices = stored;
-    for (int id = 0; id < CountBones(*skeleton); id++) {
-        const Bone* bone = FindBoneById(*skeleton, id);
-        const auto limb = bone != nullptr ? std::ranges::find(names, bone->name) : names.end();
+    for (int node = 0; node < CountBones(*skeleton); node++) {
+        const auto limb = std::ranges::find(names, skeleton->bones[node].name);
         if (limb != names.end()) {
-            limbs.limbNodeIndices[limb - names.begin()] = id;
+            limbs.limbNodeIndices[limb - names.begin()] = node;
         }
     }
 }

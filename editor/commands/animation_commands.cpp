@@ -1,0 +1,60 @@
+// Animation: keys on paths, vertex keys, and bones.
+
+#include "editor/commands/command.h"
+#include "editor/dialogs/animation_dialogs.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/meshes/part_tags.h"
+
+namespace {
+
+// Both take the place of selecting faces and vertices.
+template <bool EditorModes::*mode>
+void TogglePathMode(EditorProgram& program, const CommandCall& call) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    SceneRecord& scene = CurrentScene(program);
+    const bool isOn = !(modes.*mode);
+    if (isOn && mode == &EditorModes::pathSelectMode && !HasKeys(scene.keyframeTrack)) {
+        ShowStatusText(program, nothingToDoMessage);
+        return;
+    }
+    if (scene.faceSelectMode || scene.vertexSelectMode) {
+        const TaggedParts parts = scene.faceSelectMode ? TaggedParts::Faces : TaggedParts::Vertices;
+        RunEdit(program, call.id,
+                [parts](Edit& edit) { return TogglePartSelection(edit, parts, false); });
+    }
+    modes.faceCreationMode = modes.pathSelectMode = modes.shapeSelectMode = false;
+    modes.*mode = isOn;
+    ShowStatusText(program, mode == &EditorModes::pathSelectMode ? "SELECT PATHS" : "SELECT SHAPE");
+    RequestFrame(program);
+}
+
+template <DialogFlow (*dialog)(EditorProgram&, int)>
+void Open(EditorProgram& program, const CommandCall& call) {
+    dialog(program, call.id);
+}
+
+void OpenPoseCount(EditorProgram& program, const CommandCall& call) {
+    PoseCountDialog(program, call.id, static_cast<SwayKind>(call.level));
+}
+
+constexpr Command rows[] = {
+    {CommandId::SelectPaths, "Select Paths", Needs::Nothing,
+     TogglePathMode<&EditorModes::pathSelectMode>},
+    {CommandId::SelectShape, "Select Shape", Needs::Nothing,
+     TogglePathMode<&EditorModes::shapeSelectMode>},
+    {239, "Get Key Morph", Needs::Object, Open<AnimationKeyDialog>},
+    {241, "Convert to bones", Needs::WorldObject, Open<MorphToBonesDialog>},
+    {15004, "Add tag to Anim Script", Needs::AddedObject, Open<TagStringDialog>},
+    {57170, "Create Hazard For Impostors Morph", Needs::Object, OpenPoseCount,
+     static_cast<int>(SwayKind::Hazard)},
+    {15001, "Generate Morph Wind", Needs::Nothing, OpenPoseCount, static_cast<int>(SwayKind::Wind)},
+    {15664, "Generate Morph Wind Unphased", Needs::Nothing, OpenPoseCount,
+     static_cast<int>(SwayKind::UnphasedWind)},
+};
+
+} // namespace
+
+std::span<const Command> AnimationCommands() {
+    return rows;
+}

@@ -1,0 +1,580 @@
+// The panel "Render Parameters / Animations": the keyframes of the scene, and how it is played.
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/dialogs/model_dialogs.h"
+#include "editor/history/run_edit.h"
+#include "editor/panels/editor_panels.h"
+#include "editor/panels/panel_buttons.h"
+#include "editor/panels/panel_parts.h"
+#include "editor/projects/game_commands.h"
+#include "engine/animation/keyframe_commands.h"
+#include "engine/animation/keyframe_playback.h"
+#include "engine/animation/keyframe_retiming.h"
+#include "engine/animation/skeleton_tools.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/game/game_playing.h"
+#include "engine/game/glow_pass.h"
+#include "engine/game/run_shares.h"
+#include "engine/mesh/vertex_keys.h"
+#include "engine/session/game_run.h"
+#include "platform/basics/joined_text.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/ui/application.h"
+
+namespace {
+
+constexpr int gridSwitch = 0, distanceSlider = 1, keySlider = 3, previousSlider = 4,
+              speedSlider = 8, countSlider = 10, playSwitch = 15, followingSwitch = 26,
+              staticSwitch = 31, glowSlider = 33, highlightSlider = 34;
+
+struct PlaySwitch {
+    int id;
+    bool PlayOptions::*option;
+};
+constexpr PlaySwitch playSwitches[] = {
+    {17, &PlayOptions::drawGrid},        {18, &PlayOptions::showAnimationInfo},
+    {19, &PlayOptions::executeScript},   {20, &PlayOptions::singlePlay},
+    {21, &PlayOptions::showLights},      {22, &PlayOptions::showObjectInfo},
+    {23, &PlayOptions::showEnvironment}, {24, &PlayOptions::cameraAnimation}};
+
+// A tab's share: whether its options have got the values that the panel starts with.
+struct PlayOptionsStart {
+    bool isDone = false;
+};
+
+PanelItem& Item(EditorProgram& program, int id) {
+    return ItemOf(program, animationTitle, id);
+}
+
+PlayOptions& OptionsOf(EditorProgram& program) {
+    return CurrentSession(program).game->options;
+}
+
+// ---- Edits of the track
+
+// With the camera of the view.
+AnimatedScene AnimatedView(EditorProgram& program) {
+    AnimatedScene animated = AnimatedSceneOf(CurrentScene(program));
+    animated.camera.decal = CurrentEditor(program).camera.cameraFocusOffset;
+    animated.cameraAnimationOption = OptionsOf(program).cameraAnimation;
+    return animated;
+}
+
+// The selection as the operations on the track take it.
+struct TrackSelection {
+    std::vector<uint8_t> flags;
+    ObjectSelection selection;
+
+    explicit TrackSelection(const SceneRecord& scene) {
+        for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
+            flags.push_back(StateOf(scene, object).selected);
+        }
+        selection = {scene.editTargetAdded, scene.selectedObjectIndex[0], scene.multiSelectMode,
+                     flags};
+    }
+};
+
+// Runs change(track, animated scene, selection), which returns the tip of what was done.
+template <typename Change>
+void ChangeTrack(EditorProgram& program, Change change) {
+    CurrentEditor(program).animationPlayState = animationStopped;
+    RunEdit(program, CommandId::PanelStep,
+            [&program, change](Edit& edit) {
+                const TrackSelection selected(edit.scene);
+                const std::string_view tip =
+                    change(edit.scene.keyframeTrack, AnimatedView(program), selected.selection);
+                return tip.empty() ? NothingToDo() : Done(tip);
+            },
+            {.refusalAsTip = true});
+}
+
+template <std::string_view (*change)(KeyframeTrack&, const AnimatedScene&, const ObjectSelection&)>
+void OfSelection(EditorProgram& program, int) {
+    ChangeTrack(program, change);
+}
+
+template <std::string_view (*change)(KeyframeTrack&)>
+void OfTrack(EditorProgram& program, int) {
+    ChangeTrack(program, [](KeyframeTrack& track, const AnimatedScene&, const ObjectSelection&) {
+        return change(track);
+    });
+}
+
+void ResetKey(EditorProgram& program, int) {
+    ChangeTrack(program,
+                [](KeyframeTrack& track, const AnimatedScene& scene, const ObjectSelection&) {
+                    return ResetKeyToStartFrame(track, scene, track.currentKey);
+                });
+}
+
+void ResetAllKeys(EditorProgram& program, int) {
+    ChangeTrack(program,
+                [](KeyframeTrack& track, const AnimatedScene& scene, const ObjectSelection&) {
+                    return ResetAllKeysWithFrame(track, scene);
+                });
+}
+
+// ---- Storing what is seen, in the current key or also in all later ones
+
+template <typename Store>
+void StoreKeys(EditorProgram& program, Store store) {
+    const bool withFollowing = Item(program, followingSwitch).value == 1;
+    ChangeTrack(program,
+                [=](KeyframeTrack& track, const AnimatedScene& scene,
+                    const ObjectSelection& selection) -> std::string_view {
+                    const int last = withFollowing ? AnimationKeyCount(track) : track.currentKey;
+                    bool isStored = false;
+                    for (int key = track.currentKey; key <= last; key++) {
+                        isStored |= store(track, scene, selection, key);
+                    }
+                    return isStored ? "STORED" : "";
+                });
+}
+
+template <bool (*store)(KeyframeTrack&, const AnimatedScene&, int)>
+void Store(EditorProgram& program, int) {
+    StoreKeys(program, [](KeyframeTrack& track, const AnimatedScene& scene, const ObjectSelection&,
+                          int key) { return store(track, scene, key); });
+}
+
+void StoreBonesKeyOfObject(EditorProgram& program, int) {
+    const int bonesKey = CurrentEditor(program).modes.bonesKey;
+    StoreKeys(program, [bonesKey](KeyframeTrack& track, const AnimatedScene& scene,
+                                  const ObjectSelection& selection, int key) {
+        return !selection.editTargetAdded &&
+               StoreBonesKeyIndex(track, scene, selection.selectedObjectIndex, bonesKey, key);
+    });
+}
+
+void StoreMorphOfObject(EditorProgram& program, int) {
+    const SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    const int morphKey = object ? StateOf(scene, *object).morphKey1 : 0;
+    StoreKeys(program, [morphKey](KeyframeTrack& track, const AnimatedScene& animated,
+                                  const ObjectSelection& selection, int key) {
+        return selection.editTargetAdded &&
+               StoreMorphKey(track, animated, selection.selectedObjectIndex, morphKey, key);
+    });
+}
+
+// ---- Along the shape
+
+using ShapePath = std::vector<Vec3>;
+
+template <std::string_view (*move)(KeyframeTrack&, std::span<const Vec3>)>
+void MoveView(EditorProgram& program, int) {
+    const ShapePath path = CurrentSession(program).workbench->shapePath;
+    ChangeTrack(program, [path](KeyframeTrack& track, const AnimatedScene&,
+                                const ObjectSelection&) { return move(track, path); });
+}
+
+void MoveObject(EditorProgram& program, int) {
+    const ShapePath path = CurrentSession(program).workbench->shapePath;
+    ChangeTrack(program, [path](KeyframeTrack& track, const AnimatedScene& scene,
+                                const ObjectSelection& selection) {
+        return MoveObjectAlongShape(track, scene, selection, path);
+    });
+}
+
+void MoveObjectTurned(EditorProgram& program, int part) {
+    const ShapePath path = CurrentSession(program).workbench->shapePath;
+    ChangeTrack(program, [path, part](KeyframeTrack& track, const AnimatedScene& scene,
+                                      const ObjectSelection& selection) {
+        return MoveObjectAlongShapeAxis(track, scene, selection, path, part - 1);
+    });
+}
+
+void CopyPathToShape(EditorProgram& program, int) {
+    ShapePath& path = CurrentSession(program).workbench->shapePath;
+    ChangeTrack(program, [&path](KeyframeTrack& track, const AnimatedScene& scene,
+                                 const ObjectSelection& selection) {
+        return CopyObjectPathToShape(track, scene, selection, path);
+    });
+}
+
+// ---- Another number of keys
+
+void RewindTrack(KeyframeTrack& track) {
+    track.currentKey = track.previousKey = 0;
+}
+
+template <std::string_view (*retime)(KeyframeTrack&), bool keepsLength>
+void Retime(EditorProgram& program, int) {
+    ChangeTrack(program, [](KeyframeTrack& track, const AnimatedScene&, const ObjectSelection&) {
+        const int before = AnimationKeyCount(track);
+        const std::string_view tip = retime(track);
+        if (!tip.empty()) {
+            RewindTrack(track);
+            if (keepsLength && before > 0) {
+                track.animationSpeed *= std::max(AnimationKeyCount(track) / before, 1);
+            }
+        }
+        return tip;
+    });
+}
+
+void UpdateAnimation(EditorProgram& program, int) {
+    ChangeTrack(program,
+                [](KeyframeTrack& track, const AnimatedScene& scene,
+                   const ObjectSelection&) -> std::string_view {
+                    const int count = AnimationKeyCount(track);
+                    if (count > 0 && (!ResizeAnimationKeys(track, scene, 0) ||
+                                      !ResizeAnimationKeys(track, scene, count))) {
+                        return "";
+                    }
+                    RewindTrack(track);
+                    StoreAnimationStartPositions(track, scene);
+                    return "UPDATE ANIMATION";
+                });
+}
+
+void ClearStaticKeys(EditorProgram& program, int) {
+    ChangeTrack(
+        program,
+        [](KeyframeTrack& track, const AnimatedScene&, const ObjectSelection&) -> std::string_view {
+            track.staticKeyFlags = {};
+            return "INTERPOLATION";
+        });
+}
+
+// ---- Playing
+
+void StepMorph(EditorProgram& program, int part) {
+    const int step = part == 1 ? 1 : -1;
+    RunEdit(program, CommandId::PanelStep, [step](Edit& edit) {
+        const std::optional<ObjectRef> object = CurrentObject(edit.scene);
+        if (!object || MeshOf(edit.scene, *object).keys.empty()) {
+            return Cancelled();
+        }
+        Object3D& mesh = MeshOf(edit.scene, *object);
+        SceneObjectState& state = StateOf(edit.scene, *object);
+        const int key = std::clamp(state.morphKey1 + step, 0, KeyCount(mesh) - 1);
+        state.morphKey1 = state.morphKey2 = key;
+        state.morphBlend = 0;
+        ApplyAnimationKey(mesh, key);
+        mesh.changed = true;
+        return Done();
+    });
+}
+
+// The game runs as fast as it can, for as long as the keys last, and its bodies move the objects in
+// them.
+void RecordGame(EditorProgram& program, int) {
+    Session& session = CurrentSession(program);
+    KeyframeTrack& track = CurrentScene(program).keyframeTrack;
+    if (session.game->gameRunActive || !HasKeys(track)) {
+        ShowMessageText(program, std::string(session.game->gameRunActive ? animationPlayingMessage
+                                                                         : nothingToDoMessage));
+        return;
+    }
+    SetWaitCursor(program);
+    UpdateGameHost(program);
+    const ScopedValue singlePlay(session.game->options.singlePlay, false);
+    if (!StartGameRun(session)) {
+        ShowMessageText(program, session.game->error);
+        return;
+    }
+    KeyframeTrack recorded = track;
+    AnimatedScene animated = AnimatedView(program);
+    bool isSound = true;
+    const bool isRecorded = CalculateScriptAnimation(recorded, animated, [&](float frameStep) {
+        const ScopedValue fixedStep(session.game->fixedFrameStep, frameStep);
+        BeginFrame(program.device);
+        isSound = RunGameFrame(session) && isSound;
+        PresentFrame(program.device);
+        return AnimatedView(program);
+    });
+    if (!isSound) {
+        ShowMessageText(program, session.game->error);
+    }
+    StopGame(program);
+    if (isRecorded && isSound) {
+        RunEdit(program, CommandId::PanelStep, [&recorded](Edit& edit) {
+            edit.scene.keyframeTrack = std::move(recorded);
+            RewindTrack(edit.scene.keyframeTrack);
+            return Done();
+        });
+    }
+    RequestFrame(program);
+}
+
+template <FileDirection direction>
+void UseAnimationFile(EditorProgram& program, int) {
+    CurrentScene(program).animationPathKind = Keys(program).keyStates[Key::LeftShift] != 0 ? 1 : 0;
+    AnimationPathFileDialog(program, CommandId::PanelStep, direction);
+}
+
+void SwitchPlayOption(EditorProgram& program, int number) {
+    const PlaySwitch& each = playSwitches[number];
+    OptionsOf(program).*each.option = Item(program, each.id).value != 0;
+}
+
+void SwitchGuides(EditorProgram& program, int) {
+    CurrentEditor(program).viewOptions.guidesVisible = Item(program, gridSwitch).value == 0;
+}
+
+void SwitchPlaying(EditorProgram& program, int) {
+    DoPlayGame(program);
+}
+
+void SwitchStaticKey(EditorProgram& program, int) {
+    const int isStatic = Item(program, staticSwitch).value;
+    ChangeTrack(program,
+                [isStatic](KeyframeTrack& track, const AnimatedScene&,
+                           const ObjectSelection&) -> std::string_view {
+                    const int key = track.currentKey;
+                    if (!IsAnimationKey(track, key) || key >= std::ssize(track.staticKeyFlags)) {
+                        return "";
+                    }
+                    track.staticKeyFlags[key] = static_cast<uint8_t>(isStatic);
+                    return isStatic != 0 ? "STATIC" : "INTERPOLATION";
+                });
+}
+
+// ---- Texts for the clipboard
+
+std::string Numbers(std::initializer_list<float> values) {
+    std::string text;
+    for (const float value : values) {
+        text += (text.empty() ? "" : ",") + FormatFixed(value, 5);
+    }
+    return text;
+}
+
+std::string Numbers(const Vec3& v) {
+    return Numbers({v.x, v.y, v.z});
+}
+
+Vec3 WholeEulers(const WorldObjectKey& key) {
+    return QuaternionToEulerDegrees(key.rotation, {});
+}
+
+Vec3 WholeEulers(const AddedObjectKey& key) {
+    return QuaternionToEulerDegrees(key.rotation, key.orientation);
+}
+
+template <typename Key, typename Line>
+std::string KeyLines(std::string_view columns, const std::vector<Key>& keys, Line line) {
+    std::string text = Joined("# ", columns, "  ", std::ssize(keys) - 1, "+1 frames\n");
+    for (size_t i = 0; i < keys.size(); i++) {
+        text += line(keys[i]) + (i + 1 < keys.size() ? ",\n" : "\n");
+    }
+    return text;
+}
+
+template <typename Key>
+std::string ObjectLines(const std::vector<Key>& keys) {
+    return KeyLines("rotation degrees  translation", keys, [](const Key& key) {
+        return Numbers(WholeEulers(key)) + ",  " + Numbers(key.position);
+    });
+}
+
+std::string TrackText(EditorProgram& program, int part) {
+    SceneRecord& scene = CurrentScene(program);
+    KeyframeTrack& track = scene.keyframeTrack;
+    const AnimatedScene animated = AnimatedView(program);
+    FollowObjects(track, animated);
+    if (part == 3) {
+        const std::vector<CameraKey> keys =
+            HasKeys(track) ? track.cameraKeys : std::vector{animated.camera};
+        return KeyLines("camera  target  zoom", keys, [](const CameraKey& key) {
+            return Numbers(key.eye) + ",  " + Numbers(key.target) + ",  " + Numbers({key.zoom});
+        });
+    }
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    if (!object || !HasKeys(track)) {
+        return "";
+    }
+    if (part == 1) {
+        return object->added ? ObjectLines(track.addedObjects[object->index].keys)
+                             : ObjectLines(track.worldObjects[object->index].keys);
+    }
+    return !object->added
+               ? ""
+               : KeyLines("rotation degrees  quaternion  translation",
+                          track.addedObjects[object->index].keys, [](const AddedObjectKey& key) {
+                              const Quat& q = key.orientation;
+                              return Numbers(key.rotation) + ",  " + Numbers({q.w, q.x, q.y, q.z}) +
+                                     ",  " + Numbers(key.position);
+                          });
+}
+
+void CopyTrack(EditorProgram& program, int part) {
+    if (const std::string text = TrackText(program, part); !text.empty()) {
+        SetClipboardText(text);
+    }
+}
+
+// ---- In each frame
+
+// Puts the eye where a key has it, on an orbit around the key's target.
+void ShowCameraKey(EditorProgram& program, const CameraKey& key) {
+    constexpr float unitsPerRadian = 1 / 0.0015339808f;
+    SceneRecord& scene = CurrentScene(program);
+    const Vec3 offset = key.eye - key.target;
+    const float distance = Vec3Length(offset);
+    if (distance > 0) {
+        const auto units = [](float radians) {
+            return static_cast<int>(std::lround(radians * unitsPerRadian));
+        };
+        scene.orbitAngles = {units(std::atan2(offset.x, offset.z)),
+                             units(std::asin(std::clamp(offset.y / distance, -1.0f, 1.0f))),
+                             distance};
+        CurrentEditor(program).camera.cameraFocusOffset += key.target - scene.target;
+    }
+}
+
+void ShowKey(EditorProgram& program, int key) {
+    KeyframeTrack& track = CurrentScene(program).keyframeTrack;
+    AnimatedScene animated = AnimatedView(program);
+    FollowObjects(track, animated);
+    const CameraKey before = animated.camera;
+    ApplyKeyframeColumn(track, animated, key);
+    if (animated.camera != before) {
+        ShowCameraKey(program, animated.camera);
+    }
+    track.currentKey = key;
+    CurrentEditor(program).animationPlayState = animationStopped;
+}
+
+bool WasMoved(PanelItem& slider) {
+    return std::exchange(slider.changed, false);
+}
+
+void SyncTrackSliders(EditorProgram& program) {
+    KeyframeTrack& track = CurrentScene(program).keyframeTrack;
+    PanelItem &key = Item(program, keySlider), &previous = Item(program, previousSlider),
+              &speed = Item(program, speedSlider), &count = Item(program, countSlider);
+    const bool isPlaying = CurrentSession(program).game->gameRunActive;
+    if (WasMoved(count) && !isPlaying && count.value != AnimationKeyCount(track)) {
+        ChangeTrack(program,
+                    [wanted = count.value](KeyframeTrack& changed, const AnimatedScene& scene,
+                                           const ObjectSelection&) -> std::string_view {
+                        if (!ResizeAnimationKeys(changed, scene, wanted)) {
+                            return "";
+                        }
+                        RewindTrack(changed);
+                        StoreAnimationStartPositions(changed, scene);
+                        return "UPDATE ANIMATION";
+                    });
+    }
+    if (WasMoved(key) && !isPlaying && key.value != track.currentKey) {
+        ShowKey(program, std::min(key.value, AnimationKeyCount(track)));
+    }
+    if (WasMoved(previous)) {
+        track.previousKey = previous.value;
+    }
+    if (WasMoved(speed)) {
+        track.animationSpeed = speed.value;
+    }
+    const int last = AnimationKeyCount(track);
+    key.param2 = previous.param2 = last;
+    count.param2 = std::max(count.param2, last);
+    key.value = track.currentKey;
+    previous.value = std::min(track.previousKey, last);
+    speed.value = track.animationSpeed;
+    count.value = last;
+    Item(program, staticSwitch).value = StaticKeyFlag(track, track.currentKey) != 0 ? 1 : 0;
+}
+
+void SyncViewSliders(EditorProgram& program) {
+    GlowOptions& glow = SessionShare<GlowOptions>(CurrentSession(program));
+    ChosenViewDistance& chosen = program.shares.Get<ChosenViewDistance>();
+    PanelItem &glowItem = Item(program, glowSlider), &highlight = Item(program, highlightSlider),
+              &distance = Item(program, distanceSlider);
+    if (WasMoved(glowItem)) {
+        glow.glowLevel = glowItem.value;
+    }
+    if (WasMoved(highlight)) {
+        glow.highlightLevel = highlight.value;
+    }
+    if (WasMoved(distance)) {
+        chosen.pixels = distance.value;
+    }
+    glowItem.value = glow.glowLevel;
+    highlight.value = glow.highlightLevel;
+    distance.value = static_cast<int>(program.device.projectionDistance);
+}
+
+} // namespace
+
+std::span<const PanelButton> AnimationButtons() {
+    static constexpr PanelButton buttons[] = {
+        {gridSwitch, 0, SwitchGuides},
+        {distanceSlider, 0},
+        {keySlider, 0},
+        {previousSlider, 0},
+        {6, 1, OfSelection<InterpolateSelectedObjectKeys>},
+        {6, 2, OfTrack<InterpolateCameraKeyRange>},
+        {6, 3, OfSelection<InterpolateMorphKeyRange>},
+        {7, 1, OfSelection<ResetSelectedObjectKeys>},
+        {7, 3, OfSelection<StoreSelectedStartPositions>},
+        {speedSlider, 0},
+        {countSlider, 0},
+        {12, 1, Store<StoreObjectsKey>},
+        {12, 2, StoreBonesKeyOfObject},
+        {12, 3, StoreMorphOfObject},
+        {13, 1, Store<StoreCameraKey>},
+        {13, 2, Store<StoreTargetKey>},
+        {14, 1, ResetKey},
+        {14, 2, ResetAllKeys},
+        {playSwitch, 0, SwitchPlaying},
+        {17, 0, SwitchPlayOption, 0},
+        {18, 0, SwitchPlayOption, 1},
+        {19, 0, SwitchPlayOption, 2},
+        {20, 0, SwitchPlayOption, 3},
+        {21, 0, SwitchPlayOption, 4},
+        {22, 0, SwitchPlayOption, 5},
+        {23, 0, SwitchPlayOption, 6},
+        {24, 0, SwitchPlayOption, 7},
+        {25, 0, RecordGame},
+        {followingSwitch, 0},
+        {27, 1, UseAnimationFile<FileDirection::Import>},
+        {27, 2, UseAnimationFile<FileDirection::Export>},
+        {28, 1, MoveObject},
+        {28, 2, CopyPathToShape},
+        {29, allParts, MoveObjectTurned},
+        {30, 1, MoveView<MoveCameraAlongShape>},
+        {30, 2, MoveView<MoveTargetAlongShape>},
+        {staticSwitch, 0, SwitchStaticKey},
+        {32, 0, ClearStaticKeys},
+        {glowSlider, 0},
+        {highlightSlider, 0},
+        {36, allParts, StepMorph},
+        {37, 1, Retime<SmoothAnimationLoop, false>},
+        {37, 2, Retime<SmoothAnimation, false>},
+        {38, 0, Retime<LinearizeAnimation, true>},
+        {39, 0, Retime<LoopAnimation, true>},
+        {41, 0, UpdateAnimation},
+        {43, allParts, CopyTrack},
+    };
+    return buttons;
+}
+
+void SyncAnimationPanel(EditorProgram& program) {
+    PlayOptions& options = OptionsOf(program);
+    PlayOptionsStart& start = CurrentEditor(program).shares.Get<PlayOptionsStart>();
+    if (!std::exchange(start.isDone, true)) {
+        options = {.showEnvironment = true,
+                   .showAnimationInfo = true,
+                   .drawGrid = true,
+                   .singlePlay = true,
+                   .showLights = true,
+                   .showObjectInfo = true};
+    }
+    SyncTrackSliders(program);
+    SyncViewSliders(program);
+    for (const PlaySwitch& each : playSwitches) {
+        Item(program, each.id).value = options.*each.option ? 1 : 0;
+    }
+    Item(program, gridSwitch).value = CurrentEditor(program).viewOptions.guidesVisible ? 0 : 1;
+    Item(program, playSwitch).value = CurrentSession(program).game->gameRunActive ? 1 : 0;
+
+    const KeyframeTrack& track = CurrentScene(program).keyframeTrack;
+    PanelTexts& texts = program.shares.Get<PanelTexts>();
+    texts.animFrameCountText = Joined("Number of Frames: ", AnimationKeyCount(track));
+    texts.animKeyText = Joined("Key: ", track.currentKey, "   Prev: ", track.previousKey);
+    texts.animSpeedText = Joined("Anim Speed: ", track.animationSpeed);
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+// How the buttons of "Bones Edit" and "Bones and Props" change the current world object: they get
+// its mesh and bones, and what the panels have chosen when they were pressed.
+
+#include "editor/state/editor_program.h"
+#include "engine/animation/key_edits.h"
+#include "engine/edit/core/edit.h"
+
+struct BonePress {
+    int level = 0;         // of the button
+    int node = -1;         // of the tree; -1: none
+    int previousNode = -1; // the one picked before it, which Shift poses, too
+    int temporaryNode = -1;
+    int key = 0;
+    KeySpan miniplay;
+    int degrees = 0, frames = 0, tenths = 0; // "Ang", "Frms" and "x10"
+    bool space = false, leftAlt = false, leftCtrl = false, leftShift = false, rightShift = false;
+};
+BonePress ReadBonePress(EditorProgram& program, int level);
+
+struct FigureEdit {
+    Edit& edit;
+    ObjectRef object;
+    Object3D& mesh;
+    std::unique_ptr<Skeleton>&tree, &nodes; // null: it has none
+    const BonePress& press;
+};
+using FigureChange = Outcome (*)(const FigureEdit& figure);
+
+// Nothing happens while several objects or added ones are selected.
+void ChangeFigure(EditorProgram& program, int level, FigureChange change);
+
+template <FigureChange change>
+void OnFigure(EditorProgram& program, int level) {
+    ChangeFigure(program, level, change);
+}
+
+// Nothing happens without a tree; the keys or the pose may change, but no bone.
+using TreeChange = Outcome (*)(Skeleton& tree, const BonePress& press);
+template <TreeChange change>
+void OnTree(EditorProgram& program, int level) {
+    ChangeFigure(program, level, [](const FigureEdit& figure) {
+        return figure.tree != nullptr ? change(*figure.tree, figure.press) : Cancelled();
+    });
+}
+// The same with a node of the tree.
+template <TreeChange change>
+void OnNode(EditorProgram& program, int level) {
+    ChangeFigure(program, level, [](const FigureEdit& figure) {
+        return figure.tree != nullptr && FindBoneById(*figure.tree, figure.press.node) != nullptr
+                   ? change(*figure.tree, figure.press)
+                   : Cancelled();
+    });
+}
+
+// The object shows its bones, which are new to it.
+void ShowNewTree(Object3D& mesh, Skeleton& tree);

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/dialogs/animation_dialogs.h"
+#include "editor/history/undo_history.h"
+#include "editor/panels/editor_panels.h"
+#include "editor/panels/panel_parts.h"
+#include "editor/projects/tests/editor_fixture.h"
+#include "engine/animation/keyframe_track.h"
+
+namespace {
+
+class AnimationPanels : public EditorTest {
+protected:
+    void Build() {
+        BuildEditorPanels(program, [](int) { return true; });
+        SyncEditorPanels(program);
+    }
+
+    void Click(std::string_view title, int id, int part = 0) {
+        FindPanelByTitle(Panels(program), title)->click(program, PanelButtonCode(id, part));
+        SyncEditorPanels(program);
+    }
+
+    void MoveSlider(std::string_view title, int id, int value) {
+        PanelItem& slider = ItemOf(program, title, id);
+        slider.value = value;
+        slider.changed = true;
+        SyncEditorPanels(program);
+    }
+};
+
+constexpr int keySlider = 3, countSlider = 10, followingSwitch = 26, storeRow = 12;
+
+} // namespace
+
+TEST_F(AnimationPanels, AnObjectMovesBetweenItsKeys) {
+    Build();
+    MakeCurrent(Scene(), Sample::crate);
+    MoveSlider(animationTitle, countSlider, 10);
+    KeyframeTrack& track = Scene().keyframeTrack;
+    EXPECT_EQ(AnimationKeyCount(track), 10);
+    EXPECT_EQ(ItemOf(program, animationTitle, keySlider).param2, 10);
+
+    MoveSlider(animationTitle, keySlider, 3);
+    ItemOf(program, animationTitle, followingSwitch).value = 1;
+    const float start = Mesh(Sample::crate).x;
+    Mesh(Sample::crate).x = start + 5;
+    Click(animationTitle, storeRow, 1);
+    EXPECT_EQ(track.addedObjects[Sample::crate.index].keys[2].position.x, start);
+    EXPECT_EQ(track.addedObjects[Sample::crate.index].keys[10].position.x, start + 5);
+    MoveSlider(animationTitle, keySlider, 0);
+    EXPECT_EQ(Mesh(Sample::crate).x, start);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Scene().keyframeTrack.addedObjects[Sample::crate.index].keys[10].position.x, start);
+}
+
+TEST_F(AnimationPanels, DialogsOfFigures) {
+    Build();
+    MakeCurrent(Scene(), Sample::figure);
+    CurrentEditor(program).shares.Get<CopiedBones>().skeleton =
+        std::make_shared<Skeleton>(*Scene().worldSkeletons[Sample::figure.index]);
+    const int id = CommandId::PanelStep;
+    EXPECT_EQ(CheckDialog([&] { ModifyAnimationDialog(program, id); }), "");
+    EXPECT_EQ(CheckDialog([&] { WalkPosesDialog(program, id, Gait::WalkBiped); }), "");
+    EXPECT_EQ(CheckDialog([&] { PasteBoneAnimationDialog(program, id); }), "");
+    EXPECT_EQ(TakeMessages(), "Knees and elbows must be defined correctly.");
+}
