@@ -1,6 +1,8 @@
 // The popup "Mapper" of the Create menus, and what packs textures by the faces that show them.
 
 #include "editor/commands/command.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/chosen_texture.h"
 #include "engine/edit/mapping/mappers.h"
 #include "engine/edit/mapping/texture_packing.h"
 #include "engine/edit/mapping/unwrapped_objects.h"
@@ -95,6 +97,22 @@ Outcome SeparateMany(Edit& edit, const CommandCall& call) {
     return SeparateTextures(edit, {.joinRows = call.level == 1});
 }
 
+// The level is the size.
+Outcome ProjectFake(Edit& edit, const CommandCall& call) {
+    return ProjectTexture(edit, {.size = call.level, .withBones = call.keys.shift});
+}
+
+// The parts that show the texture of the menu.
+void DispatchChosenTexture(EditorProgram& program, const CommandCall& call) {
+    const int texture = ChosenTexture(program);
+    const int threshold = call.keys.shift ? 750 : 500;
+    if (texture >= 0) {
+        RunEdit(program, call.id, [texture, threshold](Edit& edit) {
+            return DispatchTexture(edit, texture, threshold);
+        });
+    }
+}
+
 constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -178,6 +196,12 @@ constexpr Command rows[] = {
      SeparateMany, 0},
     {16291, "Separate Multi Textures Plain Object and Pack (plain)", oneObject | Needs::Textures,
      SeparateMany, 1},
+    {16320, "Projection Fake 128 pixels", Needs::SecondObject | Needs::Textures, ProjectFake, 128},
+    {16321, "Projection Fake 256 pixels", Needs::SecondObject | Needs::Textures, ProjectFake, 256},
+    {16322, "Projection Fake 512 pixels", Needs::SecondObject | Needs::Textures, ProjectFake, 512},
+    {16323, "Projection Fake 1024 pixels", Needs::SecondObject | Needs::Textures, ProjectFake,
+     1024},
+    {16095, "Dispath Map Coord x4", Needs::Nothing, DispatchChosenTexture},
 };
 
 } // namespace

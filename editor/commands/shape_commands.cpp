@@ -7,6 +7,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/remodelling/moved_vertices.h"
 #include "engine/edit/remodelling/orienting_objects.h"
+#include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/shape_fitting.h"
 #include "engine/edit/remodelling/tesselations.h"
 
@@ -38,6 +39,11 @@ Outcome ReplaceByBox(Edit& edit, const CommandCall& call) {
 
 Outcome PreviewNurbs(Edit& edit, const CommandCall& call) {
     return ToggleNurbsPreview(edit, call.level == 1);
+}
+
+// The level is how many of a thousand points stay.
+Outcome ThinCloud(Edit& edit, const CommandCall& call) {
+    return ReduceCloud(edit, static_cast<float>(call.level) / 1000);
 }
 
 // With a picture the faces stay flat, and the picture moves them.
@@ -84,6 +90,12 @@ constexpr Command rows[] = {
     {40210, "Tesselate Round", ofOne, TesselateRounded},
     {57108, "Nurbs", Needs::WorldObject | Needs::SingleSelection, PreviewNurbs, 0},
     {57109, "Nurbs low", Needs::WorldObject | Needs::SingleSelection, PreviewNurbs, 1},
+
+    {16511, "Reduce 3/4", ofOne, ThinCloud, 750},
+    {16512, "Reduce 1/2", ofOne, ThinCloud, 500},
+    {16513, "Reduce 1/3", ofOne, ThinCloud, 333},
+    {16522, "Reduce 1/5", ofOne, ThinCloud, 200},
+    {16545, "Reduce 1/10", ofOne, ThinCloud, 100},
 
     {16571, "Replace by Box", ofOne, ReplaceByBox, 0},
     {16572, "Replace by Oriented Box", ofOne, ReplaceByBox, 1},

@@ -453,6 +453,10 @@ Outcome AnimateHair(Skeleton& tree, const BonePress& press) {
                : NothingToDo();
 }
 
+void ModifyAnimation(EditorProgram& program, int) {
+    ModifyAnimationDialog(program, CommandId::PanelStep);
+}
+
 // ---- The virtual ground
 
 void UseVirtualGround(EditorProgram& program, int part) {
@@ -603,6 +607,7 @@ std::span<const PanelButton> BoneKeysButtons() {
         {117, allParts, OnTree<OfMiniplay<StretchRange>>},
         {158, allParts, OnTree<OfMiniplay<MirrorRange>>},
         {149, allParts, OnTree<OfMiniplay<LessAmplitude>>},
+        {59, 1, ModifyAnimation},
         {120, 0, OnNode<AnimateHair>},
         {114, 2, UseVirtualGround, 2},
         {114, 3, UseVirtualGround, 3},

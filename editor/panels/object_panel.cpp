@@ -3,6 +3,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/state/command_ids.h"
+#include "engine/edit/mapping/mappers.h"
 #include "engine/edit/meshes/batch_welding.h"
 #include "engine/modeller/selecting/face_groups.h"
 
@@ -20,6 +21,12 @@ template <WeldedFaces faces>
 void Linearize(EditorProgram& program, int) {
     RunEdit(program, CommandId::PanelStep,
             [](Edit& edit) { return LinearizeAddedObjects(edit, faces); });
+}
+
+// The level is the threshold of the parts that stay.
+void DispatchAlpha(EditorProgram& program, int threshold) {
+    RunEdit(program, CommandId::PanelStep,
+            [threshold](Edit& edit) { return DispatchTransparent(edit, threshold); });
 }
 
 } // namespace
@@ -62,6 +69,8 @@ std::span<const PanelButton> ObjectFunctionsButtons() {
         // All added objects.
         {21, 0, Linearize<WeldedFaces::All>},
         {23, 0, Linearize<WeldedFaces::WithoutDoubles>},
+        {27, 0, DispatchAlpha, 500},
+        {28, 0, DispatchAlpha, 750},
     };
     return buttons;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
+#include <vector>
 
 #include "platform/basics/convert.h"
 
@@ -39,6 +40,44 @@ bool TakePixels(ImageBuffer& picture, int width, int height, const Place& place)
 
 using Place = std::pair<int, int>; // column and row
 
+// The pixels that a new one is the mean of: its place and the next one. A side that keeps its
+// length isn't blurred.
+std::vector<std::pair<int, int>> PairsAlong(int size, int newSize, bool isHalving) {
+    std::vector<std::pair<int, int>> pairs(newSize);
+    for (int i = 0; i < newSize; i++) {
+        const int place = size == newSize ? i
+                          : isHalving     ? 2 * i
+                          : newSize > 1 ? static_cast<int>(int64_t{i} * (size - 1) / (newSize - 1))
+                                        : 0;
+        pairs[i] = {place, size == newSize ? place : std::min(place + 1, size - 1)};
+    }
+    return pairs;
+}
+
+template <int channels>
+void BlendSquares(const ImageBuffer& picture, ImageBuffer& result, bool isHalving) {
+    const auto columns = PairsAlong(picture.width, result.width, isHalving);
+    const auto rows = PairsAlong(picture.height, result.height, isHalving);
+    const auto rowAt = [&](int y) {
+        return &picture.pixels[size_t{1} * y * picture.width * channels];
+    };
+    ParallelFor(result.height, rowGrain, [&](int begin, int end) {
+        for (int y = begin; y < end; y++) {
+            const uint8_t *upper = rowAt(rows[y].first), *lower = rowAt(rows[y].second);
+            uint8_t* target = &result.pixels[size_t{1} * y * result.width * channels];
+            for (const auto& [first, second] : columns) {
+                const int left = first * channels, right = second * channels;
+                for (int i = 0; i < channels; i++) {
+                    target[i] = static_cast<uint8_t>(
+                        (upper[left + i] + upper[right + i] + lower[left + i] + lower[right + i]) >>
+                        2);
+                }
+                target += channels;
+            }
+        }
+    });
+}
+
 // Each new pixel is the mean of the four old ones around its place. Halving takes them in pairs;
 // else the first and last pixels keep their places.
 void Resample(ImageBuffer& picture, int width, int height, bool isHalving) {
@@ -47,39 +86,7 @@ void Resample(ImageBuffer& picture, int width, int height, bool isHalving) {
         return;
     }
     result.hasAlpha = picture.hasAlpha;
-    const int channels = ChannelsOf(picture);
-    const auto sourceOf = [isHalving](int i, int size, int newSize) {
-        if (isHalving) {
-            return size > newSize ? 2 * i : i;
-        }
-        return newSize > 1 ? static_cast<int>(static_cast<int64_t>(i) * (size - 1) / (newSize - 1))
-                           : 0;
-    };
-    // A side that keeps its length isn't blurred.
-    const auto nextOf = [](int i, int size, int newSize) {
-        return size > newSize ? std::min(i + 1, size - 1) : i;
-    };
-    ParallelFor(height, rowGrain, [&](int begin, int end) {
-        for (int y = begin; y < end; y++) {
-            const int top = sourceOf(y, picture.height, height);
-            const size_t row = static_cast<size_t>(top) * picture.width;
-            const size_t below =
-                static_cast<size_t>(nextOf(top, picture.height, height)) * picture.width;
-            for (int x = 0; x < width; x++) {
-                const int left = sourceOf(x, picture.width, width);
-                const int right = nextOf(left, picture.width, width);
-                for (int i = 0; i < channels; i++) {
-                    const auto at = [&](size_t pixel) {
-                        return static_cast<int>(picture.pixels[pixel * channels + i]);
-                    };
-                    result.pixels[(static_cast<size_t>(y) * width + x) * channels + i] =
-                        static_cast<uint8_t>((at(row + left) + at(row + right) + at(below + left) +
-                                              at(below + right)) >>
-                                             2);
-                }
-            }
-        }
-    });
+    (picture.grey ? BlendSquares<1> : BlendSquares<4>)(picture, result, isHalving);
     picture = std::move(result);
 }
 

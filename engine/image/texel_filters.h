@@ -40,6 +40,7 @@ void FilterTexels(ImageBuffer& picture, TexelFilter filter, PixelMask mask);
 void ShiftColours(ImageBuffer& picture, std::array<int, 3> shift, PixelMask mask);
 // Colours move away from their mean, or towards it. False: the mask leaves no pixel.
 bool ChangeContrast(ImageBuffer& picture, float factor, PixelMask mask);
+// The radius is 2 or 4.
 void BlurTexels(ImageBuffer& picture, int radius, PixelMask mask);
 // Transparent pixels beside opaque ones get their colour.
 void GrowOutline(ImageBuffer& picture, PixelMask mask);

@@ -8,15 +8,18 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <vector>
 
 #include "engine/image/picture_shapes.h"
 
 namespace {
 
 constexpr int rowGrain = 16;
+constexpr float unit = 1.0f / 255;
 
 struct Pixel {
     std::array<float, 4> channels = {};
+    float luma = 0; // only of rows that were read for it
 };
 
 int Wrapped(int i, int size) {
@@ -28,7 +31,7 @@ Pixel PixelAt(const ImageBuffer& picture, int x, int y) {
     Pixel result;
     for (int i = 0; i < 4; i++) {
         result.channels[i] =
-            static_cast<float>(picture.pixels[picture.grey ? pixel : 4 * pixel + i]) / 255;
+            static_cast<float>(picture.pixels[picture.grey ? pixel : 4 * pixel + i]) * unit;
     }
     return result;
 }
@@ -44,6 +47,15 @@ void Store(ImageBuffer& picture, int x, int y, const Pixel& value) {
 
 float Luma(const Pixel& pixel) {
     return pixel.channels[2] * 0.5f + (pixel.channels[0] * 0.5f + pixel.channels[1]);
+}
+
+// The row as numbers, with the pixels that lie beyond its ends: one before it and two behind.
+void ReadRow(const ImageBuffer& picture, int y, std::vector<Pixel>& row) {
+    row.resize(picture.width + 3);
+    for (int i = 0; i < std::ssize(row); i++) {
+        row[i] = PixelAt(picture, Wrapped(i - 1, picture.width), Wrapped(y, picture.height));
+        row[i].luma = Luma(row[i]);
+    }
 }
 
 // Adds what a pixel and its neighbours on one axis say of the edge that runs there.
@@ -67,18 +79,19 @@ constexpr std::array<std::array<int, 2>, 12> taps = {{{0, -1},
                                                       {1, 0},
                                                       {1, 2},
                                                       {0, 2}}};
+constexpr std::array<float, taps.size()> tapX = {0, 1, -1, 0, 0, -1, 1, 2, 2, 1, 1, 0};
+constexpr std::array<float, taps.size()> tapY = {-1, -1, 1, 1, 0, 0, 1, 1, 0, 0, 2, 2};
 enum Tap { B, C, I, J, F, E, K, L, H, G, O, N };
 
 // The pixel at this part of the way from f to g and from f to j.
-Pixel SharpenedBetween(const std::array<Pixel, taps.size()>& pixels, float partX, float partY) {
-    std::array<float, taps.size()> luma;
-    for (size_t i = 0; i < taps.size(); i++) {
-        luma[i] = Luma(pixels[i]);
-    }
+Pixel SharpenedBetween(const std::array<const Pixel*, taps.size()>& pixels, float partX,
+                       float partY) {
     float directionX = 0, directionY = 0, length = 0;
     const auto addEdges = [&](Tap above, Tap left, Tap own, Tap right, Tap below, float weight) {
-        AddEdge(luma[left], luma[own], luma[right], weight, directionX, length);
-        AddEdge(luma[above], luma[own], luma[below], weight, directionY, length);
+        AddEdge(pixels[left]->luma, pixels[own]->luma, pixels[right]->luma, weight, directionX,
+                length);
+        AddEdge(pixels[above]->luma, pixels[own]->luma, pixels[below]->luma, weight, directionY,
+                length);
     };
     addEdges(B, E, F, G, J, (1 - partX) * (1 - partY));
     addEdges(C, F, G, H, K, partX * (1 - partY));
@@ -98,25 +111,28 @@ Pixel SharpenedBetween(const std::array<Pixel, taps.size()>& pixels, float partX
     const float lengthX = 1 + (stretch - 1) * length, lengthY = 1 - 0.5f * length;
     const float lobe = 0.5f - 0.29f * length, farthest = 1 / lobe;
 
-    Pixel sum;
-    float weights = 0;
+    // All weights first: so they are computed side by side.
+    std::array<float, taps.size()> weightOf;
     for (size_t i = 0; i < taps.size(); i++) {
-        const float x = static_cast<float>(taps[i][0]) - partX;
-        const float y = static_cast<float>(taps[i][1]) - partY;
+        const float x = tapX[i] - partX, y = tapY[i] - partY;
         const float along = (x * directionX + y * directionY) * lengthX;
         const float across = (y * directionX - x * directionY) * lengthY;
         const float distance = std::min(along * along + across * across, farthest);
         const float base = 0.4f * distance - 1, window = lobe * distance - 1;
-        const float weight = (25.0f / 16 * (base * base) - (25.0f / 16 - 1)) * (window * window);
-        weights += weight;
+        weightOf[i] = (25.0f / 16 * (base * base) - (25.0f / 16 - 1)) * (window * window);
+    }
+    Pixel sum;
+    float weights = 0;
+    for (size_t i = 0; i < taps.size(); i++) {
+        weights += weightOf[i];
         for (int channel = 0; channel < 4; channel++) {
-            sum.channels[channel] += pixels[i].channels[channel] * weight;
+            sum.channels[channel] += pixels[i]->channels[channel] * weightOf[i];
         }
     }
     for (int channel = 0; channel < 4; channel++) {
         const auto [low, high] =
-            std::minmax({pixels[F].channels[channel], pixels[G].channels[channel],
-                         pixels[J].channels[channel], pixels[K].channels[channel]});
+            std::minmax({pixels[F]->channels[channel], pixels[G]->channels[channel],
+                         pixels[J]->channels[channel], pixels[K]->channels[channel]});
         sum.channels[channel] = std::clamp(sum.channels[channel] / weights, low, high);
     }
     return sum;
@@ -138,8 +154,10 @@ Pixel Sharpened(const ImageBuffer& picture, int x, int y) {
     float lobe = strongest;
     std::array<float, 4> sums = {};
     for (int i = 0; i < 4; i++) {
-        const auto [low, high] = std::minmax({around[0].channels[i], around[1].channels[i],
-                                              around[2].channels[i], around[3].channels[i]});
+        const float low = std::min(std::min(around[0].channels[i], around[1].channels[i]),
+                                   std::min(around[2].channels[i], around[3].channels[i]));
+        const float high = std::max(std::max(around[0].channels[i], around[1].channels[i]),
+                                    std::max(around[2].channels[i], around[3].channels[i]));
         if (i < 3) {
             lobe = std::max(lobe, LobeOf(low, high));
         }
@@ -166,16 +184,21 @@ ImageBuffer UpscalePicture2x(const ImageBuffer& picture, JobControl* control) {
     }
     enlarged.hasAlpha = picture.hasAlpha;
     ParallelFor(2 * height, rowGrain, [&](int begin, int end) {
-        std::array<Pixel, taps.size()> pixels;
+        std::array<std::vector<Pixel>, 4> rows;
+        std::array<const Pixel*, taps.size()> pixels;
         for (int y = begin; y < end && !IsCancelled(control); y++) {
             // New pixels lie a quarter of an old one beside its centre.
             const int top = (y + 1) / 2 - 1;
             const float partY = y % 2 == 0 ? 0.75f : 0.25f;
+            for (int i = 0; i < 4; i++) {
+                ReadRow(picture, top - 1 + i, rows[i]);
+            }
             for (int x = 0; x < 2 * width; x++) {
                 const int left = (x + 1) / 2 - 1;
                 for (size_t i = 0; i < taps.size(); i++) {
-                    pixels[i] = PixelAt(picture, Wrapped(left + taps[i][0], width),
-                                        Wrapped(top + taps[i][1], height));
+                    // The first pixels may lie two before the row.
+                    const int column = left + taps[i][0] + 1;
+                    pixels[i] = &rows[taps[i][1] + 1][column < 0 ? width + column : column];
                 }
                 Store(enlarged, x, y, SharpenedBetween(pixels, x % 2 == 0 ? 0.75f : 0.25f, partY));
             }

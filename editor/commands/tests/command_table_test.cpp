@@ -42,10 +42,11 @@ constexpr int journaledCommands[] = {
     40225, 40226, 40227, 46004, 46005, 46006, 46007, 46008, 46009, 46020, 46021, 46103, 57000,
     57001, 57011, 57013, 57019, 57216};
 
-// They edit parts and then select none; but as the dialog stands, or on the flat ground here, there
-// is nothing to edit.
-constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 16081, 16082, 16377,
-                                   16378, 16379, 16380, 16431, 16432, 16444, 16445, 16485, 16486};
+// They edit parts and then select none; but as the dialog stands, on the flat ground here, or by
+// chance there is nothing to edit.
+constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 16081,
+                                   16082, 16377, 16378, 16379, 16380, 16431, 16432,
+                                   16433, 16444, 16445, 16467, 16485, 16486};
 
 bool IsAmong(std::span<const int> ids, int id) {
     return std::ranges::find(ids, id) != ids.end();

@@ -2,6 +2,7 @@
 
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/mapping/mappers.h"
+#include "engine/edit/mapping/texture_packing.h"
 #include "engine/edit/mapping/unwrapped_objects.h"
 
 namespace {
@@ -31,6 +32,10 @@ Outcome FromCentre(Edit& edit, const KeywordCall& call) {
 
 Outcome DispatchMap(Edit& edit, const KeywordCall& call) {
     return DispatchMapping(edit, {.texture = call.Int(0, -1), .allFaces = true});
+}
+
+Outcome ColourMap(Edit& edit, const KeywordCall& call) {
+    return ProjectTexture(edit, {.size = call.Int(0), .withBones = call.Has("SHIFT")});
 }
 
 constexpr Keyword rows[] = {
@@ -84,6 +89,7 @@ constexpr Keyword rows[] = {
     {"MAPCOORD ORGANIC Y", "", FromCentre, 4},
     {"MAPCOORD ORGANIC Z", "", FromCentre, 5},
     {"DISPATCHMAP", "NT", DispatchMap},
+    {"COLORMAP", "TEXSIZE", ColourMap},
     {"RECURS MAPPING", "", MapRings},
     {"TESSELATECOOMAP", "", TessellateMaps},
 };

@@ -260,19 +260,27 @@ Outcome DispatchTexture(Edit& edit, int texture, int threshold) {
 }
 
 Outcome DispatchTransparent(Edit& edit, int threshold) {
-    SceneRecord& scene = edit.scene;
+    const SceneRecord& scene = edit.scene;
+    const auto hasTransparentFaces = [&](const Object3D& mesh) {
+        return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
+            return ShowsTransparentTexels(scene, mesh, face);
+        });
+    };
     const auto dispatch = [&](Object3D& mesh) {
-        if (SelectFaces(mesh, [&](const ObjectFace& face) {
+        if (hasTransparentFaces(mesh)) {
+            SelectFaces(mesh, [&](const ObjectFace& face) {
                 return ShowsTransparentTexels(scene, mesh, face);
-            })) {
+            });
             Dispatch(edit, mesh, {.threshold = threshold});
         }
     };
     std::vector<ObjectRef> objects;
     for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
         const Object3D& mesh = MeshOf(scene, object);
-        if (!mesh.name.starts_with("NAV") && mesh.keys.empty() &&
-            !(object.added && mesh.impostorIndex >= 0)) {
+        const bool isInstance = object.added && mesh.impostorIndex >= 0;
+        if (!mesh.name.starts_with("NAV") && mesh.keys.empty() && !isInstance &&
+            (hasTransparentFaces(mesh) ||
+             (mesh.extraChild != nullptr && hasTransparentFaces(*mesh.extraChild)))) {
             objects.push_back(object);
         }
     }
@@ -280,7 +288,6 @@ Outcome DispatchTransparent(Edit& edit, int threshold) {
         dispatch(mesh);
         if (mesh.extraChild != nullptr) {
             dispatch(*mesh.extraChild);
-            mesh.extraChild->changed = true;
         }
     });
 }

@@ -1,10 +1,33 @@
 #include "engine/edit/mapping/new_textures.h"
 
+#include <algorithm>
+#include <functional>
+
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/scene/scene_textures.h"
 
+namespace {
+
+// The pixel at (x, y) comes to the upper left corner; the picture repeats.
+void RollPicture(ImageBuffer& picture, int x, int y) {
+    if (picture.pixels.empty()) {
+        return;
+    }
+    const auto wrapped = [](int place, int size) { return (place % size + size) % size; };
+    const auto first = picture.pixels.begin();
+    std::rotate(first, first + static_cast<ptrdiff_t>(wrapped(y, picture.height)) * picture.width,
+                picture.pixels.end());
+    for (int row = 0; row < picture.height; row++) {
+        const auto begin = first + static_cast<ptrdiff_t>(row) * picture.width;
+        std::rotate(begin, begin + wrapped(x, picture.width), begin + picture.width);
+    }
+}
+
+} // namespace
+
 std::optional<int> FindFreeTexture(const SceneRecord& scene) {
-    const int texture = CountTextureSlots(scene);
-    return IsTextureSlot(texture) ? std::optional(texture) : std::nullopt;
+    const int texture = FindFreeSlot(scene);
+    return texture >= 0 ? std::optional(texture) : std::nullopt;
 }
 
 Outcome NoFreeTexture() {
@@ -24,11 +47,35 @@ const ImageBuffer* TexturePixels(const SceneRecord& scene, int texture, ImageBuf
     if (!IsTextureSlot(texture) || !scene.textureSlots[texture].used) {
         return nullptr;
     }
-    const SceneTextureSlot& slot = scene.textureSlots[texture];
-    if (!slot.picture->pixels.empty()) {
-        return &*slot.picture;
+    const ImageBuffer& picture = *scene.textureSlots[texture].picture;
+    if (!picture.pixels.empty()) {
+        return &picture;
     }
-    return LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), loaded) ? &loaded : nullptr;
+    loaded = PictureOf(scene, {texture});
+    return loaded.pixels.empty() ? nullptr : &loaded;
+}
+
+void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
+                 std::span<const TexturePart> parts) {
+    const auto isFlat = [&](int part) {
+        const KeptTextureSlot& slot = scene.bumpSlots[part];
+        const std::vector<uint8_t>& heights = slot.picture->pixels;
+        return !slot.used ||
+               std::ranges::adjacent_find(heights, std::not_equal_to()) == heights.end();
+    };
+    if (std::ranges::all_of(parts, isFlat, &TexturePart::texture)) {
+        return;
+    }
+    ImageBuffer atlas = MakeAtlasPicture(layout, true);
+    for (int i = 0; i < static_cast<int>(parts.size()) && !atlas.pixels.empty(); i++) {
+        const auto& [number, x, y] = parts[i];
+        ImageBuffer heights = PictureOf(scene, {number, true});
+        const ImageBuffer& picture = *scene.textureSlots[number].picture;
+        ImageResizeNearest(heights, picture.width, picture.height);
+        RollPicture(heights, x, y);
+        CopyIntoAtlas(heights, layout, i, atlas, AtlasBorder::Wrapped);
+    }
+    (void)PutPicture(scene, {texture, true}, std::move(atlas));
 }
 
 void TakeGeometry(Object3D& mesh, Object3D& copy) {

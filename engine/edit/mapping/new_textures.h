@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "engine/edit/core/edit.h"
+#include "engine/modeller/mapping/texture_atlas.h"
 
 // A number for a new texture. Nothing: all are used.
 std::optional<int> FindFreeTexture(const SceneRecord& scene);
@@ -16,6 +17,15 @@ Outcome NoFreeTexture();
 // The texture's pixels, RGBA, also if they were let go after loading: `loaded` keeps these. Null:
 // there is no such texture.
 const ImageBuffer* TexturePixels(const SceneRecord& scene, int texture, ImageBuffer& loaded);
+
+// A part of a texture that went into an atlas: the pixel at its upper left corner.
+struct TexturePart {
+    int texture = 0, x = 0, y = 0;
+};
+// The bump maps of these textures become that of the atlas, unless all are flat. One part for each
+// rectangle.
+void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
+                 std::span<const TexturePart> parts);
 
 // The mesh takes the vertices, faces and keys of its changed copy, and keeps all else.
 void TakeGeometry(Object3D& mesh, Object3D& copy);

@@ -4,10 +4,13 @@
 #include <map>
 #include <set>
 
+#include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 #include "engine/modeller/mapping/texture_islands.h"
+#include "engine/modeller/mapping/view_baking.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -30,8 +33,25 @@ struct TexturePictures {
     }
 };
 
+void TurnFacesRound(Object3D& mesh) {
+    for (ObjectFace& face : mesh.faces) {
+        std::swap(face.n1, face.n2);
+        std::swap(face.map[1], face.map[2]);
+        face.normal = -face.normal;
+    }
+}
+
 bool IsTransparent(const SceneRecord& scene, int texture) {
     return !HasPlainAlpha(scene.textureSlots[texture]) || scene.textureSlots[texture].opacity < 100;
+}
+
+// Its faces look outward, however the scene keeps them.
+std::unique_ptr<Object3D> CopyTurnedOut(const SceneRecord& scene, ObjectRef object) {
+    auto copy = DuplicateObject3D(MeshOf(scene, object));
+    if (IsStoredInsideOut(scene, object)) {
+        TurnFacesRound(*copy);
+    }
+    return copy;
 }
 
 Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIslands& found) {
@@ -108,6 +128,11 @@ Outcome PackTexturesToSingle(Edit& edit) {
     if (!FillTexture(scene, *slot, atlas)) {
         return Refused(tooLargeMessage);
     }
+    std::vector<TexturePart> parts;
+    for (const int texture : textures) {
+        parts.push_back({texture});
+    }
+    PackHeights(scene, *slot, *layout, parts);
 
     for (size_t k = 0; k < objects.size(); k++) {
         Object3D& copy = *copies[k];
@@ -182,7 +207,52 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
     if (!FillTexture(scene, *slot, atlas)) {
         return Refused(tooLargeMessage);
     }
+    std::vector<TexturePart> parts;
+    for (const TextureIsland& island : found->islands) {
+        parts.push_back({island.texture, island.x, island.y});
+    }
+    PackHeights(scene, *slot, *layout, parts);
     RemapUvsToPackedAtlas(*copy, *layout, found->ofFaces, *slot);
     TakeGeometry(MeshOf(scene, target[0]), *copy);
+    return Done();
+}
+
+Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options) {
+    constexpr int smallest = 16, largest = 4096;
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
+    if (scene.multiSelectMode || !current || !second || *current == *second ||
+        MeshOf(scene, *current).faces.empty()) {
+        return NothingToDo();
+    }
+    const std::optional<int> texture = FindFreeTexture(scene);
+    if (!texture) {
+        return NoFreeTexture();
+    }
+    JournalCommand(edit, "COLORMAP",
+                   std::to_string(options.size) + (options.withBones ? " SHIFT" : ""));
+
+    const auto target = CopyTurnedOut(scene, *current);
+    const auto source = CopyTurnedOut(scene, *second);
+    Mat4 fromWorld, intoTarget;
+    Mat4Inverse(fromWorld, ObjectPlacement(*target));
+    Mat4Multiply(intoTarget, ObjectPlacement(*source), fromWorld);
+    for (ObjectVertex& vertex : source->vertices) {
+        SetPosition(vertex, Transformed(Position(vertex), intoTarget));
+    }
+    TexturePictures pictureOf = {scene, {}, {}};
+    for (const ObjectFace& face : source->faces) {
+        pictureOf(face.nt); // reads them all before threads ask for them
+    }
+    const ImageBuffer picture = BakeProjectedTexture(
+        *target, *source, std::ref(pictureOf),
+        {std::clamp(options.size, smallest, largest), options.withBones}, *texture);
+    if (!FillTexture(scene, *texture, picture)) {
+        return Refused(tooLargeMessage);
+    }
+    if (IsStoredInsideOut(scene, *current)) {
+        TurnFacesRound(*target);
+    }
+    TakeGeometry(MeshOf(scene, *current), *target);
     return Done();
 }

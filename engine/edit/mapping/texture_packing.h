@@ -1,6 +1,6 @@
 #pragma once
 
-// Puts what objects show into one new texture. They look as before, and the old textures stay, as
+// Puts what objects show into new textures. They look as before, and the old textures stay, as
 // other objects may use them. Where textures repeat, the new one holds every repeat that is shown;
 // refused when that is too much for one texture, or when no texture number is free.
 
@@ -16,3 +16,10 @@ struct SeparateOptions {
     bool ownTextures = false; // every part becomes a texture of its own
 };
 Outcome SeparateTextures(Edit& edit, const SeparateOptions& options);
+
+// The current object shows how the second one looks from outside, in a texture of its own.
+struct ProjectionOptions {
+    int size = 256;         // pixels across the object
+    bool withBones = false; // its vertices follow the bones of what they show
+};
+Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options);

@@ -15,13 +15,19 @@
 
 namespace {
 
+// Of the object that is to be mapped.
+bool HasFaces(const SceneRecord& scene) {
+    const std::vector<ObjectRef> target = SingleTarget(scene);
+    return !target.empty() && !MeshOf(scene, target[0]).faces.empty();
+}
+
 // Puts a changed copy in the object's place when `unwrap` has made a picture.
 template <typename Unwrap>
 Outcome UnwrapIntoTexture(Edit& edit, std::string_view tip, Unwrap unwrap) {
-    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || MeshOf(edit.scene, target[0]).faces.empty()) {
+    if (!HasFaces(edit.scene)) {
         return NothingToDo();
     }
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     const std::optional<int> texture = FindFreeTexture(edit.scene);
     if (!texture) {
         return NoFreeTexture();
@@ -84,11 +90,17 @@ Outcome GroupTextures(Edit& edit) {
 }
 
 Outcome MapForPainting(Edit& edit, bool withPictures) {
+    if (!HasFaces(edit.scene)) {
+        return NothingToDo();
+    }
     const Outcome outcome = ChangeMeshes(edit, SingleTarget(edit.scene), MapRegionsToAtlas);
     return IsDone(outcome) && withPictures ? DumpMappingEdges(edit) : outcome;
 }
 
 Outcome MapForForms(Edit& edit, bool withTexture) {
+    if (!HasFaces(edit.scene)) {
+        return NothingToDo();
+    }
     RandomGenerator colours;
     if (!withTexture) {
         return ChangeMeshes(edit, SingleTarget(edit.scene),

@@ -1,9 +1,13 @@
 #include "engine/edit/remodelling/reducing_objects.h"
 
+#include <algorithm>
 #include <chrono>
+#include <numeric>
 
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/math/axes.h"
+#include "engine/mesh/measures.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "platform/basics/text_numbers.h"
 
@@ -56,4 +60,39 @@ Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
                     outcome.info = "Reduce done in " + FormatFixed(time.count(), 4) + "s";
                     return outcome;
                 });
+}
+
+Outcome ReduceCloud(Edit& edit, float part) {
+    constexpr int fewestToSort = 256;
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
+    }
+    Object3D& cloud = MeshOf(edit.scene, target.front());
+    const int count = VertexCount(cloud);
+    const int keptCount = static_cast<int>(static_cast<float>(count) * part);
+    if (!cloud.faces.empty() || keptCount <= 0) {
+        return NothingToDo();
+    }
+
+    std::vector<int> order(count);
+    std::iota(order.begin(), order.end(), 0);
+    if (count >= fewestToSort) {
+        const ObjectBounds bounds = VertexBounds(cloud);
+        const Vec3 size = bounds.max - bounds.min;
+        const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
+        std::ranges::stable_sort(order, {}, [&](int vertex) {
+            return AxisValue(Position(cloud.vertices[vertex]), axis);
+        });
+    }
+    std::vector<int> kept;
+    for (int64_t i = 0; i < keptCount; i++) {
+        kept.push_back(order[i * count / keptCount]);
+    }
+    Object3D reduced;
+    CopyVertices(reduced, cloud, kept);
+    cloud.vertices = std::move(reduced.vertices);
+    cloud.keys = std::move(reduced.keys);
+    cloud.changed = true;
+    return Done("REDUCE");
 }

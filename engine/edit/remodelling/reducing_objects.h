@@ -15,3 +15,7 @@ struct ReduceOptions {
     bool isGentle = false; // ReduceStep::Reduce takes less
 };
 Outcome ReduceObjects(Edit& edit, const ReduceOptions& options);
+
+// Keeps this part of the points of the current cloud, evenly along its longest side. Outside a
+// multiple selection.
+Outcome ReduceCloud(Edit& edit, float part);

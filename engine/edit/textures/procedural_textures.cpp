@@ -7,9 +7,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/textures/slot_edits.h"
-#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/mapping/charts.h"
@@ -124,39 +122,6 @@ ChartPicture ShadeChart(const BakeWork& work, std::span<const int> faces, Pictur
     TexelMask sameMask = mask;
     FillChartGaps(chart.colours, mask, bleeding);
     FillChartGaps(chart.heights, sameMask, bleeding);
-    return chart;
-}
-
-// Connected faces that a flat picture can show: none looks far away from where the first one does.
-// Returns the next free tag.
-int TagFlatCharts(Object3D& mesh) {
-    constexpr float leastToNeighbour = 0.9f, leastToFirst = 0.5f;
-    for (ObjectFace& face : mesh.faces) {
-        ComputeFaceNormal(face, mesh);
-    }
-    BuildFaceNeighboursWelded(mesh);
-    int chart = 1;
-    std::vector<int> reached;
-    for (int first = 0; first < FaceCount(mesh); first++) {
-        if (mesh.faces[first].tag != 0) {
-            continue;
-        }
-        mesh.faces[first].tag = chart;
-        reached.assign(1, first);
-        while (!reached.empty()) {
-            const ObjectFace& face = mesh.faces[reached.back()];
-            reached.pop_back();
-            for (const int next : face.neighbour) {
-                if (next >= 0 && mesh.faces[next].tag == 0 &&
-                    Vec3Dot(mesh.faces[next].normal, face.normal) > leastToNeighbour &&
-                    Vec3Dot(mesh.faces[next].normal, mesh.faces[first].normal) > leastToFirst) {
-                    mesh.faces[next].tag = chart;
-                    reached.push_back(next);
-                }
-            }
-        }
-        chart++;
-    }
     return chart;
 }
 

@@ -69,11 +69,17 @@ struct AxisFrame {
     }
 };
 
+// Seen from outside, a map with u around and v along this axis isn't mirrored.
 AxisFrame FrameOf(const Vec3& centre, const Vec3& along) {
     AxisFrame frame = {centre, along, {}, {}};
     Vec3PerpendicularBasis(frame.first, along, 1);
-    Vec3PerpendicularBasis(frame.second, along, 0);
+    frame.second = Cross(frame.first, along);
     return frame;
+}
+
+// The axis of a box has no direction of its own: v runs down it.
+Vec3 PointedDown(const Vec3& axis) {
+    return axis.y < 0 ? -axis : axis;
 }
 
 // Turns the frame so that the vertex that lies farthest beside the axis, along its first direction,
@@ -88,6 +94,15 @@ void StartAtFarthest(AxisFrame& frame, const Object3D& object, std::span<const i
         const Vec3 first = frame.first * farthest.x + frame.second * farthest.y;
         frame.second = frame.second * farthest.x - frame.first * farthest.y;
         frame.first = first;
+    }
+}
+
+// Turns the frame so that u goes on from one along another axis.
+void StartLike(AxisFrame& frame, const AxisFrame& previous) {
+    Vec3 first = previous.first - frame.along * Vec3Dot(previous.first, frame.along);
+    if (Vec3Normalize(first) > 0) {
+        frame.first = first;
+        frame.second = Cross(first, frame.along);
     }
 }
 
@@ -231,7 +246,7 @@ void MapOrientedCylindrical(Object3D& object, bool keepU) {
         return;
     }
     const ChartBox box = FitChartBox(object, faces);
-    AxisFrame frame = FrameOf(box.Centre(), box.axes[box.LongestAxis()]);
+    AxisFrame frame = FrameOf(box.Centre(), PointedDown(box.axes[box.LongestAxis()]));
     StartAtFarthest(frame, object, VerticesOf(object, faces));
     MapAroundAxis(object, faces, frame, keepU, [&](const ObjectVertex& vertex) {
         return frame.Beside(Position(vertex) - frame.centre);
@@ -251,7 +266,7 @@ void MapOrientedCylindricalDepth(Object3D& object, bool inFour, bool keepU) {
     }
     const int levels = inFour ? 2 : 1;
     const auto tree = BuildBoundingTree(object, 1, levels);
-    const Vec3 direction = tree->axes[LongestAxis(*tree)];
+    const Vec3 direction = PointedDown(tree->axes[LongestAxis(*tree)]);
     std::vector<const BoundingTreeNode*> boxes;
     CollectBoxes(*tree, levels, boxes);
     std::vector<Segment> segments;
@@ -262,8 +277,9 @@ void MapOrientedCylindricalDepth(Object3D& object, bool inFour, bool keepU) {
         return Vec3Dot(segment.frame.centre, direction);
     });
     const std::vector<int> vertices = VerticesOf(object, faces);
-    for (Segment& segment : segments) {
-        StartAtFarthest(segment.frame, object, vertices);
+    StartAtFarthest(segments[0].frame, object, vertices);
+    for (size_t k = 1; k < segments.size(); k++) {
+        StartLike(segments[k].frame, segments[k - 1].frame);
     }
 
     // Each vertex takes the segment beside which it lies whose axis is nearest.

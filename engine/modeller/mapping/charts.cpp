@@ -145,8 +145,15 @@ int AxisToWrapAround(const Object3D& object, std::span<const int> faces, const C
 ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const ChartBox& box,
                          int axis) {
     const Vec3 centre = box.Centre();
-    const int next = (axis + 1) % 3, last = (axis + 2) % 3;
-    const Range height = {box.low[axis], box.high[axis]};
+    // v runs down, and u so that the map isn't mirrored on the side that the normals point to.
+    const Vec3 along = box.axes[axis].y < 0 ? -box.axes[axis] : box.axes[axis];
+    const Vec3 first = box.axes[(axis + 1) % 3];
+    float outward = 0;
+    for (const int i : faces) {
+        outward += Vec3Dot(AreaNormal(object, i), FaceCorners(object, object.faces[i])[0] - centre);
+    }
+    const Vec3 second = Cross(first, along) * (outward < 0 ? -1.0f : 1.0f);
+    const Range height = ExtentAlong(object, faces, along);
     Range turns;
     for (const int i : faces) {
         ObjectFace& face = object.faces[i];
@@ -154,8 +161,8 @@ ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const Cha
         std::array<Vec2, 3> aside;
         for (int corner = 0; corner < 3; corner++) {
             const Vec3 offset = corners[corner] - centre;
-            aside[corner] = {Vec3Dot(offset, box.axes[next]), Vec3Dot(offset, box.axes[last])};
-            face.map[corner].y = height.Relative(Vec3Dot(corners[corner], box.axes[axis]));
+            aside[corner] = {Vec3Dot(offset, first), Vec3Dot(offset, second)};
+            face.map[corner].y = height.Relative(Vec3Dot(corners[corner], along));
         }
         MapTurns(face, aside);
         for (const Vec2& map : face.map) {
@@ -167,7 +174,7 @@ ChartSize MapChartAround(Object3D& object, std::span<const int> faces, const Cha
             map.x = turns.Relative(map.x);
         }
     }
-    const float radius = (box.Length(next) + box.Length(last)) / 4;
+    const float radius = (box.Length((axis + 1) % 3) + box.Length((axis + 2) % 3)) / 4;
     return {turns.Length() * 2 * pi * radius, height.Length()};
 }
 
@@ -237,9 +244,9 @@ ChartSize MapChartFlat(Object3D& object, std::span<const int> faces, const Chart
     return plane.size;
 }
 
-} // namespace
+// ---- Finding
 
-int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
+void PrepareFlood(Object3D& object, bool continuous) {
     if (continuous) {
         BuildFaceNeighboursWelded(object);
     } else {
@@ -251,6 +258,30 @@ int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
             object.faces[i].tag = 0;
         }
     });
+}
+
+// Adds untagged neighbours of the faces, and theirs, for which joins(from, next) holds.
+template <typename Joins>
+void SpreadChart(Object3D& object, std::vector<int>& faces, int chart, Joins joins) {
+    for (const int face : faces) {
+        object.faces[face].tag = chart;
+    }
+    for (size_t i = 0; i < faces.size(); i++) {
+        const ObjectFace& from = object.faces[faces[i]];
+        for (const int neighbour : from.neighbour) {
+            if (neighbour >= 0 && object.faces[neighbour].tag == 0 &&
+                joins(from, object.faces[neighbour])) {
+                object.faces[neighbour].tag = chart;
+                faces.push_back(neighbour);
+            }
+        }
+    }
+}
+
+} // namespace
+
+int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
+    PrepareFlood(object, continuous);
     return TagGroups(object, [&](int face, int chart) {
         if (threshold <= Vec3LengthSquared(object.faces[face].normal)) {
             FloodNormalChart(object, face, chart, threshold);
@@ -258,23 +289,26 @@ int TagNormalCharts(Object3D& object, float threshold, bool continuous) {
     });
 }
 
+int TagFlatCharts(Object3D& object) {
+    constexpr float neighbourCosine = 0.985f, wholeCosine = 0.8f;
+    PrepareFlood(object, true);
+    return TagGroups(object, [&](int face, int chart) {
+        std::vector<int> faces = {face};
+        SpreadChart(object, faces, chart, [](const ObjectFace& from, const ObjectFace& next) {
+            return Vec3Dot(next.normal, from.normal) > neighbourCosine;
+        });
+        const Vec3 mean = MeanNormal(object, faces).value_or(Vec3());
+        SpreadChart(object, faces, chart, [&](const ObjectFace&, const ObjectFace& next) {
+            return Vec3Dot(next.normal, mean) > wholeCosine;
+        });
+    });
+}
+
 void FloodNormalChart(Object3D& object, int face, int chart, float threshold) {
-    std::vector<int> reached = {face};
-    object.faces[face].tag = chart;
-    while (!reached.empty()) {
-        const ObjectFace& from = object.faces[reached.back()];
-        reached.pop_back();
-        for (const int neighbour : from.neighbour) {
-            if (neighbour < 0) {
-                continue;
-            }
-            ObjectFace& next = object.faces[neighbour];
-            if (next.tag == 0 && Vec3Dot(next.normal, from.normal) > threshold) {
-                next.tag = chart;
-                reached.push_back(neighbour);
-            }
-        }
-    }
+    std::vector<int> faces = {face};
+    SpreadChart(object, faces, chart, [&](const ObjectFace& from, const ObjectFace& next) {
+        return Vec3Dot(next.normal, from.normal) > threshold;
+    });
 }
 
 GroupedNumbers FacesByTag(const Object3D& object, int end) {

@@ -205,10 +205,10 @@ std::optional<AtlasLayout> PackRectangles(std::span<const PictureSize> sizes,
     return best;
 }
 
-ImageBuffer MakeAtlasPicture(const AtlasLayout& layout) {
+ImageBuffer MakeAtlasPicture(const AtlasLayout& layout, bool grey) {
     ImageBuffer atlas;
-    if (CreateImage(atlas, layout.width, layout.height)) {
-        atlas.hasAlpha = true;
+    if (CreateImage(atlas, layout.width, layout.height, grey)) {
+        atlas.hasAlpha = !grey;
     }
     return atlas;
 }
@@ -216,9 +216,11 @@ ImageBuffer MakeAtlasPicture(const AtlasLayout& layout) {
 void CopyIntoAtlas(const ImageBuffer& picture, const AtlasLayout& layout, int rectangle,
                    ImageBuffer& atlas, AtlasBorder border) {
     const PackedRectangle& place = layout.rectangles[rectangle];
-    if (picture.width <= 0 || picture.height <= 0 || picture.grey || atlas.pixels.empty()) {
+    if (picture.width <= 0 || picture.height <= 0 || picture.grey != atlas.grey ||
+        atlas.pixels.empty()) {
         return;
     }
+    const int channels = picture.grey ? 1 : 4;
     // The picture as it is repeated over its place.
     const int width = place.turned ? place.height : place.width;
     const int height = place.turned ? place.width : place.height;
@@ -227,14 +229,15 @@ void CopyIntoAtlas(const ImageBuffer& picture, const AtlasLayout& layout, int re
                        pictureSize);
     };
     for (int row = -layout.border; row < place.height + layout.border; row++) {
-        uint8_t* target = &atlas.pixels[4 * (static_cast<size_t>(place.y + row) * atlas.width +
-                                             place.x - layout.border)];
+        uint8_t* target =
+            &atlas.pixels[channels * (static_cast<size_t>(place.y + row) * atlas.width + place.x -
+                                      layout.border)];
         for (int column = -layout.border; column < place.width + layout.border; column++) {
             const int x = source(place.turned ? row : column, width, picture.width);
             const int y = source(place.turned ? column : row, height, picture.height);
             const uint8_t* pixel =
-                &picture.pixels[4 * (static_cast<size_t>(y) * picture.width + x)];
-            target = std::copy(pixel, pixel + 4, target);
+                &picture.pixels[channels * (static_cast<size_t>(y) * picture.width + x)];
+            target = std::copy(pixel, pixel + channels, target);
         }
     }
 }

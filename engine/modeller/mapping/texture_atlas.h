@@ -49,14 +49,15 @@ std::optional<AtlasLayout> PackRectangles(std::span<const PictureSize> sizes,
                                           const PackOptions& options = {});
 
 // Transparent black. Empty: there is no memory for it.
-ImageBuffer MakeAtlasPicture(const AtlasLayout& layout);
+ImageBuffer MakeAtlasPicture(const AtlasLayout& layout, bool grey = false);
 
 enum class AtlasBorder {
     Stretched, // repeats the picture's outermost pixels
     Wrapped    // goes on with its other side, as textures do that repeat
 };
-// Copies an RGBA picture to its place, with its border. A picture that is smaller than its place is
-// repeated there. Pictures of different places may be copied at the same time.
+// Copies a picture to its place, with its border; both are grey or neither. A picture that is
+// smaller than its place is repeated there. Pictures of different places may be copied at the same
+// time.
 void CopyIntoAtlas(const ImageBuffer& picture, const AtlasLayout& layout, int rectangle,
                    ImageBuffer& atlas, AtlasBorder border);
 

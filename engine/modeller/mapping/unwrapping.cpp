@@ -171,7 +171,7 @@ std::vector<int> CutAlongAxes(Object3D& object, const Vec3& thresholds) {
     std::vector<int> open;
     const auto flood = [&](int seed) {
         const int chart = static_cast<int>(chartClasses.size());
-        const int ownClass = classes[seed] < 0 ? classCount - 1 : classes[seed];
+        const int ownClass = classes[seed];
         chartClasses.push_back(ownClass);
         object.faces[seed].tag = chart;
         open = {seed};
@@ -187,12 +187,18 @@ std::vector<int> CutAlongAxes(Object3D& object, const Vec3& thresholds) {
             }
         }
     };
-    for (const bool withNormal : {true, false}) {
-        for (int i = 0; i < FaceCount(object); i++) {
-            if (object.faces[i].tag == 0 && (classes[i] >= 0) == withNormal) {
-                flood(i);
-            }
+    for (int i = 0; i < FaceCount(object); i++) {
+        if (object.faces[i].tag == 0 && classes[i] >= 0) {
+            flood(i);
         }
+    }
+    // Faces without area that touch no other share a chart.
+    const auto isLeft = [](const ObjectFace& face) { return face.tag == 0; };
+    if (std::ranges::any_of(object.faces, isLeft)) {
+        for (ObjectFace& face : object.faces) {
+            face.tag = isLeft(face) ? static_cast<int>(chartClasses.size()) : face.tag;
+        }
+        chartClasses.push_back(classCount - 1);
     }
     for (ObjectFace& face : object.faces) {
         const int axis = AxisOfClass(chartClasses[face.tag]);

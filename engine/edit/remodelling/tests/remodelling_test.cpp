@@ -90,3 +90,18 @@ TEST_F(RemodellingTest, NoObjectIsEmptied) {
         EXPECT_GT(VertexCount(Mesh(Sample::cloud)), 0);
     }
 }
+
+TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
+    constexpr int count = 1000;
+    auto cloud = std::make_unique<Object3D>();
+    cloud->vertices.resize(count);
+    for (int i = 0; i < count; i++) {
+        cloud->vertices[i].z = static_cast<float>(i * 7 % count);
+    }
+    const std::optional<ObjectRef> object = AddNewObject(scene, false, std::move(cloud));
+    ASSERT_TRUE(object && IsDone(ReduceCloud(edit, 0.1f)));
+    ASSERT_EQ(VertexCount(Mesh(*object)), count / 10);
+    for (int i = 0; i < count / 10; i++) {
+        EXPECT_EQ(Mesh(*object).vertices[i].z, static_cast<float>(10 * i));
+    }
+}

@@ -14,6 +14,7 @@
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/map_parts.h"
 #include "engine/modeller/mapping/unwrapping.h"
+#include "engine/modeller/mapping/view_baking.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
@@ -167,5 +168,75 @@ TEST(MapParts, DetachedFacesAreAlone) {
         for (int corner = 0; corner < 3; corner++) {
             EXPECT_EQ(plate.vertices[Corner(plate.faces[i], corner)].keyFlag, 0);
         }
+    }
+}
+
+// A box around a smaller one of two colours shows them, each side its own, the right way round.
+TEST(ViewBaking, TargetShowsTheSource) {
+    Object3D target = Build(shapes[1]), source = Build(shapes[1]);
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 64, 64));
+    for (int i = 0; i < 64 * 64; i++) {
+        picture.pixels[4 * i] = static_cast<uint8_t>(4 * (i % 64));
+        picture.pixels[4 * i + 1] = static_cast<uint8_t>(4 * (i / 64));
+        picture.pixels[4 * i + 3] = 255;
+    }
+    MappingUnwarpPlain(source, {.threshold = 0.5f});
+    const ImageBuffer atlas = BakeProjectedTexture(
+        target, source, [&](int texture) { return texture == 0 ? &picture : nullptr; }, {256}, 3);
+    ASSERT_FALSE(atlas.pixels.empty());
+    for (size_t i = 0; i < target.faces.size(); i++) {
+        const auto colourAt = [](const ImageBuffer& image, const Object3D& object, size_t face) {
+            const MapTriangle map = VertexMaps(object, object.faces[face]);
+            const Vec2 middle = (map[0] + map[1] + map[2]) * (1 / 3.0f);
+            const auto x = static_cast<int>(middle.x * static_cast<float>(image.width));
+            const auto y = static_cast<int>(middle.y * static_cast<float>(image.height));
+            return &image.pixels[4 * (y * image.width + x)];
+        };
+        const uint8_t* baked = colourAt(atlas, target, i);
+        const uint8_t* wanted = colourAt(picture, source, i);
+        for (int channel = 0; channel < 4; channel++) {
+            EXPECT_NEAR(baked[channel], wanted[channel], 8) << "face " << i;
+        }
+    }
+}
+
+// A ball takes the colours of a finer ball around it, and the heights between them.
+TEST(ViewBaking, SurfacesTakeWhatIsNearest) {
+    Object3D target = Build(shapes[2]), source;
+    CreateSphereMesh(source, 2.05f, 40);
+    ComputeVertexNormals(source);
+    InvertFaceOrientationAndNormals(source); // outward
+    InvertFaceOrientationAndNormals(target);
+    for (ObjectFace& face : source.faces) {
+        face.nt = FaceCorners(source, face)[0].y < 0 ? 1 : 2;
+    }
+    std::array<ImageBuffer, 3> pictures;
+    for (int i = 0; i < 3; i++) {
+        ASSERT_TRUE(CreateImage(pictures[i], 8, 8));
+        std::ranges::fill(pictures[i].pixels, static_cast<uint8_t>(100 * i + 50));
+    }
+    const BakedSurface baked =
+        BakeSurface(target,
+                    {.source = &source,
+                     .pictureOf = [&](int texture) { return &pictures[texture]; },
+                     .size = 256,
+                     .withHeights = true},
+                    5);
+    ASSERT_FALSE(baked.picture.pixels.empty());
+    EXPECT_EQ(baked.heights.width, baked.picture.width);
+    for (const ObjectFace& face : target.faces) {
+        const std::array<Vec3, 3> corners = FaceCorners(target, face);
+        const float y = (corners[0].y + corners[1].y + corners[2].y) / 3;
+        const MapTriangle map = VertexMaps(target, face);
+        const Vec2 middle = (map[0] + map[1] + map[2]) * (1 / 3.0f);
+        const size_t texel =
+            static_cast<size_t>(middle.y * static_cast<float>(baked.picture.height)) *
+                baked.picture.width +
+            static_cast<size_t>(middle.x * static_cast<float>(baked.picture.width));
+        if (std::fabs(y) > 0.6f) {
+            EXPECT_EQ(baked.picture.pixels[4 * texel], y < 0 ? 150 : 250);
+        }
+        EXPECT_GT(baked.heights.pixels[texel], 50);
     }
 }
