@@ -34,13 +34,15 @@ int Grey(const Pixel& pixel) {
     return (3 * pixel.rgba[0] + 6 * pixel.rgba[1] + pixel.rgba[2]) / 10;
 }
 
-// Half the distance between the eyes to each side.
-Pixel StereoPixel(const TracedScene& traced, TracedRay ray, const Vec3& side, bool isGreen) {
-    const Vec3 eye = ray.from;
-    ray.from = eye - side;
-    const int left = Grey(ColourPixel(TraceRay(traced, ray)));
-    ray.from = eye + side;
-    const int right = Grey(ColourPixel(TraceRay(traced, ray)));
+// Half the distance between the eyes to each side. Both look at the same points at depth 1.
+Pixel StereoPixel(const TracedScene& traced, const TracedRay& ray, const Vec3& side, bool isGreen) {
+    const Vec3 seen = ray.from + (ray.to - ray.from) * (1 / farthestDepth);
+    const auto greyFrom = [&](const Vec3& eye) {
+        TracedRay own = {eye, eye + (seen - eye) * farthestDepth, seen - eye};
+        Vec3Normalize(own.view);
+        return Grey(ColourPixel(TraceRay(traced, own)));
+    };
+    const int left = greyFrom(ray.from - side), right = greyFrom(ray.from + side);
     const uint8_t mean = ToByte((left + right) / 2);
     return {{ToByte(right), isGreen ? ToByte(left) : mean, isGreen ? mean : ToByte(left), 255}};
 }
