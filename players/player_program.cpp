@@ -20,7 +20,8 @@ constexpr int mirrorWidth = 640, mirrorHeight = 512;
 
 struct PlayerOptions {
     bool isSimulated = false, isQuiet = false, isDebug = false;
-    int frames = -1; // until the game ends
+    int frames = -1;  // until the game ends
+    std::string data; // another folder than the usual one
 };
 
 bool IsOption(const std::string& argument, std::string_view name) {
@@ -38,6 +39,8 @@ PlayerOptions ReadOptions(const std::vector<std::string>& arguments) {
         options.isDebug |= IsOption(arguments[i], "-gldebug");
         if (IsOption(arguments[i], "-frames") && i + 1 < arguments.size()) {
             options.frames = ParseInt(arguments[++i]);
+        } else if (IsOption(arguments[i], "-data") && i + 1 < arguments.size()) {
+            options.data = PathFromCommandLine(arguments[++i]);
         }
     }
     return options;
@@ -107,7 +110,7 @@ int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& argu
         ShowErrorBox(program.title, error);
         return 1;
     }
-    const std::string data = DataFolder(program);
+    const std::string data = options.data.empty() ? DataFolder(program) : options.data;
     const std::string project = ReadPlayerConf(data);
     Player player(FindProgramFolders(), {.validation = options.isDebug});
     player.SetWindow(window.Surface());

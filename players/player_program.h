@@ -13,6 +13,7 @@ struct PlayerProgram {
 // Gives the process's exit code.
 //
 //   -simulated     a headset that isn't there, for who has none
+//   -data FOLDER   with player.conf, in the place of the usual one
 //   -frames N      ends after so many frames
 //   -noprintf      without reports on the terminal
 int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& arguments);

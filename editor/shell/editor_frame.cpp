@@ -26,6 +26,7 @@
 #include "editor/shell/map_key_tools.h"
 #include "editor/shell/selection_keys.h"
 #include "editor/shell/shortcuts.h"
+#include "editor/shell/vr_launch.h"
 #include "editor/shell/window_input.h"
 #include "editor/shell/window_layout.h"
 #include "editor/state/active_modes.h"
@@ -226,6 +227,7 @@ void DrawInterface(EditorProgram& program) {
     SetFullViewport(program);
     RunModuleTitle(program);
     RunSceneTabBar(program);
+    DrawVrLaunchButton(program);
 }
 
 // What the interface has left of the mouse.

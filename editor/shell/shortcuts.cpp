@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
+#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/code/shader_editor.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/public_parameters.h"
@@ -79,8 +80,13 @@ void OpenProperties(EditorProgram& program, int) {
     const SceneRecord& scene = CurrentScene(program);
     if (scene.lightEditMode && scene.selectedLightIndex >= 0) {
         Post(program, CommandId::LightParameters);
-    } else if (CurrentObject(scene)) {
-        Post(program, attributesCommand);
+    } else if (const std::optional<ObjectRef> object = CurrentObject(scene)) {
+        const bool isFigure = !object->added && scene.worldSkeletons[object->index] != nullptr;
+        if (isFigure && program.workerDone) {
+            EnvMappingFactorDialog(program, attributesCommand);
+        } else {
+            Post(program, attributesCommand);
+        }
     }
 }
 

@@ -10,12 +10,14 @@
 #include "editor/shell/screenshots.h"
 #include "editor/shell/tool_states.h"
 #include "editor/shell/update_check.h"
+#include "editor/shell/vr_launch.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/game/project_scripts.h"
 #include "engine/image/png.h"
+#include "engine/scene/projects/project_reader.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -304,6 +306,18 @@ TEST(UpdateCheck, ComparesVersionsByTheirNumbers) {
         EXPECT_EQ(AnnouncesNewerVersion(file, "3.13.29.2023"), isNewer) << version;
         EXPECT_FALSE(AnnouncesNewerVersion(file.substr(0, file.size() - 1), "3.13.29.2023"));
     }
+}
+
+TEST_F(Shell, PlayerGetsTheProjectWithoutItsThumbnail) {
+    Scene().thumbnailPng = {1, 2, 3};
+    const std::string folder = program.folders.data + "/VR/data";
+    std::string error;
+    ASSERT_TRUE(WriteVrProject(program, folder, error)) << error;
+    EXPECT_EQ(ReadTextFile(folder + "/player.conf"), "temporary.ovqvr\n");
+    EXPECT_EQ(Scene().thumbnailPng.size(), 3U);
+    const auto summary = ReadProjectSummary(folder + "/temporary.ovqvr", error);
+    ASSERT_TRUE(summary) << error;
+    EXPECT_TRUE(summary->scene->thumbnailPng.empty());
 }
 
 } // namespace

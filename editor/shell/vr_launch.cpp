@@ -1,0 +1,117 @@
+#include "editor/shell/vr_launch.h"
+
+#include <filesystem>
+#include <utility>
+
+#include "editor/canvas/canvas.h"
+#include "editor/dialog_kit/progress_dialog.h"
+#include "editor/state/active_modes.h"
+#include "editor/state/editor_program.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/projects/referenced_files.h"
+#include "engine/session/game_run.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/system/programs.h"
+#include "platform/ui/application.h"
+
+namespace {
+
+constexpr const char* temporaryProject = "temporary.ovqvr";
+constexpr RgbColour darkGrey = {26, 26, 26}, white = {255, 255, 255};
+
+// The program's share, while the player's folder is filled.
+struct VrLaunch {
+    ProgressDialog progress;
+    Job job;
+};
+
+bool IsButtonShown(EditorProgram& program) {
+    constexpr unsigned hidingModes = Mode::Locked | Mode::Typing | Mode::MeshParts | Mode::Sculpt |
+                                     Mode::BankBrowser | Mode::Mapper | Mode::Spray;
+    return CurrentSession(program).game->scripts.usesSingleEyeDrawing &&
+           InAnyMode(program, Mode::Rendered) && !InAnyMode(program, hidingModes);
+}
+
+PixelBox ButtonBox(const EditorProgram& program) {
+    constexpr float part = 0.035f; // of the view's width
+    const auto width = static_cast<float>(program.layout.viewportWidth);
+    const auto height = static_cast<float>(program.layout.viewportHeight);
+    const float side = part * width;
+    return {width - side, height - side, 0.9f * side, 0.9f * side};
+}
+
+// Where the players lie, beside the editor or in its build folder.
+std::string FindPlayer() {
+    std::error_code problem;
+    const std::filesystem::path editor = std::filesystem::read_symlink("/proc/self/exe", problem);
+    for (const char* name : {"../players/OVQPlayerPCVR", "OVQPlayerPCVR"}) {
+        if (const std::string path = ResolvePath(name, editor.parent_path().string());
+            FileExists(path)) {
+            return path;
+        }
+    }
+    return {};
+}
+
+void StartPlayer(EditorProgram& program, const std::string& folder) {
+    CloseProgressDialog(program.shares.Get<VrLaunch>().progress);
+    const std::string player = FindPlayer();
+    if (player.empty() || !StartProgram({player, {"-data", folder}, folder})) {
+        ShowMessageText(program, "The player OVQPlayerPCVR can't be started.");
+    }
+}
+
+void LaunchVr(EditorProgram& program) {
+    const std::string folder = ResolvePath("VR/data", program.folders.data);
+    VrLaunch& launch = program.shares.Get<VrLaunch>();
+    OpenProgressDialog(launch.progress, {.caption = "Launching VR..."});
+    SetProgress(launch.progress, 0);
+    std::string error;
+    if (!WriteVrProject(program, folder, error)) {
+        CloseProgressDialog(launch.progress);
+        ShowMessageText(program, error);
+        return;
+    }
+    constexpr float savedPart = 0.25f;
+    SetProgress(launch.progress, savedPart);
+    launch.job =
+        StartThread([&program, folder, script = CurrentScene(program).scripts[0],
+                     from = WorkFolder(CurrentSession(program).project)](JobControl& control) {
+            CopyReferencedDataFiles(script, from, folder, &control);
+            RunOnInterfaceThread([&program, folder] { StartPlayer(program, folder); });
+        });
+}
+
+} // namespace
+
+void DrawVrLaunchButton(EditorProgram& program) {
+    if (!IsButtonShown(program)) {
+        return;
+    }
+    EditorInput& input = program.input;
+    const PixelBox box = ButtonBox(program);
+    const bool isHovered =
+        Contains(box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY));
+    Canvas& canvas = program.shares.Get<Canvas>();
+    BeginCanvas(canvas, program.device);
+    FillBox(canvas, box, isHovered ? AccentColour() : darkGrey, box.height / 5);
+    DrawLabel(canvas, box, "VR", {static_cast<int>(box.height * 0.45f), Typeface::Bold}, white,
+              TextAlign::Centre);
+    EndCanvas(canvas);
+    if (isHovered && std::exchange(input.pressed[leftButton], false)) {
+        input.mouseButtons[leftButton] = false;
+        LaunchVr(program);
+    }
+}
+
+bool WriteVrProject(EditorProgram& program, const std::string& folder, std::string& error) {
+    if (!MakeFolder(folder) ||
+        !SaveTextFile(JoinPath(folder, "player.conf"), std::string(temporaryProject) + "\n")) {
+        error = "The folder " + folder + " can't be written.";
+        return false;
+    }
+    SceneRecord& scene = CurrentScene(program);
+    const ScopedValue thumbnail(scene.thumbnailPng, {});
+    return SaveProjectFile(scene, JoinPath(folder, temporaryProject), {}, error);
+}

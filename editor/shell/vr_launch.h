@@ -1,0 +1,16 @@
+#pragma once
+
+// Plays the shown project in a headset: the button for it, and the player that it starts.
+
+#include <string>
+
+struct EditorProgram;
+
+// At the view's lower right corner, while a project that was made for headsets is shown with its
+// baked light. Draw it with the full viewport.
+void DrawVrLaunchButton(EditorProgram& program);
+
+// Writes the project, the files that its script names and player.conf into the player's folder.
+// False: the error says what could not be written.
+[[nodiscard]] bool WriteVrProject(EditorProgram& program, const std::string& folder,
+                                  std::string& error);
