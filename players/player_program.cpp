@@ -10,6 +10,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
+#include "platform/headset/openxr_headset.h"
 #include "platform/headset/simulated_headset.h"
 #include "players/player.h"
 #include "players/player_window.h"
@@ -51,14 +52,18 @@ std::string DataFolder(const PlayerProgram& program) {
     return ResolvePath("data", folder);
 }
 
-std::unique_ptr<Headset> FindHeadset(const PlayerOptions& options, std::string& error) {
+std::unique_ptr<Headset> FindHeadset(const PlayerOptions& options, const std::string& title,
+                                     std::string& error) {
     if (options.isSimulated) {
         return std::make_unique<SimulatedHeadset>();
     }
-    error =
-        "Unable to init VR runtime: there is none. Start the player with -simulated to see its "
-        "game without a headset.";
-    return nullptr;
+    std::string reason;
+    std::unique_ptr<Headset> headset = CreateOpenXrHeadset(title, reason);
+    if (headset == nullptr) {
+        error = "Unable to init VR runtime: " + reason +
+                ". Start the player with -simulated to see its game without a headset.";
+    }
+    return headset;
 }
 
 // Until the game or the user ends it. The error is that of the game's script.
@@ -97,7 +102,7 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frame
 int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& arguments) {
     const PlayerOptions options = ReadOptions(arguments);
     std::string error;
-    const std::unique_ptr<Headset> headset = FindHeadset(options, error);
+    const std::unique_ptr<Headset> headset = FindHeadset(options, program.title, error);
     if (headset == nullptr) {
         ShowErrorBox("VR_Init Failed", error);
         return 1;
@@ -109,10 +114,12 @@ int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& argu
     }
     const std::string data = DataFolder(program);
     const std::string project = ReadPlayerConf(data);
-    Player player(FindProgramFolders(), {.validation = options.isDebug});
+    Player player(FindProgramFolders(),
+                  {.openGl = headset->usesOpenGl, .validation = options.isDebug});
     player.SetWindow(window.Surface());
     if (!player.Start(project.empty() ? "" : ResolvePath(project, data), headset->eyeWidth,
-                      headset->eyeHeight, error)) {
+                      headset->eyeHeight, error) ||
+        !headset->Connect(*player.device.gpu, error)) {
         ShowErrorBox(program.title, error);
         return 1;
     }
