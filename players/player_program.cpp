@@ -12,6 +12,7 @@
 #include "platform/files/program_folders.h"
 #include "platform/headset/openxr_headset.h"
 #include "platform/headset/simulated_headset.h"
+#include "platform/system/machine.h"
 #include "players/player.h"
 #include "players/player_window.h"
 
@@ -68,6 +69,8 @@ std::unique_ptr<Headset> FindHeadset(const PlayerOptions& options, const std::st
 
 // Until the game or the user ends it. The error is that of the game's script.
 void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frames) {
+    constexpr double mirrorSeconds = 1.0 / 30;
+    double nextMirror = 0;
     HeadsetFrame frame;
     while (frames-- != 0 && window.PollEvents(player.host.input)) {
         const HeadsetState state = headset.BeginFrame(frame);
@@ -89,7 +92,10 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frame
             }
         }
         headset.EndFrame();
-        if (!player.ShowMirror()) {
+        const double now = ClockSeconds();
+        const bool isMirrorDue = !headset.setsPace || now >= nextMirror;
+        nextMirror = isMirrorDue ? now + mirrorSeconds : nextMirror;
+        if (!player.ShowMirror(isMirrorDue)) {
             player.error = player.device.error.empty() ? "The graphics driver has ended."
                                                        : player.device.error;
             return;

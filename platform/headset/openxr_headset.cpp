@@ -68,7 +68,7 @@ constexpr const char* handPaths[] = {"/user/hand/left", "/user/hand/right"};
 
 class OpenXrHeadset : public Headset {
 public:
-    OpenXrHeadset() { usesOpenGl = true; }
+    OpenXrHeadset() { usesOpenGl = setsPace = true; }
     ~OpenXrHeadset() override;
 
     bool Find(const std::string& title, std::string& error);
