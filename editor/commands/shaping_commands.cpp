@@ -7,6 +7,7 @@
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/artist_mesh_tool.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/shaping/break_down.h"
@@ -181,6 +182,47 @@ void CreateEquation(EditorProgram& program, const CommandCall& call) {
     AskForEquation(program, call.id);
 }
 
+// ---- Drawn objects
+
+void ArmArtistMesh(EditorProgram& program, const CommandCall&) {
+    CurrentEditor(program).modes.artistMeshMode = 1;
+    ShowStatusText(program, "DRAW A LINE");
+}
+
+DialogFlow AskForGeneratorScript(EditorProgram& program) {
+    const std::vector<std::string> names = FindGeneratorScripts(program);
+    const auto current = std::ranges::find(names, GeneratorScriptName(program));
+    int chosen = current != names.end() ? static_cast<int>(current - names.begin()) : -1;
+    Form form = {.title = "Artist mesh Scripts",
+                 .rows = {ListField("", chosen,
+                                    [&] {
+                                        std::vector<ListItem> items;
+                                        for (const std::string& name : names) {
+                                            items.push_back({.text = name});
+                                        }
+                                        return items;
+                                    }),
+                          InfoField("", [&] { return chosen >= 0 ? names[chosen] : ""; })},
+                 .accepts = [&](int) {
+                     std::string message = "ERROR\n";
+                     const std::vector<std::string> errors =
+                         chosen >= 0 ? LoadGeneratorScript(program, names[chosen])
+                                     : std::vector<std::string>();
+                     for (const std::string& error : errors) {
+                         message += "\n" + error;
+                     }
+                     if (!errors.empty()) {
+                         ShowMessageText(program, message);
+                     }
+                     return errors.empty();
+                 }};
+    co_await Ask(form);
+}
+
+void ChooseGeneratorScript(EditorProgram& program, const CommandCall&) {
+    AskForGeneratorScript(program);
+}
+
 template <int status>
 Outcome Convert(Edit& edit) {
     return ConvertMetaballs(edit, status);
@@ -242,7 +284,6 @@ constexpr Command rows[] = {
     {16337, "Star Impostor Texture (1024)", Needs::Object | Needs::Textures,
      CreateTexturedImpostor<true>, 1024},
 
-
     {15865, "By a Factor One", oneObject, CreateRibbonOfLevel, 25},
     {15866, "By a Factor Two", oneObject, CreateRibbonOfLevel, 50},
     {15867, "By a Factor Three", oneObject, CreateRibbonOfLevel, 100},
@@ -253,6 +294,8 @@ constexpr Command rows[] = {
     {15876, "With Circle 8", Needs::Nothing, Sweep<SweepSection::Circle8>},
     {15877, "With Circle 16", Needs::Nothing, Sweep<SweepSection::Circle16>},
 
+    {490, "Artist Mesh", Needs::Nothing, ArmArtistMesh},
+    {492, "Config", Needs::Nothing, ChooseGeneratorScript},
     {700, "Create Equation Surfaces", Needs::Nothing, CreateEquation},
     {16331, "Convert Objects to Positive Metaballs", Needs::WorldObject,
      Convert<positiveBallStatus>},

@@ -3,6 +3,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/shaping/break_down.h"
+#include "engine/edit/shaping/generator_scripts.h"
 #include "engine/edit/shaping/impostors.h"
 #include "engine/edit/shaping/metaball_balls.h"
 #include "engine/edit/shaping/navigation_meshes.h"
@@ -17,6 +18,8 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
 
 namespace {
 
@@ -242,6 +245,35 @@ TEST_F(ShapingTest, Metaballs) {
     EXPECT_EQ(WorldObjectCount(scene), before + 1);
     ExpectNear(PlaceOf(*scene.worldObjects.back()).position, PlaceOf(Mesh(Sample::block)).position,
                0.01f);
+}
+
+TEST_F(ShapingTest, GeneratorScripts) {
+    EXPECT_EQ(SmoothStroke({{0, 0}, {-3, 0}}), (MeshStroke{{-1, 0}, {-2, 0}, {-3, 0}}));
+    const MeshStroke triangle = {{100, 100}, {300, 120}, {320, 400}, {90, 380}};
+    const MeshStroke upwards(triangle.rbegin(), triangle.rend());
+    for (const char* name : {"basic", "vase", "beads"}) {
+        for (const MeshStroke& stroke : {triangle, upwards}) {
+            SCOPED_TRACE(name);
+            const std::string path = ShippedFolder() + "/Scripts/" + name + ".mesh";
+            GeneratorScript script(ReadTextFile(path).value_or("missing"));
+            ASSERT_TRUE(script.Errors().empty()) << script.Errors()[0];
+            const int before = WorldObjectCount(scene);
+            const Outcome outcome = Run([&](Edit& each) { return script.Run(each, stroke); });
+            ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+            EXPECT_GT(WorldObjectCount(scene), before);
+            EXPECT_GT(EnclosedVolume(*scene.worldObjects.back()), 0.1);
+        }
+    }
+    // What a script gets wrong never leaves its object.
+    GeneratorScript wild(
+        "int i; SetVertices(0, 1, 1, 1); Init(3, 1); for (i = -2; i < 9; i++) {"
+        "SetFaces(i, i, i + 1, i + 2); SetVertices(i, i, 1, i * i); SetFacesColor(i, 1, 1, 1);"
+        "SetKeyVertices(i, i, 1, 1, 1); SetKeys(i); } Tesselate(); Bevel(); Optimize();");
+    ASSERT_TRUE(wild.Errors().empty()) << wild.Errors()[0];
+    EXPECT_TRUE(IsDone(Run([&](Edit& each) { return wild.Run(each, triangle); })));
+    EXPECT_FALSE(GeneratorScript("Cube(1,").Errors().empty());
+    GeneratorScript endless("while (1) { }");
+    EXPECT_FALSE(IsDone(Run([&](Edit& each) { return endless.Run(each, triangle); })));
 }
 
 TEST(VoxelBricks, ClaimedRuns) {
