@@ -37,6 +37,7 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
 #include "editor/tools/placing_tools.h"
+#include "editor/tools/stock_strips.h"
 #include "editor/tools/vertex_probe.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_guides.h"
@@ -214,6 +215,7 @@ void DrawInterface(EditorProgram& program) {
         DrawObjectListPanel(program);
         DrawGroupTabs(program);
         DrawFloatingWindows(program);
+        DrawStockStrip(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);
         DrawUndoLabel(program);
