@@ -3,9 +3,11 @@
 
 #include "editor/commands/command.h"
 #include "editor/dialogs/bank_dialogs.h"
+#include "editor/state/editor_program.h"
 #include "editor/tools/stock_strips.h"
 #include "engine/edit/banks/replacing_faces.h"
 #include "engine/edit/banks/replacing_objects.h"
+#include "engine/edit/banks/replicate_fitting.h"
 #include "engine/edit/objects/pivots.h"
 
 namespace {
@@ -23,6 +25,11 @@ void ShowBanks(EditorProgram& program, const CommandCall&) {
 
 void ShowReplicates(EditorProgram& program, const CommandCall&) {
     ShowStockStrip(program, StockStrip::Replicates);
+}
+
+void ToggleBankBrowser(EditorProgram& program, const CommandCall&) {
+    bool& isOpen = CurrentEditor(program).modes.bankBrowserOpen;
+    isOpen = !isOpen;
 }
 
 // ---- Objects and faces. The level is the Stock.
@@ -57,6 +64,11 @@ Outcome Fill(Edit& edit, const CommandCall& call) {
     return FillFaceGroups(edit, {byQuads, randomSize, call.keys.shift});
 }
 
+template <bool keepsSizes>
+Outcome Fit(Edit& edit, const CommandCall& call) {
+    return FitReplicates(edit, {call.level, keepsSizes});
+}
+
 void Carve(EditorProgram& program, const CommandCall& call) {
     ProceduralMeshDialog(program, call.id, call.level);
 }
@@ -88,6 +100,7 @@ constexpr Command rows[] = {
     {15613, "Set Object 4 to Replicate", Needs::Nothing, UseBank<SetBankToReplicate>, 3},
     {15845, "View Replicates", Needs::Nothing, ShowReplicates},
     {15846, "View Bank Objects", Needs::Nothing, ShowBanks},
+    {CommandId::BankBrowser, "Bank Browser", Needs::Nothing, ToggleBankBrowser},
 
     {307, "Replace Object Bank 1", Needs::Object, Replace<ReplaceHeight::Same>, 0},
     {308, "Replace Object Bank 2", Needs::Object, Replace<ReplaceHeight::Same>, 1},
@@ -124,6 +137,13 @@ constexpr Command rows[] = {
     {16389, "Replace Face Groups Inside By Replicate (Randomly)", ofOne, Fill<false, true>},
     {16390, "Replace Face Groups Inside By Quads", ofOne, Fill<true, false>},
     {16391, "Replace Face Groups Inside By Quads (Randomly)", ofOne, Fill<true, true>},
+
+    {15670, "By a Factor One", ofOne, Fit<true>, 1},
+    {15671, "By a Factor Two", ofOne, Fit<true>, 2},
+    {15672, "By a Factor Three", ofOne, Fit<true>, 3},
+    {15673, "By a Factor One", ofOne, Fit<false>, 1},
+    {15674, "By a Factor Two", ofOne, Fit<false>, 2},
+    {15675, "By a Factor Three", ofOne, Fit<false>, 3},
 
     {504, "Add Bank 1 details", ofOne, Carve, 0},
     {505, "Add Bank 2 details", ofOne, Carve, 1},

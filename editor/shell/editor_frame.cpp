@@ -21,6 +21,7 @@
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tab_bar.h"
+#include "editor/shell/bank_browser.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/frame_labels.h"
 #include "editor/shell/map_key_tools.h"
@@ -218,6 +219,7 @@ void DrawInterface(EditorProgram& program) {
         DrawObjectListPanel(program);
         DrawGroupTabs(program);
         DrawFloatingWindows(program);
+        DrawBankBrowser(program);
         DrawStockStrip(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);
