@@ -1,6 +1,7 @@
 // The panel "Modes".
 
 #include <algorithm>
+#include <utility>
 
 #include "editor/history/run_edit.h"
 #include "editor/panels/panel_buttons.h"
@@ -182,6 +183,9 @@ void SyncModesPanel(EditorProgram& program) {
         modes.segmentPoseMode = 1;
     } else if (modes.segmentPoseMode == 1) {
         modes.segmentPoseMode = 0;
+    }
+    if (std::exchange(modes.pigneBosseUsed, false)) {
+        LatchOnly(Item(program, pigneRow), modes.pigneBosseMode = 0);
     }
     SyncRadioRow(Item(program, pigneRow), modes.pigneBosseMode);
     SyncRadioRow(Item(program, cutRow), modes.cutMode);

@@ -39,6 +39,7 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
 #include "editor/tools/placing_tools.h"
+#include "editor/tools/replicate_tools.h"
 #include "editor/tools/stock_strips.h"
 #include "editor/tools/vertex_probe.h"
 #include "editor/viewport/view_buffers.h"
@@ -158,6 +159,7 @@ void DrawEditedScene(EditorProgram& program) {
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);
+    DrawSegmentPreview(program);
     DrawSculptTool(program);
     DrawMeasuring(program);
     DrawVertexProbe(program);

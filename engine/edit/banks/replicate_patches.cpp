@@ -17,6 +17,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/cutting/object_cutters.h"
 #include "engine/modeller/deforming/edge_weights.h"
+#include "engine/modeller/dressing/face_pyramid.h"
 #include "engine/modeller/modelling/border_flattening.h"
 
 namespace {
@@ -242,4 +243,55 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
     }
     static_cast<SceneSelection&>(scene) = selection;
     return Done();
+}
+
+Mat4 SegmentPlace(const Object3D& shape, const SegmentPose& options) {
+    const float height = MaxVertexY(shape) - MinVertexY(shape), foot = MaxVertexY(shape);
+    Vec3 way = options.from - options.to; // up is -y
+    const float length = Vec3NormalizeReturnLength(way);
+    Mat4 place, turn;
+    Mat4Translate(place, 0, -foot, 0);
+    if (options.stretches && height > 0 && length > 0) {
+        Mat4Scale(place, 1, length / height, 1);
+    }
+    if (length > 0) {
+        Mat4OrientYAlong(turn, {}, way);
+        Mat4PostMultiply(place, turn);
+    }
+    Mat4TranslateVec(place, options.from);
+    return place;
+}
+
+Outcome PlaceOnSegment(Edit& edit, const SegmentPose& options) {
+    const Mesh copy = CopyOfStock(edit, Stock::Replicate, false);
+    if (copy == nullptr || copy->vertices.empty()) {
+        return NothingToDo();
+    }
+    copy->keys.clear();
+    const Mat4 place = SegmentPlace(*copy, options);
+    BakeMatricesIntoObject(*copy, place, place);
+    PutObject(*copy, {});
+    ResetFaceMarks(*copy);
+    const SceneSelection selection = edit.scene;
+    const bool isAdded = AddPatch(edit.scene, *copy);
+    static_cast<SceneSelection&>(edit.scene) = selection;
+    return isAdded ? Done("POSE ADDED") : TooManyObjects(true);
+}
+
+Outcome PullThorn(Edit& edit, const ThornOptions& options) {
+    constexpr float heightOfRadius = 0.3f * 0.125f;
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!current || options.face < 0 || options.face >= FaceCount(MeshOf(edit.scene, *current))) {
+        return NothingToDo();
+    }
+    const bool goesBack = IsTurnedInward(edit.scene, *current) != options.isDent;
+    return ChangeMeshes(edit, {*current}, [&](Object3D& mesh) {
+        Mat4 toObject;
+        Mat4Inverse(toObject, ObjectPlacement(mesh));
+        const float height = heightOfRadius * ObjectRadius(mesh);
+        SplitFaceIntoPyramid(mesh, {.face = options.face,
+                                    .point = Transformed(options.point, toObject),
+                                    .height = goesBack ? -height : height,
+                                    .random = &edit.bench.random});
+    });
 }

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/modeller/dressing/face_pyramid.h"
 #include "engine/modeller/dressing/face_templates.h"
 #include "engine/modeller/dressing/relief_mesh.h"
 #include "engine/shapes/primitives.h"
@@ -148,4 +149,15 @@ TEST(ReliefMesh, CarvesTilesWithoutHoles) {
     const auto refused = AddBankDetails(target, Box(40, 1, 40), {.grid = 0});
     ASSERT_EQ(refused.index(), 1u);
     EXPECT_EQ(std::get<1>(refused), ReliefProblem::TooFineGrid);
+}
+
+TEST(FacePyramid, KeepsTheMeshClosed) {
+    for (const float height : {1.0f, -1.0f}) {
+        Object3D mesh = Box(10, 10, 10);
+        const auto [a, b, c] = FaceCorners(mesh, mesh.faces[0]);
+        SplitFaceIntoPyramid(mesh, {.point = (a + b + c) * (1 / 3.0f), .height = height});
+        EXPECT_EQ(FaceCount(mesh), 12 + 8);
+        EXPECT_EQ(Volume(mesh) > 1000, height > 0);
+        EXPECT_NEAR(Volume(mesh), 1000, 2);
+    }
 }
