@@ -6,6 +6,7 @@
 #include "editor/tools/face_building.h"
 #include "editor/tools/face_creation_tool.h"
 #include "editor/tools/free_rotation.h"
+#include "editor/tools/map_point_picking.h"
 #include "editor/tools/mapping_marks.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/tools/object_clicks.h"
@@ -15,6 +16,7 @@
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
+#include "editor/tools/texture_patch_tools.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -62,6 +64,7 @@ constexpr MouseTool mouseTools[] = {
     {IsSelectingPaths, ApplyPathSelectTool},
     {IsVertexBrushOn, ApplyVertexBrush},
     {IsSelectingVertices, ApplyVertexSelectTool},
+    {IsPickingMapPoints, PickMapPoints},
     {IsSelectingFaces, ApplyFaceSelectTool},
     {Always, ApplyLeftDragOrbit},
 
@@ -70,6 +73,7 @@ constexpr MouseTool mouseTools[] = {
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
     {IsPlacingClick, ApplyPlacingClick},
+    {IsTexturePatchClick, ApplyTexturePatchClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},
 };
