@@ -119,11 +119,10 @@ bool SelectFaces(Object3D& mesh, Test test) {
     return any;
 }
 
-bool ShowsTransparentTexels(const SceneRecord& scene, const Object3D& mesh,
+bool ShowsTransparentTexels(TexturePictures& pictureOf, const Object3D& mesh,
                             const ObjectFace& face) {
-    return IsTextureSlot(face.nt) &&
-           UvTriangleHasTransparentTexels(*scene.textureSlots[face.nt].picture,
-                                          VertexMaps(mesh, face));
+    const ImageBuffer* picture = pictureOf(face.nt);
+    return picture != nullptr && UvTriangleHasTransparentTexels(*picture, VertexMaps(mesh, face));
 }
 
 } // namespace
@@ -261,15 +260,16 @@ Outcome DispatchTexture(Edit& edit, int texture, int threshold) {
 
 Outcome DispatchTransparent(Edit& edit, int threshold) {
     const SceneRecord& scene = edit.scene;
+    TexturePictures pictureOf = {scene, {}, {}};
     const auto hasTransparentFaces = [&](const Object3D& mesh) {
         return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
-            return ShowsTransparentTexels(scene, mesh, face);
+            return ShowsTransparentTexels(pictureOf, mesh, face);
         });
     };
     const auto dispatch = [&](Object3D& mesh) {
         if (hasTransparentFaces(mesh)) {
             SelectFaces(mesh, [&](const ObjectFace& face) {
-                return ShowsTransparentTexels(scene, mesh, face);
+                return ShowsTransparentTexels(pictureOf, mesh, face);
             });
             Dispatch(edit, mesh, {.threshold = threshold});
         }
