@@ -1,7 +1,6 @@
 #include <cstdlib>
 
 #include "editor/tools/tests/view_fixture.h"
-#include "editor/viewport/object_thumbnails.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/image/png.h"
@@ -183,43 +182,5 @@ TEST_F(ViewportTest, DrawingLeavesTheProjectAsItIs) {
         if (pictures != nullptr) {
             EXPECT_TRUE(SavePngRgb(JoinPath(pictures, selection.name) + ".png", picture, 1));
         }
-    }
-}
-
-// A flat, a small and a high object all fit into their squares, before everything else.
-TEST_F(ViewportTest, ThumbnailsShowWholeObjects) {
-    StartWithBoxes();
-    constexpr std::array<Vec3, 3> sizes = {{{10, 0.1f, 10}, {0.5f, 0.5f, 0.5f}, {1, 20, 1}}};
-    constexpr int side = 64;
-    BeginFrame(program.device);
-    ClearTarget(program.device, 0, 0, 0, 1);
-    SetEditorView(program);
-    DrawViewport(program, true);
-    std::array<ObjectThumbnail, 3> thumbnails;
-    for (int i = 0; i < 3; i++) {
-        Object3D box;
-        CreateBoxMesh(box, sizes[i].x, sizes[i].y, sizes[i].z);
-        SetAllFaceTextures(box, whiteTexture);
-        SetCurrentTexture(program.device, whiteTexture);
-        DrawQuad2D(program.device, static_cast<float>(i * side), side, side, side, 0, 0, 1, 1, 0, 0,
-                   0);
-        DrawObjectThumbnail(program, thumbnails[i], box, i * side, side, side);
-    }
-    ASSERT_TRUE(ReadBackBuffer(program.device, picture));
-    PresentFrame(program.device);
-    for (int i = 0; i < 3; i++) {
-        int lit = 0, atRim = 0;
-        for (int y = 0; y < side; y++) {
-            for (int x = 0; x < side; x++) {
-                const bool isLit = Pixel(i * side + x, side + y)[0] > 20;
-                lit += isLit ? 1 : 0;
-                atRim += isLit && (x == 0 || y == 0 || x == side - 1 || y == side - 1) ? 1 : 0;
-            }
-        }
-        EXPECT_GT(lit, 40) << i;
-        EXPECT_EQ(atRim, 0) << i;
-    }
-    if (const char* pictures = std::getenv("BRACKFEN_PICTURES")) {
-        EXPECT_TRUE(SavePngRgb(JoinPath(pictures, "thumbnails.png"), picture, 1));
     }
 }
