@@ -119,7 +119,7 @@ Mesh MakeSpongePatch(Object3D& surface, const PatchSpot& spot, const PatchBrush&
         const float a = Vec3Dot(across, way) / 2, b = Vec3Dot(along, way) / 2;
         vertex.u = c * a + s * b + 0.5f;
         vertex.v = c * b - s * a + 0.5f;
-        SetVertexColour(vertex, {1, 0, 0, 1 - std::min(Vec3Length(way), 1.0f)});
+        SetVertexColour(vertex, {1, 1, 1, 1 - std::min(Vec3Length(way), 1.0f)});
     }
     CopyVertexMapsToFaces(*patch);
     FinishPatch(*patch, brush);
