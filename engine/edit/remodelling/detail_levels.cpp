@@ -4,6 +4,7 @@
 #include <set>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "platform/jobs/jobs.h"
@@ -176,11 +177,9 @@ bool ObjectUsesTransparentTexture(const SceneRecord& scene, const Object3D& obje
     for (const ObjectFace& face : object.faces) {
         textures.insert(face.nt);
     }
+    SlotPictures pictures(scene);
     return std::ranges::any_of(textures, [&](int texture) {
-        if (!IsTextureSlot(texture) || !scene.textureSlots[texture].used) {
-            return false;
-        }
-        const ImageBuffer& picture = *scene.textureSlots[texture].picture;
+        const ImageBuffer& picture = pictures[texture];
         for (size_t i = 3; i < picture.pixels.size() && !picture.grey; i += 4) {
             if (picture.pixels[i] < opaque) {
                 return true;
