@@ -1,6 +1,7 @@
 // The tools of the 3D view, in the order in which they get the mouse.
 
 #include "editor/tools/alpha_lasso.h"
+#include "editor/tools/artist_mesh_tool.h"
 #include "editor/tools/bend_tool.h"
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/face_building.h"
@@ -13,6 +14,7 @@
 #include "editor/tools/part_selection.h"
 #include "editor/tools/path_selection.h"
 #include "editor/tools/placing_tools.h"
+#include "editor/tools/replicate_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
 #include "editor/tools/vertex_brush.h"
@@ -47,6 +49,7 @@ constexpr MouseTool mouseTools[] = {
     {IsBendingNow, ApplyBendStretchTool},
     {Always, ApplyRightDragOrbit},
     {IsSceneTaken, EndPass},
+    {IsDrawingArtistMesh, DrawArtistMesh},
     {IsBuildingFaces, ApplySculptTool},
     {IsBrushing, ApplySculptBrush},
     {IsSpraying, ApplySprayTool},
@@ -69,6 +72,8 @@ constexpr MouseTool mouseTools[] = {
     {IsCreatingFaces, ApplyCreateFacesTool},
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
+    {IsPullingThorns, ApplyThornClick},
+    {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},

@@ -1,7 +1,7 @@
 #include "engine/edit/mapping/texture_packing.h"
 
 #include <algorithm>
-#include <map>
+#include <array>
 #include <set>
 
 #include "engine/edit/files/outer_meshes.h"
@@ -17,21 +17,6 @@ namespace {
 
 constexpr const char* tooLargeMessage =
     "What the objects show is too large for one texture, or repeats too often.";
-
-// The pixels of the scene's textures, each read once.
-struct TexturePictures {
-    const SceneRecord& scene;
-    std::map<int, ImageBuffer> loaded;
-    std::map<int, const ImageBuffer*> pictures;
-
-    const ImageBuffer* operator()(int texture) {
-        const auto [found, isNew] = pictures.try_emplace(texture, nullptr);
-        if (isNew) {
-            found->second = TexturePixels(scene, texture, loaded[texture]);
-        }
-        return found->second;
-    }
-};
 
 void TurnFacesRound(Object3D& mesh) {
     for (ObjectFace& face : mesh.faces) {
@@ -68,6 +53,9 @@ Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIsl
         if (!FillTexture(scene, *texture, island.picture)) {
             return Refused(tooLargeMessage);
         }
+        PackHeights(scene, *texture,
+                    {island.width, island.height, 0, {{0, 0, island.width, island.height}}},
+                    std::array{TexturePart{island.texture, island.x, island.y}});
         textures.push_back(*texture);
     }
     for (int i = 0; i < FaceCount(copy); i++) {
@@ -218,22 +206,26 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
 }
 
 Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options) {
-    constexpr int smallest = 16, largest = 4096;
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
     if (scene.multiSelectMode || !current || !second || *current == *second ||
         MeshOf(scene, *current).faces.empty()) {
         return NothingToDo();
     }
+    JournalCommand(edit, "COLORMAP",
+                   std::to_string(options.size) + (options.withBones ? " SHIFT" : ""));
+    return ProjectTextureOnto(edit, *current, CopyTurnedOut(scene, *second), options);
+}
+
+Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3D> source,
+                           const ProjectionOptions& options) {
+    constexpr int smallest = 16, largest = 4096;
+    SceneRecord& scene = edit.scene;
     const std::optional<int> texture = FindFreeTexture(scene);
     if (!texture) {
         return NoFreeTexture();
     }
-    JournalCommand(edit, "COLORMAP",
-                   std::to_string(options.size) + (options.withBones ? " SHIFT" : ""));
-
-    const auto target = CopyTurnedOut(scene, *current);
-    const auto source = CopyTurnedOut(scene, *second);
+    const auto target = CopyTurnedOut(scene, object);
     Mat4 fromWorld, intoTarget;
     Mat4Inverse(fromWorld, ObjectPlacement(*target));
     Mat4Multiply(intoTarget, ObjectPlacement(*source), fromWorld);
@@ -250,9 +242,9 @@ Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options) {
     if (!FillTexture(scene, *texture, picture)) {
         return Refused(tooLargeMessage);
     }
-    if (IsStoredInsideOut(scene, *current)) {
+    if (IsStoredInsideOut(scene, object)) {
         TurnFacesRound(*target);
     }
-    TakeGeometry(MeshOf(scene, *current), *target);
+    TakeGeometry(MeshOf(scene, object), *target);
     return Done();
 }
