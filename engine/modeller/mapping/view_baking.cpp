@@ -160,14 +160,6 @@ void MapChart(Object3D& target, std::span<const int> faces, const ChartView& vie
     }
 }
 
-std::vector<int> PicturesByTag(const Object3D& target) {
-    std::vector<int> pictures;
-    for (const ObjectFace& face : target.faces) {
-        pictures.push_back(face.tag - 1);
-    }
-    return pictures;
-}
-
 float DiagonalOf(const Object3D& object) {
     const ObjectBounds box = VertexBounds(object);
     return Vec3Length(box.max - box.min);
