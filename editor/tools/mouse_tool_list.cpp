@@ -16,6 +16,7 @@
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
+#include "editor/tools/surface_placing_tool.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -72,6 +73,7 @@ constexpr MouseTool mouseTools[] = {
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
     {IsPlacingClick, ApplyPlacingClick},
+    {IsSurfacePlacingClick, ApplySurfacePlacingClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},
 };
