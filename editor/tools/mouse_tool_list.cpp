@@ -18,6 +18,7 @@
 #include "editor/tools/replicate_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
+#include "editor/tools/surface_placing_tool.h"
 #include "editor/tools/texture_patch_tools.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
@@ -78,6 +79,7 @@ constexpr MouseTool mouseTools[] = {
     {IsPullingThorns, ApplyThornClick},
     {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
+    {IsSurfacePlacingClick, ApplySurfacePlacingClick},
     {IsTexturePatchClick, ApplyTexturePatchClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},

@@ -13,6 +13,7 @@
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/shaping/surface_placing.h"
 #include "engine/edit/textures/impostor_stamp.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/modeller/cutting/texture_patches.h"
@@ -159,7 +160,8 @@ void DrawRing(EditorProgram& program, const Vec3& point, float radius) {
     constexpr LineStyle ring = {.colour = {1, 1, 0}, .width = 1.5f, .alpha = 0.75f};
     const ScreenPoint seen = FindScreenPoint(program.device, point, {});
     Lines lines;
-    AddCircle(lines, {seen.x, seen.y, seen.depth}, radius * program.layout.pixelsPerPoint, 48, ring);
+    AddCircle(lines, {seen.x, seen.y, seen.depth}, radius * program.layout.pixelsPerPoint, 48,
+              ring);
     DrawScreenLines(program, lines);
 }
 
@@ -199,17 +201,15 @@ void DrawCursorSphere(EditorProgram& program, const Vec3& centre, float radius) 
 
 // ---- The replicate as a stamp
 
-// It stands on the surface with its lowest point, or farther away.
+// As Silly Impostors would place it, or farther away from the surface.
 Mat4 StampPlacement(EditorProgram& program, TexturePatchTools& tools, const Picked& picked,
-                    const Object3D& replicate, float distance) {
+                    float distance) {
     RefreshSurface(program, tools);
     const Vec3 normal = tools.surface.faces[picked.pickedFaceIndex].normal;
-    const float size = tools.textureBrushSize;
-    const float sunk = HeldKeysOf(Keys(program)).shift ? 0 : HighestVertexY(replicate) * size;
-    Mat4 placement;
-    Mat4Scale(placement, size, size, size);
-    Mat4RotateEulerDegrees(placement, 0, tools.toolAngleY, 0);
-    Mat4OrientYAlong(placement, picked.grabPoint + normal * (sunk + distance), -normal);
+    const SurfaceSpot spot = {picked.grabPoint, normal, picked.pickedFaceIndex};
+    Edit edit = CurrentEdit(program);
+    Mat4 placement = SurfacePlacement(edit, spot, HeldKeysOf(Keys(program)).shift);
+    Mat4TranslateVec(placement, normal * distance);
     return placement;
 }
 
@@ -222,7 +222,7 @@ void DrawStampGhost(EditorProgram& program, TexturePatchTools& tools, const Pick
         tools.ghost = MakePreviewBuffer(program, replicate, true);
     }
     ResetViewStates(program.device);
-    SetWorldMatrix(program.device, StampPlacement(program, tools, picked, replicate, 0));
+    SetWorldMatrix(program.device, StampPlacement(program, tools, picked, 0));
     SetRenderState(program.device, renderBlend, blendAlpha);
     SetRenderState(program.device, renderDepthBias, bias);
     DrawViewBuffer(program, tools.ghost.get());
@@ -238,7 +238,7 @@ void PressStamp(EditorProgram& program, TexturePatchTools& tools, const Picked& 
             RenderImpostorImage(CurrentScene(program), replicate, side, side));
     }
     const int mode = program.shares.Get<ImpostorModes>().patchMode;
-    const StampOptions options = {.placement = StampPlacement(program, tools, picked, replicate, 1),
+    const StampOptions options = {.placement = StampPlacement(program, tools, picked, 1),
                                   .colours = mode != onlyHeights,
                                   .relief = mode != onlyTexture};
     RunEdit(program, CommandId::PanelStep, [options, stamp = tools.stamp](Edit& edit) {
@@ -302,8 +302,10 @@ void DrawTexturePatchPreview(EditorProgram& program) {
         tools.stamp = nullptr;
         return;
     }
-    constexpr float ringRadius = 64; // points
-    TakePatchKeys(program, tools);
+    constexpr float ringRadius = 64;                     // points
+    if (ModeOf(modes) != ImpostorMode::SillyImpostors) { // that tool takes its keys itself
+        TakePatchKeys(program, tools);
+    }
     const int16_t texture = TextureOf(program);
     const std::optional<Picked> picked = PickForPatch(program, texture);
     if (!picked) {
