@@ -14,8 +14,10 @@
 #include "editor/tools/part_selection.h"
 #include "editor/tools/path_selection.h"
 #include "editor/tools/placing_tools.h"
+#include "editor/tools/replicate_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
+#include "editor/tools/surface_placing_tool.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -71,7 +73,10 @@ constexpr MouseTool mouseTools[] = {
     {IsCreatingFaces, ApplyCreateFacesTool},
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
+    {IsPullingThorns, ApplyThornClick},
+    {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
+    {IsSurfacePlacingClick, ApplySurfacePlacingClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},
 };

@@ -1,7 +1,7 @@
 #include "engine/edit/mapping/mappers.h"
 
 #include <algorithm>
-#include <array>
+#include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
@@ -153,10 +153,14 @@ Outcome MapWholeWorld(Edit& edit) {
     return ChangeMeshes(
         edit, AllObjects(edit.scene, false),
         [](Object3D& mesh) {
+            std::vector<int16_t> marks; // all faces count, and the selected ones stay so
             for (ObjectFace& face : mesh.faces) {
-                face.mark = 0; // all faces count
+                marks.push_back(std::exchange(face.mark, int16_t{0}));
             }
             AutomaticMapper(mesh, {.bothSides = true});
+            for (int i = 0; i < FaceCount(mesh); i++) {
+                mesh.faces[i].mark = marks[i];
+            }
         },
         "WORLD MAPPER");
 }

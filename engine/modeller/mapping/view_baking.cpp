@@ -160,14 +160,6 @@ void MapChart(Object3D& target, std::span<const int> faces, const ChartView& vie
     }
 }
 
-std::vector<int> PicturesByTag(const Object3D& target) {
-    std::vector<int> pictures;
-    for (const ObjectFace& face : target.faces) {
-        pictures.push_back(face.tag - 1);
-    }
-    return pictures;
-}
-
 float DiagonalOf(const Object3D& object) {
     const ObjectBounds box = VertexBounds(object);
     return Vec3Length(box.max - box.min);
@@ -326,7 +318,8 @@ ImageBuffer BakeProjectedTexture(Object3D& target, const Object3D& source,
     std::vector<ChartPicture> charts(end - 1);
     ParallelFor(end - 1, 1, [&](int i, int) {
         const Vec3 normal = FitChartPlane(target, faces[i + 1]).normal;
-        const float reach = 0.02f * diagonal + DepthOf(target, faces[i + 1], normal);
+        const float reach =
+            std::max(options.reach, 0.02f * diagonal + DepthOf(target, faces[i + 1], normal));
         charts[i].view = ViewChart(target, faces[i + 1], options.size, diagonal, reach);
         DrawSource(source, pictureOf, options.withBones, charts[i]);
         MapChart(target, faces[i + 1], charts[i].view);

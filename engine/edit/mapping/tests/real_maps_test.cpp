@@ -190,3 +190,15 @@ TEST_F(EditTest, PackedTexturesKeepReliefAfterLoading) {
         EXPECT_GT(high - low, 100);
     }
 }
+
+TEST_F(EditTest, MappingTheWorldKeepsTheSelection) {
+    FillSampleScene(scene);
+    const auto selected = [&] {
+        return std::ranges::count_if(Mesh(Sample::ball).faces,
+                                     [](const ObjectFace& face) { return face.mark != 0; });
+    };
+    const auto before = selected();
+    ASSERT_GT(before, 0);
+    ASSERT_TRUE(IsDone(MapWholeWorld(edit)));
+    EXPECT_EQ(selected(), before);
+}
