@@ -17,6 +17,7 @@
 #include "editor/tools/replicate_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
+#include "editor/tools/surface_placing_tool.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -75,6 +76,7 @@ constexpr MouseTool mouseTools[] = {
     {IsPullingThorns, ApplyThornClick},
     {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
+    {IsSurfacePlacingClick, ApplySurfacePlacingClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},
 };

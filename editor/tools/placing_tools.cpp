@@ -3,8 +3,10 @@
 #include "editor/canvas/canvas.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/impostor_modes.h"
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/object_thumbnails.h"
+#include "editor/tools/surface_placing_tool.h"
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
@@ -214,6 +216,10 @@ void DrawPlacingPreviews(EditorProgram& program) {
         DrawVegetalPreview(program);
     } else if (PlacesReplicates(modes)) {
         DrawPlacingPreview(program);
+    } else if (modes.placingMode == static_cast<int>(ImpostorMode::SillyImpostors)) {
+        DrawSurfacePlacing(program);
+        ResetViewStates(program.device);
+        DrawThumbnails(program, *CurrentSession(program).workbench->banks);
     }
     ResetViewStates(program.device);
 }

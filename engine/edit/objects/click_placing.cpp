@@ -153,22 +153,19 @@ Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options
     return place;
 }
 
-Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options) {
-    SceneRecord& scene = edit.scene;
+std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit) {
     const Object3D* shape = ShapeOfReplicate(edit);
     if (shape == nullptr) {
-        return NothingToDo();
+        return nullptr;
     }
-    PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
     const bool isInstance = shape != edit.bench.banks->replicateObject.get();
-    std::unique_ptr<Object3D> copy = isInstance ? InstanceOf(*shape) : SingleCopyOf(*shape);
-    const Vec3 place = ReplicatePlace(edit, point, options);
-    copy->x = place.x;
-    copy->y = place.y;
-    copy->z = place.z;
-    copy->rx = copy->rz = 0;
-    copy->ry = static_cast<float>(settings.placingYaw);
+    return isInstance ? InstanceOf(*shape) : SingleCopyOf(*shape);
+}
 
+Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {
+    SceneRecord& scene = edit.scene;
+    PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
+    const bool isInstance = copy->objectText.starts_with("IMPOSTORNAME");
     if (const std::optional<ObjectRef> group = GroupOf(scene, settings); group && !isInstance) {
         JoinGroup(MeshOf(scene, *group), *copy);
         return Done("POSE ADDED");
@@ -183,6 +180,16 @@ Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& opti
         settings.singleGroup = StateOf(scene, *placed).id;
     }
     return Done("POSE ADDED");
+}
+
+Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options) {
+    std::unique_ptr<Object3D> copy = CopyOfReplicate(edit);
+    if (copy == nullptr) {
+        return NothingToDo();
+    }
+    const auto yaw = static_cast<float>(edit.bench.shares.Get<PlacingSettings>().placingYaw);
+    PutObject(*copy, {ReplicatePlace(edit, point, options), {0, yaw, 0}});
+    return AddPlacedCopy(edit, std::move(copy));
 }
 
 Outcome FinishPlacedGroup(Edit& edit) {

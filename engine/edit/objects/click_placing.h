@@ -23,6 +23,10 @@ float HighestVertexY(const Object3D& object);
 
 // The replicate, or the added object that it is an instance of. Null: there is none.
 const Object3D* ShapeOfReplicate(const Edit& edit);
+// An instance, if it is one; else a mesh named "SINGLE". Null: there is no replicate.
+std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit);
+// Meshes join the one that was placed last, if the settings say so.
+Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy);
 // Where a copy would go after a click on this point. There must be a replicate.
 Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options);
 

@@ -4,6 +4,7 @@
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/separating.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -51,6 +52,21 @@ TEST_F(RemodellingTest, LevelsOfDetailComeAndGo) {
     EXPECT_EQ(Mesh(Sample::crate).name, name);
     EXPECT_EQ(Mesh(Sample::crate).lod, nullptr);
     EXPECT_FALSE(run(DeleteDetailLevels));
+}
+
+TEST_F(RemodellingTest, TexturesWhosePixelsWereLetGoCanBeTransparent) {
+    constexpr int slot = 3;
+    Object3D pane = MakeGrid(1);
+    pane.faces[0].nt = slot;
+    for (const int alpha : {249, 250}) {
+        ImageBuffer glass;
+        ASSERT_TRUE(CreateImage(glass, 128, 128));
+        FillImageAlpha(glass, static_cast<uint8_t>(alpha));
+        glass.hasAlpha = true;
+        ASSERT_TRUE(TextureImageSet(scene, slot, glass, {}));
+        scene.textureSlots[slot].picture.Edit().pixels.clear(); // as after loading
+        EXPECT_EQ(ObjectUsesTransparentTexture(scene, pane), alpha < 250);
+    }
 }
 
 TEST_F(RemodellingTest, DetachingLosesNoFacesInAFullScene) {
