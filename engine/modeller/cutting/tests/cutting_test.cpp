@@ -182,3 +182,26 @@ TEST(TexturePatches, SquaresEndWithTheirPart) {
         }
     }
 }
+
+// Near the edge of a box it goes on round the corner, as far as the eye sees it.
+TEST(TexturePatches, SquaresContinueOnOtherParts) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 2, 2);
+    const std::vector<int> parts = LabelSurfaceParts(box);
+    const auto face = std::ranges::find_if(
+        box.faces, [](const ObjectFace& side) { return side.normal.z > 0.9f; });
+    const PatchSpot spot = {static_cast<int>(face - box.faces.begin()), {0.7f, 0, 1}};
+    for (const float eyeX : {5.0f, -5.0f}) {
+        const auto patch =
+            MakeFlatPatch(box, spot, {}, {.parts = parts, .continues = true, .eye = {eyeX, 0, 5}});
+        float front = 0, round = 0;
+        for (const ObjectFace& part : patch->faces) {
+            const std::array<Vec3, 3> ends = FaceCorners(*patch, part);
+            const float area = Vec3Length(Cross(ends[1] - ends[0], ends[2] - ends[0])) / 2;
+            (part.normal.z > 0.9f ? front : round) += area;
+            EXPECT_TRUE(part.normal.z > 0.9f || part.normal.x > 0.9f);
+        }
+        EXPECT_NEAR(front, 2.6f, 0.01f);
+        EXPECT_EQ(round > 0.1f, eyeX > 0);
+    }
+}
