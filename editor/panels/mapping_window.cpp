@@ -448,7 +448,8 @@ void AddFaces(MapLines& lines, const Object3D& mesh) {
 void AddMetFaces(MapLines& lines, const Object3D& mesh, const std::vector<int>& faces) {
     constexpr LineStyle red = {.colour = {1, 0, 0}, .width = 1.5f};
     for (const int face : faces) {
-        for (int corner = 0; corner < 3; corner++) {
+        // An edit may have taken faces away since the view was drawn.
+        for (int corner = 0; corner < 3 && face < FaceCount(mesh); corner++) {
             const ObjectVertex& a = mesh.vertices[Corner(mesh.faces[face], corner)];
             const ObjectVertex& b = mesh.vertices[Corner(mesh.faces[face], (corner + 1) % 3)];
             lines.Add({a.u, a.v}, {b.u, b.v}, red);
@@ -657,7 +658,7 @@ void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& b
     MapLines lines(window);
     AddGrid(lines, window);
     AddFaces(lines, *mesh);
-    AddMetFaces(lines, *mesh, SelectedFacesUnderCursor(program));
+    AddMetFaces(lines, *mesh, CurrentEditor(program).shares.Get<MetFaces>().faces);
     AddSelection(lines, window, *mesh, scale);
     AddDraggedBox(lines, window, edition, mouse.pointer);
     if (edition.drag == MapDrag::Region && edition.lasso.empty()) {

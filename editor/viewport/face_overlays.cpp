@@ -114,7 +114,8 @@ std::vector<int> SelectedFacesUnderCursor(EditorProgram& program) {
 }
 
 void DrawFacesUnderCursor(EditorProgram& program) {
-    const std::vector<int> faces = SelectedFacesUnderCursor(program);
+    std::vector<int>& faces = CurrentEditor(program).shares.Get<MetFaces>().faces;
+    faces = SelectedFacesUnderCursor(program);
     if (faces.empty()) {
         return;
     }

@@ -17,6 +17,10 @@ void DrawMarkedFacesOverlay(EditorProgram& program, ObjectRef object, std::span<
 // For the mapper: the selected faces of the current object that the pointer is on, and that are
 // turned to the eye.
 std::vector<int> SelectedFacesUnderCursor(EditorProgram& program);
+// A tab's share: those of the last DrawFacesUnderCursor, for what is drawn without the view.
+struct MetFaces {
+    std::vector<int> faces;
+};
 void DrawFacesUnderCursor(EditorProgram& program);
 
 void DrawVertices(EditorProgram& program, ObjectRef object, std::span<const int> vertices,
